@@ -1,0 +1,5 @@
+/** What one build of Corvane is: fixed when it is made, the same for server, shell and page. */
+export const build = {
+  version: "1.19.101",
+  channel: "dev",
+} as const
