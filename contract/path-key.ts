@@ -1,0 +1,8 @@
+/** The text that stands for a directory in keys and file names: one for all spellings of one path. */
+export const pathKey = (path: string): string => {
+  const windows = path[1] === ":" || path.startsWith("\\\\")
+  const slashed = windows ? path.replaceAll("\\", "/") : path
+  const key = slashed.replace(/\/+$/, "")
+  if (!key) return slashed && "/"
+  return /^[a-z]:$/i.test(key) ? `${key}/` : key
+}
