@@ -1,0 +1,32 @@
+/**
+ * Whether the whole text matches the pattern: "*" stands for any run of characters, "?" for one.
+ * A pattern that ends in " *" also matches the text without it, so "git status *" covers "git status".
+ * Both separators of paths are alike.
+ */
+export const matchesWildcard = (text: string, pattern: string): boolean =>
+  matches(characters(text), characters(pattern)) ||
+  (pattern.endsWith(" *") && matches(characters(text), characters(pattern.slice(0, -2))))
+
+const characters = (value: string) => Array.from(value.replaceAll("\\", "/"))
+
+// No regular expression: several stars in one would take forever on a long text that a model wrote.
+const matches = (text: string[], pattern: string[]) => {
+  let at = 0
+  let position = 0
+  let star = -1
+  let retry = 0
+  while (at < text.length) {
+    if (pattern[position] === "*") {
+      star = position++
+      retry = at
+    } else if (position < pattern.length && (pattern[position] === "?" || pattern[position] === text[at])) {
+      position++
+      at++
+    } else if (star >= 0) {
+      position = star + 1
+      at = ++retry
+    } else return false
+  }
+  while (pattern[position] === "*") position++
+  return position === pattern.length
+}
