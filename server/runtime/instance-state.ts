@@ -1,0 +1,38 @@
+// What a service keeps for each instance: built once at first use, let go together with the instance.
+import { Effect, Exit, ScopedCache } from "effect"
+import { requireInstance } from "./instance.ts"
+import type { InstanceContext } from "./instance.ts"
+
+export interface InstanceState<A, E = never> {
+  /** The value of the current instance. */
+  readonly get: Effect.Effect<A, E>
+}
+
+const disposers = new Set<(directory: string) => Effect.Effect<void>>()
+
+/**
+ * Belongs into a service's layer. The finalisers that `build` registers run when the instance goes, at the latest
+ * when the layer does. A failed build is tried again at the next use.
+ */
+export const makeInstanceState = Effect.fnUntraced(function* <A, E, R>(
+  build: (instance: InstanceContext) => Effect.Effect<A, E, R>,
+) {
+  const cache = yield* ScopedCache.makeWith({
+    capacity: Infinity,
+    lookup: (_directory: string) => Effect.flatMap(requireInstance, build),
+    timeToLive: (exit) => (Exit.isSuccess(exit) ? "Infinity" : 0),
+  })
+  const dispose = (directory: string) => ScopedCache.invalidate(cache, directory)
+  yield* Effect.acquireRelease(
+    Effect.sync(() => disposers.add(dispose)),
+    () => Effect.sync(() => disposers.delete(dispose)),
+  )
+  const state: InstanceState<A, E> = {
+    get: Effect.flatMap(requireInstance, ({ directory }) => ScopedCache.get(cache, directory)),
+  }
+  return state
+})
+
+/** Lets go what all services keep for the directory. */
+export const disposeInstance = (directory: string): Effect.Effect<void> =>
+  Effect.forEach([...disposers], (dispose) => dispose(directory), { concurrency: "unbounded", discard: true })
