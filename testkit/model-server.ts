@@ -1,0 +1,224 @@
+// A model on the loopback interface that says what a script tells it, in the dialect that it is asked in:
+// Chat Completions, Anthropic Messages or Responses, always over server-sent events.
+//
+//   npm run -s model-server -- SCRIPT.json [PORT]
+//
+// prints the address to configure as "baseURL" and then, a line each, what it was sent and when a client hung up.
+import { readFileSync } from "node:fs"
+import { createServer } from "node:http"
+import type { IncomingHttpHeaders, ServerResponse } from "node:http"
+import type { AddressInfo } from "node:net"
+import { setImmediate, setTimeout } from "node:timers/promises"
+import { encoders } from "./model-answers.ts"
+import type { Block, Dialect, Encoder, Finish, Usage } from "./model-answers.ts"
+
+/** What the model does next. Text is sent in small pieces, or in exactly the pieces of a list. */
+export type Step =
+  | { readonly text: string | ReadonlyArray<string> }
+  | { readonly reasoning: string | ReadonlyArray<string> }
+  /** A tool call. A string is sent as it stands; with `cut` the answer ends after so many characters of it. */
+  | { readonly call: string; readonly input: unknown; readonly id?: string; readonly cut?: number }
+  /** Milliseconds. */
+  | { readonly pause: number }
+  | { readonly error: string }
+  /** "silence" says nothing more and leaves the connection open, "end" stops as if all were said, "reset" hangs up. */
+  | { readonly stop: "silence" | "end" | "reset" }
+
+/** One answer. Without `steps` only status, headers and body are sent. */
+export interface Answer {
+  /** Kept for every request whose body contains this text, out of turn. */
+  readonly when?: string
+  readonly steps?: ReadonlyArray<Step>
+  readonly status?: number
+  readonly headers?: Record<string, string>
+  readonly body?: unknown
+  readonly finish?: Finish
+  readonly usage?: Partial<Usage>
+  /** One byte at a time. */
+  readonly bytes?: boolean
+  /** Milliseconds between two pieces of text. */
+  readonly every?: number
+}
+
+/** The answers, request by request. More can be added while the server runs. */
+export type Script = Array<Answer>
+
+export interface Received {
+  readonly number: number
+  readonly path: string
+  readonly headers: IncomingHttpHeaders
+  readonly body: any
+  /** Times are milliseconds since the epoch, with fractions. */
+  readonly receivedAt: number
+  /** When the first text, reasoning or call left. */
+  spokeAt?: number
+  /** How the exchange ended, and when. */
+  readonly ended: Promise<{ readonly how: "answered" | "client hung up"; readonly at: number }>
+}
+
+export interface ModelServer {
+  /** Ends in "/v1", as the adapters want it. */
+  readonly url: string
+  readonly requests: ReadonlyArray<Received>
+  /** The request of that number, counted from 1, as soon as it is here. */
+  readonly request: (number: number) => Promise<Received>
+  readonly close: () => Promise<void>
+}
+
+const now = () => performance.timeOrigin + performance.now()
+const paths: ReadonlyArray<readonly [end: string, Dialect]> = [
+  ["/chat/completions", "chat"],
+  ["/messages", "messages"],
+  ["/responses", "responses"],
+]
+
+const write = async (response: ServerResponse, text: string, bytes: boolean) => {
+  if (!bytes) return void response.write(text)
+  for (const byte of Buffer.from(text)) {
+    response.write(Uint8Array.of(byte))
+    await setImmediate()
+  }
+}
+
+const answerWith = async (
+  answer: Answer,
+  encoder: Encoder,
+  named: boolean,
+  response: ServerResponse,
+  spoke: () => void,
+) => {
+  const blocks: Block[] = []
+  const say = async (events: ReadonlyArray<unknown>) => {
+    for (const event of events) {
+      const name = named ? `event: ${(event as { type: string }).type}\n` : ""
+      const data = typeof event === "string" ? event : JSON.stringify(event)
+      await write(response, `${name}data: ${data}\n\n`, answer.bytes ?? false)
+    }
+  }
+  let opened = false
+  const open = async () => {
+    if (opened) return
+    opened = true
+    response.writeHead(answer.status ?? 200, { "content-type": "text/event-stream", ...answer.headers })
+    await say(encoder.open())
+  }
+  for (const step of answer.steps ?? []) {
+    if (response.destroyed) return
+    if ("pause" in step) {
+      await setTimeout(step.pause)
+      continue
+    }
+    if ("stop" in step) {
+      if (step.stop === "end") response.end()
+      if (step.stop === "reset") response.destroy()
+      return
+    }
+    await open()
+    if ("error" in step) {
+      await say(encoder.error(step.error))
+      response.end()
+      return
+    }
+    const type = "text" in step ? "text" : "reasoning" in step ? "reasoning" : "call"
+    const said = "text" in step ? step.text : "reasoning" in step ? step.reasoning : step.input
+    const index = blocks.length
+    const id = ("id" in step && step.id) || `call_${index}`
+    const block: Block = { type, index, id, name: "call" in step ? step.call : "", text: "" }
+    blocks.push(block)
+    await say(encoder.start(block))
+    const whole = typeof said === "string" || (type !== "call" && Array.isArray(said)) ? said : JSON.stringify(said)
+    const cut = "cut" in step ? step.cut : undefined
+    const pieces = typeof whole === "string" ? (whole.slice(0, cut).match(/\s*\S{1,8}|\s+$/g) ?? []) : whole
+    for (const piece of pieces) {
+      if (response.destroyed) return
+      block.text += piece
+      spoke()
+      await say(encoder.delta(block, piece))
+      if (answer.every) await setTimeout(answer.every)
+    }
+    if (cut !== undefined) {
+      response.end()
+      return
+    }
+    await say(encoder.stop(block))
+  }
+  await open()
+  const usage = { input: 100, output: 20, reasoning: 0, cacheRead: 0, cacheWrite: 0, ...answer.usage }
+  await say(encoder.close(answer.finish ?? "stop", blocks, usage))
+  response.end()
+}
+
+export const startModelServer = async (
+  script: Script,
+  options: { readonly port?: number; readonly log?: (event: object) => void } = {},
+): Promise<ModelServer> => {
+  const requests: Received[] = []
+  const arrivals = new Map<number, PromiseWithResolvers<Received>>()
+  const arrival = (number: number) => {
+    if (!arrivals.has(number)) arrivals.set(number, Promise.withResolvers())
+    return arrivals.get(number)!
+  }
+  let next = 0
+  const choose = (body: string): Answer => {
+    const special = script.find(({ when }) => when !== undefined && body.includes(when))
+    if (special) return special
+    const inTurn = script.filter(({ when }) => when === undefined)[next++]
+    return inTurn ?? { status: 400, body: { error: { message: `The script has no answer number ${next}` } } }
+  }
+
+  const server = createServer(async (request, response) => {
+    const receivedAt = now()
+    const chunks: Buffer[] = []
+    for await (const chunk of request) chunks.push(chunk)
+    const text = Buffer.concat(chunks).toString()
+    const body = request.headers["content-type"]?.includes("json") ? JSON.parse(text) : text
+    const path = request.url ?? ""
+    const number = requests.length + 1
+    const ended = new Promise<Awaited<Received["ended"]>>((resolve) =>
+      response.once("close", () => {
+        const how = response.writableFinished ? "answered" : "client hung up"
+        if (how !== "answered") options.log?.({ number, clientHungUpAfter: Math.round(now() - receivedAt) })
+        resolve({ how, at: now() })
+      }),
+    )
+    const received: Received = { number, path, headers: request.headers, body, receivedAt, ended }
+    requests.push(received)
+    options.log?.({ number, path, headers: request.headers, body })
+    arrival(number).resolve(received)
+
+    const answer = choose(text)
+    const dialect = paths.find(([end]) => path.split("?")[0]!.endsWith(end))?.[1]
+    if (!answer.steps || !dialect) {
+      const status = dialect ? (answer.status ?? 200) : 404
+      response.writeHead(status, { "content-type": "application/json", ...answer.headers })
+      response.end(typeof answer.body === "string" ? answer.body : JSON.stringify(answer.body ?? {}))
+      return
+    }
+    const spoke = () => void (received.spokeAt ??= now())
+    await answerWith(answer, encoders[dialect](body.model), dialect !== "chat", response, spoke)
+  })
+  await new Promise<void>((resolve, reject) =>
+    server.once("error", reject).listen(options.port ?? 0, "127.0.0.1", resolve),
+  )
+  return {
+    url: `http://127.0.0.1:${(server.address() as AddressInfo).port}/v1`,
+    requests,
+    request: (number) => arrival(number).promise,
+    close: () =>
+      new Promise((resolve) => {
+        server.close(() => resolve())
+        server.closeAllConnections()
+      }),
+  }
+}
+
+if (import.meta.main) {
+  const [file, port] = process.argv.slice(2)
+  if (!file) {
+    console.error("Usage: npm run -s model-server -- SCRIPT.json [PORT]")
+    process.exit(2)
+  }
+  const log = (event: object) => console.log(JSON.stringify(event))
+  const { url } = await startModelServer(JSON.parse(readFileSync(file, "utf8")), { port: Number(port ?? 0), log })
+  console.log(url)
+}
