@@ -1,0 +1,119 @@
+// The switches in the server's environment.
+import { Config, ConfigProvider, Context, Effect, Layer, Schema } from "effect"
+import { makeGlobalNode } from "./node.ts"
+
+const text = (name: string) => process.env[name]
+const truthy = (name: string) => ["true", "1"].includes(text(name)?.toLowerCase() ?? "")
+const experimental = (name: string) => truthy(name) || truthy("KESTRUNE_EXPERIMENTAL")
+const onWindows = (name: string) => (text(name) === undefined ? process.platform === "win32" : truthy(name))
+const word = (name: string) => ["true", "yes", "on", "1", "y"].includes(text(name)?.toLowerCase() ?? "")
+
+/** Read when the server loads; the getters on each access. */
+export const Flag = {
+  OTEL_EXPORTER_OTLP_ENDPOINT: text("OTEL_EXPORTER_OTLP_ENDPOINT"),
+  OTEL_EXPORTER_OTLP_HEADERS: text("OTEL_EXPORTER_OTLP_HEADERS"),
+  KESTRUNE_AUTO_HEAP_SNAPSHOT: truthy("KESTRUNE_AUTO_HEAP_SNAPSHOT"),
+  KESTRUNE_GIT_BASH_PATH: text("KESTRUNE_GIT_BASH_PATH"),
+  KESTRUNE_CONFIG: text("KESTRUNE_CONFIG"),
+  KESTRUNE_CONFIG_CONTENT: text("KESTRUNE_CONFIG_CONTENT"),
+  KESTRUNE_DISABLE_AUTOUPDATE: truthy("KESTRUNE_DISABLE_AUTOUPDATE"),
+  KESTRUNE_ALWAYS_NOTIFY_UPDATE: truthy("KESTRUNE_ALWAYS_NOTIFY_UPDATE"),
+  KESTRUNE_DISABLE_PRUNE: truthy("KESTRUNE_DISABLE_PRUNE"),
+  KESTRUNE_DISABLE_TERMINAL_TITLE: truthy("KESTRUNE_DISABLE_TERMINAL_TITLE"),
+  KESTRUNE_SHOW_TTFD: truthy("KESTRUNE_SHOW_TTFD"),
+  KESTRUNE_DISABLE_AUTOCOMPACT: truthy("KESTRUNE_DISABLE_AUTOCOMPACT"),
+  KESTRUNE_DISABLE_MODELS_FETCH: truthy("KESTRUNE_DISABLE_MODELS_FETCH"),
+  KESTRUNE_DISABLE_MOUSE: truthy("KESTRUNE_DISABLE_MOUSE"),
+  KESTRUNE_FAKE_VCS: text("KESTRUNE_FAKE_VCS"),
+  KESTRUNE_SERVER_PASSWORD: text("KESTRUNE_SERVER_PASSWORD"),
+  KESTRUNE_SERVER_USERNAME: text("KESTRUNE_SERVER_USERNAME"),
+  KESTRUNE_DISABLE_FFF: onWindows("KESTRUNE_DISABLE_FFF"),
+  KESTRUNE_EXPERIMENTAL_FILEWATCHER: word("KESTRUNE_EXPERIMENTAL_FILEWATCHER"),
+  KESTRUNE_EXPERIMENTAL_DISABLE_FILEWATCHER: word("KESTRUNE_EXPERIMENTAL_DISABLE_FILEWATCHER"),
+  KESTRUNE_EXPERIMENTAL_DISABLE_COPY_ON_SELECT: onWindows("KESTRUNE_EXPERIMENTAL_DISABLE_COPY_ON_SELECT"),
+  KESTRUNE_MODELS_URL: text("KESTRUNE_MODELS_URL"),
+  KESTRUNE_MODELS_PATH: text("KESTRUNE_MODELS_PATH"),
+  KESTRUNE_DB: text("KESTRUNE_DB"),
+  KESTRUNE_WORKSPACE_ID: text("KESTRUNE_WORKSPACE_ID"),
+  KESTRUNE_EXPERIMENTAL_WORKSPACES: experimental("KESTRUNE_EXPERIMENTAL_WORKSPACES"),
+  get KESTRUNE_DISABLE_PROJECT_CONFIG() {
+    return truthy("KESTRUNE_DISABLE_PROJECT_CONFIG")
+  },
+  get KESTRUNE_EXPERIMENTAL_REFERENCES() {
+    return experimental("KESTRUNE_EXPERIMENTAL_REFERENCES")
+  },
+  get KESTRUNE_TUI_CONFIG() {
+    return text("KESTRUNE_TUI_CONFIG")
+  },
+  get KESTRUNE_CONFIG_DIR() {
+    return text("KESTRUNE_CONFIG_DIR")
+  },
+  get KESTRUNE_PURE() {
+    return truthy("KESTRUNE_PURE")
+  },
+  get KESTRUNE_PERMISSION() {
+    return text("KESTRUNE_PERMISSION")
+  },
+  get KESTRUNE_PLUGIN_META_FILE() {
+    return text("KESTRUNE_PLUGIN_META_FILE")
+  },
+  get KESTRUNE_CLIENT() {
+    return text("KESTRUNE_CLIENT") ?? "cli"
+  },
+}
+
+/** On when any of the variables is. An unreadable value stops the server instead of being guessed. */
+const on = (...names: string[]) =>
+  Config.all(names.map((name) => Config.Boolean(name).pipe(Config.withDefault(false)))).pipe(
+    Config.map((values) => values.includes(true)),
+  )
+const trial = (name: string) => on("KESTRUNE_EXPERIMENTAL", name)
+const count = (name: string) =>
+  Config.schema(Schema.FiniteFromString.check(Schema.isInt(), Schema.isGreaterThan(0)), name).pipe(
+    Config.withDefault(undefined),
+  )
+
+const fields = Config.all({
+  autoShare: on("KESTRUNE_AUTO_SHARE"),
+  pure: on("KESTRUNE_PURE"),
+  disableDefaultPlugins: on("KESTRUNE_DISABLE_DEFAULT_PLUGINS"),
+  disableEmbeddedWebUi: on("KESTRUNE_DISABLE_EMBEDDED_WEB_UI"),
+  disableExternalSkills: on("KESTRUNE_DISABLE_EXTERNAL_SKILLS"),
+  disableLspDownload: on("KESTRUNE_DISABLE_LSP_DOWNLOAD"),
+  disableClaudeCodePrompt: on("KESTRUNE_DISABLE_CLAUDE_CODE", "KESTRUNE_DISABLE_CLAUDE_CODE_PROMPT"),
+  disableClaudeCodeSkills: on("KESTRUNE_DISABLE_CLAUDE_CODE", "KESTRUNE_DISABLE_CLAUDE_CODE_SKILLS"),
+  enableExa: on("KESTRUNE_EXPERIMENTAL", "KESTRUNE_ENABLE_EXA", "KESTRUNE_EXPERIMENTAL_EXA"),
+  enableParallel: on("KESTRUNE_ENABLE_PARALLEL", "KESTRUNE_EXPERIMENTAL_PARALLEL"),
+  enableExperimentalModels: on("KESTRUNE_ENABLE_EXPERIMENTAL_MODELS"),
+  enableQuestionTool: on("KESTRUNE_ENABLE_QUESTION_TOOL"),
+  experimentalReferences: trial("KESTRUNE_EXPERIMENTAL_REFERENCES"),
+  experimentalBackgroundSubagents: trial("KESTRUNE_EXPERIMENTAL_BACKGROUND_SUBAGENTS"),
+  experimentalLspTy: on("KESTRUNE_EXPERIMENTAL_LSP_TY"),
+  experimentalLspTool: trial("KESTRUNE_EXPERIMENTAL_LSP_TOOL"),
+  experimentalOxfmt: trial("KESTRUNE_EXPERIMENTAL_OXFMT"),
+  experimentalPlanMode: trial("KESTRUNE_EXPERIMENTAL_PLAN_MODE"),
+  experimentalCodeMode: trial("KESTRUNE_EXPERIMENTAL_CODE_MODE"),
+  experimentalEventSystem: trial("KESTRUNE_EXPERIMENTAL_EVENT_SYSTEM"),
+  experimentalWorkspaces: trial("KESTRUNE_EXPERIMENTAL_WORKSPACES"),
+  experimentalIconDiscovery: trial("KESTRUNE_EXPERIMENTAL_ICON_DISCOVERY"),
+  outputTokenMax: count("KESTRUNE_EXPERIMENTAL_OUTPUT_TOKEN_MAX"),
+  bashDefaultTimeoutMs: count("KESTRUNE_EXPERIMENTAL_BASH_DEFAULT_TIMEOUT_MS"),
+  experimentalNativeLlm: on("KESTRUNE_EXPERIMENTAL_NATIVE_LLM"),
+  experimentalWebSockets: on("KESTRUNE_EXPERIMENTAL_WEBSOCKETS"),
+  client: Config.String("KESTRUNE_CLIENT").pipe(Config.withDefault("cli")),
+})
+type Fields = typeof fields extends Config.Config<infer Value> ? Value : never
+
+/** The feature switches, read when the application is put together. */
+export class RuntimeFlags extends Context.Service<RuntimeFlags, Fields>()("@kestrune/RuntimeFlags") {}
+
+const from = (environment: NodeJS.ProcessEnv) =>
+  Effect.orDie(fields.parse(ConfigProvider.fromEnvRecord({ ...environment })))
+const layer = Layer.effect(
+  RuntimeFlags,
+  Effect.suspend(() => from(process.env)),
+)
+/** Every default, whatever the environment says. */
+export const defaultRuntimeFlags = Layer.effect(RuntimeFlags, from({}))
+
+export const runtimeFlagsNode = makeGlobalNode({ service: RuntimeFlags, implementation: layer })

@@ -1,0 +1,42 @@
+import { Context, Layer } from "effect"
+import { mkdirSync } from "node:fs"
+import { homedir, tmpdir } from "node:os"
+import { join } from "node:path"
+import { makeGlobalNode } from "./node.ts"
+
+const name = "corvane"
+const home = () => process.env.KESTRUNE_TEST_HOME || homedir()
+const base = (variable: string, ...fallback: string[]) => join(process.env[variable] || join(home(), ...fallback), name)
+
+const data = base("XDG_DATA_HOME", ".local", "share")
+const cache = base("XDG_CACHE_HOME", ".cache")
+const directories = {
+  data,
+  cache,
+  config: base("XDG_CONFIG_HOME", ".config"),
+  state: base("XDG_STATE_HOME", ".local", "state"),
+  tmp: join(tmpdir(), name),
+  /** Downloaded programs. */
+  bin: join(cache, "bin"),
+  log: join(data, "log"),
+  repos: join(data, "repos"),
+}
+for (const directory of Object.values(directories)) mkdirSync(directory, { recursive: true, mode: 0o700 })
+
+/** The server's directories, fixed and made when this file loads; only `home` is read on each access. */
+export class Global extends Context.Service<Global, typeof directories & { readonly home: string }>()(
+  "@kestrune/Global",
+) {
+  /** For code outside services. */
+  static readonly directories: Global["Service"] = {
+    ...directories,
+    get home() {
+      return home()
+    },
+  }
+}
+
+export const globalNode = makeGlobalNode({
+  service: Global,
+  implementation: Layer.succeed(Global, Global.directories),
+})
