@@ -1,22 +1,12 @@
 // The conversation: messages, each with its ordered parts.
 import { Schema, Struct } from "effect"
-
-export const SessionID = Schema.String.check(Schema.isStartingWith("ses"))
-export const MessageID = Schema.String.check(Schema.isStartingWith("msg"))
-export const PartID = Schema.String.check(Schema.isStartingWith("prt"))
+import { define, inventory } from "./event.ts"
+import { FileDiff } from "./file-diff.ts"
+import { MessageID, PartID, SessionID } from "./identifier.ts"
 
 /** Milliseconds since the epoch. */
 export const Time = Schema.Int.check(Schema.isGreaterThanOrEqualTo(0))
 export const Metadata = Schema.Record(Schema.String, Schema.Unknown)
-
-export const FileDiff = Schema.Struct({
-  file: Schema.String,
-  patch: Schema.String,
-  additions: Schema.Finite,
-  deletions: Schema.Finite,
-  status: Schema.optional(Schema.Literals(["added", "deleted", "modified"])),
-}).annotate({ identifier: "FileDiff" })
-export type FileDiff = typeof FileDiff.Type
 
 export const Tokens = Schema.Struct({
   total: Schema.optional(Schema.Finite),
@@ -293,14 +283,33 @@ export type Prompt = typeof Prompt.Type
 
 // ---- events ----
 
-/** Payload fields by event type. */
-export const messageEvents = {
-  "message.updated": { sessionID: SessionID, info: Message },
-  "message.removed": { sessionID: SessionID, messageID: MessageID },
-  "message.part.updated": { sessionID: SessionID, part: Part },
-  "message.part.removed": { sessionID: SessionID, messageID: MessageID, partID: PartID },
-  /** Text appended to a field of a part; `length` is how long the field is with it. */
-  "message.part.delta": {
+/** Stored under their session: a session moves to another server by its durable events alone. */
+export const durable = { aggregate: "sessionID", version: 1 }
+
+export const MessageUpdated = define({
+  type: "message.updated",
+  schema: { sessionID: SessionID, info: Message },
+  durable,
+})
+export const MessageRemoved = define({
+  type: "message.removed",
+  schema: { sessionID: SessionID, messageID: MessageID },
+  durable,
+})
+export const PartUpdated = define({
+  type: "message.part.updated",
+  schema: { sessionID: SessionID, part: Part },
+  durable,
+})
+export const PartRemoved = define({
+  type: "message.part.removed",
+  schema: { sessionID: SessionID, messageID: MessageID, partID: PartID },
+  durable,
+})
+/** Text appended to a field of a part; `length` is how long the field is with it. */
+export const PartDelta = define({
+  type: "message.part.delta",
+  schema: {
     sessionID: SessionID,
     messageID: MessageID,
     partID: PartID,
@@ -308,4 +317,5 @@ export const messageEvents = {
     delta: Schema.String,
     length: Schema.Int,
   },
-}
+})
+export const messageEvents = inventory(MessageUpdated, MessageRemoved, PartUpdated, PartRemoved, PartDelta)

@@ -1,11 +1,10 @@
 // The descriptions are also what the model reads in the schema of the question tool.
 import { Schema } from "effect"
-import { MessageID, SessionID } from "./message.ts"
+import { define, inventory } from "./event.ts"
+import { MessageID, QuestionID, SessionID } from "./identifier.ts"
 
 const text = (description: string) => Schema.String.annotate({ description })
 const flag = (description: string) => Schema.optional(Schema.Boolean.annotate({ description }))
-
-export const QuestionID = Schema.String.check(Schema.isStartingWith("que"))
 
 export const QuestionOption = Schema.Struct({
   label: text("Display text (1-5 words, concise)"),
@@ -52,8 +51,13 @@ export const QuestionReply = Schema.Struct({
 }).annotate({ identifier: "QuestionReply" })
 export type QuestionReply = typeof QuestionReply.Type
 
-export const questionEvents = {
-  "question.asked": QuestionRequest.fields,
-  "question.replied": { sessionID: SessionID, requestID: QuestionID, answers: Schema.Array(QuestionAnswer) },
-  "question.rejected": { sessionID: SessionID, requestID: QuestionID },
-}
+export const QuestionAsked = define({ type: "question.asked", schema: QuestionRequest.fields })
+export const QuestionReplied = define({
+  type: "question.replied",
+  schema: { sessionID: SessionID, requestID: QuestionID, answers: Schema.Array(QuestionAnswer) },
+})
+export const QuestionRejected = define({
+  type: "question.rejected",
+  schema: { sessionID: SessionID, requestID: QuestionID },
+})
+export const questionEvents = inventory(QuestionAsked, QuestionReplied, QuestionRejected)

@@ -1,5 +1,6 @@
 import { Schema } from "effect"
-import { SessionID } from "./message.ts"
+import { define } from "./event.ts"
+import { SessionID } from "./identifier.ts"
 
 export const Todo = Schema.Struct({
   content: Schema.String,
@@ -9,6 +10,7 @@ export const Todo = Schema.Struct({
 }).annotate({ identifier: "Todo" })
 export type Todo = typeof Todo.Type
 
-export const todoEvents = {
-  "todo.updated": { sessionID: SessionID, todos: Schema.Array(Todo) },
-}
+export const TodoUpdated = define({
+  type: "todo.updated",
+  schema: { sessionID: SessionID, todos: Schema.Array(Todo) },
+})

@@ -1,0 +1,59 @@
+// What lies between the agent loop and the tools: a round of the loop hands over a `Turn` and gets back the tools that
+// the model may call in it.
+import { Context } from "effect"
+import type { Effect } from "effect"
+import type { Agent } from "../../contract/agent.ts"
+import type { MessageID } from "../../contract/identifier.ts"
+import type { FilePart, ModelRef, UserMessage, WithParts } from "../../contract/message.ts"
+import type { Session } from "../../contract/session.ts"
+
+export interface ToolResult {
+  readonly title: string
+  readonly metadata: Readonly<Record<string, unknown>>
+  readonly output: string
+  readonly attachments?: ReadonlyArray<FilePart>
+}
+
+/** One round of the loop: one answer of the model, with the calls that it makes. */
+export interface Turn {
+  readonly session: Session
+  readonly user: WithParts<UserMessage>
+  /** The message that holds the calls. */
+  readonly assistantMessageID: MessageID
+  readonly agent: Agent
+  readonly model: ModelRef
+  /** The conversation as the model sees it in this round. */
+  readonly messages: ReadonlyArray<WithParts>
+  /** The policy of strategy mode, when the turn runs under one. */
+  readonly strategy?: unknown
+  readonly extra: Readonly<Record<string, unknown>>
+  /** Shows a running call's progress. Metadata is merged, not replaced. */
+  readonly report: (
+    callID: string,
+    progress: { readonly title?: string; readonly metadata?: Readonly<Record<string, unknown>> },
+  ) => Effect.Effect<void>
+  /** Records a call's result: for a call that still finishes after an abort, when nobody reads its answer any more. */
+  readonly complete: (callID: string, result: ToolResult) => Effect.Effect<void>
+}
+
+/** A tool as the model call takes it. `execute` rejects with the tool's own error, whose `_tag` the loop reads. */
+export interface ModelTool {
+  readonly description: string
+  /** JSON Schema. */
+  readonly inputSchema: Readonly<Record<string, unknown>>
+  readonly execute: (
+    args: unknown,
+    call: {
+      readonly toolCallId: string
+      readonly messages: ReadonlyArray<unknown>
+      readonly abortSignal?: AbortSignal
+    },
+  ) => Promise<ToolResult>
+}
+export type ModelTools = Readonly<Record<string, ModelTool>>
+
+/** Gives each round its tools, with permission, hooks and limits around every call. */
+export class TurnTools extends Context.Service<
+  TurnTools,
+  { readonly forTurn: (turn: Turn) => Effect.Effect<ModelTools> }
+>()("@kestrune/TurnTools") {}
