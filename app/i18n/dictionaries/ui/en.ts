@@ -1,0 +1,4 @@
+export default {
+  "ui.common.close": "Close",
+  "ui.common.dismiss": "Dismiss",
+}

@@ -1,0 +1,4 @@
+export default {
+  "ui.common.close": "Закрыть",
+  "ui.common.dismiss": "Скрыть",
+}

@@ -1,0 +1,199 @@
+import { Dialog as Primitive } from "@kobalte/core/dialog"
+import {
+  batch,
+  createContext,
+  createRoot,
+  createSignal,
+  For,
+  getOwner,
+  onCleanup,
+  startTransition,
+  untrack,
+  useContext,
+  type JSX,
+  type Owner,
+  type ParentProps,
+} from "solid-js"
+import { dialogLayer, enterOpenThing } from "./layers.ts"
+import "./dialog-stack.css"
+
+export interface DialogOptions {
+  /** False leaves the page behind the dialog as it is. */
+  dimBackground?: boolean
+}
+
+interface StackItem {
+  id: string
+  node: JSX.Element
+  dispose: () => void
+  owner: Owner | null
+  onClose: (() => void) | undefined
+  closing: () => boolean
+  setClosing: (closing: boolean) => void
+}
+
+/** A dialog that closes stays this long, so that it can leave the screen softly. */
+const leaveTime = 100
+
+/** Where the focus goes back to; from a menu, which closes as well, to the button that opened it. */
+const focusBefore = (): (() => void) => {
+  const element = document.activeElement
+  const trigger = element?.closest("[role=menu]")?.getAttribute("aria-labelledby")
+  return () => {
+    const target = element?.isConnected || !trigger ? element : document.getElementById(trigger)
+    const lost = document.activeElement === null || document.activeElement === document.body
+    if (lost && target instanceof HTMLElement) target.focus({ preventScroll: true })
+  }
+}
+
+const createDialogStack = () => {
+  const [items, setItems] = createSignal<readonly StackItem[]>([])
+  let timer: ReturnType<typeof setTimeout> | undefined
+  let locked = false
+
+  const top = () => items().at(-1)
+
+  const remove = (gone: readonly StackItem[]) => {
+    for (const item of gone) item.dispose()
+    setItems((all) => all.filter((item) => !gone.includes(item)))
+  }
+
+  const stopTimer = () => {
+    clearTimeout(timer)
+    timer = undefined
+  }
+
+  const close = (id?: string) => {
+    const item = untrack(() => (id === undefined ? top() : items().find((each) => each.id === id)))
+    if (!item || locked) return
+    locked = true
+    try {
+      item.onClose?.()
+    } finally {
+      item.setClosing(true)
+      stopTimer()
+      timer = setTimeout(() => {
+        timer = undefined
+        remove([item])
+        locked = false
+      }, leaveTime)
+    }
+  }
+
+  const mount = (owner: Owner | null, render: () => JSX.Element, onClose?: () => void, options?: DialogOptions) => {
+    const id = Math.random().toString(36).slice(2)
+    const depth = untrack(items).length
+    const layer = dialogLayer(depth)
+    const isTop = () => top()?.id === id
+    // one batch: the dialog learns that it is on top before any of its effects run
+    batch(() =>
+      createRoot((dispose) => {
+        const [closing, setClosing] = createSignal(false)
+        onCleanup(focusBefore())
+        onCleanup(enterOpenThing(() => close()))
+        const node = (
+          <Primitive modal={isTop()} open={!closing()} onOpenChange={(open) => !open && untrack(isTop) && close(id)}>
+            <Primitive.Portal>
+              <Primitive.Overlay
+                data-component="dialog-overlay"
+                style={{ "z-index": layer, background: options?.dimBackground === false ? "transparent" : undefined }}
+                onClick={() => close(id)}
+              />
+              <div
+                data-dialog-layer={depth}
+                style={{
+                  position: "fixed",
+                  inset: "0",
+                  display: "flex",
+                  "align-items": "center",
+                  "justify-content": "center",
+                  "pointer-events": "none",
+                  "z-index": layer,
+                }}
+              >
+                {render()}
+              </div>
+            </Primitive.Portal>
+          </Primitive>
+        )
+        setItems((all) => [...all, { id, node, dispose, owner, onClose, closing, setClosing }])
+      }, owner),
+    )
+  }
+
+  /** A dialog above others sees the contexts of the one that opened the first. */
+  const ownerFor = (caller: Owner) => {
+    const item = untrack(top)
+    return item && !untrack(item.closing) ? item.owner : caller
+  }
+
+  onCleanup(() => {
+    stopTimer()
+    for (const item of untrack(items)) item.dispose()
+  })
+
+  return {
+    items,
+    top,
+    close,
+    show(caller: Owner, render: () => JSX.Element, onClose?: () => void, options?: DialogOptions) {
+      const owner = ownerFor(caller)
+      remove(untrack(items))
+      stopTimer()
+      locked = false
+      mount(owner, render, onClose, options)
+    },
+    push(caller: Owner, render: () => JSX.Element, onClose?: () => void) {
+      const owner = ownerFor(caller)
+      if (timer !== undefined) {
+        stopTimer()
+        remove(untrack(items).filter((item) => untrack(item.closing)))
+      }
+      locked = false
+      mount(owner, render, onClose)
+    },
+  }
+}
+
+const DialogContext = createContext<ReturnType<typeof createDialogStack>>()
+
+/** Holds the page's dialogs. Mounted once, below the providers that dialogs read. */
+export const DialogProvider = (props: ParentProps) => {
+  const stack = createDialogStack()
+  return (
+    <DialogContext.Provider value={stack}>
+      {props.children}
+      <div data-component="dialog-stack">
+        <For each={stack.items()}>{(item) => item.node}</For>
+      </div>
+    </DialogContext.Provider>
+  )
+}
+
+export interface Dialogs {
+  /** The dialog on top, also while it closes. */
+  readonly active: { readonly id: string } | undefined
+  /**
+   * Shows a dialog in place of all open ones, whose `onClose` does not run: who waits for an answer settles it in the
+   * dialog's own `onCleanup`.
+   */
+  show: (render: () => JSX.Element, onClose?: () => void, options?: DialogOptions) => Promise<void>
+  /** Shows a dialog above the open ones. */
+  push: (render: () => JSX.Element, onClose?: () => void) => Promise<void>
+  /** Closes the dialog on top. */
+  close: () => void
+}
+
+export const useDialog = (): Dialogs => {
+  const stack = useContext(DialogContext)
+  const owner = getOwner()
+  if (!stack || !owner) throw new Error("useDialog must be used within a DialogProvider")
+  return {
+    get active() {
+      return stack.top()
+    },
+    show: (...dialog) => startTransition(() => stack.show(owner, ...dialog)),
+    push: (...dialog) => startTransition(() => stack.push(owner, ...dialog)),
+    close: () => stack.close(),
+  }
+}
