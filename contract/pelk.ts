@@ -1,0 +1,59 @@
+// Where the maker's service is and as whom this build speaks to it. The shell and the server both reach it.
+
+const settings = {
+  /** Origins. The names are reserved ones that nobody can own: a release puts its own in their place. */
+  web: "https://corvane.invalid",
+  api: "https://api.corvane.invalid",
+  mirror: "https://corvane.invalid",
+  apiMirror: "https://api.corvane.invalid",
+  /** Takes reports about spent credits and failed connections. None are sent while it is not set. */
+  telemetry: undefined as string | undefined,
+}
+
+export const pelkClient = {
+  clientID: "corvane",
+  scope: "profile models",
+  /** What every refresh token begins with. */
+  refreshPrefix: "pelk_rt_",
+} as const
+
+export interface PelkEnvironment {
+  readonly name: "production" | "staging"
+  readonly issuer: string
+  readonly api: string
+  readonly web: string
+  readonly mirror?: string
+  readonly apiMirror?: string
+  readonly telemetry?: string
+}
+
+export const loopbackHosts: ReadonlyArray<string> = ["127.0.0.1", "localhost", "[::1]"]
+
+/** The origin that a variable names. Tokens go there, so it counts only on this computer. */
+const localOrigin = (value: string | undefined) => {
+  const url = value && URL.canParse(value) ? new URL(value) : undefined
+  return url && /^https?:$/.test(url.protocol) && loopbackHosts.includes(url.hostname) ? url.origin : undefined
+}
+
+export const pelkEnvironment = (variables: Readonly<Record<string, string | undefined>>): PelkEnvironment => {
+  const name = variables.CORVANE_PELK_ENVIRONMENT === "staging" ? "staging" : "production"
+  const local = {
+    web: localOrigin(variables.CORVANE_PELK_WEB),
+    api: localOrigin(variables.CORVANE_PELK_API),
+    mirror: localOrigin(variables.CORVANE_PELK_MIRROR),
+    apiMirror: localOrigin(variables.CORVANE_PELK_API_MIRROR),
+    telemetry: localOrigin(variables.CORVANE_PELK_TELEMETRY),
+  }
+  const web = local.web ?? settings.web
+  const mirrors = name === "production"
+  return {
+    name,
+    issuer: `${web}/api/pelk`,
+    api: `${local.api ?? settings.api}/v1`,
+    web,
+    // a service on this computer has only the mirrors named beside it
+    mirror: local.web ? local.mirror : mirrors ? settings.mirror : undefined,
+    apiMirror: local.api ? local.apiMirror : mirrors ? settings.apiMirror : undefined,
+    telemetry: local.web || local.api ? local.telemetry : settings.telemetry,
+  }
+}
