@@ -21,6 +21,8 @@ export type Step =
   /** Milliseconds. */
   | { readonly pause: number }
   | { readonly error: string }
+  /** An event of the server's own, sent as it stands. */
+  | { readonly event: object }
   /** "silence" says nothing more and leaves the connection open, "end" stops as if all were said, "reset" hangs up. */
   | { readonly stop: "silence" | "end" | "reset" }
 
@@ -114,6 +116,10 @@ const answerWith = async (
       return
     }
     await open()
+    if ("event" in step) {
+      await write(response, `data: ${JSON.stringify(step.event)}\n\n`, answer.bytes ?? false)
+      continue
+    }
     if ("error" in step) {
       await say(encoder.error(step.error))
       response.end()
@@ -146,6 +152,24 @@ const answerWith = async (
   const usage = { input: 100, output: 20, reasoning: 0, cacheRead: 0, cacheWrite: 0, ...answer.usage }
   await say(encoder.close(answer.finish ?? "stop", blocks, usage))
   response.end()
+}
+
+/** Gives one answer, in the dialect that belongs to the path. */
+export const respond = async (
+  answer: Answer,
+  path: string,
+  body: any,
+  response: ServerResponse,
+  spoke: () => void = () => {},
+) => {
+  const dialect = paths.find(([end]) => path.split("?")[0]!.endsWith(end))?.[1]
+  if (!answer.steps || !dialect) {
+    const status = dialect ? (answer.status ?? 200) : 404
+    response.writeHead(status, { "content-type": "application/json", ...answer.headers })
+    response.end(typeof answer.body === "string" ? answer.body : JSON.stringify(answer.body ?? {}))
+    return
+  }
+  await answerWith(answer, encoders[dialect](body.model), dialect !== "chat", response, spoke)
 }
 
 export const startModelServer = async (
@@ -186,16 +210,7 @@ export const startModelServer = async (
     options.log?.({ number, path, headers: request.headers, body })
     arrival(number).resolve(received)
 
-    const answer = choose(text)
-    const dialect = paths.find(([end]) => path.split("?")[0]!.endsWith(end))?.[1]
-    if (!answer.steps || !dialect) {
-      const status = dialect ? (answer.status ?? 200) : 404
-      response.writeHead(status, { "content-type": "application/json", ...answer.headers })
-      response.end(typeof answer.body === "string" ? answer.body : JSON.stringify(answer.body ?? {}))
-      return
-    }
-    const spoke = () => void (received.spokeAt ??= now())
-    await answerWith(answer, encoders[dialect](body.model), dialect !== "chat", response, spoke)
+    await respond(choose(text), path, body, response, () => void (received.spokeAt ??= now()))
   })
   await new Promise<void>((resolve, reject) =>
     server.once("error", reject).listen(options.port ?? 0, "127.0.0.1", resolve),
