@@ -26,19 +26,42 @@ const Tools = Schema.Record(Schema.String, Schema.Boolean)
 /** The permission that a tool's name stands for. */
 export const normalizeAction = (name: string) => (name === "write" || name === "patch" ? "edit" : name)
 
+type Rule = PermissionRules[string]
+const patterns = (rule: Rule | undefined) => (typeof rule === "string" ? { "*": rule } : (rule ?? {}))
+const coversAll = (rule: Rule) => typeof rule === "string" || "*" in rule
+
+/** Rules that hold after others. What is written later stands later, or an earlier rule would win over it. */
+export const joinRules = (first: PermissionRules, then: PermissionRules): PermissionRules => {
+  const rules = new Map(Object.entries(first))
+  for (const [name, rule] of Object.entries(then)) {
+    const names = [...rules.keys()]
+    // "*" after this name's own rules has already made them void: they must not come back by moving to the end
+    const shadowed = names.indexOf("*") > names.indexOf(name) && coversAll(rules.get("*")!)
+    const before = name === "*" || shadowed ? {} : patterns(rules.get(name))
+    rules.delete(name)
+    if (typeof rule === "string" || !Object.keys(before).length) rules.set(name, rule)
+    else
+      rules.set(
+        name,
+        Object.fromEntries([...Object.entries(before).filter(([key]) => !(key in rule)), ...Object.entries(rule)]),
+      )
+  }
+  return Object.fromEntries(rules)
+}
+
 /** One form for everything that can say what is allowed: the older switches for tools first, then the rules. */
 export const permissionRules = (
   permission: typeof Permission.Type | undefined,
-  tools: typeof Tools.Type | undefined,
+  tools?: typeof Tools.Type,
 ): PermissionRules | undefined => {
-  const rules = new Map<string, PermissionRules[string]>()
-  for (const [name, on] of Object.entries(tools ?? {})) rules.set(normalizeAction(name), on ? "allow" : "deny")
-  const written = typeof permission === "string" ? { "*": permission } : (permission ?? {})
-  for (const [name, rule] of Object.entries(written)) {
-    rules.delete(name) // so that it stands where it was written
-    rules.set(name, rule)
-  }
-  return rules.size ? Object.fromEntries(rules) : undefined
+  if (permission === undefined && tools === undefined) return undefined
+  const switches = Object.entries(tools ?? {}).map(
+    ([name, on]) => [normalizeAction(name), on ? "allow" : "deny"] as const,
+  )
+  return joinRules(
+    Object.fromEntries(switches),
+    typeof permission === "string" ? { "*": permission } : (permission ?? {}),
+  )
 }
 
 const agentFields = {

@@ -1,0 +1,57 @@
+import { Effect } from "effect"
+import { mkdtemp, writeFile } from "node:fs/promises"
+import { tmpdir } from "node:os"
+import { join } from "node:path"
+import { expect, test } from "vitest"
+import type { ConfigJsonError } from "./errors.ts"
+import { jsonc } from "./parse.ts"
+import { substitute } from "./substitute.ts"
+
+const failure = (text: string) => Effect.runPromise(Effect.flip(jsonc(text, "kestrune.json")))
+
+test("reads comments and trailing commas, and nothing that changes an object's prototype", async () => {
+  const text = '{ "a": [1, /* two */ 2,], // more\n "__proto__": {"shell": "sh"}, }'
+  const value = (await Effect.runPromise(jsonc(text, "x"))) as Record<string, unknown>
+  expect(value).toEqual({ a: [1, 2] })
+  expect(value.shell).toBeUndefined()
+})
+
+test("an error quotes the line and points at the place", async () => {
+  const { data } = await failure('{ "a" 1 }')
+  expect(data.message).toContain('\n--- JSONC Input ---\n{ "a" 1 }\n--- Errors ---\n')
+  expect(data.message).toContain(`ColonExpected at line 1, column 7\n   Line 1: { "a" 1 }\n${" ".repeat(16)}^`)
+  const twelfth = await failure(`{${"\n".repeat(11)}"a" 1}`)
+  expect(twelfth.data.message).toContain(`   Line 12: "a" 1}\n${" ".repeat(15)}^`)
+})
+
+test("an error behind replaced references stands where the user wrote it, and shows no key", async () => {
+  process.env.PLANTED = "sk-planted-which-is-long"
+  const text = '{\n  "apiKey": "{env:PLANTED}" "b": 1 }'
+  const replaced = await Effect.runPromise(substitute({ path: "/x.json", text }))
+  expect(replaced.text).toContain("sk-planted")
+  const written = { text, original: replaced.original }
+  const error: ConfigJsonError = await Effect.runPromise(Effect.flip(jsonc(replaced.text, "/x.json", written)))
+  expect(error.data.message).toContain(
+    'CommaExpected at line 2, column 29\n   Line 2:   "apiKey": "{env:PLANTED}" "b": 1 }',
+  )
+  expect(JSON.stringify(error) + error.message + String(error.stack)).not.toContain("sk-planted")
+  expect(error.message).not.toContain("apiKey") // the message goes to logs, and the file itself may hold a key
+})
+
+test("references to files: escaped, relative to the document, left alone in comments", async () => {
+  const folder = await mkdtemp(join(tmpdir(), "config-"))
+  await writeFile(join(folder, "key"), 'a "quoted" \\ text\n')
+  process.env.PLANTED = "key"
+  const run = (text: string, missing?: "empty") =>
+    Effect.runPromise(substitute({ path: join(folder, "x.json"), text, missing }))
+  const { text } = await run(
+    '{ "a": "{file:{env:PLANTED}}", // {env:PLANTED}\n  // "{file:gone}"\n "b": "{env:NOWHERE}" }',
+  )
+  expect(text).toContain("// key\n")
+  expect(text).toContain('// "{file:gone}"')
+  expect(await Effect.runPromise(jsonc(text, "x"))).toEqual({ a: 'a "quoted" \\ text', b: "" })
+  expect((await run('"{file:gone}"', "empty")).text).toBe('""')
+  await expect(run('"{file:gone}"')).rejects.toThrow(
+    `bad file reference: "{file:gone}" ${join(folder, "gone")} does not exist`,
+  )
+})
