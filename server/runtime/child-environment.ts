@@ -6,14 +6,17 @@ const hidden = new Set(["KESTRUNE_SERVER_PASSWORD", "KESTRUNE_AUTH_CONTENT"])
 export const hideFromChildren = (name: string) => void hidden.add(name)
 
 /** What the user exported, without the server's secrets, below `extra`; there `undefined` takes a variable away. */
-export const childEnvironment = (extra: Readonly<Record<string, string | undefined>> = {}): Record<string, string> => {
+export const childEnvironment = <Value = string>(
+  extra: Readonly<Record<string, Value | undefined>> = {},
+  platform = process.platform,
+): Record<string, string | Value> => {
   // Windows finds variables in any spelling, a copy of the environment only in one
-  const name = process.platform === "win32" ? (key: string) => key.toUpperCase() : (key: string) => key
-  const result = new Map<string, [string, string]>()
-  for (const [key, value] of Object.entries(process.env))
-    if (value !== undefined && !hidden.has(name(key))) result.set(name(key), [key, value])
-  for (const [key, value] of Object.entries(extra))
-    if (value === undefined) result.delete(name(key))
-    else result.set(name(key), [key, value])
+  const key = platform === "win32" ? (name: string) => name.toUpperCase() : (name: string) => name
+  const result = new Map<string, [string, string | Value]>()
+  for (const [name, value] of Object.entries(process.env))
+    if (value !== undefined && !hidden.has(key(name))) result.set(key(name), [name, value])
+  for (const [name, value] of Object.entries(extra))
+    if (value === undefined) result.delete(key(name))
+    else result.set(key(name), [name, value])
   return Object.fromEntries(result.values())
 }

@@ -1,0 +1,59 @@
+import { expect, test } from "vitest"
+import { contains, mimeType, normalizePathPattern, overlaps, windowsPath } from "./path.ts"
+import { programPaths } from "./which.ts"
+
+test.each([
+  ["/a/b", "/a/b", true],
+  ["/a/b", "/a/b/c", true],
+  ["/a/b", "/a/bc", false],
+  ["/a/b", "/a", false],
+  ["/a/b", "/a/b/..c", true],
+  ["C:\\a", "C:\\a\\b", true, "win32"],
+  ["C:\\a", "D:\\a\\b", false, "win32"],
+] as const)("%s contains %s: %s", (parent, child, expected, platform: NodeJS.Platform = "linux") => {
+  expect(contains(parent, child, platform)).toBe(expected)
+})
+
+test("two paths overlap whichever is the outer one", () => {
+  expect([overlaps("/a", "/a/b"), overlaps("/a/b", "/a"), overlaps("/a", "/b")]).toEqual([true, true, false])
+})
+
+test.each([
+  ["/c/Users/ana", "C:\\Users\\ana"],
+  ["/cygdrive/d/x", "D:\\x"],
+  ["/mnt/c", "C:\\"],
+  ["/c:/x", "C:\\x"],
+  ["/code/x", "/code/x"],
+  ["C:\\x", "C:\\x"],
+])("on Windows %s is %s", (path, expected) => {
+  expect(windowsPath(path, "win32")).toBe(expected)
+  expect(windowsPath(path, "linux")).toBe(path)
+})
+
+test.each([
+  ["*", "*"],
+  ["c:\\*", "C:\\*"],
+  ["c:\\a\\.\\b\\*", "C:\\a\\b\\*"],
+  ["c:\\a\\b", "C:\\a\\b"],
+])("the pattern %s becomes %s on Windows", (pattern, expected) => {
+  expect(normalizePathPattern(pattern, "win32")).toBe(expected)
+  expect(normalizePathPattern(pattern, "linux")).toBe(pattern)
+})
+
+test("only a file's ending says its type", () => {
+  expect(["a.PNG", "a.b.json", "png", "x"].map(mimeType)).toEqual([
+    "image/png",
+    "application/json",
+    "application/octet-stream",
+    "application/octet-stream",
+  ])
+})
+
+test("programs are looked for on the search path and then among the downloaded ones", () => {
+  const env = { PATH: "/usr/bin:/bin", Path: "/never" }
+  expect(programPaths("rg", { env, bin: "/own", platform: "linux" })).toEqual(["/usr/bin/rg", "/bin/rg", "/own/rg"])
+  const windows = { env: { Path: "C:\\a", PathExt: ".EXE;.CMD" }, bin: "D:\\own", platform: "win32" } as const
+  expect(programPaths("rg", windows)).toEqual(["C:\\a\\rg.EXE", "C:\\a\\rg.CMD", "D:\\own\\rg.EXE", "D:\\own\\rg.CMD"])
+  expect(programPaths("rg.exe", windows)).toEqual(["C:\\a\\rg.exe", "D:\\own\\rg.exe"])
+  expect(programPaths("/opt/x/rg", { env, bin: "/own", platform: "linux" })).toEqual(["/opt/x/rg"])
+})

@@ -1,0 +1,53 @@
+// Paths as text and as keys. The platform is an argument where its rules differ.
+import { lookup } from "mrmime"
+import { realpathSync } from "node:fs"
+import { extname, posix, resolve as absolute, win32 } from "node:path"
+
+/** True for the same path, and for one that lies inside. */
+export const contains = (parent: string, child: string, platform = process.platform): boolean => {
+  const { relative, isAbsolute, sep } = platform === "win32" ? win32 : posix
+  const path = relative(parent, child)
+  return !isAbsolute(path) && path !== ".." && !path.startsWith(`..${sep}`)
+}
+
+export const overlaps = (a: string, b: string): boolean => contains(a, b) || contains(b, a)
+
+export const mimeType = (path: string): string => lookup(extname(path)) ?? "application/octet-stream"
+
+/** Shells on Windows write C:\Users as /c/Users, /cygdrive/c/Users or /mnt/c/Users. */
+export const windowsPath = (path: string, platform = process.platform): string =>
+  platform === "win32"
+    ? path.replace(/^\/(?:cygdrive\/|mnt\/)?([a-z]):?(?=[\\/]|$)(.*)/is, (_, drive: string, rest: string) =>
+        win32.normalize(`${drive.toUpperCase()}:${rest || "\\"}`),
+      )
+    : path
+
+/** One text for each file, whatever way its absolute path was written. */
+export const normalizePath = (path: string, platform = process.platform): string => {
+  if (platform !== "win32") return path
+  const plain = win32.normalize(path).replace(/^[a-z]:/, (drive) => drive.toUpperCase())
+  try {
+    return realpathSync.native(plain) // gives the names as the disk spells them
+  } catch {
+    return plain
+  }
+}
+
+/** The same for a path that may end in a separator and "*". */
+export const normalizePathPattern = (pattern: string, platform = process.platform): string => {
+  if (platform !== "win32" || pattern === "*") return pattern
+  const head = /^(.*)[\\/]\*$/s.exec(pattern)?.[1]
+  if (head === undefined) return normalizePath(pattern, platform)
+  return win32.join(normalizePath(/^[a-z]:$/i.test(head) ? `${head}\\` : head, platform), "*")
+}
+
+/** The real path; the absolute one when nothing is there. */
+export const resolve = (path: string): string => {
+  const full = absolute(windowsPath(path))
+  try {
+    return normalizePath(realpathSync(full))
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== "ENOENT") throw error
+    return normalizePath(full)
+  }
+}
