@@ -17,6 +17,7 @@ export default defineConfig({
           name: "node",
           environment: "node",
           include: ["{contract,desktop,scripts,server,testkit}/**/*.test.ts"],
+          setupFiles: ["testkit/server-setup.ts"],
         },
       },
       {

@@ -36,8 +36,15 @@ export interface PublishedEvent<D extends Definition = Definition> {
   readonly data: D["data"]["Type"]
 }
 
+const durable = new Map<string, Definition>()
+/** Every durable definition that this process has loaded, by versioned type: what the event log can read. */
+export const durableManifest: ReadonlyMap<string, Definition> = durable
+
 /** The schema of an event's record, with the event's own type, data schema and storage on it. */
-export const define = <const Type extends string, const Fields extends Schema.Struct.Fields>(event: {
+export const define = <
+  const Type extends string,
+  const Fields extends Readonly<Record<string, Schema.Codec<any, any>>>,
+>(event: {
   readonly type: Type
   readonly schema: Fields
   readonly durable?: Durable
@@ -51,7 +58,9 @@ export const define = <const Type extends string, const Fields extends Schema.St
     location: Schema.optionalKey(EventLocation),
     data,
   }).annotate({ identifier: event.type })
-  return Object.assign(record, { type: event.type, data, ...(event.durable && { durable: event.durable }) })
+  const definition = Object.assign(record, { type: event.type, data, ...(event.durable && { durable: event.durable }) })
+  if (event.durable) durable.set(versionedType(event.type, event.durable.version), definition)
+  return definition
 }
 
 export const inventory = <const Definitions extends ReadonlyArray<Definition>>(...definitions: Definitions) =>

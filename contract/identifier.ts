@@ -18,7 +18,11 @@ export const Identifier = {
   },
 }
 
-const schema = <const Prefix extends string>(prefix: Prefix) => Schema.TemplateLiteral([prefix, Schema.String])
+// the check, unlike a template's own, names the prefix to whoever sent something else
+const schema = <const Prefix extends string>(prefix: Prefix) =>
+  Schema.String.check(Schema.isStartingWith(prefix)) as unknown as Schema.TemplateLiteral<
+    readonly [Prefix, typeof Schema.String]
+  >
 
 /** Texts that begin with the prefix. `ascending` makes a new one, or checks the one that the caller brought. */
 const ascending = <const Prefix extends string>(prefix: Prefix) => {

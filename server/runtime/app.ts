@@ -1,5 +1,7 @@
 // What exists once in the server process.
 import { Layer, ManagedRuntime } from "effect"
+import { databaseNode } from "./database.ts"
+import { eventBridgeNode } from "./event-bridge.ts"
 import { runtimeFlagsNode } from "./flag.ts"
 import { installationNode } from "./installation.ts"
 import { compile, group } from "./node.ts"
@@ -16,7 +18,7 @@ export const build = <I>(root: Node<I>, replacements: Replacements = []) => comp
 // session projectors, session status, background jobs, flags, event bridge, run state, processor, compaction, revert,
 // summary, prompt, instructions, LLM, LSP, MCP, MCP auth, command, truncate, tool registry, format, instance store,
 // project, version control, workspace, worktree, installation
-export const application = group([runtimeFlagsNode, installationNode])
+export const application = group([databaseNode, runtimeFlagsNode, eventBridgeNode, installationNode])
 
 export const AppLayer = build(application)
 

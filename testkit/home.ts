@@ -1,0 +1,24 @@
+// A home of its own for whoever imports this before the server's code, which fixes its directories when it loads.
+// It is thrown away at the end, unless KESTRUNE_TEST_HOME names one that exists for longer.
+import { mkdirSync, mkdtempSync, rmSync } from "node:fs"
+import { tmpdir } from "node:os"
+import { join } from "node:path"
+
+const given = process.env.KESTRUNE_TEST_HOME
+export const home = given ?? mkdtempSync(join(tmpdir(), "corvane-home-"))
+
+for (const name of Object.keys(process.env)) if (!given && name.startsWith("KESTRUNE_")) delete process.env[name]
+const temporary = join(home, "tmp")
+mkdirSync(temporary, { recursive: true })
+Object.assign(process.env, {
+  KESTRUNE_TEST_HOME: home,
+  HOME: home,
+  USERPROFILE: home,
+  XDG_DATA_HOME: join(home, "data"),
+  XDG_CACHE_HOME: join(home, "cache"),
+  XDG_CONFIG_HOME: join(home, "config"),
+  XDG_STATE_HOME: join(home, "state"),
+  TMPDIR: temporary,
+  TEMP: temporary,
+})
+if (!given) process.on("exit", () => rmSync(home, { recursive: true, force: true }))
