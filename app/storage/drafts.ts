@@ -1,0 +1,123 @@
+/** An image of a draft: its bytes lie in the shell's draft database under `id`, and the page shows them from `url`. */
+export interface BlobReference {
+  id: string
+  url: string
+}
+
+/** The shell's draft database: JSON documents by key, and bytes by their checksum. */
+export interface DraftDriver {
+  get(key: string): Promise<string | null>
+  set(key: string, text: string, base?: string): Promise<void>
+  remove(key: string): Promise<void>
+  putBlob(blob: Blob): Promise<string>
+  getBlob(id: string): Promise<Blob | null>
+}
+
+export type DraftStore = ReturnType<typeof createDraftStore>
+
+/**
+ * Keeps records that hold images: the record as a document, each image once, and in the document only `{ id }` in a
+ * member named `blob`. By that form the shell knows which images are still needed.
+ */
+export const createDraftStore = (driver: DraftDriver) => {
+  /** Per key, the latest write that hasn't reached the driver. `base` is where its changes begin. */
+  const preparing = new Map<string, { base?: string }>()
+
+  return {
+    /** The record with an address for each image that is still there. */
+    async getItem(key: string): Promise<string | null> {
+      const text = await driver.get(key)
+      if (!text?.includes('"blob":')) return text
+      const references: BlobReference[] = []
+      let record: unknown
+      try {
+        record = JSON.parse(text, (name, member) => {
+          if (name === "blob" && typeof member?.id === "string") references.push(member)
+          return member
+        })
+      } catch {
+        return text // damaged: the caller knows what to do with it
+      }
+      const load = async (reference: BlobReference) => {
+        const blob = await driver.getBlob(reference.id)
+        if (blob) reference.url = blobUrl(reference.id, blob)
+      }
+      await Promise.all(references.map(load))
+      return JSON.stringify(record)
+    },
+
+    /**
+     * `base` is the text that the caller last read or wrote: only the changes since then are applied. Without images
+     * to store, the driver has the record before this returns: a page that is closing can't wait.
+     */
+    async setItem(key: string, text: string, base?: string): Promise<void> {
+      const earlier = preparing.get(key)
+      // this write overtakes the earlier one, which is dropped, and brings its changes along
+      const write = { base: earlier ? earlier.base : base }
+      preparing.set(key, write)
+      const ids = new Map<string, string | undefined>()
+      const encode = () => [text, write.base].map((json) => json && encodeImages(json, ids))
+      let [encoded, encodedBase] = encode()
+      if (ids.size) {
+        const store = async (url: string) => ids.set(url, await driver.putBlob(await loadBlob(url)))
+        await Promise.all([...ids.keys()].map(store))
+        if (preparing.get(key) !== write) return
+        ;[encoded, encodedBase] = encode()
+      }
+      preparing.delete(key)
+      await driver.set(key, encoded!, encodedBase)
+    },
+
+    async removeItem(key: string): Promise<void> {
+      preparing.delete(key)
+      await driver.remove(key)
+    },
+
+    async putBlob(blob: Blob): Promise<BlobReference> {
+      const id = await driver.putBlob(blob)
+      return { id, url: blobUrl(id, blob) }
+    },
+  }
+}
+
+/** The stored form of a record. Images that are still data URLs get their id from `ids`, or are entered there. */
+const encodeImages = (json: string, ids: Map<string, string | undefined>): string => {
+  if (!/"(blob|dataUrl)":/.test(json)) return json
+  return JSON.stringify(JSON.parse(json), (name, member) => {
+    if (typeof member !== "object" || member === null) return member
+    if (name === "blob" && typeof member.id === "string") {
+      const id: string = member.id
+      if (!id.startsWith("data:")) return { id }
+      if (!ids.has(id)) ids.set(id, undefined)
+      return { id: ids.get(id) }
+    }
+    if (member.type !== "image" || typeof member.dataUrl !== "string") return member
+    const { dataUrl, ...image } = member
+    return { ...image, blob: { id: dataUrl } }
+  })
+}
+
+const urls = new Map<string, string>()
+
+/** The address of an image in this page: one for each id, as long as the page lives. */
+export const blobUrl = (id: string, blob: Blob): string => {
+  if (!urls.has(id)) urls.set(id, URL.createObjectURL(blob))
+  return urls.get(id)!
+}
+
+const loadBlob = async (url: string): Promise<Blob> => (await fetch(url)).blob()
+
+/** An image as a data URL, for sending. Blobs from the database have no type of their own. */
+export const blobDataUrl = async (reference: BlobReference, mime: string): Promise<string> => {
+  const blob = await loadBlob(reference.url)
+  const text = await new Promise<string>((resolve, reject) => {
+    const reader = new FileReader()
+    reader.addEventListener("load", () => resolve(reader.result as string))
+    reader.addEventListener("error", () => reject(reader.error ?? new Error("The image can't be read")))
+    reader.readAsDataURL(blob)
+  })
+  return `data:${mime};base64,${text.slice(text.indexOf(",") + 1)}`
+}
+
+/** An image of a sent message, put back into the editor. It is stored with the first record that holds it. */
+export const createLegacyBlobReference = (dataUrl: string): BlobReference => ({ id: dataUrl, url: dataUrl })

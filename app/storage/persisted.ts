@@ -1,0 +1,281 @@
+import { batch, createSignal } from "solid-js"
+import { reconcile, unwrap, type SetStoreFunction, type Store } from "solid-js/store"
+import { mergeStored } from "../../contract/merge.ts"
+import { BURST_MAX_MS, BURST_MS, STORAGE_RETRY_MS } from "../settings.ts"
+import { usePlatform, type Platform } from "../shell/platform.ts"
+import { resolveTarget, type PersistTarget } from "./keys.ts"
+import { localStoreDirect, localStoreWithPrefix } from "./local.ts"
+import { savingFailed, savingWorks } from "./saving.ts"
+
+/** Local storage answers at once, the shell later. */
+type Late<T> = T | Promise<T>
+
+/** True once the stored value is in place, or can't be read. */
+export interface Ready {
+  (): boolean
+  /** Settles then and never fails; absent when there was nothing to wait for. */
+  promise?: Promise<unknown>
+}
+
+/**
+ * Keeps a store's content. The store shows its defaults at once and the stored value as soon as that is read; what is
+ * changed through the returned setter in between is a change of the stored value. Other windows, and other stores of
+ * this one, may hold the same record: each writes only its own changes, unless the target is `whole`.
+ */
+export const persisted = <T extends object>(
+  target: PersistTarget | string,
+  [state, setStore]: [Store<T>, SetStoreFunction<T>],
+  platform: Platform = usePlatform(),
+): [state: Store<T>, setState: SetStoreFunction<T>, init: Late<string | null>, ready: Ready] => {
+  const [isReady, setReady] = createSignal(false)
+  const content = {
+    read: () => JSON.stringify(unwrap(state)),
+    write: (value: object) => setStore(reconcile(value as T)),
+  }
+  const record = openRecord(
+    resolveTarget(typeof target === "string" ? { key: target } : target, platform),
+    platform,
+    content,
+    () => setReady(true),
+  )
+  const setState = (...change: unknown[]) => {
+    ;(setStore as (...change: unknown[]) => void)(...change)
+    record.changed()
+  }
+  const { init } = record
+  const ready: Ready = Object.assign(isReady, init instanceof Promise && { promise: init })
+  return [state, setState as SetStoreFunction<T>, init, ready]
+}
+
+/** Removes a record from everywhere it may lie, also one that a store is about to write. */
+export const removePersisted = (target: PersistTarget, platform: Platform = usePlatform()): void => {
+  const { current, files } = placesOf(target, platform)
+  for (const place of [current, ...files]) {
+    for (const record of unsaved) if (record.identity === place.identity) record.cancel()
+    void quietly(place.remove)
+  }
+}
+
+interface Place {
+  identity: string
+  get(): Late<string | null>
+  set(text: string, base?: string): Late<void>
+  remove(): Late<void>
+}
+
+/** Where a record lies, and the older files and older keys from which it moves there. */
+const placesOf = (target: PersistTarget, platform: Platform) => {
+  const place = (
+    kind: string,
+    key: string,
+    store: {
+      getItem(key: string): Late<string | null>
+      setItem(key: string, text: string, base?: string): Late<void>
+      removeItem(key: string): Late<void>
+    },
+  ): Place => ({
+    identity: `${kind}\0${key}`,
+    get: () => store.getItem(key),
+    set: (text, base) => store.setItem(key, text, base),
+    remove: () => store.removeItem(key),
+  })
+  const inFile = (file: string | undefined, key: string) => {
+    const web = () => (file === undefined ? localStoreDirect() : localStoreWithPrefix(file))
+    return place(`file ${file}`, key, platform.storage?.(file) ?? web())
+  }
+  const home = inFile(target.storage, target.key)
+  const older = (target.legacyStorageNames ?? []).map((name) => inFile(name, target.key))
+  const keys = (target.legacy ?? []).map((key) => inFile(undefined, key))
+  if (!target.draft || !platform.draftStore) return { current: home, files: older, keys }
+  const current = place("draft", `${target.storage ?? "default"}:${target.key}`, platform.draftStore)
+  return { current, files: [home, ...older], keys }
+}
+
+const after = <A, B>(value: Late<A>, step: (value: A) => Late<B>): Late<B> =>
+  value instanceof Promise ? value.then(step) : step(value)
+
+const quietly = (action: () => Late<void>): Late<void> => {
+  const done = action()
+  return done instanceof Promise ? done.catch(() => {}) : done
+}
+
+const parse = (text: string): unknown => {
+  try {
+    return JSON.parse(text)
+  } catch {
+    return undefined
+  }
+}
+
+const isRecord = (value: unknown): value is object =>
+  typeof value === "object" && value !== null && !Array.isArray(value)
+
+/** A stored value in the shape of the defaults: what it lacks, or holds in another kind, is theirs. */
+export const merge = (defaults: unknown, value: unknown): unknown => {
+  if (value === undefined) return defaults
+  if (value === null) return null
+  if (Array.isArray(defaults)) return Array.isArray(value) ? value : defaults
+  if (!isRecord(defaults)) return value
+  if (!isRecord(value)) return defaults
+  const members = new Map<string, unknown>(Object.entries(defaults))
+  for (const [name, member] of Object.entries(value)) members.set(name, merge(members.get(name), member))
+  return Object.fromEntries(members)
+}
+
+/** The records of this page that are being read or hold changes which the store doesn't have yet. */
+const unsaved = new Set<{ identity: string; leave(): void; cancel(): void }>()
+let watching = false
+
+const watchHide = () => {
+  if (watching || typeof window === "undefined") return
+  watching = true
+  const leave = () => unsaved.forEach((record) => record.leave())
+  window.addEventListener("pagehide", leave)
+  document.addEventListener("visibilitychange", () => document.visibilityState === "hidden" && leave())
+}
+
+const openRecord = (
+  target: PersistTarget,
+  platform: Platform,
+  content: { read(): string; write(value: object): void },
+  onReady: () => void,
+) => {
+  const { current, files, keys } = placesOf(target, platform)
+  const defaults = content.read()
+  /** What the store holds as far as this record knows: the next changes begin there. */
+  let base = defaults
+  let loaded = false
+  /** Changed since the last write began. */
+  let dirty = false
+  /** Changed before the stored value was there. */
+  let early = false
+  /** The text on its way to the store. */
+  let sent: string | undefined
+  let removals = 0
+  let timer: ReturnType<typeof setTimeout> | undefined
+  let burst: number | undefined
+  let lastChange = -Infinity
+
+  type Found = { value: unknown; base: string } | undefined
+
+  const find = ([place, ...others]: Place[]): Late<Found> =>
+    place &&
+    after(place.get(), (raw): Late<Found> => {
+      if (raw === null) return find(others)
+      const stored = parse(raw)
+      if (stored === undefined)
+        return after(quietly(place.remove), () => (place === current ? undefined : find(others)))
+      const value = merge(JSON.parse(defaults), target.migrate ? target.migrate(stored) : stored)
+      return place === current ? { value, base: raw } : move(place, JSON.stringify(value))
+    })
+
+  /** Reads again what it has moved: the draft store gives images their address. */
+  const move = (from: Place, text: string): Late<Found> => {
+    const found = (raw: string | null) => ({ value: parse(raw ?? text), base: raw ?? text })
+    const moved = after(current.set(text, text), () => after(quietly(from.remove), () => after(current.get(), found)))
+    return moved instanceof Promise ? moved.catch(() => found(null)) : moved
+  }
+
+  /** Answers the text that was stored. */
+  const load = (): Late<string | null> => {
+    const started = removals
+    const finish = (found: Found) => {
+      loaded = true
+      batch(() => {
+        if (found && started === removals) apply(found)
+        onReady()
+      })
+      dirty ||= content.read() !== base
+      save()
+      return found?.base ?? null
+    }
+    const fail = (error: unknown) => {
+      console.error(`Reading ${target.key} failed`, error)
+      onReady()
+      if (dirty) savingFailed(record)
+      setTimeout(load, STORAGE_RETRY_MS)
+      return null
+    }
+    try {
+      const found = find([current, ...files, ...keys])
+      return found instanceof Promise ? found.then(finish, fail) : finish(found)
+    } catch (error) {
+      return fail(error)
+    }
+  }
+
+  const apply = (found: { value: unknown; base: string }) => {
+    base = found.base
+    if (early && target.whole) return
+    const value = early ? JSON.parse(mergeStored(JSON.stringify(found.value), defaults, content.read())) : found.value
+    if (typeof value === "object" && value !== null) content.write(value)
+  }
+
+  const save = (): void => {
+    clearTimeout(timer)
+    timer = burst = undefined
+    if (sent !== undefined || (!loaded && !target.whole)) return // comes back here when that is over
+    if (dirty) return send()
+    unsaved.delete(record)
+    savingWorks(record)
+  }
+
+  const send = (): void => {
+    const text = content.read()
+    const from = sent ?? base
+    const started = removals
+    dirty = false
+    if (text === from) return save()
+    sent = text
+    const settle = (kept: boolean) => {
+      if (sent === text) sent = undefined
+      // after a failure `base` stays behind, so that the next write brings the failed changes along
+      if (kept && from === base) base = text
+      if (!kept && started === removals) {
+        dirty = true
+        savingFailed(record)
+        timer ??= setTimeout(save, STORAGE_RETRY_MS)
+      }
+      if (!timer) save()
+    }
+    const done = current.set(text, target.whole ? undefined : from)
+    if (!(done instanceof Promise)) return settle(true)
+    done.then(
+      () => settle(true),
+      () => settle(false),
+    )
+  }
+
+  const record = {
+    identity: current.identity,
+    changed() {
+      early ||= !loaded
+      dirty = true
+      unsaved.add(record)
+      const now = Date.now()
+      const quiet = burst === undefined && now - lastChange >= BURST_MS
+      lastChange = now
+      // not at once: all changes of one turn are one write
+      if (quiet || !(init instanceof Promise)) return queueMicrotask(save)
+      burst ??= now
+      clearTimeout(timer)
+      timer = setTimeout(save, Math.max(0, Math.min(BURST_MS, burst + BURST_MAX_MS - now)))
+    },
+    /** The page may end with this turn. */
+    leave() {
+      // an unread record may still lie in an older place, which a write to the current one would hide
+      if (dirty && (loaded || target.whole || !(files.length || keys.length))) send()
+    },
+    cancel() {
+      clearTimeout(timer)
+      timer = burst = undefined
+      removals++
+      dirty = early = false
+      base = content.read()
+    },
+  }
+  unsaved.add(record)
+  watchHide()
+  const init = load()
+  return { changed: record.changed, init }
+}

@@ -1,0 +1,17 @@
+/** What can't be saved at the moment. */
+const failing = new Set<unknown>()
+const listeners = new Set<() => void>()
+
+/** The listener hears once that saving fails, and again only when everything could be saved in between. */
+export const onSavingFailed = (listener: () => void): (() => void) => {
+  listeners.add(listener)
+  return () => listeners.delete(listener)
+}
+
+export const savingFailed = (source: unknown): void => {
+  const first = failing.size === 0
+  failing.add(source)
+  if (first) for (const listener of listeners) listener()
+}
+
+export const savingWorks = (source: unknown): void => void failing.delete(source)
