@@ -43,7 +43,8 @@ export const persisted = <T extends object>(
     record.changed()
   }
   const { init } = record
-  const ready: Ready = Object.assign(isReady, init instanceof Promise && { promise: init })
+  const ready: Ready = () => isReady()
+  if (init instanceof Promise) ready.promise = init
   return [state, setState as SetStoreFunction<T>, init, ready]
 }
 
