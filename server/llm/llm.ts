@@ -5,6 +5,7 @@ import type { Stream } from "effect"
 import type { Agent } from "../../contract/agent.ts"
 import type { UserMessage } from "../../contract/message.ts"
 import type { ProviderModel } from "../../contract/model.ts"
+import { unbound } from "../runtime/node.ts"
 import type { ModelTools } from "../session/turn.ts"
 import type { LLMEvent } from "./event.ts"
 
@@ -35,3 +36,5 @@ export class LLM extends Context.Service<
     readonly stream: (input: LLMInput) => Stream.Stream<LLMEvent, unknown>
   }
 >()("@kestrune/LLM") {}
+
+export const llmNode = unbound(LLM, "global")

@@ -5,6 +5,7 @@ import type { Effect } from "effect"
 import type { ModelRef } from "../../contract/message.ts"
 import type { ProviderModel } from "../../contract/model.ts"
 import type { ProviderInfo } from "../../contract/provider.ts"
+import { unbound } from "../runtime/node.ts"
 
 export class ModelNotFoundError extends Schema.TaggedError<ModelNotFoundError>()("ProviderModelNotFoundError", {
   providerID: Schema.String,
@@ -64,3 +65,5 @@ export class Provider extends Context.Service<
     readonly defaultModel: () => Effect.Effect<ModelRef, NoProvidersError | NoModelsError>
   }
 >()("@kestrune/Provider") {}
+
+export const providerNode = unbound(Provider, "global")

@@ -1,0 +1,122 @@
+// The stored conversation as a model reads it.
+import type { AssistantModelMessage, ModelMessage, ToolModelMessage, UserModelMessage } from "ai"
+import type { AssistantMessage, FilePart, Part, ToolPart, WithParts } from "../../contract/message.ts"
+import type { ProviderModel } from "../../contract/model.ts"
+import { attachmentProblem, mimeToModality } from "./transform/messages.ts"
+
+type ToolOutput = Extract<ToolModelMessage["content"][number], { type: "tool-result" }>["output"]
+type Content<M extends { content: unknown }> = Exclude<M["content"], string>
+
+/** Adapters that can put files into a tool's result. For the others they follow as a message. */
+const filesInResults: ReadonlyArray<string> = [
+  "@ai-sdk/anthropic",
+  "@ai-sdk/google-vertex/anthropic",
+  "@ai-sdk/openai",
+  "@ai-sdk/azure",
+  "@ai-sdk/amazon-bedrock",
+  "@ai-sdk/amazon-bedrock/mantle",
+]
+
+/**
+ * Every tool call has a result, or providers refuse the conversation. Reasoning and other provider state go back only
+ * to the model that made them.
+ */
+export const toModelMessages = (messages: ReadonlyArray<WithParts>, model: ProviderModel): ModelMessage[] =>
+  messages.flatMap(({ info, parts }) => (info.role === "user" ? fromUser(parts) : fromAssistant(info, parts, model)))
+
+const fromUser = (parts: ReadonlyArray<Part>): ModelMessage[] => {
+  const content = parts.flatMap((part): Content<UserModelMessage> => {
+    if (part.type === "text") return part.text && !part.ignored ? [{ type: "text", text: part.text }] : []
+    // what other files hold stands in text parts beside them
+    if (part.type === "file") return mimeToModality(part.mime) && part.url.startsWith("data:") ? [file(part)] : []
+    if (part.type === "subtask") return [{ type: "text", text: "The following tool was executed by the user" }]
+    if (part.type === "compaction") return [{ type: "text", text: "Summarize our conversation so far." }]
+    return []
+  })
+  return content.length ? [{ role: "user", content }] : []
+}
+
+const file = ({ mime, url, filename }: FilePart): Content<UserModelMessage>[number] =>
+  mime.startsWith("image/")
+    ? { type: "image", image: url, mediaType: mime }
+    : { type: "file", data: url, mediaType: mime, ...(filename && { filename }) }
+
+const fromAssistant = (info: AssistantMessage, parts: ReadonlyArray<Part>, model: ProviderModel): ModelMessage[] => {
+  const said = parts.some((part) => part.type === "tool" || (part.type === "text" && part.text.trim()))
+  if (info.error && !said) return []
+  const own = info.providerID === model.providerID && info.modelID === model.id
+  const state = (metadata: Readonly<Record<string, unknown>> | undefined) => {
+    const entries = Object.entries((own && metadata) || {}).filter(([, value]) => value && typeof value === "object")
+    return entries.length
+      ? { providerOptions: Object.fromEntries(entries) as ModelMessage["providerOptions"] & {} }
+      : {}
+  }
+
+  const steps: Part[][] = [[]]
+  for (const part of parts) {
+    if (part.type === "step-start") steps.push([])
+    else steps.at(-1)!.push(part)
+  }
+  return steps.flatMap((step) => {
+    const content = step.flatMap((part): Content<AssistantModelMessage> => {
+      if (part.type === "text") {
+        const provider = state(part.metadata)
+        return part.text || provider.providerOptions ? [{ type: "text", text: part.text, ...provider }] : []
+      }
+      if (part.type === "reasoning") return own ? [{ type: "reasoning", text: part.text, ...state(part.metadata) }] : []
+      if (part.type !== "tool") return []
+      const call = { toolCallId: part.callID, toolName: part.tool, input: part.state.input }
+      return [{ type: "tool-call", ...call, ...state(part.metadata) }]
+    })
+    if (!content.length) return []
+    const answer: ModelMessage = { role: "assistant", content }
+    const tools = step.filter((part) => part.type === "tool")
+    if (!tools.length) return [answer]
+    const results = tools.map((part) => ({
+      type: "tool-result" as const,
+      toolCallId: part.callID,
+      toolName: part.tool,
+      output: output(part, model),
+    }))
+    const files = filesInResults.includes(model.api.npm) ? [] : tools.flatMap((part) => readable(part, model).map(file))
+    const note = { type: "text" as const, text: "The files that the tools returned:" }
+    return [
+      answer,
+      { role: "tool", content: results },
+      ...(files.length ? [{ role: "user" as const, content: [note, ...files] }] : []),
+    ]
+  })
+}
+
+const output = (part: ToolPart, model: ProviderModel): ToolOutput => {
+  const { state } = part
+  if (state.status === "error") return { type: "error-text", value: state.error || "The tool failed" }
+  if (state.status !== "completed") return { type: "error-text", value: "The tool was interrupted before it finished" }
+  if (state.time.compacted)
+    return { type: "text", value: "[The output of this earlier call was removed to save space]" }
+  const attached = state.attachments ?? []
+  const problems = attached.flatMap(({ mime, filename }) => attachmentProblem(model, mime, filename) ?? [])
+  const text = [state.output, ...problems].filter(Boolean).join("\n\n")
+  const files = filesInResults.includes(model.api.npm) ? readable(part, model) : []
+  if (!files.length) return { type: "text", value: text }
+  return {
+    type: "content",
+    value: [
+      ...(text ? [{ type: "text" as const, text }] : []),
+      ...files.map(({ mime, url, filename }) => ({
+        type: "file" as const,
+        data: { type: "data" as const, data: url.slice(url.indexOf(",") + 1) },
+        mediaType: mime,
+        ...(filename && { filename }),
+      })),
+    ],
+  }
+}
+
+/** The files of a call's result that the model can take. */
+const readable = ({ state }: ToolPart, model: ProviderModel): ReadonlyArray<FilePart> =>
+  state.status === "completed" && !state.time.compacted
+    ? (state.attachments ?? []).filter(
+        ({ mime, url }) => url.startsWith("data:") && mimeToModality(mime) && !attachmentProblem(model, mime),
+      )
+    : []

@@ -1,0 +1,173 @@
+// Sampling and request options that a model needs beyond what the user has set.
+import type { ProviderModel } from "../../../contract/model.ts"
+import { llmSettings } from "../settings.ts"
+import { bindsThinking, hasGeminiSamplingDefaults, isKimi, isLegacyGemini } from "./families.ts"
+import { type Options, isRecord, mergeDeep } from "./merge.ts"
+import { sdkKey } from "./messages.ts"
+
+const any = (text: string, ...fragments: string[]) => fragments.some((fragment) => text.includes(fragment))
+
+// Each of these gives nothing where the provider's own default is right.
+
+export const temperature = ({ api }: ProviderModel): number | undefined => {
+  const id = api.id.toLowerCase()
+  if (id.includes("north-mini-code")) return 1
+  if (id.includes("claude")) return undefined
+  if (id.includes("gemini")) return hasGeminiSamplingDefaults(id) ? 1 : undefined
+  if (any(id, "glm-4.6", "glm-4.7", "minimax-m2")) return 1
+  if (id.includes("kimi-k2")) return any(id, "thinking", "k2.", "k2p", "k2-5") ? 1 : 0.6
+  return undefined
+}
+
+export const topP = ({ api, providerID }: ProviderModel): number | undefined => {
+  const id = api.id.toLowerCase()
+  if (id.includes("gemini")) return hasGeminiSamplingDefaults(id) ? 0.95 : undefined
+  if (any(id, "minimax-m2", "kimi-k2.5", "kimi-k2p5", "kimi-k2-5")) return 0.95
+  if (any(id, "deepseek-v4-flash-0731", "deepseek-v4-flash:0731")) return 0.95
+  const own = providerID === "deepseek" || providerID.startsWith("kestrune")
+  return id.includes("deepseek-v4-flash") && own ? 0.95 : undefined
+}
+
+export const topK = ({ api }: ProviderModel): number | undefined => {
+  const id = api.id.toLowerCase()
+  if (id.includes("minimax-m2")) return 40
+  return hasGeminiSamplingDefaults(id) ? 64 : undefined
+}
+
+export const maxOutputTokens = ({ limit }: ProviderModel, outputTokenMax?: number): number => {
+  const most = outputTokenMax ?? llmSettings.outputTokenMax
+  return limit.output > 0 ? Math.min(limit.output, most) : most
+}
+
+export const INCLUDE_ENCRYPTED_REASONING: ReadonlyArray<string> = ["reasoning.encrypted_content"]
+const openAIPackages: ReadonlyArray<string> = [
+  "@ai-sdk/openai",
+  "@ai-sdk/azure",
+  "@ai-sdk/github-copilot",
+  "@ai-sdk/amazon-bedrock/mantle",
+]
+const anthropicPackages: ReadonlyArray<string> = ["@ai-sdk/anthropic", "@ai-sdk/google-vertex/anthropic"]
+
+/** What every normal request of the model begins with. Later rules win. */
+export const options = ({
+  model,
+  sessionID,
+  providerOptions: configured = {},
+}: {
+  readonly model: ProviderModel
+  readonly sessionID: string
+  readonly providerOptions?: Options
+}): Options => {
+  const { providerID } = model
+  const { npm, id } = model.api
+  const name = id.toLowerCase()
+  const { reasoning } = model.capabilities
+  const result: Record<string, unknown> = {}
+
+  if (npm === "@ai-sdk/google-vertex/anthropic" || (npm === "@ai-sdk/anthropic" && !id.includes("claude")))
+    result.toolStreaming = false
+  if (providerID === "openai" || openAIPackages.includes(npm) || npm === "@ai-sdk/xai") result.store = false
+  if (npm === "@openrouter/ai-sdk-provider" || npm === "@llmgateway/ai-sdk-provider") {
+    result.usage = { include: true }
+    if (name.includes("gemini") && !isLegacyGemini(id)) result.reasoning = { effort: "high" }
+  }
+  if (providerID === "baseten" || (providerID === "kestrune" && ["kimi-k2-thinking", "glm-4.6"].includes(id)))
+    result.chat_template_args = { enable_thinking: true }
+  if (any(providerID, "zai", "zhipuai") && npm === "@ai-sdk/openai-compatible")
+    result.thinking = { type: "enabled", clear_thinking: false }
+  if (providerID === "meta" && npm === "@ai-sdk/openai") {
+    result.reasoningSummary = "auto"
+    result.include = INCLUDE_ENCRYPTED_REASONING
+  }
+  if ((npm === "@ai-sdk/google" || npm === "@ai-sdk/google-vertex") && reasoning)
+    result.thinkingConfig = { includeThoughts: true, ...(!isLegacyGemini(id) && { thinkingLevel: "high" }) }
+  if (name.includes("minimax-m3") && npm === "@ai-sdk/anthropic") result.thinking = { type: "adaptive" }
+  if (anthropicPackages.includes(npm) && isKimi(model) && reasoning) {
+    result.thinking = { type: "adaptive", display: "summarized" }
+    result.effort = "high"
+  }
+  if (providerID === "alibaba-cn" && reasoning && npm === "@ai-sdk/openai-compatible")
+    if (!name.includes("kimi-k2-thinking")) result.enable_thinking = true
+
+  const cached = ["@ai-sdk/openai", "@ai-sdk/azure", "@ai-sdk/xai", "@ai-sdk/mistral", "venice-ai-sdk-provider"]
+  if (configured.setCacheKey !== false) {
+    if (npm === "@ai-sdk/deepinfra" || npm === "@ai-sdk/cerebras") result.prompt_cache_key = sessionID
+    else if (cached.includes(npm) || configured.setCacheKey === true) result.promptCacheKey = sessionID
+  }
+  if (npm === "@ai-sdk/gateway") result.gateway = { caching: "auto" }
+
+  if (npm === "@ai-sdk/azure" && configured.useCompletionUrls)
+    return isGPT55(id) ? result : { ...result, reasoningEffort: "medium" }
+  if (!id.includes("gpt-5") || id.includes("gpt-5-chat")) return result
+  const responses = npm === "@ai-sdk/openai" || npm === "@ai-sdk/amazon-bedrock/mantle"
+  if (!id.includes("gpt-5-pro")) {
+    result.reasoningEffort = "medium"
+    if (openAIPackages.includes(npm)) result.reasoningSummary = "auto"
+    if (responses) result.include = INCLUDE_ENCRYPTED_REASONING
+  }
+  if (id.includes("gpt-5.") && !any(id, "codex", "-chat") && responses) result.textVerbosity = "low"
+  if (providerID.startsWith("kestrune") && configured.setCacheKey !== false) {
+    result.promptCacheKey = sessionID
+    result.include = INCLUDE_ENCRYPTED_REASONING
+    result.reasoningSummary = "auto"
+  }
+  return result
+}
+
+const isGPT55 = (id: string) => {
+  const [, major, minor] = /gpt-(\d+)\.(\d+)/.exec(id)?.map(Number) ?? []
+  return major !== undefined && (major > 5 || (major === 5 && minor! >= 5))
+}
+
+/** For titles and names: as little thinking as the model allows. */
+export const smallOptions = ({ providerID, api, variants }: ProviderModel): Options => {
+  const least = Object.values(variants)[0] ?? {}
+  const none = Object.keys(least).length === 0
+  if (providerID === "openai" || ["@ai-sdk/openai", "@ai-sdk/github-copilot", "@ai-sdk/xai"].includes(api.npm))
+    return mergeDeep({ store: false }, least)
+  if ((providerID === "openrouter" || providerID === "llmgateway") && none && api.id.includes("google"))
+    return { reasoning: { enabled: false } }
+  if (providerID === "venice" && none) return { veniceParameters: { disableThinking: true } }
+  return least
+}
+
+const SLUG_OVERRIDES: Readonly<Record<string, string>> = { amazon: "bedrock" }
+
+/** The options where the model's adapter looks for them. */
+export const providerOptions = (model: ProviderModel, given: Options): Readonly<Record<string, Options>> => {
+  const { npm, id } = model.api
+  const reasons =
+    model.capabilities.reasoning || given.reasoningEffort !== undefined || given.reasoningSummary !== undefined
+  const forced = ["@ai-sdk/openai", "@ai-sdk/azure", "@ai-sdk/amazon-bedrock/mantle"].includes(npm) && reasons
+  const final = forced ? { ...given, forceReasoning: true } : anthropicBlockBinding(model, given)
+
+  if (npm === "@ai-sdk/gateway") {
+    const { gateway, ...rest } = final
+    const vendor = id.includes("/") ? id.split("/")[0] : ""
+    const own: Record<string, Options> = gateway === undefined ? {} : { gateway: gateway as Options }
+    if (Object.keys(rest).length === 0) return own
+    if (vendor) return { ...own, [SLUG_OVERRIDES[vendor] ?? vendor]: rest }
+    return { gateway: isRecord(gateway) ? { ...gateway, ...rest } : rest }
+  }
+  if (npm === "@ai-sdk/azure") return { openai: final, azure: final }
+  const byName = npm === "@ai-sdk/openai-compatible" ? model.providerID.split(".")[0]! : model.providerID
+  return { [sdkKey(npm) ?? byName]: final }
+}
+
+const ANTHROPIC_BLOCK_BINDING = { prefixMismatchBehavior: "drop_block" }
+
+/** Lets a model that ties its thinking to the text before it go on when that text was changed, as compaction does. */
+export const anthropicBlockBinding = (model: ProviderModel, given: Options): Options => {
+  const key = sdkKey(model.api.npm)
+  const slot = key === "bedrock" ? "reasoningConfig" : key === "anthropic" ? "thinking" : undefined
+  if (!slot) return given
+  const { [slot]: set, ...others } = given
+  if (isRecord(set) && set.blockBinding === false) {
+    const { blockBinding: _, ...rest } = set
+    return Object.keys(rest).length ? { ...others, [slot]: rest } : others
+  }
+  if (!bindsThinking(model.api.id)) return given
+  const thinking = isRecord(set) ? set : { type: "adaptive" }
+  if (!["adaptive", "enabled"].includes(String(thinking.type)) || thinking.blockBinding !== undefined) return given
+  return { ...given, [slot]: { ...thinking, blockBinding: ANTHROPIC_BLOCK_BINDING } }
+}

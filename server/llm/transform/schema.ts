@@ -1,0 +1,113 @@
+// A tool's parameters in the dialect of JSON Schema that the provider understands.
+import type { ProviderModel } from "../../../contract/model.ts"
+import { type Options, isRecord } from "./merge.ts"
+
+export const schema = ({ providerID, api }: ProviderModel, given: Options): Options => {
+  let result = given
+  if (api.npm === "@ai-sdk/openai" || api.npm === "@ai-sdk/azure") result = sanitizeOpenAISchema(result) as Options
+  if (providerID === "moonshotai" || api.id.toLowerCase().includes("kimi")) {
+    const rewritten = moonshot(result)
+    if (isRecord(rewritten)) result = rewritten
+  }
+  if (providerID === "google" || api.id.includes("gemini")) result = gemini(result) as Options
+  return result
+}
+
+const isString = (value: unknown) => typeof value === "string"
+const each = (record: Options, change: (value: unknown, key: string) => unknown): Options =>
+  Object.fromEntries(Object.entries(record).map(([key, value]) => [key, change(value, key)]))
+
+const moonshot = (node: unknown): unknown => {
+  if (Array.isArray(node)) return node.map(moonshot)
+  if (!isRecord(node)) return node
+  if (isString(node.$ref)) return { $ref: node.$ref }
+  return each(node, (value, key) => moonshot(key === "items" && Array.isArray(value) ? (value[0] ?? {}) : value))
+}
+
+const combiners = ["anyOf", "oneOf", "allOf"]
+const hasCombiner = (node: Options) => combiners.some((key) => Array.isArray(node[key]))
+const intents =
+  "type properties items prefixItems enum const $ref additionalProperties patternProperties required not if then else"
+const showsIntent = (node: Options) => hasCombiner(node) || intents.split(" ").some((key) => key in node)
+
+const maps = ["properties", "patternProperties", "$defs", "definitions"]
+const values = ["enum", "const", "default", "examples"]
+
+const gemini = (given: unknown): unknown => {
+  if (Array.isArray(given)) return given.map(gemini)
+  if (!isRecord(given)) return given
+  const node: Record<string, unknown> = each(given, (value, key) => {
+    // a parameter can have the name of a keyword
+    if (maps.includes(key) && isRecord(value)) return each(value, gemini)
+    return values.includes(key) ? value : gemini(value)
+  })
+  if (Array.isArray(node.enum)) {
+    node.enum = node.enum.map(String)
+    if (node.type === "integer" || node.type === "number") node.type = "string"
+  }
+  if (Array.isArray(node.type)) {
+    const types = node.type.filter((type) => type !== "null")
+    const nullable = types.length < node.type.length
+    if (types.length === 0) node.type = "null"
+    else {
+      delete node.type
+      node.anyOf = types.map((type) => ({ type }))
+      if (nullable) node.nullable = true
+    }
+  }
+  const { properties } = node
+  if (node.type === "object" && isRecord(properties) && Array.isArray(node.required))
+    node.required = node.required.filter((name) => Object.hasOwn(properties, name))
+  if (node.type === "array" && !hasCombiner(node)) {
+    node.items ??= {}
+    if (isRecord(node.items) && !showsIntent(node.items)) node.items = { ...node.items, type: "string" }
+  }
+  if (node.type && node.type !== "object" && !hasCombiner(node)) {
+    delete node.properties
+    delete node.required
+  }
+  return node
+}
+
+const openAITypes = ["string", "number", "boolean", "integer", "object", "array", "null"]
+
+/** Keeps what the service checks and drops the rest, formats and bounds among it. */
+export const sanitizeOpenAISchema = (source: unknown): unknown => {
+  if (typeof source === "boolean") return { type: "string" }
+  if (Array.isArray(source)) return source.map(sanitizeOpenAISchema)
+  if (!isRecord(source)) return source
+  const node: Record<string, unknown> = {}
+  for (const key of ["$ref", "description"]) if (isString(source[key])) node[key] = source[key]
+  if ("const" in source) node.enum = [source.const]
+  else if (Array.isArray(source.enum)) node.enum = source.enum
+  if (isRecord(source.properties)) node.properties = each(source.properties, sanitizeOpenAISchema)
+  if (Array.isArray(source.required)) node.required = source.required.filter(isString)
+  if ("items" in source) node.items = sanitizeOpenAISchema(source.items)
+  const { additionalProperties } = source
+  if (additionalProperties !== undefined)
+    node.additionalProperties =
+      typeof additionalProperties === "boolean" ? additionalProperties : sanitizeOpenAISchema(additionalProperties)
+  for (const key of combiners) if (Array.isArray(source[key])) node[key] = sanitizeOpenAISchema(source[key])
+  for (const key of ["$defs", "definitions"])
+    if (isRecord(source[key])) node[key] = each(source[key], sanitizeOpenAISchema)
+
+  const types = [source.type].flat().filter((type) => openAITypes.includes(type as string))
+  if (types.length === 0) {
+    if (node.$ref !== undefined || hasCombiner(node)) return node
+    const inferred = inferType(source, node)
+    if (!inferred) return {}
+    types.push(inferred)
+  }
+  node.type = types.length === 1 ? types[0] : types
+  if (types.includes("object")) node.properties ??= {}
+  if (types.includes("array")) node.items ??= { type: "string" }
+  return node
+}
+
+const inferType = (source: Options, node: Options) => {
+  const has = (...keys: string[]) => keys.some((key) => key in source)
+  if (has("properties", "required", "additionalProperties")) return "object"
+  if (has("items", "prefixItems")) return "array"
+  if ("enum" in node || has("format")) return "string"
+  return has("minimum", "maximum", "exclusiveMinimum", "exclusiveMaximum", "multipleOf") ? "number" : undefined
+}
