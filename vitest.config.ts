@@ -34,7 +34,7 @@ export default defineConfig({
         test: {
           name: "browser",
           include: ["app/**/*.browser.test.tsx"],
-          setupFiles,
+          setupFiles: [...setupFiles, "testkit/gallery/browser-setup.ts"],
           isolate: false,
           browser: {
             enabled: true,

@@ -1,5 +1,4 @@
 import { createRenderEffect, type ParentProps } from "solid-js"
-import "../../app/styles.css"
 import { DialogProvider } from "../../app/ui/dialog-stack.tsx"
 import { UiI18nProvider } from "../../app/ui/i18n.tsx"
 import { direction, kitText, language } from "./language.ts"

@@ -1,31 +1,23 @@
 // Every component of the kit in its states. The address chooses what to see: ?language=de&scheme=dark&section=buttons
-import { For, Show, type Component } from "solid-js"
+import "../../app/styles.css"
+import { For, Show } from "solid-js"
 import { render } from "solid-js/web"
 import "../../app/fonts.ts"
 import "./gallery.css"
 import { Kit } from "./kit.tsx"
 import { languages, setLanguage } from "./language.ts"
-
-interface Section {
-  title: () => string
-  /** The place on the page, smallest first. */
-  order: number
-  default: Component
-}
+import { sections } from "./sections.ts"
 
 const address = new URLSearchParams(location.search)
 const wanted = address.get("section")
-const sections = Object.entries(import.meta.glob<Section>("./sections/*.tsx", { eager: true }))
-  .map(([path, section]) => ({ ...section, name: path.slice("./sections/".length, -".tsx".length) }))
-  .filter((section) => !wanted || section.name === wanted)
-  .sort((a, b) => a.order - b.order)
+const shown = sections.filter((section) => !wanted || section.name === wanted)
 
 const chosen = languages.find((language) => language === address.get("language"))
 if (chosen) setLanguage(chosen)
 
 const Gallery = () => (
   <main data-component="gallery">
-    <For each={sections}>
+    <For each={shown}>
       {(section) => (
         <section data-section={section.name}>
           <Show when={!wanted}>

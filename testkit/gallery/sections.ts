@@ -1,0 +1,13 @@
+// A module of its own: the imports of a glob run before all others of their module, and the style layers need their order.
+import type { Component } from "solid-js"
+
+interface Section {
+  title: () => string
+  /** The place on the page, smallest first. */
+  order: number
+  default: Component
+}
+
+export const sections = Object.entries(import.meta.glob<Section>("./sections/*.tsx", { eager: true }))
+  .map(([path, section]) => ({ ...section, name: path.slice("./sections/".length, -".tsx".length) }))
+  .sort((a, b) => a.order - b.order)

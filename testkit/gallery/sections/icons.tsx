@@ -1,0 +1,47 @@
+import { For } from "solid-js"
+import { firstIcons, secondIcons, type FirstIconName, type SecondIconName } from "../../../app/ui/icon-drawings.ts"
+import { Icon, Icon$1 } from "../../../app/ui/icon.tsx"
+import { samples } from "../language.ts"
+
+const say = samples({ title: ["Знаки", "Icons", "Symbole", "الرموز"] })
+
+const first = [...firstIcons.keys()] as FirstIconName[]
+const second = [...secondIcons.keys()] as SecondIconName[]
+
+export const order = 100
+export const title = () => say("title")
+
+export default function Icons() {
+  return (
+    <>
+      <ul data-slot="icons" dir="ltr">
+        <For each={second}>
+          {(name) => (
+            <li>
+              <span>
+                <Icon name={name} size="small" />
+                <Icon name={name} />
+                <Icon name={name} size="large" />
+              </span>
+              {name}
+            </li>
+          )}
+        </For>
+      </ul>
+      <ul data-slot="icons" dir="ltr">
+        <For each={first}>
+          {(name) => (
+            <li>
+              <span>
+                <Icon$1 name={name} size="small" />
+                <Icon$1 name={name} />
+                <Icon$1 name={name} size="large" />
+              </span>
+              {name}
+            </li>
+          )}
+        </For>
+      </ul>
+    </>
+  )
+}
