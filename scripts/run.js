@@ -64,7 +64,14 @@ const pinnedNode = () => {
 }
 
 const check = async () => {
-  await run(node, ["node_modules/@effect/tsgo/dist/effect-tsgo.cjs", "tsc", "--build", ".", "app", "app/tsconfig.tests.json"])
+  await run(node, [
+    "node_modules/@effect/tsgo/dist/effect-tsgo.cjs",
+    "tsc",
+    "--build",
+    ".",
+    "app",
+    "app/tsconfig.tests.json",
+  ])
   await run(node, ["node_modules/oxlint/bin/oxlint", "--type-aware"])
 }
 

@@ -2,3 +2,9 @@
 export const killGrace = 5000
 /** How many stored events a stream of a history reads at once. */
 export const eventPage = 500
+/** How long a server waits before it tries again for a lock that another one holds, in milliseconds. */
+export const lockRetry = 25
+/** A log file grows to this many bytes before it is put aside. */
+export const logSize = 5_000_000
+/** How many log files that were put aside are kept. */
+export const logFiles = 4
