@@ -1,5 +1,13 @@
 // What exists once in the server process.
 import { Layer, ManagedRuntime } from "effect"
+import { permissionSavedNode } from "../session/permission-saved.ts"
+import { permissionNode } from "../session/permission.ts"
+import { sessionProjectorsNode } from "../session/projectors.ts"
+import { questionNode } from "../session/question.ts"
+import { sessionRunStateNode } from "../session/run-state.ts"
+import { sessionNode } from "../session/session.ts"
+import { sessionStatusNode } from "../session/status.ts"
+import { sessionTodoNode } from "../session/todo.ts"
 import { databaseNode } from "./database.ts"
 import { eventBridgeNode } from "./event-bridge.ts"
 import { runtimeFlagsNode } from "./flag.ts"
@@ -31,17 +39,17 @@ export const application = group([
   // agent
   // skill
   // skill discovery
-  // question
-  // saved permissions
-  // permission
-  // todo
-  // session
-  // session projectors
-  // session status
+  questionNode,
+  permissionSavedNode,
+  permissionNode,
+  sessionTodoNode,
+  sessionNode,
+  sessionProjectorsNode,
+  sessionStatusNode,
   // background jobs
   runtimeFlagsNode,
   eventBridgeNode,
-  // session run state
+  sessionRunStateNode,
   // session processor
   // session compaction
   // session revert

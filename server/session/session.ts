@@ -1,8 +1,19 @@
-import { Context, Schema } from "effect"
-import type { Effect } from "effect"
-import type { MessageID, PartID, SessionID, WorkspaceID } from "../../contract/identifier.ts"
-import type { Message, Part, WithParts } from "../../contract/message.ts"
+import { Context, Effect, Layer, Schema } from "effect"
+import type { Statement } from "effect/sql"
+import { relative, sep } from "node:path"
+import { MessageID, PartID, SessionID } from "../../contract/identifier.ts"
+import type { WorkspaceID } from "../../contract/identifier.ts"
+import {
+  MessageRemoved,
+  MessageUpdated,
+  noTokens,
+  PartDelta,
+  PartRemoved,
+  PartUpdated,
+} from "../../contract/message.ts"
+import type { Message, Part, ReasoningPart, TextPart, WithParts } from "../../contract/message.ts"
 import type { PermissionRuleset } from "../../contract/permission.ts"
+import { SessionCreated, SessionDeleted, SessionUpdated } from "../../contract/session.ts"
 import type {
   GlobalSession,
   Session as Info,
@@ -10,16 +21,26 @@ import type {
   SessionRevert,
   SessionSummary,
 } from "../../contract/session.ts"
-import { unbound } from "../runtime/node.ts"
+import { Database, databaseNode } from "../runtime/database.ts"
+import { EventV2Bridge, eventBridgeNode } from "../runtime/event-bridge.ts"
+import { Installation, installationNode } from "../runtime/installation.ts"
+import { requireInstance } from "../runtime/instance.ts"
+import { makeGlobalNode } from "../runtime/node.ts"
+import { compactionCut } from "./history.ts"
+import { gone, sessionProjectorsNode } from "./projectors.ts"
+import { fromRow, hydrate, messagesBefore } from "./rows.ts"
+import type { MessageRow, SessionRow } from "./rows.ts"
+import { SessionRunState, sessionRunStateNode } from "./run-state.ts"
+import { settings } from "./settings.ts"
 
 export class SessionNotFoundError extends Schema.TaggedError<SessionNotFoundError>()("SessionNotFoundError", {
   sessionID: Schema.String,
   message: Schema.String,
 }) {}
 
-/** A session at work refuses what would change its messages under the agent's hands. */
-export class SessionBusyError extends Schema.TaggedError<SessionBusyError>()("SessionBusyError", {
-  sessionID: Schema.String,
+/** A cursor that no page of messages gave out. */
+export class InvalidCursorError extends Schema.TaggedError<InvalidCursorError>()("InvalidCursorError", {
+  message: Schema.String,
 }) {}
 
 type Change<Fields> = (input: { readonly sessionID: SessionID } & Fields) => Effect.Effect<void, SessionNotFoundError>
@@ -56,6 +77,8 @@ export class Session extends Context.Service<
     readonly setAgentModel: Change<{ readonly agent: string; readonly model: SessionModel; readonly time: number }>
     readonly setWorkspace: Change<{ readonly workspaceID?: WorkspaceID }>
     readonly setSummary: Change<{ readonly summary: SessionSummary }>
+    /** Puts it first in the lists of sessions. */
+    readonly touch: (sessionID: SessionID) => Effect.Effect<void, SessionNotFoundError>
     readonly setRevert: Change<{ readonly revert?: SessionRevert; readonly summary?: SessionSummary }>
     readonly clearRevert: (sessionID: SessionID) => Effect.Effect<void, SessionNotFoundError>
     /** Adds a step's cost and tokens. `time.updated` stays. */
@@ -71,7 +94,9 @@ export class Session extends Context.Service<
       readonly sessionID: SessionID
       readonly limit: number
       readonly before?: string
-    }) => Effect.Effect<{ readonly messages: ReadonlyArray<WithParts>; readonly cursor?: string }>
+    }) => Effect.Effect<{ readonly messages: ReadonlyArray<WithParts>; readonly cursor?: string }, InvalidCursorError>
+    /** What the model still sees of the conversation, oldest first. */
+    readonly history: (sessionID: SessionID) => Effect.Effect<WithParts[]>
     /** The newest message that satisfies the predicate. */
     readonly findMessage: (
       sessionID: SessionID,
@@ -84,14 +109,8 @@ export class Session extends Context.Service<
     readonly updatePart: <P extends Part>(part: P) => Effect.Effect<P>
     /** Shows a part in progress without storing it; `updatePart` ends that. */
     readonly progressPart: <P extends Part>(part: P) => Effect.Effect<P>
-    /** Appends text to a field of a part that `updatePart` or `progressPart` has announced. */
-    readonly appendToPart: (input: {
-      readonly sessionID: SessionID
-      readonly messageID: MessageID
-      readonly partID: PartID
-      readonly field: "text" | "raw"
-      readonly delta: string
-    }) => Effect.Effect<void>
+    /** Adds to the text of a part that was announced before, without storing it, and answers the longer part. */
+    readonly appendToPart: <P extends TextPart | ReasoningPart>(part: P, delta: string) => Effect.Effect<P>
     readonly removeMessage: (input: {
       readonly sessionID: SessionID
       readonly messageID: MessageID
@@ -120,4 +139,286 @@ export class Session extends Context.Service<
   }
 >()("@kestrune/Session") {}
 
-export const sessionNode = unbound(Session, "global")
+const defaultTitle = (child: boolean, time: number) =>
+  `${child ? "Child" : "New"} session - ${new Date(time).toISOString()}`
+/** Whether nobody has named the session yet. */
+export const isDefaultTitle = (title: string) =>
+  /^(New session|Child session) - \d{4}-\d{2}-\d{2}T\d{2}:\d{2}:\d{2}\.\d{3}Z$/.test(title)
+
+const encodeCursor = (row: Pick<MessageRow, "time_created" | "id">) => `${row.time_created}.${row.id}`
+const decodeCursor = Effect.fnUntraced(function* (cursor: string) {
+  const [, time, id] = /^(\d+)\.(msg.*)$/.exec(cursor) ?? []
+  if (!time || !id) return yield* new InvalidCursorError({ message: "Invalid cursor" })
+  return { time_created: Number(time), id: MessageID.ascending(id) }
+})
+
+const layer = Layer.effect(
+  Session,
+  Effect.gen(function* () {
+    const { db, transaction } = yield* Database
+    const events = yield* EventV2Bridge
+    const runs = yield* SessionRunState
+    const { version } = yield* Installation
+
+    const [newest] = yield* Effect.orDie(db<{ time: number | null }>`select max(time_updated) as time from session`)
+    let lastUpdate = newest?.time ?? 0
+    /** Lists are paged by it, so no two sessions share one. */
+    const updateTime = (time = Date.now()) => (lastUpdate = Math.max(time, lastUpdate + 1))
+    const lastMessage = new Map<SessionID, number>()
+    /** Parts that somebody is still working on, as far as they are. */
+    const inProgress = new Map<PartID, Part>()
+
+    /** What comes after its session or message was deleted is dropped. */
+    const publish: typeof events.publish = (definition, data, options) =>
+      Effect.catchDefect(events.publish(definition, data, options), (defect) =>
+        defect === gone ? Effect.succeed(undefined as never) : Effect.die(defect),
+      )
+
+    const get = Effect.fn("Session.get")(function* (sessionID: SessionID) {
+      const [row] = yield* Effect.orDie(db<SessionRow>`select * from session where id = ${sessionID}`)
+      if (!row) return yield* new SessionNotFoundError({ sessionID, message: `Session not found: ${sessionID}` })
+      return fromRow(row)
+    })
+    const children = Effect.fn("Session.children")(function* (sessionID: SessionID) {
+      const rows = yield* Effect.orDie(
+        db<SessionRow>`select * from session where parent_id = ${sessionID} order by time_created, id`,
+      )
+      return rows.map(fromRow)
+    })
+    /** `time.updated` moves on unless the change says what it becomes. */
+    const change = (sessionID: SessionID, apply: (session: Info) => Partial<Info>) =>
+      transaction(
+        Effect.gen(function* () {
+          const session = yield* get(sessionID)
+          const changes = apply(session)
+          const time = changes.time ?? { ...session.time, updated: updateTime() }
+          yield* publish(SessionUpdated, { sessionID, info: { ...session, ...changes, time } })
+        }),
+      )
+    const store = Effect.fnUntraced(function* (
+      given: Omit<Info, "id" | "slug" | "version" | "time" | "title" | "cost" | "tokens"> & { readonly title?: string },
+    ) {
+      const now = Date.now()
+      const info: Info = {
+        ...given,
+        id: SessionID.descending(),
+        slug: crypto.randomUUID().slice(0, 8),
+        version,
+        title: given.title ?? defaultTitle(given.parentID !== undefined, now),
+        cost: 0,
+        tokens: noTokens,
+        time: { created: now, updated: updateTime(now) },
+      }
+      yield* publish(SessionCreated, { sessionID: info.id, info })
+      return info
+    })
+
+    const load = Effect.fnUntraced(function* (rows: ReadonlyArray<MessageRow>) {
+      const messages = yield* hydrate(db, rows)
+      if (inProgress.size === 0) return messages
+      return messages.map(({ info, parts }) => ({ info, parts: parts.map((part) => inProgress.get(part.id) ?? part) }))
+    })
+    /** Goes through the messages, newest first, until the visitor has seen enough. */
+    const walk = Effect.fnUntraced(function* (sessionID: SessionID, visit: (message: WithParts) => boolean) {
+      let before: MessageRow | undefined
+      do {
+        const rows = yield* messagesBefore(db, { sessionID, limit: settings.messagesRead, before })
+        if ((yield* load(rows)).some(visit)) return
+        before = rows.length === settings.messagesRead ? rows.at(-1) : undefined
+      } while (before)
+    })
+    const messages = Effect.fn("Session.messages")(function* (input: { sessionID: SessionID; limit?: number }) {
+      const rows = yield* messagesBefore(db, { sessionID: input.sessionID, limit: input.limit ?? -1 })
+      return (yield* load(rows)).reverse()
+    })
+
+    const updateMessage = Effect.fn("Session.updateMessage")(function* <M extends Message>(message: M) {
+      yield* publish(MessageUpdated, { sessionID: message.sessionID, info: message })
+      return message
+    })
+    const updatePart = Effect.fn("Session.updatePart")(function* <P extends Part>(part: P) {
+      yield* publish(PartUpdated, { sessionID: part.sessionID, part })
+      inProgress.delete(part.id)
+      return part
+    })
+    const forget = (belongs: (part: Part) => boolean) => {
+      for (const part of inProgress.values()) if (belongs(part)) inProgress.delete(part.id)
+    }
+
+    const copy = Effect.fnUntraced(function* (sessionID: SessionID, messages: ReadonlyArray<WithParts>) {
+      const ids = new Map(messages.map(({ info }) => [info.id, MessageID.ascending()]))
+      const renamed = (id: MessageID) => ids.get(id) ?? id
+      const copyOne = Effect.fnUntraced(function* ({ info, parts }: WithParts) {
+        const own = { sessionID, id: renamed(info.id) }
+        yield* updateMessage(
+          info.role === "user" ? { ...info, ...own } : { ...info, ...own, parentID: renamed(info.parentID) },
+        )
+        for (const part of parts) {
+          const tail = part.type === "compaction" && part.tail_start_id
+          const moved = { ...part, sessionID, messageID: own.id, id: PartID.ascending() }
+          yield* updatePart(tail ? { ...moved, tail_start_id: renamed(tail) } : moved)
+        }
+      })
+      for (let start = 0; start < messages.length; start += settings.messagesCopied)
+        yield* transaction(Effect.forEach(messages.slice(start, start + settings.messagesCopied), copyOne))
+    })
+
+    const remove: Session["Service"]["remove"] = Effect.fn("Session.remove")(function* (sessionID) {
+      const info = yield* get(sessionID)
+      yield* runs.cancel(sessionID)
+      // one that is being deleted by somebody else as well
+      for (const child of yield* children(sessionID)) yield* Effect.ignore(remove(child.id))
+      yield* transaction(Effect.andThen(publish(SessionDeleted, { sessionID, info }), events.remove(sessionID)))
+      forget((part) => part.sessionID === sessionID)
+      lastMessage.delete(sessionID)
+    })
+
+    return Session.of({
+      create: Effect.fn("Session.create")(function* (input = {}) {
+        const { directory, worktree, project } = yield* requireInstance
+        const path = relative(worktree, directory).replaceAll(sep, "/")
+        return yield* store({ ...input, projectID: project.id, directory, ...(path && { path }) })
+      }),
+      fork: Effect.fn("Session.fork")(function* ({ sessionID, messageID }) {
+        const source = yield* get(sessionID)
+        const all = yield* messages({ sessionID })
+        const end = all.findIndex(({ info }) => info.id === messageID)
+        const { projectID, directory, path, workspaceID, agent, model, metadata, permission } = source
+        const title = isDefaultTitle(source.title) ? undefined : source.title
+        const own = { projectID, directory, path, workspaceID, agent, model, metadata, permission, title }
+        const session = yield* store(own)
+        yield* copy(session.id, end < 0 ? all : all.slice(0, end))
+        return session
+      }),
+      get,
+      children,
+      remove,
+
+      setTitle: Effect.fn("Session.setTitle")(({ sessionID, title }) => change(sessionID, () => ({ title }))),
+      setArchived: Effect.fn("Session.setArchived")(({ sessionID, time }) =>
+        change(sessionID, (session) => ({ time: { ...session.time, updated: updateTime(), archived: time } })),
+      ),
+      setMetadata: Effect.fn("Session.setMetadata")(({ sessionID, metadata }) =>
+        change(sessionID, () => ({ metadata })),
+      ),
+      setPermission: Effect.fn("Session.setPermission")(({ sessionID, permission }) =>
+        change(sessionID, () => ({ permission })),
+      ),
+      setAgentModel: Effect.fn("Session.setAgentModel")(({ sessionID, agent, model, time }) =>
+        change(sessionID, (session) => ({
+          agent,
+          model: { ...model, variant: model.variant ?? "default" },
+          time: { ...session.time, updated: updateTime(time) },
+        })),
+      ),
+      setWorkspace: Effect.fn("Session.setWorkspace")(({ sessionID, workspaceID }) =>
+        change(sessionID, () => ({ workspaceID })),
+      ),
+      setSummary: Effect.fn("Session.setSummary")(({ sessionID, summary }) => change(sessionID, () => ({ summary }))),
+      touch: Effect.fn("Session.touch")((sessionID) => change(sessionID, () => ({}))),
+      setRevert: Effect.fn("Session.setRevert")(({ sessionID, revert, summary }) =>
+        change(sessionID, (session) => ({ revert, summary: summary ?? session.summary })),
+      ),
+      clearRevert: Effect.fn("Session.clearRevert")((sessionID) => change(sessionID, () => ({ revert: undefined }))),
+      addUsage: Effect.fn("Session.addUsage")(({ sessionID, cost, tokens }) =>
+        change(sessionID, (session) => {
+          const before = session.tokens ?? noTokens
+          return {
+            cost: (session.cost ?? 0) + cost,
+            tokens: {
+              input: before.input + tokens.input,
+              output: before.output + tokens.output,
+              reasoning: before.reasoning + tokens.reasoning,
+              cache: { read: before.cache.read + tokens.cache.read, write: before.cache.write + tokens.cache.write },
+            },
+            time: session.time,
+          }
+        }),
+      ),
+
+      messages,
+      page: Effect.fn("Session.page")(function* ({ sessionID, limit, before }) {
+        const position = before === undefined ? undefined : yield* decodeCursor(before)
+        const rows = yield* messagesBefore(db, { sessionID, limit: limit + 1, before: position })
+        const shown = rows.slice(0, limit)
+        const cursor = rows.length > limit && encodeCursor(shown.at(-1)!)
+        return { messages: (yield* load(shown)).reverse(), ...(cursor && { cursor }) }
+      }),
+      history: Effect.fn("Session.history")(function* (sessionID) {
+        const cut = compactionCut()
+        yield* walk(sessionID, cut.add)
+        return cut.result()
+      }),
+      findMessage: Effect.fn("Session.findMessage")(function* (sessionID, predicate) {
+        let found: WithParts | undefined
+        yield* walk(sessionID, (message) => {
+          if (predicate(message)) found = message
+          return found !== undefined
+        })
+        return found
+      }),
+      nextTime: Effect.fn("Session.nextTime")(function* (sessionID) {
+        const [row] = yield* messagesBefore(db, { sessionID, limit: 1 })
+        const before = Math.max(row?.time_created ?? 0, lastMessage.get(sessionID) ?? 0)
+        const time = Math.max(Date.now(), before + 1)
+        lastMessage.set(sessionID, time)
+        return time
+      }),
+
+      updateMessage,
+      updatePart,
+      progressPart: Effect.fnUntraced(function* (part) {
+        inProgress.set(part.id, part)
+        yield* events.publish(PartUpdated, { sessionID: part.sessionID, part }, { live: true })
+        return part
+      }),
+      appendToPart: Effect.fnUntraced(function* (part, delta) {
+        const longer = { ...part, text: part.text + delta }
+        const { id: partID, sessionID, messageID, text } = longer
+        inProgress.set(partID, longer)
+        yield* events.publish(PartDelta, { sessionID, messageID, partID, field: "text", delta, length: text.length })
+        return longer
+      }),
+      removeMessage: Effect.fn("Session.removeMessage")(function* (message) {
+        yield* publish(MessageRemoved, message)
+        forget((part) => part.messageID === message.messageID)
+      }),
+      removePart: Effect.fn("Session.removePart")(function* (part) {
+        yield* publish(PartRemoved, part)
+        inProgress.delete(part.partID)
+      }),
+
+      listGlobal: Effect.fn("Session.listGlobal")(function* (query = {}) {
+        const { directory, start, cursor, search } = query
+        const conditions: Statement.Fragment[] = [db`true`]
+        if (directory !== undefined) conditions.push(db`session.directory = ${directory}`)
+        if (query.roots) conditions.push(db`session.parent_id is null`)
+        if (start !== undefined) conditions.push(db`session.time_updated >= ${start}`)
+        if (cursor !== undefined) conditions.push(db`session.time_updated < ${cursor}`)
+        if (search !== undefined) conditions.push(db`session.title like ${`%${search}%`}`)
+        if (!query.archived) conditions.push(db`session.time_archived is null`)
+        const rows = yield* db<SessionRow & { project_name: string | null; project_worktree: string | null }>`
+          select session.*, project.name as project_name, project.worktree as project_worktree
+          from session left join project on project.id = session.project_id where ${db.and(conditions)}
+          order by session.time_updated desc limit ${query.limit ?? settings.sessionsListed}`
+        return rows.map((row) => ({
+          ...fromRow(row),
+          project:
+            row.project_worktree === null
+              ? null
+              : {
+                  id: row.project_id,
+                  worktree: row.project_worktree,
+                  ...(row.project_name && { name: row.project_name }),
+                },
+        }))
+      }, Effect.orDie),
+    })
+  }),
+)
+
+export const sessionNode = makeGlobalNode({
+  service: Session,
+  implementation: layer,
+  dependencies: [databaseNode, eventBridgeNode, sessionProjectorsNode, sessionRunStateNode, installationNode],
+})

@@ -1,19 +1,48 @@
-import { Context } from "effect"
-import type { Effect } from "effect"
+import { Context, Effect, Layer } from "effect"
 import type { SessionID } from "../../contract/identifier.ts"
+import { SessionIdle, SessionStatusChanged } from "../../contract/session.ts"
 import type { SessionStatus as Status } from "../../contract/session.ts"
-import { unbound } from "../runtime/node.ts"
+import { EventV2Bridge, eventBridgeNode } from "../runtime/event-bridge.ts"
+import { requireInstance } from "../runtime/instance.ts"
+import { makeGlobalNode } from "../runtime/node.ts"
 
-/** What each session of the instance is doing. */
+/** What each session is doing. */
 export class SessionStatus extends Context.Service<
   SessionStatus,
   {
     /** Publishes it, and the end of a turn when the session was at work before. */
     readonly set: (sessionID: SessionID, status: Status) => Effect.Effect<void>
     readonly get: (sessionID: SessionID) => Effect.Effect<Status>
-    /** Sessions that aren't in here are idle. */
+    /** Those of the current instance that aren't idle. */
     readonly list: () => Effect.Effect<Readonly<Record<SessionID, Status>>>
   }
 >()("@kestrune/SessionStatus") {}
 
-export const sessionStatusNode = unbound(SessionStatus, "global")
+const layer = Layer.effect(
+  SessionStatus,
+  Effect.gen(function* () {
+    const events = yield* EventV2Bridge
+    const busy = new Map<SessionID, { readonly directory: string; readonly status: Status }>()
+    return SessionStatus.of({
+      set: Effect.fn("SessionStatus.set")(function* (sessionID, status) {
+        const { directory } = yield* requireInstance
+        const ended = status.type === "idle" && busy.delete(sessionID)
+        if (status.type !== "idle") busy.set(sessionID, { directory, status })
+        yield* events.publish(SessionStatusChanged, { sessionID, status })
+        if (ended) yield* events.publish(SessionIdle, { sessionID })
+      }),
+      get: (sessionID) => Effect.sync(() => busy.get(sessionID)?.status ?? { type: "idle" }),
+      list: Effect.fn("SessionStatus.list")(function* () {
+        const { directory } = yield* requireInstance
+        const own = [...busy].filter(([, entry]) => entry.directory === directory)
+        return Object.fromEntries(own.map(([sessionID, { status }]) => [sessionID, status]))
+      }),
+    })
+  }),
+)
+
+export const sessionStatusNode = makeGlobalNode({
+  service: SessionStatus,
+  implementation: layer,
+  dependencies: [eventBridgeNode],
+})

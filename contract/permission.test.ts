@@ -1,0 +1,33 @@
+import { expect, test } from "vitest"
+import { evaluate } from "./permission.ts"
+import type { PermissionRuleset } from "./permission.ts"
+import { matchesWildcard } from "./wildcard.ts"
+
+test.for([
+  ["git status --short", "git status *", true],
+  ["git status", "git status *", true],
+  ["git statusx", "git status *", false],
+  ["src/a/b.ts", "src/*.ts", true],
+  ["src\\a.ts", "src/*", true],
+  ["line\nbreak", "line*", true],
+  ["😀.txt", "?.txt", true],
+  ["ab", "a", false],
+  ["", "*", true],
+  ["a.b", "a?b", true],
+  ["axb", "a.b", false],
+  ["a".repeat(5000), `${"*a".repeat(50)}b`, false],
+] as const)("%j against %j: %j", ([text, pattern, expected]) => {
+  expect(matchesWildcard(text, pattern)).toBe(expected)
+})
+
+test("the last matching rule decides, and without one the user is asked", () => {
+  const rules: PermissionRuleset = [
+    { permission: "read", pattern: "*", action: "allow" },
+    { permission: "read", pattern: "*.env", action: "ask" },
+    { permission: "read", pattern: "*.env.example", action: "allow" },
+  ]
+  const decide = (pattern: string) => evaluate("read", pattern, rules).action
+  expect(["a.env", "a.env.example", "a.txt"].map(decide)).toEqual(["ask", "allow", "allow"])
+  expect(evaluate("edit", "a.txt", rules).action).toBe("ask")
+  expect(evaluate("read", "a.txt", rules, [{ permission: "*", pattern: "*", action: "deny" }]).action).toBe("deny")
+})

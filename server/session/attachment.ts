@@ -1,0 +1,17 @@
+const text = (bytes: Uint8Array, start: number, end: number) => String.fromCharCode(...bytes.subarray(start, end))
+
+const signatures: ReadonlyArray<readonly [string, string]> = [
+  ["\x89PNG\r\n\x1a\n", "image/png"],
+  ["\xff\xd8\xff", "image/jpeg"],
+  ["GIF8", "image/gif"],
+  ["BM", "image/bmp"],
+  ["%PDF-", "application/pdf"],
+]
+
+/** The type that an attachment's first bytes show, whatever its name says. */
+export const sniffAttachmentMime = (bytes: Uint8Array, fallback: string): string => {
+  const head = text(bytes, 0, 12)
+  const known = signatures.find(([signature]) => head.startsWith(signature))
+  if (known) return known[1]
+  return head.startsWith("RIFF") && head.slice(8) === "WEBP" ? "image/webp" : fallback
+}

@@ -1,0 +1,151 @@
+// What a failed call of a model becomes in the conversation.
+import { APICallError, LoadAPIKeyError } from "ai"
+import { STATUS_CODES } from "node:http"
+import type { ApiError, MessageError } from "../../contract/message.ts"
+import { isContextOverflow } from "../llm/overflow.ts"
+import { errorMessage } from "../runtime/error.ts"
+
+/** Never fails. `aborted`: the user had stopped the request by then. */
+export const fromError = (
+  error: unknown,
+  context: { readonly providerID: string; readonly aborted?: boolean },
+): MessageError => {
+  if (isOutputLength(error)) return error
+  if (!(error instanceof Error)) return fromStream(error)
+  if (error.name === "AbortError") return { name: "MessageAbortedError", data: { message: error.message } }
+  if (LoadAPIKeyError.isInstance(error))
+    return { name: "ProviderAuthError", data: { providerID: context.providerID, message: error.message } }
+
+  const { code, syscall, message } = systemError(error)
+  // what Node's fetch says for a connection that the other side has closed
+  if (code === "ECONNRESET" || code === "UND_ERR_SOCKET")
+    return retryable("Connection reset by server", { code, syscall, message })
+  if (code === "ZlibError" || code.startsWith("Z_"))
+    return context.aborted
+      ? { name: "MessageAbortedError", data: { message: error.message } }
+      : retryable("Response decompression failed", { code, message })
+  if (error.name === "HeaderTimeoutError")
+    return retryable(error.message, { code: error.name, timeoutMs: String((error as Error & { ms?: number }).ms) })
+  if (error.name === "ResponseStreamError") return retryable(error.message, { code: error.name })
+  if (APICallError.isInstance(error)) return toRecord(parseAPICallError({ providerID: context.providerID, error }))
+  return { name: "UnknownError", data: { message: errorMessage(error) } }
+}
+
+const isOutputLength = (error: unknown): error is MessageError =>
+  typeof error === "object" && error !== null && "name" in error && error.name === "OutputLengthError"
+
+const fromStream = (error: unknown): MessageError => {
+  try {
+    const parsed = parseStreamError(error)
+    if (parsed) return toRecord(parsed)
+  } catch {
+    // not an error that a provider sends
+  }
+  return { name: "UnknownError", data: { message: JSON.stringify(error) ?? String(error) } }
+}
+
+/** The operating system's error, which `fetch` hides behind one of its own. */
+const systemError = (error: Error) => {
+  const text = (value: unknown) => (typeof value === "string" ? value : "")
+  const found = [error, error.cause].find((value) => value instanceof Error && "code" in value) as
+    | (Error & { code?: unknown; syscall?: unknown })
+    | undefined
+  return { code: text(found?.code), syscall: text(found?.syscall), message: text(found?.message) }
+}
+
+const retryable = (message: string, metadata: Readonly<Record<string, string>>): ApiError => ({
+  name: "APIError",
+  data: { message, isRetryable: true, metadata },
+})
+
+export type ParsedError =
+  | { readonly type: "context_overflow"; readonly message: string; readonly responseBody?: string }
+  | ({ readonly type: "api_error" } & ApiError["data"])
+
+const toRecord = ({ type, ...data }: ParsedError): MessageError =>
+  type === "context_overflow"
+    ? { name: "ContextOverflowError", data }
+    : { name: "APIError", data: data as ApiError["data"] }
+
+const record = (value: unknown): Readonly<Record<string, unknown>> =>
+  typeof value === "object" && value !== null ? (value as Record<string, unknown>) : {}
+
+const json = (text: string | undefined): unknown => {
+  try {
+    return JSON.parse(text ?? "")
+  } catch {
+    return undefined
+  }
+}
+
+const loginHint =
+  "Unauthorized: request was blocked by a gateway or proxy. Your authentication token may be missing or expired — try running `kestrune auth login <your provider URL>` to re-authenticate."
+const accessHint =
+  "Forbidden: request was blocked by a gateway or proxy. You may not have permission to access this resource — check your account and provider settings."
+
+/** What a person can read of a refused request. */
+export const apiErrorMessage = ({ message, responseBody: body, statusCode }: APICallError): string => {
+  const reason = statusCode === undefined ? undefined : STATUS_CODES[statusCode]
+  if (!message) return (body || reason || "Unknown error").trim()
+  if (!body || (statusCode !== undefined && message !== reason)) return message.trim()
+  const parsed = record(json(body))
+  const said = [parsed.message, record(parsed.error).message, parsed.error].find(
+    (text) => text && typeof text === "string",
+  )
+  if (said) return `${message}: ${said as string}`.trim()
+  if (/^\s*<(!doctype|html)/i.test(body)) {
+    if (statusCode === 401) return loginHint
+    return statusCode === 403 ? accessHint : message.trim()
+  }
+  return `${message}: ${body}`.trim()
+}
+
+export const parseAPICallError = (input: {
+  readonly providerID: string
+  readonly error: APICallError
+}): ParsedError => {
+  const { statusCode, responseBody, responseHeaders, isRetryable, url } = input.error
+  const message = apiErrorMessage(input.error)
+  const { code } = record(record(json(responseBody)).error)
+  if (isContextOverflow(message) || statusCode === 413 || code === "context_length_exceeded")
+    return { type: "context_overflow", message, responseBody }
+  return {
+    type: "api_error",
+    message,
+    statusCode,
+    // an account without credit gets the same status as one that asks too often
+    isRetryable: isRetryable && !(input.providerID.startsWith("openai") && code === "insufficient_quota"),
+    responseHeaders,
+    responseBody,
+    ...(url && { metadata: { url } }),
+  }
+}
+
+/** An error that arrives inside a stream, as an object or its JSON text. Nothing for anything else. */
+export const parseStreamError = (value: unknown): ParsedError | undefined => {
+  const outer = record(typeof value === "string" ? json(value) : value)
+  const inner = typeof outer.message === "string" ? json(outer.message) : undefined
+  const body = record(inner ?? outer)
+  if (body.type !== "error") return undefined
+  const error = record(body.error)
+  const responseBody = JSON.stringify(body)
+  const said = (fallback: string) => (typeof error.message === "string" ? error.message : fallback)
+  const failed = (message: string, isRetryable: boolean): ParsedError => ({
+    type: "api_error",
+    message,
+    isRetryable,
+    responseBody,
+  })
+  switch (error.code) {
+    case "context_length_exceeded":
+      return { type: "context_overflow", message: "Input exceeds context window of this model", responseBody }
+    case "insufficient_quota":
+      return failed("Quota exceeded. Check your plan and billing details.", false)
+    case "usage_not_included":
+      return failed("To use Codex with your ChatGPT plan, upgrade to Plus: https://chatgpt.com/explore/plus.", false)
+    case "invalid_prompt":
+      return failed(said("Invalid prompt."), false)
+    default:
+      return failed(said("Server error."), true)
+  }
+}

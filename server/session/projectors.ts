@@ -1,0 +1,71 @@
+// Writes the tables of sessions from their stored events: what has happened here, and what another server sends.
+import { Effect, Layer } from "effect"
+import { MessageRemoved, MessageUpdated, PartRemoved, PartUpdated } from "../../contract/message.ts"
+import { SessionCreated, SessionDeleted, SessionUpdated } from "../../contract/session.ts"
+import { Database, databaseNode } from "../runtime/database.ts"
+import { Event, eventNode } from "../runtime/event.ts"
+import { makeGlobalNode } from "../runtime/node.ts"
+import { toRow } from "./rows.ts"
+
+/** Why an event that came too late was not stored: its session or message is gone. */
+export const gone = new Error("The session or message has been deleted")
+
+const layer = Layer.effectDiscard(
+  Effect.gen(function* () {
+    const { db } = yield* Database
+    const events = yield* Event
+    const mustExist = (rows: ReadonlyArray<unknown>) => (rows.length ? Effect.void : Effect.die(gone))
+
+    yield* events.project(SessionCreated, ({ data }) => db`insert into session ${db.insert(toRow(data.info))}`)
+    yield* events.project(SessionUpdated, ({ data }) => {
+      const { id, ...row } = toRow(data.info)
+      return Effect.flatMap(db`update session set ${db.update(row)} where id = ${id} returning id`, mustExist)
+    })
+    yield* events.project(SessionDeleted, ({ data }) => db`delete from session where id = ${data.sessionID}`)
+
+    yield* events.project(MessageUpdated, ({ data: { info } }) => {
+      const { id, sessionID, ...data } = info
+      const row = {
+        id,
+        session_id: sessionID,
+        time_created: info.time.created,
+        time_updated: Date.now(),
+        data: JSON.stringify(data),
+      }
+      const session = db`select id from session where id = ${sessionID}`
+      const write = db`insert into message ${db.insert(row)} on conflict (id) do update set
+        time_created = excluded.time_created, time_updated = excluded.time_updated, data = excluded.data
+        where session_id = excluded.session_id returning id`
+      return session.pipe(Effect.flatMap(mustExist), Effect.andThen(write), Effect.flatMap(mustExist))
+    })
+    yield* events.project(
+      MessageRemoved,
+      ({ data }) => db`delete from message where id = ${data.messageID} and session_id = ${data.sessionID}`,
+    )
+    yield* events.project(PartUpdated, ({ data: { part } }) => {
+      const { id, sessionID, messageID, ...data } = part
+      const now = Date.now()
+      const row = {
+        id,
+        message_id: messageID,
+        session_id: sessionID,
+        time_created: now,
+        time_updated: now,
+        data: JSON.stringify(data),
+      }
+      const message = db`select id from message where id = ${messageID} and session_id = ${sessionID}`
+      const write = db`insert into part ${db.insert(row)} on conflict (id) do update set
+        time_updated = excluded.time_updated, data = excluded.data where message_id = excluded.message_id returning id`
+      return message.pipe(Effect.flatMap(mustExist), Effect.andThen(write), Effect.flatMap(mustExist))
+    })
+    yield* events.project(
+      PartRemoved,
+      ({ data }) => db`delete from part where id = ${data.partID} and message_id = ${data.messageID}`,
+    )
+  }),
+)
+export const sessionProjectorsNode = makeGlobalNode({
+  service: "session-projectors",
+  implementation: layer,
+  dependencies: [databaseNode, eventNode],
+})

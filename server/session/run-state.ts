@@ -1,0 +1,144 @@
+import { Context, Effect, Layer, Schema } from "effect"
+import type { Deferred } from "effect"
+import type { SessionID } from "../../contract/identifier.ts"
+import type { WithParts } from "../../contract/message.ts"
+import { CurrentInstance, CurrentWorkspace } from "../runtime/instance.ts"
+import { makeInstanceState } from "../runtime/instance-state.ts"
+import { makeGlobalNode } from "../runtime/node.ts"
+import { makeRunner } from "./runner.ts"
+import type { Runner, RunnerBusy } from "./runner.ts"
+import { SessionStatus, sessionStatusNode } from "./status.ts"
+
+/** A session at work refuses what would change its messages under the agent's hands. */
+export class SessionBusyError extends Schema.TaggedError<SessionBusyError>()("SessionBusyError", {
+  sessionID: Schema.String,
+}) {}
+
+/** What a run or a shell command answers with. */
+type Work = Effect.Effect<WithParts>
+
+/** At most one run of the agent loop, or one command of the user's own, in each session. */
+export class SessionRunState extends Context.Service<
+  SessionRunState,
+  {
+    readonly assertNotBusy: (sessionID: SessionID) => Effect.Effect<void, SessionBusyError>
+    /** Ends the session's work and its background jobs, also when they belong to another instance. */
+    readonly cancel: (sessionID: SessionID) => Effect.Effect<void>
+    /** Starts a run or joins the one in flight. `onInterrupt` answers those who wait for a cancelled one. */
+    readonly ensureRunning: (sessionID: SessionID, onInterrupt: Work, work: Work) => Work
+    readonly runIfIdle: (sessionID: SessionID, onInterrupt: Work, work: Work) => Effect.Effect<WithParts, RunnerBusy>
+    readonly startShell: (
+      sessionID: SessionID,
+      onInterrupt: Work,
+      work: Work,
+      ready?: Deferred.Deferred<void>,
+    ) => Effect.Effect<WithParts, SessionBusyError>
+  }
+>()("@kestrune/SessionRunState") {}
+
+export interface BackgroundJob {
+  readonly id: string
+  readonly status: string
+  readonly metadata?: Readonly<Record<string, unknown>>
+}
+export interface BackgroundJobs {
+  readonly list: Effect.Effect<ReadonlyArray<BackgroundJob>>
+  readonly cancel: (id: string) => Effect.Effect<void>
+}
+/** Where sessions find their background jobs; whoever runs such jobs takes this place. */
+export const CurrentBackgroundJobs = Context.Reference<BackgroundJobs>("@kestrune/CurrentBackgroundJobs", {
+  defaultValue: () => ({ list: Effect.succeed([]), cancel: () => Effect.void }),
+})
+
+/** Cancels the running jobs of a session, of the sessions that these jobs have started, and so on. */
+export const cancelBackgroundJobs = Effect.fn("SessionRunState.cancelBackgroundJobs")(function* (
+  jobs: BackgroundJobs,
+  sessionID: SessionID,
+) {
+  const sessions = new Set<unknown>([sessionID])
+  let running = (yield* jobs.list).filter(({ status }) => status === "running")
+  while (true) {
+    const belongs = ({ id, metadata }: BackgroundJob) =>
+      sessions.has(id) || sessions.has(metadata?.sessionId) || sessions.has(metadata?.parentSessionId)
+    const found = running.filter(belongs)
+    if (found.length === 0) return
+    running = running.filter((job) => !found.includes(job))
+    yield* Effect.forEach(found, ({ id }) => jobs.cancel(id), { concurrency: "unbounded", discard: true })
+    for (const { id, metadata } of found) {
+      sessions.add(id)
+      if (typeof metadata?.sessionId === "string") sessions.add(metadata.sessionId)
+    }
+  }
+})
+
+const layer = Layer.effect(
+  SessionRunState,
+  Effect.gen(function* () {
+    const statuses = yield* SessionStatus
+    // Kept while their instance lives: a prompt that finds a runner just as it falls idle must not start a second one.
+    const runners = new Map<SessionID, Runner<WithParts, never>>()
+    const instances = yield* makeInstanceState(() =>
+      Effect.gen(function* () {
+        const own = new Set<SessionID>()
+        const end = (sessionID: SessionID) => {
+          const runner = runners.get(sessionID)
+          runners.delete(sessionID)
+          return runner?.cancel ?? Effect.void
+        }
+        yield* Effect.addFinalizer(() => Effect.forEach(own, end, { concurrency: "unbounded", discard: true }))
+        return { own, scope: yield* Effect.scope }
+      }),
+    )
+
+    const runner = Effect.fnUntraced(function* (sessionID: SessionID, onInterrupt: Work) {
+      if (runners.has(sessionID)) return runners.get(sessionID)!
+      const { own, scope } = yield* instances.get
+      const instance = yield* CurrentInstance
+      const workspace = yield* CurrentWorkspace
+      const setStatus = (type: "idle" | "busy") =>
+        statuses
+          .set(sessionID, { type })
+          .pipe(Effect.provideService(CurrentInstance, instance), Effect.provideService(CurrentWorkspace, workspace))
+      // somebody else may have been quicker meanwhile
+      const found = runners.get(sessionID)
+      if (found) return found
+      const made: Runner<WithParts, never> = makeRunner({
+        scope,
+        onInterrupt,
+        onBusy: setStatus("busy"),
+        onIdle: setStatus("idle"),
+      })
+      runners.set(sessionID, made)
+      own.add(sessionID)
+      return made
+    })
+
+    return SessionRunState.of({
+      assertNotBusy: Effect.fn("SessionRunState.assertNotBusy")(function* (sessionID) {
+        const state = runners.get(sessionID)?.state ?? "Idle"
+        if (state !== "Idle") return yield* new SessionBusyError({ sessionID })
+      }),
+      cancel: Effect.fn("SessionRunState.cancel")(function* (sessionID) {
+        yield* cancelBackgroundJobs(yield* CurrentBackgroundJobs, sessionID)
+        yield* runners.get(sessionID)?.cancel ?? statuses.set(sessionID, { type: "idle" })
+      }),
+      ensureRunning: Effect.fn("SessionRunState.ensureRunning")(function* (sessionID, onInterrupt, work) {
+        return yield* (yield* runner(sessionID, onInterrupt)).ensureRunning(work)
+      }),
+      runIfIdle: Effect.fn("SessionRunState.runIfIdle")(function* (sessionID, onInterrupt, work) {
+        return yield* (yield* runner(sessionID, onInterrupt)).runIfIdle(work)
+      }),
+      startShell: Effect.fn("SessionRunState.startShell")(function* (sessionID, onInterrupt, work, ready) {
+        return yield* (yield* runner(sessionID, onInterrupt))
+          .startShell(work, ready)
+          .pipe(Effect.catchTag("RunnerBusy", () => Effect.fail(new SessionBusyError({ sessionID }))))
+      }),
+    })
+  }),
+)
+
+export const sessionRunStateNode = makeGlobalNode({
+  service: SessionRunState,
+  implementation: layer,
+  dependencies: [sessionStatusNode],
+})

@@ -1,0 +1,67 @@
+import { BigDecimal } from "effect"
+import type { Tokens } from "../../contract/message.ts"
+import type { ModelCost } from "../../contract/model.ts"
+import type { Usage } from "../llm/event.ts"
+
+type Metadata = Readonly<Record<string, Readonly<Record<string, unknown>> | undefined>>
+
+/** What one step of a model cost. Counts never fall below 0, whatever a provider reports. */
+export const computeUsage = (input: {
+  readonly usage: Usage
+  /** By provider. Some report there what the usage lacks. */
+  readonly metadata?: Metadata
+  readonly model: { readonly cost?: ModelCost }
+}): { readonly cost: number; readonly tokens: Tokens } => {
+  const { usage, metadata = {} } = input
+  const inputRaw = count(usage.inputTokens)
+  const reasoning = count(usage.reasoningTokens)
+  const read = count(usage.cacheReadInputTokens)
+  const write = count(
+    usage.cacheWriteInputTokens ??
+      metadata.anthropic?.cacheCreationInputTokens ??
+      metadata.vertex?.cacheCreationInputTokens ??
+      nested(metadata.bedrock?.usage, "cacheWriteInputTokens") ??
+      nested(metadata.venice?.usage, "cacheCreationInputTokens"),
+  )
+  const tokens: Tokens = {
+    ...(usage.totalTokens !== undefined && { total: usage.totalTokens }),
+    input: count(inputRaw - read - write),
+    output: count(count(usage.outputTokens) - reasoning),
+    reasoning,
+    cache: { read, write },
+  }
+  const copilot = metadata.copilot?.totalNanoAiu
+  if (typeof copilot === "number" && Number.isFinite(copilot) && copilot >= 0) return { cost: copilot / 1e11, tokens }
+
+  const price = priceFor(input.model.cost, inputRaw)
+  if (!price) return { cost: 0, tokens }
+  const perMillion = [
+    [tokens.input, price.input],
+    [tokens.output, price.output],
+    [read, price.cache.read],
+    [write, price.cache.write],
+    [reasoning, price.output],
+  ] as const
+  const sum = BigDecimal.sumAll(
+    perMillion.map(([tokens, price]) => BigDecimal.multiply(decimal(tokens), decimal(price))),
+  )
+  return { cost: count(BigDecimal.toNumberUnsafe(BigDecimal.multiply(sum, decimal(1e-6)))), tokens }
+}
+
+const count = (value: unknown) => {
+  const number = Number(value ?? 0)
+  return Number.isFinite(number) ? Math.max(0, number) : 0
+}
+
+const nested = (value: unknown, key: string) =>
+  typeof value === "object" && value !== null ? (value as Record<string, unknown>)[key] : undefined
+
+const decimal = (value: number) => BigDecimal.fromNumberUnsafe(Number.isFinite(value) ? value : 0)
+
+const priceFor = (cost: ModelCost | undefined, inputTokens: number) =>
+  cost?.tiers
+    ?.filter(({ tier }) => tier.type === "context" && tier.size < inputTokens)
+    .reduce<NonNullable<ModelCost["tiers"]>[number] | undefined>(
+      (largest, next) => (largest && largest.tier.size >= next.tier.size ? largest : next),
+      undefined,
+    ) ?? (inputTokens > 200_000 ? (cost?.experimentalOver200K ?? cost) : cost)
