@@ -1,0 +1,53 @@
+import { setTimeout } from "node:timers/promises"
+import { afterEach, beforeAll, expect, test } from "vitest"
+import { startModelServer } from "../../testkit/model-server.ts"
+import type { ModelServer, Step } from "../../testkit/model-server.ts"
+import { loadClient, timeoutFetch } from "./timeout-fetch.ts"
+import type { TimeoutOptions } from "./timeout-fetch.ts"
+
+let server: ModelServer
+beforeAll(async () => void (await loadClient()))
+afterEach(() => server.close())
+const ask = async (steps: ReadonlyArray<Step>, options: TimeoutOptions, signal?: AbortSignal) => {
+  server = await startModelServer([{ steps }])
+  const init = { method: "POST", headers: { "content-type": "application/json" }, body: "{}", signal: signal ?? null }
+  return timeoutFetch(options)(`${server.url}/chat/completions`, init)
+}
+const hungUp = async () => (await (await server.request(1)).ended).how
+
+test("a provider that doesn't begin, or falls silent, fails the request and is hung up on", async () => {
+  await expect(ask([{ stop: "silence" }], { headerTimeout: 500 })).rejects.toMatchObject({
+    name: "HeaderTimeoutError",
+    ms: 500,
+  })
+  expect(await hungUp()).toBe("client hung up")
+  await server.close()
+
+  const response = await ask([{ text: "a" }, { stop: "silence" }], { chunkTimeout: 200 })
+  await expect(response.text()).rejects.toMatchObject({ name: "ResponseStreamError", message: "SSE read timed out" })
+  expect(await hungUp()).toBe("client hung up")
+})
+
+test("a slow reader and a steady provider are never late", async () => {
+  const steps = Array.from({ length: 5 }, () => [{ text: "a" }, { pause: 40 }]).flat()
+  const response = await ask(steps, { chunkTimeout: 200 })
+  const reader = response.body!.getReader()
+  await reader.read()
+  await setTimeout(400)
+  let text = ""
+  for (let next = await reader.read(); !next.done; next = await reader.read())
+    text += Buffer.from(next.value).toString()
+  expect(text).toContain("[DONE]")
+})
+
+test("the whole request has a limit of its own, and the caller can end it", async () => {
+  const forever = Array.from({ length: 50 }, () => [{ text: "a" }, { pause: 20 }]).flat()
+  await expect((await ask(forever, { timeout: 100 })).text()).rejects.toMatchObject({ name: "TimeoutError" })
+  await server.close()
+
+  const abort = new AbortController()
+  const response = await ask(forever, {}, abort.signal)
+  abort.abort(new Error("enough"))
+  await expect(response.text()).rejects.toThrow("enough")
+  expect(await hungUp()).toBe("client hung up")
+})
