@@ -1,4 +1,4 @@
-// Everything that a page can ask of the desktop shell. `BridgeCalls` and `BridgePushes` are the one list of it: the
+// Everything that a page can ask of the desktop shell. `BridgeCalls` and `BridgeSubscriptions` are the one list of it: the
 // page's `Bridge`, the shell's handlers and the contract test are all derived from them.
 
 /** The calls, by name and with the answer that the shell gives. A point in a name makes it a member of a group. */
@@ -121,7 +121,7 @@ export interface BridgeCalls {
 }
 
 /** What the shell tells the page by itself: the values that a listener gets. */
-export interface BridgePushes {
+export interface BridgeSubscriptions {
   onDeepLink: [urls: string[]]
   onMenuCommand: [command: string]
   /** Also the current factor at each load of the page. */
@@ -145,11 +145,11 @@ export interface BridgeDirect {
 }
 
 type Call<Member> = Member extends (...args: infer Args) => infer Answer ? (...args: Args) => Promise<Answer> : never
-type Push<Values> = Values extends unknown[] ? (listener: (...values: Values) => void) => () => void : never
+type Subscription<Values> = Values extends unknown[] ? (listener: (...values: Values) => void) => () => void : never
 /** The members whose name begins with `Prefix`, under the rest of their names. */
 type Members<Prefix extends string> = {
   [Name in keyof BridgeCalls as Rest<Name, Prefix>]: Call<BridgeCalls[Name]>
-} & { [Name in keyof BridgePushes as Rest<Name, Prefix>]: Push<BridgePushes[Name]> }
+} & { [Name in keyof BridgeSubscriptions as Rest<Name, Prefix>]: Subscription<BridgeSubscriptions[Name]> }
 type Rest<Name extends string, Prefix extends string> = Name extends `${Prefix}${infer Own}`
   ? Own extends `${string}.${string}`
     ? never
@@ -170,10 +170,9 @@ export type Bridge = BridgeDirect &
 
 /** Every member by its full name, for building and testing a bridge. */
 export const bridgeMembers: Record<keyof BridgeCalls, "call"> &
-  Record<keyof BridgePushes, "push"> &
-  Record<keyof BridgeDirect, "direct"> = {
-  windowFrame: "direct",
-  getPathForFile: "direct",
+  Record<keyof BridgeSubscriptions, "subscription"> & { windowFrame: "value"; getPathForFile: "filePath" } = {
+  windowFrame: "value",
+  getPathForFile: "filePath",
   getWindowID: "call",
   awaitInitialization: "call",
   getDefaultServerUrl: "call",
@@ -262,15 +261,15 @@ export const bridgeMembers: Record<keyof BridgeCalls, "call"> &
   "wslServers.addServer": "call",
   "wslServers.removeServer": "call",
   "wslServers.startServer": "call",
-  onDeepLink: "push",
-  onMenuCommand: "push",
-  onZoomFactorChanged: "push",
-  onPinchZoomEnabledChanged: "push",
-  onWindowFullscreenChanged: "push",
-  onPreviewState: "push",
-  onPreviewSnapshot: "push",
-  "updater.subscribe": "push",
-  "wslServers.subscribe": "push",
+  onDeepLink: "subscription",
+  onMenuCommand: "subscription",
+  onZoomFactorChanged: "subscription",
+  onPinchZoomEnabledChanged: "subscription",
+  onWindowFullscreenChanged: "subscription",
+  onPreviewState: "subscription",
+  onPreviewSnapshot: "subscription",
+  "updater.subscribe": "subscription",
+  "wslServers.subscribe": "subscription",
 }
 
 /** Bytes that own their buffer, so that `.buffer` holds nothing else. */

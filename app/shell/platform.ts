@@ -1,7 +1,7 @@
 import { createSignal, untrack, type Accessor } from "solid-js"
 import { build } from "../../contract/build.ts"
 import type { Bridge, UpdaterState } from "../../contract/bridge.ts"
-import { SECRET_WAIT_MS } from "../settings.ts"
+import { settings } from "../settings.ts"
 import { createDraftStore, type DraftStore } from "../storage/drafts.ts"
 import { LEGACY_STORAGE } from "../storage/keys.ts"
 import { createSimpleContext } from "../ui/context.tsx"
@@ -214,7 +214,7 @@ const storageMembers = (bridge: Partial<Bridge>): Partial<Platform> => {
       },
     })
   if (secretGet && secretSet && secretDelete) {
-    const late = () => new Promise<null>((resolve) => setTimeout(resolve, SECRET_WAIT_MS, null))
+    const late = () => new Promise<null>((resolve) => setTimeout(resolve, settings.SECRET_WAIT_MS, null))
     members.secrets = { get: (name) => Promise.race([secretGet(name), late()]), set: secretSet, remove: secretDelete }
   }
   return members

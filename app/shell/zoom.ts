@@ -1,17 +1,10 @@
 import { createSignal } from "solid-js"
 import type { Bridge } from "../../contract/bridge.ts"
-import {
-  MAX_ZOOM_LEVEL,
-  MIN_ZOOM_LEVEL,
-  WHEEL_PINCH_END_DELAY,
-  WHEEL_PINCH_STEP,
-  WHEEL_PINCH_THRESHOLD,
-  ZOOM_STEP,
-} from "../settings.ts"
+import { settings } from "../settings.ts"
 
 const LINE_HEIGHT = 16
 
-const clamp = (factor: number) => Math.min(MAX_ZOOM_LEVEL, Math.max(MIN_ZOOM_LEVEL, factor))
+const clamp = (factor: number) => Math.min(settings.MAX_ZOOM_LEVEL, Math.max(settings.MIN_ZOOM_LEVEL, factor))
 
 /** The window's zoom and full screen, with the keys and gestures that change the zoom. Once per page. */
 export const createZoom = (bridge: Partial<Bridge>, mac: boolean) => {
@@ -30,8 +23,8 @@ export const createZoom = (bridge: Partial<Bridge>, mac: boolean) => {
     )
   }
   const resetZoom = () => request(1)
-  const zoomIn = () => request(clamp(requested + ZOOM_STEP))
-  const zoomOut = () => request(clamp(requested - ZOOM_STEP))
+  const zoomIn = () => request(clamp(requested + settings.ZOOM_STEP))
+  const zoomOut = () => request(clamp(requested - settings.ZOOM_STEP))
 
   const endGesture = () => {
     clearTimeout(gesture?.end)
@@ -47,11 +40,12 @@ export const createZoom = (bridge: Partial<Bridge>, mac: boolean) => {
     event.preventDefault()
     const unit = [1, LINE_HEIGHT, window.innerHeight][event.deltaMode] ?? 1
     clearTimeout(gesture?.end)
-    const end = setTimeout(endGesture, WHEEL_PINCH_END_DELAY)
+    const end = setTimeout(endGesture, settings.WHEEL_PINCH_END_DELAY)
     gesture = { active: false, start: requested, total: 0, ...gesture, end }
     gesture.total += event.deltaY * unit
-    if (gesture.active) request(clamp(gesture.start - (gesture.total / WHEEL_PINCH_THRESHOLD) * WHEEL_PINCH_STEP))
-    else if (Math.abs(gesture.total) >= WHEEL_PINCH_THRESHOLD)
+    if (gesture.active)
+      request(clamp(gesture.start - (gesture.total / settings.WHEEL_PINCH_THRESHOLD) * settings.WHEEL_PINCH_STEP))
+    else if (Math.abs(gesture.total) >= settings.WHEEL_PINCH_THRESHOLD)
       gesture = { active: true, start: requested, total: 0, end }
   }
   const onKey = (event: KeyboardEvent) => {

@@ -1,5 +1,5 @@
 import { mergeStored } from "../../contract/merge.ts"
-import { CACHE_MAX_BYTES, CACHE_MAX_ENTRIES } from "../settings.ts"
+import { settings } from "../settings.ts"
 import { LOCAL_PREFIX } from "./keys.ts"
 import { savingFailed } from "./saving.ts"
 
@@ -17,7 +17,7 @@ export const localStoreWithPrefix = (file: string): LocalStore => localStore(`pr
 /** Records without a file. */
 export const localStoreDirect = (): LocalStore => localStore("direct", "")
 
-/** Stores that failed: for the rest of the page's life they answer from memory and keep nothing. */
+/** Stores that failed: for the rest of the page's life they only answer what they hold. */
 const fallback = new Set<string>()
 
 const localStore = (scope: string, prefix: string): LocalStore => {
@@ -26,7 +26,6 @@ const localStore = (scope: string, prefix: string): LocalStore => {
     savingFailed(scope)
   }
   const attempt = <T>(action: () => T): T | undefined => {
-    if (fallback.has(scope)) return undefined
     try {
       return action()
     } catch {
@@ -44,6 +43,7 @@ const localStore = (scope: string, prefix: string): LocalStore => {
       return stored
     },
     setItem(key, text, base) {
+      if (fallback.has(scope)) return
       const name = prefix + key
       const stored = attempt(() => write(localStorage, name, mergeStored(localStorage.getItem(name), base, text)))
       if (stored === false) fail()
@@ -90,7 +90,7 @@ export const evict = (storage: Storage, keep: string, text: string): boolean => 
     }
     return stored
   } finally {
-    if (!stored) for (const [name, text] of removed) storage.setItem(name, text)
+    if (!stored) for (const [name, text] of removed) store(storage, name, text)
   }
 }
 
@@ -110,11 +110,11 @@ const size = (text: string) => 2 * text.length
 
 export const cacheSet = (name: string, text: string): void => {
   cacheDelete(name)
-  if (size(text) > CACHE_MAX_BYTES) return
+  if (size(text) > settings.CACHE_MAX_BYTES) return
   cache.set(name, text)
   cacheBytes += size(text)
   for (const oldest of cache.keys()) {
-    if (cache.size <= CACHE_MAX_ENTRIES && cacheBytes <= CACHE_MAX_BYTES) break
+    if (cache.size <= settings.CACHE_MAX_ENTRIES && cacheBytes <= settings.CACHE_MAX_BYTES) break
     cacheDelete(oldest)
   }
 }

@@ -1,7 +1,7 @@
 import { batch, createSignal } from "solid-js"
 import { reconcile, unwrap, type SetStoreFunction, type Store } from "solid-js/store"
 import { mergeStored } from "../../contract/merge.ts"
-import { BURST_MAX_MS, BURST_MS, STORAGE_RETRY_MS } from "../settings.ts"
+import { settings } from "../settings.ts"
 import { usePlatform, type Platform } from "../shell/platform.ts"
 import { resolveTarget, type PersistTarget } from "./keys.ts"
 import { localStoreDirect, localStoreWithPrefix } from "./local.ts"
@@ -194,7 +194,7 @@ const openRecord = (
       console.error(`Reading ${target.key} failed`, error)
       onReady()
       if (dirty) savingFailed(record)
-      setTimeout(load, STORAGE_RETRY_MS)
+      setTimeout(load, settings.STORAGE_RETRY_MS)
       return null
     }
     try {
@@ -235,7 +235,7 @@ const openRecord = (
       if (!kept && started === removals) {
         dirty = true
         savingFailed(record)
-        timer ??= setTimeout(save, STORAGE_RETRY_MS)
+        timer ??= setTimeout(save, settings.STORAGE_RETRY_MS)
       }
       if (!timer) save()
     }
@@ -254,13 +254,13 @@ const openRecord = (
       dirty = true
       unsaved.add(record)
       const now = Date.now()
-      const quiet = burst === undefined && now - lastChange >= BURST_MS
+      const quiet = burst === undefined && now - lastChange >= settings.BURST_MS
       lastChange = now
       // not at once: all changes of one turn are one write
       if (quiet || !(init instanceof Promise)) return queueMicrotask(save)
       burst ??= now
       clearTimeout(timer)
-      timer = setTimeout(save, Math.max(0, Math.min(BURST_MS, burst + BURST_MAX_MS - now)))
+      timer = setTimeout(save, Math.max(0, Math.min(settings.BURST_MS, burst + settings.BURST_MAX_MS - now)))
     },
     /** The page may end with this turn. */
     leave() {
