@@ -1,5 +1,6 @@
 // What exists once in the server process.
 import { Layer, ManagedRuntime } from "effect"
+import { agentNode } from "../session/agent.ts"
 import { permissionSavedNode } from "../session/permission-saved.ts"
 import { permissionNode } from "../session/permission.ts"
 import { sessionProjectorsNode } from "../session/projectors.ts"
@@ -36,7 +37,7 @@ export const application = group([
   // model catalogue
   // provider
   // provider auth
-  // agent
+  agentNode,
   // skill
   // skill discovery
   questionNode,
