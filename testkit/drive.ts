@@ -61,6 +61,7 @@ const exit = await AppRuntime.runPromiseExit(Effect.scoped(task as Effect.Effect
 await AppRuntime.dispose()
 if (Exit.isFailure(exit)) {
   const [error] = Cause.prettyErrors(exit.cause)
-  print({ error: { name: error?.name, message: error?.message } })
+  const { data } = Cause.squash(exit.cause) as { data?: unknown }
+  print({ error: { name: error?.name, message: error?.message, data } })
   process.exitCode = 1
 }

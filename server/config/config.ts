@@ -1,8 +1,28 @@
-import { Context } from "effect"
-import type { Effect } from "effect"
-import type { Config as Document, PluginSpec } from "../../contract/config.ts"
+import { Context, Effect, Layer } from "effect"
+import { isAbsolute, join, resolve, dirname } from "node:path"
+import { pathToFileURL } from "node:url"
+import { Config as Document } from "../../contract/config.ts"
+import type { PluginSpec } from "../../contract/config.ts"
+import { FSUtil, fsUtilNode, writeTextAtomic } from "../runtime/file-system.ts"
+import { Global, globalNode } from "../runtime/global.ts"
+import { makeInstanceState } from "../runtime/instance-state.ts"
+import { requireInstance } from "../runtime/instance.ts"
+import type { InstanceContext } from "../runtime/instance.ts"
+import { withFileLock } from "../runtime/lock.ts"
+import { makeGlobalNode } from "../runtime/node.ts"
+import { AppProcess, appProcessNode } from "../runtime/process.ts"
+import { edit } from "./edit.ts"
 import type { ConfigError } from "./errors.ts"
+import { lower } from "./lower.ts"
+import { loadAgents, loadCommands, loadModes } from "./markdown.ts"
+import { mergeDocuments, withoutOlderKeys } from "./merge.ts"
 import type { ConfigDocument } from "./merge.ts"
+import { jsonc, schema } from "./parse.ts"
+import { isRecord } from "./provider-options.ts"
+import { documentNames } from "./settings.ts"
+import { globalSources, instanceSources } from "./sources.ts"
+import type { Source } from "./sources.ts"
+import { substitute } from "./substitute.ts"
 
 export interface PluginOrigin {
   /** A relative path has become an address of a file. */
@@ -36,3 +56,143 @@ export class Config extends Context.Service<
     }>
   }
 >()("@kestrune/Config") {}
+
+const layer = Layer.effect(
+  Config,
+  Effect.gen(function* () {
+    const services = yield* Effect.context<FSUtil | AppProcess>()
+    let generation = 0 // counts the changes: what an instance has read before is read again
+    const instances = yield* makeInstanceState(() => Effect.succeed({ generation: -1, info: emptyInfo }))
+
+    const get = Effect.fn("Config.get")(function* () {
+      const state = yield* instances.get
+      if (state.generation === generation) return state.info
+      const current = generation
+      const info = yield* readSources(yield* instanceSources(yield* requireInstance))
+      Object.assign(state, { generation: current, info })
+      return info
+    }, Effect.provide(services))
+
+    const getGlobal = Effect.fn("Config.getGlobal")(function* () {
+      const { plugin_origins: _, ...document } = yield* readSources(
+        globalSources().filter(({ type }) => type === "file"),
+      )
+      return document as ConfigDocument
+    }, Effect.provide(services))
+
+    const change = Effect.fnUntraced(function* (folder: string, patch: Document) {
+      const changed = yield* editFile(yield* documentIn(folder), patch)
+      if (changed) generation++
+      return changed
+    }, Effect.provide(services))
+
+    return Config.of({
+      get,
+      getGlobal,
+      updateGlobal: Effect.fn("Config.updateGlobal")(function* (patch) {
+        const changed = yield* change(Global.directories.config, patch)
+        return { changed, info: yield* getGlobal() }
+      }),
+      update: Effect.fn("Config.update")(function* (patch) {
+        const instance = yield* requireInstance
+        return { changed: yield* change(yield* nearestFolder(instance).pipe(Effect.provide(services)), patch) }
+      }),
+      waitForDependencies: () => Effect.void,
+      getConsoleState: () => Effect.succeed({ consoleManagedProviders: [] }),
+    })
+  }),
+)
+
+export const configNode = makeGlobalNode({
+  service: Config,
+  implementation: layer,
+  dependencies: [fsUtilNode, globalNode, appProcessNode],
+})
+
+const emptyInfo: ConfigInfo = { plugin_origins: [] }
+
+const readText = Effect.fnUntraced(function* (path: string) {
+  const fs = yield* FSUtil
+  const text = yield* Effect.orElseSucceed(fs.readFileStringSafe(path), () => undefined)
+  return text?.replace(/^\uFEFF/, "")
+})
+
+/** The value of a document's text, with references replaced and second-generation settings in their older places. */
+export const readDocument = Effect.fn("Config.readDocument")(function* (
+  text: string,
+  origin: { path: string } | { type: "virtual"; dir: string; source: string },
+) {
+  const path = "path" in origin ? origin.path : origin.source
+  const replaced = yield* substitute({ ...origin, text })
+  const value = yield* jsonc(replaced.text, path, { text, original: replaced.original })
+  const lowered = yield* lower(value, path)
+  if (lowered.diagnostics.length)
+    yield* Effect.logWarning("configuration not fully understood", { path, diagnostics: lowered.diagnostics })
+  return { value, document: withoutOlderKeys(yield* schema(Document, lowered.value, path)) }
+})
+
+const originOf = (spec: PluginSpec, source: string, folder: string): PluginOrigin => {
+  const [name, options] = typeof spec === "string" ? [spec] : spec
+  if (!/^\.\.?\//.test(name) && !isAbsolute(name)) return { spec, source }
+  const address = pathToFileURL(resolve(folder, name)).href
+  return { spec: options ? [address, options] : address, source }
+}
+
+const readDirectory = Effect.fnUntraced(function* (path: string) {
+  const fs = yield* FSUtil
+  const options = { cwd: path, absolute: true, include: "file", dot: true, symlink: true } as const
+  const plugins = yield* Effect.orElseSucceed(fs.glob("{plugin,plugins}/*.{ts,js}", options), () => [])
+  const agent = { ...(yield* loadAgents(path)), ...(yield* loadModes(path)) }
+  const command = yield* loadCommands(path)
+  return {
+    document: { ...(Object.keys(agent).length && { agent }), ...(Object.keys(command).length && { command }) },
+    origins: plugins.toSorted((a, b) => (a < b ? -1 : 1)).map((file) => originOf(file, file, path)),
+  }
+})
+
+const readSource = Effect.fnUntraced(function* (source: Source) {
+  if (source.type === "directory") return yield* readDirectory(source.path)
+  const text = source.type === "text" ? source.text : yield* readText(source.path)
+  if (text === undefined || !text.trim()) return { document: {}, origins: [] }
+  const [name, folder, origin] =
+    source.type === "text"
+      ? [source.source, source.dir, { type: "virtual", dir: source.dir, source: source.source } as const]
+      : [source.path, dirname(source.path), { path: source.path }]
+  const { document } = yield* readDocument(text, origin)
+  return { document, origins: (document.plugin ?? []).map((spec) => originOf(spec, name, folder)) }
+})
+
+const readSources = Effect.fnUntraced(function* (sources: ReadonlyArray<Source>) {
+  const read = yield* Effect.forEach(sources, readSource, { concurrency: "unbounded" })
+  const document = mergeDocuments(read.map(({ document }) => document))
+  return { ...document, plugin_origins: read.flatMap(({ origins }) => origins) } as ConfigInfo
+})
+
+/** The document that a change goes into: the one that wins, if there are two. */
+const documentIn = Effect.fnUntraced(function* (folder: string) {
+  const fs = yield* FSUtil
+  const [plain, commented] = documentNames.map((name) => join(folder, name)) as [string, string]
+  return (yield* fs.existsSafe(commented)) ? commented : plain
+})
+
+const nearestFolder = Effect.fnUntraced(function* ({ directory, worktree }: InstanceContext) {
+  const fs = yield* FSUtil
+  const found = yield* fs.up({ targets: [...documentNames], start: directory, stop: worktree })
+  return found[0] === undefined ? directory : dirname(found[0])
+})
+
+/** Changes a document's text under a lock that all processes respect. False: it said all this already. */
+const editFile = Effect.fnUntraced(function* (path: string, patch: Document) {
+  return yield* withFileLock(path)(
+    Effect.gen(function* () {
+      const text = (yield* readText(path)) ?? "{}\n"
+      const read = (yield* readDocument(text, { path })).value
+      const written = yield* jsonc(text, path)
+      const changed = edit(text, isRecord(written) ? written : {}, isRecord(read) ? read : {}, patch)
+      if (changed === text) return false
+      yield* readDocument(changed, { path }) // never write what could not be read again
+      yield* writeTextAtomic(path, changed).pipe(Effect.orDie)
+      return true
+    }),
+  )
+})

@@ -1,6 +1,7 @@
 // What exists once in the server process.
 import { Layer, ManagedRuntime } from "effect"
 import { agentNode } from "../session/agent.ts"
+import { configNode } from "../config/config.ts"
 import { permissionSavedNode } from "../session/permission-saved.ts"
 import { permissionNode } from "../session/permission.ts"
 import { sessionProjectorsNode } from "../session/projectors.ts"
@@ -30,7 +31,7 @@ export const application = group([
   databaseNode,
   // auth
   // account
-  // configuration
+  configNode,
   storageNode,
   // snapshot
   // plug-ins

@@ -110,7 +110,8 @@ const layer = Layer.effect(
             catch: (cause) => new FileSystemError({ method: "readJson", cause }),
           }),
         ),
-      writeJson: (path, value, mode) => attempt("writeJson", () => replaceWithJson(path, value, mode)),
+      writeJson: (path, value, mode) =>
+        attempt("writeJson", () => replaceFile(path, JSON.stringify(value, null, 2), mode)),
       ensureDir,
       writeWithDirs: (path, content) =>
         Effect.andThen(
@@ -140,18 +141,22 @@ export const fsUtilNode = makeGlobalNode({
  * change what they have read need a lock around both.
  */
 export const writeAtomic = (file: string, value: unknown): Effect.Effect<void, FileSystemError> =>
+  writeTextAtomic(file, JSON.stringify(value, null, 2))
+
+/** The same for a text as it stands. */
+export const writeTextAtomic = (file: string, text: string): Effect.Effect<void, FileSystemError> =>
   attempt("writeAtomic", async () => {
     await mkdir(dirname(file), { recursive: true })
-    await replaceWithJson(file, value, 0o600)
+    await replaceFile(file, text, 0o600)
   })
 
-const replaceWithJson = async (file: string, value: unknown, mode?: number) => {
+const replaceFile = async (file: string, text: string, mode?: number) => {
   const target = await realpath(file).catch(() => file) // a link stays one
   const random = BigInt(`0x${randomBytes(8).toString("hex")}`).toString(36)
   const temporary = `${target}.${process.pid}.${Date.now()}.${random}.tmp`
   try {
     const own = mode ?? (await stat(target).catch(() => undefined))?.mode
-    await writeFile(temporary, JSON.stringify(value, null, 2), { mode: own, flag: "wx" })
+    await writeFile(temporary, text, { mode: own, flag: "wx" })
     await rename(temporary, target)
   } catch (error) {
     await rm(temporary, { force: true })
