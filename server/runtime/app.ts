@@ -10,24 +10,30 @@ import { sessionRunStateNode } from "../session/run-state.ts"
 import { sessionNode } from "../session/session.ts"
 import { sessionStatusNode } from "../session/status.ts"
 import { sessionTodoNode } from "../session/todo.ts"
+import { bootstrapNode } from "./bootstrap.ts"
 import { databaseNode } from "./database.ts"
 import { eventBridgeNode } from "./event-bridge.ts"
+import { fsUtilNode } from "./file-system.ts"
 import { runtimeFlagsNode } from "./flag.ts"
 import { installationNode } from "./installation.ts"
+import { instanceBootstrapNode, instanceStoreNode } from "./instance-store.ts"
 import { observabilityNode } from "./log.ts"
 import { compile, group } from "./node.ts"
 import type { Node, Replacements } from "./node.ts"
+import { projectNode, projectV2Node } from "./project.ts"
 import { storageNode } from "./storage.ts"
+import { vcsNode } from "./vcs.ts"
 
 /** Shared by everything that is built in this process: what two compositions need exists once. */
 export const memoMap = Layer.makeMemoMapUnsafe()
 
-export const build = <I>(root: Node<I>, replacements: Replacements = []) => compile(root, replacements)
+export const build = <I>(root: Node<I>, replacements: Replacements = []) =>
+  compile(root, [[instanceBootstrapNode, bootstrapNode], ...replacements])
 
 // A node takes the place of its comment when it works. A later one may use an earlier one without naming it.
 export const application = group([
   // package installer
-  // file system
+  fsUtilNode,
   databaseNode,
   // auth
   // account
@@ -66,9 +72,10 @@ export const application = group([
   // truncate
   // tool registry
   // format
-  // instance store
-  // project
-  // version control
+  instanceStoreNode,
+  projectNode,
+  projectV2Node,
+  vcsNode,
   // workspace
   // worktree
   installationNode,

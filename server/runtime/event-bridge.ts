@@ -1,7 +1,6 @@
 import { Context, Effect, Layer } from "effect"
 import { versionedType } from "../../contract/event.ts"
 import type { EventLocation, PublishedEvent } from "../../contract/event.ts"
-import type { WorkspaceID } from "../../contract/identifier.ts"
 import { GlobalBus } from "./bus.ts"
 import { Event, eventNode } from "./event.ts"
 import { CurrentInstance, CurrentWorkspace } from "./instance.ts"
@@ -12,7 +11,7 @@ export class EventV2Bridge extends Context.Service<EventV2Bridge, Event["Service
 
 const currentLocation = Effect.gen(function* () {
   const instance = yield* CurrentInstance
-  const workspaceID = (yield* CurrentWorkspace) as WorkspaceID | undefined
+  const workspaceID = yield* CurrentWorkspace
   if (!instance) return undefined
   const { directory, project } = instance
   const location: EventLocation = {

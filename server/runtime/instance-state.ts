@@ -1,6 +1,6 @@
 // What a service keeps for each instance: built once at first use, let go together with the instance.
 import { Effect, Exit, ScopedCache } from "effect"
-import { requireInstance } from "./instance.ts"
+import { AfterAnswer, requireInstance } from "./instance.ts"
 import type { InstanceContext } from "./instance.ts"
 
 export interface InstanceState<A, E = never> {
@@ -19,10 +19,15 @@ export const makeInstanceState = Effect.fnUntraced(function* <A, E, R>(
 ) {
   const cache = yield* ScopedCache.makeWith({
     capacity: Infinity,
-    lookup: (_directory: string) => Effect.flatMap(requireInstance, build),
+    // it outlives the request that came first
+    lookup: (_directory: string) =>
+      Effect.provideService(Effect.flatMap(requireInstance, build), AfterAnswer, undefined),
     timeToLive: (exit) => (Exit.isSuccess(exit) ? "Infinity" : 0),
   })
-  const dispose = (directory: string) => ScopedCache.invalidate(cache, directory)
+  const dispose = (directory: string) =>
+    Effect.catchCause(ScopedCache.invalidate(cache, directory), (cause) =>
+      Effect.logError("instance state dispose failed", { directory }, cause),
+    )
   yield* Effect.acquireRelease(
     Effect.sync(() => disposers.add(dispose)),
     () => Effect.sync(() => disposers.delete(dispose)),

@@ -1,13 +1,19 @@
-import { Context, Schema } from "effect"
-import type { Effect } from "effect"
-import type { Project } from "../../contract/project.ts"
+import { Cause, Context, Deferred, Effect, Exit, Layer, Schema } from "effect"
+import type { Project as ProjectRecord } from "../../contract/project.ts"
+import { GlobalBus } from "./bus.ts"
+import { errorMessage } from "./error.ts"
+import { AfterAnswer, CurrentInstance, CurrentWorkspace, requireInstance } from "./instance.ts"
 import type { InstanceContext } from "./instance.ts"
+import { disposeInstance } from "./instance-state.ts"
+import { makeGlobalNode, unbound } from "./node.ts"
+import { resolve } from "./path.ts"
+import { Project, projectNode } from "./project.ts"
 
 export interface LoadInput {
   readonly directory: string
   /** With both of these the project isn't looked up. */
   readonly worktree?: string
-  readonly project?: Project
+  readonly project?: ProjectRecord
 }
 
 /** An instance could not be started. */
@@ -49,10 +55,212 @@ export class InstanceStore extends Context.Service<
   }
 >()("@kestrune/InstanceStore") {}
 
-/**
- * The marks of the current request. The HTTP server gives each request an empty list and, when the answer is sent,
- * runs what stands in it, in the background. Without a list a mark acts at once.
- */
-export const AfterAnswer = Context.Reference<Array<Effect.Effect<void>> | undefined>("@kestrune/AfterAnswer", {
-  defaultValue: () => undefined,
+export const instanceBootstrapNode = unbound(InstanceBootstrap, "global")
+
+interface Entry {
+  readonly outcome: Deferred.Deferred<InstanceContext, InstanceError>
+  /** There from the moment on in which the instance is let go; done when it has gone. */
+  gone?: Deferred.Deferred<void>
+}
+
+const layer = Layer.effect(
+  InstanceStore,
+  Effect.gen(function* () {
+    const projects = yield* Project
+    const bootstrap = yield* InstanceBootstrap
+    const scope = yield* Effect.scope
+    const entries = new Map<string, Entry>()
+    const holders = new Map<string, { count: number; readonly free: Deferred.Deferred<void> }>()
+
+    const boot = Effect.fn("InstanceStore.boot")(
+      function* (directory: string, { worktree, project }: LoadInput) {
+        const found =
+          worktree !== undefined && project
+            ? { worktree, project }
+            : yield* Effect.map(projects.fromDirectory(directory), ({ sandbox, project }) => ({
+                worktree: sandbox,
+                project,
+              }))
+        const instance: InstanceContext = { directory, ...found }
+        yield* Effect.provideService(bootstrap.run, CurrentInstance, instance)
+        return instance
+      },
+      (effect, directory) =>
+        effect.pipe(
+          Effect.provideService(AfterAnswer, undefined),
+          Effect.tapCause(() => disposeInstance(directory)), // what had started before the failure
+          Effect.catchCause((cause) => {
+            if (Cause.hasInterruptsOnly(cause)) return Effect.interrupt
+            const error = Cause.squash(cause)
+            return Effect.fail(new InstanceError({ directory, message: errorMessage(error), cause: error }))
+          }),
+        ),
+    )
+
+    const forget = (key: string, entry: Entry) => void (entries.get(key) === entry && entries.delete(key))
+
+    /** In the background, so that it goes on when the caller doesn't wait. */
+    const start = (key: string, input: LoadInput, before: Effect.Effect<void>) => {
+      const entry: Entry = { outcome: Deferred.makeUnsafe() }
+      entries.set(key, entry)
+      const task = Effect.andThen(before, boot(key, input)).pipe(
+        Effect.onExit((exit) => {
+          if (Exit.isFailure(exit)) forget(key, entry)
+          return Deferred.done(entry.outcome, exit)
+        }),
+      )
+      return Effect.as(Effect.forkIn(task, scope, { startImmediately: true }), entry)
+    }
+
+    const load: InstanceStore["Service"]["load"] = Effect.fn("InstanceStore.load")((input) =>
+      Effect.uninterruptibleMask((restore) =>
+        Effect.suspend(() => {
+          const key = resolve(input.directory)
+          const entry = entries.get(key)
+          if (entry?.gone) return restore(Effect.andThen(Deferred.await(entry.gone), load(input)))
+          if (entry) return restore(Deferred.await(entry.outcome))
+          return Effect.flatMap(start(key, input, Effect.logInfo("creating instance", { directory: key })), (created) =>
+            restore(Deferred.await(created.outcome)),
+          )
+        }),
+      ),
+    )
+
+    /** Comes back when no turn holds the instance: what follows at once is safe. */
+    const untilFree = Effect.fnUntraced(function* (key: string) {
+      for (let held = holders.get(key); held; held = holders.get(key)) yield* Deferred.await(held.free)
+    })
+
+    const release = Effect.fnUntraced(function* (directory: string, project: string | undefined) {
+      yield* disposeInstance(directory)
+      const workspace = yield* CurrentWorkspace
+      const payload = { type: "server.instance.disposed", properties: { directory } }
+      GlobalBus.emit("event", { directory, project, workspace, payload })
+    })
+    const disposeContext = Effect.fn("InstanceStore.disposeContext")(function* (instance: InstanceContext) {
+      yield* Effect.logInfo("disposing instance", { directory: instance.directory })
+      yield* release(instance.directory, instance.project.id)
+    })
+
+    /** Lets a booted instance go, once, however many ask for it. */
+    const remove = (key: string, entry: Entry, instance: InstanceContext) =>
+      Effect.uninterruptible(
+        Effect.suspend(() => {
+          if (entry.gone) return Deferred.await(entry.gone)
+          if (entries.get(key) !== entry) return Effect.void
+          const gone = (entry.gone = Deferred.makeUnsafe<void>())
+          return Effect.ensuring(
+            disposeContext(instance),
+            Effect.suspend(() => {
+              forget(key, entry)
+              return Deferred.succeed(gone, undefined)
+            }),
+          )
+        }),
+      )
+
+    const disposeEntry = Effect.fnUntraced(function* (key: string, entry: Entry, wait: Effect.Effect<void>) {
+      const outcome = yield* Effect.exit(Deferred.await(entry.outcome))
+      if (Exit.isFailure(outcome)) {
+        yield* Effect.logWarning("instance dispose failed", { key }, outcome.cause)
+        return forget(key, entry)
+      }
+      yield* wait
+      yield* remove(key, entry, outcome.value)
+    })
+    const disposeEvery = Effect.fnUntraced(function* (wait: (key: string) => Effect.Effect<void>) {
+      yield* Effect.logInfo("disposing all instances")
+      // at once: one that is held must not keep the others
+      const each = ([key, entry]: [string, Entry]) => disposeEntry(key, entry, wait(key))
+      yield* Effect.forEach([...entries], each, { concurrency: "unbounded", discard: true })
+    })
+    yield* Effect.addFinalizer(() => disposeEvery(() => Effect.void))
+
+    const dispose = Effect.fn("InstanceStore.dispose")(function* (instance: InstanceContext) {
+      const key = instance.directory
+      const entry = entries.get(key)
+      if (!entry) return yield* disposeContext(instance)
+      const outcome = yield* Effect.exit(Deferred.await(entry.outcome))
+      if (Exit.isFailure(outcome)) return forget(key, entry)
+      if (outcome.value !== instance) return
+      yield* untilFree(key)
+      yield* remove(key, entry, instance)
+    })
+
+    const reload = Effect.fn("InstanceStore.reload")(function* (input: LoadInput) {
+      const key = resolve(input.directory)
+      let previous = entries.get(key)
+      while (previous?.gone || holders.has(key)) {
+        yield* previous?.gone ? Deferred.await(previous.gone) : untilFree(key)
+        previous = entries.get(key)
+      }
+      const old = previous
+      const before = Effect.gen(function* () {
+        yield* Effect.logInfo("reloading instance", { directory: key })
+        if (!old) return
+        yield* Effect.exit(Deferred.await(old.outcome))
+        yield* release(key, input.project?.id)
+      })
+      const entry = yield* start(key, input, before)
+      return yield* Deferred.await(entry.outcome)
+    })
+
+    const hold = Effect.fnUntraced(function* (directory: string) {
+      for (;;) {
+        const instance = yield* load({ directory })
+        const entry = entries.get(instance.directory)
+        // it may have begun to go since
+        if (!entry || entry.gone || !Deferred.isDoneUnsafe(entry.outcome)) continue
+        const held = holders.get(instance.directory) ?? { count: 0, free: Deferred.makeUnsafe<void>() }
+        held.count++
+        holders.set(instance.directory, held)
+        return instance
+      }
+    })
+    const letGo = ({ directory }: InstanceContext) =>
+      Effect.suspend(() => {
+        const held = holders.get(directory)!
+        if (--held.count) return Effect.void
+        holders.delete(directory)
+        return Deferred.succeed(held.free, undefined)
+      })
+
+    const afterAnswer = (task: Effect.Effect<unknown, unknown>) =>
+      Effect.gen(function* () {
+        const list = yield* AfterAnswer
+        const quiet = Effect.catchCause(Effect.asVoid(task), (cause) => Effect.logError("instance mark failed", cause))
+        if (list) list.push(quiet)
+        else yield* Effect.forkIn(quiet, scope)
+      })
+
+    return InstanceStore.of({
+      load,
+      reload,
+      dispose,
+      disposeDirectory: Effect.fn("InstanceStore.disposeDirectory")(function* (directory) {
+        const key = resolve(directory)
+        const entry = entries.get(key)
+        if (entry) yield* disposeEntry(key, entry, untilFree(key))
+      }),
+      disposeAll: Effect.fn("InstanceStore.disposeAll")(() => disposeEvery(untilFree)),
+      provide: (input, task) =>
+        Effect.flatMap(load(input), (instance) => Effect.provideService(task, CurrentInstance, instance)),
+      holdInstance: (task) =>
+        Effect.flatMap(requireInstance, ({ directory }) =>
+          Effect.acquireUseRelease(
+            hold(directory),
+            (instance) => Effect.provideService(task, CurrentInstance, instance),
+            letGo,
+          ),
+        ),
+      markInstanceForDisposal: (instance) => afterAnswer(dispose(instance)),
+      markInstanceForReload: (_instance, next) => afterAnswer(reload(next)),
+    })
+  }),
+)
+
+export const instanceStoreNode = makeGlobalNode({
+  service: InstanceStore,
+  implementation: layer,
+  dependencies: [projectNode, instanceBootstrapNode],
 })

@@ -1,5 +1,6 @@
 // Which project directory the running code works for.
 import { Context, Effect } from "effect"
+import type { WorkspaceID } from "../../contract/identifier.ts"
 import type { Project } from "../../contract/project.ts"
 
 export interface InstanceContext {
@@ -14,8 +15,8 @@ export interface InstanceContext {
 export const CurrentInstance = Context.Reference<InstanceContext | undefined>("@kestrune/CurrentInstance", {
   defaultValue: () => undefined,
 })
-/** The identifier of the workspace that the code works for, if any. */
-export const CurrentWorkspace = Context.Reference<string | undefined>("@kestrune/CurrentWorkspace", {
+/** The workspace that the code works for, if any. */
+export const CurrentWorkspace = Context.Reference<WorkspaceID | undefined>("@kestrune/CurrentWorkspace", {
   defaultValue: () => undefined,
 })
 
@@ -25,3 +26,11 @@ export const requireInstance: Effect.Effect<InstanceContext> = Effect.filterOrEl
   (instance) => instance !== undefined,
   () => Effect.die(new Error("This runs only for a project directory")),
 )
+
+/**
+ * What the current request wants done once its answer is out. The HTTP server gives each request an empty list and
+ * runs what stands in it, in the background, when the answer has been sent.
+ */
+export const AfterAnswer = Context.Reference<Array<Effect.Effect<void>> | undefined>("@kestrune/AfterAnswer", {
+  defaultValue: () => undefined,
+})

@@ -8,3 +8,5 @@ export const lockRetry = 25
 export const logSize = 5_000_000
 /** How many log files that were put aside are kept. */
 export const logFiles = 4
+/** Larger files are compared without showing their text, in bytes. */
+export const largestDiff = 5_000_000

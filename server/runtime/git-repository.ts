@@ -1,0 +1,31 @@
+// Finds repositories by their files alone. That also answers for a repository that belongs to another user, where git
+// itself refuses, and costs no process.
+import { readFile, stat } from "node:fs/promises"
+import { dirname, join, resolve } from "node:path"
+
+export interface Repository {
+  /** The root of the work tree. */
+  readonly worktree: string
+  readonly gitDirectory: string
+  /** Where objects and configuration lie: for a linked worktree the main repository's git directory. */
+  readonly commonDirectory: string
+}
+
+const read = (path: string) => readFile(path, "utf8").catch(() => undefined)
+
+/** The repository whose work tree begins at this directory. */
+export const repositoryAt = async (worktree: string): Promise<Repository | undefined> => {
+  const entry = join(worktree, ".git")
+  const link = /^gitdir: (.+?)\s*$/s.exec((await read(entry)) ?? "")?.[1]
+  const gitDirectory = link ? resolve(worktree, link) : entry
+  if (!(await stat(join(gitDirectory, "HEAD")).catch(() => undefined))) return undefined
+  const common = (await read(join(gitDirectory, "commondir")))?.trim()
+  return { worktree, gitDirectory, commonDirectory: common ? resolve(gitDirectory, common) : gitDirectory }
+}
+
+export const findRepository = async (directory: string): Promise<Repository | undefined> => {
+  for (let level = resolve(directory); ; level = dirname(level)) {
+    const found = await repositoryAt(level)
+    if (found || dirname(level) === level) return found
+  }
+}
