@@ -85,12 +85,9 @@ test("many loads boot once, under the real path, and share what services keep", 
       const instances = yield* Effect.all(loads, { concurrency: "unbounded" })
       expect(new Set(instances).size).toBe(1)
       expect(instances[0]).toMatchObject({ directory: join(root, "a"), worktree: root })
-      expect(
-        yield* Effect.all(
-          [1, 2, 3].map(() => store.provide(input, number)),
-          { concurrency: 3 },
-        ),
-      ).toEqual([1, 1, 1])
+      expect(yield* Effect.forEach([1, 2, 3], () => store.provide(input, number), { concurrency: 3 })).toEqual([
+        1, 1, 1,
+      ])
       expect(yield* store.provide({ directory: join(root, "b") }, number)).toBe(2)
       expect(log).toEqual(["look up a", "boot a", "look up b", "boot b"])
       yield* store.load({ directory: root, worktree: root, project: instances[0]!.project })
@@ -102,13 +99,10 @@ test("a failed boot reaches everyone who waits, lets go what it had started, and
   run((store) =>
     Effect.gen(function* () {
       const input = { directory: join(root, "a") }
-      boot = Effect.andThen(number, Effect.andThen(Effect.yieldNow, Effect.fail(new Error("no plug-in")))).pipe(
+      boot = Effect.andThen(number, Effect.andThen(Effect.yieldNow, Effect.fail("no plug-in"))).pipe(
         Effect.provide(yield* Effect.context<Thing>()),
       )
-      const outcomes = yield* Effect.all(
-        [1, 2].map(() => Effect.flip(store.load(input))),
-        { concurrency: 2 },
-      )
+      const outcomes = yield* Effect.forEach([1, 2], () => Effect.flip(store.load(input)), { concurrency: 2 })
       expect(outcomes.map(({ message }) => message)).toEqual(["no plug-in", "no plug-in"])
       expect(log).toEqual(["look up a", "boot a", "let a 1 go"])
       boot = Effect.void
