@@ -21,7 +21,9 @@ if (values.home) process.env.KESTRUNE_TEST_HOME = resolve(values.home)
 await import("./home.ts") // before the server's code
 const { AppRuntime } = await import("../server/runtime/app.ts")
 const { EventV2Bridge } = await import("../server/runtime/event-bridge.ts")
+const { InstanceStore } = await import("../server/runtime/instance-store.ts")
 
+process.stdout.on("error", () => process.exit(1)) // the reader has gone
 const print = (line: object) => process.stdout.write(`${JSON.stringify(line)}\n`)
 
 const argument = (text: string, index: number): unknown => {
@@ -54,10 +56,12 @@ const task = Effect.gen(function* () {
   const result: unknown = scene ? scene.default(...args) : operation(services, what)
   if (Stream.isStream(result))
     return yield* Stream.runForEach(result, (element) => Effect.sync(() => print({ result: element })))
-  print({ result: Effect.isEffect(result) ? yield* result : result })
-})
+  print({ result: (Effect.isEffect(result) ? yield* result : result) ?? null })
+}) as Effect.Effect<void>
+const { dir } = values
+const located = dir ? Effect.flatMap(InstanceStore, ({ provide }) => provide({ directory: resolve(dir) }, task)) : task
 
-const exit = await AppRuntime.runPromiseExit(Effect.scoped(task as Effect.Effect<void>))
+const exit = await AppRuntime.runPromiseExit(Effect.scoped(located as Effect.Effect<void>))
 await AppRuntime.dispose()
 if (Exit.isFailure(exit)) {
   const [error] = Cause.prettyErrors(exit.cause)
