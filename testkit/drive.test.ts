@@ -7,13 +7,12 @@ import { DatabaseSync } from "node:sqlite"
 import { text } from "node:stream/consumers"
 import { expect, test } from "vitest"
 
-const patience = { timeout: 60_000 } // each run loads the whole server
 const drive = (...args: string[]) =>
   spawn(process.execPath, [join(import.meta.dirname, "drive.ts"), ...args], { stdio: ["ignore", "pipe", "inherit"] })
 const lines = async (child: ChildProcess) =>
   (await text(child.stdout!)).split("\n").flatMap((line) => (line ? [JSON.parse(line)] : []))
 
-test("runs one operation and says what is wrong with a call", patience, async () => {
+test("runs one operation and says what is wrong with a call", async () => {
   const runs = [["Installation.method"], ["Instalation.method"], ["Installation.upgrade", '"a"', "{"]]
   const [result, service, json] = await Promise.all(runs.map((args) => lines(drive(...args))))
   expect(result).toEqual([{ result: "unknown" }])
@@ -21,7 +20,7 @@ test("runs one operation and says what is wrong with a call", patience, async ()
   expect(json![0].error.message).toMatch(/^Argument 2 is not JSON, see character 2/)
 })
 
-test("two processes append to one history; when one is killed, the other goes on without a gap", patience, async () => {
+test("two processes append to one history; when one is killed, the other goes on without a gap", async () => {
   const home = mkdtempSync(join(tmpdir(), "two-"))
   const append = (count: number) => drive("testkit/scenes/append.ts", `${count}`, "--home", home)
   const [stays, killed] = [append(300), append(1_000_000)]

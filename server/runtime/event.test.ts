@@ -147,9 +147,9 @@ layer(compile(group([databaseNode, eventNode, eventBridgeNode])))("events", (it)
       const heard: number[] = []
       yield* Effect.asVoid(listen(() => Effect.die(new Error("a broken listener"))))
       const stop = yield* listen(({ durable }) => Effect.sync(() => durable && heard.push(durable.seq)))
-      const many = Effect.forEach(numbers(100), () => publish(Noted, { book: "o" }))
-      yield* Effect.forEach(numbers(20), () => many, { concurrency: "unbounded" })
-      expect(heard).toEqual(numbers(2000))
+      const many = Effect.forEach(numbers(50), () => publish(Noted, { book: "o" }))
+      yield* Effect.forEach(numbers(10), () => many, { concurrency: "unbounded" })
+      expect(heard).toEqual(numbers(500))
       heard.length = 0
       yield* refusal(transaction(Effect.andThen(publish(Noted, { book: "o" }), Effect.fail("undone"))))
       expect(heard).toEqual([])

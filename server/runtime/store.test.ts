@@ -12,6 +12,8 @@ import { observabilityNode } from "./log.ts"
 import { compile } from "./node.ts"
 import { Storage, storageNode } from "./storage.ts"
 
+vi.mock("./settings.ts", async (original) => ({ ...(await original<object>()), logSize: 5000 }))
+
 test("records lie inside the storage folder, whatever their key", async () => {
   const keys = [
     ["session_diff", "ses_1"],
@@ -95,7 +97,7 @@ test("logs are put aside by size and hold no secrets", async () => {
   expect(JSON.parse(text).message).toEqual(["request", expect.objectContaining({ token: "[cut]" }), { tokens: 12 }])
   expect(text).toContain("cursor=7")
   expect(statSync(log).mode & 0o777).toBe(0o600)
-  for (let index = 0; index < 7; index++) await write("x".repeat(3_000_000))
+  for (let index = 0; index < 7; index++) await write("x".repeat(3000))
   expect(existsSync(log.replace(".log", ".4.log"))).toBe(true)
   expect(readdirSync(Global.directories.log).length).toBe(5)
 })
