@@ -2,6 +2,7 @@
 import { Layer, ManagedRuntime } from "effect"
 import { agentNode } from "../session/agent.ts"
 import { configNode } from "../config/config.ts"
+import { instructionNode } from "../session/instruction.ts"
 import { permissionSavedNode } from "../session/permission-saved.ts"
 import { permissionNode } from "../session/permission.ts"
 import { sessionProjectorsNode } from "../session/projectors.ts"
@@ -63,7 +64,7 @@ export const application = group([
   // session revert
   // session summary
   // session prompt
-  // instructions
+  instructionNode,
   // LLM
   // LSP
   // MCP

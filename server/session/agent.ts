@@ -1,8 +1,8 @@
-import { Context, Effect, Layer, Option } from "effect"
+import { Context, Effect, Layer, Schema } from "effect"
 import type { Agent as Info } from "../../contract/agent.ts"
 import type { AgentConfig, PermissionRules } from "../../contract/config.ts"
 import type { PermissionRule } from "../../contract/permission.ts"
-import { Config } from "../config/config.ts"
+import { Config, configNode } from "../config/config.ts"
 import { permissions } from "../config/migrate.ts"
 import { Global, globalNode } from "../runtime/global.ts"
 import { requireInstance } from "../runtime/instance.ts"
@@ -19,6 +19,19 @@ export class Agent extends Context.Service<
     readonly defaultInfo: () => Effect.Effect<Info>
   }
 >()("@kestrune/Agent") {}
+
+export class AgentNotFoundError extends Schema.TaggedError<AgentNotFoundError>()("AgentNotFoundError", {
+  message: Schema.String,
+}) {}
+
+/** The agent of that name, or the names of those that can be called. */
+export const requireAgent = Effect.fnUntraced(function* (agents: Agent["Service"], name: string) {
+  const agent = yield* agents.get(name)
+  if (agent) return agent
+  const names = (yield* agents.list()).filter(({ hidden }) => !hidden).map(({ name }) => name)
+  const available = names.length ? ` Available agents: ${names.join(", ")}` : ""
+  return yield* new AgentNotFoundError({ message: `Agent not found: "${name}".${available}` })
+})
 
 const pathPermissions = ["external_directory", "read", "edit"]
 
@@ -58,16 +71,16 @@ const layer = Layer.effect(
   Agent,
   Effect.gen(function* () {
     const directories = yield* Global
-    const config = yield* Effect.serviceOption(Config)
+    const config = yield* Config
 
     const read = Effect.gen(function* () {
-      const document = Option.isSome(config) ? yield* Effect.orDie(config.value.get()) : undefined
+      const document = yield* Effect.orDie(config.get())
       const places = { ...directories, worktree: (yield* requireInstance).worktree }
-      const shared = configuredRules(document?.permission, directories.home)
+      const shared = configuredRules(document.permission, directories.home)
       const agents = new Map<string, Info>(
         builtInAgents(places).map((agent) => [agent.name, { ...agent, permission: [...agent.permission, ...shared] }]),
       )
-      for (const [name, entry] of Object.entries(document?.agent ?? {})) {
+      for (const [name, entry] of Object.entries(document.agent ?? {})) {
         if (!entry) continue
         const own: Info = {
           ...{ name, mode: "all", native: false, options: {} },
@@ -76,7 +89,7 @@ const layer = Layer.effect(
         if (entry.disable) agents.delete(name)
         else agents.set(name, configureAgent(agents.get(name) ?? own, entry, directories.home))
       }
-      return { agents, preferred: document?.default_agent }
+      return { agents, preferred: document.default_agent }
     })
 
     return Agent.of({
@@ -97,4 +110,8 @@ const layer = Layer.effect(
   }),
 )
 
-export const agentNode = makeGlobalNode({ service: Agent, implementation: layer, dependencies: [globalNode] })
+export const agentNode = makeGlobalNode({
+  service: Agent,
+  implementation: layer,
+  dependencies: [globalNode, configNode],
+})

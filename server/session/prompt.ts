@@ -1,24 +1,215 @@
-import { Context, Schema } from "effect"
-import type { Effect } from "effect"
+import { Context, Effect, Layer, Option, Schema } from "effect"
+import { MessageID, PartID } from "../../contract/identifier.ts"
 import type { SessionID } from "../../contract/identifier.ts"
-import type { Prompt, WithParts } from "../../contract/message.ts"
+import { Part, UserMessage } from "../../contract/message.ts"
+import type { Message, ModelRef, Prompt, WithParts } from "../../contract/message.ts"
+import { SessionError } from "../../contract/session.ts"
+import type { Session as Info } from "../../contract/session.ts"
+import { Provider, providerNode } from "../llm/provider.ts"
+import { Plugin, pluginNode } from "../plugin/plugin.ts"
+import { EventV2Bridge, eventBridgeNode } from "../runtime/event-bridge.ts"
+import { FSUtil, fsUtilNode } from "../runtime/file-system.ts"
+import { InstanceStore, instanceStoreNode } from "../runtime/instance-store.ts"
+import { makeGlobalNode } from "../runtime/node.ts"
+import { Agent, agentNode, requireAgent } from "./agent.ts"
+import { Instruction, instructionNode } from "./instruction.ts"
+import { SessionLoop, sessionLoopNode } from "./loop.ts"
+import { SessionRunState, sessionRunStateNode } from "./run-state.ts"
+import { Session, sessionNode } from "./session.ts"
 import type { SessionNotFoundError } from "./session.ts"
-import { unbound } from "../runtime/node.ts"
+import { resolveUserPart } from "./user-parts.ts"
 
 /** A prompt that could not be stored; the session's "session.error" says the same. */
 export class PromptError extends Schema.TaggedError<PromptError>()("PromptError", { message: Schema.String }) {}
+
+type Request = Prompt & { readonly sessionID: SessionID }
 
 /** Where every turn of a session begins. */
 export class SessionPrompt extends Context.Service<
   SessionPrompt,
   {
     /** Stores the prompt and waits for the answer, or for the message itself with `noReply`. */
-    readonly prompt: (
-      input: Prompt & { readonly sessionID: SessionID },
-    ) => Effect.Effect<WithParts, PromptError | SessionNotFoundError>
+    readonly prompt: (input: Request) => Effect.Effect<WithParts, PromptError | SessionNotFoundError>
     /** Ends whatever the session is doing. */
     readonly cancel: (sessionID: SessionID) => Effect.Effect<void>
   }
 >()("@kestrune/SessionPrompt") {}
 
-export const sessionPromptNode = unbound(SessionPrompt, "global")
+/** Plug-ins change what is stored; what nobody could read again is refused. */
+const checkRecords = Effect.fnUntraced(function* ({
+  message,
+  parts,
+}: {
+  readonly message: UserMessage
+  readonly parts: ReadonlyArray<Part>
+}) {
+  const { id: messageID, sessionID, agent, model } = message
+  const refuse = Effect.fnUntraced(function* (text: string, fields: object, cause: Schema.SchemaError) {
+    yield* Effect.logError(text, { sessionID, messageID, ...fields, cause: cause.message })
+    return yield* new PromptError({ message: `${text}: ${cause.message}` })
+  })
+  yield* Schema.decodeUnknownEffect(UserMessage)(message).pipe(
+    Effect.catch((cause) => refuse("invalid user message before save", { agent, model }, cause)),
+  )
+  for (const [index, part] of parts.entries())
+    yield* Schema.decodeUnknownEffect(Part)(part).pipe(
+      Effect.catch((cause) =>
+        refuse("invalid user part before save", { partID: part.id, partType: part.type, index }, cause),
+      ),
+    )
+})
+
+const layer = Layer.effect(
+  SessionPrompt,
+  Effect.gen(function* () {
+    const sessions = yield* Session
+    const agents = yield* Agent
+    const providers = yield* Provider
+    const plugins = yield* Plugin
+    const runs = yield* SessionRunState
+    const events = yield* EventV2Bridge
+    const instructions = yield* Instruction
+    const files = yield* FSUtil
+    const instances = yield* InstanceStore
+    const { run } = yield* SessionLoop
+
+    const lastModel = Effect.fnUntraced(function* ({ id, model }: Info) {
+      if (model) return { providerID: model.providerID, modelID: model.id }
+      const last = yield* sessions.findMessage(id, ({ info }) => info.role === "user")
+      return last?.info.role === "user" ? last.info.model : yield* providers.defaultModel()
+    })
+    /** An agent's variant belongs to the agent's own model. */
+    const agentVariant = Effect.fnUntraced(function* (own: ModelRef | undefined, variant: string, model: ModelRef) {
+      if (own?.providerID !== model.providerID || own.modelID !== model.modelID) return undefined
+      const found = yield* Effect.option(providers.getModel(model.providerID, model.modelID))
+      return Option.isSome(found) && found.value.variants[variant] ? variant : undefined
+    })
+
+    const writeUserMessage = Effect.fn("SessionPrompt.writeUserMessage")(function* (request: Request, session: Info) {
+      const { sessionID, tools, system, format } = request
+      const agent = yield* request.agent === undefined ? agents.defaultInfo() : requireAgent(agents, request.agent)
+      const { providerID, modelID } = request.model ?? agent.model ?? (yield* lastModel(session))
+      const model = { providerID, modelID }
+      const variant = request.variant ?? (agent.variant && (yield* agentVariant(agent.model, agent.variant, model)))
+      const created = yield* sessions.nextTime(sessionID)
+      const message: UserMessage = {
+        id: MessageID.ascending(request.messageID),
+        sessionID,
+        role: "user",
+        time: { created },
+        agent: agent.name,
+        model: { ...model, ...(variant !== undefined && { variant }) },
+        ...(tools && { tools }),
+        ...(system !== undefined && { system }),
+        ...(format && { format }),
+      }
+      yield* Effect.addFinalizer(() => instructions.clear(message.id))
+
+      const chosen = session.model?.variant === "default" ? undefined : session.model?.variant
+      const changed =
+        session.agent !== agent.name ||
+        session.model?.providerID !== providerID ||
+        session.model.id !== modelID ||
+        chosen !== variant
+      yield* changed
+        ? sessions.setAgentModel({
+            sessionID,
+            agent: agent.name,
+            model: { id: modelID, providerID, variant },
+            time: created,
+          })
+        : sessions.touch(sessionID)
+
+      const resolved = yield* Effect.forEach(
+        request.parts,
+        (part) => resolveUserPart({ files, instructions }, part, message.id),
+        { concurrency: "unbounded" },
+      )
+      const parts = resolved.flat().map((part): Part => ({
+        ...part,
+        id: PartID.ascending(part.id),
+        sessionID,
+        messageID: message.id,
+      }))
+      const output = yield* plugins.trigger(
+        "chat.message",
+        {
+          sessionID,
+          agent: request.agent,
+          model: request.model,
+          messageID: request.messageID,
+          variant: request.variant,
+        },
+        { message, parts },
+      )
+      yield* checkRecords(output)
+      yield* sessions.updateMessage(output.message)
+      yield* Effect.forEach(output.parts, sessions.updatePart)
+      return { info: output.message, parts: output.parts }
+    })
+
+    /** Those who wait for a run that is cancelled get the last answer as it stands. */
+    const lastAnswer = Effect.fnUntraced(function* (sessionID: SessionID) {
+      const answer = yield* sessions.findMessage(sessionID, ({ info }) => info.role === "assistant")
+      const message = answer ?? (yield* sessions.findMessage(sessionID, () => true))
+      if (!message) return yield* Effect.die(new Error(`Session not found: ${sessionID}`))
+      return { info: message.info, parts: message.parts, cancelled: true }
+    })
+
+    /** Whether an answer took note of the message: it answers it or a later one. */
+    const isSeen = Effect.fnUntraced(function* ({ id, sessionID }: Message) {
+      const answered = new Set<string>()
+      const later = new Set<string>()
+      const own = yield* sessions.findMessage(sessionID, ({ info }) => {
+        if (info.role === "assistant") answered.add(info.parentID)
+        else later.add(info.id)
+        return info.id === id
+      })
+      return !own || !later.isDisjointFrom(answered)
+    })
+
+    /** A run that was ending while the message arrived has not read it any more: then there is another one. */
+    const answer = Effect.fnUntraced(function* (message: Message) {
+      const { sessionID } = message
+      const work = Effect.orDie(instances.holdInstance(run(sessionID)))
+      for (;;) {
+        const { cancelled, ...result } = yield* runs.ensureRunning(sessionID, lastAnswer(sessionID), work)
+        if (cancelled || (yield* isSeen(message))) return result
+      }
+    })
+
+    const report = Effect.fnUntraced(function* (sessionID: SessionID, error: Error) {
+      const { message } = error
+      yield* events.publish(SessionError, { sessionID, error: { name: "UnknownError", data: { message } } })
+      return yield* new PromptError({ message })
+    })
+
+    return SessionPrompt.of({
+      prompt: Effect.fn("SessionPrompt.prompt")(function* (request) {
+        const session = yield* sessions.get(request.sessionID)
+        const stored = yield* writeUserMessage(request, session).pipe(
+          Effect.catch((error) => report(session.id, error)),
+        )
+        return request.noReply ? stored : yield* answer(stored.info)
+      }, Effect.scoped),
+      cancel: Effect.fn("SessionPrompt.cancel")(runs.cancel),
+    })
+  }),
+)
+
+export const sessionPromptNode = makeGlobalNode({
+  service: SessionPrompt,
+  implementation: layer,
+  dependencies: [
+    sessionNode,
+    agentNode,
+    providerNode,
+    pluginNode,
+    sessionRunStateNode,
+    eventBridgeNode,
+    instructionNode,
+    fsUtilNode,
+    instanceStoreNode,
+    sessionLoopNode,
+  ],
+})

@@ -15,7 +15,13 @@ export class SessionBusyError extends Schema.TaggedError<SessionBusyError>()("Se
 }) {}
 
 /** What a run or a shell command answers with. */
-type Work = Effect.Effect<WithParts>
+export interface Answer {
+  readonly info: WithParts["info"]
+  readonly parts: WithParts["parts"]
+  /** It was cancelled, and this is how far it came. */
+  readonly cancelled?: boolean
+}
+type Work = Effect.Effect<Answer>
 
 /** At most one run of the agent loop, or one command of the user's own, in each session. */
 export class SessionRunState extends Context.Service<
@@ -26,13 +32,13 @@ export class SessionRunState extends Context.Service<
     readonly cancel: (sessionID: SessionID) => Effect.Effect<void>
     /** Starts a run or joins the one in flight. `onInterrupt` answers those who wait for a cancelled one. */
     readonly ensureRunning: (sessionID: SessionID, onInterrupt: Work, work: Work) => Work
-    readonly runIfIdle: (sessionID: SessionID, onInterrupt: Work, work: Work) => Effect.Effect<WithParts, RunnerBusy>
+    readonly runIfIdle: (sessionID: SessionID, onInterrupt: Work, work: Work) => Effect.Effect<Answer, RunnerBusy>
     readonly startShell: (
       sessionID: SessionID,
       onInterrupt: Work,
       work: Work,
       ready?: Deferred.Deferred<void>,
-    ) => Effect.Effect<WithParts, SessionBusyError>
+    ) => Effect.Effect<Answer, SessionBusyError>
   }
 >()("@kestrune/SessionRunState") {}
 
@@ -76,7 +82,7 @@ const layer = Layer.effect(
   Effect.gen(function* () {
     const statuses = yield* SessionStatus
     // Kept while their instance lives: a prompt that finds a runner just as it falls idle must not start a second one.
-    const runners = new Map<SessionID, Runner<WithParts, never>>()
+    const runners = new Map<SessionID, Runner<Answer, never>>()
     const instances = yield* makeInstanceState(() =>
       Effect.gen(function* () {
         const own = new Set<SessionID>()
@@ -102,7 +108,7 @@ const layer = Layer.effect(
       // somebody else may have been quicker meanwhile
       const found = runners.get(sessionID)
       if (found) return found
-      const made: Runner<WithParts, never> = makeRunner({
+      const made: Runner<Answer, never> = makeRunner({
         scope,
         onInterrupt,
         onBusy: setStatus("busy"),

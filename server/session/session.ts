@@ -237,8 +237,10 @@ const layer = Layer.effect(
       return message
     })
     const updatePart = Effect.fn("Session.updatePart")(function* <P extends Part>(part: P) {
+      inProgress.set(part.id, part)
       yield* publish(PartUpdated, { sessionID: part.sessionID, part })
-      inProgress.delete(part.id)
+      // progress may have been reported meanwhile
+      if (inProgress.get(part.id) === part) inProgress.delete(part.id)
       return part
     })
     const forget = (belongs: (part: Part) => boolean) => {

@@ -6,4 +6,19 @@ export const settings = {
   messagesRead: 50,
   /** Messages that a fork copies in one transaction; other writers wait for it. */
   messagesCopied: 100,
+  /** Milliseconds for the instructions that stand on the web. */
+  instructionTimeout: 5000,
+  /** Milliseconds in which running tool calls may still end when an answer is closed. */
+  lastResults: 250,
+  outputLengthText: "The model stopped because its answer reached the output limit",
+  abortedText: "The answer was stopped",
+  /** Milliseconds that a run waits at its end for the session's title. */
+  titleWait: 2000,
+
+  /** What a prompt shows the model of the files that it names. */
+  linesShown: 2000,
+  charactersShown: 50_000,
+  entriesShown: 1000,
+  /** Bytes that tell what kind of file it is. */
+  headBytes: 4096,
 }

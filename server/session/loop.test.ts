@@ -1,0 +1,276 @@
+import { Effect, Fiber, Layer, ManagedRuntime, Stream } from "effect"
+import { mkdtempSync, realpathSync, rmSync } from "node:fs"
+import { tmpdir } from "node:os"
+import { join } from "node:path"
+import { afterAll, beforeEach, expect, test } from "vitest"
+import type { SessionID } from "../../contract/identifier.ts"
+import type { Part } from "../../contract/message.ts"
+import { ModelID, ProviderID } from "../../contract/model.ts"
+import type { ProviderModel } from "../../contract/model.ts"
+import { recordEvents } from "../../testkit/events.ts"
+import { LLMEvent } from "../llm/event.ts"
+import { LLM, llmNode } from "../llm/llm.ts"
+import type { LLMInput } from "../llm/llm.ts"
+import { Provider, providerNode } from "../llm/provider.ts"
+import { application, build } from "../runtime/app.ts"
+import { InstanceStore } from "../runtime/instance-store.ts"
+import { group, make } from "../runtime/node.ts"
+import { PermissionRejectedError } from "./permission.ts"
+import { sessionPromptNode, SessionPrompt } from "./prompt.ts"
+import { Session } from "./session.ts"
+import { SessionStatus } from "./status.ts"
+import { TurnTools, turnToolsNode } from "./turn.ts"
+import type { ModelTool, Turn } from "./turn.ts"
+
+const modalities = { text: true, audio: false, image: false, video: false, pdf: false }
+const model: ProviderModel = {
+  ...{ id: ModelID.make("m"), providerID: ProviderID.make("p"), name: "M", status: "active", headers: {}, options: {} },
+  api: { id: "m", url: "", npm: "@ai-sdk/openai-compatible" },
+  cost: { input: 1, output: 1, cache: { read: 0, write: 0 } },
+  limit: { context: 100_000, output: 1000 },
+  capabilities: {
+    ...{ temperature: true, reasoning: true, attachment: true, toolcall: true, interleaved: false },
+    ...{ input: modalities, output: modalities },
+  },
+  ...{ release_date: "", variants: {} },
+}
+
+type Answer = (input: LLMInput) => Stream.Stream<LLMEvent, unknown>
+let answers: Answer[] = []
+let asked: LLMInput[] = []
+let tool: (turn: Turn, callID: string) => Promise<unknown> = async () => undefined
+
+const say =
+  (text: string): Answer =>
+  () =>
+    Stream.make(
+      LLMEvent.stepStart({ index: 0 }),
+      LLMEvent.textStart({ id: "t" }),
+      ...text.split(/(?= )/).map((piece) => LLMEvent.textDelta({ id: "t", text: piece })),
+      LLMEvent.textEnd({ id: "t" }),
+      LLMEvent.stepFinish({ index: 0, reason: "stop", usage: { inputTokens: 10, outputTokens: 5 } }),
+      LLMEvent.finish({ reason: "stop" }),
+    )
+/** Calls the tool, whose result follows in the stream. */
+const call =
+  (
+    id = "call_1",
+    then: Stream.Stream<LLMEvent, unknown> = Stream.make(LLMEvent.stepFinish({ index: 0, reason: "tool-calls" })),
+  ): Answer =>
+  ({ tools }) => {
+    const begin = [
+      LLMEvent.stepStart({ index: 0 }),
+      LLMEvent.toolInputStart({ id, name: "work" }),
+      LLMEvent.toolCall({ id, name: "work", input: { a: 1 } }),
+    ]
+    const result = Effect.tryPromise({
+      try: (abortSignal) => tools.work!.execute({ a: 1 }, { toolCallId: id, messages: [], abortSignal }),
+      catch: (error) => error as PermissionRejectedError,
+    }).pipe(
+      Effect.match({
+        onSuccess: (result): LLMEvent => LLMEvent.toolResult({ id, name: "work", result }),
+        onFailure: (error) => LLMEvent.toolError({ id, name: "work", message: error.message, error }),
+      }),
+    )
+    return Stream.make<LLMEvent[]>(...begin).pipe(Stream.concat(Stream.fromEffect(result)), Stream.concat(then))
+  }
+
+const fakes = [
+  [
+    llmNode,
+    make({
+      service: LLM,
+      implementation: Layer.succeed(LLM, {
+        stream: (input) =>
+          Stream.suspend(() => {
+            if (input.small) return say("A short title")(input)
+            asked.push(input)
+            return (answers.shift() ?? say("Done"))(input)
+          }),
+      }),
+    }),
+  ],
+  [
+    providerNode,
+    make({
+      service: Provider,
+      implementation: Layer.mock(Provider, {
+        getModel: () => Effect.succeed(model),
+        getSmallModel: () => Effect.succeed(undefined),
+        defaultModel: () => Effect.succeed({ providerID: "p", modelID: "m" }),
+      }),
+    }),
+  ],
+  [
+    turnToolsNode,
+    make({
+      service: TurnTools,
+      implementation: Layer.succeed(TurnTools, {
+        forTurn: (turn) => {
+          const execute: ModelTool["execute"] = async (_args, { toolCallId }) => {
+            const output = await tool(turn, toolCallId)
+            return { title: "Work", metadata: {}, output: String(output) }
+          }
+          return Effect.succeed({ work: { description: "", inputSchema: {}, execute } })
+        },
+      }),
+    }),
+  ],
+] as const
+
+const runtime = ManagedRuntime.make(build(group([application, sessionPromptNode]), fakes))
+const directory = realpathSync(mkdtempSync(join(tmpdir(), "loop-")))
+afterAll(async () => {
+  await runtime.dispose()
+  rmSync(directory, { recursive: true, force: true })
+})
+beforeEach(() => {
+  answers = []
+  asked = []
+  tool = async () => "worked"
+})
+const run = <A, E>(task: Effect.Effect<A, E, any>) =>
+  runtime.runPromise(
+    Effect.scoped(Effect.flatMap(InstanceStore, ({ provide }) => provide({ directory }, task))) as Effect.Effect<A, E>,
+  )
+
+const prompt = (sessionID: SessionID, text: string, more = {}) =>
+  Effect.flatMap(SessionPrompt, ({ prompt }) => prompt({ sessionID, parts: [{ type: "text", text }], ...more }))
+const create = Effect.flatMap(Session, ({ create }) => create())
+const partsOf = (sessionID: SessionID) =>
+  Effect.map(
+    Effect.flatMap(Session, ({ messages }) => messages({ sessionID })),
+    (messages) => messages.flatMap(({ parts }) => parts),
+  )
+const states = (parts: ReadonlyArray<Part>) => parts.flatMap((part) => (part.type === "tool" ? [part.state] : []))
+const untilAsked = (count: number) =>
+  Effect.gen(function* () {
+    while (asked.length < count) yield* Effect.sleep(1)
+  })
+
+test("a prompt is answered over two rounds, and the session falls idle last and once", () =>
+  run(
+    Effect.gen(function* () {
+      const { events } = yield* recordEvents
+      const { id } = yield* create
+      answers = [call(), say("All is done")]
+      const answer = yield* prompt(id, "go")
+      expect(answer.info).toMatchObject({ finish: "stop", cost: 0.000015, tokens: { input: 10, output: 5 } })
+      expect(answer.parts).toMatchObject([
+        { type: "step-start" },
+        { type: "text", text: "All is done" },
+        { type: "step-finish" },
+      ])
+      expect(states(yield* partsOf(id))).toMatchObject([{ status: "completed", output: "worked", input: { a: 1 } }])
+      expect(JSON.stringify(asked[1]!.messages)).toContain("worked")
+
+      const session = yield* Effect.flatMap(Session, ({ get }) => get(id))
+      expect(session).toMatchObject({ title: "A short title", agent: "build", tokens: { input: 10 } })
+      const statuses = events.filter(({ type }) => type === "session.status").map(({ data }) => data.status.type)
+      expect([statuses[0], statuses.indexOf("idle")]).toEqual(["busy", statuses.length - 1])
+      expect(events.at(-1)!.type).toBe("session.idle")
+      expect(events.filter(({ type }) => type === "session.idle")).toHaveLength(1)
+    }),
+  ))
+
+test(
+  "a prompt that comes while a run is ending is answered too, whatever time its id carries",
+  () =>
+    run(
+      Effect.gen(function* () {
+        const { id } = yield* create
+        for (let round = 0; round < 40; round++) {
+          const first = yield* Effect.forkChild(prompt(id, "one"))
+          yield* Effect.sleep(round % 10)
+          // from a page whose clock is ahead
+          const messageID = `msg_ffffffff${round}`
+          const second = yield* prompt(id, `two ${round}`, { messageID })
+          yield* Fiber.join(first)
+          const { parentID } = second.info as { parentID?: string }
+          expect(parentID, `round ${round}`).toBe(messageID)
+        }
+        const { get } = yield* SessionStatus
+        expect(yield* get(id)).toEqual({ type: "idle" })
+      }),
+    ),
+  60_000,
+)
+
+test("cancelled in a tool call: at rest at once, nothing is left open, and the next prompt works", () =>
+  run(
+    Effect.gen(function* () {
+      const { id } = yield* create
+      const { cancel } = yield* SessionPrompt
+      tool = (turn, callID) =>
+        Effect.runPromise(turn.report(callID, { metadata: { output: "half" } })).then(() => new Promise(() => {}))
+      answers = [call()]
+      const waiting = yield* Effect.forkChild(prompt(id, "go"))
+      yield* untilAsked(1)
+      yield* Effect.sleep(50)
+      const before = Date.now()
+      yield* cancel(id)
+      expect(Date.now() - before).toBeLessThan(500)
+      expect((yield* Fiber.join(waiting)).info).toMatchObject({ error: { name: "MessageAbortedError" } })
+      expect(states(yield* partsOf(id))).toMatchObject([
+        { status: "error", error: "Tool execution aborted", metadata: { output: "half", interrupted: true } },
+      ])
+      yield* Effect.sleep(50)
+      expect(asked).toHaveLength(1)
+      expect((yield* prompt(id, "again")).info).toMatchObject({ finish: "stop" })
+    }),
+  ))
+
+test("a refused permission ends the turn, other errors of tools are read by the model", () =>
+  run(
+    Effect.gen(function* () {
+      const { id } = yield* create
+      tool = () => Promise.reject(new PermissionRejectedError())
+      answers = [call()]
+      expect((yield* prompt(id, "go")).info).toMatchObject({ finish: "stop" })
+      expect(asked).toHaveLength(1)
+      tool = () => Promise.reject(new Error("no such file"))
+      answers = [call(), say("Sorry")]
+      yield* prompt(id, "again")
+      expect(asked).toHaveLength(3)
+      expect(JSON.stringify(asked[2]!.messages)).toContain("no such file")
+    }),
+  ))
+
+test("what a broken answer had said is dropped and asked for again, but a tool runs only once", () =>
+  run(
+    Effect.gen(function* () {
+      const { id } = yield* create
+      const { events } = yield* recordEvents
+      const broken = {
+        name: "APIError",
+        data: { message: "gone", isRetryable: true, responseHeaders: { "retry-after-ms": "5" } },
+      }
+      const half = Stream.take(say("Half an")({} as LLMInput), 3)
+      answers = [() => Stream.concat(half, Stream.fail(broken)), say("Whole")]
+      expect((yield* prompt(id, "go")).parts.filter(({ type }) => type === "text")).toMatchObject([{ text: "Whole" }])
+      expect(events.map(({ data }) => data.status).filter((status) => status?.type === "retry")).toMatchObject([
+        { attempt: 1, message: "gone" },
+      ])
+
+      let runs = 0
+      tool = async () => `run ${++runs}`
+      answers = [call("call_2", Stream.fail(broken)), say("On we go")]
+      yield* prompt(id, "again")
+      expect(runs).toBe(1)
+      expect(JSON.stringify(asked.at(-1)!.messages)).toContain("run 1")
+    }),
+  ))
+
+test("an error that lasts ends the turn and is told", () =>
+  run(
+    Effect.gen(function* () {
+      const { id } = yield* create
+      const { waitFor } = yield* recordEvents
+      answers = [() => Stream.fail(new Error("no such model"))]
+      expect((yield* prompt(id, "go")).info).toMatchObject({ error: { data: { message: "no such model" } } })
+      expect((yield* waitFor("session.error")).data).toMatchObject({ sessionID: id })
+      expect(yield* Effect.flip(prompt(id, "go", { agent: "nobody" }))).toMatchObject({
+        message: expect.stringMatching(/^Agent not found: "nobody". Available agents: build, plan/),
+      })
+    }),
+  ))
