@@ -54,6 +54,9 @@ test("global nodes are cut out of a location's tree, each once", () => {
   const { node, hoisted } = hoist(group([store, page]), "global")
   expect(hoisted.dependencies).toEqual([clock])
   expect(JSON.stringify(node)).not.toContain("@test/Clock")
+  expect(hoist(store, "global", [[clock, fixed]]).hoisted.dependencies).toEqual([])
+  const ticking = makeGlobalNode({ service: Clock, implementation: Layer.succeed(Clock, { serial: 7 }) })
+  expect(hoist(store, "global", [[clock, ticking]]).hoisted.dependencies).toEqual([ticking])
   const other = { ...clock }
   expect(() => hoist(group([clock, other]), "global")).toThrow(
     "Tag global has conflicting implementations for @test/Clock",
