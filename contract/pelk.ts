@@ -29,20 +29,20 @@ export interface PelkEnvironment {
 
 export const loopbackHosts: ReadonlyArray<string> = ["127.0.0.1", "localhost", "[::1]"]
 
-/** The origin that a variable names. Tokens go there, so it counts only on this computer. */
-const localOrigin = (value: string | undefined) => {
-  const url = value && URL.canParse(value) ? new URL(value) : undefined
-  return url && /^https?:$/.test(url.protocol) && loopbackHosts.includes(url.hostname) ? url.origin : undefined
+/** The address that a variable names. Tokens go there, so it counts only on this computer. */
+const localUrl = (value: string | undefined) => {
+  const url = URL.parse(value ?? "")
+  return url && /^https?:$/.test(url.protocol) && loopbackHosts.includes(url.hostname) ? url : undefined
 }
 
 export const pelkEnvironment = (variables: Readonly<Record<string, string | undefined>>): PelkEnvironment => {
   const name = variables.CORVANE_PELK_ENVIRONMENT === "staging" ? "staging" : "production"
   const local = {
-    web: localOrigin(variables.CORVANE_PELK_WEB),
-    api: localOrigin(variables.CORVANE_PELK_API),
-    mirror: localOrigin(variables.CORVANE_PELK_MIRROR),
-    apiMirror: localOrigin(variables.CORVANE_PELK_API_MIRROR),
-    telemetry: localOrigin(variables.CORVANE_PELK_TELEMETRY),
+    web: localUrl(variables.CORVANE_PELK_WEB)?.origin,
+    api: localUrl(variables.CORVANE_PELK_API)?.origin,
+    mirror: localUrl(variables.CORVANE_PELK_MIRROR)?.origin,
+    apiMirror: localUrl(variables.CORVANE_PELK_API_MIRROR)?.origin,
+    telemetry: localUrl(variables.CORVANE_PELK_TELEMETRY)?.href,
   }
   const web = local.web ?? settings.web
   const mirrors = name === "production"

@@ -1,0 +1,211 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest"
+import { startFakePelk } from "../../../testkit/fake-pelk.ts"
+import { createTracker } from "./credits.ts"
+import { networkFetch } from "./network.ts"
+import { SESSION_HEADER } from "./protocol.ts"
+import { createGuardedFetch, sanitizeBody, shrinkBody } from "./transport.ts"
+
+let fake: Awaited<ReturnType<typeof startFakePelk>>
+let tracker: ReturnType<typeof createTracker>
+let asked: string[]
+let token: string
+
+/** A signed-in user. `renew` gives a new token, as after a rotation. */
+const guarded = () => {
+  const session = {
+    access: async () => token,
+    renew: async () => (token = fake.issue().access_token),
+    signedIn: async () => true,
+  }
+  const base: typeof networkFetch = (url, init) => {
+    asked.push(new URL(url).origin)
+    return networkFetch(url, init)
+  }
+  return createGuardedFetch(session, base, { credits: () => tracker })
+}
+const chat = (body: object = {}, signal?: AbortSignal) =>
+  guarded()(`${fake.env.CORVANE_PELK_API}/v1/chat/completions`, {
+    method: "POST",
+    headers: { "content-type": "application/json", [SESSION_HEADER]: "ses_1" },
+    body: JSON.stringify({ model: "corvane-coder", stream: true, messages: [], ...body }),
+    signal,
+  })
+const errorOf = async (response: Response) =>
+  ((await response.json()) as { error: { message: string; code: string } }).error
+
+beforeEach(async () => {
+  fake = await startFakePelk({ mirrors: true })
+  for (const [name, value] of Object.entries(fake.env)) vi.stubEnv(name, value)
+  tracker = createTracker()
+  asked = []
+  token = fake.issue().access_token
+})
+afterEach(async () => {
+  vi.unstubAllEnvs()
+  await fake.close()
+})
+
+test("the token reaches nobody but the API", async () => {
+  for (const url of [`${fake.stranger}/v1/models`, "https://example.com/v1", "nonsense"])
+    expect((await errorOf(await guarded()(url))).code).toBe("blocked_origin")
+  const away = [
+    [302, `${fake.stranger}/v1/chat/completions`],
+    [307, `${fake.stranger}/v1/chat/completions`],
+    [307, fake.env.CORVANE_PELK_API.replace("//", "//user:secret@")],
+    [302, `${fake.env.CORVANE_PELK_API_MIRROR}/v1/chat/completions`], // would turn the question into another
+    [307, `${fake.env.CORVANE_PELK_API_MIRROR}/v1/other`],
+  ] as const
+  for (const [status, location] of away) {
+    fake.orders.answers.push({ status, headers: { location } })
+    expect(await errorOf(await chat())).toMatchObject({ code: "blocked_redirect" })
+  }
+  fake.orders.answers.push(...Array.from({ length: 6 }, () => ({ status: 307, headers: { location: "completions" } })))
+  expect(await errorOf(await chat())).toMatchObject({ code: "redirect_loop" })
+  expect(fake.log.filter(({ server }) => server === "stranger" || server === "apiMirror")).toEqual([])
+})
+
+test("a redirect to the mirror with the same question is followed, and remembered", async () => {
+  const location = `${fake.env.CORVANE_PELK_API_MIRROR}/v1/chat/completions`
+  fake.orders.answers.push({ status: 307, headers: { location } })
+  expect((await chat()).status).toBe(200)
+  expect((await chat()).status).toBe(200)
+  expect(fake.received("/v1/chat/completions", "api")).toHaveLength(1)
+  const mirrored = fake.received("/v1/chat/completions", "apiMirror")
+  expect(mirrored.map(({ headers }) => headers.authorization)).toEqual([`Bearer ${token}`, `Bearer ${token}`])
+})
+
+test("the mirror stands in for an address that refuses connections, from then on directly", async () => {
+  await fake.stop("api")
+  tracker.using("ses_1", "corvane-coder") // no question about the account beside it
+  expect(await (await chat()).text()).toContain("[DONE]")
+  await chat()
+  const { CORVANE_PELK_API: api, CORVANE_PELK_API_MIRROR: mirror } = fake.env
+  expect(asked).toEqual([api, mirror, mirror])
+})
+
+test("a step that may have arrived is not sent a second time", async () => {
+  fake.orders.answers.push({ steps: [{ stop: "reset" }] })
+  await expect(chat()).rejects.toThrow()
+  expect(fake.received("/v1/chat/completions")).toHaveLength(1)
+  await vi.waitFor(() =>
+    expect(fake.received("/telemetry").map(({ body }) => body)).toMatchObject([
+      { event: "failure", stage: "llm_stream", model: "corvane-coder", mirror: fake.env.CORVANE_PELK_API },
+    ]),
+  )
+})
+
+test("words are handed on as they come, and what they cost is counted in passing", async () => {
+  fake.orders.answers.push({ spent: 7, bytes: true, steps: [{ text: ["раз "] }, { pause: 1500 }, { text: ["два"] }] })
+  const started = performance.now()
+  const reader = (await chat()).body!.pipeThrough(new TextDecoderStream()).getReader()
+  let text = ""
+  while (!text.includes("раз")) text += (await reader.read()).value
+  expect(performance.now() - started).toBeLessThan(1000)
+  for (let part = await reader.read(); !part.done; part = await reader.read()) text += part.value
+  expect(text).toContain("два")
+  expect(tracker.snapshot("ses_1")).toMatchObject({
+    left: 993,
+    session: 7,
+    step: 7,
+    steps: 1,
+    total: 2000,
+    plan: "pro",
+  })
+  expect(tracker.snapshot("ses_1").models).toEqual([{ model: "corvane-coder", credits: 7, steps: 1 }])
+})
+
+test("who stops reading hangs up", async () => {
+  fake.orders.answers.push({ steps: [{ text: ["раз"] }, { stop: "silence" }] })
+  fake.orders.answers.push({ steps: [{ text: ["раз"] }, { stop: "silence" }] })
+  const stop = new AbortController()
+  const aborted = await chat({}, stop.signal)
+  await aborted.body!.getReader().read()
+  stop.abort()
+  const cancelled = (await chat()).body!.getReader()
+  await cancelled.read()
+  await cancelled.cancel()
+  await vi.waitFor(() =>
+    expect(fake.received("/v1/chat/completions").map(({ ended }) => ended?.how)).toEqual([
+      "client hung up",
+      "client hung up",
+    ]),
+  )
+})
+
+test("a refused token is renewed once", async () => {
+  token = "revoked"
+  expect((await chat()).status).toBe(200)
+  expect(fake.received("/v1/chat/completions").map(({ headers }) => headers.authorization)).toEqual([
+    "Bearer revoked",
+    `Bearer ${token}`,
+  ])
+})
+
+test("refusals arrive in words for the user", async () => {
+  const web = fake.env.CORVANE_PELK_WEB
+  const cases: Array<[status: number, error: object, text: string | RegExp]> = [
+    [402, { code: "insufficient_package" }, `Кредиты подписки закончились — докупите или смените тариф: ${web}. `],
+    [
+      402,
+      { code: "insufficient_package", needed_credits: 50, balance_credits: 10, context_tokens: 150_400 },
+      "На этот запрос не хватает: нужно около 50 кр, на балансе 10 кр. Контекст разговора большой (~150 тыс. токенов)",
+    ],
+    [402, { code: "grant_spend_limit" }, "Достигнут лимит кредитов, заданный для Corvane"],
+    [403, { code: "model_not_in_plan" }, "Эта модель недоступна на вашем тарифе — выберите другую модель"],
+    [403, { code: "x", message: "Requires a Paid Plan" }, "Corvane доступен на платных тарифах"],
+    [500, { code: "x", message: "as it was" }, "as it was"],
+  ]
+  for (const [status, error, text] of cases) {
+    fake.orders.answers.push({ status, body: { error } })
+    const response = await chat()
+    expect(response.status).toBe(status)
+    expect((await errorOf(response)).message).toContain(text)
+  }
+})
+
+test("secrets in a refusal reach neither the caller nor the maker", async () => {
+  const secrets = ["abc.DEF-123", "pelk_rt_geheim", "tok-en"]
+  const message = `Bearer ${secrets[0]} then ${secrets[1]} and {"access":"${secrets[2]}"}`
+  fake.orders.answers.push({ status: 500, body: { error: { message }, access: secrets[2] } })
+  const text = await (await chat()).text()
+  expect(JSON.parse(text)).toMatchObject({ access: "***" })
+  const failing = createGuardedFetch(
+    { access: async () => token, renew: async () => token, signedIn: async () => true },
+    () => Promise.reject(Object.assign(new Error(message), { code: "EPIPE" })),
+    { credits: () => tracker },
+  )
+  await expect(failing(`${fake.env.CORVANE_PELK_API}/v1/models`)).rejects.toThrow()
+  await vi.waitFor(() => expect(fake.received("/telemetry")).toHaveLength(1))
+  const report = JSON.stringify(fake.received("/telemetry")[0]!.body)
+  expect(report).toContain("EPIPE")
+  for (const secret of secrets) expect(text + report).not.toContain(secret)
+})
+
+test("a small balance pays for a shorter answer, unless the account counts credits itself", async () => {
+  const short = { status: 402, body: { error: { code: "insufficient_package" } } }
+  fake.orders.credits = false
+  fake.orders.answers.push(short)
+  expect((await chat({ max_tokens: 32_000 })).status).toBe(200)
+  expect(fake.received("/v1/chat/completions").map(({ body }) => body.max_tokens)).toEqual([32_000, 4096])
+  fake.orders.credits = true
+  fake.orders.answers.push(short)
+  expect((await chat({ max_tokens: 32_000 })).status).toBe(402)
+  expect(fake.received("/v1/chat/completions")).toHaveLength(3)
+})
+
+test("bodies are changed only where they must be", () => {
+  const [chat, messages] = ["https://a/v1/chat/completions", "https://a/v1/messages"]
+  const spaced = '{ "model": "m" }'
+  expect(sanitizeBody(chat, spaced)).toBe(spaced)
+  expect(sanitizeBody(chat, '{"model":"m","logprobs":true,"audio":{}}')).toBe('{"model":"m"}')
+  expect(sanitizeBody(messages, spaced)).toBe(spaced)
+  expect(JSON.parse(sanitizeBody(messages, '{"thinking":{"budget_tokens":9000}}') as string).reasoning_effort).toBe(
+    "medium",
+  )
+  expect(shrinkBody('{"max_tokens":4096}')).toBeUndefined()
+  expect(shrinkBody("[1]")).toBeUndefined()
+  expect(JSON.parse(shrinkBody('{"thinking":{"type":"enabled","budget_tokens":8000}}')!)).toEqual({
+    max_tokens: 4096,
+    thinking: { type: "enabled", budget_tokens: 2048 },
+  })
+})
