@@ -57,3 +57,5 @@ export const EventID = ascending("evt")
 export type EventID = typeof EventID.Type
 export const ToolOutputID = ascending("tool")
 export type ToolOutputID = typeof ToolOutputID.Type
+export const CredentialID = ascending("crd")
+export type CredentialID = typeof CredentialID.Type

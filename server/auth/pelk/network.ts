@@ -6,6 +6,7 @@ import { getCACertificates } from "node:tls"
 import type { Dispatcher } from "undici"
 import { build } from "../../../contract/build.ts"
 import { pelkClient } from "../../../contract/pelk.ts"
+import { childEnvironment } from "../../runtime/child-environment.ts"
 
 export type Fetch = (url: string | URL, init?: RequestInit) => Promise<Response>
 
@@ -130,7 +131,7 @@ const queryRegistry = (env: Variables) =>
     timeout: 3000,
     windowsHide: true,
     stdio: ["ignore", "pipe", "ignore"],
-    env: { SystemRoot: env.SystemRoot },
+    env: childEnvironment(),
   })
 
 export const windowsProxy = ({

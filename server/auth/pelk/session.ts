@@ -1,7 +1,7 @@
 import type { OAuth } from "../../../contract/auth.ts"
 import { MESSAGES, PelkAuthError } from "./auth-error.ts"
 import { env, EXPIRY_SKEW_MS } from "./protocol.ts"
-import { refresh, revoke, type Tokens } from "./sign-in.ts"
+import { credentialOf, refresh, revoke, type Tokens } from "./sign-in.ts"
 
 /** The place of one provider's sign-in in the credential file. */
 export interface CredentialStore {
@@ -69,7 +69,7 @@ export const create = ({
         throw error
       }
       if (await stillStored()) {
-        await store.unlocked.write({ type: "oauth", ...tokens, enterpriseUrl: home })
+        await store.unlocked.write(credentialOf(tokens, home))
         return tokens.access
       }
       // somebody signed in or out without the lock

@@ -1,0 +1,23 @@
+// Requests to the maker's API with a token that has expired, all at once:
+//
+//   npm run -s drive -- testkit/scenes/tokens.ts [COUNT] --home H
+//
+// Run it twice at the same time, and the fake's log shows one refresh. With "hold" it only takes the credentials'
+// lock, says so, and keeps it until it is killed.
+import { create } from "../../server/auth/credential-file.ts"
+import { client } from "../../server/auth/pelk/client.ts"
+import { env } from "../../server/auth/pelk/protocol.ts"
+import { Effect } from "effect"
+
+export default (what = "20") =>
+  Effect.promise(async () => {
+    if (what === "hold") {
+      return create().locked(() => {
+        console.log("holding")
+        return new Promise<never>(() => setInterval(() => {}, 1000))
+      })
+    }
+    const requests = Array.from({ length: Number(what) }, () => client.fetch(`${env().api}/models`))
+    const statuses = (await Promise.all(requests)).map(({ status }) => status)
+    return { answered: statuses.filter((status) => status === 200).length, others: statuses.filter((s) => s !== 200) }
+  })
