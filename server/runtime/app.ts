@@ -12,6 +12,9 @@ import { sessionNode } from "../session/session.ts"
 import { sessionStatusNode } from "../session/status.ts"
 import { sessionTodoNode } from "../session/todo.ts"
 import { bootstrapNode } from "./bootstrap.ts"
+import { accountRepoNode } from "../auth/account.ts"
+import { authNode } from "../auth/auth.ts"
+import { credentialNode } from "../auth/credential.ts"
 import { databaseNode } from "./database.ts"
 import { eventBridgeNode } from "./event-bridge.ts"
 import { fsUtilNode } from "./file-system.ts"
@@ -39,6 +42,10 @@ export const application = group([
   // auth
   // account
   configNode,
+  authNode,
+  accountRepoNode,
+  credentialNode,
+  // configuration
   storageNode,
   // snapshot
   // plug-ins
