@@ -1,4 +1,5 @@
 export default {
   "ui.common.close": "Close",
   "ui.common.dismiss": "Dismiss",
+  "ui.toast.region": "Notifications",
 }

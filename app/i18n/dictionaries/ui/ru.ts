@@ -1,4 +1,5 @@
 export default {
   "ui.common.close": "Закрыть",
   "ui.common.dismiss": "Скрыть",
+  "ui.toast.region": "Уведомления",
 }
