@@ -44,7 +44,7 @@ export const Icon$1 = (props: Icon$1Props) => {
   const [own, rest] = splitProps(props, ["name", "size", "class", "classList"])
   onMount(insertFirstSprite)
   return (
-    <div data-component="icon" data-size={own.size ?? "normal"} data-directional={directionOf(own.name)}>
+    <span data-component="icon" data-size={own.size ?? "normal"} data-directional={directionOf(own.name)}>
       <svg
         fill="none"
         aria-hidden="true"
@@ -55,7 +55,7 @@ export const Icon$1 = (props: Icon$1Props) => {
       >
         <use href={`#${firstPrefix}${own.name}`} />
       </svg>
-    </div>
+    </span>
   )
 }
 

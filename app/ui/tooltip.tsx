@@ -39,6 +39,7 @@ const ActiveTooltip = (props: TooltipProps & { component: "tooltip" | "tooltip-v
   const hasFocus = (element: HTMLElement) => element.contains(document.activeElement)
   const release = (element: HTMLElement) => {
     blocked = element.querySelector(expanded) !== null || element.matches(":hover") || hasFocus(element)
+    if (!blocked) clickedTrigger = false
   }
 
   createEffect(() => {

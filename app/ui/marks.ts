@@ -1,0 +1,24 @@
+/**
+ * What code looks for in the page's markup. A change of the markup that loses one breaks a feature without an error, so
+ * whoever searches takes the selector from here, and a test finds the ones that nobody writes any more.
+ */
+export const marks = {
+  scrollViewport: ".scroll-view__viewport",
+  sticky: ".sticky",
+  scrollable: "[data-scrollable]",
+  preventAutofocus: "[data-prevent-autofocus]",
+  newLayout: "[data-new-layout]",
+  tour: "[data-tour]",
+  comment: "[data-comment-id]",
+  reviewPanel: "#review-panel",
+  terminalPanel: "#terminal-panel",
+  titlebarRight: "#kestrune-titlebar-right",
+  log: "[role=log]",
+  /** Anything that lies open above the page. */
+  overlay: [
+    ..."dialog alertdialog menu listbox".split(" ").map((role) => `[role=${role}]`),
+    ..."dialog dialog-overlay".split(" ").map((name) => `[data-component=${name}]`),
+    ..."dropdown-menu-content popover-content select-content".split(" ").map((slot) => `[data-slot=${slot}]`),
+    "[data-corvane-tour-overlay]",
+  ].join(", "),
+} as const
