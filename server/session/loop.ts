@@ -8,7 +8,7 @@ import type { AssistantMessage, MessageError, UserMessage, WithParts } from "../
 import type { ProviderModel } from "../../contract/model.ts"
 import { SessionError } from "../../contract/session.ts"
 import { LLM, llmNode } from "../llm/llm.ts"
-import { lastRoundReminder } from "./reminder-texts.ts"
+import { lastRoundReminder } from "../llm/prompts/reminders.ts"
 import { Provider, providerNode } from "../llm/provider.ts"
 import { toModelMessages } from "../llm/to-model-messages.ts"
 import { EventV2Bridge, eventBridgeNode } from "../runtime/event-bridge.ts"
