@@ -91,10 +91,7 @@ layer(compile(authNode))("stored credentials", (it) => {
     Effect.gen(function* () {
       const auth = yield* Auth
       const names = Array.from({ length: 20 }, (_, index) => `provider-${index}`)
-      yield* Effect.all(
-        names.map((name) => auth.set(name, key)),
-        { concurrency: "unbounded" },
-      )
+      yield* Effect.forEach(names, (name) => auth.set(name, key), { concurrency: "unbounded" })
       expect(Object.keys(stored())).toHaveLength(20)
     }),
   )

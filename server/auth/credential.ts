@@ -10,7 +10,7 @@ export const CredentialValue = Schema.Union([
     methodID: Schema.String,
     access: Schema.String,
     refresh: Schema.String,
-    expires: Schema.Number,
+    expires: Schema.Finite,
     metadata: Schema.optionalKey(Schema.Record(Schema.String, Schema.Unknown)),
   }),
   Schema.Struct({ type: Schema.Literal("key"), key: Schema.String }),

@@ -17,6 +17,7 @@ export default (what = "20") =>
         return new Promise<never>(() => setInterval(() => {}, 1000))
       })
     }
+    console.log("asking")
     const requests = Array.from({ length: Number(what) }, () => client.fetch(`${env().api}/models`))
     const statuses = (await Promise.all(requests)).map(({ status }) => status)
     return { answered: statuses.filter((status) => status === 200).length, others: statuses.filter((s) => s !== 200) }

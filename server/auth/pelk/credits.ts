@@ -91,10 +91,14 @@ export const watchStream = (
     if (step) onStep(step)
   }
   const scan = (text: string) => {
-    const lines = (rest + text).split("\n")
-    rest = lines.pop()!
+    const end = text.lastIndexOf("\n")
+    if (end >= 0) {
+      const lines = rest + text.slice(0, end)
+      rest = ""
+      lines.split("\n").forEach(examine)
+    }
+    rest += text.slice(end + 1)
     if (rest.length > BUFFER_LIMIT && !rest.includes('"corvane"')) rest = ""
-    lines.forEach(examine)
   }
   return stream.pipeThrough(
     new TransformStream<Uint8Array, Uint8Array>({

@@ -1,10 +1,9 @@
 // Some networks do not let the service's main addresses through. Its mirrors then stand in, for the rest of the
 // process's life.
-import { env } from "./protocol.ts"
+import { env, PROBE_TIMEOUT_MS } from "./protocol.ts"
 import { chain, type Fetch, isCertificateCheck } from "./network.ts"
 
 export const REDIRECTS: ReadonlyArray<number> = [301, 302, 303, 307, 308]
-const PROBE_MS = 10_000
 
 const mirrored = new Map<string, string>()
 export const adoptMirror = (origin: string, mirror: string) => void mirrored.set(origin, mirror)
@@ -68,7 +67,7 @@ export const fetchWithMirror = async (
   if (!mirror) return { response: await fetch(url, direct), fromMirror: false }
   // a connection that opens and then says nothing: only a question that may be asked twice is cut short for it
   const probe = new AbortController()
-  const timer = init.method === "GET" ? setTimeout(() => probe.abort(), PROBE_MS) : undefined
+  const timer = init.method === "GET" ? setTimeout(() => probe.abort(), PROBE_TIMEOUT_MS) : undefined
   const signal = AbortSignal.any([probe.signal, ...(init.signal ? [init.signal] : [])])
   try {
     return { response: await fetch(url, { ...direct, signal }), fromMirror: false }

@@ -7,6 +7,7 @@ import type { Dispatcher } from "undici"
 import { build } from "../../../contract/build.ts"
 import { pelkClient } from "../../../contract/pelk.ts"
 import { childEnvironment } from "../../runtime/child-environment.ts"
+import { CONNECT_TIMEOUT_MS } from "./protocol.ts"
 
 export type Fetch = (url: string | URL, init?: RequestInit) => Promise<Response>
 
@@ -172,7 +173,6 @@ interface Way {
   readonly ca?: ReadonlyArray<string> | undefined
 }
 
-const CONNECT_TIMEOUT_MS = 5000
 const dispatchers = new Map<string | undefined, Map<unknown, Dispatcher>>()
 
 /** Node's own fetch takes no proxy from outside, so this one is the library's whose connections we configure. */

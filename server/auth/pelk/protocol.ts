@@ -18,6 +18,12 @@ export const CODER_MODEL = "corvane-coder"
 
 // ---- limits
 
+export const CONNECT_TIMEOUT_MS = 5000
+/** How long a main address may say nothing to a question that its mirror can answer as well. */
+export const PROBE_TIMEOUT_MS = 10_000
+export const DISCOVERY_TIMEOUT_MS = 15_000
+export const FORM_TIMEOUT_MS = 30_000
+export const TELEMETRY_TIMEOUT_MS = 3000
 export const BROWSER_TIMEOUT_MS = 180_000
 export const MAX_EXPIRES_IN_S = 1800
 export const DEVICE_EXPIRES_IN_S = 900

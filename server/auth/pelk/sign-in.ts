@@ -13,9 +13,11 @@ import {
   DEVICE_EXPIRES_IN_S,
   DEVICE_GRANT,
   DEVICE_INTERVAL_S,
+  DISCOVERY_TIMEOUT_MS,
   env,
   errorCode,
   errorText,
+  FORM_TIMEOUT_MS,
   type Json,
   looksLikePaidOnly,
   MAX_EXPIRES_IN_S,
@@ -142,7 +144,7 @@ export const discover = async ({ issuer = env().issuer, signal, fetch }: Options
     let body: Json | undefined
     try {
       const headers = { accept: "application/json", "user-agent": userAgent }
-      const response = await send(url, { headers, signal: within(15_000, signal) }, { fetch })
+      const response = await send(url, { headers, signal: within(DISCOVERY_TIMEOUT_MS, signal) }, { fetch })
       if (response.ok) {
         failure = undefined
         body = record(parseJson(await response.text()))
@@ -192,7 +194,11 @@ export const postForm = async (
   }
   const body = new URLSearchParams(fields).toString()
   try {
-    const response = await send(url, { method: "POST", headers, body, signal: within(30_000, signal) }, { fetch })
+    const response = await send(
+      url,
+      { method: "POST", headers, body, signal: within(FORM_TIMEOUT_MS, signal) },
+      { fetch },
+    )
     return { status: response.status, ok: response.ok, body: record(parseJson(await response.text())) ?? {} }
   } catch (error) {
     if (error instanceof RedirectRefused) throw refusedRedirect(error)

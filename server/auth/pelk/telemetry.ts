@@ -1,5 +1,5 @@
 import { cause, networkFetch } from "./network.ts"
-import { env } from "./protocol.ts"
+import { env, TELEMETRY_TIMEOUT_MS } from "./protocol.ts"
 
 type Event =
   | { readonly event: "spend"; readonly model: string; readonly credits: number; readonly status: "ok" }
@@ -24,7 +24,7 @@ export const post = (event: Event) => {
     ...event,
   })
   const headers = { "Content-Type": "application/json" }
-  networkFetch(telemetry, { method: "POST", headers, body, signal: AbortSignal.timeout(3000) }).then(
+  networkFetch(telemetry, { method: "POST", headers, body, signal: AbortSignal.timeout(TELEMETRY_TIMEOUT_MS) }).then(
     (response) => response.body?.cancel(),
     () => {},
   )

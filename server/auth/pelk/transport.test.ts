@@ -1,8 +1,9 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest"
 import { startFakePelk } from "../../../testkit/fake-pelk.ts"
 import { createTracker } from "./credits.ts"
-import { networkFetch } from "./network.ts"
-import { SESSION_HEADER } from "./protocol.ts"
+import { fetchWithMirror } from "./mirror.ts"
+import { type Fetch, networkFetch } from "./network.ts"
+import { PROBE_TIMEOUT_MS, SESSION_HEADER } from "./protocol.ts"
 import { createGuardedFetch, sanitizeBody, shrinkBody } from "./transport.ts"
 
 let fake: Awaited<ReturnType<typeof startFakePelk>>
@@ -17,7 +18,7 @@ const guarded = () => {
     renew: async () => (token = fake.issue().access_token),
     signedIn: async () => true,
   }
-  const base: typeof networkFetch = (url, init) => {
+  const base: Fetch = (url, init) => {
     asked.push(new URL(url).origin)
     return networkFetch(url, init)
   }
@@ -83,6 +84,19 @@ test("the mirror stands in for an address that refuses connections, from then on
   expect(asked).toEqual([api, mirror, mirror])
 })
 
+test("a question goes to the mirror when the main address says nothing", async () => {
+  const { CORVANE_PELK_API: api, CORVANE_PELK_API_MIRROR: mirror } = fake.env
+  const silent: Fetch = (url, init) =>
+    String(url).startsWith(mirror!)
+      ? Promise.resolve(new Response("here"))
+      : new Promise((_, reject) => init!.signal!.addEventListener("abort", () => reject(new Error("aborted"))))
+  vi.useFakeTimers()
+  const answer = fetchWithMirror(silent, `${api}/v1/models`, { method: "GET" })
+  await vi.advanceTimersByTimeAsync(PROBE_TIMEOUT_MS)
+  vi.useRealTimers()
+  expect(await (await answer).response.text()).toBe("here")
+})
+
 test("a step that may have arrived is not sent a second time", async () => {
   fake.orders.answers.push({ steps: [{ stop: "reset" }] })
   await expect(chat()).rejects.toThrow()
@@ -95,12 +109,11 @@ test("a step that may have arrived is not sent a second time", async () => {
 })
 
 test("words are handed on as they come, and what they cost is counted in passing", async () => {
-  fake.orders.answers.push({ spent: 7, bytes: true, steps: [{ text: ["раз "] }, { pause: 1500 }, { text: ["два"] }] })
-  const started = performance.now()
+  fake.orders.answers.push({ spent: 7, bytes: true, steps: [{ text: ["раз "] }, { pause: 500 }, { text: ["два"] }] })
   const reader = (await chat()).body!.pipeThrough(new TextDecoderStream()).getReader()
   let text = ""
   while (!text.includes("раз")) text += (await reader.read()).value
-  expect(performance.now() - started).toBeLessThan(1000)
+  expect(fake.received("/v1/chat/completions")[0]!.ended).toBeUndefined() // there is more to come
   for (let part = await reader.read(); !part.done; part = await reader.read()) text += part.value
   expect(text).toContain("два")
   expect(tracker.snapshot("ses_1")).toMatchObject({
