@@ -1,13 +1,23 @@
 // One call of a model: a conversation goes out, one ordered stream of events comes back.
-import type { ModelMessage } from "ai"
-import { Context } from "effect"
-import type { Stream } from "effect"
+import type { ModelMessage, ToolSet } from "ai"
+import { Cause, Context, Effect, Layer, Queue, Stream } from "effect"
+import { setImmediate } from "node:timers/promises"
 import type { Agent } from "../../contract/agent.ts"
 import type { UserMessage } from "../../contract/message.ts"
 import type { ProviderModel } from "../../contract/model.ts"
-import { unbound } from "../runtime/node.ts"
+import { Auth, authNode } from "../auth/auth.ts"
+import { Plugin, pluginNode } from "../plugin/plugin.ts"
+import { RuntimeFlags, runtimeFlagsNode } from "../runtime/flag.ts"
+import { makeGlobalNode } from "../runtime/node.ts"
 import type { ModelTools } from "../session/turn.ts"
+import { bridgeState, toLLMEvents } from "./adapter-events.ts"
+import { eventOrder } from "./event-order.ts"
 import type { LLMEvent } from "./event.ts"
+import { prepare } from "./prepare.ts"
+import { ModelNotFoundError, Provider, providerNode } from "./provider.ts"
+import { message } from "./transform/messages.ts"
+import { providerOptions } from "./transform/options.ts"
+import { schema } from "./transform/schema.ts"
 
 export interface LLMInput {
   readonly sessionID: string
@@ -20,7 +30,7 @@ export interface LLMInput {
   readonly system: ReadonlyArray<string>
   /** The conversation, from `toModelMessages`. */
   readonly messages: ReadonlyArray<ModelMessage>
-  /** Calls run while the answer is still arriving; their results are events of the stream. */
+  /** Calls run when the answer is complete, all at the same time; their results are events of the stream. */
   readonly tools: ModelTools
   readonly toolChoice?: "auto" | "required" | "none" | undefined
   /** A title or a name: a short answer without the user's choice of reasoning. */
@@ -37,4 +47,93 @@ export class LLM extends Context.Service<
   }
 >()("@kestrune/LLM") {}
 
-export const llmNode = unbound(LLM, "global")
+const layer = Layer.effect(
+  LLM,
+  Effect.gen(function* () {
+    const providers = yield* Provider
+    const auth = yield* Auth
+    const services = yield* Effect.context<Plugin | RuntimeFlags>()
+
+    const begin = Effect.fn("LLM.stream")(function* (input: LLMInput) {
+      const { model, toolChoice } = input
+      const provider = yield* providers.getProvider(model.providerID)
+      if (!provider) return yield* new ModelNotFoundError({ providerID: model.providerID, modelID: model.id })
+      const [language, credential] = yield* Effect.all([providers.getLanguage(model), auth.get(model.providerID)])
+      const { messages, tools, params, headers } = yield* prepare({ ...input, provider, auth: credential }).pipe(
+        Effect.provide(services),
+      )
+      const ai = yield* library
+      const abort = yield* Effect.acquireRelease(
+        Effect.sync(() => new AbortController()),
+        (controller) => Effect.sync(() => controller.abort()),
+      )
+      const { options, ...sampling } = params
+      const queue = yield* Queue.unbounded<LLMEvent, unknown>()
+      const order = eventOrder((event) => Queue.offerUnsafe(queue, event))
+      const { stream } = ai.streamText({
+        model: language,
+        allowSystemInMessages: true, // they carry marks for the provider's cache
+        messages: message(messages, model, options),
+        tools: toolSet(tools, model, ai),
+        ...(toolChoice && { toolChoice }),
+        ...defined(sampling),
+        providerOptions: providerOptions(model, options) as NonNullable<ModelMessage["providerOptions"]>,
+        headers,
+        maxRetries: input.retries ?? 0,
+        abortSignal: abort.signal,
+        includeRawChunks: model.api.npm === "@ai-sdk/github-copilot",
+        // the tools run after this
+        onLanguageModelCallEnd: async ({ finishReason }) => {
+          await setImmediate() // what the model has said is still on its way to us
+          if (finishReason === "stop" || finishReason === "tool-calls") order.complete()
+        },
+        onError: () => {}, // it is an event of the stream, and not for the console
+      })
+      const state = bridgeState()
+      const read = async () => {
+        for await (const part of stream) for (const event of toLLMEvents(state, part)) order.take(event)
+      }
+      const done = read().then(
+        () => Queue.endUnsafe(queue),
+        (error: unknown) => Queue.failCauseUnsafe(queue, Cause.fail(error)),
+      )
+      yield* Effect.forkScoped(Effect.promise(() => done))
+      return Stream.fromQueue(queue)
+    })
+    return LLM.of({ stream: (input) => Stream.unwrap(begin(input)) })
+  }),
+)
+
+export const llmNode = makeGlobalNode({
+  service: LLM,
+  implementation: layer,
+  dependencies: [providerNode, authNode, pluginNode, runtimeFlagsNode],
+})
+
+/** Loaded with the first request: the server starts without it. */
+const library = Effect.promise(async () => {
+  Object.assign(globalThis, { AI_SDK_LOG_WARNINGS: false })
+  return import("ai")
+})
+
+type Library = Effect.Success<typeof library>
+
+const defined = <T extends object>(record: T) =>
+  Object.fromEntries(Object.entries(record).filter(([, value]) => value !== undefined)) as {
+    [K in keyof T]?: Exclude<T[K], undefined>
+  }
+
+const toolSet = (tools: ModelTools, model: ProviderModel, { jsonSchema }: Library): ToolSet => {
+  const strict = ["@ai-sdk/openai", "@ai-sdk/azure", "@ai-sdk/amazon-bedrock/mantle"].includes(model.api.npm)
+  return Object.fromEntries(
+    Object.entries(tools).map(([name, { description, inputSchema, execute }]) => [
+      name,
+      {
+        description,
+        inputSchema: jsonSchema(schema(model, inputSchema)),
+        execute,
+        ...(strict && { strict: false }),
+      },
+    ]),
+  )
+}

@@ -8,4 +8,20 @@ export const llmSettings = {
   /** Milliseconds that a provider may take to begin its answer, and between two pieces of it. */
   headerTimeout: 300_000,
   chunkTimeout: 300_000,
+  /** How often a failed request is repeated, and after how many milliseconds when the provider doesn't say. */
+  maxRetries: 8,
+  retryBase: 2000,
+  retryGrowth: 2,
+  /** The most that is added by chance, so that many clients don't come back at once. */
+  retryJitter: 0.25,
+  retryMaxWithoutHeaders: 30_000,
+  retryMax: 600_000,
+  /** The web service of the gateway: a reserved name until a release puts its own in its place. */
+  gatewaySite: "https://corvane.example",
+  /** Milliseconds for fetching the list of models. */
+  catalogueTimeout: 15_000,
+  /** Parts of model ids, the most wanted last: where nobody has chosen, the best match is the default. */
+  preferredModels: ["gpt-5", "gemini-3-pro", "claude-sonnet-4", "claude-sonnet-5", "claude-opus-5", "corvane-coder"],
+  /** Families for titles and names, the most wanted first. */
+  smallFamilies: ["claude-haiku", "gemini-flash", "gpt-nano", "gpt-mini", "deepseek", "mistral-small"],
 }

@@ -41,8 +41,9 @@ test("a slow reader and a steady provider are never late", async () => {
 })
 
 test("the whole request has a limit of its own, and the caller can end it", async () => {
-  const forever = Array.from({ length: 50 }, () => [{ text: "a" }, { pause: 20 }]).flat()
-  await expect((await ask(forever, { timeout: 100 })).text()).rejects.toMatchObject({ name: "TimeoutError" })
+  const forever = Array.from({ length: 200 }, () => [{ text: "a" }, { pause: 20 }]).flat()
+  const answer = ask(forever, { timeout: 300 }).then((response) => response.text())
+  await expect(answer).rejects.toMatchObject({ name: "TimeoutError" })
   await server.close()
 
   const abort = new AbortController()

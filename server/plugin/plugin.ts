@@ -21,7 +21,8 @@ export interface Hooks {
     /** Takes the place of the provider's models. */
     readonly models?: (
       provider: ProviderInfo,
-      context: { readonly auth: Auth | undefined },
+      /** `problem` is for saying why there are no models. */
+      context: { readonly auth: Auth | undefined; problem?: { readonly message: string; readonly kind: string } },
     ) => Promise<Readonly<Record<string, ProviderModel>>>
   }
   readonly [name: string]: unknown

@@ -11,6 +11,10 @@ import { sessionRunStateNode } from "../session/run-state.ts"
 import { sessionNode } from "../session/session.ts"
 import { sessionStatusNode } from "../session/status.ts"
 import { sessionTodoNode } from "../session/todo.ts"
+import { quorbaNode } from "../llm/catalogue.ts"
+import { llmNode } from "../llm/llm.ts"
+import { providerNode } from "../llm/provider.ts"
+import { pluginNode } from "../plugin/plugin.ts"
 import { bootstrapNode } from "./bootstrap.ts"
 import { accountRepoNode } from "../auth/account.ts"
 import { authNode } from "../auth/auth.ts"
@@ -48,9 +52,9 @@ export const application = group([
   // configuration
   storageNode,
   // snapshot
-  // plug-ins
-  // model catalogue
-  // provider
+  pluginNode,
+  quorbaNode,
+  providerNode,
   // provider auth
   agentNode,
   // skill
@@ -72,7 +76,7 @@ export const application = group([
   // session summary
   // session prompt
   instructionNode,
-  // LLM
+  llmNode,
   // LSP
   // MCP
   // MCP auth

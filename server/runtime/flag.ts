@@ -62,6 +62,9 @@ export const Flag = {
   },
 }
 
+/** Whether the browser sign-ins of outside providers are offered, and their models taken as the default. */
+export const devProviders = () => truthy("KESTRUNE_DEV_PROVIDERS")
+
 /** On when any of the variables is. An unreadable value stops the server instead of being guessed. */
 const on = (...names: string[]) =>
   Config.all(names.map((name) => Config.Boolean(name).pipe(Config.withDefault(false)))).pipe(

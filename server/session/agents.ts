@@ -2,6 +2,7 @@
 import { join, relative, sep } from "node:path"
 import type { Agent } from "../../contract/agent.ts"
 import type { PermissionAction, PermissionRule } from "../../contract/permission.ts"
+import { compaction_default, explore_default, summary_default, title_default } from "../llm/prompts/hidden-agents.ts"
 
 interface Places {
   readonly data: string
@@ -73,15 +74,16 @@ const table: ReadonlyArray<BuiltIn> = [
     mode: "subagent",
     description:
       'Fast agent specialized for exploring codebases. Use this when you need to quickly find files by patterns (eg. "src/components/**/*.tsx"), search code for keywords (eg. "API endpoints"), or answer questions about the codebase (eg. "how do API endpoints work?"). When calling this agent, specify the desired thoroughness level: "quick" for basic searches, "medium" for moderate exploration, or "very thorough" for comprehensive analysis across multiple locations and naming conventions.',
+    prompt: explore_default,
     rules: (places) => [
       ...rules("deny", "*"),
       ...rules("allow", "grep", "glob", "webfetch", "websearch", "read"),
       ...outsideRules(places),
     ],
   },
-  { name: "compaction", mode: "primary", hidden: true, rules: nothing },
-  { name: "title", mode: "primary", hidden: true, rules: nothing },
-  { name: "summary", mode: "primary", hidden: true, rules: nothing },
+  { name: "compaction", mode: "primary", hidden: true, prompt: compaction_default, rules: nothing },
+  { name: "title", mode: "primary", hidden: true, prompt: title_default, rules: nothing },
+  { name: "summary", mode: "primary", hidden: true, prompt: summary_default, rules: nothing },
 ]
 
 export const builtInAgents = (places: Places): Agent[] =>

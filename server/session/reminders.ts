@@ -4,7 +4,7 @@ import type { Agent } from "../../contract/agent.ts"
 import { PartID } from "../../contract/identifier.ts"
 import type { TextPart, WithParts } from "../../contract/message.ts"
 import type { Session as Info } from "../../contract/session.ts"
-import { buildSwitchReminder, planModeReminder, planReminder } from "../llm/prompts/reminders.ts"
+import { build_switch_default, plan_default, plan_mode_default } from "../llm/prompts/reminders.ts"
 import { FSUtil, fsUtilNode } from "../runtime/file-system.ts"
 import { RuntimeFlags, runtimeFlagsNode } from "../runtime/flag.ts"
 import { requireInstance } from "../runtime/instance.ts"
@@ -39,14 +39,13 @@ const layer = Layer.effect(
       const exists = yield* files.existsSafe(path)
       if (agent !== "plan") {
         const plan = `A plan file exists at ${path}. You should execute on the plan defined within it`
-        return exists ? `${buildSwitchReminder}\n\n${plan}` : buildSwitchReminder
+        return exists ? `${build_switch_default}\n${plan}` : build_switch_default
       }
       if (!exists) yield* Effect.orDie(files.ensureDir(dirname(path)))
-      return planModeReminder(
-        exists
-          ? `A plan file already exists at ${path}. You can read it and make incremental edits using the edit tool.`
-          : `No plan file exists yet. You should create your plan at ${path} using the write tool.`,
-      )
+      const info = exists
+        ? `A plan file already exists at ${path}. You can read it and make incremental edits using the edit tool.`
+        : `No plan file exists yet. You should create your plan at ${path} using the write tool.`
+      return plan_mode_default.replace("${planInfo}", () => info)
     })
 
     return SessionReminders.of({
@@ -58,8 +57,8 @@ const layer = Layer.effect(
         const texts: (string | undefined)[] = []
         if (experimentalPlanMode) texts.push(yield* atChange(session, agent.name, answeredBy.at(-1)))
         else {
-          if (agent.name === "plan") texts.push(planReminder)
-          if (agent.name === "build" && answeredBy.includes("plan")) texts.push(buildSwitchReminder)
+          if (agent.name === "plan") texts.push(plan_default)
+          if (agent.name === "build" && answeredBy.includes("plan")) texts.push(build_switch_default)
         }
         const parts = texts
           .filter((text) => text !== undefined)

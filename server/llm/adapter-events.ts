@@ -1,0 +1,125 @@
+// Turns what an adapter streams into our own events.
+import { InvalidResponseDataError } from "@ai-sdk/provider"
+import type { LanguageModelUsage, TextStreamPart, ToolSet } from "ai"
+import { errorMessage } from "../runtime/error.ts"
+import { LLMEvent } from "./event.ts"
+import type { FinishReason, Usage } from "./event.ts"
+import { ResponseStreamError } from "./timeout-fetch.ts"
+import { isRecord } from "./transform/merge.ts"
+
+export interface BridgeState {
+  /** Number of the current step. */
+  step: number
+  readonly toolNames: Map<string, string>
+  /** What Copilot says that the answer has cost so far. */
+  copilotTotalNanoAiu?: number | undefined
+}
+export const bridgeState = (): BridgeState => ({ step: 0, toolNames: new Map() })
+
+type Part = TextStreamPart<ToolSet>
+
+const reason = (given: Extract<Part, { type: "finish" }>["finishReason"]): FinishReason =>
+  given === "interrupted" ? "other" : given
+
+/** What adapters and the library say of a stream that ended too early. */
+const brokeOff = (error: unknown): error is Error =>
+  InvalidResponseDataError.isInstance(error) || (error instanceof Error && error.name === "AI_NoOutputGeneratedError")
+
+/** Throws what the provider or the connection failed with. */
+export const toLLMEvents = (state: BridgeState, part: Part): ReadonlyArray<LLMEvent> => {
+  const name = (id: string) => state.toolNames.get(id) ?? "unknown"
+  const metadata =
+    "providerMetadata" in part && part.providerMetadata ? { providerMetadata: part.providerMetadata } : {}
+  switch (part.type) {
+    case "start-step":
+      return [LLMEvent.stepStart({ index: state.step })]
+    case "finish-step": {
+      if (part.rawFinishReason === "network_error")
+        throw new ResponseStreamError("Provider finish_reason: network_error")
+      // a provider that is done says why
+      if (part.finishReason === "interrupted" || (part.finishReason === "other" && part.rawFinishReason === undefined))
+        throw new ResponseStreamError("The answer broke off before its end")
+      const totalNanoAiu = state.copilotTotalNanoAiu
+      state.copilotTotalNanoAiu = undefined
+      const copilot = totalNanoAiu !== undefined && { copilot: { ...part.providerMetadata?.copilot, totalNanoAiu } }
+      return [
+        LLMEvent.stepFinish({
+          index: state.step++,
+          reason: reason(part.finishReason),
+          usage: usage(part.usage),
+          ...metadata,
+          ...(copilot && { providerMetadata: { ...part.providerMetadata, ...copilot } }),
+        }),
+      ]
+    }
+    case "finish": {
+      const event = LLMEvent.finish({ reason: reason(part.finishReason), usage: usage(part.totalUsage), ...metadata })
+      Object.assign(state, bridgeState())
+      return [event]
+    }
+    case "text-start":
+      return [LLMEvent.textStart({ id: part.id, ...metadata })]
+    case "text-delta":
+      return [LLMEvent.textDelta({ id: part.id, text: part.text, ...metadata })]
+    case "text-end":
+      return [LLMEvent.textEnd({ id: part.id, ...metadata })]
+    case "reasoning-start":
+      return [LLMEvent.reasoningStart({ id: part.id, ...metadata })]
+    case "reasoning-delta":
+      return [LLMEvent.reasoningDelta({ id: part.id, text: part.text, ...metadata })]
+    case "reasoning-end":
+      return [LLMEvent.reasoningEnd({ id: part.id, ...metadata })]
+    case "tool-input-start":
+      state.toolNames.set(part.id, part.toolName)
+      return [LLMEvent.toolInputStart({ id: part.id, name: part.toolName, ...metadata })]
+    case "tool-input-delta":
+      return [LLMEvent.toolInputDelta({ id: part.id, name: name(part.id), text: part.delta ?? "" })]
+    case "tool-input-end":
+      return [LLMEvent.toolInputEnd({ id: part.id, name: name(part.id), ...metadata })]
+    case "tool-call": {
+      state.toolNames.set(part.toolCallId, part.toolName)
+      const { toolCallId: id, toolName, input, providerExecuted } = part
+      return [
+        LLMEvent.toolCall({ id, name: toolName, input, ...(providerExecuted && { providerExecuted }), ...metadata }),
+      ]
+    }
+    case "tool-result": {
+      const { toolCallId: id, output: result, providerExecuted } = part
+      const event = { id, name: name(id), result, ...(providerExecuted && { providerExecuted }), ...metadata }
+      state.toolNames.delete(id)
+      return [LLMEvent.toolResult(event)]
+    }
+    case "tool-error": {
+      const { toolCallId: id, error } = part
+      const known = state.toolNames.get(id) ?? part.toolName ?? "unknown"
+      state.toolNames.delete(id)
+      return [LLMEvent.toolError({ id, name: known, message: errorMessage(error), error, ...metadata })]
+    }
+    case "error":
+      throw brokeOff(part.error) ? new ResponseStreamError(part.error.message, { cause: part.error }) : part.error
+    case "raw": {
+      const { copilot_usage: copilot } = isRecord(part.rawValue) ? part.rawValue : {}
+      if (isRecord(copilot) && typeof copilot.total_nano_aiu === "number")
+        state.copilotTotalNanoAiu = copilot.total_nano_aiu
+      return []
+    }
+    default:
+      return []
+  }
+}
+
+/** Nothing when the provider counts nothing. */
+export const usage = (given: LanguageModelUsage | undefined): Usage | undefined => {
+  // adapters of an older generation have some of it at the top
+  const older = given as { reasoningTokens?: number; cachedInputTokens?: number } | undefined
+  const fields = {
+    inputTokens: given?.inputTokens,
+    outputTokens: given?.outputTokens,
+    totalTokens: given?.totalTokens,
+    reasoningTokens: given?.outputTokenDetails?.reasoningTokens ?? older?.reasoningTokens,
+    cacheReadInputTokens: given?.inputTokenDetails?.cacheReadTokens ?? older?.cachedInputTokens,
+    cacheWriteInputTokens: given?.inputTokenDetails?.cacheWriteTokens,
+  }
+  const known = Object.entries(fields).filter(([, value]) => value !== undefined)
+  return known.length ? Object.fromEntries(known) : undefined
+}
