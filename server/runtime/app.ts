@@ -1,5 +1,6 @@
 // What exists once in the server process.
 import { Layer, ManagedRuntime } from "effect"
+import type { Effect, Exit } from "effect"
 import { agentNode } from "../session/agent.ts"
 import { configNode } from "../config/config.ts"
 import { instructionNode } from "../session/instruction.ts"
@@ -24,6 +25,7 @@ import { eventBridgeNode } from "./event-bridge.ts"
 import { fsUtilNode } from "./file-system.ts"
 import { runtimeFlagsNode } from "./flag.ts"
 import { installationNode } from "./installation.ts"
+import { withAmbient } from "./instance-bridge.ts"
 import { instanceBootstrapNode, instanceStoreNode } from "./instance-store.ts"
 import { observabilityNode } from "./log.ts"
 import { compile, group } from "./node.ts"
@@ -95,5 +97,20 @@ export const application = group([
 
 export const AppLayer = Layer.provideMerge(build(application), build(observabilityNode))
 
-/** Runs tasks with the application's services. The first run builds them all; `dispose` ends them. */
-export const AppRuntime = ManagedRuntime.make(AppLayer, { memoMap })
+const runtime = ManagedRuntime.make(AppLayer, { memoMap })
+type Task<A, E> = Effect.Effect<A, E, ManagedRuntime.ManagedRuntime.Services<typeof runtime>>
+
+/**
+ * Runs tasks with the application's services, in the instance that the calling code belongs to. The first run builds
+ * the services; `dispose` ends them.
+ */
+export const AppRuntime = {
+  runSync: <A, E>(task: Task<A, E>) => runtime.runSync(withAmbient(task)),
+  runPromise: <A, E>(task: Task<A, E>, options?: Effect.RunOptions) => runtime.runPromise(withAmbient(task), options),
+  runPromiseExit: <A, E>(task: Task<A, E>, options?: Effect.RunOptions) =>
+    runtime.runPromiseExit(withAmbient(task), options),
+  runFork: <A, E>(task: Task<A, E>) => runtime.runFork(withAmbient(task)),
+  runCallback: <A, E>(task: Task<A, E>, onExit: (exit: Exit.Exit<A, E>) => void) =>
+    runtime.runCallback(withAmbient(task), { onExit }),
+  dispose: () => runtime.dispose(),
+}

@@ -1,0 +1,101 @@
+// The services of the second generation: one set for each directory, with or without a workspace.
+import { Context, Effect, Layer, LayerMap } from "effect"
+import type { WorkspaceID } from "../../contract/identifier.ts"
+import { compile, group, hoist, makeLocationNode, unbound } from "./node.ts"
+import type { Node, Replacements } from "./node.ts"
+import { ProjectV2, projectV2Node } from "./project.ts"
+import { locationIdle } from "./settings.ts"
+
+export interface LocationRef {
+  readonly directory: string
+  readonly workspaceID?: WorkspaceID
+}
+
+/** The location that a service works for. */
+export class Location extends Context.Service<
+  Location,
+  LocationRef & {
+    readonly project: { readonly id: string; readonly directory: string }
+    readonly vcs?: { readonly type: "git"; readonly store: string }
+  }
+>()("@kestrune/v2/Location") {}
+
+export const locationNode = unbound(Location, "location")
+
+export const boundNode = (ref: LocationRef) =>
+  makeLocationNode({
+    service: Location,
+    dependencies: [projectV2Node],
+    implementation: Layer.effect(
+      Location,
+      Effect.gen(function* () {
+        const { id, directory, vcs } = yield* (yield* ProjectV2).resolve(ref.directory)
+        return { ...ref, project: { id, directory }, ...(vcs && { vcs }) }
+      }),
+    ),
+  })
+
+// A node takes the place of its comment when it works. A later one may use an earlier one without naming it.
+const locationGroup = group([
+  locationNode,
+  // configuration
+  // agent
+  // command
+  // reference
+  // integration
+  // catalogue
+  // adapter instances
+  // plug-in
+  // internal plug-ins
+  // project copy (global)
+  // reference refresh
+  // search
+  // file system
+  // file watcher
+  // terminals
+  // skill
+  // system context registry
+  // built-in system context
+  // location mutation
+  // file mutation
+  // permission
+  // tool output
+  // tool registry
+  // tool registration
+  // image
+  // skill guidance
+  // reference guidance
+  // todo
+  // question
+  // read file system
+  // built-in tools
+  // runner model
+  // snapshot
+])
+
+type LocationServices = typeof locationGroup extends Node<infer Services> ? Services : never
+
+/** Every location's services, made at their first use and let go when nobody has used them for a while. */
+export class LocationServiceMap extends Context.Service<
+  LocationServiceMap,
+  LayerMap.LayerMap<LocationRef, LocationServices>
+>()("@kestrune/LocationServiceMap") {}
+
+export const buildLocationServiceMap = (replacements: Replacements = []) =>
+  Layer.effect(
+    LocationServiceMap,
+    LayerMap.make(
+      (location: LocationRef) => {
+        const pairs: Replacements = [...replacements, [locationNode, boundNode(location)]]
+        const { node, hoisted } = hoist(locationGroup, "global", pairs)
+        const boot = Layer.effectDiscard(Effect.logInfo("booting location services", { ...location }))
+        // only the location's own part is made anew: the global one is the application's
+        const services = Layer.fresh(Layer.provideMerge(compile(node as Node<LocationServices>), boot))
+        const whole: Layer.Layer<LocationServices, unknown> = Layer.provide(services, compile(hoisted))
+        return Layer.orDie(whole)
+      },
+      { idleTimeToLive: locationIdle },
+    ),
+  )
+
+export const locationServiceMapLayer = buildLocationServiceMap()

@@ -1,0 +1,81 @@
+// A value that is always made anew from an ordered list of changes, so that each change can be taken back.
+import { Context, Effect, Semaphore } from "effect"
+import type { Scope } from "effect"
+
+export interface State<Value, Draft> {
+  /** The value of the last finished rebuild. */
+  readonly get: () => Value
+  /** Applies the change, after all earlier ones, for as long as the caller's scope lives. */
+  readonly transform: (
+    change: (draft: Draft) => unknown,
+  ) => Effect.Effect<{ readonly dispose: Effect.Effect<void> }, never, Scope.Scope>
+  readonly reload: () => Effect.Effect<void>
+}
+
+/** Rebuilds that wait for the end of the batch, each state's once. */
+const Batch = Context.Reference<Set<Effect.Effect<void>> | undefined>("@kestrune/StateBatch", {
+  defaultValue: () => undefined,
+})
+
+const create = <Value, Draft>(options: {
+  readonly initial: () => Value
+  /** How a change sees the value. */
+  readonly draft: (value: Value) => Draft
+  /** Derives from the changed value what is served. */
+  readonly finalize?: (draft: Draft) => unknown
+}): State<Value, Draft> => {
+  type Entry = { readonly run: (draft: Draft) => unknown }
+  const permit = Semaphore.makeUnsafe(1)
+  let current = options.initial()
+  let entries: ReadonlyArray<Entry> = []
+
+  const apply = (run: (draft: Draft) => unknown, draft: Draft) =>
+    Effect.suspend(() => {
+      const result = run(draft)
+      return Effect.isEffect(result) ? Effect.orDie(result as Effect.Effect<unknown, unknown>) : Effect.void
+    })
+  const rebuild = Effect.gen(function* () {
+    const value = options.initial()
+    const draft = options.draft(value)
+    for (const { run } of entries) yield* Effect.withSpan(apply(run, draft), "State.reload.update")
+    yield* Effect.withSpan(apply(options.finalize ?? (() => {}), draft), "State.commit")
+    current = value
+  })
+  const reload = permit.withPermit(rebuild)
+  /** Now, or at the end of the batch. */
+  const refresh = (now: Effect.Effect<void>) =>
+    Effect.flatMap(Batch, (batch) => (batch ? Effect.sync(() => void batch.add(reload)) : now))
+
+  return {
+    get: () => current,
+    reload: () => reload,
+    transform: Effect.fn("State.transform")(function* (run) {
+      const entry: Entry = { run }
+      const dispose = Effect.uninterruptible(
+        permit.withPermit(
+          Effect.suspend(() => {
+            if (!entries.includes(entry)) return Effect.void
+            entries = entries.filter((other) => other !== entry)
+            return refresh(rebuild)
+          }),
+        ),
+      )
+      yield* permit.withPermit(Effect.sync(() => void (entries = [...entries, entry])))
+      yield* Effect.addFinalizer(() => dispose)
+      yield* refresh(reload)
+      return { dispose }
+    }, Effect.uninterruptible),
+  }
+}
+
+/** Puts the rebuilds that the task causes off until it has ended. */
+const batch = <A, E, R>(task: Effect.Effect<A, E, R>): Effect.Effect<A, E, R> =>
+  Effect.suspend(() => {
+    const waiting = new Set<Effect.Effect<void>>()
+    return Effect.ensuring(
+      Effect.provideService(task, Batch, waiting),
+      Effect.suspend(() => Effect.forEach(waiting, (reload) => reload, { discard: true })),
+    )
+  })
+
+export const State = { create, batch }

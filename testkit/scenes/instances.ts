@@ -1,0 +1,45 @@
+// Many loads of one folder boot it once, and loading and disposing it again and again leaves nothing behind.
+import { Effect, Logger } from "effect"
+import { deepEqual, equal } from "node:assert/strict"
+import { readdirSync, readFileSync } from "node:fs"
+import { GlobalBus } from "../../server/runtime/bus.ts"
+import { InstanceStore } from "../../server/runtime/instance-store.ts"
+import { Vcs } from "../../server/runtime/vcs.ts"
+import { makeRepository } from "../repository.ts"
+
+const open = () => ({
+  handles: readdirSync("/proc/self/fd").length,
+  children: readFileSync(`/proc/self/task/${process.pid}/children`, "utf8").split(" ").filter(Boolean).length,
+  listeners: process.eventNames().reduce((sum, name) => sum + process.listenerCount(name), 0),
+})
+
+export default (times = "50") =>
+  Effect.gen(function* () {
+    const store = yield* InstanceStore
+    const vcs = yield* Vcs
+    const { directory, remove } = makeRepository()
+    yield* Effect.addFinalizer(() => Effect.sync(remove))
+
+    const logged: unknown[] = []
+    const logger = Logger.make(({ message }) => void logged.push([message].flat()[0]))
+    const load = store.load({ directory })
+    yield* Effect.all(
+      Array.from({ length: 10 }, () => load),
+      { concurrency: "unbounded" },
+    ).pipe(Effect.provide(Logger.layer([logger])))
+    const created = logged.filter((message) => message === "creating instance").length
+    equal(created, 1)
+
+    let disposed = 0
+    GlobalBus.on("event", ({ payload }) => void (disposed += Number(payload.type === "server.instance.disposed")))
+    const round = Effect.gen(function* () {
+      yield* store.provide({ directory }, Effect.all([vcs.branch(), vcs.status()]))
+      yield* store.disposeDirectory(directory)
+    })
+    yield* round
+    const before = open()
+    yield* Effect.repeat(round, { times: Number(times) - 1 })
+    const after = open()
+    deepEqual(after, before)
+    return { created, disposed, before, after }
+  })
