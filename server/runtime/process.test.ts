@@ -1,6 +1,7 @@
 import { Effect, Stream } from "effect"
 import { ChildProcess } from "effect/process"
 import { afterEach, expect, test, vi } from "vitest"
+import { isRunning } from "../../testkit/running.ts"
 import { childEnvironment, hideFromChildren } from "./child-environment.ts"
 import { compile } from "./node.ts"
 import { AppProcess, appProcessNode, Process } from "./process.ts"
@@ -14,13 +15,6 @@ const run = (script: string, options?: RunOptions) => use((processes) => process
 const lines = (script: string, options?: StreamOptions) =>
   use((processes) => Stream.runCollect(processes.runStream(sh(script), options)))
 const text = (bytes?: Uint8Array) => new TextDecoder().decode(bytes)
-const alive = (pid: string) => {
-  try {
-    return process.kill(Number(pid), 0)
-  } catch {
-    return false
-  }
-}
 
 test("an exit code is a result, and the outputs are capped", async () => {
   const result = await run("printf 1234567890abc; printf problem >&2; exit 3", { maxOutputBytes: 10 })
@@ -50,7 +44,7 @@ test.each([
     ).pipe(Effect.andThen(Effect.flip(processes.run(sh("sleep 60 & wait"), options)))),
   )
   expect(failure.message).toMatch(new RegExp(`^Command failed: sh -c .*${message}`))
-  expect(started.map(alive)).toEqual([false, false])
+  expect(started.map(isRunning)).toEqual([false, false])
 })
 
 test("input for a pipe of programs is refused before anything starts", async () => {
