@@ -113,4 +113,5 @@ export const AppRuntime = {
   runCallback: <A, E>(task: Task<A, E>, onExit: (exit: Exit.Exit<A, E>) => void) =>
     runtime.runCallback(withAmbient(task), { onExit }),
   dispose: () => runtime.dispose(),
+  disposeEffect: runtime.disposeEffect,
 }
