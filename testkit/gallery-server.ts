@@ -1,19 +1,33 @@
 // npm run gallery: the kit's components in a browser, reloaded when their code changes.
 import { resolve } from "node:path"
-import { createServer, type ViteDevServer } from "vite"
+import { build, createServer, preview, type InlineConfig } from "vite"
 import { page } from "../vite.config.ts"
 
-export const startGallery = async (): Promise<{ server: ViteDevServer; url: string }> => {
-  const root = resolve(import.meta.dirname, "gallery")
-  const server = await createServer({
-    ...page(),
-    configFile: false,
-    root,
-    cacheDir: resolve(root, "../../node_modules/.vite/gallery"),
-    server: { host: "127.0.0.1", fs: { allow: [resolve(root, "../..")] } },
-  })
+const project = resolve(import.meta.dirname, "..")
+const config = (): InlineConfig => ({
+  ...page(),
+  configFile: false,
+  root: resolve(project, "testkit/gallery"),
+  cacheDir: resolve(project, "node_modules/.vite/gallery"),
+})
+
+interface RunningGallery {
+  url: string
+  close: () => Promise<void>
+}
+
+export const startGallery = async (): Promise<RunningGallery> => {
+  const server = await createServer({ ...config(), server: { host: "127.0.0.1", fs: { allow: [project] } } })
   await server.listen()
-  return { server, url: server.resolvedUrls!.local[0]! }
+  return { url: server.resolvedUrls!.local[0]!, close: () => server.close() }
+}
+
+/** The gallery as users would get it: built, from plain files. */
+export const startBuiltGallery = async (): Promise<RunningGallery> => {
+  const outDir = resolve(project, "dist/gallery-page")
+  await build({ ...config(), logLevel: "error", build: { ...page().build, outDir, emptyOutDir: true } })
+  const server = await preview({ ...config(), build: { outDir }, preview: { host: "127.0.0.1" } })
+  return { url: server.resolvedUrls!.local[0]!, close: () => server.close() }
 }
 
 if (import.meta.main) console.log(`The gallery is at ${(await startGallery()).url}`)
