@@ -1,4 +1,6 @@
+import { Cause, Effect } from "effect"
 import type { GlobalEvent } from "../../contract/event.ts"
+import { logFile } from "./log.ts"
 
 type Listener = (event: GlobalEvent) => void
 const listeners = new Set<Listener>()
@@ -12,6 +14,12 @@ export const GlobalBus = {
     listeners.delete(listener)
   },
   emit(_: "event", event: GlobalEvent) {
-    for (const listener of listeners) listener(event)
+    for (const listener of listeners)
+      try {
+        listener(event)
+      } catch (error) {
+        const report = Effect.logError("Global event listener failed", Cause.die(error))
+        Effect.runFork(Effect.provide(report, logFile))
+      }
   },
 }

@@ -162,6 +162,10 @@ layer(compile(group([databaseNode, eventNode, eventBridgeNode])))("events", (it)
       const { publish } = yield* EventV2Bridge
       const sent: GlobalEvent[] = []
       const listener = (event: GlobalEvent) => sent.push(event)
+      const broken = () => {
+        throw new Error("a broken client")
+      }
+      GlobalBus.on("event", broken)
       GlobalBus.on("event", listener)
       const project = { id: "p1", worktree: "/work" } as Project
       const inside = <A, E, R>(effect: Effect.Effect<A, E, R>) =>
@@ -173,6 +177,7 @@ layer(compile(group([databaseNode, eventNode, eventBridgeNode])))("events", (it)
       yield* inside(publish(Said, { text: "x" }, { location: { directory: "/else" } }))
       yield* publish(Said, { text: "y" })
       GlobalBus.off("event", listener)
+      GlobalBus.off("event", broken)
       const place = { directory: "/work/app", project: "p1", workspace: "wrk_1" }
       const syncEvent = { id, type: "test.noted.2", seq: 0, aggregateID: "g", data: { book: "g" } }
       expect(sent).toEqual([

@@ -138,7 +138,7 @@ const layer = Layer.effect(
           (cause) =>
             Cause.hasInterruptsOnly(cause)
               ? Effect.interrupt
-              : Effect.logError("Event listener failed", { eventID: event.id, eventType: event.type, cause }),
+              : Effect.logError("Event listener failed", { eventID: event.id, eventType: event.type }, cause),
         )
       yield* PubSub.publish(published, event)
     })
@@ -202,20 +202,20 @@ const layer = Layer.effect(
       return stored
     })
 
-    const commit = (...event: Parameters<typeof store>) =>
-      store(...event).pipe(
-        transaction,
-        Effect.orDie,
-        Effect.tap((stored) =>
-          stored
-            ? Effect.forEach(
-                [...readers].filter(({ aggregateID }) => aggregateID === stored.durable.aggregateID),
-                ({ wake }) => Queue.offer(wake, undefined),
-              )
-            : Effect.void,
-        ),
-        Effect.uninterruptible,
-      )
+    /** A caller that goes away leaves neither half an event nor one that nobody has heard of. */
+    const commit = (tell: boolean, ...event: Parameters<typeof store>) =>
+      Effect.gen(function* () {
+        const stored = yield* Effect.orDie(transaction(store(...event)))
+        if (!stored) return undefined
+        yield* db.afterCommit(
+          Effect.gen(function* () {
+            for (const { aggregateID, wake } of readers)
+              if (aggregateID === stored.durable.aggregateID) yield* Queue.offer(wake, undefined)
+            if (tell) yield* notify(stored)
+          }),
+        )
+        return stored
+      }).pipe(Effect.uninterruptible)
 
     const publish = Effect.fn("EventV2.publish")(function* <D extends Definition>(
       definition: D,
@@ -231,9 +231,9 @@ const layer = Layer.effect(
       }
       const durable = live ? undefined : definition.durable
       if (hook && !durable) return yield* invalid(definition.type, "Local commit hooks require a durable event")
-      const result = durable ? (yield* commit(definition, durable, event, undefined, hook))! : event
-      yield* db.afterCommit(notify(result))
-      return result as PublishedEvent<D>
+      if (durable) return (yield* commit(true, definition, durable, event, undefined, hook)) as PublishedEvent<D>
+      yield* db.afterCommit(notify(event))
+      return event
     })
 
     const replay = Effect.fn("EventV2.replay")(function* (serialized: SerializedEvent, options: ReplayOptions = {}) {
@@ -242,8 +242,7 @@ const layer = Layer.effect(
       const data = yield* Effect.orDie(Schema.decodeEffect(definition.data)(serialized.data))
       const event = { id: EventID.ascending(serialized.id), type: definition.type, data }
       const { seq, aggregateID } = serialized
-      const stored = yield* commit(definition, definition.durable, event, { seq, aggregateID, ...options })
-      if (stored && options.publish) yield* db.afterCommit(notify(stored))
+      yield* commit(options.publish ?? false, definition, definition.durable, event, { seq, aggregateID, ...options })
     })
 
     const replayAll = Effect.fn("EventV2.replayAll")(function* (

@@ -43,6 +43,8 @@ const fileLogger = Logger.map(Logger.formatStructured, (entry) => {
   const plain = JSON.parse(Formatter.formatJson(entry)) // no cycles from here on
   append(`${JSON.stringify(plain, withoutSecrets)}\n`)
 })
+/** For code that runs outside the application's services; there it is installed already. */
+export const logFile = Logger.layer([fileLogger])
 
 const layer = Layer.mergeAll(
   Layer.effect(
@@ -51,11 +53,10 @@ const layer = Layer.mergeAll(
   ),
   Layer.unwrap(
     Effect.promise(async () => {
-      const files = Logger.layer([fileLogger])
       const endpoint = Flag.OTEL_EXPORTER_OTLP_ENDPOINT
-      if (!endpoint) return files
+      if (!endpoint) return logFile
       const { collector } = await import("./collector.ts")
-      return Layer.provideMerge(collector(endpoint, Flag.OTEL_EXPORTER_OTLP_HEADERS), files)
+      return Layer.provideMerge(collector(endpoint, Flag.OTEL_EXPORTER_OTLP_HEADERS), logFile)
     }),
   ),
 )
