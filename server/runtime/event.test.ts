@@ -9,7 +9,7 @@ import { Database, databaseNode } from "./database.ts"
 import { EventV2Bridge, eventBridgeNode } from "./event-bridge.ts"
 import { Event, eventNode, latestSequence, readAggregate } from "./event.ts"
 import type { SerializedEvent } from "./event.ts"
-import { CurrentInstance, CurrentWorkspace } from "./instance.ts"
+import { CurrentInstance, CurrentWorkspace, Location } from "./instance.ts"
 import { compile, group } from "./node.ts"
 
 const Said = define({ type: "test.said", schema: { text: Schema.String } })
@@ -60,6 +60,18 @@ layer(compile(group([databaseNode, eventNode, eventBridgeNode])))("events", (it)
         select aggregate_id as id from event_sequence where aggregate_id like 'projected%' order by id`
       expect(projected.map(({ id }) => id)).toEqual(["projected one", "projected three"])
       yield* stop
+    }),
+  )
+
+  it.effect("an event belongs to the location that publishes it", () =>
+    Effect.gen(function* () {
+      const { publish } = yield* Event
+      const project = { id: "p", directory: "/work" }
+      const here = Effect.provideService(Location, { directory: "/work/app", project })
+      expect((yield* here(publish(Said, { text: "" }))).location).toEqual({ directory: "/work/app", project })
+      const elsewhere = { directory: "/else" }
+      expect((yield* here(publish(Said, { text: "" }, { location: elsewhere }))).location).toEqual(elsewhere)
+      expect("location" in (yield* publish(Said, { text: "" }))).toBe(false)
     }),
   )
 

@@ -5,6 +5,7 @@ import { durableManifest, versionedType } from "../../contract/event.ts"
 import type { Definition, Durable, EventLocation, PublishedEvent } from "../../contract/event.ts"
 import { EventID } from "../../contract/identifier.ts"
 import { Database, databaseNode } from "./database.ts"
+import { Location } from "./instance.ts"
 import { makeGlobalNode } from "./node.ts"
 import { eventPage } from "./settings.ts"
 
@@ -117,6 +118,18 @@ export const readAggregate = Effect.fn("EventV2.readAggregate")(function* (
   return { events, hasMore: rows.length > from.limit }
 }, Effect.orDie)
 
+const currentLocation = Effect.map(
+  Effect.serviceOption(Location),
+  Option.match({
+    onNone: () => undefined,
+    onSome: ({ directory, workspaceID, project: { id, directory: root } }): EventLocation => ({
+      directory,
+      ...(workspaceID && { workspaceID }),
+      project: { id, directory: root },
+    }),
+  }),
+)
+
 type Projector = (event: PublishedEvent<any>) => Effect.Effect<void, unknown>
 type Listener = (event: PublishedEvent) => Effect.Effect<void, unknown>
 type Replay = Pick<SerializedEvent, "seq" | "aggregateID"> & Pick<ReplayOptions, "ownerID" | "strictOwner">
@@ -220,8 +233,9 @@ const layer = Layer.effect(
     const publish = Effect.fn("EventV2.publish")(function* <D extends Definition>(
       definition: D,
       data: D["data"]["Type"],
-      { id, metadata, location, commit: hook, live }: PublishOptions = {},
+      { id, metadata, commit: hook, live, ...options }: PublishOptions = {},
     ) {
+      const location = options.location ?? (yield* currentLocation)
       const event: PublishedEvent<D> = {
         id: EventID.ascending(id),
         ...(metadata && { metadata }),

@@ -2,6 +2,7 @@
 import { Context, Effect } from "effect"
 import type { WorkspaceID } from "../../contract/identifier.ts"
 import type { Project } from "../../contract/project.ts"
+import { unbound } from "./node.ts"
 
 export interface InstanceContext {
   /** The directory that is served: absolute, links resolved. */
@@ -19,6 +20,23 @@ export const CurrentInstance = Context.Reference<InstanceContext | undefined>("@
 export const CurrentWorkspace = Context.Reference<WorkspaceID | undefined>("@kestrune/CurrentWorkspace", {
   defaultValue: () => undefined,
 })
+
+// Services of the second generation are made for one location and take it as a dependency.
+export interface LocationRef {
+  readonly directory: string
+  readonly workspaceID?: WorkspaceID
+}
+
+/** The location that a service works for. */
+export class Location extends Context.Service<
+  Location,
+  LocationRef & {
+    readonly project: { readonly id: string; readonly directory: string }
+    readonly vcs?: { readonly type: "git"; readonly store: string }
+  }
+>()("@kestrune/v2/Location") {}
+
+export const locationNode = unbound(Location, "location")
 
 /** The current instance, for code that only makes sense inside one. */
 export const requireInstance: Effect.Effect<InstanceContext> = Effect.filterOrElse(

@@ -1,26 +1,11 @@
 // The services of the second generation: one set for each directory, with or without a workspace.
 import { Context, Effect, Layer, LayerMap } from "effect"
-import type { WorkspaceID } from "../../contract/identifier.ts"
-import { compile, group, hoist, makeLocationNode, unbound } from "./node.ts"
+import { Location, locationNode } from "./instance.ts"
+import type { LocationRef } from "./instance.ts"
+import { compile, group, hoist, makeLocationNode } from "./node.ts"
 import type { Node, Replacements } from "./node.ts"
 import { ProjectV2, projectV2Node } from "./project.ts"
 import { locationIdle } from "./settings.ts"
-
-export interface LocationRef {
-  readonly directory: string
-  readonly workspaceID?: WorkspaceID
-}
-
-/** The location that a service works for. */
-export class Location extends Context.Service<
-  Location,
-  LocationRef & {
-    readonly project: { readonly id: string; readonly directory: string }
-    readonly vcs?: { readonly type: "git"; readonly store: string }
-  }
->()("@kestrune/v2/Location") {}
-
-export const locationNode = unbound(Location, "location")
 
 export const boundNode = (ref: LocationRef) =>
   makeLocationNode({
