@@ -1,5 +1,5 @@
 // Turns what an adapter streams into our own events.
-import { InvalidResponseDataError } from "@ai-sdk/provider"
+import { APICallError, InvalidResponseDataError } from "@ai-sdk/provider"
 import type { LanguageModelUsage, TextStreamPart, ToolSet } from "ai"
 import { errorMessage } from "../runtime/error.ts"
 import { LLMEvent } from "./event.ts"
@@ -21,9 +21,17 @@ type Part = TextStreamPart<ToolSet>
 const reason = (given: Extract<Part, { type: "finish" }>["finishReason"]): FinishReason =>
   given === "interrupted" ? "other" : given
 
-/** What adapters and the library say of a stream that ended too early. */
-const brokeOff = (error: unknown): error is Error =>
-  InvalidResponseDataError.isInstance(error) || (error instanceof Error && error.name === "AI_NoOutputGeneratedError")
+/** What really happened, where adapters and the library wrap it or only say that the stream ended too early. */
+export const failureOf = (error: unknown): unknown => {
+  if (
+    InvalidResponseDataError.isInstance(error) ||
+    (error instanceof Error && error.name === "AI_NoOutputGeneratedError")
+  )
+    return new ResponseStreamError(error.message, { cause: error })
+  // the provider had begun to answer: the connection failed, not the request
+  const begun = APICallError.isInstance(error) && (error.statusCode ?? 500) < 300
+  return begun && error.cause instanceof Error ? error.cause : error
+}
 
 /** Throws what the provider or the connection failed with. */
 export const toLLMEvents = (state: BridgeState, part: Part): ReadonlyArray<LLMEvent> => {
@@ -96,7 +104,7 @@ export const toLLMEvents = (state: BridgeState, part: Part): ReadonlyArray<LLMEv
       return [LLMEvent.toolError({ id, name: known, message: errorMessage(error), error, ...metadata })]
     }
     case "error":
-      throw brokeOff(part.error) ? new ResponseStreamError(part.error.message, { cause: part.error }) : part.error
+      throw part.error
     case "raw": {
       const { copilot_usage: copilot } = isRecord(part.rawValue) ? part.rawValue : {}
       if (isRecord(copilot) && typeof copilot.total_nano_aiu === "number")

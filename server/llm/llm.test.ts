@@ -73,6 +73,22 @@ layer(compile(group([providerNode, llmNode])), { excludeTestServices: true })("a
     }),
   )
 
+  it.effect("fails when the provider falls silent, and hangs up", () =>
+    Effect.gen(function* () {
+      for (const dialect of names) {
+        const server = yield* serve({ steps: [{ text: "a" }, { stop: "silence" }] })
+        const error = yield* Stream.runDrain(ask(dialect)).pipe(
+          Effect.flip,
+          withDialects(server.url, { chunkTimeout: 300 }),
+        )
+        const data = { message: "SSE read timed out", isRetryable: true }
+        assert.containSubset(fromError(error, { providerID: dialect }), { name: "APIError", data })
+        const { how } = yield* Effect.promise(async () => (await server.request(1)).ended)
+        assert.strictEqual(how, "client hung up")
+      }
+    }),
+  )
+
   it.effect("hangs up when it is interrupted", () =>
     Effect.gen(function* () {
       for (const dialect of names) {

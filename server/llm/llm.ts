@@ -10,7 +10,7 @@ import { Plugin, pluginNode } from "../plugin/plugin.ts"
 import { RuntimeFlags, runtimeFlagsNode } from "../runtime/flag.ts"
 import { makeGlobalNode } from "../runtime/node.ts"
 import type { ModelTools } from "../session/turn.ts"
-import { bridgeState, toLLMEvents } from "./adapter-events.ts"
+import { bridgeState, failureOf, toLLMEvents } from "./adapter-events.ts"
 import { eventOrder } from "./event-order.ts"
 import type { LLMEvent } from "./event.ts"
 import { prepare } from "./prepare.ts"
@@ -95,7 +95,7 @@ const layer = Layer.effect(
       }
       const done = read().then(
         () => Queue.endUnsafe(queue),
-        (error: unknown) => Queue.failCauseUnsafe(queue, Cause.fail(error)),
+        (error: unknown) => Queue.failCauseUnsafe(queue, Cause.fail(failureOf(error))),
       )
       yield* Effect.forkScoped(Effect.promise(() => done))
       return Stream.fromQueue(queue)

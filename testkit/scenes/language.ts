@@ -1,5 +1,6 @@
 // npm run -s drive -- testkit/scenes/language.ts PROVIDER/MODEL --dir DIRECTORY: streams one answer of the model itself.
 import { Effect, Stream } from "effect"
+import { failureOf } from "../../server/llm/adapter-events.ts"
 import { Provider, parseModel } from "../../server/llm/provider.ts"
 
 export default (name: string, text = "Hello") =>
@@ -14,5 +15,6 @@ export default (name: string, text = "Hello") =>
     }),
   ).pipe(
     Stream.mapEffect((part) => (part.type === "error" ? Effect.fail(part.error) : Effect.succeed(part))),
+    Stream.mapError(failureOf),
     Stream.filter(({ type }) => type === "text-delta" || type === "finish"),
   )
