@@ -12,9 +12,10 @@ export const childEnvironment = <Value = string>(
 ): Record<string, string | Value> => {
   // Windows finds variables in any spelling, a copy of the environment only in one
   const key = platform === "win32" ? (name: string) => name.toUpperCase() : (name: string) => name
+  const secret = new Set([...hidden].map(key))
   const result = new Map<string, [string, string | Value]>()
   for (const [name, value] of Object.entries(process.env))
-    if (value !== undefined && !hidden.has(key(name))) result.set(key(name), [name, value])
+    if (value !== undefined && !secret.has(key(name))) result.set(key(name), [name, value])
   for (const [name, value] of Object.entries(extra))
     if (value === undefined) result.delete(key(name))
     else result.set(key(name), [name, value])

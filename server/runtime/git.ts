@@ -9,6 +9,7 @@ import { findRepository, repositoryAt } from "./git-repository.ts"
 import type { Repository } from "./git-repository.ts"
 import { makeGlobalNode } from "./node.ts"
 import { AppProcess, appProcessNode } from "./process.ts"
+import { largestPatch } from "./settings.ts"
 
 export type { Repository }
 
@@ -150,12 +151,12 @@ const layer = Layer.effect(
     const start = (
       cwd: string,
       args: ReadonlyArray<string>,
-      { stdin, env }: { stdin?: string; env?: Record<string, string> } = {},
+      { env, ...limits }: { stdin?: string; env?: Record<string, string>; maxOutputBytes?: number } = {},
     ) => {
       // a path is a path, also when it reads like a pattern; only check-ignore knows no patterns and refuses this
       const fixed = ["-c", "core.quotePath=false", ...(args.includes("check-ignore") ? [] : ["--literal-pathspecs"])]
       const options = { cwd, env: { ...environment, ...env }, extendEnv: true }
-      return processes.run(ChildProcess.make("git", [...fixed, ...args], options), { stdin })
+      return processes.run(ChildProcess.make("git", [...fixed, ...args], options), limits)
     }
 
     /**
@@ -225,7 +226,9 @@ const layer = Layer.effect(
           if (result.exitCode !== 0)
             return yield* failure(text(result.stderr).trim() || `Failed to capture untracked change: ${added[0]}`)
         }
-        const result = yield* start(repository.worktree, [...at, ...options, from, "--", where], { env })
+        const comparing = [...at, ...options, from, "--", where]
+        const result = yield* start(repository.worktree, comparing, { env, maxOutputBytes: largestPatch })
+        if (result.stdoutTruncated) return yield* failure("There are too many changes: should some files be ignored?")
         if (result.exitCode === 0) return result.stdout
         const output = { stdout: text(result.stdout), stderr: text(result.stderr) }
         return yield* failure(said(output, "Failed to capture tracked changes"))

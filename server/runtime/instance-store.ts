@@ -88,7 +88,7 @@ const layer = Layer.effect(
       (effect, directory) =>
         effect.pipe(
           Effect.provideService(AfterAnswer, undefined),
-          Effect.tapCause(() => disposeInstance(directory)), // what had started before the failure
+          Effect.onError(() => disposeInstance(directory)), // what had started before the failure
           Effect.catchCause((cause) => {
             if (Cause.hasInterruptsOnly(cause)) return Effect.interrupt
             const error = Cause.squash(cause)
@@ -225,13 +225,15 @@ const layer = Layer.effect(
         return Deferred.succeed(held.free, undefined)
       })
 
-    const afterAnswer = (task: Effect.Effect<unknown, unknown>) =>
-      Effect.gen(function* () {
-        const list = yield* AfterAnswer
-        const quiet = Effect.catchCause(Effect.asVoid(task), (cause) => Effect.logError("instance mark failed", cause))
-        if (list) list.push(quiet)
-        else yield* Effect.forkIn(quiet, scope)
-      })
+    const afterAnswer = Effect.fnUntraced(function* (task: Effect.Effect<unknown, unknown>) {
+      const list = yield* AfterAnswer
+      const quiet = Effect.asVoid(task).pipe(
+        Effect.catchCause((cause) => Effect.logError("instance mark failed", cause)),
+        Effect.provideService(CurrentWorkspace, yield* CurrentWorkspace),
+      )
+      if (list) list.push(quiet)
+      else yield* Effect.forkIn(quiet, scope)
+    })
 
     return InstanceStore.of({
       load,

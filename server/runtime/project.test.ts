@@ -1,9 +1,10 @@
 import { Effect, Layer } from "effect"
 import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from "node:fs"
 import { join } from "node:path"
-import { afterEach, beforeEach, expect, test } from "vitest"
+import { afterEach, beforeEach, expect, test, vi } from "vitest"
 import { git, makeRepository } from "../../testkit/repository.ts"
 import { Database } from "./database.ts"
+import { Git, gitNode } from "./git.ts"
 import { compile, group } from "./node.ts"
 import {
   Project,
@@ -24,8 +25,8 @@ beforeEach(() => {
 })
 afterEach(() => made.remove())
 
-type Services = Project | ProjectV2 | ProjectDirectories | Database
-const layer = compile(group([databaseNode, projectDirectoriesNode, projectV2Node, projectNode]))
+type Services = Git | Project | ProjectV2 | ProjectDirectories | Database
+const layer = compile(group([databaseNode, gitNode, projectDirectoriesNode, projectV2Node, projectNode]))
 const run = <A, E>(task: Effect.Effect<A, E, Services>) => Effect.runPromise(Effect.provide(task, Layer.fresh(layer)))
 const resolve = (directory: string) => run(Effect.flatMap(ProjectV2, (projects) => projects.resolve(directory)))
 
@@ -55,6 +56,18 @@ test("a project is known by its remote, else by its id file, else by its first c
   expect(remote.id).not.toBe("known")
   expect(remote.previous).toBe("known")
   expect(await resolve(join(root, ".."))).toEqual({ id: "global", directory: "/" })
+})
+
+test("a repository that belongs to another user keeps its identifier, though git refuses to work there", async () => {
+  const { id } = await resolve(root)
+  vi.stubEnv("GIT_TEST_ASSUME_DIFFERENT_OWNER", "1")
+  const refused = (await run(Effect.flatMap(Git, ({ discover }) => discover(root))))!
+  const status = run(Effect.flatMap(Git, (git) => git.run(refused, ["status"], { operation: "test" })))
+  expect((await status).stderr).toContain("dubious ownership")
+  expect(await resolve(root)).toMatchObject({ id, directory: root })
+  git(root, "remote", "set-url", "origin", "https://example.org/a/b")
+  expect((await resolve(root)).id).not.toBe(id)
+  vi.unstubAllEnvs()
 })
 
 test("checkouts of one project share its record, which outlives a move of the folder", () =>

@@ -10,6 +10,8 @@ export const logSize = 5_000_000
 export const logFiles = 4
 /** Larger files are compared without showing their text, in bytes. */
 export const largestDiff = 5_000_000
+/** More uncommitted changes than this are refused, in bytes: they would fill the memory. */
+export const largestPatch = 200_000_000
 /** A server that asks for a longer pause before the next try counts as failed, in milliseconds. */
 export const longestRetryWait = 10_000
 /** How long the services of a location are kept without use. */
