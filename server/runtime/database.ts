@@ -10,6 +10,7 @@ import { Flag } from "./flag.ts"
 import { Global, globalNode } from "./global.ts"
 import { apply, notOurs } from "./migrations.ts"
 import { makeGlobalNode } from "./node.ts"
+import { databaseWait } from "./settings.ts"
 
 /** The server's SQLite file, at the newest schema: `tables.ts` shows it. */
 export class Database extends Context.Service<
@@ -55,7 +56,7 @@ export const databasePath = (
 /** Refuses a file that is not ours before anything is changed in it, and lets only its owner read ours. */
 const prepareFile = (path: string) => {
   if (existsSync(path) && statSync(path).size) {
-    const file = new DatabaseSync(path)
+    const file = new DatabaseSync(path, { timeout: databaseWait })
     const names = file.prepare("select name from sqlite_master where type = 'table' and name not like 'sqlite_%'").all()
     file.close()
     if (names.length && !names.some(({ name }) => name === "session")) throw new Error(notOurs)

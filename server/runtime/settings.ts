@@ -16,3 +16,5 @@ export const largestPatch = 200_000_000
 export const longestRetryWait = 10_000
 /** How long the services of a location are kept without use. */
 export const locationIdle = "60 minutes"
+/** Milliseconds that a starting server waits for another one that is preparing the same database. */
+export const databaseWait = 5000
