@@ -3,7 +3,8 @@ import { parseArgs } from "node:util"
 import { childEnvironment } from "../../runtime/child-environment.ts"
 import { create as createStore } from "../credential-file.ts"
 import { PelkAuthError } from "./auth-error.ts"
-import { credentialOf, NO_DEVICE_FALLBACK, startBrowserLogin, startDeviceLogin } from "./sign-in.ts"
+import { credentialOf } from "./authorization-server.ts"
+import { NO_DEVICE_FALLBACK, startBrowserLogin, startDeviceLogin } from "./sign-in.ts"
 
 /** Where there is no browser to open, the user has the address. */
 const openInBrowser = (url: string) => {

@@ -1,15 +1,8 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest"
 import { startFakePelk } from "../../../testkit/fake-pelk.ts"
 import { callbackPage } from "./callback-page.ts"
-import {
-  describeOAuthError,
-  discover,
-  refresh,
-  refused,
-  startBrowserLogin,
-  startDeviceLogin,
-  verificationUrl,
-} from "./sign-in.ts"
+import { describeOAuthError, discover, refresh, refused } from "./authorization-server.ts"
+import { startBrowserLogin, startDeviceLogin, verificationUrl } from "./sign-in.ts"
 
 let fake: Awaited<ReturnType<typeof startFakePelk>>
 beforeEach(async () => {
