@@ -2,4 +2,5 @@
 export const build = {
   version: "1.19.101",
   channel: "dev",
+  site: "https://corvane.example",
 } as const

@@ -2,8 +2,6 @@ import { Context, Effect, Layer, Schema } from "effect"
 import { build } from "../../contract/build.ts"
 import { makeGlobalNode } from "./node.ts"
 
-const site = "https://corvane.example"
-
 export class UpgradeFailedError extends Schema.TaggedError<UpgradeFailedError>()("UpgradeFailedError", {
   stderr: Schema.String,
 }) {
@@ -23,7 +21,7 @@ export class Installation extends Context.Service<
   }
 >()("@kestrune/Installation") {}
 
-const stderr = `Corvane обновляется повторным запуском установщика (${site}), а не командой upgrade`
+const stderr = `Corvane обновляется повторным запуском установщика (${build.site}), а не командой upgrade`
 const layer = Layer.succeed(Installation, {
   version: build.version,
   channel: build.channel,
