@@ -11,6 +11,7 @@ import { createHash, randomUUID } from "node:crypto"
 import { existsSync, mkdirSync, readFileSync, renameSync, statSync, writeFileSync } from "node:fs"
 import { basename, join } from "node:path"
 import { setTimeout as sleep } from "node:timers/promises"
+import type { Page } from "playwright"
 import {
   bridgeMembers,
   type Bridge,
@@ -63,10 +64,32 @@ export const fakeShell = (folder: string, options: { delay?: number } = {}) => {
     window(id: string = randomUUID()): FakeWindow {
       const window: FakeWindow = { id, focused: true, fullscreen: false, zoom: 1, bridge: {} as Bridge }
       window.bridge = buildBridge(
+        bridgeMembers,
         (name, args) => shell.call(window, name, args),
         (name, hear) => shell.listen(window, name, hear),
       )
       windows.push(window)
+      return window
+    },
+    /** Gives a page of a real browser a window of this shell, from its next document on. */
+    async connect(page: Page, id?: string): Promise<FakeWindow> {
+      const window = shell.window(id)
+      await page.exposeFunction("callShell", (name: keyof BridgeCalls, args: unknown[]) =>
+        shell.call(window, name, args),
+      )
+      await page.exposeFunction("listenToShell", (name: keyof BridgeSubscriptions, listener: number) => {
+        shell.listen(window, name, (...values) => {
+          page.evaluate(`shellListeners[${listener}]?.(...${JSON.stringify(values)})`).catch(() => {})
+        })
+      })
+      await page.addInitScript(`
+        globalThis.shellListeners = []
+        const listen = (name, hear) => {
+          const listener = shellListeners.push(hear) - 1
+          listenToShell(name, listener)
+          return () => delete shellListeners[listener]
+        }
+        globalThis.api = (${String(buildBridge)})(${JSON.stringify(bridgeMembers)}, (name, args) => callShell(name, args), listen)`)
       return window
     },
     push<Name extends keyof BridgeSubscriptions>(name: Name, ...values: BridgeSubscriptions[Name]) {
@@ -322,12 +345,14 @@ const readText = (path: string): string | null => {
   }
 }
 
+/** Also runs in a browser, which gets it as text: it can use nothing from outside itself. */
 const buildBridge = (
+  members: Record<string, string>,
   call: (name: keyof BridgeCalls, args: unknown[]) => Promise<unknown>,
   listen: (name: keyof BridgeSubscriptions, hear: (...values: any[]) => void) => () => void,
 ): Bridge => {
   const bridge: Record<string, any> = { windowFrame: { system: false, menu: false }, getPathForFile: () => "" }
-  for (const [name, kind] of Object.entries(bridgeMembers)) {
+  for (const [name, kind] of Object.entries(members)) {
     const [member, group] = name.split(".").toReversed() as [string, string?]
     const place = group ? (bridge[group] ??= {}) : bridge
     if (kind === "call") place[member] = (...args: unknown[]) => call(name as keyof BridgeCalls, args)
