@@ -1,0 +1,66 @@
+import { mkdtempSync, rmSync } from "node:fs"
+import { tmpdir } from "node:os"
+import { join } from "node:path"
+import { setTimeout } from "node:timers/promises"
+import { fakeShell } from "../../testkit/bridge.ts"
+import { launchBrowser, servePage } from "../../testkit/pages/serve.ts"
+
+const median = (times: number[]) => times.toSorted((a, b) => a - b)[Math.floor(times.length / 2)]!.toFixed(1)
+
+const folder = mkdtempSync(join(tmpdir(), "storage-bench-"))
+const { url, close } = await servePage("storage", join(folder, "page"))
+const browser = await launchBrowser()
+const page = await browser.newPage()
+const shell = fakeShell(folder)
+await shell.connect(page)
+
+const { bridge } = shell.window()
+await bridge.storeSet("default.dat", "settings.v3", '{"general":{"font":15}}')
+const loads: number[] = []
+for (let run = 0; run < 10; run++) {
+  await page.goto(url)
+  loads.push(
+    await page.evaluate(`new Promise((resolve) => {
+      const look = () =>
+        globalThis.probe?.stores.settings[0].general.font === 15 ? resolve(performance.now()) : setTimeout(look)
+      look()
+    })`),
+  )
+}
+console.log(`page load to the first stored value in place: ${median(loads)} ms`)
+
+await page.evaluate(`probe.set("organization", "projects", Object.fromEntries(
+  Array.from({ length: 10_000 }, (_, index) => ["project" + index, { folders: [], entries: { id: "x".repeat(50) } }])))`)
+const written = async (text: string) => {
+  while (!shell.calls.some(({ args }) => String(args[2]).endsWith(`"typed":"${text}"}`))) await setTimeout(50)
+  await setTimeout(400) // quiet again
+}
+// how long the page's thread is busy: with the keystroke, which writes the record in the same turn, and with the two
+// things alone that this takes
+const times: { typing: number; text: number; sending: number }[] = []
+for (let run = 0; run < 10; run++) {
+  const typing: number = await page.evaluate(`(async () => {
+    const before = performance.now()
+    probe.set("organization", "typed", "${run}")
+    await new Promise((resolve) => queueMicrotask(resolve))
+    return performance.now() - before
+  })()`)
+  await written(String(run))
+  const [text, sending]: [number, number] = await page.evaluate(`(async () => {
+    const record = JSON.parse(JSON.stringify(probe.stores.organization[0]))
+    const start = performance.now()
+    const text = JSON.stringify(record)
+    const between = performance.now()
+    api.storeSet("bench", "copy", text, text)
+    return [between - start, performance.now() - between]
+  })()`)
+  await setTimeout(400)
+  times.push({ typing, text, sending })
+}
+const of = (name: keyof (typeof times)[0]) => median(times.map((time) => time[name]))
+console.log(`one keystroke into a store of 1 MB: ${of("typing")} ms`)
+console.log(`  of that its JSON text ${of("text")} ms, the call of the shell with text and base ${of("sending")} ms`)
+
+await browser.close()
+await close()
+rmSync(folder, { recursive: true })
