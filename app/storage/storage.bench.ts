@@ -3,7 +3,7 @@ import { tmpdir } from "node:os"
 import { join } from "node:path"
 import { setTimeout } from "node:timers/promises"
 import { fakeShell } from "../../testkit/bridge.ts"
-import { launchBrowser, servePage } from "../../testkit/pages/serve.ts"
+import { launchBrowser, servePage } from "../../testkit/serve-page.ts"
 
 const median = (times: number[]) => times.toSorted((a, b) => a - b)[Math.floor(times.length / 2)]!.toFixed(1)
 

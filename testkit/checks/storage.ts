@@ -6,7 +6,7 @@ import { setTimeout as sleep } from "node:timers/promises"
 import { isDeepStrictEqual } from "node:util"
 import type { Page } from "playwright"
 import { fakeShell } from "../bridge.ts"
-import { launchBrowser, servePage } from "../pages/serve.ts"
+import { launchBrowser, servePage } from "../serve-page.ts"
 
 const delay = 300
 
