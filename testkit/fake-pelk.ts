@@ -327,6 +327,6 @@ export const startFakePelk = async ({ mirrors = false } = {}) => {
 
 if (import.meta.main) {
   const fake = await startFakePelk({ mirrors: process.argv.includes("--mirrors") })
-  for (const [name, value] of Object.entries({ ...fake.env, CONTROL: fake.control }))
+  for (const [name, value] of Object.entries({ ...fake.env, STRANGER: fake.stranger, CONTROL: fake.control }))
     console.log(`export ${name}=${value}`)
 }
