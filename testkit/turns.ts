@@ -1,0 +1,48 @@
+// Whole turns without the outside world: the server's own services, the tools of testkit/tools.ts and a scripted model.
+import { Effect, Layer } from "effect"
+import { mkdtempSync, readFileSync, realpathSync, writeFileSync } from "node:fs"
+import { join } from "node:path"
+import type { SessionID } from "../contract/identifier.ts"
+import { application, build } from "../server/runtime/app.ts"
+import { InstanceStore } from "../server/runtime/instance-store.ts"
+import { SessionPrompt } from "../server/session/prompt.ts"
+import { Session } from "../server/session/session.ts"
+import { home } from "./home.ts"
+import { startModelServer } from "./model-server.ts"
+import type { ModelServer, Script } from "./model-server.ts"
+import { testTools } from "./tools.ts"
+
+export const readScript = (name: string): Script =>
+  JSON.parse(readFileSync(new URL(`scripts/${name}.json`, import.meta.url), "utf8"))
+
+/** Answers every request for a title, so that the script's answers stay with the prompts. */
+const titles: Script = [{ when: "Generate a title", steps: [{ text: "A title" }] }]
+
+/** Runs the task in a project of its own whose default model says what the script tells it. */
+export const withModel = <A, E, R>(
+  script: Script,
+  task: (model: ModelServer, directory: string) => Effect.Effect<A, E, R>,
+  config: object = {},
+) =>
+  Effect.gen(function* () {
+    const model = yield* Effect.acquireRelease(
+      Effect.promise(() => startModelServer([...script, ...titles])),
+      ({ close }) => Effect.promise(close),
+    )
+    const directory = realpathSync(mkdtempSync(join(home, "project-")))
+    const models = { scripted: { reasoning: true, tool_call: true, limit: { context: 200_000, output: 32_000 } } }
+    const provider = { local: { npm: "@ai-sdk/openai-compatible", options: { baseURL: model.url, apiKey: "x" }, models } }
+    const document = { provider, model: "local/scripted", ...config }
+    writeFileSync(join(directory, "kestrune.json"), JSON.stringify(document))
+    return yield* Effect.flatMap(InstanceStore, ({ provide }) => provide({ directory }, task(model, directory)))
+  })
+
+/** The application with the tools for trying, once more in this process. */
+export const withTestTools = <A, E, R>(task: Effect.Effect<A, E, R>) =>
+  Effect.provide(task, Layer.fresh(build(application, [testTools])))
+
+export const createSession = Effect.flatMap(Session, ({ create }) => create())
+export const prompt = (sessionID: SessionID, text: string, more = {}) =>
+  Effect.flatMap(SessionPrompt, ({ prompt }) =>
+    prompt({ sessionID, model: { providerID: "local", modelID: "scripted" }, parts: [{ type: "text", text }], ...more }),
+  )
