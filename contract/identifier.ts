@@ -28,7 +28,10 @@ const schema = <const Prefix extends string>(prefix: Prefix) =>
 const ascending = <const Prefix extends string>(prefix: Prefix) => {
   const type = schema(prefix)
   return Object.assign(type, {
-    ascending: (given?: string) => Schema.decodeUnknownSync(type)(given ?? `${prefix}_${Identifier.create(false)}`),
+    ascending: (given?: string): typeof type.Type =>
+      given === undefined
+        ? (`${prefix}_${Identifier.create(false)}` as typeof type.Type)
+        : Schema.decodeUnknownSync(type)(given),
   })
 }
 

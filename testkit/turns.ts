@@ -18,6 +18,13 @@ export const readScript = (name: string): Script =>
 /** Answers every request for a title, so that the script's answers stay with the prompts. */
 const titles: Script = [{ when: "Generate a title", steps: [{ text: "A title" }] }]
 
+/** What makes the model at the address the default. */
+export const configuration = (baseURL: string) => {
+  const models = { scripted: { reasoning: true, tool_call: true, limit: { context: 200_000, output: 32_000 } } }
+  const local = { npm: "@ai-sdk/openai-compatible", options: { baseURL, apiKey: "x" }, models }
+  return { provider: { local }, model: "local/scripted" }
+}
+
 /** Runs the task in a project of its own whose default model says what the script tells it. */
 export const withModel = <A, E, R>(
   script: Script,
@@ -30,9 +37,7 @@ export const withModel = <A, E, R>(
       ({ close }) => Effect.promise(close),
     )
     const directory = realpathSync(mkdtempSync(join(home, "project-")))
-    const models = { scripted: { reasoning: true, tool_call: true, limit: { context: 200_000, output: 32_000 } } }
-    const provider = { local: { npm: "@ai-sdk/openai-compatible", options: { baseURL: model.url, apiKey: "x" }, models } }
-    const document = { provider, model: "local/scripted", ...config }
+    const document = { ...configuration(model.url), ...config }
     writeFileSync(join(directory, "kestrune.json"), JSON.stringify(document))
     return yield* Effect.flatMap(InstanceStore, ({ provide }) => provide({ directory }, task(model, directory)))
   })
@@ -44,5 +49,10 @@ export const withTestTools = <A, E, R>(task: Effect.Effect<A, E, R>) =>
 export const createSession = Effect.flatMap(Session, ({ create }) => create())
 export const prompt = (sessionID: SessionID, text: string, more = {}) =>
   Effect.flatMap(SessionPrompt, ({ prompt }) =>
-    prompt({ sessionID, model: { providerID: "local", modelID: "scripted" }, parts: [{ type: "text", text }], ...more }),
+    prompt({
+      sessionID,
+      model: { providerID: "local", modelID: "scripted" },
+      parts: [{ type: "text", text }],
+      ...more,
+    }),
   )

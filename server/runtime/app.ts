@@ -7,6 +7,7 @@ import { instructionNode } from "../session/instruction.ts"
 import { permissionSavedNode } from "../session/permission-saved.ts"
 import { permissionNode } from "../session/permission.ts"
 import { sessionProjectorsNode } from "../session/projectors.ts"
+import { sessionPromptNode } from "../session/prompt.ts"
 import { questionNode } from "../session/question.ts"
 import { sessionRunStateNode } from "../session/run-state.ts"
 import { sessionNode } from "../session/session.ts"
@@ -76,7 +77,7 @@ export const application = group([
   // session compaction
   // session revert
   // session summary
-  // session prompt
+  sessionPromptNode,
   instructionNode,
   llmNode,
   // LSP
