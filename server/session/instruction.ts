@@ -1,4 +1,5 @@
 import { Context, Effect, Layer, Option } from "effect"
+import { HttpClient } from "effect/http"
 import { basename, dirname, isAbsolute, join } from "node:path"
 import type { MessageID } from "../../contract/identifier.ts"
 import type { WithParts } from "../../contract/message.ts"
@@ -6,6 +7,7 @@ import { Config, configNode } from "../config/config.ts"
 import { FSUtil, fsUtilNode } from "../runtime/file-system.ts"
 import { Flag, RuntimeFlags, runtimeFlagsNode } from "../runtime/flag.ts"
 import { Global, globalNode } from "../runtime/global.ts"
+import { httpClientNode } from "../runtime/http-client.ts"
 import { requireInstance } from "../runtime/instance.ts"
 import { makeInstanceState } from "../runtime/instance-state.ts"
 import { makeGlobalNode } from "../runtime/node.ts"
@@ -56,18 +58,6 @@ const loadedFiles = (messages: ReadonlyArray<WithParts>): ReadonlySet<unknown> =
       }),
   )
 
-const fetchText = (url: string) =>
-  Effect.tryPromise((signal) =>
-    fetch(url, { signal }).then((response) => {
-      if (!response.ok) throw new Error(`${response.status} from ${url}`)
-      return response.text()
-    }),
-  ).pipe(
-    Effect.retry({ times: 2 }),
-    Effect.timeout(settings.instructionTimeout),
-    Effect.orElseSucceed(() => ""),
-  )
-
 const layer = Layer.effect(
   Instruction,
   Effect.gen(function* () {
@@ -109,6 +99,13 @@ const layer = Layer.effect(
       for (const entry of yield* configured) if (!isRemote(entry)) found.push(...(yield* search(entry)))
       return new Set(yield* Effect.forEach(found, files.resolve))
     })
+    const http = yield* HttpClient.HttpClient
+    const fetchText = (url: string) =>
+      http.get(url).pipe(
+        Effect.flatMap(({ text }) => text),
+        Effect.timeout(settings.instructionTimeout),
+        Effect.orElseSucceed(() => ""),
+      )
     const read = (path: string) =>
       files.readFileStringSafe(path).pipe(
         Effect.orElseSucceed(() => undefined),
@@ -167,5 +164,5 @@ const layer = Layer.effect(
 export const instructionNode = makeGlobalNode({
   service: Instruction,
   implementation: layer,
-  dependencies: [configNode, fsUtilNode, globalNode, runtimeFlagsNode],
+  dependencies: [configNode, fsUtilNode, globalNode, runtimeFlagsNode, httpClientNode],
 })

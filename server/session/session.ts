@@ -26,6 +26,7 @@ import { EventV2Bridge, eventBridgeNode } from "../runtime/event-bridge.ts"
 import { Installation, installationNode } from "../runtime/installation.ts"
 import { requireInstance } from "../runtime/instance.ts"
 import { makeGlobalNode } from "../runtime/node.ts"
+import { Slug } from "../runtime/slug.ts"
 import { compactionCut } from "./history.ts"
 import { gone, sessionProjectorsNode } from "./projectors.ts"
 import { fromRow, hydrate, messagesBefore } from "./rows.ts"
@@ -199,10 +200,12 @@ const layer = Layer.effect(
       given: Omit<Info, "id" | "slug" | "version" | "time" | "title" | "cost" | "tokens"> & { readonly title?: string },
     ) {
       const now = Date.now()
+      const id = SessionID.descending()
       const info: Info = {
         ...given,
-        id: SessionID.descending(),
-        slug: crypto.randomUUID().slice(0, 8),
+        id,
+        // plans are named after it: no two sessions may share one
+        slug: `${Slug.create()}-${id.slice(-4).toLowerCase()}`,
         version,
         title: given.title ?? defaultTitle(given.parentID !== undefined, now),
         cost: 0,
