@@ -266,6 +266,7 @@ type AppEvents = { arguments: string[]; allWindowsClosed: void; gone: ProcessGon
 export const fakePlatform = (options: Partial<PlatformOptions> = {}) => {
   const events = new Events<AppEvents>()
   const quitting = new Set<(why: "user" | "update") => void | Promise<void>>()
+  const closed = new Set<() => void | Promise<void>>()
   const members: Record<string, Member> = {}
   const handlers = new Map<string, (from: Sender, ...args: any[]) => unknown>()
   const subscribed = new Map<string, (from: Sender) => void | Off>()
@@ -292,6 +293,7 @@ export const fakePlatform = (options: Partial<PlatformOptions> = {}) => {
   const end = async (how: "quit" | "relaunch", why: "user" | "update") => {
     await Promise.all([...quitting].map(async (f) => f(why)))
     for (const window of platform.windows.all() as FakeWindow[]) window.close()
+    await Promise.all([...closed].map(async (f) => f()))
     fake.ended = how
   }
 
@@ -335,6 +337,10 @@ export const fakePlatform = (options: Partial<PlatformOptions> = {}) => {
       onQuitting: (f) => {
         quitting.add(f)
         return () => void quitting.delete(f)
+      },
+      onWindowsClosed: (f) => {
+        closed.add(f)
+        return () => void closed.delete(f)
       },
       onProcessGone: (f) => events.on("gone", f),
       quit: () => end("quit", "user"),
@@ -419,8 +425,8 @@ export const fakePlatform = (options: Partial<PlatformOptions> = {}) => {
       try {
         if (members[name] !== "call") throw new Error(`The page has no call "${name}"`)
         const handler = handlers.get(name)
-        if (!handler) throw new Error(`No handler for "${name}"`)
-        return (await handler({ window, page: window.page }, ...args)) ?? null
+        if (!handler) throw new Error(`No handler registered for '${name}'`)
+        return await handler({ window, page: window.page }, ...args)
       } catch (error) {
         const message = error instanceof Error ? error.message : String(error)
         throw new Error(`Error invoking remote method '${name}': Error: ${message}`, { cause: error })

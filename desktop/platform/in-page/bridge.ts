@@ -1,0 +1,135 @@
+import type { Member } from "../types.ts"
+import type { codec } from "./codec.ts"
+
+/** What the page sends; "listen" and "unlisten" come with the number of the listener. */
+export type FromPage =
+  | { call: number; name: string; args: unknown[] }
+  | { listen: number; name: string }
+  | { unlisten: number }
+  | { key: string }
+  | { open: string }
+  | { failed: string }
+
+export type ToPage =
+  | { answer: number; value?: unknown; error?: string }
+  | { push: string; values: unknown[] }
+  | { swallow: string[] }
+
+/**
+ * Makes `window.api`. It runs in a window's page before the page's own scripts, and goes there as text: it can use
+ * nothing from outside itself. `binding` names the function that reaches the main process, and afterwards the one
+ * that the main process calls.
+ */
+export const bridge = (page: any, makeCodec: typeof codec, binding: string, members: Record<string, Member>) => {
+  if (page !== page.top) return
+  const { document, Uint8Array, btoa, atob } = page
+  const reach: (text: string) => void = page[binding]
+  const { encode, decode } = makeCodec(
+    (bytes: any) => bytes.toBase64?.() ?? btoa(Array.from(bytes, (byte: number) => String.fromCharCode(byte)).join("")),
+    (text) => Uint8Array.fromBase64?.(text) ?? Uint8Array.from(atob(text), (letter: string) => letter.charCodeAt(0)),
+  )
+  const send = (message: FromPage) => reach(encode(message))
+  const waiting = new Map<number, { resolve: (value: unknown) => void; reject: (error: Error) => void }>()
+  const listeners = new Map<number, { name: string; f: (...values: unknown[]) => void }>()
+  const paths = new WeakMap<object, string>()
+  let swallowed: string[] = []
+  let next = 1
+
+  const receive = (message: ToPage) => {
+    if ("swallow" in message) swallowed = message.swallow
+    else if ("push" in message) {
+      for (const { name, f } of Array.from(listeners.values()))
+        try {
+          if (name === message.push) f(...message.values)
+        } catch (error) {
+          page.reportError(error)
+        }
+    } else {
+      const call = waiting.get(message.answer)
+      waiting.delete(message.answer)
+      if (message.error === undefined) call?.resolve(message.value)
+      else call?.reject(new Error(message.error))
+    }
+  }
+  const hear = (text: string) => receive(decode(text))
+  const { fetch } = page
+  const collect = async (address: string) => hear(await (await fetch(address)).text())
+  Object.defineProperty(page, binding, { value: Object.assign(hear, { fetch: collect }) })
+
+  const make = (name: string, member: Member) => {
+    if (typeof member === "object") return member.value
+    if (member === "filePath") return (file: object) => paths.get(file) ?? ""
+    if (member === "subscription")
+      return (f: () => void) => {
+        const number = next++
+        listeners.set(number, { name, f })
+        send({ listen: number, name })
+        return () => {
+          if (listeners.delete(number)) send({ unlisten: number })
+        }
+      }
+    return (...args: unknown[]) =>
+      new Promise((resolve, reject) => {
+        while (args.length && args.at(-1) === undefined) args.pop() // JSON would make it null
+        const number = next++
+        send({ call: number, name, args })
+        waiting.set(number, { resolve, reject })
+      })
+  }
+  const api: Record<string, any> = {}
+  for (const [path, member] of Object.entries(members)) {
+    const [name = "", group] = path.split(".").toReversed()
+    const place = group === undefined ? api : (api[group] ??= {})
+    place[name] = make(path, member)
+  }
+  for (const group of Object.values(api)) Object.freeze(group)
+  Object.defineProperty(page, "api", { value: Object.freeze(api), enumerable: true })
+
+  // The browser has keys of its own, such as Ctrl+W, and takes them unless the page refuses. The page's own code must
+  // not notice that we did: what it sees of `defaultPrevented` is its own doing alone.
+  const signs: Record<string, string> = {
+    Equal: "=",
+    Minus: "-",
+    Comma: ",",
+    Period: ".",
+    Slash: "/",
+    Backslash: "\\",
+    BracketLeft: "[",
+    BracketRight: "]",
+    Backquote: "`",
+    Semicolon: ";",
+    Quote: "'",
+  }
+  const combination = (event: any) => {
+    const letter = /^[a-z]$/i.test(event.key) // other alphabets and Shift change it: then the place on the keyboard counts
+    const key = letter ? event.key.toUpperCase() : (signs[event.code] ?? event.code.replace(/^(Key|Digit)/, ""))
+    const held = [event.ctrlKey && "Ctrl", event.altKey && "Alt", event.shiftKey && "Shift", event.metaKey && "Cmd"]
+    return [...held.filter(Boolean), key].join("+")
+  }
+  page.addEventListener(
+    "keydown",
+    (event: any) => {
+      const key = combination(event)
+      if (!event.isTrusted || !swallowed.includes(key)) return
+      let refused = false
+      event.preventDefault()
+      Object.defineProperty(event, "defaultPrevented", { get: () => refused })
+      Object.defineProperty(event, "preventDefault", { value: () => (refused = true) })
+      page.setTimeout(() => refused || send({ key }))
+    },
+    true,
+  )
+
+  // Every link that wants a window of its own is for the main process, before the browser opens one.
+  const open = (url: unknown) => {
+    send({ open: new URL(String(url), document.baseURI).href })
+    return null
+  }
+  page.open = open
+  page.addEventListener("click", (event: any) => {
+    const link = event.composedPath().find((element: any) => element.matches?.("a[href]"))
+    if (!link || event.defaultPrevented || (!/^_blank$/i.test(link.target) && !event.ctrlKey && !event.metaKey)) return
+    event.preventDefault()
+    open(link.href)
+  })
+}

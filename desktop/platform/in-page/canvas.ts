@@ -1,0 +1,132 @@
+import type { Protocol } from "devtools-protocol"
+import type { Rect } from "../types.ts"
+
+/** What the user does in a view's canvas, as the view's own page is to get it. */
+export type Input = { view: string } & (
+  | { method: "Input.dispatchMouseEvent"; params: Protocol.Input.DispatchMouseEventRequest }
+  | { method: "Input.dispatchKeyEvent"; params: Protocol.Input.DispatchKeyEventRequest }
+  | { method: "Input.insertText"; params: Protocol.Input.InsertTextRequest }
+  | { method: "copy" | "focus" | "blur" }
+)
+
+/**
+ * Shows embedded views in a window's page: each is a canvas that gets its pictures from outside and sends out what the
+ * user does there. Goes to the page as text, into a world of our own, before the page's scripts: its key listener must
+ * be the first.
+ */
+export const canvases = (page: any, send: (text: string) => void) => {
+  if (page !== page.top) return
+  const { document, Uint8Array, Blob, createImageBitmap } = page
+  const views = new Map<string, { canvas: any; field: any; scale: number }>()
+  const held = (event: any) =>
+    (event.altKey ? 1 : 0) | (event.ctrlKey ? 2 : 0) | (event.metaKey ? 4 : 0) | (event.shiftKey ? 8 : 0)
+
+  const tell = (input: Input) => send(JSON.stringify(input))
+
+  const make = (view: string) => {
+    const canvas = document.createElement("canvas")
+    const field = document.createElement("textarea") // has the focus for the canvas, so that input methods work
+    const made = { canvas, field, scale: 1 }
+    const mouse = (type: Protocol.Input.DispatchMouseEventRequest["type"]) => (event: any) => {
+      event.preventDefault()
+      event.stopPropagation()
+      if (type === "mousePressed") field.focus()
+      const buttons = ["left", "middle", "right", "back", "forward"] as const
+      tell({
+        view,
+        method: "Input.dispatchMouseEvent",
+        params: {
+          type,
+          x: event.offsetX * made.scale,
+          y: event.offsetY * made.scale,
+          modifiers: held(event),
+          buttons: event.buttons,
+          ...(type === "mouseWheel"
+            ? { deltaX: event.deltaX, deltaY: event.deltaY }
+            : { button: type === "mouseMoved" ? "none" : buttons[event.button]!, clickCount: event.detail }),
+        },
+      })
+    }
+    canvas.addEventListener("pointerdown", (event: any) => canvas.setPointerCapture(event.pointerId))
+    canvas.addEventListener("mousedown", mouse("mousePressed"))
+    canvas.addEventListener("mouseup", mouse("mouseReleased"))
+    canvas.addEventListener("mousemove", mouse("mouseMoved"))
+    canvas.addEventListener("wheel", mouse("mouseWheel"), { passive: false })
+    canvas.addEventListener("contextmenu", (event: any) => event.preventDefault())
+    field.addEventListener("focus", () => tell({ view, method: "focus" }))
+    field.addEventListener("blur", () => tell({ view, method: "blur" }))
+    field.addEventListener("input", (event: any) => {
+      if (event.isComposing) return
+      if (field.value) tell({ view, method: "Input.insertText", params: { text: field.value } })
+      field.value = ""
+    })
+    field.addEventListener("compositionend", () => {
+      if (field.value) tell({ view, method: "Input.insertText", params: { text: field.value } })
+      field.value = ""
+    })
+    field.style.cssText = "position:fixed;width:1px;height:1px;opacity:0;pointer-events:none;border:0;padding:0"
+    document.documentElement.append(canvas, field)
+    views.set(view, made)
+    return made
+  }
+
+  const key = (event: any) => {
+    const [view] = Array.from(views).find(([, { field }]) => field === event.target) ?? []
+    if (view === undefined) return
+    event.stopImmediatePropagation()
+    const command = event.ctrlKey || event.metaKey
+    const letter = event.code.replace("Key", "")
+    // these come as text of the field: what is pasted, and what an input method makes of the keys
+    if (event.isComposing || event.key === "Dead" || event.key === "Process" || (command && letter === "V")) return
+    event.preventDefault()
+    const text = event.key === "Enter" ? "\r" : event.key.length === 1 && !command ? event.key : undefined
+    const params: Protocol.Input.DispatchKeyEventRequest = {
+      type: event.type === "keyup" ? "keyUp" : text === undefined ? "rawKeyDown" : "keyDown",
+      key: event.key,
+      code: event.code,
+      windowsVirtualKeyCode: event.keyCode,
+      modifiers: held(event),
+      ...(text !== undefined && event.type === "keydown" && { text }),
+    }
+    if (event.type === "keydown" && command && (letter === "C" || letter === "X")) tell({ view, method: "copy" })
+    tell({ view, method: "Input.dispatchKeyEvent", params })
+  }
+  page.addEventListener("keydown", key, true)
+  page.addEventListener("keyup", key, true)
+
+  page.corvaneViews = {
+    /** The rectangle is in the window's own pixels, whatever the page's zoom. */
+    place(id: string, rect: Rect, zoom: number, background: string) {
+      const view = views.get(id) ?? make(id)
+      const { canvas, field } = view
+      view.scale = zoom
+      canvas.style.cssText = `position:fixed;z-index:2147483647;background:${background}`
+      for (const [side, name] of Object.entries({ x: "left", y: "top", width: "width", height: "height" })) {
+        canvas.style[name] = `${rect[side as keyof Rect] / zoom}px`
+        if (name === "left" || name === "top") field.style[name] = canvas.style[name]
+      }
+      const ratio = page.devicePixelRatio / zoom
+      const [width, height] = [Math.round(rect.width * ratio), Math.round(rect.height * ratio)]
+      if (canvas.width !== width) canvas.width = width // to set it, even to the same, wipes the picture
+      if (canvas.height !== height) canvas.height = height
+      return ratio
+    },
+    hide(id: string) {
+      const view = views.get(id)
+      if (view) view.canvas.style.display = "none"
+    },
+    remove(id: string) {
+      const view = views.get(id)
+      view?.canvas.remove()
+      view?.field.remove()
+      views.delete(id)
+    },
+    async draw(id: string, picture: string) {
+      const bytes = Uint8Array.from(page.atob(picture), (letter: string) => letter.charCodeAt(0))
+      const bitmap = await createImageBitmap(new Blob([bytes]))
+      const canvas = views.get(id)?.canvas
+      canvas?.getContext("2d").drawImage(bitmap, 0, 0, canvas.width, canvas.height)
+      bitmap.close()
+    },
+  }
+}

@@ -1,0 +1,400 @@
+import type { Protocol } from "devtools-protocol"
+import { fromBrowser, toBrowser } from "./address.ts"
+import { Events } from "./events.ts"
+import { watchTitle } from "./in-page/title.ts"
+import type { BrowserProcess, Session } from "./protocol.ts"
+import type { Credentials, Json, Off, Page, PageEvents } from "./types.ts"
+
+/** The numbers that the browser's texts for failed loads stand for. */
+const errorCodes: Record<string, number> = {
+  ERR_FAILED: -2,
+  ERR_ABORTED: -3,
+  ERR_FILE_NOT_FOUND: -6,
+  ERR_TIMED_OUT: -7,
+  ERR_ACCESS_DENIED: -10,
+  ERR_BLOCKED_BY_CLIENT: -20,
+  ERR_CONNECTION_CLOSED: -100,
+  ERR_CONNECTION_RESET: -101,
+  ERR_CONNECTION_REFUSED: -102,
+  ERR_CONNECTION_FAILED: -104,
+  ERR_NAME_NOT_RESOLVED: -105,
+  ERR_INTERNET_DISCONNECTED: -106,
+  ERR_SSL_PROTOCOL_ERROR: -107,
+  ERR_ADDRESS_UNREACHABLE: -109,
+  ERR_CONNECTION_TIMED_OUT: -118,
+  ERR_PROXY_CONNECTION_FAILED: -130,
+  ERR_CERT_COMMON_NAME_INVALID: -200,
+  ERR_CERT_DATE_INVALID: -201,
+  ERR_CERT_AUTHORITY_INVALID: -202,
+  ERR_INVALID_URL: -300,
+  ERR_TOO_MANY_REDIRECTS: -310,
+  ERR_UNSAFE_PORT: -312,
+  ERR_EMPTY_RESPONSE: -324,
+}
+
+export const worldName = "corvane"
+
+export interface PageOptions {
+  /** Answers a request in place of the network or sends it elsewhere; undefined lets it go on. */
+  answer: (request: Protocol.Fetch.RequestPausedEvent) => Promise<Response> | Uint8Array | string | undefined
+  /** Which requests `answer` is asked about, beside documents. */
+  patterns: Protocol.Fetch.RequestPattern[]
+  /** Learns HTTP states and reasons of failures, at the price of a message for each piece of each answer. */
+  network: boolean
+}
+
+type Attached = { browser: BrowserProcess; session: Session; target: string }
+
+/** A page of a browser. It takes wishes at once, and carries them out when it has been attached. */
+export class BrowserPage implements Page {
+  readonly id: string = crypto.randomUUID()
+  readonly #options: PageOptions
+  readonly #attached = Promise.withResolvers<Attached>()
+  readonly #events = new Events<PageEvents>()
+  readonly on = this.#events.on
+  readonly #removers: Off[] = []
+  #order: Promise<void> = Promise.resolve()
+  #alive = true
+  #url = "about:blank"
+  #title = ""
+  #loading = false
+  #httpStatus = 0
+  #failure = "ERR_FAILED"
+  #loader = "" // of the current document
+  #finished = "" // of the last one that has loaded whole
+  #history: { index: number; ids: number[] } = { index: 0, ids: [] }
+  #world: Promise<number> | undefined
+  #devTools: string | undefined
+  #ownLoad: string | undefined
+  #stackWanted: ((frames: Protocol.Debugger.CallFrame[]) => void) | undefined
+  #mayGo: (to: { url: string; redirect: boolean }) => boolean = () => true
+  #credentials: (asked: Credentials) => Promise<[string, string] | null> | undefined = () => undefined
+
+  constructor(options: PageOptions) {
+    this.#options = options
+    this.#attached.promise.catch(() => {})
+  }
+
+  async attach(browser: BrowserProcess, session: Session, target: string) {
+    this.#listen(browser.root, session, target)
+    await Promise.all([
+      session.send("Page.enable"),
+      session.send("Runtime.enable"),
+      session.send("Debugger.enable"), // the call stack of a page that hangs can be had only if this came before
+      this.#options.network && session.send("Network.enable"),
+      session.send("Runtime.addBinding", { name: "corvaneTitle", executionContextName: worldName }),
+      session.send("Page.addScriptToEvaluateOnNewDocument", {
+        source: `(${String(watchTitle)})(globalThis, corvaneTitle)`,
+        worldName,
+      }),
+      session.send("Fetch.enable", {
+        patterns: [...this.#options.patterns, { urlPattern: "*", resourceType: "Document" }],
+        handleAuthRequests: true,
+      }),
+    ])
+    this.#attached.resolve({ browser, session, target })
+  }
+
+  /** The page never came to be, or is no more. */
+  ended(error = new Error("The page has closed")) {
+    if (!this.#alive) return
+    this.#alive = false
+    this.#attached.reject(error)
+    this.#removers.forEach((remove) => remove())
+  }
+  onEnd(f: () => void) {
+    this.#removers.push(f)
+  }
+  /** Settles when the page can be talked to. */
+  get attached() {
+    return this.#attached.promise
+  }
+  close() {
+    const close = ({ browser, target }: Attached) => browser.root.tell("Target.closeTarget", { targetId: target })
+    this.attached.then(close, () => {})
+    this.ended()
+  }
+
+  send: Session["send"] = async (method, ...params) => (await this.#attached.promise).session.send(method, ...params)
+  tell: Session["tell"] = (method, ...params) => void this.send(method, ...params).catch(() => {})
+
+  #listen(root: Session, session: Session, target: string) {
+    session.on("Page.frameStartedLoading", ({ frameId }) => {
+      if (frameId !== target) return
+      this.#loading = true
+      this.#tell("loading")
+    })
+    session.on("Page.frameStoppedLoading", ({ frameId }) => {
+      if (frameId === target) this.#loading = false
+    })
+    session.on("Page.frameNavigated", ({ frame }) => {
+      if (frame.parentId === undefined) this.#navigated(frame)
+    })
+    session.on("Page.navigatedWithinDocument", ({ frameId, url }) => {
+      if (frameId !== target) return
+      this.#url = url
+      this.#tell("inPage", { url: fromBrowser(url) }, this.#readHistory())
+    })
+    session.on("Page.windowOpen", ({ url }) => this.#tell("windowRequested", { url: fromBrowser(url) }))
+    session.on("Page.domContentEventFired", () => this.#tell("domReady"))
+    session.on("Page.loadEventFired", () => {
+      this.#loading = false
+      this.#finished = this.#loader
+      this.#tell("loaded")
+    })
+    session.on("Network.responseReceived", ({ type, frameId, response }) => {
+      if (type === "Document" && frameId === target) this.#httpStatus = response.status
+    })
+    session.on("Network.loadingFailed", ({ type, errorText }) => {
+      if (type === "Document") this.#failure = errorText.replace("net::", "")
+    })
+    session.on("Runtime.bindingCalled", ({ name, payload }) => {
+      if (name !== "corvaneTitle" || payload === this.#title) return
+      this.#title = payload
+      this.#tell("title", payload)
+    })
+    session.on("Runtime.consoleAPICalled", ({ type, args, stackTrace }) => {
+      const message = args.map((arg) => arg.value ?? arg.unserializableValue ?? arg.description ?? "").join(" ")
+      this.#console(type, message, stackTrace?.callFrames[0])
+      session.tell("Runtime.releaseObjectGroup", { objectGroup: "console" }) // or the page would keep what it printed
+    })
+    session.on("Runtime.exceptionThrown", ({ exceptionDetails: { exception, text, url, lineNumber } }) =>
+      this.#console("error", exception?.description ?? text, { url: url ?? "", lineNumber }),
+    )
+    session.on("Debugger.paused", ({ callFrames }) => {
+      this.#stackWanted?.(callFrames)
+      this.#stackWanted = undefined
+      session.tell("Debugger.resume") // nobody sits at this debugger
+    })
+    session.on("Fetch.requestPaused", (event) => void this.#paused(event, target))
+    session.on("Fetch.authRequired", (event) => void this.#authenticate(event))
+    this.#removers.push(
+      root.on("Target.targetCrashed", ({ targetId, status, errorCode }) => {
+        if (targetId === target) this.#tell("gone", { reason: status, exitCode: errorCode })
+      }),
+      root.on("Target.targetDestroyed", ({ targetId }) => {
+        if (targetId === this.#devTools) this.#devTools = undefined
+        if (targetId === target) this.ended()
+      }),
+    )
+  }
+
+  /** What happened to the page reaches listeners in order, also when something must be read first. */
+  #tell<K extends keyof PageEvents>(
+    event: K,
+    ...rest: PageEvents[K] extends void ? [] : [PageEvents[K], Promise<void>?]
+  ) {
+    this.#order = this.#order.then(() => rest[1]).then(() => this.#events.emit(event, ...(rest.slice(0, 1) as any)))
+  }
+
+  emit: Events<PageEvents>["emit"] = (...event) => this.#events.emit(...event)
+
+  #console(level: string, message: string, at?: { url: string; lineNumber: number }) {
+    this.#tell("console", { level, message, source: fromBrowser(at?.url ?? ""), line: (at?.lineNumber ?? -1) + 1 })
+  }
+
+  #navigated(frame: Protocol.Page.Frame) {
+    this.#loader = frame.loaderId
+    this.#world = undefined
+    this.#url = frame.unreachableUrl ?? frame.url
+    const url = fromBrowser(this.#url)
+    if (frame.unreachableUrl !== undefined) {
+      const description = this.#failure
+      const code = errorCodes[description] ?? -2
+      return this.#tell(
+        "loadFailed",
+        { url, code, description, mainFrame: true, provisional: true },
+        this.#readHistory(),
+      )
+    }
+    this.#tell("newDocument")
+    this.#tell("committed", { url, httpStatus: this.#httpStatus }, this.#readHistory())
+  }
+
+  #readHistory = () =>
+    this.send("Page.getNavigationHistory").then(
+      ({ currentIndex, entries }) => {
+        this.#history = { index: currentIndex, ids: entries.map((entry) => entry.id) }
+      },
+      () => {}, // the page has closed
+    )
+
+  async forgetHistory() {
+    await this.send("Page.resetNavigationHistory")
+    await this.#readHistory()
+  }
+
+  async #paused(event: Protocol.Fetch.RequestPausedEvent, target: string) {
+    const { requestId, request, frameId, resourceType, redirectedRequestId } = event
+    const redirect = redirectedRequestId !== undefined
+    const main = resourceType === "Document" && frameId === target
+    if (
+      main &&
+      (redirect || request.url !== this.#ownLoad) &&
+      !this.#mayGo({ url: fromBrowser(request.url), redirect })
+    )
+      return this.tell("Fetch.failRequest", { requestId, errorReason: "Aborted" })
+    let answer: Response | Uint8Array | string | undefined
+    try {
+      answer = await this.#options.answer(event)
+    } catch (error) {
+      this.#console("error", `The request for ${request.url} could not be answered: ${String(error)}`)
+      return this.tell("Fetch.failRequest", { requestId, errorReason: "Failed" })
+    }
+    if (answer === undefined) return this.tell("Fetch.continueRequest", { requestId })
+    if (typeof answer === "string") {
+      const responseHeaders = [{ name: "location", value: answer }]
+      return this.tell("Fetch.fulfillRequest", { requestId, responseCode: 307, responseHeaders })
+    }
+    const { status, headers } = answer instanceof Response ? answer : { status: 200, headers: [] }
+    if (main) this.#httpStatus = status
+    const bytes = answer instanceof Response ? await answer.bytes() : answer
+    this.tell("Fetch.fulfillRequest", {
+      requestId,
+      responseCode: status,
+      responseHeaders: Array.from(headers, ([name, value]) => ({ name, value })),
+      body: bytes as unknown as string, // the protocol's binary form takes them as they are
+    })
+  }
+
+  async #authenticate({ requestId, request, authChallenge }: Protocol.Fetch.AuthRequiredEvent) {
+    const { realm, scheme, source } = authChallenge
+    const answer = this.#credentials({ url: request.url, realm, scheme, proxy: source === "Proxy" })
+    const given = answer && (await answer.catch(() => null))
+    this.tell("Fetch.continueWithAuth", {
+      requestId,
+      authChallengeResponse: given
+        ? { response: "ProvideCredentials", username: given[0], password: given[1] }
+        : { response: given === null ? "CancelAuth" : "Default" },
+    })
+  }
+
+  get alive() {
+    return this.#alive
+  }
+  url = () => fromBrowser(this.#url)
+  title = () => this.#title
+  isLoading = () => this.#loading
+
+  async load(address: string) {
+    const url = toBrowser(address)
+    this.#ownLoad = url
+    const { errorText, loaderId } = await this.send("Page.navigate", { url })
+    if (errorText) throw new Error(errorText.replace("net::", ""))
+    if (!loaderId || this.#finished === loaderId) return // without one only the part after "#" has changed
+    const loaded = Promise.withResolvers<void>()
+    const removers = [
+      this.on("loaded", loaded.resolve),
+      this.on("gone", ({ reason }) => loaded.reject(new Error(reason))),
+    ]
+    this.onEnd(() => loaded.reject(new Error("The page has closed")))
+    await loaded.promise.finally(() => removers.forEach((remove) => remove()))
+  }
+
+  reload = () => this.tell("Page.reload")
+  stop = () => this.tell("Page.stopLoading")
+
+  get history() {
+    const { index, ids } = this.#history
+    const go = (step: number) => () => {
+      const entryId = ids[index + step]
+      if (entryId !== undefined) this.tell("Page.navigateToHistoryEntry", { entryId })
+    }
+    return { canGoBack: index > 0, canGoForward: index < ids.length - 1, back: go(-1), forward: go(1) }
+  }
+
+  allowNavigation(f: (to: { url: string; redirect: boolean }) => boolean) {
+    this.#mayGo = f
+  }
+  onCredentials(f: (asked: Credentials) => Promise<[string, string] | null> | undefined) {
+    this.#credentials = f
+  }
+
+  /** A world of our own in the page: same document, none of the page's scripts. */
+  isolatedWorld(): Promise<number> {
+    this.#world ??= this.#attached.promise
+      .then(({ session, target }) => session.send("Page.createIsolatedWorld", { frameId: target, worldName }))
+      .then(({ executionContextId }) => executionContextId)
+    return this.#world
+  }
+
+  async run(script: string, where: "page" | "isolated") {
+    const { result, exceptionDetails } = await this.send("Runtime.evaluate", {
+      expression: script,
+      awaitPromise: true,
+      returnByValue: true,
+      ...(where === "isolated" && { contextId: await this.isolatedWorld() }),
+    })
+    if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text)
+    return result.value
+  }
+
+  async callStack() {
+    const paused = new Promise<Protocol.Debugger.CallFrame[]>((resolve) => (this.#stackWanted = resolve))
+    await this.send("Debugger.pause")
+    this.tell("Runtime.evaluate", { expression: "0" }) // a page that does nothing pauses only when it does something
+    const frames = await paused
+    return frames
+      .filter(({ url, functionName }) => url || functionName)
+      .map(
+        ({ functionName, url, location: { lineNumber, columnNumber = 0 } }) =>
+          `    at ${functionName || "<anonymous>"} (${fromBrowser(url)}:${lineNumber + 1}:${columnNumber + 1})`,
+      )
+      .join("\n")
+  }
+
+  async capture(as: { type: "png" } | { type: "jpeg"; quality: number }) {
+    const { type: format, ...rest } = as
+    return Buffer.from((await this.send("Page.captureScreenshot", { format, ...rest })).data, "base64")
+  }
+
+  edit = (command: string) =>
+    this.tell("Input.dispatchKeyEvent", { type: "rawKeyDown", key: "Unidentified", commands: [command] })
+
+  /** Set by whoever hears the page's keys. */
+  swallowKeys: (combinations: string[]) => void = () => {}
+
+  readonly devTools = {
+    isOpen: () => this.#devTools !== undefined,
+    toggle: async () => {
+      const { browser, target } = await this.#attached.promise
+      if (this.#devTools) return browser.root.tell("Target.closeTarget", { targetId: this.#devTools })
+      this.#devTools = (await browser.root.send("Target.openDevTools", { targetId: target })).targetId
+    },
+  }
+
+  readonly protocol = this.#ownSession()
+  #ownSession() {
+    const events = new Events<{ detach: void }>()
+    let opening: Promise<Session> | undefined
+    const detached = () => {
+      if (!opening) return
+      opening = undefined
+      events.emit("detach")
+    }
+    return {
+      attached: () => opening !== undefined,
+      attach: () => {
+        opening ??= this.#attached.promise.then(async ({ browser, target }) => {
+          const how = { targetId: target, flatten: true }
+          return browser.session((await browser.root.send("Target.attachToTarget", how)).sessionId)
+        })
+        opening.catch(detached)
+      },
+      detach: () => {
+        Promise.all([this.#attached.promise, opening]).then(
+          ([{ browser }, session]) => {
+            if (session?.id) browser.root.tell("Target.detachFromTarget", { sessionId: session.id })
+          },
+          () => {}, // it has ended anyway
+        )
+        detached()
+      },
+      send: async (method: string, params?: Json): Promise<Json> => {
+        if (!opening) throw new Error("The protocol is not attached to this page")
+        return (await opening).send(method as any, params as any) as any
+      },
+      onDetach: (f: () => void) => events.on("detach", f),
+    }
+  }
+}

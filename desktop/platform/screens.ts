@@ -1,0 +1,66 @@
+import { Events } from "./events.ts"
+import type { BrowserPage } from "./page.ts"
+import type { Display, Rect, Screens } from "./types.ts"
+
+const overlap = (a: Rect, b: Rect) =>
+  Math.max(0, Math.min(a.x + a.width, b.x + b.width) - Math.max(a.x, b.x)) *
+  Math.max(0, Math.min(a.y + a.height, b.y + b.height) - Math.max(a.y, b.y))
+
+/** The display that shows most of the rectangle, else the main one. */
+const matching = (displays: Display[], rect: Rect): Display => {
+  const [best] = displays.toSorted((a, b) => overlap(b.bounds, rect) - overlap(a.bounds, rect))
+  if (!best) throw new Error("The browser knows no display")
+  return overlap(best.bounds, rect) > 0 ? best : (displays.find((display) => display.primary) ?? best)
+}
+
+/** The rectangle itself, unless a user could hardly find or move a window there: displays come and go. */
+export const reachable = (displays: Display[], rect: Rect): Rect => {
+  const title = { ...rect, height: 40 }
+  if (displays.some(({ workArea }) => overlap(workArea, title) >= Math.min(rect.width, 200) * 20)) return rect
+  const { workArea } = matching(displays, rect)
+  const width = Math.min(rect.width, workArea.width)
+  const height = Math.min(rect.height, workArea.height)
+  return {
+    x: Math.min(Math.max(rect.x, workArea.x), workArea.x + workArea.width - width),
+    y: Math.min(Math.max(rect.y, workArea.y), workArea.y + workArea.height - height),
+    width,
+    height,
+  }
+}
+
+export const readDisplays = async (page: BrowserPage): Promise<Display[]> =>
+  (await page.send("Emulation.getScreenInfos")).screenInfos.map((screen) => ({
+    id: screen.id,
+    bounds: { x: screen.left, y: screen.top, width: screen.width, height: screen.height },
+    workArea: { x: screen.availLeft, y: screen.availTop, width: screen.availWidth, height: screen.availHeight },
+    scale: screen.devicePixelRatio,
+    primary: screen.isPrimary,
+  }))
+
+/** The browser tells of displays only through a page, so a window must be open. */
+export const screens = (anyPage: () => BrowserPage | undefined): Screens => {
+  const events = new Events<{ change: void }>()
+  let known: Display[] = []
+  let watching: NodeJS.Timeout | undefined
+  const all = async () => {
+    const page = anyPage()
+    if (!page) throw new Error("No window is open, and only a window knows the displays")
+    const before = JSON.stringify(known)
+    known = await readDisplays(page)
+    if (before !== "[]" && before !== JSON.stringify(known)) events.emit("change")
+    return known
+  }
+  return {
+    all,
+    matching: async (rect) => matching(await all(), rect),
+    toLogical(rect) {
+      if (process.platform !== "win32") return rect // elsewhere there is only one kind of pixel
+      const scale = known.find((display) => display.primary)?.scale ?? 1
+      return { x: rect.x / scale, y: rect.y / scale, width: rect.width / scale, height: rect.height / scale }
+    },
+    onChange(f) {
+      watching ??= setInterval(() => void all().catch(() => {}), 5000).unref()
+      return events.on("change", f)
+    },
+  }
+}

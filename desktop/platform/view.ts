@@ -1,0 +1,91 @@
+// An embedded view is a page of another, hidden browser, drawn into the window's page, which passes the input on.
+import type { Input } from "./in-page/canvas.ts"
+import { BrowserPage } from "./page.ts"
+import type { BrowserPartition } from "./partition.ts"
+import type { Rect, View } from "./types.ts"
+import type { BrowserWindow } from "./window.ts"
+
+export class BrowserView implements View {
+  readonly page: BrowserPage
+  readonly #window: BrowserWindow
+  readonly #background: string
+  #rect: Rect | undefined
+  #visible = true
+  #placing: Promise<void>
+
+  constructor(window: BrowserWindow, partition: BrowserPartition, background: string) {
+    this.#window = window
+    this.#background = background
+    this.page = partition.page()
+    const removers = [
+      window.page.on("loaded", () => this.#place()),
+      window.onChange((what) => {
+        if (what === "zoom") this.#place()
+        if (what === "closed") this.close()
+      }),
+      window.onInput((input) => {
+        if (input.view === this.page.id) void this.#input(input).catch(() => {})
+      }),
+    ]
+    this.#placing = this.page.attached.then(({ session }) => {
+      session.on("Page.screencastFrame", async ({ data, sessionId }) => {
+        await this.#inWindow("draw", data)
+        session.tell("Page.screencastFrameAck", { sessionId })
+      })
+      session.tell("Emulation.setFocusEmulationEnabled", { enabled: true })
+    })
+    this.#placing.catch(() => {})
+    this.page.onEnd(() => {
+      removers.forEach((remove) => remove())
+      void this.#inWindow("remove")
+    })
+  }
+
+  setBounds(rect: Rect) {
+    this.#rect = rect
+    this.#place()
+  }
+  setVisible(on: boolean) {
+    this.#visible = on
+    this.#place()
+  }
+  isVisible = () => this.#visible
+  close() {
+    this.page.close()
+  }
+
+  #inWindow = (name: string, ...args: unknown[]) =>
+    this.#window.page
+      .run(`corvaneViews.${name}(${[this.page.id, ...args].map((value) => JSON.stringify(value)).join()})`, "isolated")
+      .catch(() => undefined) // the window's page is changing: it is placed again when that has loaded
+
+  #place() {
+    this.#placing = this.#placing.then(async () => {
+      const rect = this.#rect
+      const { page } = this
+      if (!rect || !this.#visible || rect.width < 1 || rect.height < 1) {
+        page.tell("Page.stopScreencast")
+        return void (await this.#inWindow("hide"))
+      }
+      const ratio = await this.#inWindow("place", rect, this.#window.zoom(), this.#background)
+      if (typeof ratio !== "number") return
+      const { width, height } = rect
+      await page.send("Emulation.setDeviceMetricsOverride", { width, height, deviceScaleFactor: ratio, mobile: false })
+      const [maxWidth, maxHeight] = [Math.round(width * ratio), Math.round(height * ratio)]
+      await page.send("Page.stopScreencast")
+      await page.send("Page.startScreencast", { format: "jpeg", quality: 85, maxWidth, maxHeight })
+    })
+    this.#placing = this.#placing.catch(() => {})
+  }
+
+  async #input(input: Input) {
+    if ("params" in input) return this.page.tell(input.method as any, input.params as any)
+    if (input.method !== "copy") return this.page.emit(input.method)
+    const selected = `(() => {
+      const { activeElement: field } = document
+      return field?.selectionEnd ? field.value.slice(field.selectionStart, field.selectionEnd) : String(getSelection())
+    })()`
+    const text = await this.page.run(selected, "isolated").catch(() => "")
+    if (text) await this.#window.page.run(`navigator.clipboard.writeText(${JSON.stringify(text)})`, "isolated")
+  }
+}

@@ -1,0 +1,190 @@
+import type { Protocol } from "devtools-protocol"
+import { settings } from "../settings.ts"
+import { Events } from "./events.ts"
+import type { Input } from "./in-page/canvas.ts"
+import type { BrowserPage } from "./page.ts"
+import type { Session } from "./protocol.ts"
+import type { AppWindow, Rect, View, WindowChange } from "./types.ts"
+
+export interface Opened {
+  id: string
+  page: BrowserPage
+  bounds: Rect
+  /** The names by which the browser knows page and window. */
+  target: string
+  windowId: number
+  /** Host name under which the window reaches the loopback interface. */
+  host: string
+  /** Zooms this window alone; undefined where the browser can't. */
+  zoom: Promise<((factor: number) => Promise<void>) | undefined>
+  addView(window: BrowserWindow, options: { partition: string; background: string }): View
+}
+
+export class BrowserWindow implements AppWindow {
+  readonly id: string
+  readonly page: BrowserPage
+  readonly windowId: number
+  readonly target: string
+  readonly #opened: Opened
+  readonly #root: Session
+  readonly #events = new Events<{ change: WindowChange; input: Input }>()
+  #rect: Rect
+  #state: Protocol.Browser.WindowState = "normal"
+  #fullscreen = false
+  #focused = false
+  #content: [number, number]
+  #zoom = 1
+  #documentSince = 0
+  #settling: NodeJS.Timeout | undefined
+  #changing: Promise<unknown> = Promise.resolve()
+  #missed = 0
+  readonly #heart: NodeJS.Timeout
+
+  constructor(root: Session, opened: Opened) {
+    this.id = opened.id
+    this.page = opened.page
+    this.windowId = opened.windowId
+    this.target = opened.target
+    this.#root = root
+    this.#opened = opened
+    this.#rect = opened.bounds
+    this.#content = [opened.bounds.width, opened.bounds.height]
+    this.#heart = setInterval(() => this.#beat(), settings.heartbeat).unref()
+    this.page.on("newDocument", () => (this.#documentSince = performance.now()))
+  }
+
+  /** The window has moved or changed its state. On the way the browser reports places where it never stands. */
+  moved() {
+    clearTimeout(this.#settling)
+    this.#settling = setTimeout(() => this.#read().catch(() => {}), settings.settled).unref()
+  }
+
+  async #read() {
+    const { windowId } = this
+    const { bounds } = await this.#root.send("Browser.getWindowBounds", { windowId })
+    const { left: x = 0, top: y = 0, width = 0, height = 0, windowState = "normal" } = bounds
+    this.#state = windowState
+    if (windowState === "normal") this.#rect = { x, y, width, height }
+    const fullscreen = windowState === "fullscreen"
+    const turned = fullscreen !== this.#fullscreen
+    this.#fullscreen = fullscreen
+    this.#events.emit("change", "bounds")
+    if (turned) this.#events.emit("change", "fullscreen")
+    await this.#measure()
+  }
+
+  async #measure() {
+    const { cssVisualViewport: seen } = await this.page.send("Page.getLayoutMetrics")
+    this.#content = [Math.round(seen.clientWidth * this.#zoom), Math.round(seen.clientHeight * this.#zoom)]
+  }
+
+  focusedNow(on: boolean) {
+    if (on === this.#focused) return
+    this.#focused = on
+    this.#events.emit("change", "focus")
+    this.page.emit(on ? "focus" : "blur")
+  }
+
+  zoomedNow(factor: number) {
+    if (Math.abs(factor - this.#zoom) < 0.001) return
+    // the browser forgets it with the document
+    if (performance.now() - this.#documentSince < settings.zoomLost)
+      return void this.setZoom(this.#zoom).catch(() => {})
+    this.#zoom = factor
+    this.#events.emit("change", "zoom")
+  }
+
+  inputNow = (input: Input) => this.#events.emit("input", input)
+  /** What the user does in the canvas of an embedded view. */
+  onInput = (f: (input: Input) => void) => this.#events.on("input", f)
+
+  closedNow() {
+    clearInterval(this.#heart)
+    clearTimeout(this.#settling)
+    this.#events.emit("change", "closed")
+  }
+
+  #beat() {
+    if (this.#missed++ === 2) this.page.emit("unresponsive")
+    if (this.#missed > 1) return
+    const answered = () => {
+      if (this.#missed > 2) this.page.emit("responsive")
+      this.#missed = 0
+    }
+    this.page.send("Runtime.evaluate", { expression: "0" }).then(answered, () => {})
+    void this.#opened.zoom.then((zoom) => zoom ?? this.moved()) // without the helper nothing else tells
+  }
+
+  #set(...steps: Protocol.Browser.Bounds[]) {
+    const { windowId } = this
+    this.#state = steps.at(-1)?.windowState ?? this.#state
+    for (const bounds of steps)
+      this.#changing = this.#changing
+        .then(() => this.#root.send("Browser.setWindowBounds", { windowId, bounds }))
+        .catch(() => {})
+    void this.#changing.then(() => this.moved())
+  }
+
+  get alive() {
+    return this.page.alive
+  }
+  show() {
+    if (this.#state === "minimized") this.#set({ windowState: "normal" })
+  }
+  hide = () => this.minimize()
+  focus() {
+    this.show()
+    this.#root.tell("Target.activateTarget", { targetId: this.target })
+  }
+  isFocused = () => this.#focused
+  close() {
+    this.#root.tell("Target.closeTarget", { targetId: this.target })
+    // a page that hangs can't be asked
+    setTimeout(() => this.alive && this.page.tell("Page.crash"), settings.windowClose).unref()
+  }
+  minimize = () => this.#set({ windowState: "minimized" })
+  // every other state is reached from "normal" only
+  maximize = (on: boolean) =>
+    this.#set({ windowState: "normal" }, ...(on ? [{ windowState: "maximized" } as const] : []))
+  isMaximized = () => this.#state === "maximized"
+  setFullscreen = (on: boolean) =>
+    this.#set({ windowState: "normal" }, ...(on ? [{ windowState: "fullscreen" } as const] : []))
+  isFullscreen = () => this.#state === "fullscreen"
+  bounds = () => ({ ...this.#rect })
+  setBounds({ x: left, y: top, width, height }: Rect) {
+    this.#rect = { x: left, y: top, width, height }
+    this.#set({ windowState: "normal" }, { left, top, width, height })
+  }
+  contentSize = () => this.#content
+  zoom = () => this.#zoom
+  async setZoom(factor: number) {
+    const changed = factor !== this.#zoom
+    this.#zoom = factor
+    const zoom = await this.#opened.zoom
+    if (zoom) await zoom(factor)
+    else await this.page.run(`document.documentElement.style.zoom = ${factor}`, "isolated")
+    await this.#measure()
+    if (changed) this.#events.emit("change", "zoom")
+  }
+  setBackground(css: string) {
+    void this.page
+      .run(
+        `{ const pen = new OffscreenCanvas(1, 1).getContext("2d")
+        pen.fillStyle = ${JSON.stringify(css)}
+        pen.fillRect(0, 0, 1, 1)
+        Array.from(pen.getImageData(0, 0, 1, 1).data) }`,
+        "isolated",
+      )
+      .then((value) => {
+        const [r = 0, g = 0, b = 0, a = 255] = value as number[]
+        return this.page.send("Emulation.setDefaultBackgroundColorOverride", { color: { r, g, b, a: a / 255 } })
+      })
+      .catch(() => {})
+  }
+  onChange = (f: (what: WindowChange) => void) => this.#events.on("change", f)
+  loopback(url: string) {
+    const { host } = this.#opened
+    return url.replace(/^(\w+:\/\/(?:[^/@]*@)?)(?:127\.0\.0\.1|localhost|\[::1\])(?=[:/]|$)/, `$1${host}`)
+  }
+  addView = (options: { partition: string; background: string }) => this.#opened.addView(this, options)
+}
