@@ -1,0 +1,178 @@
+// One function for each operation of the route table. The schemas only lend their types: none of their code loads here.
+import type { Schema } from "effect"
+import type { GlobalEvent } from "./event.ts"
+import type { operations } from "./operations.ts"
+import { routes } from "./routes.ts"
+import type { instanceRoutes, Operation, Route } from "./routes.ts"
+
+export interface ClientOptions<Throws extends boolean = boolean> {
+  readonly baseUrl: string
+  /** The project directory that every request is for, unless it names another. */
+  readonly directory?: string
+  readonly headers?: Readonly<Record<string, string>>
+  readonly fetch?: typeof fetch
+  readonly signal?: AbortSignal
+  /** Error answers reject with an `ApiError`, instead of coming back as `error`. */
+  readonly throwOnError?: Throws
+}
+export type CallOptions<Throws extends boolean = boolean> = Pick<
+  ClientOptions<Throws>,
+  "headers" | "signal" | "throwOnError"
+>
+
+/** How the server says what went wrong. */
+export type Failure =
+  | ({ readonly _tag: string; readonly message?: string } & Readonly<Record<string, unknown>>)
+  | { readonly name: string; readonly data: Readonly<Record<string, unknown>> }
+
+/** An error answer. */
+export class ApiError extends Error {
+  declare readonly cause: { readonly status: number; readonly body: Failure }
+  constructor(status: number, body: Failure) {
+    const { message, name, data } = body as { message?: string; name?: string; data?: { message?: string } }
+    super(data?.message ?? message ?? name ?? `Status ${status}`, { cause: { status, body } })
+    this.name = "ApiError"
+  }
+}
+
+export type Result<A, Throws extends boolean> =
+  | { readonly data: A; readonly error?: undefined; readonly response: Response }
+  | (Throws extends true ? never : { readonly data?: undefined; readonly error: Failure; readonly response: Response })
+
+type Operations = typeof operations
+type Streams = "global.event" | "event.subscribe"
+export interface InstanceEvent {
+  readonly id: string
+  readonly type: string
+  readonly properties: unknown
+}
+type Place = { readonly directory?: string; readonly workspace?: string }
+type Fields<O extends Operation> = O extends keyof Operations
+  ? Operations[O] extends { readonly request: infer Request extends Schema.Struct.Fields }
+    ? Schema.Struct.Type<Request>
+    : {}
+  : O extends Streams
+    ? {}
+    : Readonly<Record<string, unknown>>
+export type Input<O extends Operation> = Fields<O> & (O extends keyof typeof instanceRoutes ? Place : {})
+export type Answer<O extends Operation> = O extends keyof Operations
+  ? Operations[O]["answer"]["Type"]
+  : O extends "global.event"
+    ? GlobalEvent
+    : O extends "event.subscribe"
+      ? InstanceEvent
+      : unknown
+
+type Arguments<O extends Operation, Throws extends boolean> =
+  {} extends Input<O>
+    ? [input?: Input<O>, options?: CallOptions<Throws>]
+    : [input: Input<O>, options?: CallOptions<Throws>]
+type Call<O extends Operation, Default extends boolean> = O extends Streams
+  ? <Throws extends boolean = Default>(
+      ...args: Arguments<O, Throws>
+    ) => Promise<{ readonly stream: AsyncGenerator<Answer<O>, void>; readonly response: Response }>
+  : <Throws extends boolean = Default>(...args: Arguments<O, Throws>) => Promise<Result<Answer<O>, Throws>>
+
+type Below<Prefix extends string> = Operation extends infer O
+  ? O extends `${Prefix}${infer Rest}`
+    ? Rest
+    : never
+  : never
+type Head<Name> = Name extends `${infer First}.${string}` ? First : Name
+type Group<Prefix extends string, Throws extends boolean> = {
+  readonly [Name in Head<Below<Prefix>> & string]: `${Prefix}${Name}` extends Operation
+    ? Call<`${Prefix}${Name}`, Throws>
+    : Group<`${Prefix}${Name}.`, Throws>
+}
+/** The operations by their names: `client.session.messages({ sessionID, limit })`. */
+export type Client<Throws extends boolean = false> = Group<"", Throws>
+
+/** What goes into the address and what into the body. */
+export const encode = (route: Route, input: Readonly<Record<string, unknown>>) => {
+  const fields: Record<string, unknown> = { ...input }
+  const take = (name: string) => {
+    const value = fields[name] as string | number | boolean | undefined
+    delete fields[name]
+    return value
+  }
+  const path = route.path.replace(/:(\w+)/g, (_, name: string) => encodeURIComponent(take(name) ?? ""))
+  const query = new URLSearchParams()
+  for (const name of ["directory", "workspace", ...(route.query ?? [])]) {
+    const value = take(name)
+    if (value !== undefined) query.set(name, `${value}`)
+  }
+  const body = route.body ? fields[route.body] : fields
+  return { path: query.size ? `${path}?${query.toString()}` : path, body: route.method === "GET" ? undefined : body }
+}
+
+const read = async (response: Response): Promise<unknown> => {
+  const text = await response.text()
+  const isJson = response.headers.get("content-type")?.includes("json") && text !== ""
+  if (isJson || response.ok) return isJson ? JSON.parse(text) : text
+  return { name: "HttpError", data: { message: text || `${response.status} ${response.statusText}`.trim() } }
+}
+
+/** The data of each server-sent event. Ends when the server ends the stream, and throws when the connection breaks. */
+export async function* readEvents<A>(body: ReadableStream<Uint8Array>): AsyncGenerator<A, void> {
+  const reader = body.getReader()
+  const decoder = new TextDecoder()
+  let rest = ""
+  let data: string[] = []
+  try {
+    while (true) {
+      const { done, value } = await reader.read()
+      if (done) return
+      const lines = (rest + decoder.decode(value, { stream: true })).split("\n")
+      rest = lines.pop()!
+      for (const line of lines.map((line) => line.replace(/\r$/, ""))) {
+        if (line.startsWith("data:")) data.push(line.slice(line[5] === " " ? 6 : 5))
+        else if (line === "" && data.length) {
+          const event: A = JSON.parse(data.join("\n"))
+          data = []
+          yield event
+        }
+      }
+    }
+  } finally {
+    await reader.cancel().catch(() => {})
+  }
+}
+
+/** A request that gets no answer at all rejects with the reason that `fetch` gives. */
+export const createClient = <Throws extends boolean = false>(client: ClientOptions<Throws>): Client<Throws> => {
+  const send = client.fetch ?? fetch
+  const place = client.directory !== undefined && { "x-kestrune-directory": encodeURIComponent(client.directory) }
+
+  const call =
+    (route: Route, streams: boolean) =>
+    async (input: Readonly<Record<string, unknown>> = {}, options: CallOptions = {}) => {
+      const { path, body } = encode(route, input)
+      const signals = [client.signal, options.signal].filter((signal) => signal !== undefined)
+      const response = await send(new URL(path, client.baseUrl), {
+        method: route.method,
+        headers: {
+          ...(body !== undefined && { "content-type": "application/json" }),
+          ...place,
+          ...client.headers,
+          ...options.headers,
+        },
+        ...(body !== undefined && { body: JSON.stringify(body) }),
+        ...(signals.length && { signal: AbortSignal.any(signals) }),
+      })
+      if (response.ok && streams) return { stream: readEvents(response.body!), response }
+      const answer = await read(response)
+      if (response.ok) return { data: answer, response }
+      if (streams || (options.throwOnError ?? client.throwOnError))
+        throw new ApiError(response.status, answer as Failure)
+      return { error: answer, response }
+    }
+
+  const groups: Record<string, any> = {}
+  for (const [name, route] of Object.entries(routes)) {
+    const path = name.split(".")
+    const last = path.pop()!
+    const group = path.reduce((group, part) => (group[part] ??= {}), groups)
+    group[last] = call(route, name === "global.event" || name === "event.subscribe")
+  }
+  return groups as Client<Throws>
+}
