@@ -25,6 +25,18 @@ export const checksum = (text: string): string => {
   return [first, mix(b, first)].map((half) => (half >>> 0).toString(16).padStart(8, "0")).join("")
 }
 
+const SAMPLE = 4096
+
+/** A key for a cached text: of one that is longer than `limit` only five samples count. Nothing for an empty text. */
+export const sampledChecksum = (text: string | undefined, limit = 500_000): string | undefined => {
+  if (!text) return undefined
+  if (text.length <= limit) return checksum(text)
+  const last = text.length - SAMPLE
+  const centres = [0, text.length * 0.25, text.length * 0.5, text.length * 0.75, last]
+  const starts = centres.map((centre) => Math.max(0, Math.min(last, Math.floor(centre) - SAMPLE / 2)))
+  return [text.length, ...starts.map((start) => checksum(text.slice(start, start + SAMPLE)))].join(":")
+}
+
 /** Text in routes and stored keys: URL-safe Base64 of its UTF-8 bytes, without padding. */
 export const base64Encode = (text: string): string => {
   const binary = Array.from(new TextEncoder().encode(text), (byte) => String.fromCharCode(byte)).join("")

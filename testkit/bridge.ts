@@ -9,7 +9,7 @@
 // A new shell over the same folder is a restart of the application.
 import { createHash, randomUUID } from "node:crypto"
 import { existsSync, mkdirSync, readFileSync, renameSync, statSync, writeFileSync } from "node:fs"
-import { basename, join } from "node:path"
+import { basename, join, relative } from "node:path"
 import { setTimeout as sleep } from "node:timers/promises"
 import type { Page } from "playwright"
 import {
@@ -43,7 +43,7 @@ export interface FakeWindow {
 export type FakeShell = ReturnType<typeof fakeShell>
 
 export const fakeShell = (folder: string, options: { delay?: number } = {}) => {
-  const windows: FakeWindow[] = []
+  mkdirSync(folder, { recursive: true })
   const listeners = new Set<{ name: string; window: FakeWindow; hear: (...values: unknown[]) => void }>()
   const tell = (name: string, values: unknown[], to?: FakeWindow) => {
     for (const { name: heard, window, hear } of listeners) if (heard === name && (!to || to === window)) hear(...values)
@@ -68,7 +68,6 @@ export const fakeShell = (folder: string, options: { delay?: number } = {}) => {
         (name, args) => shell.call(window, name, args),
         (name, hear) => shell.listen(window, name, hear),
       )
-      windows.push(window)
       return window
     },
     /** Gives a page of a real browser a window of this shell, from its next document on. */
@@ -216,16 +215,18 @@ export const fakeShell = (folder: string, options: { delay?: number } = {}) => {
     releasePickedFiles: (_, token) => void picks.delete(token),
     saveFilePicker: () => dialog() as string | null,
     readClipboardImage: () => shell.clipboard,
-    openExternal: nothing,
+    openExternal: (_, url) => {
+      if (!["http:", "https:", "mailto:"].includes(new URL(url).protocol)) throw new Error(`${url} isn't opened`)
+    },
     openPath: (_, path) => void statSync(path),
     openLocalFile: (_, url) => void statSync(new URL(url)),
     revealPath: (_, path) => existsSync(path),
     resolveAppPath: (_, name) => name,
     checkAppExists: () => true,
     githubRepository: () => null,
-    "workspaceText.read": (_, directory, path) => readText(join(directory, path)),
+    "workspaceText.read": (_, directory, path) => readText(directory, path),
     "workspaceText.save": (_, directory, path, textAsRead, text) => {
-      const current = readText(join(directory, path))
+      const current = readText(directory, path)
       if (current === null) return "unavailable"
       if (current !== textAsRead) return "conflict"
       writeFileSync(join(directory, path), text)
@@ -337,16 +338,17 @@ const textStore = (file: string) => {
   }
 }
 
-const readText = (path: string): string | null => {
+const readText = (directory: string, path: string): string | null => {
+  if (relative(directory, join(directory, path)).startsWith("..")) return null
   try {
-    return new TextDecoder("utf-8", { fatal: true, ignoreBOM: true }).decode(readFileSync(path))
+    return new TextDecoder("utf-8", { fatal: true, ignoreBOM: true }).decode(readFileSync(join(directory, path)))
   } catch {
     return null
   }
 }
 
 /** Also runs in a browser, which gets it as text: it can use nothing from outside itself. */
-const buildBridge = (
+export const buildBridge = (
   members: Record<string, string>,
   call: (name: keyof BridgeCalls, args: unknown[]) => Promise<unknown>,
   listen: (name: keyof BridgeSubscriptions, hear: (...values: any[]) => void) => () => void,

@@ -12,7 +12,7 @@ export const createZoom = (bridge: Partial<Bridge>, mac: boolean) => {
   const [windowFullscreen, setFullscreen] = createSignal(false)
   /** What was last asked for: quick steps add up before the shell has answered. */
   let requested = 1
-  let pinchEnabled = false
+  let pinchEnabled: boolean | undefined
   let gesture: { active: boolean; start: number; total: number; end: ReturnType<typeof setTimeout> } | undefined
 
   const request = (factor: number) => {
@@ -65,7 +65,11 @@ export const createZoom = (bridge: Partial<Bridge>, mac: boolean) => {
     setZoom(requested)
   })
   bridge.onPinchZoomEnabledChanged?.(setPinch)
-  bridge.getPinchZoomEnabled?.().then(setPinch, () => {})
+  // an answer that comes after a change is older than it
+  bridge.getPinchZoomEnabled?.().then(
+    (enabled) => pinchEnabled ?? setPinch(enabled),
+    () => {},
+  )
   bridge.onWindowFullscreenChanged?.(setFullscreen)
   bridge.getWindowFullscreen?.().then(setFullscreen, () => {})
 

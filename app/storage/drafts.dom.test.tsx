@@ -1,0 +1,46 @@
+import { expect, test, vi } from "vitest"
+import { createDraftStore, type DraftDriver } from "./drafts.ts"
+
+const image = (text: string) => ({ type: "image", dataUrl: `data:image/png;base64,${btoa(text)}` })
+const driver = () => {
+  const texts = new Map<string, string>()
+  const uploads: (() => void)[] = []
+  return {
+    uploads,
+    get: async (key) => texts.get(key) ?? null,
+    set: vi.fn(async (key: string, text: string, _base?: string) => void texts.set(key, text)),
+    remove: async (key) => void texts.delete(key),
+    putBlob: (blob) => new Promise((resolve) => uploads.push(() => resolve(`id${blob.size}`))),
+    getBlob: async () => null,
+  } satisfies DraftDriver & { uploads: (() => void)[] }
+}
+
+test("a write that still stores images is overtaken by the next, which brings its changes along", async () => {
+  const shell = driver()
+  const store = createDraftStore(shell)
+  const first = store.setItem("a", JSON.stringify({ images: [image("x")], n: 1 }), '{"images":[]}')
+  await vi.waitFor(() => expect(shell.uploads).toHaveLength(1))
+  const second = store.setItem("a", '{"images":[],"n":2}', JSON.stringify({ images: [image("x")], n: 1 }))
+  expect(shell.set.mock.calls).toEqual([["a", '{"images":[],"n":2}', '{"images":[]}']])
+  shell.uploads[0]!()
+  await Promise.all([first, second])
+  expect(shell.set).toHaveBeenCalledTimes(1)
+})
+
+test("a removed draft isn't written by an earlier write", async () => {
+  const shell = driver()
+  const store = createDraftStore(shell)
+  const write = store.setItem("a", JSON.stringify(image("x")))
+  await vi.waitFor(() => expect(shell.uploads).toHaveLength(1))
+  await store.removeItem("a")
+  shell.uploads[0]!()
+  await write
+  expect(await store.getItem("a")).toBeNull()
+})
+
+test("an image that is gone stays a reference without an address", async () => {
+  const shell = driver()
+  const store = createDraftStore(shell)
+  await store.setItem("a", '{"blob":{"id":"gone","url":"blob:old"}}')
+  expect(await store.getItem("a")).toBe('{"blob":{"id":"gone"}}')
+})
