@@ -1,5 +1,5 @@
 import { Effect, Fiber, Layer, ManagedRuntime, Stream } from "effect"
-import { mkdtempSync, realpathSync, rmSync } from "node:fs"
+import { mkdtempSync, realpathSync, rmSync, writeFileSync } from "node:fs"
 import { tmpdir } from "node:os"
 import { join } from "node:path"
 import { afterAll, beforeEach, expect, test } from "vitest"
@@ -120,6 +120,7 @@ const fakes = [
 
 const runtime = ManagedRuntime.make(build(group([application, sessionPromptNode]), fakes))
 const directory = realpathSync(mkdtempSync(join(tmpdir(), "loop-")))
+writeFileSync(join(directory, "kestrune.json"), JSON.stringify({ agent: { brief: { steps: 2 } } }))
 afterAll(async () => {
   await runtime.dispose()
   rmSync(directory, { recursive: true, force: true })
@@ -272,5 +273,23 @@ test("an error that lasts ends the turn and is told", () =>
       expect(yield* Effect.flip(prompt(id, "go", { agent: "nobody" }))).toMatchObject({
         message: expect.stringMatching(/^Agent not found: "nobody". Available agents: build, plan/),
       })
+    }),
+  ))
+
+test("the model is told of plan mode and of its end, and in the last round it can't call tools", () =>
+  run(
+    Effect.gen(function* () {
+      const { id } = yield* create
+      const said = (index: number) => JSON.stringify(asked.at(index)!.messages)
+      yield* prompt(id, "think", { agent: "plan" })
+      expect(said(-1)).toContain("READ-ONLY")
+      yield* prompt(id, "do it")
+      expect(said(-1)).toContain("plan to build")
+      expect(said(-1)).not.toContain("READ-ONLY")
+
+      answers = [call("1"), call("2"), call("3")]
+      const { info } = yield* prompt(id, "as you like", { agent: "brief" })
+      expect(asked.slice(2).map(({ toolChoice }) => toolChoice)).toEqual([undefined, "none"])
+      expect(info).toMatchObject({ finish: "stop" })
     }),
   ))

@@ -11,6 +11,7 @@ import { LLM, llmNode } from "../llm/llm.ts"
 import { lastRoundReminder } from "../llm/prompts/reminders.ts"
 import { Provider, providerNode } from "../llm/provider.ts"
 import { toModelMessages } from "../llm/to-model-messages.ts"
+import { errorMessage } from "../runtime/error.ts"
 import { EventV2Bridge, eventBridgeNode } from "../runtime/event-bridge.ts"
 import { requireInstance } from "../runtime/instance.ts"
 import { makeInstanceState } from "../runtime/instance-state.ts"
@@ -117,20 +118,18 @@ const layer = Layer.effect(
         return llm.stream({
           ...{ sessionID: session.id, parentSessionID: session.parentID, model, agent, user: user.info, system },
           messages: isLast ? [...conversation, { role: "user", content: lastRoundReminder }] : conversation,
-          tools: isLast ? {} : yield* tools.forTurn(turn),
+          // forbidden, but still there: providers want to know the tools that a conversation speaks of
+          tools: yield* tools.forTurn(turn),
+          ...(isLast && { toolChoice: "none" }),
         })
       })
-      return yield* processor.answer(Stream.unwrap(request))
+      const answer = yield* processor.answer(Stream.unwrap(request))
+      return isLast && !isAnswer(answer) ? yield* sessions.updateMessage({ ...answer, finish: "stop" }) : answer
     })
 
     const run = Effect.fn("SessionLoop.run")(function* (sessionID: SessionID) {
       let system: ReadonlyArray<string> | undefined
       let titling: Fiber.Fiber<void> | undefined
-      const stopped = Effect.gen(function* () {
-        if (titling) yield* Fiber.interrupt(titling)
-        yield* closeLeftovers(yield* sessions.history(sessionID))
-      })
-
       const rounds = Effect.gen(function* () {
         for (;;) {
           yield* statuses.set(sessionID, { type: "busy" })
@@ -166,10 +165,18 @@ const layer = Layer.effect(
           if (error) yield* events.publish(SessionError, { sessionID, error })
         }
       })
-      const answer = yield* Effect.onInterrupt(rounds, () => stopped)
-      // a title that takes longer comes when it comes
-      if (titling) yield* Effect.timeoutOption(Fiber.await(titling), settings.titleWait)
-      return answer
+      const failed = Effect.fnUntraced(function* (cause: Cause.Cause<never>) {
+        if (titling) yield* Fiber.interrupt(titling)
+        yield* closeLeftovers(yield* sessions.history(sessionID))
+        if (Cause.hasInterruptsOnly(cause)) return
+        const error: MessageError = { name: "UnknownError", data: { message: errorMessage(Cause.squash(cause)) } }
+        yield* events.publish(SessionError, { sessionID, error })
+      })
+      return yield* rounds.pipe(
+        // a title that takes longer comes when it comes
+        Effect.tap(() => (titling ? Effect.timeoutOption(Fiber.await(titling), settings.titleWait) : Effect.void)),
+        Effect.onExit((exit) => (Exit.isFailure(exit) ? failed(exit.cause) : Effect.void)),
+      )
     })
 
     return SessionLoop.of({ run })

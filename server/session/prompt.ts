@@ -1,4 +1,4 @@
-import { Context, Effect, Layer, Option, Schema } from "effect"
+import { Cause, Context, Effect, Layer, Option, Schema } from "effect"
 import { MessageID, PartID } from "../../contract/identifier.ts"
 import type { SessionID } from "../../contract/identifier.ts"
 import { Part, UserMessage } from "../../contract/message.ts"
@@ -7,6 +7,7 @@ import { SessionError } from "../../contract/session.ts"
 import type { Session as Info } from "../../contract/session.ts"
 import { Provider, providerNode } from "../llm/provider.ts"
 import { Plugin, pluginNode } from "../plugin/plugin.ts"
+import { errorMessage } from "../runtime/error.ts"
 import { EventV2Bridge, eventBridgeNode } from "../runtime/event-bridge.ts"
 import { FSUtil, fsUtilNode } from "../runtime/file-system.ts"
 import { InstanceStore, instanceStoreNode } from "../runtime/instance-store.ts"
@@ -178,8 +179,9 @@ const layer = Layer.effect(
       }
     })
 
-    const report = Effect.fnUntraced(function* (sessionID: SessionID, error: Error) {
-      const { message } = error
+    const refuse = Effect.fnUntraced(function* (sessionID: SessionID, cause: Cause.Cause<unknown>) {
+      if (Cause.hasInterruptsOnly(cause)) return yield* Effect.interrupt
+      const message = errorMessage(Cause.squash(cause))
       yield* events.publish(SessionError, { sessionID, error: { name: "UnknownError", data: { message } } })
       return yield* new PromptError({ message })
     })
@@ -188,7 +190,7 @@ const layer = Layer.effect(
       prompt: Effect.fn("SessionPrompt.prompt")(function* (request) {
         const session = yield* sessions.get(request.sessionID)
         const stored = yield* writeUserMessage(request, session).pipe(
-          Effect.catch((error) => report(session.id, error)),
+          Effect.catchCause((cause) => refuse(session.id, cause)),
         )
         return request.noReply ? stored : yield* answer(stored.info)
       }, Effect.scoped),

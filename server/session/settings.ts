@@ -13,7 +13,7 @@ export const settings = {
   outputLengthText: "The model stopped because its answer reached the output limit",
   abortedText: "The answer was stopped",
   /** Milliseconds that a run waits at its end for the session's title. */
-  titleWait: 2000,
+  titleWait: 1000,
 
   /** What a prompt shows the model of the files that it names. */
   linesShown: 2000,
