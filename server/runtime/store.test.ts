@@ -1,8 +1,11 @@
-import { Effect, Fiber } from "effect"
+import { Effect, Fiber, Layer } from "effect"
 import { spawn } from "node:child_process"
 import { once } from "node:events"
 import { existsSync, readdirSync, readFileSync, statSync } from "node:fs"
+import { createServer } from "node:http"
+import type { AddressInfo } from "node:net"
 import { join } from "node:path"
+import { text } from "node:stream/consumers"
 import { expect, test, vi } from "vitest"
 import { home } from "../../testkit/home.ts"
 import { Flag } from "./flag.ts"
@@ -92,12 +95,36 @@ test("logs are put aside by size and hold no secrets", async () => {
   const write = (...entry: unknown[]) =>
     Effect.runPromise(Effect.logInfo(...entry).pipe(Effect.provide(compile(observabilityNode))))
   await write("request", secrets, { tokens: 12 })
-  const text = readFileSync(log, "utf8")
-  expect(text).not.toMatch(/s3cret|hunter22/)
-  expect(JSON.parse(text).message).toEqual(["request", expect.objectContaining({ token: "[cut]" }), { tokens: 12 }])
-  expect(text).toContain("cursor=7")
+  const written = readFileSync(log, "utf8")
+  expect(written).not.toMatch(/s3cret|hunter22/)
+  expect(JSON.parse(written).message).toEqual(["request", expect.objectContaining({ token: "[cut]" }), { tokens: 12 }])
+  expect(written).toContain("cursor=7")
   expect(statSync(log).mode & 0o777).toBe(0o600)
   for (let index = 0; index < 7; index++) await write("x".repeat(3000))
   expect(existsSync(log.replace(".log", ".4.log"))).toBe(true)
   expect(readdirSync(Global.directories.log).length).toBe(5)
+})
+
+test("a configured collector gets logs and spans, without secrets", async () => {
+  const received: Record<string, string> = {}
+  const collector = createServer(async (request, response) => {
+    received[`${String(request.headers.key)} ${request.url}`] = await text(request)
+    response.end("{}")
+  }).listen(0, "127.0.0.1")
+  await once(collector, "listening")
+  const { port } = collector.address() as AddressInfo
+  vi.spyOn(Flag, "OTEL_EXPORTER_OTLP_ENDPOINT", "get").mockReturnValue(`http://127.0.0.1:${port}/`)
+  vi.spyOn(Flag, "OTEL_EXPORTER_OTLP_HEADERS", "get").mockReturnValue("key=a%20b, other=1")
+  const attributes = { "url.query": "auth_token=s3cret&cursor=7", password: "s3cret" }
+  await Effect.runPromise(
+    Effect.logInfo("connecting", { token: "s3cret" }).pipe(
+      Effect.withSpan("Pty.connect", { attributes }),
+      Effect.provide(Layer.fresh(compile(observabilityNode))),
+    ),
+  )
+  collector.close()
+  expect(received["a b /v1/traces"]).toContain("Pty.connect")
+  expect(received["a b /v1/traces"]).toContain("cursor=7")
+  expect(received["a b /v1/logs"]).toContain("connecting")
+  expect(JSON.stringify(received)).not.toContain("s3cret")
 })
