@@ -91,7 +91,7 @@ describe.each([0, 300])("a shell that answers after %i ms", (delay) => {
     const { setState, ready } = open(shell.window(), "going", { text: "" })
     await ready.promise
     setState("text", "a")
-    await Promise.resolve()
+    await new Promise((resolve) => setTimeout(resolve, 10))
     setState("text", "ab")
     window.dispatchEvent(new Event("pagehide"))
     shell.delay = 0
@@ -169,7 +169,7 @@ describe.each([0, 300])("a shell that answers after %i ms", (delay) => {
     const { setState, ready } = open(window, target, { text: "" })
     await ready.promise
     setState("text", "a")
-    await Promise.resolve()
+    await new Promise((resolve) => setTimeout(resolve, 10))
     setState("text", "ab")
     removePersisted(target, createPlatform({}, window.bridge))
     await new Promise((resolve) => setTimeout(resolve, 700))

@@ -256,8 +256,9 @@ const openRecord = (
       const now = Date.now()
       const quiet = burst === undefined && now - lastChange >= settings.BURST_MS
       lastChange = now
-      // not at once: all changes of one turn are one write
-      if (quiet || !(init instanceof Promise)) return queueMicrotask(save)
+      // not at once: all changes of one turn are one write, and the shell's can wait until the page has drawn them
+      if (!(init instanceof Promise)) return queueMicrotask(save)
+      if (quiet) return void setTimeout(save)
       burst ??= now
       clearTimeout(timer)
       timer = setTimeout(save, Math.max(0, Math.min(settings.BURST_MS, burst + settings.BURST_MAX_MS - now)))

@@ -35,31 +35,30 @@ const written = async (text: string) => {
   while (!shell.calls.some(({ args }) => String(args[2]).endsWith(`"typed":"${text}"}`))) await setTimeout(50)
   await setTimeout(400) // quiet again
 }
-// how long the page's thread is busy: with the keystroke, which writes the record in the same turn, and with the two
-// things alone that this takes
-const times: { typing: number; text: number; sending: number }[] = []
+// how long the page's thread is busy: with the keystroke, with the write that follows once the page has drawn it, and
+// for comparison with the shell's call alone
+const times: { typing: number; writing: number; calling: number }[] = []
 for (let run = 0; run < 10; run++) {
-  const typing: number = await page.evaluate(`(async () => {
-    const before = performance.now()
-    probe.set("organization", "typed", "${run}")
-    await new Promise((resolve) => queueMicrotask(resolve))
-    return performance.now() - before
-  })()`)
-  await written(String(run))
-  const [text, sending]: [number, number] = await page.evaluate(`(async () => {
-    const record = JSON.parse(JSON.stringify(probe.stores.organization[0]))
+  const [typing, writing]: [number, number] = await page.evaluate(`(async () => {
     const start = performance.now()
-    const text = JSON.stringify(record)
+    probe.set("organization", "typed", "${run}")
     const between = performance.now()
-    api.storeSet("bench", "copy", text, text)
+    await new Promise((resolve) => setTimeout(resolve))
     return [between - start, performance.now() - between]
   })()`)
+  await written(String(run))
+  const calling: number = await page.evaluate(`(async () => {
+    const text = JSON.stringify(probe.stores.organization[0])
+    const start = performance.now()
+    api.storeSet("bench", "copy", text, text)
+    return performance.now() - start
+  })()`)
   await setTimeout(400)
-  times.push({ typing, text, sending })
+  times.push({ typing, writing, calling })
 }
 const of = (name: keyof (typeof times)[0]) => median(times.map((time) => time[name]))
-console.log(`one keystroke into a store of 1 MB: ${of("typing")} ms`)
-console.log(`  of that its JSON text ${of("text")} ms, the call of the shell with text and base ${of("sending")} ms`)
+console.log(`one keystroke into a store of 1 MB: ${of("typing")} ms, and ${of("writing")} ms for its write afterwards`)
+console.log(`  of that the call of the shell with text and base: ${of("calling")} ms`)
 
 await browser.close()
 await close()
