@@ -5,7 +5,7 @@ import { tmpdir } from "node:os"
 import { join } from "node:path"
 import { DatabaseSync } from "node:sqlite"
 import { text } from "node:stream/consumers"
-import { expect, test } from "vitest"
+import { expect, onTestFinished, test } from "vitest"
 
 const drive = (...args: string[]) =>
   spawn(process.execPath, [join(import.meta.dirname, "drive.ts"), ...args], { stdio: ["ignore", "pipe", "inherit"] })
@@ -24,6 +24,7 @@ test("two processes append to one history; when one is killed, the other goes on
   const home = mkdtempSync(join(tmpdir(), "two-"))
   const append = (count: number) => drive("testkit/scenes/append.ts", `${count}`, "--home", home)
   const [stays, killed] = [append(300), append(1_000_000)]
+  onTestFinished(() => void killed.kill("SIGKILL"))
   killed.stdout.on("data", () => {})
   const [result] = await Promise.all([lines(stays), once(killed.stdout, "data")])
   killed.kill("SIGKILL")

@@ -6,7 +6,7 @@ import { createServer } from "node:http"
 import type { AddressInfo } from "node:net"
 import { join } from "node:path"
 import { text } from "node:stream/consumers"
-import { expect, test, vi } from "vitest"
+import { expect, onTestFinished, test, vi } from "vitest"
 import { home } from "../../testkit/home.ts"
 import { Flag } from "./flag.ts"
 import { Global } from "./global.ts"
@@ -74,6 +74,7 @@ test("a killed process frees its lock", async () => {
     setInterval(() => {}, 1000)
     await Effect.runPromise(withFileLock("shared")(Effect.andThen(Effect.sync(() => console.log("held")), Effect.never)))`
   const child = spawn(process.execPath, ["--input-type=module", "--eval", code], { cwd: import.meta.dirname })
+  onTestFinished(() => void child.kill("SIGKILL"))
   await once(child.stdout, "data")
   let taken = false
   const take = Effect.runPromise(withFileLock("shared")(Effect.sync(() => (taken = true))))
