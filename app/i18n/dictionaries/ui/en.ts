@@ -1,4 +1,4 @@
-export default {
+export const dict = {
   "ui.common.close": "Close",
   "ui.common.dismiss": "Dismiss",
   "ui.toast.region": "Notifications",

@@ -1,0 +1,4 @@
+export const dict = {
+  "app.name.desktop": "Corvane",
+  "common.close": "Закрыть",
+}

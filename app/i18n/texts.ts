@@ -1,0 +1,62 @@
+import type { Locale } from "../../contract/native-texts.ts"
+import { pluralCategory, pluralKey } from "../ui/i18n.tsx"
+import { dict as english } from "./dictionaries/en.ts"
+import { dict as englishKit } from "./dictionaries/ui/en.ts"
+
+// The dictionaries: dictionaries/CODE.ts has the application's texts, dictionaries/ui/CODE.ts those of the kit. A new
+// language is these two files. English is always here and fills what another language lacks.
+
+/** A key composed from parts fits when every value that its parts can have gives a key. */
+export type TextKey = keyof typeof english | keyof typeof englishKit
+/** What plural forms have in common: "….one" and "….other" without their ends. */
+export type PluralKey = TextKey extends infer Key ? (Key extends `${infer Base}.other` ? Base : never) : never
+
+/** The texts of one language, without the English ones under them. */
+export type Dictionary = ReadonlyMap<string, string>
+interface Module {
+  dict: Record<string, string>
+}
+
+/** Older texts name the program behind the product. Names of files, folders and addresses stay as they are. */
+const familyName = /(?<![\w./\\@])kestrune(?![\w/\\@]|[\w-]*[.:][\w/])/gi
+
+export const brand = (dictionary: Record<string, string>): Record<string, string> =>
+  Object.fromEntries(
+    Object.entries(dictionary).map(([key, text]) => [
+      key,
+      key === "app.name.desktop" ? "Corvane" : text.replace(familyName, "Corvane"),
+    ]),
+  )
+
+const join = (...dictionaries: Record<string, string>[]): Dictionary =>
+  new Map(Object.entries(brand(Object.assign({}, ...dictionaries))))
+
+const base = join(english, englishKit)
+const dictionaries = new Map<Locale, Dictionary>([["en", base]])
+
+const modules = import.meta.glob<Module>(["./dictionaries/*.ts", "./dictionaries/ui/*.ts", "!./**/en.ts"])
+
+/** At once when the language has been loaded before. One without a dictionary has no texts of its own. */
+export const loadDict = (code: Locale): Dictionary | Promise<Dictionary> => {
+  const loaded = dictionaries.get(code)
+  if (loaded) return loaded
+  const load = async (path: string) => (await modules[path]?.())?.dict ?? {}
+  return Promise.all([load(`./dictionaries/${code}.ts`), load(`./dictionaries/ui/${code}.ts`)]).then((texts) => {
+    const dictionary = join(...texts)
+    dictionaries.set(code, dictionary)
+    return dictionary
+  })
+}
+
+/** Settles when the language's texts are here: what is shown then has them from its first frame. */
+export const loadLocaleDict = async (code: Locale): Promise<void> => void (await loadDict(code))
+
+export const textOf = (dictionary: Dictionary, key: string): string | undefined => dictionary.get(key) ?? base.get(key)
+
+/** The form for the count, in the language's own texts if it has one there. Without any, the key of the last resort. */
+export const pluralTextOf = (dictionary: Dictionary, tag: string, key: string, count: number): string => {
+  const other = pluralKey(key, "other")
+  const form = (from: Dictionary, locale: string) =>
+    from.get(pluralKey(key, pluralCategory(locale, count))) ?? from.get(other)
+  return form(dictionary, tag) ?? form(base, "en") ?? other
+}
