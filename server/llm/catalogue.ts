@@ -63,8 +63,8 @@ const layer = Layer.effect(
 
     const read = (file: string) =>
       Effect.flatMap(files.readJson(file), (value) => Effect.try(() => readCatalogue(value)))
-    const warn = (source: string) => (cause: unknown) =>
-      Effect.logWarning("model catalogue not read", { source, error: errorMessage(cause) })
+    const warn = (source: string) => (failure: { readonly cause?: unknown }) =>
+      Effect.logWarning("model catalogue not read", { source, error: errorMessage(failure.cause ?? failure) })
 
     const refresh = Effect.fn("Quorba.refresh")(function* () {
       if (path) use(yield* read(path))
@@ -75,7 +75,7 @@ const layer = Layer.effect(
       } else return
       yield* events.publish(CatalogueRefreshed, {})
     })
-    const quietly = refresh().pipe(Effect.catch(warn(path ?? url ?? "")))
+    const quietly = refresh().pipe(Effect.catch(warn(path ?? "KESTRUNE_MODELS_URL")))
 
     const scope = yield* Effect.scope
     const begin = yield* Effect.cached(

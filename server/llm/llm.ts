@@ -15,7 +15,7 @@ import { eventOrder } from "./event-order.ts"
 import type { LLMEvent } from "./event.ts"
 import { prepare } from "./prepare.ts"
 import { ModelNotFoundError, Provider, providerNode } from "./provider.ts"
-import { message } from "./transform/messages.ts"
+import * as ProviderTransform from "./transform/messages.ts"
 import { providerOptions } from "./transform/options.ts"
 import { schema } from "./transform/schema.ts"
 
@@ -73,7 +73,7 @@ const layer = Layer.effect(
       const { stream } = ai.streamText({
         model: language,
         allowSystemInMessages: true, // they carry marks for the provider's cache
-        messages: message(messages, model, options),
+        messages: ProviderTransform.message(messages, model, options),
         tools: toolSet(tools, model, ai),
         ...(toolChoice && { toolChoice }),
         ...defined(sampling),
@@ -93,11 +93,10 @@ const layer = Layer.effect(
       const read = async () => {
         for await (const part of stream) for (const event of toLLMEvents(state, part)) order.take(event)
       }
-      const done = read().then(
+      void read().then(
         () => Queue.endUnsafe(queue),
         (error: unknown) => Queue.failCauseUnsafe(queue, Cause.fail(failureOf(error))),
       )
-      yield* Effect.forkScoped(Effect.promise(() => done))
       return Stream.fromQueue(queue)
     })
     return LLM.of({ stream: (input) => Stream.unwrap(begin(input)) })
