@@ -1,15 +1,16 @@
 import { configTree } from "../../testkit/config-tree.ts"
 import { assert, layer } from "@effect/vitest"
-import { Effect, Exit } from "effect"
+import { Effect, Exit, Layer } from "effect"
 import { appendFile, mkdir, readFile, stat, writeFile } from "node:fs/promises"
 import { userInfo } from "node:os"
 import { join } from "node:path"
 import { pathToFileURL } from "node:url"
 import { fsUtilNode } from "../runtime/file-system.ts"
 import { Global } from "../runtime/global.ts"
-import { CurrentInstance } from "../runtime/instance.ts"
-import { compile, group } from "../runtime/node.ts"
+import { CurrentInstance, Location, locationNode } from "../runtime/instance.ts"
+import { compile, group, make } from "../runtime/node.ts"
 import { appProcessNode } from "../runtime/process.ts"
+import { ConfigV2, configV2Node, latestConfigValue } from "./config-v2.ts"
 import { Config, configNode } from "./config.ts"
 import { readManagedPreferences } from "./managed.ts"
 
@@ -124,6 +125,26 @@ layer(compile(configNode))("configuration", (it) => {
       yield* config.update({ username: "me" }).pipe(inside(directory, project))
       assert.include(yield* read(join(directory, "kestrune.json")), '"username": "me"')
       assert.strictEqual((yield* config.get().pipe(inside(directory, project))).username, "me")
+    }),
+  )
+})
+
+layer(compile(group([fsUtilNode, appProcessNode])))("a location's configuration", (it) => {
+  it.effect("lists documents in the second generation's form, and directories, the nearest last", () =>
+    Effect.gen(function* () {
+      const directory = join(tree, "project")
+      const location = Layer.succeed(Location, { directory, project: { id: "global", directory } })
+      const services = compile(configV2Node, [[locationNode, make({ service: Location, implementation: location })]])
+      const entries = yield* Effect.flatMap(ConfigV2, (config) => config.entries()).pipe(Effect.provide(services))
+      const folder = join(directory, ".kestrune")
+      assert.deepStrictEqual(
+        entries.slice(1).map((entry) => entry.path),
+        [Global.directories.config, join(directory, "kestrune.json"), join(folder, "kestrune.jsonc"), folder],
+      )
+      assert.deepStrictEqual(latestConfigValue(entries, "permissions"), [
+        { action: "bash", resource: "git *", effect: "allow" },
+      ])
+      assert.strictEqual(latestConfigValue(entries, "model"), "local/large")
     }),
   )
 })

@@ -111,24 +111,38 @@ export const configNode = makeGlobalNode({
 
 const emptyInfo: ConfigInfo = { plugin_origins: [] }
 
-const readText = Effect.fnUntraced(function* (path: string) {
+const readFile = Effect.fnUntraced(function* (path: string) {
   const fs = yield* FSUtil
   const text = yield* Effect.orElseSucceed(fs.readFileStringSafe(path), () => undefined)
   return text?.replace(/^\uFEFF/, "")
 })
 
-/** The value of a document's text, with references replaced and second-generation settings in their older places. */
-export const readDocument = Effect.fn("Config.readDocument")(function* (
-  text: string,
-  origin: { path: string } | { type: "virtual"; dir: string; source: string },
-) {
-  const path = "path" in origin ? origin.path : origin.source
+type Origin = { readonly path: string } | { readonly type: "virtual"; readonly dir: string; readonly source: string }
+const nameOf = (origin: Origin) => ("path" in origin ? origin.path : origin.source)
+
+/** The value of a document's text, with references replaced. */
+export const readValue = Effect.fn("Config.readValue")(function* (text: string, origin: Origin) {
   const replaced = yield* substitute({ ...origin, text })
-  const value = yield* jsonc(replaced.text, path, { text, original: replaced.original })
+  return yield* jsonc(replaced.text, nameOf(origin), { text, original: replaced.original })
+})
+
+/** The document that a value is, with second-generation settings in their older places. */
+export const readDocument = Effect.fn("Config.readDocument")(function* (value: unknown, origin: Origin) {
+  const path = nameOf(origin)
   const lowered = yield* lower(value, path)
   if (lowered.diagnostics.length)
     yield* Effect.logWarning("configuration not fully understood", { path, diagnostics: lowered.diagnostics })
-  return { value, document: withoutOlderKeys(yield* schema(Document, lowered.value, path)) }
+  return withoutOlderKeys(yield* schema(Document, lowered.value, path))
+})
+
+/** The text of a source and where it comes from; nothing for a file that isn't there or is empty. */
+export const readText = Effect.fnUntraced(function* (source: Exclude<Source, { type: "directory" }>) {
+  if (source.type === "text") {
+    const { dir, source: name, text } = source
+    return { text, folder: dir, origin: { type: "virtual", dir, source: name } as const }
+  }
+  const text = yield* readFile(source.path)
+  return text?.trim() ? { text, folder: dirname(source.path), origin: { path: source.path } } : undefined
 })
 
 const originOf = (spec: PluginSpec, source: string, folder: string): PluginOrigin => {
@@ -152,14 +166,11 @@ const readDirectory = Effect.fnUntraced(function* (path: string) {
 
 const readSource = Effect.fnUntraced(function* (source: Source) {
   if (source.type === "directory") return yield* readDirectory(source.path)
-  const text = source.type === "text" ? source.text : yield* readText(source.path)
-  if (text === undefined || !text.trim()) return { document: {}, origins: [] }
-  const [name, folder, origin] =
-    source.type === "text"
-      ? [source.source, source.dir, { type: "virtual", dir: source.dir, source: source.source } as const]
-      : [source.path, dirname(source.path), { path: source.path }]
-  const { document } = yield* readDocument(text, origin)
-  return { document, origins: (document.plugin ?? []).map((spec) => originOf(spec, name, folder)) }
+  const read = yield* readText(source)
+  if (!read) return { document: {}, origins: [] }
+  const document = yield* readDocument(yield* readValue(read.text, read.origin), read.origin)
+  const name = nameOf(read.origin)
+  return { document, origins: (document.plugin ?? []).map((spec) => originOf(spec, name, read.folder)) }
 })
 
 const readSources = Effect.fnUntraced(function* (sources: ReadonlyArray<Source>) {
@@ -185,12 +196,12 @@ const nearestFolder = Effect.fnUntraced(function* ({ directory, worktree }: Inst
 const editFile = Effect.fnUntraced(function* (path: string, patch: Document) {
   return yield* withFileLock(path)(
     Effect.gen(function* () {
-      const text = (yield* readText(path)) ?? "{}\n"
-      const read = (yield* readDocument(text, { path })).value
+      const text = (yield* readFile(path)) ?? "{}\n"
+      const read = yield* readValue(text, { path })
       const written = yield* jsonc(text, path)
       const changed = edit(text, isRecord(written) ? written : {}, isRecord(read) ? read : {}, patch)
       if (changed === text) return false
-      yield* readDocument(changed, { path }) // never write what could not be read again
+      yield* readDocument(yield* readValue(changed, { path }), { path }) // never write what could not be read again
       yield* writeTextAtomic(path, changed).pipe(Effect.orDie)
       return true
     }),

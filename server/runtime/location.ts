@@ -1,5 +1,6 @@
 // The services of the second generation: one set for each directory, with or without a workspace.
 import { Context, Effect, Layer, LayerMap } from "effect"
+import { configV2Node } from "../config/config-v2.ts"
 import { Location, locationNode } from "./instance.ts"
 import type { LocationRef } from "./instance.ts"
 import { compile, group, hoist, makeLocationNode } from "./node.ts"
@@ -23,7 +24,7 @@ export const boundNode = (ref: LocationRef) =>
 // A node takes the place of its comment when it works. A later one may use an earlier one without naming it.
 const locationGroup = group([
   locationNode,
-  // configuration
+  configV2Node,
   // agent
   // command
   // reference
