@@ -25,8 +25,9 @@ const onKeyDown = (event: KeyboardEvent) => {
  * Enters a dialog, menu, select or popover among the things that are open; the answer takes it out again. An Escape
  * reaches only the one that opened last: through `escape`, or, without it, by the headless kit's own key handling.
  */
-export const enterOpenThing = (escape?: (event: KeyboardEvent) => void): (() => void) => {
-  const thing: OpenThing = { escape }
+export const enterOpenThing = (escape?: (event: KeyboardEvent) => void): (() => void) => enter({ escape })
+
+const enter = (thing: OpenThing): (() => void) => {
   if (openThings.push(thing) === 1) window.addEventListener("keydown", onKeyDown, true)
   return () => {
     const index = openThings.indexOf(thing)
@@ -36,8 +37,17 @@ export const enterOpenThing = (escape?: (event: KeyboardEvent) => void): (() => 
   }
 }
 
-/** `enterOpenThing` for as long as `open` holds. */
-export const useOpenThing = (open: () => boolean, escape?: (event: KeyboardEvent) => void): void =>
+/** `enterOpenThing` for as long as `open` holds. The answer tells whether nothing has opened since. */
+export const useOpenThing = (open: () => boolean, escape?: (event: KeyboardEvent) => void): (() => boolean) => {
+  const thing: OpenThing = { escape }
   createEffect(() => {
-    if (open()) onCleanup(enterOpenThing(escape))
+    if (open()) onCleanup(enter(thing))
   })
+  return () => openThings.at(-1) === thing
+}
+
+/** Enters what it stands in among the things that are open, for as long as it stands there. */
+export const OpenThing = (): null => {
+  onCleanup(enterOpenThing())
+  return null
+}

@@ -1,5 +1,17 @@
 export const dict = {
+  "ui.common.clear": "Clear",
   "ui.common.close": "Close",
   "ui.common.dismiss": "Dismiss",
+  "ui.list.clearFilter": "Clear filter",
+  "ui.list.empty": "Nothing here yet",
+  "ui.list.emptyWithFilter.prefix": "Nothing found for",
+  "ui.list.emptyWithFilter.suffix": "",
+  "ui.list.loading": "Loading…",
+  "ui.message.copy": "Copy",
+  "ui.scrollView.ariaLabel": "Scrollable content",
+  "ui.tabs.close": "Close tab",
+  "ui.textField.copied": "Copied",
+  "ui.textField.copyLink": "Copy link",
+  "ui.textField.copyToClipboard": "Copy to clipboard",
   "ui.toast.region": "Notifications",
 }

@@ -1,5 +1,17 @@
 export const dict = {
+  "ui.common.clear": "Очистить",
   "ui.common.close": "Закрыть",
   "ui.common.dismiss": "Скрыть",
+  "ui.list.clearFilter": "Очистить поиск",
+  "ui.list.empty": "Здесь пока пусто",
+  "ui.list.emptyWithFilter.prefix": "Ничего не нашлось по запросу",
+  "ui.list.emptyWithFilter.suffix": "",
+  "ui.list.loading": "Загружаем…",
+  "ui.message.copy": "Скопировать",
+  "ui.scrollView.ariaLabel": "Прокручиваемая область",
+  "ui.tabs.close": "Закрыть вкладку",
+  "ui.textField.copied": "Скопировано",
+  "ui.textField.copyLink": "Скопировать ссылку",
+  "ui.textField.copyToClipboard": "Скопировать",
   "ui.toast.region": "Уведомления",
 }
