@@ -3,6 +3,9 @@ import { spawn } from "node:child_process"
 import { once } from "node:events"
 import { writeFileSync } from "node:fs"
 import { join } from "node:path"
+import { setTimeout } from "node:timers/promises"
+import { createOpenAICompatible } from "@ai-sdk/openai-compatible"
+import { streamText } from "ai"
 import { Effect } from "effect"
 import type { Script } from "../../testkit/model-server.ts"
 
@@ -46,40 +49,47 @@ const latency = withModel(
 
 const seconds = 12
 const warmUp = 3
+/** The share of a core that this process needs while the answer arrives, once it has warmed up. */
+const share = async (name: string, begun: Promise<unknown>, answer: PromiseLike<unknown>) => {
+  await begun
+  await setTimeout(warmUp * 1000)
+  const before = process.cpuUsage()
+  const start = performance.now()
+  await answer
+  const { user, system } = process.cpuUsage(before)
+  const time = performance.now() - start
+  const rate = Math.round((100 * (seconds - warmUp) * 1000) / time)
+  console.log(`${name}, at ${rate} words a second: ${((user + system) / time / 10).toFixed(1)} % of a core`)
+}
+
 /** The model speaks from a process of its own, or its work would count as ours. */
 const load = Effect.gen(function* () {
   const pieces = Array.from({ length: 100 * seconds }, (_, index) => `word${index} `)
-  const script: Script = [
-    { steps: [{ text: pieces }], every: 10 },
-    { when: "Generate a title", steps: [{ text: "Words" }] },
-  ]
+  const answer = { steps: [{ text: pieces }], every: 10 }
+  const script: Script = [answer, answer, { when: "Generate a title", steps: [{ text: "Words" }] }]
   const file = join(home, "script.json")
   writeFileSync(file, JSON.stringify(script))
   const server = spawn(process.execPath, ["testkit/model-server.ts", file], { stdio: ["ignore", "pipe", "inherit"] })
   yield* Effect.addFinalizer(() => Effect.sync(() => server.kill()))
-  const [url] = yield* Effect.promise(() => once(server.stdout, "data"))
+  const [output] = yield* Effect.promise(() => once(server.stdout, "data"))
   server.stdout.resume()
+  const baseURL = String(output).trim()
+
+  const model = createOpenAICompatible({ name: "local", baseURL })("scripted")
+  yield* Effect.promise(() =>
+    share("the model library alone", Promise.resolve(), streamText({ model, prompt: "go" }).consumeStream()),
+  )
   yield* withModel(
     [],
     () =>
       Effect.gen(function* () {
         const { id } = yield* createSession
+        const context = yield* Effect.context<never>()
         const delta = firstDelta()
-        const answer = Effect.runPromise(
-          Effect.provide(prompt(id, "go"), yield* Effect.context<never>()) as Effect.Effect<unknown>,
-        )
-        yield* Effect.promise(() => delta)
-        yield* Effect.sleep(warmUp * 1000)
-        const before = process.cpuUsage()
-        const start = performance.now()
-        yield* Effect.promise(() => answer)
-        const { user, system } = process.cpuUsage(before)
-        const share = (user + system) / 1000 / (performance.now() - start)
-        console.log(
-          `at ${Math.round((100 * (seconds - warmUp) * 1000) / (performance.now() - start))} words a second: ${(share * 100).toFixed(1)} % of a core`,
-        )
+        const answer = Effect.runPromise(Effect.provide(prompt(id, "go"), context) as Effect.Effect<unknown>)
+        yield* Effect.promise(() => share("the whole server", delta, answer))
       }),
-    configuration(String(url).trim()),
+    configuration(baseURL),
   )
 })
 

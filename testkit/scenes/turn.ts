@@ -158,11 +158,12 @@ const cases = {
     { permission: { edit: "ask" } },
   ),
 
-  /** The connection breaks after the call was made. */
+  /** The connection breaks in the middle of a call, and again when the tool has run. */
   broken: withModel(
     [
       { steps: [{ call: "write", input: { path: "once.txt", content: "once" } }, { stop: "reset" }] },
       call("write", { path: "once.txt", content: "once" }),
+      { steps: [{ text: "I have writ" }, { stop: "reset" }] },
       say("Written"),
     ],
     (model, directory) =>
