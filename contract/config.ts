@@ -1,4 +1,5 @@
 import { Schema, SchemaGetter } from "effect"
+import { PermissionAction } from "./permission.ts"
 
 // The configuration document, as users write it in "kestrune.json" and as the server hands it out.
 
@@ -12,8 +13,6 @@ export const NonNegativeInt = Schema.Int.check(Schema.isGreaterThanOrEqualTo(0))
 /** Milliseconds, or false for no limit. */
 const Timeout = Schema.Union([PositiveInt, Schema.Literal(false)])
 
-export const PermissionAction = Schema.Literals(["allow", "deny", "ask"])
-export type PermissionAction = typeof PermissionAction.Type
 /** Rules in written order: the last one that matches decides. */
 export const PermissionRules = Schema.Record(
   Schema.String,

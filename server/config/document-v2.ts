@@ -1,5 +1,6 @@
 import { Schema } from "effect"
-import { Attachment, NonNegativeInt, PermissionAction, PositiveInt, sharedKeys } from "../../contract/config.ts"
+import { Attachment, NonNegativeInt, PositiveInt, sharedKeys } from "../../contract/config.ts"
+import { PermissionAction } from "../../contract/permission.ts"
 
 // The second-generation form of the configuration document.
 

@@ -14,7 +14,9 @@ const layer = Layer.effectDiscard(
   Effect.gen(function* () {
     const { db } = yield* Database
     const events = yield* Event
-    const mustExist = (rows: ReadonlyArray<unknown>) => (rows.length ? Effect.void : Effect.die(gone))
+    const orDie = (error: Error) => (rows: ReadonlyArray<unknown>) => (rows.length ? Effect.void : Effect.die(error))
+    const mustExist = orDie(gone)
+    const mustBeOwn = orDie(new Error("The identifier belongs to a message or part elsewhere"))
 
     yield* events.project(SessionCreated, ({ data }) => db`insert into session ${db.insert(toRow(data.info))}`)
     yield* events.project(SessionUpdated, ({ data }) => {
@@ -36,7 +38,7 @@ const layer = Layer.effectDiscard(
       const write = db`insert into message ${db.insert(row)} on conflict (id) do update set
         time_created = excluded.time_created, time_updated = excluded.time_updated, data = excluded.data
         where session_id = excluded.session_id returning id`
-      return session.pipe(Effect.flatMap(mustExist), Effect.andThen(write), Effect.flatMap(mustExist))
+      return session.pipe(Effect.flatMap(mustExist), Effect.andThen(write), Effect.flatMap(mustBeOwn))
     })
     yield* events.project(
       MessageRemoved,
@@ -56,7 +58,7 @@ const layer = Layer.effectDiscard(
       const message = db`select id from message where id = ${messageID} and session_id = ${sessionID}`
       const write = db`insert into part ${db.insert(row)} on conflict (id) do update set
         time_updated = excluded.time_updated, data = excluded.data where message_id = excluded.message_id returning id`
-      return message.pipe(Effect.flatMap(mustExist), Effect.andThen(write), Effect.flatMap(mustExist))
+      return message.pipe(Effect.flatMap(mustExist), Effect.andThen(write), Effect.flatMap(mustBeOwn))
     })
     yield* events.project(
       PartRemoved,

@@ -7,6 +7,7 @@ import { SessionError } from "../../contract/session.ts"
 import type { Session as Info } from "../../contract/session.ts"
 import { Provider, providerNode } from "../llm/provider.ts"
 import { Plugin, pluginNode } from "../plugin/plugin.ts"
+import { Database, databaseNode } from "../runtime/database.ts"
 import { errorMessage } from "../runtime/error.ts"
 import { EventV2Bridge, eventBridgeNode } from "../runtime/event-bridge.ts"
 import { FSUtil, fsUtilNode } from "../runtime/file-system.ts"
@@ -63,6 +64,7 @@ const checkRecords = Effect.fnUntraced(function* ({
 const layer = Layer.effect(
   SessionPrompt,
   Effect.gen(function* () {
+    const { transaction } = yield* Database
     const sessions = yield* Session
     const agents = yield* Agent
     const providers = yield* Provider
@@ -144,8 +146,12 @@ const layer = Layer.effect(
         { message, parts },
       )
       yield* checkRecords(output)
-      yield* sessions.updateMessage(output.message)
-      yield* Effect.forEach(output.parts, sessions.updatePart)
+      yield* transaction(
+        Effect.andThen(
+          sessions.updateMessage(output.message),
+          Effect.forEach(output.parts, sessions.updatePart, { discard: true }),
+        ),
+      )
       return { info: output.message, parts: output.parts }
     })
 
@@ -203,6 +209,7 @@ export const sessionPromptNode = makeGlobalNode({
   service: SessionPrompt,
   implementation: layer,
   dependencies: [
+    databaseNode,
     sessionNode,
     agentNode,
     providerNode,

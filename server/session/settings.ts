@@ -19,6 +19,8 @@ export const settings = {
   linesShown: 2000,
   charactersShown: 50_000,
   entriesShown: 1000,
+  /** Of a picture or a PDF. */
+  attachmentBytes: 20 * 1024 * 1024,
   /** Bytes that tell what kind of file it is. */
   headBytes: 4096,
 }

@@ -17,34 +17,39 @@ const firstDelta = () =>
     const listener: Parameters<typeof GlobalBus.on>[1] = ({ payload }) => {
       if (payload.type !== "message.part.delta") return
       GlobalBus.off("event", listener)
-      resolve(performance.timeOrigin + performance.now())
+      resolve(now())
     }
     GlobalBus.on("event", listener)
   })
 
+const now = () => performance.timeOrigin + performance.now()
+const show = (name: string, times: ReadonlyArray<number>) => {
+  const [first] = times
+  const sorted = times.slice(1).toSorted((a, b) => a - b)
+  const [middle, slowest] = [sorted[sorted.length >> 1]!, sorted.at(-1)!].map((time) => `${time.toFixed(1)} ms`)
+  console.log(`${name}: ${middle}, the slowest ${slowest}, the very first ${first!.toFixed(1)} ms`)
+}
+
 const rounds = 30
-const latency = withModel(
-  Array.from({ length: rounds }, () => ({ steps: [{ text: "Here is your answer." }] })),
-  (model) =>
-    Effect.gen(function* () {
-      const { id } = yield* createSession
-      const times: number[] = []
-      for (let round = 0; round < rounds; round++) {
-        const asked = model.requests.length
-        const delta = firstDelta()
-        yield* prompt(id, "go")
-        const { spokeAt } = model.requests
-          .slice(asked)
-          .find(({ body }) => !JSON.stringify(body).includes("Generate a title"))!
-        times.push((yield* Effect.promise(() => delta)) - spokeAt!)
-      }
-      const sorted = times.slice(1).toSorted((a, b) => a - b)
-      const [first] = times
-      const show = (time: number) => `${time.toFixed(1)} ms`
-      console.log(
-        `first word of the model to first delta on the bus: ${show(sorted[rounds >> 1]!)}, the slowest ${show(sorted.at(-1)!)}, the very first ${show(first!)}`,
-      )
-    }),
+const answers = Array.from({ length: rounds }, () => ({ steps: [{ text: "Here is your answer." }] }))
+const latency = withModel(answers, (model) =>
+  Effect.gen(function* () {
+    const { id } = yield* createSession
+    const there: number[] = []
+    const back: number[] = []
+    for (let round = 0; round < rounds; round++) {
+      const asked = model.requests.length
+      const delta = firstDelta()
+      const start = now()
+      yield* prompt(id, "go")
+      const isTurn = ({ body }: { readonly body: unknown }) => !JSON.stringify(body).includes("Generate a title")
+      const { receivedAt, spokeAt } = model.requests.slice(asked).find(isTurn)!
+      there.push(receivedAt - start)
+      back.push((yield* Effect.promise(() => delta)) - spokeAt!)
+    }
+    show("a prompt to its request at the model", there)
+    show("first word of the model to first delta on the bus", back)
+  }),
 )
 
 const seconds = 12

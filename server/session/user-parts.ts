@@ -1,6 +1,6 @@
 // What the model reads for the files, folders and agents that a user puts into a prompt. The part itself stays as it was
 // sent; what it stands for follows in a text part of its own.
-import { Effect, Stream } from "effect"
+import { Cause, Effect, Stream } from "effect"
 import { fileURLToPath } from "node:url"
 import type { MessageID } from "../../contract/identifier.ts"
 import type { PromptPart } from "../../contract/message.ts"
@@ -30,12 +30,11 @@ export const resolveUserPart = Effect.fn("SessionPrompt.resolveUserPart")(functi
     return [part, note(`The user wants the agent "${part.name}" to do this. Give it the work with the task tool.`)]
   if (part.type !== "file") return [part]
   const { protocol } = URL.parse(part.url) ?? {}
+  const name = part.filename ?? part.url.slice(0, 200)
+  if (protocol !== "file:" && protocol !== "data:") return [part, note(`${name} is not a file that can be read.`)]
   const read = protocol === "file:" ? readFile(services, part, messageID) : readData(part)
   return yield* Effect.catchCause(read, (cause) =>
-    Effect.succeed([
-      part,
-      note(`${part.filename ?? part.url.slice(0, 200)} could not be read: ${errorMessage(cause)}`),
-    ]),
+    Effect.succeed([part, note(`${name} could not be read: ${errorMessage(Cause.squash(cause))}`)]),
   )
 })
 
@@ -56,7 +55,7 @@ const readFile = Effect.fnUntraced(function* (
 ) {
   const url = new URL(part.url)
   const path = fileURLToPath(url)
-  const { type } = yield* files.stat(path)
+  const { type, size } = yield* files.stat(path)
   if (type === "Directory") {
     const entries = yield* files.readDirectoryEntries(path)
     const names = entries.map(({ name, type }) => (type === "directory" ? `${name}/` : name)).toSorted()
@@ -66,7 +65,10 @@ const readFile = Effect.fnUntraced(function* (
   }
   const head = yield* firstBytes(files, path, settings.headBytes)
   const mime = sniffAttachmentMime(head, part.mime)
-  if (isAttachment(mime)) return [{ ...part, mime, url: dataURL(mime, yield* files.readFile(path)) }]
+  if (isAttachment(mime))
+    return size > settings.attachmentBytes
+      ? [part, note(`${path} is too large to be attached.`)]
+      : [{ ...part, mime, url: dataURL(mime, yield* files.readFile(path)) }]
   if (isBinary(head)) return [part, note(`${path} is a binary file of the type ${mime}.`)]
 
   const first = Math.max(1, Number(url.searchParams.get("start") ?? 1))
@@ -93,7 +95,7 @@ const firstBytes = (files: Files, path: string, bytes: number) =>
 const readLines = Effect.fnUntraced(function* (files: Files, path: string, first: number, last: number) {
   const lines: string[] = []
   let number = 0
-  let size = 0
+  let room = settings.charactersShown
   let complete = true
   yield* files.stream(path).pipe(
     Stream.decodeText(),
@@ -101,9 +103,9 @@ const readLines = Effect.fnUntraced(function* (files: Files, path: string, first
     Stream.takeWhile((line) => {
       if (++number > last) return false
       if (number < first) return true
-      size += line.length
-      complete = lines.length < settings.linesShown && size <= settings.charactersShown
-      if (complete) lines.push(line)
+      complete = lines.length < settings.linesShown && line.length <= room
+      if (lines.length < settings.linesShown) lines.push(line.slice(0, room))
+      room -= line.length
       return complete
     }),
     Stream.runDrain,
