@@ -4,6 +4,7 @@ import { mkdtempSync, writeFileSync } from "node:fs"
 import { mkdir, writeFile } from "node:fs/promises"
 import { tmpdir } from "node:os"
 import { join } from "node:path"
+import { pathToFileURL } from "node:url"
 import type { Config } from "../../contract/config.ts"
 import { startModelServer } from "../../testkit/model-server.ts"
 import { makeModel } from "../../testkit/models.ts"
@@ -112,13 +113,25 @@ layer(compile(group([authNode, providerNode])), { excludeTestServices: true })("
           Effect.flip,
           Effect.map((error) => error.message),
         )
+      const file = join(tmpdir(), "adapter.mjs")
+      writeFileSync(
+        file,
+        "export const createOwn = ({ name }) => ({ languageModel: (modelId) => ({ modelId, provider: name }) })",
+      )
+      const npm = pathToFileURL(file).href
       const models = { m: {} }
       const config = {
-        provider: { other: { npm: "unknown-adapter", models }, broken: { npm: "file:///nowhere.js", models } },
+        provider: {
+          other: { npm: "unknown-adapter", models },
+          broken: { npm: "file:///nowhere.js", models },
+          own: { npm, models },
+        },
       }
       yield* Effect.gen(function* () {
         assert.include(yield* fail("other"), "cannot be installed yet")
         assert.include(yield* fail("broken"), "nowhere.js")
+        const own = yield* Effect.flatMap(provider.getModel("own", "m"), provider.getLanguage)
+        assert.deepStrictEqual({ ...own }, { modelId: "m", provider: "own" } as never)
         const listed = {
           ...makeModel("m", { npm: "from-the-net" }),
           providerID: (yield* provider.getModel("other", "m")).providerID,
