@@ -47,7 +47,8 @@ export interface InstanceEvent {
   readonly properties: unknown
 }
 type Place = { readonly directory?: string; readonly workspace?: string }
-type Fields<O extends Operation> = O extends keyof Operations
+/** What an operation takes, without the place that the request is for. */
+export type Fields<O extends Operation> = O extends keyof Operations
   ? Operations[O] extends { readonly request: infer Request extends Schema.Struct.Fields }
     ? Schema.Struct.Type<Request>
     : {}

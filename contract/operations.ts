@@ -304,4 +304,6 @@ export const operations = {
     request: { roots: flag, start: number, cursor: number, search: text, limit: number, archived: flag },
     answer: Schema.Array(GlobalSession),
   },
+
+  "v2.health.get": { answer: Health },
 } as const satisfies Partial<Record<Operation, Description>>

@@ -80,9 +80,10 @@ export const instanceRoutes = {
     query: ["roots", "start", "cursor", "search", "limit", "archived"],
   },
   "worktree.list": { method: "GET", path: "/experimental/worktree" },
-  "worktree.create": { method: "POST", path: "/experimental/worktree" },
-  "worktree.remove": { method: "DELETE", path: "/experimental/worktree" },
-  "worktree.reset": { method: "POST", path: "/experimental/worktree/reset" },
+  // their body has a directory of its own, beside the one that the request is for
+  "worktree.create": { method: "POST", path: "/experimental/worktree", body: "worktree" },
+  "worktree.remove": { method: "DELETE", path: "/experimental/worktree", body: "worktree" },
+  "worktree.reset": { method: "POST", path: "/experimental/worktree/reset", body: "worktree" },
   "provider.list": { method: "GET", path: "/provider" },
   "provider.auth": { method: "GET", path: "/provider/auth" },
   "provider.oauth.authorize": { method: "POST", path: "/provider/:providerID/oauth/authorize" },
@@ -145,5 +146,12 @@ export const instanceRoutes = {
   "sync.history.list": { method: "POST", path: "/sync/history" },
 } as const satisfies Record<string, Route>
 
-export const routes = { ...globalRoutes, ...instanceRoutes }
+/** Those of the second generation that clients of the first one call too. */
+export const secondRoutes = {
+  "v2.health.get": { method: "GET", path: "/api/health" },
+  "v2.reference.list": { method: "GET", path: "/api/reference" },
+  "v2.session.list": { method: "GET", path: "/api/session", query: ["limit", "order", "search", "cursor"] },
+} as const satisfies Record<string, Route>
+
+export const routes = { ...globalRoutes, ...instanceRoutes, ...secondRoutes }
 export type Operation = keyof typeof routes

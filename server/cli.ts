@@ -1,17 +1,33 @@
 // The program "corvane" on the command line: npm run -s corvane -- COMMAND
+import { parseArgs } from "node:util"
+import { build } from "../contract/build.ts"
+
 const commands: Readonly<Record<string, () => Promise<{ default: (args: string[]) => Promise<void> }>>> = {
   login: () => import("./auth/pelk/login.ts"),
+  serve: () => import("./serve.ts"),
 }
+const options = {
+  version: { type: "boolean" },
+  /** Writes the log on the terminal too. */
+  "print-logs": { type: "boolean" },
+  "log-level": { type: "string" },
+} as const
 
-const [name = "", ...args] = process.argv.slice(2)
-if (Object.hasOwn(commands, name)) {
-  try {
-    await (await commands[name]!()).default(args)
-  } catch (error) {
-    console.error(error instanceof Error ? error.message : error)
-    process.exitCode = 1
+const all = process.argv.slice(2)
+const position = all.findIndex((word, index) => !word.startsWith("-") && all[index - 1] !== "--log-level")
+const [name = "", ...args] = position < 0 ? [] : all.slice(position)
+try {
+  const { values } = parseArgs({ args: position < 0 ? all : all.slice(0, position), options })
+  // the log reads them when it loads
+  if (values["print-logs"]) process.env.KESTRUNE_PRINT_LOGS = "true"
+  if (values["log-level"]) process.env.KESTRUNE_LOG_LEVEL = values["log-level"]
+  if (values.version) console.log(build.version)
+  else if (Object.hasOwn(commands, name)) await (await commands[name]!()).default(args)
+  else {
+    console.error(`corvane ${Object.keys(commands).join(" | ")}`)
+    process.exitCode = 2
   }
-} else {
-  console.error(`corvane ${Object.keys(commands).join(" | ")}`)
-  process.exitCode = 2
+} catch (error) {
+  console.error(error instanceof Error ? error.message : error)
+  process.exitCode = 1
 }

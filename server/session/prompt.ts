@@ -30,8 +30,11 @@ type Request = Prompt & { readonly sessionID: SessionID }
 export class SessionPrompt extends Context.Service<
   SessionPrompt,
   {
-    /** Stores the prompt and waits for the answer, or for the message itself with `noReply`. */
-    readonly prompt: (input: Request) => Effect.Effect<WithParts, PromptError | SessionNotFoundError>
+    /** Stores the prompt, then runs `stored`, and waits for the answer, or for the message itself with `noReply`. */
+    readonly prompt: (
+      input: Request,
+      stored?: Effect.Effect<unknown>,
+    ) => Effect.Effect<WithParts, PromptError | SessionNotFoundError>
     /** Ends whatever the session is doing. */
     readonly cancel: (sessionID: SessionID) => Effect.Effect<void>
   }
@@ -193,12 +196,13 @@ const layer = Layer.effect(
     })
 
     return SessionPrompt.of({
-      prompt: Effect.fn("SessionPrompt.prompt")(function* (request) {
+      prompt: Effect.fn("SessionPrompt.prompt")(function* (request, stored = Effect.void) {
         const session = yield* sessions.get(request.sessionID)
-        const stored = yield* writeUserMessage(request, session).pipe(
+        const message = yield* writeUserMessage(request, session).pipe(
           Effect.catchCause((cause) => refuse(session.id, cause)),
         )
-        return request.noReply ? stored : yield* answer(stored.info)
+        yield* stored
+        return request.noReply ? message : yield* answer(message.info)
       }, Effect.scoped),
       cancel: Effect.fn("SessionPrompt.cancel")(runs.cancel),
     })

@@ -1,0 +1,69 @@
+// What a client gets to see of a failure: a status, and a body that names the failure by `_tag` or by `name`.
+import { Cause, Data, Effect } from "effect"
+import { randomUUID } from "node:crypto"
+
+export interface ErrorAnswer {
+  readonly status: number
+  readonly body?: object
+}
+
+const tagged = (status: number, _tag: string, fields: object): ErrorAnswer => ({
+  status,
+  body: { _tag, ...fields },
+})
+const named = (status: number, name: string, data: object): ErrorAnswer => ({ status, body: { name, data } })
+
+/** The request names something that doesn't exist, or says it wrongly. */
+export class RequestError extends Data.TaggedError("RequestError")<{ readonly answer: ErrorAnswer }> {}
+export type RequestPart = "Params" | "Query" | "Body" | "Payload"
+export const badRequest = (kind: RequestPart, message: string) =>
+  new RequestError({ answer: named(400, "BadRequest", { message, kind }) })
+export const notFound = (message: string) => new RequestError({ answer: named(404, "NotFoundError", { message }) })
+export const invalidRequest = (message: string, place: { readonly kind?: string; readonly field?: string } = {}) =>
+  new RequestError({ answer: tagged(400, "InvalidRequestError", { message, ...place }) })
+export const forbidden = (message: string) => new RequestError({ answer: tagged(403, "ForbiddenError", { message }) })
+export const notBuilt = (operation: string) =>
+  new RequestError({ answer: named(501, "NotBuiltError", { message: `Not built yet: ${operation}` }) })
+
+// Failures of the services that a client may see, by their tags. Whatever stands nowhere here is a fault of ours.
+const answers: Readonly<Record<string, (error: any) => ErrorAnswer>> = {
+  RequestError: ({ answer }) => answer,
+  SessionNotFoundError: ({ sessionID, message }) => ({
+    status: 404,
+    // in both forms: some clients look for the name, others for the tag
+    body: { name: "NotFoundError", data: { message }, _tag: "SessionNotFoundError", sessionID, message },
+  }),
+  SessionBusyError: ({ sessionID }) =>
+    tagged(409, "SessionBusyError", { sessionID, message: `Session is busy: ${sessionID}` }),
+  InvalidCursorError: ({ message }) => tagged(400, "InvalidCursorError", { message }),
+  "Permission.NotFoundError": ({ requestID }) =>
+    tagged(404, "PermissionNotFoundError", { requestID, message: `Permission request not found: ${requestID}` }),
+  "Question.NotFoundError": ({ requestID }) =>
+    tagged(404, "QuestionNotFoundError", { requestID, message: `Question request not found: ${requestID}` }),
+  "Project.NotFoundError": ({ projectID }) =>
+    tagged(404, "ProjectNotFoundError", { projectID, message: `Project not found: ${projectID}` }),
+  ProjectError: ({ message }) => tagged(400, "InvalidRequestError", { message }),
+  PromptError: ({ message }) => tagged(400, "InvalidRequestError", { message }),
+  ProviderModelNotFoundError: ({ providerID, modelID, suggestions = [], reason }) =>
+    named(400, "ProviderModelNotFoundError", { providerID, modelID, suggestions, ...(reason && { reason }) }),
+  PatchApplyError: ({ message, reason }) => named(400, "VcsApplyError", { message, reason }),
+  VcsError: ({ message }) => tagged(500, "UnknownError", { message }),
+  ConfigJsonError: ({ data }) => named(400, "ConfigJsonError", data),
+  ConfigInvalidError: ({ data }) => named(400, "ConfigInvalidError", data),
+  // an instance that can't start says why: mostly its configuration
+  InstanceError: ({ cause, message }) => known(cause) ?? tagged(500, "UnknownError", { message }),
+}
+
+const known = (error: unknown): ErrorAnswer | undefined => {
+  const tag = typeof error === "object" && error !== null && "_tag" in error ? String(error._tag) : ""
+  return Object.hasOwn(answers, tag) ? answers[tag]!(error) : undefined
+}
+
+/** Every failure has an answer. One that nobody expected is logged, and the client gets the reference to it. */
+export const errorAnswer = Effect.fnUntraced(function* (operation: string, cause: Cause.Cause<unknown>) {
+  const answer = known(Cause.squash(cause))
+  if (answer) return answer
+  const ref = `err_${randomUUID().slice(0, 8)}`
+  yield* Effect.logError("request failed", { ref, operation }, cause)
+  return tagged(500, "UnknownError", { message: "Unexpected server error. Check server logs for details.", ref })
+})

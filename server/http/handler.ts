@@ -1,0 +1,26 @@
+// What a handler looks like: it takes the fields of a request and gives the answer of its operation.
+import type { Effect, Layer, Scope } from "effect"
+import type { HttpServerResponse } from "effect/http"
+import type { Answer, Fields } from "../../contract/client.ts"
+import type { Operation } from "../../contract/routes.ts"
+import type { AppLayer } from "../runtime/app.ts"
+
+/** An answer with a status or headers of its own. */
+export class Reply<out A> {
+  readonly answer: A
+  readonly options: { readonly status?: number; readonly headers?: Readonly<Record<string, string>> }
+  constructor(answer: A, options: Reply<A>["options"]) {
+    this.answer = answer
+    this.options = options
+  }
+}
+
+/** Services of the application; for routes of a directory also the current instance. */
+export type HandlerServices = Layer.Success<typeof AppLayer> | Scope.Scope
+
+/** Answers leave as they are, without a look at their schema: they must hold nothing that a client may not see. */
+export type Handlers = {
+  readonly [O in Operation]?: (
+    request: Fields<O>,
+  ) => Effect.Effect<Answer<O> | Reply<Answer<O>> | HttpServerResponse.HttpServerResponse, unknown, HandlerServices>
+}

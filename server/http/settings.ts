@@ -1,0 +1,8 @@
+/** How long open requests may take to finish when the server stops, in milliseconds. */
+export const stopGrace = 1000
+/** How often an event stream shows that it is alive, in milliseconds. */
+export const heartbeat = 10_000
+/** Shorter answers leave uncompressed, in bytes. */
+export const compressFrom = 1024
+/** For how long a browser remembers that it may call, in seconds. */
+export const preflightAge = 7200

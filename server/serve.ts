@@ -1,0 +1,38 @@
+// "corvane serve": the agent server on its own, until a signal ends it.
+import { parseArgs } from "node:util"
+
+const usage = `corvane serve [--port PORT] [--hostname NAME] [--cors ORIGIN …] [--mdns] [--mdns-domain NAME]`
+const options = {
+  port: { type: "string", default: "0" },
+  hostname: { type: "string", default: "127.0.0.1" },
+  cors: { type: "string", multiple: true },
+  mdns: { type: "boolean" },
+  "mdns-domain": { type: "string" },
+  help: { type: "boolean" },
+} as const
+
+export default async (args: string[]): Promise<void> => {
+  const { values } = parseArgs({ args, options })
+  const port = Number(values.port)
+  if (values.help) return console.log(usage)
+  if (!Number.isInteger(port) || port < 0 || port > 65535) throw new Error(`This is no port: ${values.port}`)
+  const [{ Server }, { AppRuntime }] = await Promise.all([import("./http/listen.ts"), import("./runtime/app.ts")])
+  const listener = await Server.listen({
+    port,
+    hostname: values.hostname,
+    cors: values.cors ?? [],
+    mdns: values.mdns ?? false,
+    ...(values["mdns-domain"] && { mdnsDomain: values["mdns-domain"] }),
+  })
+  const end = async () => {
+    await listener.stop()
+    await AppRuntime.dispose()
+    process.exit(0)
+  }
+  process.once("SIGTERM", end).once("SIGINT", end)
+  console.log(`Corvane listens on ${listener.url.origin}`)
+  if (!listener.generatedPassword) return
+  // never into a file or another program
+  if (process.stdout.isTTY) console.log(`User: kestrune\nPassword: ${listener.generatedPassword}`)
+  else console.log("It made up a password that only a terminal shows. Set KESTRUNE_SERVER_PASSWORD to choose one.")
+}
