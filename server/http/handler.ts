@@ -1,6 +1,6 @@
 // What a handler looks like: it takes the fields of a request and gives the answer of its operation.
 import type { Effect, Layer, Scope } from "effect"
-import type { HttpServerResponse } from "effect/http"
+import type { HttpServerRequest, HttpServerResponse } from "effect/http"
 import type { Answer, Fields } from "../../contract/client.ts"
 import type { Operation } from "../../contract/routes.ts"
 import type { AppLayer } from "../runtime/app.ts"
@@ -16,7 +16,7 @@ export class Reply<out A> {
 }
 
 /** Services of the application; for routes of a directory also the current instance. */
-export type HandlerServices = Layer.Success<typeof AppLayer> | Scope.Scope
+export type HandlerServices = Layer.Success<typeof AppLayer> | HttpServerRequest.HttpServerRequest | Scope.Scope
 
 /** Answers leave as they are, without a look at their schema: they must hold nothing that a client may not see. */
 export type Handlers = {

@@ -1,12 +1,22 @@
 import type { Operation } from "../../contract/routes.ts"
-import type { Handlers } from "./handler.ts"
-import { globalHandlers } from "./handlers/global.ts"
 import { instanceEvents } from "./events.ts"
+import type { Handlers } from "./handler.ts"
+import { askingHandlers } from "./handlers/asking.ts"
+import { configHandlers } from "./handlers/config.ts"
+import { globalHandlers } from "./handlers/global.ts"
+import { instanceHandlers } from "./handlers/instance.ts"
+import { projectHandlers } from "./handlers/project.ts"
+import { sessionHandlers } from "./handlers/session.ts"
 
 /** What this server answers. Every other operation of the table gets 501 and its name. */
 export const handlers: Handlers = {
   ...globalHandlers,
   "event.subscribe": () => instanceEvents,
+  ...sessionHandlers,
+  ...askingHandlers,
+  ...configHandlers,
+  ...projectHandlers,
+  ...instanceHandlers,
 }
 
 export const isBuilt = (operation: Operation): boolean => handlers[operation] !== undefined

@@ -60,7 +60,7 @@ const listen = async (options: ListenOptions): Promise<Listener> => {
     if (address._tag === "UnixPathAddress") return yield* Effect.die(new Error("The server listens on no port"))
     yield* setupMdns(options, address.port, scope)
     return { port: address.port, ...Context.get(services, ListenerServerService) }
-  }).pipe(Effect.catchTag("ServeError", ({ cause }) => Effect.fail(new Error(errorMessage(cause), { cause }))))
+  }).pipe(Effect.catchTag("ServeError", ({ cause }) => Effect.die(new Error(errorMessage(cause), { cause }))))
   const { port, closeAll } = await Effect.runPromise(Effect.onError(start, () => Scope.close(scope, Exit.void)))
   const host = ["0.0.0.0", "::", ""].includes(options.hostname) ? "127.0.0.1" : options.hostname
   const own = new URL(`http://${host.includes(":") ? `[${host}]` : host}:${port}`)

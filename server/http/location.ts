@@ -18,25 +18,32 @@ const decoded = (header: string | undefined) => {
 }
 const isWorkspaceID = Schema.is(WorkspaceID)
 
+interface Request {
+  readonly url: URL
+  readonly headers: Readonly<Record<string, string | undefined>>
+}
+
+/** The directory that the request itself names. */
+export const namedDirectory = ({ url, headers }: Request): string | undefined =>
+  url.searchParams.get(url.pathname.startsWith("/api/") ? "location[directory]" : "directory") ||
+  decoded(headers["x-kestrune-directory"]) ||
+  undefined
+
 /** A session is served in its own directory, whatever the request says. */
-export const planRequest = (
-  request: { readonly url: URL; readonly headers: Readonly<Record<string, string | undefined>> },
-  session?: Pick<Session, "directory" | "workspaceID">,
-): RequestPlan => {
+export const planRequest = (request: Request, session?: Pick<Session, "directory" | "workspaceID">): RequestPlan => {
   const { searchParams, pathname } = request.url
-  const second = pathname.startsWith("/api/")
-  const query = (name: string) => searchParams.get(second ? `location[${name}]` : name) || undefined
-  const directory = query("directory") ?? decoded(request.headers["x-kestrune-directory"])
-  const workspace = query("workspace") ?? (second ? request.headers["x-kestrune-workspace"] : undefined)
+  const workspace = pathname.startsWith("/api/")
+    ? searchParams.get("location[workspace]") || request.headers["x-kestrune-workspace"]
+    : searchParams.get("workspace")
   const own = Flag.KESTRUNE_WORKSPACE_ID
-  const selected = workspace ?? session?.workspaceID
+  const selected = workspace || session?.workspaceID
   if (selected !== undefined && !isWorkspaceID(selected)) return { type: "InvalidWorkspace" }
   // a server that belongs to a workspace serves everything itself; others know no workspaces yet
   if (selected !== undefined && !own) return { type: "MissingWorkspace", workspaceID: selected }
   const workspaceID = isWorkspaceID(own) ? own : selected
   return {
     type: "Local",
-    directory: session?.directory || directory || process.cwd(),
+    directory: session?.directory || namedDirectory(request) || process.cwd(),
     ...(workspaceID && { workspaceID }),
   }
 }

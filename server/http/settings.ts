@@ -6,3 +6,7 @@ export const heartbeat = 10_000
 export const compressFrom = 1024
 /** For how long a browser remembers that it may call, in seconds. */
 export const preflightAge = 7200
+/** Lines of context that show a whole file around its changes. */
+export const wholeFile = 2_147_483_647
+/** How many sessions of all projects one answer lists. */
+export const globalSessions = 100

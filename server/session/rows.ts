@@ -171,22 +171,24 @@ export const messagesBefore = (
           where session_id = ${input.sessionID} order by time_created desc, id desc limit ${input.limit}`,
   )
 
+export interface SessionQuery {
+  readonly projectID: string
+  readonly workspaceID?: string | undefined
+  /** The sessions in this part of the project; empty for all of it. */
+  readonly path?: string | undefined
+  readonly directory?: string | undefined
+  /** "project": whatever their directory. */
+  readonly scope?: string | undefined
+  readonly roots?: boolean | undefined
+  readonly start?: number | undefined
+  readonly search?: string | undefined
+  readonly limit?: number | undefined
+}
+
 /** Sessions of one project, the last changed first. */
 export const listByProject = Effect.fn("Session.listByProject")(function* (
   db: SqlClient.SqlClient,
-  query: {
-    readonly projectID: string
-    readonly workspaceID?: string
-    /** The sessions in this part of the project; empty for all of it. */
-    readonly path?: string
-    readonly directory?: string
-    /** "project": whatever their directory. */
-    readonly scope?: string
-    readonly roots?: boolean
-    readonly start?: number
-    readonly search?: string
-    readonly limit?: number
-  },
+  query: SessionQuery,
 ) {
   const { path, directory, workspaceID, start, search } = query
   const conditions: Statement.Fragment[] = [db`project_id = ${query.projectID}`]

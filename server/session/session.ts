@@ -29,8 +29,8 @@ import { makeGlobalNode } from "../runtime/node.ts"
 import { Slug } from "../runtime/slug.ts"
 import { compactionCut } from "./history.ts"
 import { gone, sessionProjectorsNode } from "./projectors.ts"
-import { fromRow, hydrate, messagesBefore } from "./rows.ts"
-import type { MessageRow, SessionRow } from "./rows.ts"
+import { fromRow, hydrate, listByProject, messagesBefore } from "./rows.ts"
+import type { MessageRow, SessionQuery, SessionRow } from "./rows.ts"
 import { SessionRunState, sessionRunStateNode } from "./run-state.ts"
 import { settings } from "./settings.ts"
 
@@ -122,6 +122,8 @@ export class Session extends Context.Service<
       readonly partID: PartID
     }) => Effect.Effect<void>
 
+    /** Sessions of one project, the last changed first. */
+    readonly list: (query: SessionQuery) => Effect.Effect<ReadonlyArray<Info>>
     /**
      * Sessions of all projects, the last changed first. `cursor` is the `time.updated` of the last one shown; no two
      * sessions have the same.
@@ -393,6 +395,7 @@ const layer = Layer.effect(
         inProgress.delete(part.partID)
       }),
 
+      list: (query) => listByProject(db, query),
       listGlobal: Effect.fn("Session.listGlobal")(function* (query = {}) {
         const { directory, start, cursor, search } = query
         const conditions: Statement.Fragment[] = [db`true`]

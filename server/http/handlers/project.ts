@@ -1,0 +1,95 @@
+import { Effect, Stream } from "effect"
+import type { Agent } from "../../../contract/agent.ts"
+import { MessageID, SessionID } from "../../../contract/identifier.ts"
+import { LLM } from "../../llm/llm.ts"
+import { Provider } from "../../llm/provider.ts"
+import { requireInstance } from "../../runtime/instance.ts"
+import { InstanceStore } from "../../runtime/instance-store.ts"
+import { Project, ProjectV2 } from "../../runtime/project.ts"
+import { Slug } from "../../runtime/slug.ts"
+import type { Handlers } from "../handler.ts"
+
+const namer: Agent = {
+  name: "project-copy-name",
+  mode: "primary",
+  permission: [],
+  options: {},
+  native: true,
+  prompt: "",
+}
+
+/** Two or three words for a task, from the small model. Empty when there is no model to ask. */
+const nameFor = Effect.fnUntraced(function* (task: string) {
+  const providers = yield* Provider
+  const chosen = yield* Effect.orElseSucceed(providers.defaultModel(), () => undefined)
+  if (!chosen) return ""
+  const model =
+    (yield* providers.getSmallModel(chosen.providerID)) ??
+    (yield* providers.getModel(chosen.providerID, chosen.modelID))
+  const sessionID = SessionID.descending()
+  const text = `Generate a short 2-3 word name that describes this task:\n${task}`
+  const events = (yield* LLM).stream({
+    sessionID,
+    model,
+    agent: namer,
+    user: {
+      id: MessageID.ascending(),
+      sessionID,
+      role: "user",
+      time: { created: Date.now() },
+      agent: namer.name,
+      model: { providerID: model.providerID, modelID: model.id },
+    },
+    system: [],
+    tools: {},
+    small: true,
+    retries: 2,
+    messages: [{ role: "user", content: text }],
+  })
+  const answer = yield* Stream.runFold(
+    events,
+    () => "",
+    (text, event) => (event.type === "text-delta" ? text + event.text : text),
+  )
+  return answer.trim().split(/\s+/).slice(0, 3).join(" ")
+})
+
+export const projectHandlers = {
+  "project.list": Effect.fn("ProjectHttpApi.list")(function* () {
+    return yield* (yield* Project).list()
+  }),
+  "project.current": Effect.fn("ProjectHttpApi.current")(function* () {
+    const { project } = yield* requireInstance
+    return (yield* (yield* Project).get(project.id)) ?? project
+  }),
+  "project.initGit": Effect.fn("ProjectHttpApi.initGit")(function* () {
+    const instance = yield* requireInstance
+    const { directory, project: before } = instance
+    const project = yield* (yield* Project).initGit({ directory, project: before })
+    if (project.id !== before.id || project.vcs !== before.vcs || project.worktree !== before.worktree)
+      yield* (yield* InstanceStore).markInstanceForReload(instance, { directory, worktree: directory, project })
+    return project
+  }),
+  "project.update": Effect.fn("ProjectHttpApi.update")(function* ({ projectID, name, icon, commands }) {
+    return yield* (yield* Project).update({
+      projectID,
+      ...(name !== undefined && { name }),
+      ...(icon && { icon }),
+      ...(commands && { commands }),
+    })
+  }),
+  "project.directories": Effect.fn("ProjectHttpApi.directories")(function* (input) {
+    return yield* (yield* ProjectV2).directories(input)
+  }),
+  "projectCopyName.generateName": Effect.fn("ProjectCopyNameHttpApi.generateName")(function* ({
+    projectID,
+    context = "",
+  }) {
+    const task = context.trim()
+    if (!task) return { name: Slug.create() }
+    const name = yield* Effect.catchCause(nameFor(task), (cause) =>
+      Effect.as(Effect.logWarning("project copy name generation failed", { projectID }, cause), ""),
+    )
+    return { name: name ? Slug.from(name) : Slug.create() }
+  }),
+} satisfies Handlers

@@ -1,0 +1,105 @@
+import { Cause, Deferred, Effect, Exit } from "effect"
+import { HttpServerRequest } from "effect/http"
+import { AfterAnswer, CurrentWorkspace, requireInstance } from "../../runtime/instance.ts"
+import { SessionPrompt } from "../../session/prompt.ts"
+import { Session } from "../../session/session.ts"
+import { SessionStatus } from "../../session/status.ts"
+import { SessionTodo } from "../../session/todo.ts"
+import { notFound } from "../errors.ts"
+import { Reply } from "../handler.ts"
+import type { Handlers } from "../handler.ts"
+import { namedDirectory } from "../location.ts"
+import { globalSessions } from "../settings.ts"
+
+const done = true as const
+
+const withCursor = <A>(answer: A, cursor: string | undefined) =>
+  cursor === undefined ? answer : new Reply(answer, { headers: { "x-next-cursor": cursor } })
+
+export const sessionHandlers = {
+  "session.list": Effect.fn("SessionHttpApi.list")(function* (query) {
+    const { directory, project } = yield* requireInstance
+    const workspaceID = yield* CurrentWorkspace
+    return yield* (yield* Session).list({ projectID: project.id, directory, workspaceID, ...query })
+  }),
+  "session.create": Effect.fn("SessionHttpApi.create")(function* (input) {
+    const workspaceID = yield* CurrentWorkspace
+    return yield* (yield* Session).create({ ...input, workspaceID })
+  }),
+  "session.status": Effect.fn("SessionHttpApi.status")(function* () {
+    return yield* (yield* SessionStatus).list()
+  }),
+  "session.get": Effect.fn("SessionHttpApi.get")(function* ({ sessionID }) {
+    return yield* (yield* Session).get(sessionID)
+  }),
+  "session.update": Effect.fn("SessionHttpApi.update")(function* ({ sessionID, title, time }) {
+    const sessions = yield* Session
+    if (title !== undefined) yield* sessions.setTitle({ sessionID, title })
+    if (time?.archived !== undefined)
+      yield* sessions.setArchived({ sessionID, ...(time.archived !== null && { time: time.archived }) })
+    return yield* sessions.get(sessionID)
+  }),
+  "session.delete": Effect.fn("SessionHttpApi.delete")(function* ({ sessionID }) {
+    yield* (yield* Session).remove(sessionID)
+    return done
+  }),
+  "session.messages": Effect.fn("SessionHttpApi.messages")(function* ({ sessionID, limit, before }) {
+    const sessions = yield* Session
+    yield* sessions.get(sessionID)
+    if (!limit) return yield* sessions.messages({ sessionID })
+    const { messages, cursor } = yield* sessions.page({ sessionID, limit, ...(before && { before }) })
+    return withCursor(messages, cursor)
+  }),
+  "session.message": Effect.fn("SessionHttpApi.message")(function* ({ sessionID, messageID }) {
+    const sessions = yield* Session
+    yield* sessions.get(sessionID)
+    const found = yield* sessions.findMessage(sessionID, ({ info }) => info.id === messageID)
+    return found ?? (yield* notFound(`Message not found: ${messageID}`))
+  }),
+  "session.prompt": Effect.fn("SessionHttpApi.prompt")(function* (input) {
+    return yield* (yield* SessionPrompt).prompt(input)
+  }),
+  "session.promptAsync": Effect.fn("SessionHttpApi.promptAsync")(function* (input) {
+    const prompts = yield* SessionPrompt
+    const stored = yield* Deferred.make<void, unknown>()
+    const run = prompts.prompt(input, Deferred.succeed(stored, undefined)).pipe(
+      Effect.onExit((exit) =>
+        Exit.isSuccess(exit) ? Effect.void : Effect.asVoid(Deferred.failCause(stored, exit.cause)),
+      ),
+      // the turn lives on after this request
+      Effect.provideService(AfterAnswer, undefined),
+      Effect.catchCause((cause) =>
+        Cause.hasInterruptsOnly(cause) ? Effect.void : Effect.logError("prompt_async failed", cause),
+      ),
+    )
+    yield* Effect.forkDetach(run)
+    yield* Deferred.await(stored)
+    return done
+  }),
+  "session.fork": Effect.fn("SessionHttpApi.fork")(function* (input) {
+    return yield* (yield* Session).fork(input)
+  }),
+  "session.abort": Effect.fn("SessionHttpApi.abort")(function* ({ sessionID }) {
+    yield* (yield* Session).get(sessionID)
+    yield* (yield* SessionPrompt).cancel(sessionID)
+    return done
+  }),
+  "session.todo": Effect.fn("SessionHttpApi.todo")(function* ({ sessionID }) {
+    yield* (yield* Session).get(sessionID)
+    return yield* (yield* SessionTodo).get(sessionID)
+  }),
+  "session.children": Effect.fn("SessionHttpApi.children")(function* ({ sessionID }) {
+    const sessions = yield* Session
+    yield* sessions.get(sessionID)
+    return yield* sessions.children(sessionID)
+  }),
+  "experimental.session.list": Effect.fn("ExperimentalHttpApi.session")(function* (query) {
+    const { url, headers } = yield* HttpServerRequest.HttpServerRequest
+    const named = namedDirectory({ url: new URL(url, "http://server"), headers }) !== undefined
+    const { directory } = yield* requireInstance
+    const limit = query.limit ?? globalSessions
+    const found = yield* (yield* Session).listGlobal({ ...query, ...(named && { directory }), limit: limit + 1 })
+    const sessions = found.slice(0, limit)
+    return withCursor(sessions, found.length > limit ? `${sessions.at(-1)!.time.updated}` : undefined)
+  }),
+} satisfies Handlers
