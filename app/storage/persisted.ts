@@ -131,6 +131,8 @@ const watchHide = () => {
   if (watching || typeof window === "undefined") return
   watching = true
   const leave = () => unsaved.forEach((record) => record.leave())
+  // a browser may cut the page off from the shell before "pagehide"
+  window.addEventListener("beforeunload", leave)
   window.addEventListener("pagehide", leave)
   document.addEventListener("visibilitychange", () => document.visibilityState === "hidden" && leave())
 }

@@ -72,6 +72,19 @@ export const checkStorage = async (report: (line: string) => void): Promise<bool
     expect(what, [prompt.text, pictures], [text, [20]])
   }
 
+  /** Types on while the page still holds the last change back, and reloads it at once. */
+  const typeOn = async (where: string, { open }: Desk) => {
+    const page = await load(await open())
+    await read(page)
+    for (const text of ["a", "ab"]) {
+      await page.evaluate(`probe.set("followup", "paused", "ses_1", "${text}")`)
+      if (text === "a") await sleep(50)
+    }
+    await page.reload()
+    await page.waitForFunction("globalThis.probe")
+    expect(`${where}, reload while typing: the last keystroke is there`, (await read(page)).followup.paused.ses_1, "ab")
+  }
+
   /** Two windows change different things of the same records; then everything starts again. */
   const share = async (where: string, { open, restart }: Desk, gap: number) => {
     const pages = await Promise.all([open(), open()].map(async (page) => load(await page)))
@@ -135,12 +148,13 @@ export const checkStorage = async (report: (line: string) => void): Promise<bool
 
   try {
     const check = async (where: string, desk: () => Promise<Desk>, gap: number) => {
-      const desks = await Promise.all([desk(), desk(), desk(), desk()])
+      const desks = await Promise.all([desk(), desk(), desk(), desk(), desk()])
       await Promise.all([
         type(where, desks[0], "reload", async (page) => page),
         type(where, desks[1], "killed page", (page) => kill(page).then(desks[1].open)),
         type(where, desks[2], "second window", desks[2].open),
         share(where, desks[3], gap),
+        typeOn(where, desks[4]),
       ])
     }
     await check(`shell that answers after ${delay} ms`, withShell, 0)
