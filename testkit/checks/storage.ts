@@ -86,7 +86,7 @@ export const checkStorage = async (report: (line: string) => void): Promise<bool
   }
 
   /** Two windows change different things of the same records; then everything starts again. */
-  const share = async (where: string, { open, restart }: Desk, gap: number) => {
+  const share = async (where: string, { open, restart }: Desk) => {
     const pages = await Promise.all([open(), open()].map(async (page) => load(await page)))
     await Promise.all(pages.map(read))
     for (const [index, name] of ["one", "two"].entries()) {
@@ -97,7 +97,10 @@ export const checkStorage = async (report: (line: string) => void): Promise<bool
         probe.set("organization", "projects", "${name}", { folders: [{ id: "${name}" }], entries: {} })
         probe.add("organization", "orders", "group", "${name}")
         probe.add("followup", "items", "ses_1", { id: "msg_${name}", text: "${name}" })`)
-      await sleep(gap)
+      // browsers tell their other processes a little later what local storage holds
+      const held = await pages[index]!.evaluate("JSON.stringify(Object.entries(localStorage).sort())")
+      const sees = `JSON.stringify(Object.entries(localStorage).sort()) === ${JSON.stringify(held)}`
+      await Promise.all(pages.map((page) => page.waitForFunction(sees)))
     }
     await Promise.all(pages.map((page) => page.goto("about:blank")))
     const { server, settings, permission, organization, followup } = await read(await load(await restart()))
@@ -147,19 +150,18 @@ export const checkStorage = async (report: (line: string) => void): Promise<bool
   }
 
   try {
-    const check = async (where: string, desk: () => Promise<Desk>, gap: number) => {
+    const check = async (where: string, desk: () => Promise<Desk>) => {
       const desks = await Promise.all([desk(), desk(), desk(), desk(), desk()])
       await Promise.all([
         type(where, desks[0], "reload", async (page) => page),
         type(where, desks[1], "killed page", (page) => kill(page).then(desks[1].open)),
         type(where, desks[2], "second window", desks[2].open),
-        share(where, desks[3], gap),
+        share(where, desks[3]),
         typeOn(where, desks[4]),
       ])
     }
-    await check(`shell that answers after ${delay} ms`, withShell, 0)
-    // browsers tell their own processes a little later what local storage holds
-    await check("local storage", withLocalStorage, 100)
+    await check(`shell that answers after ${delay} ms`, withShell)
+    await check("local storage", withLocalStorage)
     await fill(await withLocalStorage())
   } finally {
     await browser.close()
