@@ -9,6 +9,7 @@ import { MessageID, PartID, PermissionID, QuestionID, SessionID } from "./identi
 import { FilePart, Metadata, ModelRef, Prompt, WithParts } from "./message.ts"
 import { PermissionReply, PermissionReplyBody, PermissionRequest, PermissionRuleset } from "./permission.ts"
 import { Project, ProjectCommands, ProjectDirectory, ProjectIcon } from "./project.ts"
+import { AuthorizeInput, CallbackInput, ProviderAuthAuthorization, ProviderAuthMethods } from "./provider-auth.ts"
 import { ProviderInfo, ProviderList } from "./provider.ts"
 import { QuestionReply, QuestionRequest } from "./question.ts"
 import type { Operation } from "./routes.ts"
@@ -242,6 +243,24 @@ export const operations = {
     answer: ProviderList,
     summary: "List providers",
     description: "Get a list of all available AI providers, including both available and connected ones.",
+  },
+  "provider.auth": {
+    answer: ProviderAuthMethods,
+    summary: "Get provider auth methods",
+    description: "Retrieve available authentication methods for all AI providers.",
+  },
+  "provider.oauth.authorize": {
+    request: { providerID: Schema.String, ...AuthorizeInput.fields },
+    answer: Schema.NullOr(ProviderAuthAuthorization),
+    summary: "Start OAuth authorization",
+    description: "Start the OAuth authorization flow for a provider.",
+  },
+  /** Answers when the user has approved, which can take half an hour. */
+  "provider.oauth.callback": {
+    request: { providerID: Schema.String, ...CallbackInput.fields },
+    answer: done,
+    summary: "Handle OAuth callback",
+    description: "Handle the OAuth callback from a provider after user authorization.",
   },
 
   "project.list": {

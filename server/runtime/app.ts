@@ -16,6 +16,7 @@ import { sessionTodoNode } from "../session/todo.ts"
 import { quorbaNode } from "../llm/catalogue.ts"
 import { llmNode } from "../llm/llm.ts"
 import { providerNode } from "../llm/provider.ts"
+import { packageInstallerNode } from "../plugin/packages.ts"
 import { pluginNode } from "../plugin/plugin.ts"
 import { bootstrapNode } from "./bootstrap.ts"
 import { accountRepoNode } from "../auth/account.ts"
@@ -43,7 +44,7 @@ export const build = <I>(root: Node<I>, replacements: Replacements = []) =>
 
 // A node takes the place of its comment when it works. A later one may use an earlier one without naming it.
 export const application = group([
-  // package installer
+  packageInstallerNode,
   fsUtilNode,
   databaseNode,
   // auth

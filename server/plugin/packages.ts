@@ -1,0 +1,141 @@
+// Installs packages from the package registry, for users who have no package manager.
+import { Context, Effect, Fiber, Layer, Schema } from "effect"
+import { existsSync } from "node:fs"
+import { mkdir, rename, rm, stat, writeFile } from "node:fs/promises"
+import { dirname, join } from "node:path"
+import { errorMessage } from "../runtime/error.ts"
+import { Global, globalNode } from "../runtime/global.ts"
+import { withFileLock } from "../runtime/lock.ts"
+import { makeGlobalNode } from "../runtime/node.ts"
+import { mainModule } from "./package-file.ts"
+import { installTimeout, registryRetries, registryRetryDelay, registryTimeout } from "./settings.ts"
+
+export class PackageError extends Schema.TaggedError<PackageError>()("PackageError", {
+  message: Schema.String,
+  cause: Schema.optionalKey(Schema.Defect()),
+}) {}
+
+export interface InstalledPackage {
+  /** The folder of the package itself. Programs of it and of its dependencies are in ".bin" of the `modules` folder. */
+  readonly directory: string
+  readonly modules: string
+  /** The module to import; absent when the package has none. */
+  readonly entrypoint?: string
+}
+
+/** Scripts of packages never run. What is installed works without the net, and keeps its version. */
+export class PackageInstaller extends Context.Service<
+  PackageInstaller,
+  {
+    /** A package by name, with an optional version or range: "name", "@scope/name@1.2". */
+    readonly add: (spec: string) => Effect.Effect<InstalledPackage, PackageError>
+    /** What the package file in the folder asks for. Nothing happens without one, or when all is there. */
+    readonly addAll: (folder: string) => Effect.Effect<void, PackageError>
+  }
+>()("@kestrune/PackageInstaller") {}
+
+/** Name and version of a package; a version that isn't named is the newest. */
+export const parsePackage = (spec: string): { readonly name: string; readonly version: string } => {
+  const at = spec.indexOf("@", 1)
+  return at < 0
+    ? { name: spec, version: "latest" }
+    : { name: spec.slice(0, at), version: spec.slice(at + 1) || "latest" }
+}
+// names with slashes or colons would be folders, addresses or repositories
+const isRegistryPackage = ({ name, version }: ReturnType<typeof parsePackage>) =>
+  /^(@[\w.~-]+\/)?[\w~-][\w.~-]*$/.test(name) && !/[:/\\]/.test(version)
+
+const layer = Layer.effect(
+  PackageInstaller,
+  Effect.gen(function* () {
+    const packages = join((yield* Global).cache, "packages")
+    const scope = yield* Effect.scope
+    const running = new Map<string, Fiber.Fiber<void, PackageError>>()
+
+    /** One installation for all who want it. It goes on when they have stopped waiting. */
+    const once = (folder: string, work: () => Promise<void>) =>
+      Effect.gen(function* () {
+        const task = Effect.tryPromise({
+          try: work,
+          catch: (cause) => new PackageError({ message: errorMessage(cause), cause }),
+        }).pipe(withFileLock(folder), Effect.ensuring(Effect.sync(() => running.delete(folder))))
+        const fiber = running.get(folder) ?? (yield* Effect.forkIn(task, scope))
+        running.set(folder, fiber)
+        yield* Fiber.join(fiber)
+      }).pipe(
+        Effect.timeoutOrElse({
+          duration: installTimeout,
+          orElse: () =>
+            Effect.fail(new PackageError({ message: `The installation takes longer than ${installTimeout / 1000} s` })),
+        }),
+      )
+
+    return PackageInstaller.of({
+      add: Effect.fn("PackageInstaller.add")(function* (spec) {
+        const { name, version } = parsePackage(spec)
+        if (!isRegistryPackage({ name, version }))
+          return yield* new PackageError({ message: `Not the name of a package in the registry: ${spec}` })
+        const folder = join(packages, encodeURIComponent(`${name}@${version}`).replaceAll("*", "%2A"))
+        const modules = join(folder, "node_modules")
+        const directory = join(modules, name)
+        const isInstalled = () => existsSync(join(directory, "package.json"))
+        if (!isInstalled())
+          yield* once(folder, async () => {
+            if (isInstalled()) return // by another process, while this one waited
+            const fresh = `${folder}.new`
+            await rm(fresh, { recursive: true, force: true })
+            await mkdir(fresh, { recursive: true })
+            await install(fresh, { add: [`${name}@${version}`] })
+            await rm(folder, { recursive: true, force: true })
+            await rename(fresh, folder)
+          })
+        const entrypoint = yield* Effect.promise(() => mainModule(directory))
+        return { directory, modules, ...(entrypoint && { entrypoint }) }
+      }),
+      addAll: Effect.fn("PackageInstaller.addAll")(function* (folder) {
+        // a folder in a repository, which has nothing to do with this
+        const ignored = join(folder, "node_modules", ".gitignore")
+        const isComplete = async () => (await changed(join(folder, "package.json"))) <= (await changed(ignored))
+        if (yield* Effect.promise(isComplete)) return
+        yield* once(folder, async () => {
+          if (await isComplete()) return
+          await install(folder, { save: false })
+          await mkdir(dirname(ignored), { recursive: true })
+          await writeFile(ignored, "*\n")
+        })
+      }),
+    })
+  }),
+)
+
+export const packageInstallerNode = makeGlobalNode({
+  service: PackageInstaller,
+  implementation: layer,
+  dependencies: [globalNode],
+})
+
+/** When the file was changed; 0 when there is none. */
+const changed = (path: string) =>
+  stat(path).then(
+    ({ mtimeMs }) => mtimeMs,
+    () => 0,
+  )
+
+const install = async (path: string, what: { readonly add?: string[]; readonly save?: boolean }) => {
+  const { Arborist } = await import("@npmcli/arborist")
+  const options = {
+    path,
+    cache: join(Global.directories.cache, "registry"),
+    // the name under which package managers hand on the user's setting
+    ...(process.env.npm_config_registry && { registry: process.env.npm_config_registry }),
+    ignoreScripts: true,
+    // only what the registry vouches for with a checksum
+    allowGit: "none",
+    allowRemote: "none",
+    audit: false,
+    fetchRetries: registryRetries,
+    fetchRetryMintimeout: registryRetryDelay,
+    timeout: registryTimeout,
+  }
+  await new Arborist(options).reify({ ...what, omit: ["dev"] })
+}
