@@ -13,6 +13,9 @@ export const settings = {
   /** A locked credential store counts as empty after this time, or the page would never start. */
   SECRET_WAIT_MS: 2000,
 
+  /** One event of a second-generation server's stream. */
+  MAX_EVENT_BYTES: 16 * 1024 * 1024,
+
   MIN_ZOOM_LEVEL: 0.2,
   MAX_ZOOM_LEVEL: 10,
   ZOOM_STEP: 0.2,

@@ -29,10 +29,15 @@ export type Failure =
 export class ApiError extends Error {
   declare readonly cause: { readonly status: number; readonly body: Failure }
   constructor(status: number, body: Failure) {
-    const { message, name, data } = body as { message?: string; name?: string; data?: { message?: string } }
-    super(data?.message ?? message ?? name ?? `Status ${status}`, { cause: { status, body } })
+    super(failureMessage(status, body), { cause: { status, body } })
     this.name = "ApiError"
   }
+}
+
+/** What an error answer of either generation says in words. */
+export const failureMessage = (status: number, body: unknown): string => {
+  const { message, name, data } = (body ?? {}) as { message?: string; name?: string; data?: { message?: string } }
+  return data?.message ?? message ?? name ?? `Status ${status}`
 }
 
 export type Result<A, Throws extends boolean> =
@@ -106,15 +111,26 @@ export const encode = (route: Route, input: Readonly<Record<string, unknown>>) =
   return { path: query.size ? `${path}?${query.toString()}` : path, body: route.method === "GET" ? undefined : body }
 }
 
+/** Somebody else's page: that of a proxy, a router, another program on this port. */
+const isPage = (response: Response) => response.headers.get("content-type")?.includes("text/html") ?? false
+
 const read = async (response: Response): Promise<unknown> => {
   const text = await response.text()
   const isJson = response.headers.get("content-type")?.includes("json") && text !== ""
-  if (isJson || response.ok) return isJson ? JSON.parse(text) : text
-  return { name: "HttpError", data: { message: text || `${response.status} ${response.statusText}`.trim() } }
+  if (isJson) return JSON.parse(text)
+  if (!isPage(response)) {
+    if (response.ok) return text
+    if (text) return { name: "HttpError", data: { message: text } }
+  }
+  const status = `${response.status} ${response.statusText}`.trim()
+  return { name: "HttpError", data: { message: isPage(response) ? `${status}: not an agent server's answer` : status } }
 }
 
-/** The data of each server-sent event. Ends when the server ends the stream, and throws when the connection breaks. */
-export async function* readEvents<A>(body: ReadableStream<Uint8Array>): AsyncGenerator<A, void> {
+/**
+ * The data of each server-sent event. Ends when the server ends the stream, and throws when the connection breaks or an
+ * event grows past the limit.
+ */
+export async function* readEvents<A>(body: ReadableStream<Uint8Array>, limit = Infinity): AsyncGenerator<A, void> {
   const reader = body.getReader()
   const decoder = new TextDecoder()
   let rest = ""
@@ -123,7 +139,13 @@ export async function* readEvents<A>(body: ReadableStream<Uint8Array>): AsyncGen
     while (true) {
       const { done, value } = await reader.read()
       if (done) return
-      const lines = (rest + decoder.decode(value, { stream: true })).split("\n")
+      const text = decoder.decode(value, { stream: true })
+      if (rest.length + text.length > limit) throw new Error(`An event is larger than ${limit} bytes`)
+      if (!text.includes("\n")) {
+        rest += text
+        continue
+      }
+      const lines = (rest + text).split("\n")
       rest = lines.pop()!
       for (const line of lines.map((line) => line.replace(/\r$/, ""))) {
         if (line.startsWith("data:")) data.push(line.slice(line[5] === " " ? 6 : 5))
@@ -160,9 +182,10 @@ export const createClient = <Throws extends boolean = false>(client: ClientOptio
         ...(body !== undefined && { body: JSON.stringify(body) }),
         ...(signals.length && { signal: AbortSignal.any(signals) }),
       })
-      if (response.ok && streams) return { stream: readEvents(response.body!), response }
+      const succeeded = response.ok && !isPage(response)
+      if (succeeded && streams) return { stream: readEvents(response.body!), response }
       const answer = await read(response)
-      if (response.ok) return { data: answer, response }
+      if (succeeded) return { data: answer, response }
       if (streams || (options.throwOnError ?? client.throwOnError))
         throw new ApiError(response.status, answer as Failure)
       return { error: answer, response }

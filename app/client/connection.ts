@@ -1,0 +1,63 @@
+// The agent servers that a window can talk to: the local one, those in WSL distributions, and those added by address.
+
+export interface Endpoint {
+  url: string
+  username?: string | null
+  password?: string | null
+}
+interface Common {
+  http: Endpoint
+  displayName?: string
+}
+export type ServerConnection =
+  /** Added by its address. With `authToken`, terminals carry the credentials in their address on any origin. */
+  | (Common & { type: "http"; authToken?: boolean })
+  /** Run by the desktop shell: "base" on this computer, "wsl" in the distribution. */
+  | (Common & { type: "sidecar"; variant: "base" })
+  | (Common & { type: "sidecar"; variant: "wsl"; distro: string; label?: string })
+  | (Common & { type: "ssh"; host: string })
+
+/** Names one connection in the list of servers, in stored state and in routes. */
+export type ServerKey = string
+
+export const ServerConnection = {
+  key(connection: ServerConnection): ServerKey {
+    if (connection.type === "http") return connection.http.url
+    if (connection.type === "ssh") return `ssh:${connection.host}`
+    return connection.variant === "wsl" ? `wsl:${connection.distro}` : "sidecar"
+  },
+  /** The server that the desktop shell runs on this computer. */
+  builtin: (connection: ServerConnection): boolean => connection.type === "sidecar" && connection.variant === "base",
+  /** Whether the server sees the files of this computer under the same paths. */
+  local: (connection?: ServerConnection): boolean =>
+    connection !== undefined &&
+    (ServerConnection.builtin(connection) ||
+      (connection.type === "http" && isLocalHost(connection.http.url) !== undefined)),
+}
+
+export const isLocalHost = (url: string): "local" | undefined => {
+  const host = URL.parse(normalizeServerUrl(url) ?? "")?.hostname
+  return host === "localhost" || host === "127.0.0.1" || host?.endsWith(".localhost") ? "local" : undefined
+}
+
+/** What a user typed as an address that can be asked; nothing for blanks. */
+export const normalizeServerUrl = (text: string): string | undefined => {
+  const trimmed = text.trim()
+  if (!trimmed) return undefined
+  return (/^https?:\/\//.test(trimmed) ? trimmed : `http://${trimmed}`).replace(/\/+$/, "")
+}
+
+export const serverName = (connection?: ServerConnection): string => {
+  if (!connection) return ""
+  return connection.displayName || connection.http.url.replace(/^https?:\/\//, "").replace(/\/+$/, "")
+}
+
+type Credentials = Pick<Endpoint, "username" | "password">
+
+/** The token of HTTP Basic authentication, in UTF-8 as the server reads it. */
+export const authTokenFromCredentials = ({ username, password }: Credentials): string =>
+  btoa(String.fromCharCode(...new TextEncoder().encode(`${username ?? "kestrune"}:${password ?? ""}`)))
+
+/** Nothing for a server that asks for no password. */
+export const credentialHeaders = (endpoint: Credentials): Record<string, string> =>
+  endpoint.password ? { authorization: `Basic ${authTokenFromCredentials(endpoint)}` } : {}
