@@ -112,6 +112,15 @@ export class Bridge implements Ipc {
       )
       if (caller === context) send(result)
     }
+    const findFiles = async ({ files, count }: Extract<FromPage, { files: number }>, contextId: number) => {
+      const find = async (index: number) => {
+        const expression = `${binding}.held.get(${files}).files[${index}]`
+        const { result } = await session.send("Runtime.evaluate", { contextId, expression })
+        return (await session.send("DOM.getFileInfo", { objectId: result.objectId! })).path
+      }
+      const paths = await Promise.all(Array.from({ length: count }, (_, index) => find(index).catch(() => "")))
+      if (contextId === context) send({ files, paths })
+    }
     const receive = (message: FromPage, caller: number) => {
       if ("call" in message) {
         const running = answer(message, caller).finally(() => this.#running.delete(running))
@@ -125,7 +134,8 @@ export class Bridge implements Ipc {
         const listener = listeners.get(message.unlisten)
         listeners.delete(message.unlisten)
         listener?.gone?.()
-      } else if ("key" in message) pressed(message.key)
+      } else if ("files" in message) void findFiles(message, caller)
+      else if ("key" in message) pressed(message.key)
       else if ("open" in message) page.emit("windowRequested", { url: message.open })
       else page.emit("bridgeFailed", { error: message.failed })
     }

@@ -39,8 +39,11 @@ export interface PageOptions {
   answer: (request: Protocol.Fetch.RequestPausedEvent) => Promise<Response> | Uint8Array | string | undefined
   /** Which requests `answer` is asked about, beside documents. */
   patterns: Protocol.Fetch.RequestPattern[]
-  /** Learns HTTP states and reasons of failures, at the price of a message for each piece of each answer. */
-  network: boolean
+  /**
+   * A page that isn't ours: its HTTP states and failures matter, at the price of a message for each piece of each
+   * answer. Of ours we want the call stack when it hangs, which makes each of its `await`s half a microsecond slower.
+   */
+  foreign: boolean
 }
 
 type Attached = { browser: BrowserProcess; session: Session; target: string }
@@ -80,8 +83,7 @@ export class BrowserPage implements Page {
     await Promise.all([
       session.send("Page.enable"),
       session.send("Runtime.enable"),
-      session.send("Debugger.enable"), // the call stack of a page that hangs can be had only if this came before
-      this.#options.network && session.send("Network.enable"),
+      session.send(this.#options.foreign ? "Network.enable" : "Debugger.enable"),
       session.send("Runtime.addBinding", { name: "corvaneTitle", executionContextName: worldName }),
       session.send("Page.addScriptToEvaluateOnNewDocument", {
         source: `(${String(watchTitle)})(globalThis, corvaneTitle)`,
@@ -331,6 +333,7 @@ export class BrowserPage implements Page {
 
   async callStack() {
     const paused = new Promise<Protocol.Debugger.CallFrame[]>((resolve) => (this.#stackWanted = resolve))
+    if (this.#options.foreign) await this.send("Debugger.enable") // a page that hangs can't take it any more
     await this.send("Debugger.pause")
     this.tell("Runtime.evaluate", { expression: "0" }) // a page that does nothing pauses only when it does something
     const frames = await paused

@@ -41,7 +41,7 @@ export class BrowserPartition implements Partition {
     const page: BrowserPage = new BrowserPage({
       patterns: this.#redirect ? [{ urlPattern: "*" }] : [],
       answer: ({ request: { url, method } }) => this.#redirect?.({ url, method, page }),
-      network: true,
+      foreign: true,
     })
     this.#attach(page).catch((error: Error) => page.ended(error))
     return page

@@ -35,6 +35,7 @@ export class BrowserWindow implements AppWindow {
   #content: [number, number]
   #zoom = 1
   #documentSince = 0
+  #background = ""
   #settling: NodeJS.Timeout | undefined
   #changing: Promise<unknown> = Promise.resolve()
   #missed = 0
@@ -50,7 +51,10 @@ export class BrowserWindow implements AppWindow {
     this.#rect = opened.bounds
     this.#content = [opened.bounds.width, opened.bounds.height]
     this.#heart = setInterval(() => this.#beat(), settings.heartbeat).unref()
-    this.page.on("newDocument", () => (this.#documentSince = performance.now()))
+    this.page.on("newDocument", () => {
+      this.#documentSince = performance.now()
+      this.#paint() // the first time it may have come before any document
+    })
   }
 
   /** The window has moved or changed its state. On the way the browser reports places where it never stands. */
@@ -167,10 +171,14 @@ export class BrowserWindow implements AppWindow {
     if (changed) this.#events.emit("change", "zoom")
   }
   setBackground(css: string) {
+    this.#background = css
+    this.#paint()
+  }
+  #paint() {
     void this.page
       .run(
         `{ const pen = new OffscreenCanvas(1, 1).getContext("2d")
-        pen.fillStyle = ${JSON.stringify(css)}
+        pen.fillStyle = ${JSON.stringify(this.#background)}
         pen.fillRect(0, 0, 1, 1)
         Array.from(pen.getImageData(0, 0, 1, 1).data) }`,
         "isolated",

@@ -93,11 +93,11 @@ export class BrowserWindows implements Windows, Scheme {
 
   async #open(options: WindowOptions) {
     const wanted = { x: 40, y: 40, width: 1280, height: 800, ...options.bounds }
-    const { browser, zoom, session, target, windowId, run } = await this.#newPage(wanted)
+    const { browser, zoom, session, target, windowId, run } = await this.#newPage(wanted, options.background)
     const page = new BrowserPage({
       patterns: [{ urlPattern: `${pageOrigin}/*` }],
       answer: ({ request }) => this.#serve(request),
-      network: false,
+      foreign: false,
     })
     page.allowNavigation(({ url }) => url.startsWith(`${schemeOrigin}/`))
     const window = new BrowserWindow(browser.root, {
@@ -117,7 +117,6 @@ export class BrowserWindows implements Windows, Scheme {
       this.#bridge.connect(window, page, session, target, (key) => this.#events.emit("key", { key, window })),
       run(),
     ])
-    await page.load(blank) // what it began with can be older than our answers
     window.setBackground(options.background)
     if (!this.#options.headless) window.setBounds(reachable(await readDisplays(page).catch(() => []), wanted))
     const off = page.on("committed", () => {
@@ -130,12 +129,11 @@ export class BrowserWindows implements Windows, Scheme {
   /** Asks the user in a small window without a bridge. To close it is to cancel. */
   ask: AskInWindow = (asked) => {
     const opened = this.#opening.then(async () => {
-      const { browser, session, target, run } = await this.#newPage({ x: 200, y: 200, width: 520, height: 280 })
-      const page = new BrowserPage({
-        patterns: [{ urlPattern: blank }],
-        answer: () => Promise.resolve(new Response("<!doctype html><body>", html)),
-        network: false,
-      })
+      const { browser, session, target, run } = await this.#newPage(
+        { x: 200, y: 200, width: 520, height: 280 },
+        "Canvas",
+      )
+      const page = new BrowserPage({ patterns: [], answer: () => undefined, foreign: false })
       const answered = new Promise<{ button: number; path: string }>((resolve) => {
         page.onEnd(() => resolve({ button: asked.cancel, path: "" }))
         session.on("Runtime.bindingCalled", ({ name, payload }) => {
@@ -147,7 +145,7 @@ export class BrowserWindows implements Windows, Scheme {
         session.send("Runtime.addBinding", { name: "corvaneAnswer" }),
         run(),
       ])
-      await page.load(blank)
+      await page.load(empty(asked.message, "Canvas"))
       await page.run(`(${String(dialog)})(globalThis, ${JSON.stringify(asked)}, corvaneAnswer)`, "page")
       return { page, answered }
     })
@@ -160,14 +158,14 @@ export class BrowserWindows implements Windows, Scheme {
   }
 
   /** A window with a page that nobody has prepared yet; `run` lets it go on after that. */
-  async #newPage(bounds: Rect) {
+  async #newPage(bounds: Rect, background: string) {
     const next = new Promise<Attached>((resolve) => (this.#attached = resolve))
     const running = this.#engine
-    const { browser, program, zoom } = await (this.#engine ??= this.#start(bounds))
+    const { browser, program, zoom } = await (this.#engine ??= this.#start(this.#arguments(bounds, background)))
     const { root } = browser
     if (running) {
       if (this.#options.headless) root.tell("Target.createTarget", { url: "about:blank", newWindow: true })
-      else spawn(program, this.#arguments(bounds), { stdio: "ignore" }).unref() // hands over to the running browser
+      else spawn(program, this.#arguments(bounds, background), { stdio: "ignore" }).unref() // hands over to the running browser
     }
     const { sessionId, targetInfo, waitingForDebugger } = await Promise.race([
       next,
@@ -193,9 +191,10 @@ export class BrowserWindows implements Windows, Scheme {
     await session.send("Page.addScriptToEvaluateOnNewDocument", { source, worldName })
   }
 
-  #arguments = (bounds: Rect) => [
+  #arguments = (bounds: Rect, background: string) => [
     ...engineArguments(join(this.#options.userData, "engine")),
-    `--app=${blank}`, // a page from elsewhere would get an address bar
+    `--app=${empty(this.#options.name, background)}`, // "about:blank" would get an address bar
+    `--class=${this.#options.name}`, // by which Linux desktops group the windows
     `--window-position=${bounds.x},${bounds.y}`,
     `--window-size=${bounds.width},${bounds.height}`,
     "--allow-running-insecure-content", // servers in the local network often speak plain http
@@ -203,10 +202,10 @@ export class BrowserWindows implements Windows, Scheme {
     ...(this.#options.headless ? ["--headless=new"] : []),
   ]
 
-  async #start(bounds: Rect): Promise<Engine> {
+  async #start(list: string[]): Promise<Engine> {
     const program = findEngine()
     await prepareProfile(join(this.#options.userData, "engine"))
-    const browser = new BrowserProcess(program, this.#arguments(bounds))
+    const browser = new BrowserProcess(program, list)
     const { root } = browser
     void browser.exited.then((code) => this.#ended(code))
     const known = new Set<string>() // somebody may attach to a page a second time
@@ -299,7 +298,6 @@ export class BrowserWindows implements Windows, Scheme {
   }
 
   #serve({ url, method, headers, postData }: Protocol.Network.Request) {
-    if (url === blank) return Promise.resolve(new Response(`<title>${this.#options.name}</title>`, html))
     const message = this.#bridge.collect(url)
     if (message) return message
     const address = fromBrowser(url)
@@ -310,8 +308,12 @@ export class BrowserWindows implements Windows, Scheme {
   }
 }
 
-const html = { headers: { "content-type": "text/html; charset=utf-8" } }
-const blank = `${pageOrigin}/blank`
+/** What a window shows until it has a page. */
+const empty = (title: string, background: string) => {
+  const text = title.replace(/[&<]/g, (sign) => `&#${sign.charCodeAt(0)};`)
+  const color = background.replace(/[^\w#(),.% -]/g, "")
+  return `data:text/html;charset=utf-8,${encodeURIComponent(`<!doctype html><title>${text}</title><body style="background:${color}">`)}`
+}
 
 /** Content from plain http is let in, so scripts must come from our own origin. */
 const guard = (answer: Response) => {

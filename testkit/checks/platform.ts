@@ -14,7 +14,7 @@ export type Result = { name: string; kind?: "real" | "emulated" | "none"; ms?: n
 type Process = { pid: number; session: number }
 
 /** Processes that were started in that home and still run. A browser's own children only show its session. */
-const processesOf = (home: string): Process[] => {
+export const processesOf = (home: string): Process[] => {
   const all = readdirSync("/proc")
     .map(Number)
     .filter(Boolean)

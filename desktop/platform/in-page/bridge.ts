@@ -8,12 +8,14 @@ export type FromPage =
   | { unlisten: number }
   | { key: string }
   | { open: string }
+  | { files: number; count: number }
   | { failed: string }
 
 export type ToPage =
   | { answer: number; value?: unknown; error?: string }
   | { push: string; values: unknown[] }
   | { swallow: string[] }
+  | { files: number; paths: string[] }
 
 /**
  * Makes `window.api`. It runs in a window's page before the page's own scripts, and goes there as text: it can use
@@ -32,12 +34,18 @@ export const bridge = (page: any, makeCodec: typeof codec, binding: string, memb
   const waiting = new Map<number, { resolve: (value: unknown) => void; reject: (error: Error) => void }>()
   const listeners = new Map<number, { name: string; f: (...values: unknown[]) => void }>()
   const paths = new WeakMap<object, string>()
+  const held = new Map<number, { files: object[]; go: () => void }>()
   let swallowed: string[] = []
   let next = 1
 
   const receive = (message: ToPage) => {
     if ("swallow" in message) swallowed = message.swallow
-    else if ("push" in message) {
+    else if ("paths" in message) {
+      const { files = [], go } = held.get(message.files) ?? {}
+      held.delete(message.files)
+      files.forEach((file, index) => paths.set(file, message.paths[index] ?? ""))
+      go?.()
+    } else if ("push" in message) {
       for (const { name, f } of Array.from(listeners.values()))
         try {
           if (name === message.push) f(...message.values)
@@ -54,7 +62,7 @@ export const bridge = (page: any, makeCodec: typeof codec, binding: string, memb
   const hear = (text: string) => receive(decode(text))
   const { fetch } = page
   const collect = async (address: string) => hear(await (await fetch(address)).text())
-  Object.defineProperty(page, binding, { value: Object.assign(hear, { fetch: collect }) })
+  Object.defineProperty(page, binding, { value: Object.assign(hear, { fetch: collect, held }) })
 
   const make = (name: string, member: Member) => {
     if (typeof member === "object") return member.value
@@ -132,4 +140,36 @@ export const bridge = (page: any, makeCodec: typeof codec, binding: string, memb
     event.preventDefault()
     open(link.href)
   })
+
+  // Only the main process learns where a file lies. So files that are dropped or pasted wait for that, and come to the
+  // page's code in an event that is the same but for its time.
+  const hold = (event: any) => {
+    const given = event.dataTransfer ?? event.clipboardData
+    if (!event.isTrusted || !given?.files.length) return
+    event.preventDefault()
+    event.stopImmediatePropagation()
+    const [target] = event.composedPath()
+    const copy = new page.DataTransfer()
+    const files: object[] = Array.from(given.files)
+    for (const file of files) copy.items.add(file)
+    for (const type of given.types) if (type !== "Files") copy.setData(type, given.getData(type))
+    const about: Record<string, unknown> = { dataTransfer: copy, clipboardData: copy, bubbles: true, cancelable: true }
+    for (const name of [
+      "composed",
+      "clientX",
+      "clientY",
+      "screenX",
+      "screenY",
+      "ctrlKey",
+      "shiftKey",
+      "altKey",
+      "metaKey",
+    ])
+      about[name] = event[name]
+    const number = next++
+    held.set(number, { files, go: () => target.dispatchEvent(new event.constructor(event.type, about)) })
+    send({ files: number, count: files.length })
+  }
+  if (Object.values(members).includes("filePath"))
+    for (const type of ["drop", "paste"]) page.addEventListener(type, hold, true)
 }
