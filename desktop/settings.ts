@@ -4,7 +4,7 @@ export const settings = {
   profileWait: 15_000,
   /** A running instance must have taken our arguments by then. */
   handOver: 5_000,
-  /** A window that doesn't close by itself, because its page hangs, is closed without its last writes. */
+  /** So long one window may take to close, and its pages' last calls to be done, when quitting. */
   windowClose: 3_000,
   browserClose: 5_000,
   /** How often a window's page shows that it lives; it hangs when it misses two. */

@@ -141,11 +141,7 @@ export class BrowserWindow implements AppWindow {
     this.#root.tell("Target.activateTarget", { targetId: this.target })
   }
   isFocused = () => this.#focused
-  close() {
-    this.#root.tell("Target.closeTarget", { targetId: this.target })
-    // a page that hangs can't be asked
-    setTimeout(() => this.alive && this.page.tell("Page.crash"), settings.windowClose).unref()
-  }
+  close = () => this.#root.tell("Target.closeTarget", { targetId: this.target }) // the browser waits for no hanging page
   minimize = () => this.#set({ windowState: "minimized" })
   // every other state is reached from "normal" only
   maximize = (on: boolean) =>

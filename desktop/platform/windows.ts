@@ -32,8 +32,8 @@ const permissions: Protocol.Browser.PermissionType[] = [
 interface Engine {
   browser: BrowserProcess
   program: string
-  /** Zooms one window; undefined where the browser refuses our extension. */
-  zoom: Promise<((windowId: number, factor: number) => Promise<void>) | undefined>
+  /** Runs a script in our extension; undefined where the browser refuses that. */
+  helper: Promise<((script: string) => Promise<void>) | undefined>
 }
 
 type Attached = Protocol.Target.AttachedToTargetEvent
@@ -85,7 +85,7 @@ export class BrowserWindows implements Windows, Scheme {
     for (const window of this.all()) {
       const closed = new Promise<void>((resolve) => window.onChange((what) => what === "closed" && resolve()))
       window.close()
-      await Promise.race([closed, sleep(settings.windowClose * 2, undefined, { ref: false })])
+      await Promise.race([closed, sleep(settings.windowClose, undefined, { ref: false })])
     }
     const engine = await this.#engine?.catch(() => undefined)
     await engine?.browser.end()
@@ -93,7 +93,7 @@ export class BrowserWindows implements Windows, Scheme {
 
   async #open(options: WindowOptions) {
     const wanted = { x: 40, y: 40, width: 1280, height: 800, ...options.bounds }
-    const { browser, zoom, session, target, windowId, run } = await this.#newPage(wanted, options.background)
+    const { browser, helper, session, target, windowId, run } = await this.#newPage(wanted, options.background)
     const page = new BrowserPage({
       patterns: [{ urlPattern: `${pageOrigin}/*` }],
       answer: ({ request }) => this.#serve(request),
@@ -107,7 +107,7 @@ export class BrowserWindows implements Windows, Scheme {
       target,
       windowId,
       host: `w${++this.#count}.localhost`,
-      zoom: zoom.then((zoomWindow) => zoomWindow && ((factor) => zoomWindow(windowId, factor))),
+      zoom: helper.then((help) => help && ((factor) => help(`setZoom(${windowId}, ${factor})`))),
       addView: this.#addView,
     })
     this.#windows.push(window)
@@ -117,6 +117,7 @@ export class BrowserWindows implements Windows, Scheme {
       this.#bridge.connect(window, page, session, target, (key) => this.#events.emit("key", { key, window })),
       run(),
     ])
+    helper.then((help) => help?.("tellFocus()")).catch(() => {}) // it may have got it before we listened
     window.setBackground(options.background)
     if (!this.#options.headless) window.setBounds(reachable(await readDisplays(page).catch(() => []), wanted))
     const off = page.on("committed", () => {
@@ -161,7 +162,7 @@ export class BrowserWindows implements Windows, Scheme {
   async #newPage(bounds: Rect, background: string) {
     const next = new Promise<Attached>((resolve) => (this.#attached = resolve))
     const running = this.#engine
-    const { browser, program, zoom } = await (this.#engine ??= this.#start(this.#arguments(bounds, background)))
+    const { browser, program, helper } = await (this.#engine ??= this.#start(this.#arguments(bounds, background)))
     const { root } = browser
     if (running) {
       if (this.#options.headless) root.tell("Target.createTarget", { url: "about:blank", newWindow: true })
@@ -179,7 +180,7 @@ export class BrowserWindows implements Windows, Scheme {
     const run = async () => {
       if (waitingForDebugger) await session.send("Runtime.runIfWaitingForDebugger")
     }
-    return { browser, zoom, session, target, windowId, run }
+    return { browser, helper, session, target, windowId, run }
   }
 
   async #prepareViews(window: BrowserWindow, session: Session) {
@@ -231,14 +232,14 @@ export class BrowserWindows implements Windows, Scheme {
     // an older browser knows fewer of them, and then refuses all
     await allow(permissions).catch(() => allow(permissions.slice(2)).catch(() => {}))
     await root.send("Target.setDiscoverTargets", { discover: true })
-    const zoom = this.#help(browser).catch(() => undefined)
+    const helper = this.#help(browser).catch(() => undefined)
     await root.send("Target.setAutoAttach", {
       autoAttach: true,
       waitForDebuggerOnStart: true,
       flatten: true,
       filter: [{ type: "page" }],
     })
-    return { browser, program, zoom }
+    return { browser, program, helper }
   }
 
   #closed(window: BrowserWindow) {
@@ -258,7 +259,7 @@ export class BrowserWindows implements Windows, Scheme {
   }
 
   /** Installs our extension and listens to it. Some browsers refuse it. */
-  async #help({ root, session }: BrowserProcess): Engine["zoom"] {
+  async #help({ root, session }: BrowserProcess): Engine["helper"] {
     const folder = join(this.#options.userData, "engine-helper")
     await mkdir(folder, { recursive: true, mode: 0o700 })
     const manifest = {
@@ -288,11 +289,8 @@ export class BrowserWindows implements Windows, Scheme {
     })
     await helper.send("Runtime.enable")
     await helper.send("Runtime.addBinding", { name: "corvane" })
-    return async (windowId, factor) => {
-      const { exceptionDetails } = await helper.send("Runtime.evaluate", {
-        expression: `setZoom(${windowId}, ${factor})`,
-        awaitPromise: true,
-      })
+    return async (expression) => {
+      const { exceptionDetails } = await helper.send("Runtime.evaluate", { expression, awaitPromise: true })
       if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text)
     }
   }

@@ -11,6 +11,10 @@ export const windowHelper = (self: any) => {
   chrome.tabs.onZoomChange.addListener(async (change: { tabId: number; newZoomFactor: number }) =>
     tell("zoom", (await chrome.tabs.get(change.tabId)).windowId, change.newZoomFactor),
   )
+  self.tellFocus = async () => {
+    const { id, focused } = await chrome.windows.getLastFocused()
+    tell("focus", focused ? id : -1)
+  }
   self.setZoom = async (windowId: number, factor: number) => {
     const [tab] = await chrome.tabs.query({ windowId })
     await chrome.tabs.setZoomSettings(tab.id, { scope: "per-tab" })
