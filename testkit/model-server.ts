@@ -227,6 +227,13 @@ export const startModelServer = async (
   }
 }
 
+/** What makes the model at the address the default. */
+export const configuration = (baseURL: string) => {
+  const models = { scripted: { reasoning: true, tool_call: true, limit: { context: 200_000, output: 32_000 } } }
+  const local = { npm: "@ai-sdk/openai-compatible", options: { baseURL, apiKey: "x" }, models }
+  return { provider: { local }, model: "local/scripted" }
+}
+
 if (import.meta.main) {
   const [file, port] = process.argv.slice(2)
   if (!file) {

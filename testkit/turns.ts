@@ -8,7 +8,7 @@ import { InstanceStore } from "../server/runtime/instance-store.ts"
 import { SessionPrompt } from "../server/session/prompt.ts"
 import { Session } from "../server/session/session.ts"
 import { home } from "./home.ts"
-import { startModelServer } from "./model-server.ts"
+import { configuration, startModelServer } from "./model-server.ts"
 import type { ModelServer, Script } from "./model-server.ts"
 import { testTools } from "./tools.ts"
 
@@ -17,13 +17,6 @@ export const readScript = (name: string): Script =>
 
 /** Answers every request for a title, so that the script's answers stay with the prompts. */
 const titles: Script = [{ when: "Generate a title", steps: [{ text: "A title" }] }]
-
-/** What makes the model at the address the default. */
-export const configuration = (baseURL: string) => {
-  const models = { scripted: { reasoning: true, tool_call: true, limit: { context: 200_000, output: 32_000 } } }
-  const local = { npm: "@ai-sdk/openai-compatible", options: { baseURL, apiKey: "x" }, models }
-  return { provider: { local }, model: "local/scripted" }
-}
 
 /** Runs the task in a project of its own whose default model says what the script tells it. */
 export const withModel = <A, E, R>(

@@ -66,9 +66,15 @@ export const isAllowedHost = (
 export const isPageOrigin = (origin: string | undefined, cors: ReadonlyArray<string> = []): boolean =>
   origin !== undefined && (pageOrigins.includes(origin) || cors.includes(origin))
 
+/** The origin leaves out the port that its scheme implies, the Host header may name it. */
+const isSameHost = (origin: string, host: string | undefined) => {
+  const page = URL.parse(origin)
+  return page !== null && URL.parse(`${page.protocol}//${host}`)?.host === page.host
+}
+
 /** A page of ours, or one that this server serves itself. Programs send no origin. */
 export const isAllowedOrigin = ({ origin, host }: Headers, cors?: ReadonlyArray<string>): boolean =>
-  origin === undefined || isPageOrigin(origin, cors) || (host !== undefined && URL.parse(origin)?.host === host)
+  origin === undefined || isPageOrigin(origin, cors) || isSameHost(origin, host)
 
 /** Whether some web page made the browser ask. Images and the like carry no origin, but tell where they stand. */
 export const isForeign = (headers: Headers, cors?: ReadonlyArray<string>): boolean =>

@@ -9,7 +9,8 @@ import { streamText } from "ai"
 import { Effect } from "effect"
 import type { Script } from "../../testkit/model-server.ts"
 
-const { configuration, createSession, prompt, withModel, withTestTools } = await import("../../testkit/turns.ts")
+const { configuration } = await import("../../testkit/model-server.ts")
+const { createSession, prompt, withModel, withTestTools } = await import("../../testkit/turns.ts")
 const { GlobalBus } = await import("../runtime/bus.ts")
 
 const firstDelta = () =>
