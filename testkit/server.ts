@@ -8,7 +8,7 @@ import type { ClientOptions } from "../contract/client.ts"
 const { Server } = await import("../server/http/listen.ts")
 
 /** `password: ""` starts one that asks for none. */
-export const startServer = async ({ password = randomUUID(), cors = [] as ReadonlyArray<string> } = {}) => {
+export const startServer = async ({ password = randomUUID() as string, cors = [] as ReadonlyArray<string> } = {}) => {
   const listener = await Server.listen({ port: 0, hostname: "127.0.0.1", username: "kestrune", password, cors })
   const headers: Readonly<Record<string, string>> = password
     ? { authorization: `Basic ${btoa(`kestrune:${password}`)}` }

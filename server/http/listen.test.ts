@@ -13,7 +13,7 @@ const open = await startServer({ password: "" })
 afterAll(() => Promise.all([server.stop(), open.stop()]))
 
 /** `fetch` sends no Host of the caller's. */
-const raw = (url: string, headers: Record<string, string>, method = "GET") =>
+const raw = (url: string, headers: Readonly<Record<string, string>>, method = "GET") =>
   new Promise<{ status: number; text: string; headers: NodeJS.Dict<string | string[]> }>((resolve, reject) => {
     const sent = request(url, { method, headers }, async (answer) => {
       let text = ""
@@ -22,6 +22,7 @@ const raw = (url: string, headers: Record<string, string>, method = "GET") =>
     })
     sent.on("error", reject).end()
   })
+const cases = (...headers: Array<Record<string, string>>) => headers
 const folder = (name: string) => {
   mkdirSync(join(server.home, name), { recursive: true })
   return realpathSync(join(server.home, name))
@@ -29,11 +30,11 @@ const folder = (name: string) => {
 const log = () => readFileSync(join(server.home, "data/corvane/log/server.log"), "utf8")
 
 test("credentials come first, whatever the request asks for", async () => {
-  const get = (path: string, headers: Record<string, string> = { ...server.headers }) => raw(server.url + path, headers)
+  const get = (path: string, headers = server.headers) => raw(server.url + path, headers)
   const health = { healthy: true, version: build.version }
   for (const path of ["/global/health", "/api/health"]) expect(JSON.parse((await get(path)).text)).toEqual(health)
   for (const path of ["/global/health", "/doc", "/session?limit=x", "/nowhere", `/event?directory=${folder("secret")}`])
-    for (const headers of [{}, { authorization: `Basic ${btoa("kestrune:wrong")}` }])
+    for (const headers of cases({}, { authorization: `Basic ${btoa("kestrune:wrong")}` }))
       expect(await get(path, headers)).toMatchObject({ status: 401, text: "" })
   expect(log()).not.toContain("secret")
   expect(await get("/nowhere")).toMatchObject({ status: 404, text: "" })
@@ -73,17 +74,18 @@ test("without a password, other names and other pages are kept out", async () =>
     status: 403,
     text: "Forbidden: a write from a foreign Origin (set KESTRUNE_SERVER_PASSWORD to serve other origins)",
   })
-  for (const headers of [{}, { origin: "qv://renderer" }]) expect(await dispose(headers)).toMatchObject({ status: 200 })
+  for (const headers of cases({}, { origin: "qv://renderer" }))
+    expect(await dispose(headers)).toMatchObject({ status: 200 })
   // any web page could show it as an image
   const path = `${open.url}/path?directory=${folder("image")}`
-  for (const headers of [{ "sec-fetch-site": "cross-site" }, { origin: "https://evil.example" }] as const)
-    expect(await raw(path, { ...headers })).toMatchObject({ status: 403 })
+  for (const headers of cases({ "sec-fetch-site": "cross-site" }, { origin: "https://evil.example" }))
+    expect(await raw(path, headers)).toMatchObject({ status: 403 })
   expect(log()).not.toContain(folder("image"))
   expect(await raw(path, {})).toMatchObject({ status: 200 })
 })
 
 test("what the table has and nobody has built says so by name", async () => {
-  expect(await raw(`${server.url}/sync/start`, { ...server.headers }, "POST")).toMatchObject({
+  expect(await raw(`${server.url}/sync/start`, server.headers, "POST")).toMatchObject({
     status: 501,
     text: JSON.stringify({ name: "NotBuiltError", data: { message: "Not built yet: sync.start" } }),
   })
@@ -118,7 +120,7 @@ test("a folder's events reach those who listen to it, until its instance goes", 
 })
 
 test("the document describes every operation", async () => {
-  const answer = await raw(`${server.url}/doc`, { ...server.headers })
+  const answer = await raw(`${server.url}/doc`, server.headers)
   const document = JSON.parse(answer.text)
   expect(document.paths["/session/{sessionID}/message"].get.parameters).toContainEqual(
     expect.objectContaining({ name: "limit", in: "query", required: false }),
