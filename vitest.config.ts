@@ -19,6 +19,7 @@ export default defineConfig({
           environment: "node",
           include: ["{contract,desktop,scripts,server,testkit}/**/*.test.ts"],
           setupFiles: ["testkit/server-setup.ts"],
+          execArgv: ["--liftoff-only"], // as the server runs: scripts/run.js
         },
       },
       {

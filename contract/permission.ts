@@ -65,6 +65,13 @@ export const evaluate = (
     action: "ask",
   }
 
+/** Whether the rules deny the permission whatever it is asked for. */
+export const whollyDisabled = (permission: string, rules: PermissionRuleset): boolean => {
+  const relevant = rules.filter((rule) => matchesWildcard(permission, rule.permission))
+  const last = relevant.findLastIndex(({ action }) => action !== "deny")
+  return relevant.slice(last + 1).some(({ pattern }) => pattern === "*")
+}
+
 export const PermissionAsked = define({ type: "permission.asked", schema: PermissionRequest.fields })
 export const PermissionReplied = define({
   type: "permission.replied",

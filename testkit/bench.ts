@@ -7,6 +7,6 @@ const files = globSync("{app,contract,desktop,server}/**/*.bench.ts").filter((fi
 if (!files.length) throw new Error(`There is no bench ${name}`)
 for (const file of files.toSorted()) {
   console.log(`\n${file}`)
-  const { status } = spawnSync(process.execPath, [file], { stdio: "inherit" })
+  const { status } = spawnSync(process.execPath, [...process.execArgv, file], { stdio: "inherit" })
   if (status) process.exitCode = 1
 }

@@ -5,8 +5,9 @@ import { join } from "node:path"
 import { setTimeout } from "node:timers/promises"
 import { make } from "../server/runtime/node.ts"
 import { Permission, permissionNode } from "../server/session/permission.ts"
-import { TurnTools, turnToolsNode } from "../server/session/turn.ts"
+import { TurnTools } from "../server/session/turn.ts"
 import type { ModelTool, ToolResult, Turn } from "../server/session/turn.ts"
+import { turnToolsNode } from "../server/tool/turn-tools.ts"
 
 type Work = (args: any, turn: Turn, callID: string, signal: AbortSignal) => Effect.Effect<string, unknown, Permission>
 

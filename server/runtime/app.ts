@@ -35,6 +35,8 @@ import type { Node, Replacements } from "./node.ts"
 import { projectNode, projectV2Node } from "./project.ts"
 import { storageNode } from "./storage.ts"
 import { vcsNode } from "./vcs.ts"
+import { toolRegistryNode } from "../tool/registry.ts"
+import { truncateNode } from "../tool/truncate.ts"
 
 /** Shared by everything that is built in this process: what two compositions need exists once. */
 export const memoMap = Layer.makeMemoMapUnsafe()
@@ -85,8 +87,8 @@ export const application = group([
   // MCP
   // MCP auth
   // command
-  // truncate
-  // tool registry
+  truncateNode,
+  toolRegistryNode,
   // format
   instanceStoreNode,
   projectNode,

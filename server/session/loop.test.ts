@@ -19,7 +19,8 @@ import { PermissionRejectedError } from "./permission.ts"
 import { sessionPromptNode, SessionPrompt } from "./prompt.ts"
 import { Session } from "./session.ts"
 import { SessionStatus } from "./status.ts"
-import { TurnTools, turnToolsNode } from "./turn.ts"
+import { turnToolsNode } from "../tool/turn-tools.ts"
+import { TurnTools } from "./turn.ts"
 import type { ModelTool, Turn } from "./turn.ts"
 
 const modalities = { text: true, audio: false, image: false, video: false, pdf: false }

@@ -28,7 +28,8 @@ import { Session, sessionNode } from "./session.ts"
 import { settings } from "./settings.ts"
 import { SessionStatus, sessionStatusNode } from "./status.ts"
 import { generateTitle } from "./title.ts"
-import { TurnTools, turnToolsNode } from "./turn.ts"
+import { turnToolsNode } from "../tool/turn-tools.ts"
+import { TurnTools } from "./turn.ts"
 import type { Turn } from "./turn.ts"
 
 export class SessionLoop extends Context.Service<

@@ -1,12 +1,12 @@
 // What lies between the agent loop and the tools: a round of the loop hands over a `Turn` and gets back the tools that
 // the model may call in it.
-import { Context, Effect, Layer } from "effect"
+import { Context } from "effect"
+import type { Effect } from "effect"
 import type { Agent } from "../../contract/agent.ts"
 import type { MessageID } from "../../contract/identifier.ts"
 import type { FilePart, UserMessage, WithParts } from "../../contract/message.ts"
 import type { ProviderModel } from "../../contract/model.ts"
 import type { Session } from "../../contract/session.ts"
-import { makeGlobalNode } from "../runtime/node.ts"
 
 export interface ToolResult {
   readonly title: string
@@ -58,9 +58,3 @@ export class TurnTools extends Context.Service<
   TurnTools,
   { readonly forTurn: (turn: Turn) => Effect.Effect<ModelTools> }
 >()("@kestrune/TurnTools") {}
-
-// no tool exists yet
-export const turnToolsNode = makeGlobalNode({
-  service: TurnTools,
-  implementation: Layer.succeed(TurnTools, { forTurn: () => Effect.succeed({}) }),
-})

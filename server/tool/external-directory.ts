@@ -1,6 +1,6 @@
 // Tools ask before they reach out of the project.
 import { Effect } from "effect"
-import { realpathSync } from "node:fs"
+import { existsSync, realpathSync, statSync } from "node:fs"
 import { dirname, join, parse, relative } from "node:path"
 import { requireInstance } from "../runtime/instance.ts"
 import type { InstanceContext } from "../runtime/instance.ts"
@@ -17,24 +17,43 @@ export const realTarget = (path: string): string => {
     }
 }
 
-/** Whether the real path lies in the instance's directory or its checkout. */
-export const isInProject = ({ directory, worktree }: InstanceContext, path: string): boolean =>
+const isInProject = ({ directory, worktree }: InstanceContext, path: string): boolean =>
   contains(directory, path) || (worktree !== parse(worktree).root && contains(worktree, path))
 
-/** Asks for "external_directory" when the absolute path lies outside the project. */
+type Asking = Pick<ToolContext, "ask">
+const askFor = ({ ask }: Asking, directories: ReadonlyArray<string>, metadata: Readonly<Record<string, unknown>>) => {
+  const patterns = [...new Set(directories.map((directory) => join(directory, "*").replaceAll("\\", "/")))]
+  return patterns.length ? ask({ permission: "external_directory", patterns, always: patterns, metadata }) : Effect.void
+}
+
+/** Asks for "external_directory" when the absolute path lies outside the project. `kind` is what the tool expects there. */
 export const assertExternalDirectoryEffect = Effect.fnUntraced(function* (
-  { ask }: Pick<ToolContext, "ask">,
+  asking: Asking,
   target: string,
   options: { readonly bypass?: boolean; readonly kind?: "file" | "directory" } = {},
 ) {
   const path = realTarget(target)
   if (options.bypass || isInProject(yield* requireInstance, path)) return
   const directory = options.kind === "directory" ? path : dirname(path)
-  const pattern = join(directory, "*").replaceAll("\\", "/")
-  yield* ask({
-    permission: "external_directory",
-    patterns: [pattern],
-    always: [pattern],
-    metadata: { filepath: target, parentDir: directory },
-  })
+  yield* askFor(asking, [directory], { filepath: target, parentDir: directory })
+})
+
+/** They belong to nobody. */
+const devices = /^\/dev\/(?:null|zero|full|u?random|tty|std(?:in|out|err)|fd\/\d+)$/
+
+/** Asks once for all absolute paths that lie outside. Those that aren't certain only count when something is there. */
+export const askForDirectories = Effect.fnUntraced(function* (
+  asking: Asking,
+  paths: ReadonlyArray<{ readonly path: string; readonly certain: boolean }>,
+  metadata: Readonly<Record<string, unknown>>,
+) {
+  const instance = yield* requireInstance
+  const outside = paths
+    .filter(({ path, certain }) => !devices.test(path) && (certain || existsSync(path)))
+    .map(({ path }) => realTarget(path))
+    .filter((path) => !isInProject(instance, path))
+  const directories = outside.map((path) =>
+    statSync(path, { throwIfNoEntry: false })?.isDirectory() ? path : dirname(path),
+  )
+  yield* askFor(asking, directories, metadata)
 })

@@ -1,9 +1,21 @@
 // The tools of the first generation: which there are, and which of them a turn has.
-import { Context } from "effect"
-import type { Effect } from "effect"
-import type { Agent } from "../../contract/agent.ts"
-import type { Definition, Tool } from "./tool.ts"
+import { Context, Effect, Layer } from "effect"
+import type { Agent as AgentInfo } from "../../contract/agent.ts"
+import { whollyDisabled } from "../../contract/permission.ts"
+import { configNode } from "../config/config.ts"
+import { pluginNode } from "../plugin/plugin.ts"
+import { fsUtilNode } from "../runtime/file-system.ts"
+import { runtimeFlagsNode } from "../runtime/flag.ts"
+import { globalNode } from "../runtime/global.ts"
+import { makeGlobalNode } from "../runtime/node.ts"
+import { Agent, agentNode } from "../session/agent.ts"
+import { fromSchema } from "./json-schema.ts"
+import { bashTool } from "./shell.ts"
+import { wrap } from "./tool.ts"
+import type { Definition } from "./tool.ts"
+import { Truncate, truncateNode } from "./truncate.ts"
 
+/** A definition whose arguments are checked and whose output is limited. */
 export interface OfferedTool {
   readonly id: string
   readonly description: string
@@ -20,9 +32,47 @@ export class ToolRegistry extends Context.Service<
     readonly tools: (input: {
       readonly providerID: string
       readonly modelID: string
-      readonly agent: Agent
+      readonly agent: AgentInfo
     }) => Effect.Effect<ReadonlyArray<OfferedTool>>
     /** All tools by name, whether a turn has them or not. */
-    readonly named: () => Effect.Effect<Readonly<Record<string, Tool>>>
+    readonly named: () => Effect.Effect<Readonly<Record<string, Definition>>>
   }
 >()("@kestrune/ToolRegistry") {}
+
+// A new tool is entered here, and what it needs among the node's dependencies.
+const builtIn = Effect.all([bashTool])
+
+/** What a tool asks for, where it isn't called like the tool. */
+const permissions: Readonly<Record<string, string>> = { write: "edit", apply_patch: "edit" }
+
+const layer = Layer.effect(
+  ToolRegistry,
+  Effect.gen(function* () {
+    const truncate = yield* Truncate
+    const agents = yield* Agent
+    const tools = (yield* builtIn).map((tool) => ({ id: tool.id, init: wrap(tool, truncate, agents) }))
+
+    return ToolRegistry.of({
+      ids: () => Effect.succeed(tools.map(({ id }) => id)),
+      tools: Effect.fn("ToolRegistry.tools")(({ agent }) =>
+        Effect.forEach(
+          tools.filter(({ id }) => !whollyDisabled(permissions[id] ?? id, agent.permission)),
+          ({ id, init }) =>
+            Effect.map(init, ({ description, parameters, execute }) => ({
+              ...{ id, description, execute },
+              parameters: fromSchema(parameters),
+            })),
+        ),
+      ),
+      named: Effect.fn("ToolRegistry.named")(function* () {
+        return yield* Effect.all(Object.fromEntries(tools.map(({ id, init }) => [id, init])))
+      }),
+    })
+  }),
+)
+
+export const toolRegistryNode = makeGlobalNode({
+  service: ToolRegistry,
+  implementation: layer,
+  dependencies: [truncateNode, agentNode, configNode, pluginNode, fsUtilNode, globalNode, runtimeFlagsNode],
+})

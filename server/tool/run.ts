@@ -1,10 +1,15 @@
 // The one way in which a tool is run, whoever calls it and wherever it comes from.
-import { Context } from "effect"
-import type { Effect } from "effect"
+import { Context, Effect, Layer } from "effect"
+import { PartID } from "../../contract/identifier.ts"
+import { Plugin, pluginNode } from "../plugin/plugin.ts"
+import { makeGlobalNode } from "../runtime/node.ts"
+import { Permission, permissionNode } from "../session/permission.ts"
 import type { ModelTool, Turn } from "../session/turn.ts"
+import { settings } from "./settings.ts"
 import type { ToolContext, ToolOutput } from "./tool.ts"
 
-export interface CallID {
+/** How the plug-ins' hooks know a call. */
+export interface ToolCall {
   /** The tool's identifier. */
   readonly tool: string
   readonly sessionID: string
@@ -15,8 +20,8 @@ export class ToolRun extends Context.Service<
   ToolRun,
   {
     /**
-     * A tool for the model call. `run` does one call with the model's arguments; it must do its work inside `hooked`,
-     * and may check and ask before that. Its failures and defects reach the model as text.
+     * A tool for the model call. `run` does one call with the model's arguments: its work belongs inside `hooked`, what
+     * it checks before asks nobody. The model reads whatever it fails with.
      */
     readonly modelTool: (
       turn: Turn,
@@ -30,9 +35,82 @@ export class ToolRun extends Context.Service<
     ) => ToolContext & { readonly callID: string }
     /** The work between the plug-ins' two hooks, which may change the arguments and the result in place. */
     readonly hooked: <Args, Result extends object, E, R>(
-      call: CallID,
+      call: ToolCall,
       args: Args,
       work: (args: Args) => Effect.Effect<Result, E, R>,
     ) => Effect.Effect<Result, E, R>
   }
 >()("@kestrune/ToolRun") {}
+
+const layer = Layer.effect(
+  ToolRun,
+  Effect.gen(function* () {
+    const plugins = yield* Plugin
+    const permission = yield* Permission
+
+    const context: ToolRun["Service"]["context"] = (turn, { callID, abort }) => {
+      const { session, agent, assistantMessageID: messageID, messages, extra } = turn
+      return {
+        ...{ sessionID: session.id, messageID, callID, agent: agent.name, abort, messages, extra },
+        metadata: (progress) => turn.report(callID, progress),
+        ask: (request) =>
+          permission.ask({
+            ...request,
+            sessionID: session.id,
+            tool: { messageID, callID },
+            ruleset: [...agent.permission, ...(session.permission ?? [])],
+          }),
+      }
+    }
+
+    return ToolRun.of({
+      context,
+      hooked: Effect.fnUntraced(function* ({ tool, sessionID, callID }, args, work) {
+        yield* plugins.trigger("tool.execute.before", { tool, sessionID, callID }, { args })
+        const result = yield* work(args)
+        yield* plugins.trigger("tool.execute.after", { tool, sessionID, callID, args }, result)
+        return result
+      }),
+      modelTool: Effect.fnUntraced(function* (turn, tool, run) {
+        // the calls come from outside: they have to find the turn's instance
+        const runPromise = Effect.runPromiseWith(yield* Effect.context<never>())
+        return {
+          ...tool,
+          execute: (given, { toolCallId: callID, abortSignal: abort = new AbortController().signal }) => {
+            const args = structuredClone(given) // the conversation keeps what the model said, whatever hooks change
+            const call = Effect.gen(function* () {
+              const { attachments, ...output } = yield* run(args, context(turn, { callID, abort }))
+              const ids = () => ({
+                id: PartID.ascending(),
+                sessionID: turn.session.id,
+                messageID: turn.assistantMessageID,
+              })
+              const result = {
+                ...output,
+                ...(attachments?.length && { attachments: attachments.map((file) => ({ ...file, ...ids() })) }),
+              }
+              if (abort.aborted) yield* turn.complete(callID, result)
+              return result
+            })
+            return runPromise(Effect.raceFirst(call, stopAfter(abort)))
+          },
+        }
+      }),
+    })
+  }),
+)
+
+export const toolRunNode = makeGlobalNode({
+  service: ToolRun,
+  implementation: layer,
+  dependencies: [pluginNode, permissionNode],
+})
+
+/** A stopped call may still answer with what it has. */
+const stopAfter = (abort: AbortSignal) =>
+  Effect.callback<void>((resume) => {
+    const stop = () => resume(Effect.void)
+    if (abort.aborted) return stop()
+    abort.addEventListener("abort", stop, { once: true })
+    return Effect.sync(() => abort.removeEventListener("abort", stop))
+  }).pipe(Effect.andThen(Effect.sleep(settings.lastWords)), Effect.andThen(Effect.interrupt))

@@ -6,4 +6,25 @@ export const settings = {
   maxBytes: 30 * 1024,
   /** Second generation. */
   maxBytesV2: 50 * 1024,
-}
+  /** Milliseconds after which files with whole outputs are removed. */
+  outputRetention: 7 * 24 * 60 * 60 * 1000,
+  outputCleanup: "1 hour",
+  firstOutputCleanup: "1 minute",
+  /** Bytes at which the file with a command's output stops growing. */
+  largestOutputFile: 100_000_000,
+
+  /** Milliseconds that a stopped call has to answer with what it has. */
+  lastWords: 100,
+
+  /** Milliseconds that a command may run when the model doesn't say. */
+  commandTimeout: 2 * 60 * 1000,
+  longestCommandTimeout: 10 * 60 * 1000,
+  /** Milliseconds until a stopped command is killed. */
+  commandGrace: 3000,
+  /** Milliseconds between two reports of a command's output. */
+  progressInterval: 250,
+  /** Milliseconds in which the last output arrives when a background process keeps the pipe open. */
+  lastOutput: 50,
+  /** Milliseconds between two looks at what commands have left in the background. */
+  backgroundCheck: 5000,
+} as const

@@ -75,6 +75,9 @@ export class InvalidArgumentsError extends Schema.TaggedError<InvalidArgumentsEr
   }
 }
 
+/** A call can't be done. The model reads the message. */
+export class ToolError extends Schema.TaggedError<ToolError>()("ToolError", { message: Schema.String }) {}
+
 /** The definition with the arguments checked before its work and the output limited after it. */
 export const wrap = (
   { id, init }: Tool,

@@ -1,0 +1,122 @@
+import { assert, expect, layer } from "@effect/vitest"
+import { Effect } from "effect"
+import { readFileSync } from "node:fs"
+import { join } from "node:path"
+import { setTimeout } from "node:timers/promises"
+import { toolLayer, tryTool } from "../../testkit/call-tool.ts"
+import type { Options } from "../../testkit/call-tool.ts"
+import { makeProject } from "../../testkit/project.ts"
+import { isRunning } from "../../testkit/running.ts"
+import { InstanceStore } from "../runtime/instance-store.ts"
+import { settings } from "./settings.ts"
+
+const project = Effect.acquireRelease(Effect.sync(makeProject), ({ remove }) => Effect.sync(remove))
+const bash = (directory: string, command: string, more: object = {}, options: Partial<Options> = {}) =>
+  tryTool("bash", { command, ...more }, { directory, ...options })
+const read = (directory: string, name: string) => readFileSync(join(directory, name), "utf8").trim()
+
+layer(toolLayer, { excludeTestServices: true })("the shell tool", (it) => {
+  it.effect("runs a line in the user's shell, unchanged, and tells the model how it ended", () =>
+    Effect.gen(function* () {
+      const { directory } = yield* project
+      const line = `for i in 1 2; do echo "n$i" 'a"b'; done\nprintf 'тест' >&2; pwd; (exit 3)`
+      const { result } = yield* bash(directory, line)
+      const text = `n1 a"b\nn2 a"b\nтест${directory}\n`
+      assert.deepEqual(result?.metadata, { output: text, exit: 3, truncated: false })
+      assert.equal(result?.output, `${text}\n\n<metadata>\nExit code: 3\n</metadata>`)
+      const inside = yield* bash(directory, "pwd; echo $TERM", { workdir: "src" })
+      assert.equal(inside.result?.output, `${join(directory, "src")}\ndumb\n`)
+      assert.match((yield* bash(directory, "pwd", { workdir: "nowhere" })).error!.message, /does not exist.*nowhere/)
+      assert.match((yield* bash(directory, "ls", { timeout: 0.5 })).error!.message, /arguments for bash are not valid/)
+    }),
+  )
+
+  it.effect("asks once for all commands and once for all folders outside, and runs nothing when refused", () =>
+    Effect.gen(function* () {
+      const { directory, outside } = yield* project
+      const answer = { reply: "reject", message: "Not now" } as const
+      const { asks, error } = yield* bash(directory, `cd src && cat link.txt "$Y" > '${outside}/new'`, {}, { answer })
+      assert.deepEqual(
+        asks.map(({ permission, always }) => [permission, always]),
+        [["external_directory", [`${outside}/*`]]],
+      )
+      assert.include(error?.message, "Not now")
+      const allowed = yield* bash(directory, "cd src && ls 2> /dev/null")
+      assert.deepEqual(
+        allowed.asks.map(({ permission, patterns, always }) => [permission, patterns, always]),
+        [["bash", ["cd src", "ls 2> /dev/null"], ["cd *", "ls *"]]],
+      )
+    }),
+  )
+
+  it.effect("keeps the end of a long output, and all of it in a file", () =>
+    Effect.gen(function* () {
+      const { directory } = yield* project
+      const { result } = yield* bash(directory, "seq 200000")
+      const { outputPath, truncated } = result!.metadata as { outputPath: string; truncated: boolean }
+      assert.isTrue(truncated)
+      assert.match(outputPath, /tool-output\/tool_\w+$/)
+      assert.equal(readFileSync(outputPath, "utf8").split("\n").length, 200_001)
+      assert.match(result!.output, /^\.\.\.\d+ lines truncated\.\.\.\n\nThe tool call succeeded[^]*199999\n200000\n$/)
+      assert.include(result!.output, outputPath)
+    }),
+  )
+
+  it.effect("ends with its time, with what it has said so far; the file stops growing", () =>
+    Effect.gen(function* () {
+      const { directory } = yield* project
+      const { result } = yield* bash(directory, "echo hi; sleep 60", { timeout: 300 })
+      assert.equal(
+        result?.output,
+        "hi\n\n\n<metadata>\nThe command was stopped after 300 ms, its time-out\n</metadata>",
+      )
+      const { largestOutputFile } = settings
+      Object.assign(settings, { largestOutputFile: 1e6 })
+      const endless = yield* bash(directory, "yes", { timeout: 500 })
+      Object.assign(settings, { largestOutputFile })
+      assert.include(endless.result?.output, "The file is not complete: it ends after 1 MB")
+      assert.equal(readFileSync(endless.result!.metadata.outputPath as string).length, 1e6)
+    }),
+  )
+
+  it.effect("stops the whole group, also what ignores a polite request, and answers with what there was", () =>
+    Effect.gen(function* () {
+      const { directory } = yield* project
+      const abort = new AbortController()
+      const onLine = (line: object) => "progress" in line && abort.abort()
+      const line =
+        "sleep 60 & echo $! > a; (trap '' TERM; echo $BASHPID > b; while :; do sleep 0.1; done) & echo hi; wait"
+      const { result } = yield* bash(directory, line, {}, { abort: abort.signal, onLine })
+      assert.equal(result?.output, "hi\n\n\n<metadata>\nUser aborted the command\n</metadata>")
+      yield* Effect.promise(() => setTimeout(settings.commandGrace + 500))
+      assert.deepEqual([read(directory, "a"), read(directory, "b")].map(isRunning), [false, false])
+    }),
+  )
+
+  it.effect("doesn't wait for the background, which goes on writing until the instance goes", () =>
+    Effect.gen(function* () {
+      const { directory } = yield* project
+      const begin = Date.now()
+      const line = "(while echo more; do sleep 0.05; done) & echo $! > pid; echo hi"
+      const { result } = yield* bash(directory, line)
+      assert.include(result?.output, "hi")
+      expect(Date.now() - begin).toBeLessThan(5000)
+      yield* Effect.promise(() => setTimeout(500))
+      assert.isTrue(isRunning(read(directory, "pid")))
+      yield* (yield* InstanceStore).disposeDirectory(directory)
+      assert.isFalse(isRunning(read(directory, "pid")))
+    }),
+  )
+
+  it.effect("shows the command none of the server's secrets", () =>
+    Effect.gen(function* () {
+      const { directory } = yield* project
+      const secrets = { KESTRUNE_SERVER_PASSWORD: "hush", KESTRUNE_AUTH_CONTENT: "hush", MINE: "shown" }
+      Object.assign(process.env, secrets)
+      const { result } = yield* bash(directory, "env")
+      for (const name of Object.keys(secrets)) delete process.env[name]
+      assert.include(result?.output, "MINE=shown")
+      assert.notInclude(result?.output, "hush")
+    }),
+  )
+})

@@ -1,0 +1,41 @@
+// The tools of one round of the agent loop.
+import { Effect, Layer } from "effect"
+import { makeGlobalNode } from "../runtime/node.ts"
+import { TurnTools } from "../session/turn.ts"
+import type { Turn } from "../session/turn.ts"
+import { ToolRegistry, toolRegistryNode } from "./registry.ts"
+import type { OfferedTool } from "./registry.ts"
+import { ToolRun, toolRunNode } from "./run.ts"
+import { ToolError } from "./tool.ts"
+
+const layer = Layer.effect(
+  TurnTools,
+  Effect.gen(function* () {
+    const registry = yield* ToolRegistry
+    const { modelTool, hooked } = yield* ToolRun
+
+    const offer = (turn: Turn, { id, description, parameters: inputSchema, execute }: OfferedTool) =>
+      modelTool(turn, { description, inputSchema }, (args, context) =>
+        hooked({ tool: id, ...context }, args, (args) => {
+          if (turn.strategy !== undefined)
+            return Effect.fail(new ToolError({ message: "Tools can't run under a strategy yet" }))
+          return execute(args, context)
+        }),
+      )
+
+    return TurnTools.of({
+      forTurn: Effect.fn("TurnTools.forTurn")(function* (turn) {
+        const { session, model } = turn
+        const agent = { ...turn.agent, permission: [...turn.agent.permission, ...(session.permission ?? [])] }
+        const offered = yield* registry.tools({ providerID: model.providerID, modelID: model.id, agent })
+        return yield* Effect.all(Object.fromEntries(offered.map((tool) => [tool.id, offer(turn, tool)])))
+      }),
+    })
+  }),
+)
+
+export const turnToolsNode = makeGlobalNode({
+  service: TurnTools,
+  implementation: layer,
+  dependencies: [toolRegistryNode, toolRunNode],
+})
