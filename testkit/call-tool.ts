@@ -57,7 +57,7 @@ export interface Options {
   readonly onLine?: (line: Line) => void
 }
 
-/** Fails with the tool's own error. */
+/** Dies of the tool's own error. */
 export const callTool = (name: string, args: unknown, { directory, answer, abort, onLine }: Options) =>
   Effect.gen(function* () {
     const definition = (yield* (yield* ToolRegistry).named())[name]
@@ -89,11 +89,10 @@ export const callTool = (name: string, args: unknown, { directory, answer, abort
     const { execute } = yield* modelTool(turn, { description: "", inputSchema: {} }, (args, context) =>
       hooked({ tool: name, ...context }, args, (args) => definition.execute(args, context)),
     ).pipe(Effect.provideService(Listener, (ask) => onLine?.({ ask })))
-    return yield* Effect.tryPromise({
-      try: () => execute(args, { toolCallId: "call", messages: [], ...(abort && { abortSignal: abort }) }),
-      catch: (error) => error as Error,
-    }).pipe(
-      Effect.catch((error) => (afterAbort ? Effect.succeed(afterAbort) : Effect.fail(error))),
+    return yield* Effect.promise(() =>
+      execute(args, { toolCallId: "call", messages: [], ...(abort && { abortSignal: abort }) }),
+    ).pipe(
+      Effect.catchDefect((error) => (afterAbort ? Effect.succeed(afterAbort) : Effect.die(error))),
       Effect.ensuring(stop),
     )
   }).pipe((task) => Effect.flatMap(InstanceStore, ({ provide }) => provide({ directory }, task)))
