@@ -1,0 +1,68 @@
+// npm run texts:check: looks for texts that one of the two hand-kept dictionaries lacks or has in another form.
+import { dict as english } from "../../app/i18n/dictionaries/en.ts"
+import { dict as russian } from "../../app/i18n/dictionaries/ru.ts"
+import { dict as englishKit } from "../../app/i18n/dictionaries/ui/en.ts"
+import { dict as russianKit } from "../../app/i18n/dictionaries/ui/ru.ts"
+
+type Texts = Record<string, string>
+
+const forms = { en: ["one", "other"], ru: ["one", "few", "many", "other"] }
+
+/** Names, keys of the keyboard and signs: the same in Russian. */
+const sameInBoth = new Set([
+  "Corvane",
+  "Discord",
+  "WSL",
+  "",
+  "…",
+  "{{count}}",
+  ...["Alt", "Backspace", "Ctrl", "Delete", "End", "Enter", "Esc", "Home", "Insert", "Meta", "Page Down", "Page Up"],
+  ...["Shift", "Tab"],
+])
+
+const placeholders = (text = "") => [...text.matchAll(/\{\{\s*([^}]+?)\s*\}\}/g)].map(([, name]) => name).sort()
+const pluralForm = /^(.+)\.(one|few|many|other)$/
+/** Blanks at its ends, where texts are joined without a separator. */
+const ends = (text: string) => [/^\s/.test(text), /\s$/.test(text)].join()
+
+export const compareTexts = (en: Texts, ru: Texts): string[] => {
+  const problems: string[] = []
+  const bases = new Set(
+    Object.keys({ ...en, ...ru }).flatMap((key) => {
+      const [, base] = pluralForm.exec(key) ?? []
+      return base !== undefined && (`${base}.one` in en || `${base}.other` in en) ? [base] : []
+    }),
+  )
+  for (const base of bases)
+    for (const [language, texts] of Object.entries({ en, ru }))
+      for (const form of forms[language as keyof typeof forms])
+        if (texts[`${base}.${form}`] === undefined) problems.push(`${language} lacks the plural form ${base}.${form}`)
+
+  const isPlural = (key: string) => bases.has(pluralForm.exec(key)?.[1] ?? "")
+  for (const key of Object.keys({ ...en, ...ru })) {
+    const text = ru[key]
+    const original = en[key] ?? (isPlural(key) ? en[key.replace(pluralForm, "$1.other")] : undefined)
+    if (text === undefined || original === undefined) {
+      if (!isPlural(key)) problems.push(`only ${text === undefined ? "en" : "ru"} has ${key}`)
+      continue
+    }
+    const [wanted, found] = [placeholders(original), placeholders(text)]
+    if (wanted.join() !== found.join())
+      problems.push(`${key} has the placeholders [${wanted.join(", ")}] in en and [${found.join(", ")}] in ru`)
+    if (/\.(prefix|link|suffix)$/.test(key) && text && original && ends(text) !== ends(original))
+      problems.push(`${key} has other blanks at its ends in ru than in en`)
+    if (text === original && !sameInBoth.has(text)) problems.push(`${key} is not translated: ${text}`)
+  }
+  return problems
+}
+
+/** What is wrong with the dictionaries; nothing when all is well. */
+export const checkTexts = (): string[] => [...compareTexts(english, russian), ...compareTexts(englishKit, russianKit)]
+
+if (import.meta.main) {
+  const problems = checkTexts()
+  for (const problem of problems) console.error(problem)
+  const count = Object.keys(russian).length + Object.keys(russianKit).length
+  console.log(problems.length ? `${problems.length} problems in the texts` : `${count} Russian texts are in order`)
+  process.exitCode = problems.length ? 1 : 0
+}
