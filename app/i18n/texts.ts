@@ -1,5 +1,5 @@
 import type { Locale } from "../../contract/native-texts.ts"
-import { pluralCategory, pluralKey } from "../ui/i18n.tsx"
+import { pluralCategory, pluralKey, type PluralOf, type UiTextKey } from "../ui/i18n.tsx"
 import { dict as english } from "./dictionaries/en.ts"
 import { dict as englishKit } from "./dictionaries/ui/en.ts"
 
@@ -7,9 +7,9 @@ import { dict as englishKit } from "./dictionaries/ui/en.ts"
 // language is these two files. English is always here and fills what another language lacks.
 
 /** A key composed from parts fits when every value that its parts can have gives a key. */
-export type TextKey = keyof typeof english | keyof typeof englishKit
+export type TextKey = keyof typeof english | UiTextKey
 /** What plural forms have in common: "….one" and "….other" without their ends. */
-export type PluralKey = TextKey extends infer Key ? (Key extends `${infer Base}.other` ? Base : never) : never
+export type PluralKey = PluralOf<TextKey>
 
 /** The texts of one language, without the English ones under them. */
 export type Dictionary = ReadonlyMap<string, string>

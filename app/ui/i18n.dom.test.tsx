@@ -24,7 +24,7 @@ test("counts take the plural category of their language, unknown languages the E
 test("texts come from the nearest provider and follow it; without one they are English", () => {
   const Close = () => {
     const text = useI18n()
-    return <p>{`${text.locale()}: ${text.t("ui.common.close")} ${text.t("ui.nothing")}`}</p>
+    return <p>{`${text.locale()}: ${text.t("ui.common.close")} ${text.t("ui.nothing" as "ui.common.close")}`}</p>
   }
   const [locale, setLocale] = createSignal("de")
   const value = { locale, t: (key: string) => `<${key}>`, plural: (key: string) => key }

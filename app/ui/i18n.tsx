@@ -4,13 +4,17 @@ import { dict as english } from "../i18n/dictionaries/ui/en.ts"
 
 export type TextParams = Record<string, string | number | boolean | null | undefined>
 
+export type UiTextKey = keyof typeof english
+/** What the plural forms of a text have in common: its key without ".other". */
+export type PluralOf<Key> = Key extends `${infer Base}.other` ? Base : never
+
 /** Where the kit's components take their texts and their locale from. */
 export interface UiText {
   locale: () => string
   /** Decides the direction of the layout where it differs from `locale`. */
   layoutLocale?: () => string
-  t: (key: string, params?: TextParams) => string
-  plural: (key: string, count: number, params?: TextParams) => string
+  t: (key: UiTextKey, params?: TextParams) => string
+  plural: (key: PluralOf<UiTextKey>, count: number, params?: TextParams) => string
 }
 
 const rulesLimit = 32
@@ -44,7 +48,8 @@ const englishTexts = new Map(Object.entries<string>(english))
 const fallback: UiText = {
   locale: () => "en",
   t: (key, params) => resolveTemplate(englishTexts.get(key) ?? key, params),
-  plural: (key, count, params) => fallback.t(pluralKey(key, pluralCategory("en", count)), { ...params, count }),
+  plural: (key, count, params) =>
+    fallback.t(pluralKey(key, pluralCategory("en", count)) as UiTextKey, { ...params, count }),
 }
 
 const UiTextContext = createContext<UiText>(fallback)

@@ -2,21 +2,44 @@
 import "../../app/styles.css"
 import { For, Show } from "solid-js"
 import { render } from "solid-js/web"
+import { isLocale } from "../../contract/native-texts.ts"
 import "../../app/fonts.ts"
+import { useLanguage } from "../../app/i18n/language.tsx"
 import "./gallery.css"
 import { Kit } from "./kit.tsx"
-import { languages, setLanguage } from "./language.ts"
 import { sections } from "./sections.ts"
 
 const address = new URLSearchParams(location.search)
 const wanted = address.get("section")
 const shown = sections.filter((section) => !wanted || section.name === wanted)
+const language = address.get("language")
 
-const chosen = languages.find((language) => language === address.get("language"))
-if (chosen) setLanguage(chosen)
+const Choices = () => {
+  const { locale, locales, label, setLocale } = useLanguage()
+  if (isLocale(language)) setLocale(language)
+  return (
+    <header data-slot="choices">
+      <select
+        aria-label="Language"
+        data-test="language"
+        translate="no"
+        onChange={(event) => setLocale(event.currentTarget.value)}
+      >
+        <For each={locales}>
+          {(code) => (
+            <option value={code} selected={code === locale()}>
+              {label(code)}
+            </option>
+          )}
+        </For>
+      </select>
+    </header>
+  )
+}
 
 const Gallery = () => (
   <main data-component="gallery">
+    <Choices />
     <For each={shown}>
       {(section) => (
         <section data-section={section.name}>
@@ -34,7 +57,10 @@ const Gallery = () => (
 
 render(
   () => (
-    <Kit scheme={address.get("scheme") === "dark" ? "dark" : "light"}>
+    <Kit
+      language={isLocale(language) ? language : undefined}
+      scheme={address.get("scheme") === "dark" ? "dark" : "light"}
+    >
       <Gallery />
     </Kit>
   ),

@@ -14,7 +14,7 @@ export const title = () => say("title")
 export default function Icons() {
   return (
     <>
-      <ul data-slot="icons" dir="ltr">
+      <ul translate="no" data-slot="icons" dir="ltr">
         <For each={second}>
           {(name) => (
             <li>
@@ -28,7 +28,7 @@ export default function Icons() {
           )}
         </For>
       </ul>
-      <ul data-slot="icons" dir="ltr">
+      <ul translate="no" data-slot="icons" dir="ltr">
         <For each={first}>
           {(name) => (
             <li>

@@ -1,0 +1,6 @@
+import "./corvane-mark.css"
+
+/** The product's logo in the colour of the text around it. The caller's class gives it a size. */
+export const CorvaneMark = (props: { class?: string }) => (
+  <span data-component="corvane-mark" class={props.class} aria-hidden="true" />
+)

@@ -1,0 +1,44 @@
+import type { Page } from "playwright"
+
+/** Names and signs that are the same in every language. */
+const names = new Set(
+  `Corvane AI Studio Git GitHub WSL MCP LSP API URL ID JSON PDF PNG CSV HTTP HTTPS SSH Discord Telegram Windows macOS Linux
+  Ctrl Alt Shift Tab Enter Esc Meta Backspace Delete Home End Insert Page Up Down Cmd Option px`.split(/\s+/),
+)
+
+/**
+ * Fails on what a user should never read: keys of texts, unfilled placeholders and, while the page is Russian, texts
+ * that stayed English. Code, keys of the keyboard and what is marked with translate="no" may be in Latin letters; so may
+ * `allowed`, for what the test's own data brings. Scripts that drive a page end with it.
+ */
+export const assertTexts = async (page: Page, allowed: readonly string[] = []): Promise<void> => {
+  const texts = await page.evaluate(visibleTexts)
+  const problems = findProblems(texts.all, allowed, texts.russian)
+  if (problems.length) throw new Error(`Texts on ${page.url()}:\n${problems.join("\n")}`)
+}
+
+const findProblems = (texts: string[], allowed: readonly string[], russian: boolean): string[] =>
+  [...new Set(texts)].flatMap((text) => {
+    if (text.includes("{{")) return [`an unfilled placeholder: ${text}`]
+    if (/^[a-z]\w*(\.[a-z]\w*){2,}$/i.test(text)) return [`a key instead of its text: ${text}`]
+    if (!russian || /\p{Script=Cyrillic}/u.test(text) || allowed.includes(text)) return []
+    const words = text.split(/[\s«»“”"'(),:;!?…·]+/)
+    const english = words.filter((word) => /^[a-z][a-z'’-]+\.?$/i.test(word) && !names.has(word.replace(/\.$/, "")))
+    return english.length ? [`English: ${text}`] : []
+  })
+
+const visibleTexts = () => {
+  const all: string[] = []
+  const add = (text: string | null) => {
+    const trimmed = text?.trim()
+    if (trimmed) all.push(trimmed)
+  }
+  const untranslated = "code, pre, kbd, samp, script, style, [translate=no]"
+  for (const element of document.body.querySelectorAll("*")) {
+    if (element.closest(untranslated)) continue
+    if (!element.checkVisibility({ opacityProperty: true, visibilityProperty: true })) continue
+    for (const name of ["aria-label", "title", "placeholder", "alt"]) add(element.getAttribute(name))
+    for (const node of element.childNodes) if (node.nodeType === Node.TEXT_NODE) add(node.textContent)
+  }
+  return { all, russian: document.documentElement.lang === "ru" }
+}
