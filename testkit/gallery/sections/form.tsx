@@ -29,6 +29,7 @@ const say = samples({
     "يُنفَّذ في كل نسخة عمل جديدة",
   ],
   shell: ["Оболочка", "Shell", "Shell", "الصدفة"],
+  auto: ["Выбирать автоматически", "Choose automatically", "Automatisch wählen", "اختيار تلقائي"],
   shellHint: [
     "В ней агент запускает команды.",
     "The agent runs its commands in it.",
@@ -125,6 +126,7 @@ export default function Form() {
             appearance="inline"
             aria-label={say("shell")}
             options={shells}
+            label={(name) => (name === "auto" ? say("auto") : name)}
             current={shell()}
             onSelect={(next) => next && setShell(next)}
           />
