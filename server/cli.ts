@@ -20,7 +20,8 @@ try {
   const { values } = parseArgs({ args: position < 0 ? all : all.slice(0, position), options })
   // the log reads them when it loads
   if (values["print-logs"]) process.env.KESTRUNE_PRINT_LOGS = "true"
-  if (values["log-level"]) process.env.KESTRUNE_LOG_LEVEL = values["log-level"]
+  const level = values["log-level"]?.toLowerCase()
+  if (level) process.env.KESTRUNE_LOG_LEVEL = level.replace(/^./, (letter) => letter.toUpperCase())
   if (values.version) console.log(build.version)
   else if (Object.hasOwn(commands, name)) await (await commands[name]!()).default(args)
   else {

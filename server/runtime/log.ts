@@ -41,7 +41,9 @@ const append = (line: string) => {
 
 const fileLogger = Logger.map(Logger.formatStructured, (entry) => {
   const plain = JSON.parse(Formatter.formatJson(entry)) // no cycles from here on
-  append(`${JSON.stringify(plain, withoutSecrets)}\n`)
+  const line = `${JSON.stringify(plain, withoutSecrets)}\n`
+  append(line)
+  if (Flag.KESTRUNE_PRINT_LOGS) process.stderr.write(line)
 })
 /** For code that runs outside the application's services; there it is installed already. */
 export const logFile = Logger.layer([fileLogger])
