@@ -23,7 +23,7 @@ const Permission = Schema.Union([PermissionAction, PermissionRules])
 const Tools = Schema.Record(Schema.String, Schema.Boolean)
 
 /** The permission that a tool's name stands for. */
-export const normalizeAction = (name: string) => (name === "write" || name === "patch" ? "edit" : name)
+export const normalizeAction = (name: string) => (["write", "patch", "apply_patch"].includes(name) ? "edit" : name)
 
 type Rule = PermissionRules[string]
 const patterns = (rule: Rule | undefined) => (typeof rule === "string" ? { "*": rule } : (rule ?? {}))

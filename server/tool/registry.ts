@@ -1,6 +1,7 @@
 // The tools of the first generation: which there are, and which of them a turn has.
 import { Context, Effect, Layer } from "effect"
 import type { Agent as AgentInfo } from "../../contract/agent.ts"
+import { normalizeAction } from "../../contract/config.ts"
 import { whollyDisabled } from "../../contract/permission.ts"
 import { configNode } from "../config/config.ts"
 import { pluginNode } from "../plugin/plugin.ts"
@@ -42,9 +43,6 @@ export class ToolRegistry extends Context.Service<
 // A new tool is entered here, and what it needs among the node's dependencies.
 const builtIn = Effect.all([bashTool])
 
-/** What a tool asks for, where it isn't called like the tool. */
-const permissions: Readonly<Record<string, string>> = { write: "edit", apply_patch: "edit" }
-
 const layer = Layer.effect(
   ToolRegistry,
   Effect.gen(function* () {
@@ -56,7 +54,7 @@ const layer = Layer.effect(
       ids: () => Effect.succeed(tools.map(({ id }) => id)),
       tools: Effect.fn("ToolRegistry.tools")(({ agent }) =>
         Effect.forEach(
-          tools.filter(({ id }) => !whollyDisabled(permissions[id] ?? id, agent.permission)),
+          tools.filter(({ id }) => !whollyDisabled(normalizeAction(id), agent.permission)),
           ({ id, init }) =>
             Effect.map(init, ({ description, parameters, execute }) => ({
               ...{ id, description, execute },
