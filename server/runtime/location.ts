@@ -5,6 +5,8 @@ import { Location, locationNode } from "./instance.ts"
 import type { LocationRef } from "./instance.ts"
 import { compile, group, hoist, makeLocationNode } from "./node.ts"
 import type { Node, Replacements } from "./node.ts"
+import { toolOutputStoreNode } from "../tool/output-store.ts"
+import { toolRegistryV2Node, toolsNode } from "../tool/registry-v2.ts"
 import { ProjectV2, projectV2Node } from "./project.ts"
 import { locationIdle } from "./settings.ts"
 
@@ -45,9 +47,9 @@ const locationGroup = group([
   // location mutation
   // file mutation
   // permission
-  // tool output
-  // tool registry
-  // tool registration
+  toolOutputStoreNode,
+  toolRegistryV2Node,
+  toolsNode,
   // image
   // skill guidance
   // reference guidance
