@@ -96,6 +96,39 @@ test("a prompt is stored before its answer is awaited, and answered", async () =
   })
 })
 
+test("a turn goes on when the client that asked for it has left", async () => {
+  const client = openFolder("left")
+  const { id: sessionID } = (await client.session.create()).data
+  const asked = model.requests.length
+  script.push({ steps: [{ pause: 300 }, { text: "Anybody there?" }] })
+  const leave = new AbortController()
+  const waiting = client.session.prompt({ sessionID, parts: text("Wait for me") }, { signal: leave.signal })
+  const left = expect(waiting).rejects.toThrow("aborted")
+  await model.request(asked + 1)
+  leave.abort()
+  await left
+  const read = async () => JSON.stringify((await client.session.messages({ sessionID })).data)
+  await expect.poll(read, { timeout: 20_000 }).toContain("Anybody there?")
+})
+
+test("a request to the user belongs to its folder", async () => {
+  const [client, other] = [openFolder("asks"), openFolder("asks not")]
+  await client.config.update({ config: { permission: { bash: "ask" } } })
+  const { id: sessionID } = (await client.session.create()).data
+  const input = { command: "echo allowed", description: "Says it" }
+  script.push({ steps: [{ call: "bash", input }] }, { steps: [{ text: "Done." }] })
+  const turn = client.session.prompt({ sessionID, parts: text("Try it") })
+  await expect.poll(async () => (await client.permission.list()).data, { timeout: 20_000 }).toHaveLength(1)
+  const requestID = (await client.permission.list()).data[0]!.id
+  expect((await other.permission.list()).data).toEqual([])
+  expect(await failure(other.permission.reply({ requestID, reply: "once" }))).toMatchObject({ status: 404 })
+  expect((await client.permission.list()).data).toHaveLength(1)
+  // the session in the path says where
+  await other.permission.respond({ sessionID, permissionID: requestID, response: "once" })
+  expect((await turn).data.parts).toContainEqual(expect.objectContaining({ text: "Done." }))
+  expect(await failure(client.permission.reply({ requestID, reply: "once" }))).toMatchObject({ status: 404 })
+})
+
 test("what a request says wrongly comes back with a name", async () => {
   const client = openFolder("wrong")
   const { id: sessionID } = (await client.session.create()).data

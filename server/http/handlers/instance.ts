@@ -5,6 +5,7 @@ import { requireInstance } from "../../runtime/instance.ts"
 import { InstanceStore } from "../../runtime/instance-store.ts"
 import { Vcs } from "../../runtime/vcs.ts"
 import { Agent } from "../../session/agent.ts"
+import { ToolRegistry } from "../../tool/registry.ts"
 import type { Handlers } from "../handler.ts"
 import { wholeFile } from "../settings.ts"
 
@@ -37,6 +38,14 @@ export const instanceHandlers = {
   }),
   "vcs.apply": Effect.fn("InstanceHttpApi.vcsApply")(function* (input) {
     return yield* (yield* Vcs).apply(input)
+  }),
+  "tool.ids": Effect.fn("ExperimentalHttpApi.toolIDs")(function* () {
+    return yield* (yield* ToolRegistry).ids()
+  }),
+  "tool.list": Effect.fn("ExperimentalHttpApi.tool")(function* ({ provider: providerID, model: modelID }) {
+    const agent = yield* (yield* Agent).defaultInfo()
+    const tools = yield* (yield* ToolRegistry).tools({ providerID, modelID, agent })
+    return tools.map(({ id, description, parameters }) => ({ id, description, parameters }))
   }),
   "experimental.capabilities": Effect.fn("ExperimentalHttpApi.capabilities")(function* () {
     const { experimentalBackgroundSubagents: backgroundSubagents } = yield* RuntimeFlags
