@@ -8,6 +8,7 @@ const config = (): InlineConfig => ({
   ...page(),
   configFile: false,
   root: resolve(project, "testkit/gallery"),
+  publicDir: resolve(project, "app/public"),
   cacheDir: resolve(project, "node_modules/.vite/gallery"),
 })
 

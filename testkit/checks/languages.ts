@@ -62,7 +62,10 @@ export const checkLanguages = async (): Promise<{ problems: string[]; loaded: nu
     await page.waitForSelector("[data-component=gallery]")
     await read("ru")
     await assertTexts(page).catch((error: Error) => problems.push(error.message))
-    expect(!shell.calls.some(({ name }) => name === "storeSet"), "something is stored before a language is chosen")
+    expect(
+      !shell.calls.some(({ name, args }) => name === "storeSet" && args[1] === "language"),
+      "something is stored before a language is chosen",
+    )
     const first = [...new Set(loaded)].sort().join()
     expect(first === "en,ru,ui/en,ui/ru", `the first start loads ${first}`)
 

@@ -6,6 +6,8 @@ import { isLocale } from "../../contract/native-texts.ts"
 import "../../app/fonts.ts"
 import { useLanguage } from "../../app/i18n/language.tsx"
 import "./gallery.css"
+import { useTheme } from "../../app/theme/theme.tsx"
+import { ButtonV2 } from "../../app/ui/button.tsx"
 import { Kit } from "./kit.tsx"
 import { sections } from "./sections.ts"
 
@@ -13,10 +15,12 @@ const address = new URLSearchParams(location.search)
 const wanted = address.get("section")
 const shown = sections.filter((section) => !wanted || section.name === wanted)
 const language = address.get("language")
+const scheme = address.get("scheme")
 
 const Choices = () => {
-  const { locale, locales, label, setLocale } = useLanguage()
+  const { locale, locales, label, setLocale, t } = useLanguage()
   if (isLocale(language)) setLocale(language)
+  const theme = useTheme()
   return (
     <header data-slot="choices">
       <select
@@ -33,6 +37,27 @@ const Choices = () => {
           )}
         </For>
       </select>
+      <select
+        aria-label="Theme"
+        data-test="theme"
+        translate="no"
+        onChange={(event) => theme.setTheme(event.currentTarget.value)}
+      >
+        <For each={theme.ids()}>
+          {(id) => (
+            <option value={id} selected={id === theme.themeId()}>
+              {theme.name(id)}
+            </option>
+          )}
+        </For>
+      </select>
+      <ButtonV2
+        size="small"
+        data-test="scheme"
+        onClick={() => theme.setColorScheme(theme.mode() === "dark" ? "light" : "dark")}
+      >
+        {t(`theme.scheme.${theme.mode()}`)}
+      </ButtonV2>
     </header>
   )
 }
@@ -59,7 +84,8 @@ render(
   () => (
     <Kit
       language={isLocale(language) ? language : undefined}
-      scheme={address.get("scheme") === "dark" ? "dark" : "light"}
+      theme={address.get("theme") ?? undefined}
+      scheme={scheme === "dark" ? "dark" : scheme === "light" ? "light" : undefined}
     >
       <Gallery />
     </Kit>

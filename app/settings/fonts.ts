@@ -1,0 +1,22 @@
+// Each kind of text has a stack of fonts that every system has some of. The user's font stands before it.
+
+const mono = `ui-monospace, SFMono-Regular, Menlo, Monaco, Consolas, "Liberation Mono", "Courier New", monospace`
+const sans = `ui-sans-serif, system-ui, -apple-system, BlinkMacSystemFont, "Segoe UI", sans-serif`
+const terminal = `"JetBrainsMono Nerd Font Mono", ${mono}`
+
+/** What the empty fields of the settings show. */
+export const monoDefault = "System Mono"
+export const sansDefault = "System Sans"
+export const terminalDefault = "JetBrainsMono Nerd Font Mono"
+
+const familyIn =
+  (stack: string) =>
+  (font = ""): string => {
+    const name = font.trim()
+    if (!name) return stack
+    return `${/^[\w-]+$/.test(name) ? name : `"${name.replace(/["\\]/g, "\\$&")}"`}, ${stack}`
+  }
+
+export const monoFontFamily = familyIn(mono)
+export const sansFontFamily = familyIn(sans)
+export const terminalFontFamily = familyIn(terminal)
