@@ -10,6 +10,9 @@ const settings = {
   telemetry: undefined as string | undefined,
 }
 
+/** The maker's own provider of models. */
+export const CORVANE_PROVIDER_ID = "pelk"
+
 export const pelkClient = {
   clientID: "corvane",
   scope: "profile models",

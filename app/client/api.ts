@@ -1,7 +1,7 @@
 // The API that the page calls, whatever generation a server is of, and its client for servers of the second.
 import { createClient, failureMessage, readEvents, type Client, type ClientOptions } from "../../contract/client.ts"
 import type { FileDiff } from "../../contract/file-diff.ts"
-import type { PromptPart } from "../../contract/message.ts"
+import type { ModelRef, PromptPart } from "../../contract/message.ts"
 import type { PermissionReply } from "../../contract/permission.ts"
 import type { Project } from "../../contract/project.ts"
 import type { QuestionRequest } from "../../contract/question.ts"
@@ -15,6 +15,7 @@ import type {
   IntegrationMethod,
   Located,
   Location,
+  Mention,
   ModelReference,
   ModelV2,
   Page,
@@ -24,7 +25,6 @@ import type {
   SessionV2,
   SignInAttempt,
   Terminal,
-  UserInputV2,
 } from "./records.ts"
 
 export interface ApiOptions {
@@ -77,11 +77,17 @@ interface At {
 interface Of {
   sessionID: string
 }
-interface Submitted extends Of {
+interface Submitted<Model = ModelReference> extends Of {
   /** The message's. */
   id?: string
   agent?: string
-  model?: ModelReference
+  model?: Model
+}
+/** Files by their address, which may be a data URL. */
+export interface PromptInput {
+  text: string
+  files?: { uri: string; name?: string; mention?: Mention }[]
+  agents?: { name: string; mention?: Mention }[]
 }
 
 /** Method, path and query; then the members of the body. Of an input only the fields named here are sent. */
@@ -126,8 +132,8 @@ const operations = {
     rename: nothing<Of & Location & { title: string }>("POST /api/session/:sessionID/rename", "title"),
     move: nothing("POST /api/session/:sessionID/move", "directory", "workspaceID"),
     prompt: data<
-      Submitted &
-        UserInputV2 &
+      Submitted<ModelRef | ModelReference> &
+        PromptInput &
         Location & {
           metadata?: Fields
           delivery?: string
@@ -140,7 +146,7 @@ const operations = {
       AdmittedInput
     >("POST /api/session/:sessionID/prompt", "id", "text", "files", "agents", "metadata", "delivery", "resume"),
     command: data<
-      Submitted & { command: string; arguments?: string; delivery?: string } & Pick<UserInputV2, "files" | "agents">,
+      Submitted & { command: string; arguments?: string; delivery?: string } & Pick<PromptInput, "files" | "agents">,
       AdmittedInput
     >(
       "POST /api/session/:sessionID/command",
@@ -164,8 +170,12 @@ const operations = {
       "delivery",
       "resume",
     ),
-    shell: nothing<Submitted & { command: string }>("POST /api/session/:sessionID/shell", "id", "command"),
-    compact: data<Submitted, AdmittedInput>("POST /api/session/:sessionID/compact", "id"),
+    shell: nothing<Submitted<ModelRef | ModelReference> & { command: string }>(
+      "POST /api/session/:sessionID/shell",
+      "id",
+      "command",
+    ),
+    compact: data<Submitted<ModelRef | ModelReference>, AdmittedInput>("POST /api/session/:sessionID/compact", "id"),
     wait: nothing("POST /api/session/:sessionID/wait"),
     revert: {
       stage: data<Of & { messageID: string; files?: boolean }, { messageID: string }>(

@@ -1,0 +1,99 @@
+// Which generation a server is of, and one API over both.
+import type { Client } from "../../contract/client.ts"
+import type { Session } from "../../contract/session.ts"
+import { settings } from "../settings.ts"
+import type { Api } from "./api.ts"
+import { credentialHeaders, type ServerConnection } from "./connection.ts"
+import type { SessionV2 } from "./records.ts"
+import { createV1Api } from "./v1-api.ts"
+
+export type Protocol = "v1" | "v2"
+
+export interface CompatibleInput {
+  readonly protocol: Promise<Protocol>
+  readonly current: Api
+  /** First-generation clients that throw on error answers; without a directory one for the whole server. */
+  readonly legacy: (directory?: string) => Client<true>
+  readonly builtinSidecar: boolean
+  readonly directory?: string
+}
+
+/** The API that the page calls. Calls made before the protocol is known wait for it. */
+export const createCompatibleApi = (input: CompatibleInput): Api => {
+  const v1 = createV1Api(input)
+  return lazyApi(
+    input.protocol.then((protocol) => (protocol === "v1" ? v1 : input.current)),
+    input.current,
+  )
+}
+
+/** Never rejects. A server that answers neither question counts as "v2", and its calls fail by themselves. */
+export const detectServerProtocol = async (connection: ServerConnection, send: typeof fetch): Promise<Protocol> => {
+  if ((await probe(connection, send, "/global/health"))?.healthy === true) return "v1"
+  const health = await probe(connection, send, "/api/health")
+  return typeof health?.pid !== "number" && health?.healthy === true ? "v1" : "v2"
+}
+
+/** The JSON record that the server answers at the path, or nothing. */
+export const probe = async (
+  { http }: ServerConnection,
+  send: typeof fetch,
+  path: string,
+): Promise<Record<string, unknown> | undefined> => {
+  try {
+    const signal = AbortSignal.timeout(settings.PROBE_TIMEOUT_MS)
+    const response = await send(new URL(path, http.url), { headers: credentialHeaders(http), signal })
+    if (!response.ok || !response.headers.get("content-type")?.includes("application/json")) return undefined
+    const answer: unknown = await response.json()
+    return typeof answer === "object" && answer ? (answer as Record<string, unknown>) : undefined
+  } catch {
+    return undefined
+  }
+}
+
+/** An API like `shape` whose calls wait for the implementation. */
+export const lazyApi = <T extends object>(implementation: Promise<T>, shape: T): T => {
+  const groups = new Map<PropertyKey, object>()
+  return new Proxy(shape, {
+    get(_, name) {
+      const member = Reflect.get(shape, name)
+      if (typeof member === "function")
+        return async (...args: unknown[]) => {
+          const target = await implementation
+          const operation = Reflect.get(target, name)
+          if (typeof operation !== "function") throw new Error(`API method unavailable: ${String(name)}`)
+          return Reflect.apply(operation, target, args)
+        }
+      if (typeof member !== "object" || member === null) return member
+      if (!groups.has(name)) {
+        const group = implementation.then((target) => {
+          const found = Reflect.get(target, name)
+          if (typeof found === "object" && found) return found as object
+          throw new Error(`API namespace unavailable: ${String(name)}`)
+        })
+        group.catch(() => {}) // each call tells
+        groups.set(name, lazyApi(group, member as object))
+      }
+      return groups.get(name)
+    },
+  })
+}
+
+/** A first-generation session as the page's API gives it. */
+export const sessionInfo = (record: Session): SessionV2 => {
+  const { id, parentID, projectID, agent, time, title, model, revert } = record
+  return {
+    id,
+    parentID,
+    projectID,
+    agent,
+    time,
+    title,
+    model: model && { id: model.id, providerID: model.providerID, variant: model.variant },
+    cost: record.cost ?? 0,
+    tokens: record.tokens ?? { input: 0, output: 0, reasoning: 0, cache: { read: 0, write: 0 } },
+    location: { directory: record.directory, workspaceID: record.workspaceID },
+    subpath: record.path,
+    revert: revert && { messageID: revert.messageID, partID: revert.partID, snapshot: revert.snapshot },
+  }
+}

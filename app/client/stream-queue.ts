@@ -1,0 +1,103 @@
+// What becomes of events between the server and the page's listeners: one form, and no more of them than needed.
+import type { GlobalEvent } from "../../contract/event.ts"
+import type { PageEvent } from "./event.ts"
+import type { EventV2 } from "./records.ts"
+
+export interface QueuedEvent {
+  /** "global" for events that belong to no directory. */
+  readonly directory: string
+  readonly payload: PageEvent
+}
+
+/** An event of either generation as the queue holds it. Nothing for the durable copies that only servers read. */
+export const queuedEvent = (event: GlobalEvent | EventV2): QueuedEvent | undefined => {
+  if (!("payload" in event))
+    return { directory: event.location?.directory ?? "global", payload: adaptServerEvent(event) }
+  if (event.payload.type === "sync") return undefined
+  return { directory: event.directory ?? "global", payload: event.payload as PageEvent }
+}
+
+const renamed: Readonly<Record<string, string>> = {
+  "permission.v2.asked": "permission.asked",
+  "permission.v2.replied": "permission.replied",
+  "question.v2.asked": "question.asked",
+  "question.v2.replied": "question.replied",
+  "question.v2.rejected": "question.rejected",
+}
+
+/** A second-generation event as the page's listeners know it. */
+export const adaptServerEvent = (event: EventV2): PageEvent => {
+  const { id, type, data } = event
+  const page = { id, type: renamed[type] ?? type, current: event }
+  if (type !== "permission.v2.asked") return { ...page, properties: data }
+  const { source } = data
+  const properties = {
+    id: data.id,
+    sessionID: data.sessionID,
+    permission: data.action,
+    patterns: data.resources,
+    always: data.save ?? [],
+    metadata: data.metadata ?? {},
+    tool: source?.type === "tool" ? { messageID: source.messageID, callID: source.callID } : undefined,
+  }
+  return { ...page, properties }
+}
+
+/** Adds the event, or puts it in the place of the last one when that says nothing more. Tells whether it was added. */
+export const enqueueServerEvent = (queue: QueuedEvent[], item: QueuedEvent): boolean => {
+  const key = coalescedKey(item)
+  const last = queue.at(-1)
+  const replaces = key !== undefined && last !== undefined && coalescedKey(last) === key
+  if (replaces) queue[queue.length - 1] = item
+  else queue.push(item)
+  return !replaces
+}
+
+/** Events with the same key replace each other. */
+export const coalescedKey = ({ directory, payload }: QueuedEvent): string | undefined => {
+  if (payload.type === "lsp.updated") return `lsp.updated:${directory}`
+  if (payload.type !== "message.part.updated") return undefined
+  const { messageID, id } = payload.properties.part
+  return `message.part.updated:${directory}:${messageID}:${id}`
+}
+
+/** Joins neighbours that add text to the same place. What isn't text comes from the latest. */
+export const coalesceServerEvents = (items: ReadonlyArray<QueuedEvent>): QueuedEvent[] => {
+  const merged: QueuedEvent[] = []
+  for (const item of items) {
+    const last = merged.at(-1)
+    const joined = last?.directory === item.directory ? join(last.payload, item.payload) : undefined
+    if (joined) merged[merged.length - 1] = { directory: item.directory, payload: joined }
+    else merged.push(item)
+  }
+  return merged
+}
+
+const join = (before: PageEvent, event: PageEvent): PageEvent | undefined => {
+  const [earlier, delta] = [currentDelta(before), currentDelta(event)]
+  if (delta) {
+    if (!earlier || currentDeltaKey(earlier) !== currentDeltaKey(delta)) return undefined
+    const text = currentDeltaFragment(earlier) + currentDeltaFragment(delta)
+    const data = { ...delta.data, [fragmentField(delta)]: text }
+    return { ...event, properties: data, current: { ...delta, data } }
+  }
+  if (event.type !== "message.part.delta" || before.type !== event.type) return undefined
+  const [from, to] = [before.properties, event.properties]
+  if (from.messageID !== to.messageID || from.partID !== to.partID || from.field !== to.field) return undefined
+  return { ...event, properties: { ...to, delta: from.delta + to.delta } }
+}
+
+const deltas = ["session.text.delta", "session.reasoning.delta", "session.tool.input.delta", "session.compaction.delta"]
+
+/** The event itself, if it is a second-generation one that adds text. */
+export const currentDelta = ({ current }: PageEvent): EventV2 | undefined =>
+  current && deltas.includes(current.type) ? current : undefined
+
+const fragmentField = ({ type }: EventV2) => (type === "session.compaction.delta" ? "text" : "delta")
+export const currentDeltaFragment = (delta: EventV2): string => delta.data[fragmentField(delta)]
+/** Where the text goes. */
+export const currentDeltaKey = ({ type, data }: EventV2): string => {
+  if (type === "session.compaction.delta") return [type, data.sessionID].join(":")
+  const place = type === "session.tool.input.delta" ? data.callID : data.ordinal
+  return [type, data.sessionID, data.assistantMessageID, place].join(":")
+}

@@ -1,0 +1,186 @@
+import { batch, onCleanup, onMount } from "solid-js"
+import { settings } from "../settings.ts"
+import { createApiForServer, createSdkForServer } from "./api.ts"
+import { isLocalHost, type ServerConnection } from "./connection.ts"
+import type { EventStream, PageEvent } from "./event.ts"
+import type { Protocol } from "./protocol.ts"
+import { coalesceServerEvents, enqueueServerEvent, queuedEvent, type QueuedEvent } from "./stream-queue.ts"
+
+interface StreamInput {
+  readonly connection: ServerConnection
+  readonly protocol: Promise<Protocol>
+  /** The platform's, for servers on other machines. */
+  readonly fetch?: typeof fetch
+}
+
+/** One stream for each server, as long as the calling owner lives. Nothing is read before `start`. */
+export const createEventStream = ({ connection, protocol, fetch: platformFetch }: StreamInput): EventStream => {
+  const { http } = connection
+  const through = platformFetch && isOnNetwork(http.url) ? "platform" : "webview"
+  const send = through === "platform" ? platformFetch : undefined
+  const sdk = createSdkForServer({ server: http, fetch: send })
+  const api = createApiForServer({ server: http, fetch: send })
+  const { emit, on, listen } = createEmitter()
+
+  let disposed = false
+  let started = false
+  /** Raised by every start and stop: a loop of an earlier one ends. */
+  let generation = 0
+  let run: Promise<void> | undefined
+  let attempt: AbortController | undefined
+  let delay = settings.RECONNECT_DELAY_MS
+  let logged = false
+  let wake: (() => void) | undefined
+
+  let queue: QueuedEvent[] = []
+  let spare: QueuedEvent[] = []
+  let timer: ReturnType<typeof setTimeout> | undefined
+  let flushed = 0
+
+  const flush = () => {
+    clearTimeout(timer)
+    timer = undefined
+    if (!queue.length) return
+    const taken = queue
+    queue = spare
+    flushed = performance.now()
+    const events = coalesceServerEvents(taken)
+    taken.length = 0
+    spare = taken
+    batch(() => events.forEach(emit))
+  }
+
+  const open = async (signal: AbortSignal) =>
+    (await protocol) === "v1" ? (await sdk.global.event({}, { signal })).stream : api.event.subscribe({ signal })
+
+  const read = async ({ signal }: AbortController, heard: () => void) => {
+    let yielded = performance.now()
+    for await (const event of await open(signal)) {
+      heard()
+      logged = false
+      delay = settings.RECONNECT_DELAY_MS
+      const item = queuedEvent(event)
+      if (item && enqueueServerEvent(queue, item))
+        timer ??= setTimeout(flush, Math.max(0, settings.FLUSH_FRAME_MS - (performance.now() - flushed)))
+      if (performance.now() - yielded < settings.STREAM_YIELD_MS) continue
+      await new Promise((resolve) => setTimeout(resolve))
+      yielded = performance.now()
+    }
+  }
+
+  const wait = async () => {
+    const time = delay * (0.8 + Math.random() * 0.4)
+    delay = Math.min(delay * 2, settings.RECONNECT_MAX_DELAY_MS)
+    const over = Promise.withResolvers<void>()
+    wake = over.resolve
+    const timer = setTimeout(over.resolve, time)
+    await over.promise
+    clearTimeout(timer)
+    wake = undefined
+  }
+
+  const loop = async (own: number) => {
+    const wanted = () => started && generation === own && !disposed
+    while (wanted()) {
+      const current = (attempt = new AbortController())
+      let silence: ReturnType<typeof setTimeout> | undefined
+      const heard = () => {
+        clearTimeout(silence)
+        silence = setTimeout(() => current.abort(), settings.STREAM_SILENCE_MS)
+      }
+      // these tell regularly that they live; a connection that a sleeping computer has lost says nothing any more
+      if ((await protocol) === "v1") heard()
+      try {
+        await read(current, silence === undefined ? () => {} : heard)
+      } catch (error) {
+        if (!isStreamClosed(error, current.signal) && !logged) {
+          logged = true
+          console.error("[global-sdk] event stream failed", http.url, through, error)
+        }
+      }
+      clearTimeout(silence)
+      attempt = undefined
+      if (wanted()) await wait()
+    }
+  }
+
+  const start = (): Promise<void> => {
+    if (started && run) return run
+    started = true
+    delay = settings.RECONNECT_DELAY_MS
+    const own = ++generation
+    run = Promise.resolve(run).then(async () => {
+      await loop(own)
+      flush()
+    })
+    return run
+  }
+  const stop = () => {
+    started = false
+    generation++
+    attempt?.abort()
+    wake?.()
+  }
+
+  onMount(() => {
+    const show = (event: PageTransitionEvent) => resumeStreamAfterPageShow(event, start)
+    const online = () => wake?.()
+    addEventListener("pagehide", stop)
+    addEventListener("online", online)
+    addEventListener("pageshow", show)
+    onCleanup(() => {
+      removeEventListener("pagehide", stop)
+      removeEventListener("online", online)
+      removeEventListener("pageshow", show)
+    })
+  })
+  onCleanup(() => {
+    disposed = true
+    stop()
+    flush()
+  })
+  return { on, listen, start }
+}
+
+/** Only a page that comes back as it was has a stream that was stopped. */
+export const resumeStreamAfterPageShow = ({ persisted }: { persisted: boolean }, start: () => unknown): void => {
+  if (persisted) start()
+}
+
+/** Whether we have ended the stream ourselves. */
+export const isStreamClosed = (error: unknown, signal: AbortSignal): boolean =>
+  signal.aborted || (error instanceof Error && error.name === "AbortError")
+
+const isOnNetwork = (url: string) => {
+  const { protocol, hostname } = URL.parse(url) ?? {}
+  return protocol === "http:" && !isLocalHost(url) && hostname !== "[::1]"
+}
+
+const createEmitter = () => {
+  const named = new Map<string, Set<(event: PageEvent) => void>>()
+  const all = new Set<Parameters<EventStream["listen"]>[0]>()
+  const add = <Handler>(handlers: Set<Handler>, handler: Handler) => {
+    handlers.add(handler)
+    return () => void handlers.delete(handler)
+  }
+  const call = <Event>(handlers: Iterable<(event: Event) => void>, event: Event) => {
+    for (const handler of handlers)
+      try {
+        handler(event)
+      } catch (error) {
+        // the others, and the events behind this one, still arrive
+        console.error("[global-sdk] event listener failed", error)
+      }
+  }
+  return {
+    on(name: string, handler: (event: PageEvent) => void) {
+      if (!named.has(name)) named.set(name, new Set())
+      return add(named.get(name)!, handler)
+    },
+    listen: (handler: Parameters<EventStream["listen"]>[0]) => add(all, handler),
+    emit({ directory, payload }: QueuedEvent) {
+      call(named.get(directory) ?? [], payload)
+      call(all, { name: directory, details: payload })
+    },
+  }
+}

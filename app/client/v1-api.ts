@@ -1,0 +1,282 @@
+// The page's API on a server of the first generation. What isn't here goes to the second generation's routes.
+import { CORVANE_PROVIDER_ID } from "../../contract/pelk.ts"
+import type { Api, PromptInput } from "./api.ts"
+import type { ModelRef, PromptPart } from "../../contract/message.ts"
+import { sessionInfo, type CompatibleInput } from "./protocol.ts"
+import type { AdmittedInput, FileEntry, IntegrationMethod, Location, ModelReference, Terminal } from "./records.ts"
+
+const ATTEMPT_LIFE_MS = 10 * 60 * 1000
+
+/**
+ * Requests without a location of their own go to the API's own directory, or without one to the server's default. So
+ * session reads, stopping a turn and answers to questions must be called on the API of the session's directory: on the
+ * server's own API they look for it in the wrong place.
+ */
+export const createV1Api = ({ current, legacy, builtinSidecar, directory: own }: CompatibleInput): Api => {
+  const directoryOf = (location?: Location) => location?.directory ?? own
+  const at = (location?: Location) => legacy(directoryOf(location))
+  const here = () => legacy(own)
+
+  const located = <Data>(data: Data, location?: Location) => {
+    const directory = directoryOf(location) ?? ""
+    return { location: { directory, project: { id: "", directory } }, data }
+  }
+  const admitted = (value: { sessionID: string; id?: string }, more: Partial<AdmittedInput>): AdmittedInput => ({
+    admittedSeq: 0,
+    id: value.id ?? "",
+    sessionID: value.sessionID,
+    timeCreated: Date.now(),
+    type: "user",
+    ...more,
+  })
+
+  /** After a sign-in the server reads its providers anew. */
+  const disposeInstances = async (location?: Location) => {
+    await at(location).instance.dispose()
+    await here().instance.dispose()
+  }
+  const finishSignIn = async (
+    { integrationID, attemptID, location }: { integrationID: string; attemptID: string; location?: Location },
+    code?: string,
+  ) => {
+    const method = Number(attemptID.slice(attemptID.lastIndexOf(":") + 1))
+    await at(location).provider.oauth.callback({ providerID: integrationID, method, code })
+    // the local server takes the maker's own sign-in up by itself
+    if (!builtinSidecar || integrationID !== CORVANE_PROVIDER_ID) await disposeInstances(location)
+  }
+
+  return {
+    ...current,
+    session: {
+      ...current.session,
+      list: async (value = {}, options) => {
+        const { directory, search, limit } = value
+        const query = { roots: value.parentID === null || undefined, search, limit }
+        const { data } =
+          directory === undefined && search
+            ? await here().experimental.session.list(query, options)
+            : await legacy(directory).session.list({ directory, ...query })
+        return { data: data.map(sessionInfo), cursor: {} }
+      },
+      create: async (value = {}) => {
+        const directory = directoryOf(value.location)
+        const { data } = await legacy(directory).session.create({ directory })
+        return sessionInfo(expect(data, "Failed to create session"))
+      },
+      get: async ({ sessionID }) => {
+        const { data } = await here().session.get({ sessionID: id(sessionID) })
+        return sessionInfo(expect(data, `Session not found: ${sessionID}`))
+      },
+      active: async () => {
+        const { data } = await here().session.status()
+        const running = Object.entries(data).filter(([, status]) => status.type !== "idle")
+        return Object.fromEntries(running.map(([sessionID]) => [sessionID, { type: "running" }]))
+      },
+      rename: async ({ sessionID, title, ...location }) => {
+        await at(location).session.update({ sessionID: id(sessionID), title })
+      },
+      remove: async ({ sessionID, ...location }) => {
+        await at(location).session.delete({ sessionID: id(sessionID) })
+      },
+      fork: async ({ sessionID, messageID }) => {
+        const { data } = await here().session.fork({ sessionID: id(sessionID), messageID: id(messageID) })
+        return sessionInfo(expect(data, "Failed to fork session"))
+      },
+      interrupt: async ({ sessionID }) => {
+        await here().session.abort({ sessionID: id(sessionID) })
+      },
+      prompt: async (value) => {
+        await at(value).session.promptAsync({
+          sessionID: id(value.sessionID),
+          messageID: id(value.id),
+          agent: value.agent,
+          model: value.model && modelOf(value.model),
+          variant: value.variant,
+          system: value.legacySystem,
+          parts: value.legacyParts ?? promptParts(value),
+        })
+        return admitted(value, { data: { text: value.text }, delivery: value.delivery ?? "steer" })
+      },
+      command: async (value) => {
+        const { command, model, files } = value
+        await here().session.command({
+          sessionID: id(value.sessionID),
+          messageID: id(value.id),
+          command,
+          arguments: value.arguments ?? "",
+          agent: value.agent,
+          model: model && `${model.providerID}/${model.id}`,
+          variant: model?.variant,
+          parts: files?.map(fileOf),
+        })
+        const text = `/${command} ${value.arguments ?? ""}`.trim()
+        return admitted(value, { data: { text }, delivery: value.delivery ?? "steer" })
+      },
+      shell: async (value) => {
+        await here().session.shell({
+          sessionID: id(value.sessionID),
+          command: value.command,
+          agent: value.agent ?? "",
+          model: value.model && modelOf(value.model),
+        })
+      },
+      compact: async (value) => {
+        if (!value.model) throw new Error("A model is required to compact a V1 session")
+        await here().session.summarize({ sessionID: id(value.sessionID), ...modelOf(value.model) })
+        return admitted(value, { type: "compaction" })
+      },
+      revert: {
+        ...current.session.revert,
+        stage: async ({ sessionID, messageID }) => {
+          await here().session.revert({ sessionID: id(sessionID), messageID: id(messageID) })
+          return { messageID }
+        },
+        clear: async ({ sessionID }) => {
+          await here().session.unrevert({ sessionID: id(sessionID) })
+        },
+      },
+    },
+    project: {
+      ...current.project,
+      list: async () => [...((await here().project.list()).data ?? [])],
+      current: async ({ location } = {}) => {
+        const { data } = await at(location).project.current()
+        const { id, worktree } = expect(data, "Project not found")
+        return { id, directory: worktree }
+      },
+      directories: async ({ location }) => {
+        const { data } = await at(location).worktree.list()
+        return ((data ?? []) as string[]).map((directory) => ({ directory }))
+      },
+    },
+    vcs: {
+      ...current.vcs,
+      status: async ({ location } = {}) => located([...((await at(location).vcs.status()).data ?? [])], location),
+      diff: async ({ mode, context, location }) => {
+        const { data } = await at(location).vcs.diff({ mode: mode === "working" ? "git" : mode, context })
+        const files = (data ?? []).map(({ file, patch, additions, deletions, status }) => ({
+          file,
+          patch: patch ?? "",
+          additions,
+          deletions,
+          status: status ?? "modified",
+        }))
+        return located(files, location)
+      },
+    },
+    file: {
+      ...current.file,
+      list: async ({ path = "", location } = {}) =>
+        located(((await at(location).file.list({ path })).data ?? []) as FileEntry[], location),
+      find: async ({ query, type, limit, location }, options) => {
+        const dirs = type && String(type === "directory")
+        const { data } = await at(location).find.files({ query, dirs, limit }, options)
+        return located(
+          ((data ?? []) as string[]).map((path) => ({ path, type: type ?? "file" })),
+          location,
+        )
+      },
+    },
+    integration: {
+      ...current.integration,
+      get: async ({ integrationID, location }) => {
+        const { data } = await at(location).provider.auth()
+        const methods = (data as Record<string, { type: string; label: string; prompts?: unknown[] }[]>)[integrationID]
+        const found = (methods ?? []).map(({ type, label, prompts }, index): IntegrationMethod =>
+          type === "api" ? { type: "key", label } : { type: "oauth", id: String(index), label, prompts },
+        )
+        return located({ id: integrationID, name: integrationID, methods: found, connections: [] }, location)
+      },
+      connect: {
+        key: async ({ integrationID, key, location }) => {
+          await at(location).auth.set({ providerID: integrationID, auth: { type: "api", key } })
+          await disposeInstances(location)
+        },
+      },
+      oauth: {
+        ...current.integration.oauth,
+        connect: async ({ integrationID, methodID, inputs, location }) => {
+          const method = Number(methodID)
+          const { data } = await at(location).provider.oauth.authorize({ providerID: integrationID, method, inputs })
+          const answer = expect(data, "Failed to start OAuth authorization")
+          const { url, instructions, method: mode } = answer as { url: string; instructions: string; method: string }
+          const created = Date.now()
+          const time = { created, expires: created + ATTEMPT_LIFE_MS }
+          return located({ attemptID: `${integrationID}:${method}`, url, instructions, mode, time }, location)
+        },
+        complete: (value) => finishSignIn(value, value.code),
+        status: async (value) => {
+          await finishSignIn(value)
+          const now = Date.now()
+          return located({ status: "complete", time: { created: now, expires: now } }, value.location)
+        },
+      },
+    },
+    pty: {
+      ...current.pty,
+      list: async ({ location } = {}) => located(((await at(location).pty.list()).data ?? []) as Terminal[], location),
+      create: async ({ location, command, args, cwd, title, env } = {}) => {
+        const { data } = await at(location).pty.create({ command, args, cwd, title, env })
+        return located(expect(data, "Failed to create terminal") as Terminal, location)
+      },
+      get: async ({ ptyID, location }) => {
+        const { data } = await at(location).pty.get({ ptyID })
+        return located(expect(data, `Terminal not found: ${ptyID}`) as Terminal, location)
+      },
+      update: async ({ ptyID, title, size, location }) => {
+        const { data } = await at(location).pty.update({ ptyID, title, size })
+        return located(expect(data, `Terminal not found: ${ptyID}`) as Terminal, location)
+      },
+      remove: async ({ ptyID, location }) => {
+        await at(location).pty.remove({ ptyID })
+      },
+    },
+    permission: {
+      ...current.permission,
+      reply: async ({ requestID, reply, message, location }) => {
+        await at(location).permission.reply({ requestID: id(requestID), reply, message })
+      },
+    },
+    question: {
+      ...current.question,
+      reply: async ({ requestID, answers }) => {
+        await here().question.reply({ requestID: id(requestID), answers })
+      },
+      reject: async ({ requestID }) => {
+        await here().question.reject({ requestID: id(requestID) })
+      },
+    },
+  }
+}
+
+/** An identifier as its schema wants it. The server checks it. */
+const id = (text: string | undefined) => text as never
+
+const expect = <Data>(data: Data, message: string): NonNullable<Data> => {
+  if (!data) throw new Error(message)
+  return data
+}
+
+const modelOf = (model: ModelReference | ModelRef): ModelRef =>
+  "modelID" in model ? model : { providerID: model.providerID, modelID: model.id }
+
+const fileOf = ({ uri, name }: NonNullable<PromptInput["files"]>[number]) => ({
+  type: "file" as const,
+  mime: /^data:([^;,]+)/.exec(uri)?.[1] ?? "application/octet-stream",
+  url: uri,
+  filename: name,
+})
+
+const promptParts = ({ text, files = [], agents = [] }: PromptInput): PromptPart[] => [
+  { type: "text", text },
+  ...files.map((file): PromptPart => {
+    if (!file.mention) return fileOf(file)
+    const { text: value, start, end } = file.mention
+    const source = { type: "file", text: { value, start, end }, path: file.uri } as const
+    return { ...fileOf(file), mime: "text/plain", source }
+  }),
+  ...agents.map(({ name, mention }): PromptPart => {
+    const source = mention && { value: mention.text, start: mention.start, end: mention.end }
+    return { type: "agent", name, source }
+  }),
+]
