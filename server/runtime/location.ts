@@ -5,6 +5,8 @@ import { Location, locationNode } from "./instance.ts"
 import type { LocationRef } from "./instance.ts"
 import { compile, group, hoist, makeLocationNode } from "./node.ts"
 import type { Node, Replacements } from "./node.ts"
+import { fileMutationNode } from "../tool/file-mutation.ts"
+import { locationMutationNode } from "../tool/location-mutation.ts"
 import { toolOutputStoreNode } from "../tool/output-store.ts"
 import { toolRegistryV2Node, toolsNode } from "../tool/registry-v2.ts"
 import { ProjectV2, projectV2Node } from "./project.ts"
@@ -44,8 +46,8 @@ const locationGroup = group([
   // skill
   // system context registry
   // built-in system context
-  // location mutation
-  // file mutation
+  locationMutationNode,
+  fileMutationNode,
   // permission
   toolOutputStoreNode,
   toolRegistryV2Node,
