@@ -3,7 +3,7 @@ import { Cause, Context, Deferred, Effect, Fiber } from "effect"
 import { HttpServerRequest, HttpServerResponse } from "effect/http"
 import type { SessionID } from "../../contract/identifier.ts"
 import { globalRoutes } from "../../contract/routes.ts"
-import { AfterAnswer, CurrentWorkspace } from "../runtime/instance.ts"
+import { AfterAnswer, CurrentInstance, CurrentWorkspace } from "../runtime/instance.ts"
 import { InstanceStore } from "../runtime/instance-store.ts"
 import { Session } from "../session/session.ts"
 import { compress } from "./compression.ts"
@@ -107,10 +107,13 @@ const handle = Effect.fnUntraced(function* (match: Match, request: Request, url:
     : HttpServerResponse.jsonUnsafe(result)
 })
 
-const toItsEnd = <A, E>(task: Effect.Effect<A, E, HandlerServices>) =>
-  Effect.flatMap(Effect.forkDetach(Effect.scoped(task), { startImmediately: true }), (fiber) =>
-    Effect.interruptible(Fiber.join(fiber)),
-  )
+/** Nor does the instance go while it runs. */
+const toItsEnd = Effect.fnUntraced(function* (task: Effect.Effect<unknown, unknown, HandlerServices>) {
+  const { holdInstance } = yield* InstanceStore
+  const held = (yield* CurrentInstance) ? holdInstance(task) : task
+  const fiber = yield* Effect.forkDetach(Effect.scoped(held), { startImmediately: true })
+  return yield* Effect.interruptible(Fiber.join(fiber))
+})
 
 const preflight = (headers: Request["headers"]): Response =>
   HttpServerResponse.empty({
