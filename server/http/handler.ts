@@ -4,6 +4,7 @@ import type { HttpServerRequest, HttpServerResponse } from "effect/http"
 import type { Answer, Fields } from "../../contract/client.ts"
 import type { Operation } from "../../contract/routes.ts"
 import type { AppLayer } from "../runtime/app.ts"
+import type { LocationServiceMap } from "../runtime/location.ts"
 
 /** An answer with a status or headers of its own. */
 export class Reply<out A> {
@@ -16,7 +17,11 @@ export class Reply<out A> {
 }
 
 /** Services of the application; for routes of a directory also the current instance. */
-export type HandlerServices = Layer.Success<typeof AppLayer> | HttpServerRequest.HttpServerRequest | Scope.Scope
+export type HandlerServices =
+  | Layer.Success<typeof AppLayer>
+  | LocationServiceMap
+  | HttpServerRequest.HttpServerRequest
+  | Scope.Scope
 
 /** Answers leave as they are, without a look at their schema: they must hold nothing that a client may not see. */
 export type Handlers = {

@@ -95,7 +95,7 @@ export const sessionHandlers = {
   }),
   "experimental.session.list": Effect.fn("ExperimentalHttpApi.session")(function* (query) {
     const { url, headers } = yield* HttpServerRequest.HttpServerRequest
-    const named = namedDirectory({ url: new URL(url, "http://server"), headers }) !== undefined
+    const named = namedDirectory({ url: new URL(`http://server${url}`), headers }) !== undefined
     const { directory } = yield* requireInstance
     const limit = query.limit ?? globalSessions
     const found = yield* (yield* Session).listGlobal({ ...query, ...(named && { directory }), limit: limit + 1 })
