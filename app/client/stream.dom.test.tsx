@@ -1,0 +1,113 @@
+import { createRoot } from "solid-js"
+import { afterEach, beforeEach, expect, test, vi } from "vitest"
+import { createEventStream } from "./stream.ts"
+
+const connection = { type: "http", http: { url: "http://127.0.0.1:1" } } as const
+let connect: (signal: AbortSignal) => Response | Promise<Response>
+let attempts: number[]
+let dispose: () => void
+
+const open = () =>
+  createRoot((end) => {
+    dispose = end
+    return createEventStream({ connection, protocol: Promise.resolve("v1") })
+  })
+/** A stream that says one thing and stays open until it is ended by either side. */
+const stream = (signal: AbortSignal, type = "server.connected") => {
+  const end = Promise.withResolvers<() => void>()
+  const body = new ReadableStream<Uint8Array>({
+    start(controller) {
+      controller.enqueue(new TextEncoder().encode(`data: ${JSON.stringify({ payload: { type } })}\n\n`))
+      signal.addEventListener("abort", () => controller.error(signal.reason))
+      end.resolve(() => controller.close())
+    },
+  })
+  return { response: new Response(body), end: end.promise }
+}
+
+beforeEach(() => {
+  vi.useFakeTimers()
+  vi.spyOn(Math, "random").mockReturnValue(0.5)
+  vi.spyOn(console, "error").mockImplementation(() => {})
+  attempts = []
+  const start = performance.now()
+  vi.stubGlobal("fetch", async (_: URL, { signal }: { signal: AbortSignal }) => {
+    attempts.push(Math.round(performance.now() - start))
+    return connect(signal)
+  })
+})
+afterEach(() => {
+  dispose()
+  vi.useRealTimers()
+  vi.unstubAllGlobals()
+  vi.restoreAllMocks()
+})
+
+test("it connects again, ever more seldom, until somebody answers; the network's return ends a wait", async () => {
+  connect = () => Promise.reject(new TypeError("Failed to fetch"))
+  const events = open()
+  const heard: string[] = []
+  events.listen(({ details }) => void heard.push(details.type))
+  expect(events.start()).toBe(events.start())
+  await vi.advanceTimersByTimeAsync(20_000)
+  expect(attempts).toEqual([0, 250, 750, 1750, 3750, 7750, 12_750, 17_750])
+  expect(console.error).toHaveBeenCalledTimes(1)
+
+  let end: Promise<() => void>
+  connect = (signal) => {
+    const { response, end: own } = stream(signal)
+    end = own
+    return response
+  }
+  dispatchEvent(new Event("online"))
+  await vi.advanceTimersByTimeAsync(100)
+  expect(heard).toEqual(["server.connected"])
+  ;(await end!)()
+  await vi.advanceTimersByTimeAsync(300)
+  expect(attempts.slice(8)).toEqual([20_000, 20_350])
+})
+
+test("a hidden page reads nothing, and one that comes back as it was goes on", async () => {
+  const signals: AbortSignal[] = []
+  connect = (signal) => {
+    signals.push(signal)
+    return stream(signal).response
+  }
+  const events = open()
+  void events.start()
+  await vi.advanceTimersByTimeAsync(20)
+  const show = (persisted: boolean) => dispatchEvent(Object.assign(new Event("pageshow"), { persisted }))
+  dispatchEvent(new Event("pagehide"))
+  show(false)
+  await vi.advanceTimersByTimeAsync(10_000)
+  expect(signals.map(({ aborted }) => aborted)).toEqual([true])
+  show(true)
+  await vi.advanceTimersByTimeAsync(20)
+  expect(signals.map(({ aborted }) => aborted)).toEqual([true, false])
+  dispose()
+  void events.start()
+  await vi.advanceTimersByTimeAsync(10_000)
+  expect(signals.map(({ aborted }) => aborted)).toEqual([true, true])
+  expect(console.error).not.toHaveBeenCalled()
+})
+
+test("a connection that has fallen silent is opened anew", async () => {
+  connect = (signal) => stream(signal).response
+  void open().start()
+  await vi.advanceTimersByTimeAsync(31_000)
+  expect(attempts).toEqual([0, 30_250])
+})
+
+test("a listener that fails takes no events from the others", async () => {
+  connect = (signal) => stream(signal).response
+  const events = open()
+  const heard: string[] = []
+  events.on("global", () => {
+    throw new Error("broken")
+  })
+  events.on("global", ({ type }) => void heard.push(type))
+  events.on("/elsewhere", ({ type }) => void heard.push(type))
+  void events.start()
+  await vi.advanceTimersByTimeAsync(20)
+  expect(heard).toEqual(["server.connected"])
+})

@@ -1,0 +1,34 @@
+// A page that talks to a server as the application does. The check in ../../checks/client.ts drives it by `probe`.
+import { createRoot } from "solid-js"
+import { createApiForServer, createSdkForServer } from "../../../app/client/api.ts"
+import { ServerConnection, type Endpoint } from "../../../app/client/connection.ts"
+import type { PageEvent } from "../../../app/client/event.ts"
+import { checkServerHealth } from "../../../app/client/health.ts"
+import { createCompatibleApi, detectServerProtocol } from "../../../app/client/protocol.ts"
+import { createEventStream } from "../../../app/client/stream.ts"
+
+const open = (http: Endpoint, directory?: string) => {
+  const connection: ServerConnection = { type: "http", http }
+  const protocol = detectServerProtocol(connection, fetch)
+  const legacy = (directory?: string) => createSdkForServer({ server: http, throwOnError: true, directory })
+  const api = createCompatibleApi({
+    protocol,
+    legacy,
+    directory,
+    current: createApiForServer({ server: http }),
+    builtinSidecar: ServerConnection.builtin(connection),
+  })
+  const events: PageEvent[] = []
+  /** When each batch came, and how long the page's thread was busy with it. */
+  const stream = createRoot(() => createEventStream({ connection, protocol }))
+  stream.listen(({ details }) => void events.push(details))
+  return { protocol, client: legacy(directory), api, events, stream, health: () => checkServerHealth(http, fetch) }
+}
+
+const probe = {
+  open(http: Endpoint, directory?: string) {
+    Object.assign(probe, open(http, directory))
+    void probe.stream!.start()
+  },
+} as { open: (http: Endpoint, directory?: string) => void } & Partial<ReturnType<typeof open>>
+Object.assign(globalThis, { probe })
