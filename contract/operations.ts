@@ -5,6 +5,8 @@ import { Agent } from "./agent.ts"
 import { Auth } from "./auth.ts"
 import { Config, NonNegativeInt } from "./config.ts"
 import { FileDiff } from "./file-diff.ts"
+import { FileEntry } from "./file-search.ts"
+import { FileContent, FileNode, TextMatch } from "./file.ts"
 import { MessageID, PartID, PermissionID, QuestionID, SessionID } from "./identifier.ts"
 import { FilePart, Metadata, ModelRef, Prompt, WithParts } from "./message.ts"
 import { PermissionReply, PermissionReplyBody, PermissionRequest, PermissionRuleset } from "./permission.ts"
@@ -303,6 +305,47 @@ export const operations = {
   "instance.dispose": { answer: done },
   "path.get": { answer: Paths },
   "app.agents": { answer: Schema.Array(Agent) },
+  "find.text": {
+    request: { pattern: Schema.String },
+    answer: Schema.Array(TextMatch).annotate({ description: "Matches" }),
+    summary: "Find text",
+    description: "Search for text patterns across files in the project using ripgrep.",
+  },
+  "find.files": {
+    request: {
+      query: Schema.String,
+      /** "false" leaves directories out. `type` says it better. */
+      dirs: Schema.optional(Schema.Literals(["true", "false"])),
+      type: Schema.optional(FileEntry.fields.type),
+      limit: Schema.optional(Schema.Int.check(Schema.isBetween({ minimum: 1, maximum: 200 }))),
+    },
+    answer: Schema.Array(Schema.String).annotate({ description: "File paths" }),
+    summary: "Find files",
+    description: "Search for files or directories by name or pattern in the project directory.",
+  },
+  "find.symbols": {
+    request: { query: Schema.String },
+    answer: Schema.Array(Schema.Unknown).annotate({ description: "Symbols" }),
+    summary: "Find symbols",
+    description: "Search for workspace symbols like functions, classes, and variables using LSP.",
+  },
+  "file.list": {
+    request: { path: Schema.String },
+    answer: Schema.Array(FileNode).annotate({ description: "Files and directories" }),
+    summary: "List files",
+    description: "List files and directories in a specified path.",
+  },
+  "file.read": {
+    request: { path: Schema.String },
+    answer: FileContent.annotate({ description: "File content" }),
+    summary: "Read file",
+    description: "Read the content of a specified file.",
+  },
+  "file.status": {
+    answer: Schema.Array(Schema.Struct(fileStatus)).annotate({ description: "File status" }),
+    summary: "Get file status",
+    description: "Get the git status of all files in the project.",
+  },
   "vcs.get": { answer: VcsInfo },
   "vcs.status": { answer: Schema.Array(Schema.Struct(fileStatus)) },
   /** Without `context` each patch shows the whole file. */

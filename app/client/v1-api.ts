@@ -169,7 +169,7 @@ export const createV1Api = ({ current, legacy, builtinSidecar, directory: own }:
       list: async ({ path = "", location } = {}) =>
         located(((await at(location).file.list({ path })).data ?? []) as FileEntry[], location),
       find: async ({ query, type, limit, location }, options) => {
-        const dirs = type && String(type === "directory")
+        const dirs = type && (type === "directory" ? "true" : "false")
         const { data } = await at(location).find.files({ query, dirs, limit }, options)
         return located(
           ((data ?? []) as string[]).map((path) => ({ path, type: type ?? "file" })),
