@@ -1,6 +1,29 @@
+type Channel = "dev" | "beta" | "prod"
+
+/** As whom a channel's application appears: to the user, and to the system. */
+const identities: Record<Channel, { name: string; appId: string }> = {
+  dev: { name: "Corvane Dev", appId: "example.corvane.desktop.dev" },
+  beta: { name: "Corvane Beta", appId: "example.corvane.desktop.beta" },
+  prod: { name: "Corvane", appId: "example.corvane.desktop" },
+}
+
+const channel = "dev" as Channel
+
 /** What one build of Corvane is: fixed when it is made, the same for server, shell and page. */
 export const build = {
   version: "1.19.101",
-  channel: "dev",
+  channel,
+  ...identities[channel],
   site: "https://corvane.example",
+  /** A release enters its own. Where one is empty, what needs it is switched off. */
+  addresses: {
+    telemetry: "",
+    reports: "",
+    studio: "",
+    documentation: "",
+    supportForum: "",
+    shareFeedback: "",
+    reportBug: "",
+    browserExtension: "",
+  },
 } as const

@@ -16,4 +16,29 @@ export const settings = {
   /** Longer messages to a page don't go there as a script. */
   messageInline: 256 * 1024,
   messageKept: 60_000,
+
+  /** Stores beyond these are read again when somebody asks for them. */
+  storesInMemory: 32,
+  /** How late a draft may be on disk. */
+  draftFlush: 500,
+  /** So many runs are kept, and so much of each. */
+  logFiles: 10,
+  logSize: 5 * 2 ** 20,
+
+  /** The login shell must have told its environment by then. */
+  shellProbe: 5_000,
+  hostReady: 30_000,
+  /** The host closes the server's connections in less; afterwards it is ended. */
+  hostStop: 3_000,
+  serverHealthy: 60_000,
+  /** A server that lived for so long has not failed at its start. The others wait longer each time. */
+  serverSettled: 30_000,
+  restartDelay: 250,
+  restartDelayMost: 30_000,
+
+  /** A window that closes so shortly before the application's end comes back with the others. */
+  closedForGood: 1_000,
+  /** How often, and for how long, the call stack of a page that hangs is taken. */
+  sampleInterval: 1_000,
+  sampleLimit: 15_000,
 }

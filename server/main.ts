@@ -1,3 +1,9 @@
-import serve from "./serve.ts"
+// The bundle of the agent server: the desktop's server host loads it. Started by itself it is "corvane serve".
+export { Server } from "./http/listen.ts"
+export { AppRuntime } from "./runtime/app.ts"
+export { GlobalBus } from "./runtime/bus.ts"
 
-await serve(process.argv.slice(2))
+if (import.meta.main) {
+  const { default: serve } = await import("./serve.ts")
+  await serve(process.argv.slice(2))
+}

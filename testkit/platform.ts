@@ -329,7 +329,7 @@ export const fakePlatform = (options: Partial<PlatformOptions> = {}) => {
       version: options.version ?? "0.0.0",
       packaged: options.packaged ?? false,
       pageOrigin,
-      dir: (kind) => (kind === "userData" && options.userData) || `/fake/${kind}`,
+      dir: (kind) => (kind === "userData" ? "" : `/${kind}`).replace(/^/, options.userData ?? "/fake"),
       versions: () => ({ engine: "0" }),
       start: async () => fake.isFirstInstance,
       onArguments: (f) => events.on("arguments", f),

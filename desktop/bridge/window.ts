@@ -1,0 +1,42 @@
+import type { BridgeCalls } from "../../contract/bridge.ts"
+import { exportDebugLogs } from "../main/debug-logs.ts"
+import type { Application } from "../main/application.ts"
+import type { Handlers } from "./register.ts"
+
+/** What a page does with its window and with the application. */
+export const windowCalls = (application: Application) => {
+  const { platform, localServer, settingsStore } = application
+  const { app, ipc, windows } = platform
+  const settings = settingsStore("kestrune.settings")
+
+  ipc.onSubscribe("onZoomFactorChanged", ({ window }) => {
+    const tell = () => ipc.push(window, "onZoomFactorChanged", window.zoom())
+    tell() // a reloaded page would believe that it stands at 1
+    return window.onChange((what) => what === "zoom" && tell())
+  })
+  ipc.onSubscribe("onWindowFullscreenChanged", ({ window }) =>
+    window.onChange((what) => {
+      if (what === "fullscreen") ipc.push(window, "onWindowFullscreenChanged", window.isFullscreen())
+    }),
+  )
+  ipc.onSubscribe("updater.subscribe", ({ window }) => ipc.push(window, "updater.subscribe", { status: "disabled" }))
+
+  return {
+    getWindowFocused: ({ window }) => window.isFocused(),
+    showWindow: ({ window }) => window.show(),
+    setWindowFocus: ({ window }) => window.focus(),
+    async setZoomFactor({ window }, factor) {
+      if (!(factor >= 0.2 && factor <= 10)) throw new Error(`A window can't be shown at ${factor}`)
+      await window.setZoom(factor)
+    },
+    getPinchZoomEnabled: async () => (await settings.get("pinchZoom")) === true,
+    async setPinchZoomEnabled(_, enabled) {
+      await settings.set("pinchZoom", enabled === true)
+      for (const window of windows.all()) ipc.push(window, "onPinchZoomEnabledChanged", enabled === true)
+    },
+    getWindowFullscreen: ({ window }) => window.isFullscreen(),
+    killSidecar: () => localServer.killSidecar(),
+    relaunch: () => void app.relaunch(), // it waits for this call's end
+    exportDebugLogs: () => exportDebugLogs(application),
+  } satisfies Partial<Handlers<keyof BridgeCalls>>
+}

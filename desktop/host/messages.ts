@@ -1,0 +1,48 @@
+// What main process and server host say to each other.
+import type { Rect } from "../platform/types.ts"
+
+export type SidecarCommand =
+  | { type: "start"; hostname: string; port: number; password: string; userDataPath: string }
+  | { type: "stop" }
+  | { type: "probe-mac-desktop-access"; id: number; diagnostic: boolean }
+
+export type SidecarEvent =
+  | { type: "ready" }
+  | { type: "error"; error: { message: string; stack?: string } }
+  | { type: "stopped" }
+  | { type: "mac-desktop-access"; id: number; probe: MacDesktopProbe }
+  | { type: "desktop-target"; bounds: Rect | undefined }
+  | { type: "desktop-activity"; active: boolean }
+
+export interface MacDesktopProbe {
+  access: unknown
+  permissionCheck: string
+}
+
+/** Nothing for a message that isn't quite one of ours. */
+export const parseCommand = (message: unknown): SidecarCommand | undefined => {
+  if (typeof message !== "object" || message === null) return undefined
+  const { type, hostname, port, password, userDataPath, id, diagnostic } = message as Record<string, unknown>
+  if (type === "stop") return { type }
+  if (type === "probe-mac-desktop-access" && typeof id === "number")
+    return { type, id, diagnostic: diagnostic === true }
+  const whole =
+    typeof hostname === "string" &&
+    typeof port === "number" &&
+    typeof password === "string" &&
+    typeof userDataPath === "string"
+  return type === "start" && whole ? { type, hostname, port, password, userDataPath } : undefined
+}
+
+export const serializeError = (error: unknown): { message: string; stack?: string } =>
+  error instanceof Error
+    ? { message: error.message, ...(error.stack !== undefined && { stack: error.stack }) }
+    : { message: String(error) }
+
+/** A rectangle that some tool named, if it is one. */
+export const normalizeBounds = (value: unknown): Rect | undefined => {
+  const { x, y, width, height } = (value ?? {}) as Record<keyof Rect, unknown>
+  const sides = [x, y, width, height]
+  if (!sides.every((side) => Number.isFinite(side)) || !(Number(width) > 0 && Number(height) > 0)) return undefined
+  return { x: Number(x), y: Number(y), width: Number(width), height: Number(height) }
+}

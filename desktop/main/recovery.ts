@@ -1,0 +1,101 @@
+// What the user can do about a window whose page didn't load, has crashed or hangs.
+import type { NativeTextKey } from "../../contract/native-texts.ts"
+import type { AppWindow } from "../platform/types.ts"
+import { exportDebugLogs } from "./debug-logs.ts"
+import type { Services } from "./services.ts"
+import { createUnresponsiveSampler } from "./unresponsive-sampler.ts"
+
+type Trouble = "loadFailed" | "terminated" | "unresponsive"
+type Sampler = ReturnType<typeof createUnresponsiveSampler>
+
+const labels = {
+  relaunch: "desktop.recovery.action.relaunch",
+  "export-logs": "desktop.recovery.action.exportLogs",
+  quit: "desktop.recovery.action.quit",
+  "keep-waiting": "desktop.recovery.action.keepWaiting",
+} as const satisfies Record<string, NativeTextKey>
+
+const aborted = -3
+
+/** Asks the user, and does what they choose. `window` is missing when the whole browser has gone. */
+export const offerRecovery = async (
+  services: Services,
+  trouble: Trouble,
+  values: Record<string, unknown>,
+  { window, sampler }: { window?: AppWindow; sampler?: Sampler } = {},
+): Promise<void> => {
+  const { platform, desktopLog, nativeText } = services
+  const hangs = trouble === "unresponsive"
+  const actions = ["relaunch", "export-logs", hangs ? "keep-waiting" : "quit"] as const
+  while (!window || window.alive) {
+    const chosen = await platform.dialogs.message({
+      ...(window && { owner: window }),
+      kind: "warning",
+      title: platform.app.name,
+      message: nativeText(`desktop.recovery.${trouble}`),
+      detail: nativeText(`desktop.recovery.${trouble}.detail`, values),
+      buttons: actions.map((action) => nativeText(labels[action])),
+      default: 0,
+      cancel: 2,
+    })
+    const action = actions[chosen]
+    if (!action || action === "keep-waiting") return
+    const wasSampling = sampler?.stopAndFlush()
+    if (action === "relaunch") return platform.app.relaunch()
+    if (action === "quit") return platform.app.quit()
+    await exportDebugLogs(services).catch((error: unknown) =>
+      desktopLog.log("main", "failed to export debug logs", { error }, "error"),
+    )
+    if (hangs && wasSampling) sampler?.start()
+  }
+}
+
+export const installRecoveryHandlers = (services: Services, window: AppWindow, id: string) => {
+  const { desktopLog, nativeText } = services
+  const { page } = window
+  const sampler = createUnresponsiveSampler(window, id, desktopLog)
+  const report = (message: string, fields: object = {}) =>
+    desktopLog.log("window", message, { window: id, currentUrl: page.url(), ...fields }, "error")
+  let isAsking = false
+  const offer = async (trouble: Trouble, values: Record<string, unknown> = {}) => {
+    if (isAsking) return
+    isAsking = true
+    await offerRecovery(services, trouble, { window: id, ...values }, { window, sampler }).catch((error: unknown) =>
+      report("recovery dialog failed", { error }),
+    )
+    isAsking = false
+  }
+
+  page.on("loadFailed", ({ url, code, description, mainFrame, provisional }) => {
+    const event = provisional ? "did-fail-provisional-load" : "did-fail-load"
+    report("renderer load failed", { event, code, description, url, mainFrame })
+    if (mainFrame && code !== aborted) void offer("loadFailed", { url, code, description })
+  })
+  page.on("committed", ({ url, httpStatus }) => {
+    if (httpStatus < 400) return
+    report("renderer load failed", { event: "committed", code: httpStatus, url, mainFrame: true })
+    void offer("loadFailed", { url, code: httpStatus, description: "" })
+  })
+  page.on("gone", ({ reason, exitCode }) => {
+    sampler.stopAndFlush()
+    report("renderer process gone", { reason, exitCode })
+    void offer("terminated", { reason, code: exitCode ?? nativeText("desktop.recovery.unknown") })
+  })
+  page.on("unresponsive", () => {
+    report("renderer unresponsive")
+    sampler.start()
+    void offer("unresponsive")
+  })
+  page.on("responsive", () => {
+    report("renderer responsive")
+    sampler.stopAndFlush()
+  })
+  page.on("console", ({ level, message, source, line }) => {
+    if (/terminal/i.test(message + source))
+      desktopLog.log("pty", "console", { window: id, level, message, line, source })
+  })
+  page.on("bridgeFailed", ({ error }) => desktopLog.log("preload", "preload error", { window: id, error }, "error"))
+  window.onChange((what) => {
+    if (what === "closed") sampler.stopAndFlush()
+  })
+}

@@ -1,0 +1,84 @@
+import { build } from "../../contract/build.ts"
+import { schemeOrigin } from "../../contract/origins.ts"
+import type { AppWindow, Rect } from "../platform/types.ts"
+import { installRecoveryHandlers } from "./recovery.ts"
+import type { Services } from "./services.ts"
+import { createWindowRegistry } from "./window-registry.ts"
+
+export type MainWindows = Awaited<ReturnType<typeof createMainWindows>>
+
+/** The windows that show our page, and what is kept of each for the next start. */
+export const createMainWindows = async (services: Services) => {
+  const { platform, settingsStore, desktopLog } = services
+  const settings = settingsStore("kestrune.settings")
+  const list = settingsStore("corvane.windows")
+  const stateOf = (id: string) => settingsStore(`corvane.window.${id}`)
+  const background = async () => {
+    const colour = await settings.get("backgroundColor")
+    return typeof colour === "string" ? colour : "#080808"
+  }
+  const keep = (saving: Promise<void>) =>
+    saving.catch((error: unknown) => desktopLog.log("window", "window state could not be saved", { error }, "error"))
+
+  let ids = await list.get("ids")
+  const registry = createWindowRegistry<AppWindow>({
+    read: () => (Array.isArray(ids) ? ids.filter((id) => /^[\w.-]+$/.test(String(id))) : ids), // they name files
+    write(next) {
+      ids = next
+      void keep(list.set("ids", next))
+    },
+    cleanup(id) {
+      void keep(stateOf(id).clear())
+      void keep(settingsStore(`kestrune.window.${id}.dat`).clear())
+    },
+  })
+
+  /** A new window, or one of an earlier start when its id is given. */
+  const createMainWindow = async (id: string = crypto.randomUUID()): Promise<AppWindow> => {
+    const state = stateOf(id)
+    const beside = registry.lastFocused()?.bounds()
+    const bounds = ((await state.get("bounds")) ?? {
+      width: 1280,
+      height: 800,
+      ...(beside && { x: beside.x + 30, y: beside.y + 30 }),
+    }) as Partial<Rect>
+    const window = await platform.windows.open({
+      id,
+      bounds,
+      title: build.name,
+      background: await background(),
+      titleBar: "system",
+    })
+    registry.register(id, window)
+    registry.focused(id)
+    installRecoveryHandlers(services, window, id)
+    window.page.on("windowRequested", ({ url }) => {
+      platform.shell.openUrl(url).catch((error: unknown) => desktopLog.log("window", "link not opened", { url, error }))
+    })
+    window.onChange((what) => {
+      if (what === "focus" && window.isFocused()) registry.focused(id)
+      if (what === "bounds") {
+        void keep(state.set("bounds", window.bounds()))
+        void keep(state.set("maximized", window.isMaximized()))
+      }
+      if (what === "zoom") void keep(state.set("zoom", window.zoom()))
+      if (what === "closed") registry.closed(id)
+    })
+    if ((await state.get("maximized")) === true) window.maximize(true)
+    const zoom = await state.get("zoom")
+    if (typeof zoom === "number" && zoom !== 1) await window.setZoom(zoom).catch(() => {})
+    window.page.load(`${schemeOrigin}/index.html`).catch(() => {}) // "loadFailed" tells
+    return window
+  }
+
+  return {
+    createMainWindow,
+    setQuitting: registry.setQuitting,
+    /** The one that the user has used last. */
+    current: registry.lastFocused,
+    /** Opens the windows of the last start, or a first one. */
+    async reopen() {
+      for (const id of registry.persisted().length ? registry.persisted() : [undefined]) await createMainWindow(id)
+    },
+  }
+}

@@ -1,0 +1,35 @@
+// The built application in a home of its own, with a socket over which start-app.ts runs scripts in its pages.
+import "./outside.ts"
+import { rmSync, writeFileSync } from "node:fs"
+import { createServer } from "node:http"
+import { join } from "node:path"
+import { text } from "node:stream/consumers"
+import { home } from "./home.ts"
+import type { Platform } from "../desktop/platform/types.ts"
+
+if (!process.env.CORVANE_TEST_SHELL) {
+  const shell = join(home, "shell") // the real one would forget our PATH
+  writeFileSync(shell, "#!/bin/sh\nexec env -0\n", { mode: 0o755 })
+  process.env.SHELL = shell
+} else process.env.SHELL = process.env.CORVANE_TEST_SHELL
+
+const application = join(import.meta.dirname, "..", "dist", "main.js")
+const { platform } = (await import(application)) as { platform: Platform }
+
+const server = createServer((request, response) => {
+  const answer = async () => {
+    const { window: name, script } = JSON.parse(await text(request))
+    const windows = platform.windows.all()
+    if (script === undefined) return windows.map(({ id, page }) => ({ id, url: page.url(), loading: page.isLoading() }))
+    const window = typeof name === "number" ? windows[name] : windows.find(({ id }) => id === name)
+    if (!window) throw new Error(`There is no window ${name}`)
+    return window.page.run(script, "page")
+  }
+  answer().then(
+    (value) => response.end(JSON.stringify({ value })),
+    (error: unknown) => response.end(JSON.stringify({ error: String(error) })),
+  )
+})
+const socket = join(home, "driver")
+rmSync(socket, { force: true })
+server.listen(socket).unref()

@@ -1,0 +1,90 @@
+// Starts the built application, as "npm start" does, in a throw-away home, and drives its pages:
+//
+//   const app = await startApp()
+//   await app.run("api.getWindowID()")        a script in the first window's page; app.run(script, 1) in the second's
+//   app.process.kill("SIGKILL")
+//   const again = await startApp({ home: app.home })
+import { spawn, type ChildProcess } from "node:child_process"
+import { once } from "node:events"
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync } from "node:fs"
+import { request } from "node:http"
+import { join } from "node:path"
+import { text } from "node:stream/consumers"
+import { setTimeout as sleep } from "node:timers/promises"
+import { home as ownHome } from "./home.ts"
+
+export interface StartedApp {
+  home: string
+  process: ChildProcess
+  /** Settles with the exit code of the process that was started. */
+  exited: Promise<number | null>
+  /** Windows in the order in which they opened. */
+  windows(): Promise<{ id: string; url: string; loading: boolean }[]>
+  run(script: string, window?: number | string): Promise<any>
+  /** Every entry of the shell's log, also of earlier starts in this home. */
+  logs(): Record<string, any>[]
+}
+
+export const startApp = async (
+  options: { home?: string; env?: Record<string, string>; arguments?: string[]; windowed?: boolean } = {},
+): Promise<StartedApp> => {
+  const home = options.home ?? mkdtempSync(join(ownHome, "app-"))
+  mkdirSync(home, { recursive: true })
+  const mode = options.windowed ? [] : ["--headless"]
+  const driven = join(import.meta.dirname, "driven-app.ts")
+  const started = spawn(process.execPath, ["--liftoff-only", driven, ...mode, ...(options.arguments ?? [])], {
+    env: { ...process.env, KESTRUNE_TEST_HOME: home, ...options.env },
+    stdio: ["ignore", "inherit", "inherit"],
+  })
+  const exited = once(started, "exit").then(([code]) => code as number | null)
+  const app = { ...connectApp(home), process: started, exited }
+  let ended = false
+  void exited.then(() => (ended = true))
+  await until(async () => {
+    if (ended) throw new Error(`The application has ended with ${await exited}`)
+    const windows = await app.windows()
+    return windows.length > 0 && windows.every(({ url, loading }) => url.startsWith("qv:") && !loading)
+  }, 60)
+  return app
+}
+
+/** The application that runs in that home, also after it has started itself again. */
+export const connectApp = (home: string): Pick<StartedApp, "home" | "windows" | "run" | "logs"> => {
+  const ask = async (message: object) => {
+    const asked = request({ socketPath: join(home, "driver"), method: "POST" }).end(JSON.stringify(message))
+    const [response] = await once(asked, "response")
+    const { value, error } = JSON.parse(await text(response))
+    if (error !== undefined) throw new Error(error)
+    return value
+  }
+  return {
+    home,
+    windows: () => ask({}),
+    run: (script, window = 0) => ask({ script: `(async () => ${script})()`, window }),
+    logs() {
+      const folder = join(userData(home), "logs")
+      if (!existsSync(folder)) return []
+      return readdirSync(folder)
+        .filter((name) => name.startsWith("main-"))
+        .toSorted()
+        .flatMap((name) => readFileSync(join(folder, name), "utf8").trim().split("\n"))
+        .map((line) => JSON.parse(line))
+    },
+  }
+}
+
+export const userData = (home: string): string => join(home, "config", "Corvane-Dev")
+
+/** Tries until it gets something true. What throws counts as "not yet". */
+export const until = async <T>(look: () => T | Promise<T>, seconds = 20): Promise<NonNullable<T>> => {
+  for (const end = Date.now() + seconds * 1000; ; await sleep(25)) {
+    try {
+      const found = await look()
+      if (found) return found as NonNullable<T>
+      if (Date.now() > end) throw new Error(`It took longer than ${seconds} s: ${String(look)}`)
+    } catch (error) {
+      if (Date.now() > end || (error instanceof Error && error.message.startsWith("The application has ended")))
+        throw error
+    }
+  }
+}
