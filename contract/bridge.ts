@@ -272,6 +272,12 @@ export const bridgeMembers: Record<keyof BridgeCalls, "call"> &
   "wslServers.subscribe": "subscription",
 }
 
+/** What the page gets as the message when a call fails: "Error invoking remote method 'await-initialization': Error: …" */
+export const callFailure = (name: string, message: string): string => {
+  const channel = name.replaceAll(".", "-").replace(/[A-Z]/g, (letter) => `-${letter.toLowerCase()}`)
+  return `Error invoking remote method '${channel}': Error: ${message}`
+}
+
 /** Bytes that own their buffer, so that `.buffer` holds nothing else. */
 export type Bytes = Uint8Array<ArrayBuffer>
 

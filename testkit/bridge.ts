@@ -14,6 +14,7 @@ import { setTimeout as sleep } from "node:timers/promises"
 import type { Page } from "playwright"
 import {
   bridgeMembers,
+  callFailure,
   type Bridge,
   type BridgeCalls,
   type BridgeSubscriptions,
@@ -105,8 +106,7 @@ export const fakeShell = (folder: string, options: { delay?: number } = {}) => {
         const handler = handlers[name] as (window: FakeWindow, ...args: unknown[]) => unknown
         return structuredClone(handler(window, ...sent))
       } catch (error) {
-        const channel = name.replace(/[A-Z]/g, (letter) => `-${letter.toLowerCase()}`)
-        throw new Error(`Error invoking remote method '${channel}': ${String(error)}`, { cause: error })
+        throw new Error(callFailure(name, error instanceof Error ? error.message : String(error)), { cause: error })
       } finally {
         if (shell.delay) await sleep(shell.delay / 2)
       }

@@ -6,7 +6,9 @@
 //   await fake.call(window, "updater.check")       as the page's api.updater.check()
 //   fake.answers.push(1)                           the next dialog's answer; fake.shown has what was asked
 //   window.page.emit("unresponsive")
+import { join } from "node:path"
 import { PassThrough } from "node:stream"
+import { callFailure } from "../contract/bridge.ts"
 import { pageOrigin, schemeOrigin } from "../contract/origins.ts"
 import { Events } from "../desktop/platform/events.ts"
 import type {
@@ -329,7 +331,7 @@ export const fakePlatform = (options: Partial<PlatformOptions> = {}) => {
       version: options.version ?? "0.0.0",
       packaged: options.packaged ?? false,
       pageOrigin,
-      dir: (kind) => (kind === "userData" ? "" : `/${kind}`).replace(/^/, options.userData ?? "/fake"),
+      dir: (kind) => join(options.userData ?? "/fake", kind === "userData" ? "" : kind),
       versions: () => ({ engine: "0" }),
       start: async () => fake.isFirstInstance,
       onArguments: (f) => events.on("arguments", f),
@@ -429,7 +431,7 @@ export const fakePlatform = (options: Partial<PlatformOptions> = {}) => {
         return await handler({ window, page: window.page }, ...args)
       } catch (error) {
         const message = error instanceof Error ? error.message : String(error)
-        throw new Error(`Error invoking remote method '${name}': Error: ${message}`, { cause: error })
+        throw new Error(callFailure(name, message), { cause: error })
       }
     },
     /** Listens as the page of that window does. */

@@ -1,4 +1,5 @@
 import { setTimeout as sleep } from "node:timers/promises"
+import { callFailure } from "../../contract/bridge.ts"
 import { pageOrigin } from "../../contract/origins.ts"
 import { settings } from "../settings.ts"
 import { bridge, type FromPage, type ToPage } from "./in-page/bridge.ts"
@@ -107,7 +108,7 @@ export class Bridge implements Ipc {
         (value) => ({ answer: number, value }),
         (error: unknown) => ({
           answer: number,
-          error: `Error invoking remote method '${name}': Error: ${error instanceof Error ? error.message : String(error)}`,
+          error: callFailure(name, error instanceof Error ? error.message : String(error)),
         }),
       )
       if (caller === context) send(result)
