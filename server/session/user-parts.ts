@@ -38,9 +38,17 @@ export const resolveUserPart = Effect.fn("SessionPrompt.resolveUserPart")(functi
   )
 })
 
+/** `fetch` reads every form of these addresses, but large ones slowly. */
+const dataBytes = (url: string) => {
+  const comma = url.indexOf(",")
+  return url.slice(0, comma).endsWith(";base64") && !url.includes("%", comma)
+    ? Effect.succeed(new Uint8Array(Buffer.from(url.slice(comma + 1), "base64")))
+    : Effect.promise(async () => new Uint8Array(await (await fetch(url)).arrayBuffer()))
+}
+
 /** An attachment that came with the prompt. */
 const readData = Effect.fnUntraced(function* (part: FilePart) {
-  const bytes = new Uint8Array(yield* Effect.promise(() => fetch(part.url).then((response) => response.arrayBuffer())))
+  const bytes = yield* dataBytes(part.url)
   const mime = sniffAttachmentMime(bytes, part.mime)
   if (isAttachment(mime)) return [{ ...part, mime, url: dataURL(mime, bytes) }]
   const name = part.filename ?? "a file"
