@@ -7,15 +7,33 @@ import { OpenThing } from "./layers.ts"
 import { part } from "./part.tsx"
 import "./menu.css"
 
-/** The content of a menu, which takes its place among the open things: Escape closes what opened last, and only that. */
+interface ContentProps extends ParentProps {
+  ref?: ((element: HTMLElement) => void) | undefined
+  onCloseAutoFocus?: ((event: Event) => void) | undefined
+}
+
+/**
+ * The content of a menu, which takes its place among the open things: Escape closes what opened last, and only that.
+ * The headless menu focuses its button even when `onCloseAutoFocus` prevents it, so it only hears of what is left to it.
+ */
 const content = <Content extends (props: never) => JSX.Element>(primitive: Content, component: string): Content => {
-  const Marked = part(primitive, { "data-component": component }) as unknown as Component<ParentProps>
-  const Registered: Component<ParentProps> = (props) => (
-    <Marked {...props}>
-      <OpenThing />
-      {props.children}
-    </Marked>
-  )
+  const Marked = part(primitive, { "data-component": component }) as unknown as Component<ContentProps>
+  const Registered: Component<ContentProps> = (props) => {
+    const [own, rest] = splitProps(props, ["ref", "onCloseAutoFocus", "children"])
+    const listen = (element: HTMLElement) => {
+      own.ref?.(element)
+      element.addEventListener("focusScope.autoFocusOnUnmount", (event) => {
+        own.onCloseAutoFocus?.(event)
+        if (event.defaultPrevented) event.stopImmediatePropagation()
+      })
+    }
+    return (
+      <Marked {...rest} ref={listen}>
+        <OpenThing />
+        {own.children}
+      </Marked>
+    )
+  }
   return Registered as unknown as Content
 }
 

@@ -44,10 +44,16 @@ export default function Choices() {
   return (
     <>
       <div data-slot="row">
-        <Switch aria-label={say("notify")} />
-        <Switch aria-label={say("notify")} defaultChecked />
-        <Switch aria-label={say("notify")} disabled />
-        <Switch aria-label={say("notify")} defaultChecked disabled />
+        <Switch hideLabel>{say("notify")}</Switch>
+        <Switch hideLabel defaultChecked>
+          {say("notify")}
+        </Switch>
+        <Switch hideLabel disabled>
+          {say("notify")}
+        </Switch>
+        <Switch hideLabel defaultChecked disabled>
+          {say("notify")}
+        </Switch>
         <Checkbox hideLabel>{say("all")}</Checkbox>
         <Checkbox hideLabel defaultChecked>
           {say("all")}

@@ -1,6 +1,9 @@
 import { Button, ButtonV2 } from "../../../app/ui/button.tsx"
 import { useDialog } from "../../../app/ui/dialog-stack.tsx"
 import { Dialog } from "../../../app/ui/dialog.tsx"
+import { DialogBody, DialogFooter, DialogHeader, DialogTitleGroup, DialogV2 } from "../../../app/ui/dialog-v2.tsx"
+import { SelectV2 } from "../../../app/ui/select.tsx"
+import { TextInputV2 } from "../../../app/ui/text-field.tsx"
 import { samples } from "../language.ts"
 
 const say = samples({
@@ -23,6 +26,15 @@ const say = samples({
   ],
   cancel: ["Отмена", "Cancel", "Abbrechen", "إلغاء"],
   delete: ["Удалить", "Delete", "Löschen", "حذف"],
+  project: ["Изменить проект", "Edit the project", "Projekt bearbeiten", "تعديل المشروع"],
+  projectHint: [
+    "Так он называется в боковой панели.",
+    "What the sidebar calls it.",
+    "So heißt es in der Seitenleiste.",
+    "هكذا يظهر في الشريط الجانبي.",
+  ],
+  shell: ["Оболочка", "Shell", "Shell", "الصدفة"],
+  save: ["Сохранить", "Save", "Speichern", "حفظ"],
   light: ["Без затемнения", "Without dimming", "Ohne Abdunkeln", "من دون تعتيم"],
 })
 
@@ -54,12 +66,40 @@ const Question = () => {
   )
 }
 
+const Project = () => {
+  const dialog = useDialog()
+  return (
+    <DialogV2>
+      <DialogHeader>
+        <DialogTitleGroup title={say("project")} description={say("projectHint")} />
+      </DialogHeader>
+      <DialogBody>
+        <div data-slot="gallery-note">
+          <TextInputV2 name="project" autofocus aria-label={say("project")} />
+          <SelectV2 options={["bash", "fish", "zsh"]} current="zsh" aria-label={say("shell")} />
+        </div>
+      </DialogBody>
+      <DialogFooter>
+        <ButtonV2 variant="ghost" onClick={() => dialog.close()}>
+          {say("cancel")}
+        </ButtonV2>
+        <ButtonV2 variant="contrast" onClick={() => dialog.close()}>
+          {say("save")}
+        </ButtonV2>
+      </DialogFooter>
+    </DialogV2>
+  )
+}
+
 export default function Dialogs() {
   const dialog = useDialog()
   return (
     <div data-slot="row">
       <ButtonV2 onClick={() => void dialog.show(() => <Question />)} data-test="dialog">
         {say("open")}
+      </ButtonV2>
+      <ButtonV2 onClick={() => void dialog.show(() => <Project />)} data-test="project-dialog">
+        {say("project")}
       </ButtonV2>
       <ButtonV2
         variant="ghost"

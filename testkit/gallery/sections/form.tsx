@@ -97,8 +97,12 @@ export default function Form() {
   const [shell, setShell] = createSignal("auto")
   const [sound, setSound] = createSignal<(typeof sounds)[number]>("drop")
   const [playing, setPlaying] = createSignal<(typeof sounds)[number]>()
-  const [done, setDone] = createSignal("")
+  const [done, setDone] = createSignal<"open" | "path" | "fileName">()
   const [diff, setDiff] = createSignal<string | null>("one")
+  const playingText = () => {
+    const which = playing()
+    return which ? `${say("playing")} ${say(which)}` : say("soundHint")
+  }
   const play = (which: (typeof sounds)[number]) => {
     setPlaying(which)
     return () => setPlaying()
@@ -131,16 +135,7 @@ export default function Form() {
             onSelect={(next) => next && setShell(next)}
           />
         </SettingsRowV2>
-        <SettingsRowV2
-          title={say("sound")}
-          description={
-            <span data-test="playing">
-              <Show when={playing()} fallback={say("soundHint")}>
-                {(which) => `${say("playing")} ${say(which())}`}
-              </Show>
-            </span>
-          }
-        >
+        <SettingsRowV2 title={say("sound")} description={<span data-test="playing">{playingText()}</span>}>
           <SelectV2
             appearance="inline"
             aria-label={say("sound")}
@@ -204,7 +199,11 @@ export default function Form() {
           </FieldV2>
         </Popover>
         <Show when={done()}>
-          {(what) => <output data-test="done">{`${say("did")} ${say(what() as "path")}`}</output>}
+          {(what) => (
+            <output data-test="done">
+              {say("did")} {say(what())}
+            </output>
+          )}
         </Show>
       </div>
     </form>

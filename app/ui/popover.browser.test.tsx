@@ -1,0 +1,71 @@
+import { createSignal } from "solid-js"
+import { beforeEach, expect, test, vi } from "vitest"
+import { page, userEvent } from "vitest/browser"
+import { mountKit } from "../../testkit/gallery/mount-kit.tsx"
+import { Popover } from "./popover.tsx"
+import { SelectV2 } from "./select.tsx"
+
+beforeEach(() => page.viewport(600, 400))
+
+const popover = () => document.querySelector("[data-component=popover-content]")
+
+test("Escape gives the focus back, a press elsewhere leaves it there", async () => {
+  mountKit(() => (
+    <>
+      <Popover trigger="open" triggerAs="button" title="Port">
+        <input />
+      </Popover>
+      <button id="elsewhere" type="button" style={{ "margin-inline-start": "300px" }}>
+        elsewhere
+      </button>
+    </>
+  ))
+  const trigger = page.getByRole("button", { name: "open" })
+  await trigger.click()
+  await expect.poll(() => document.activeElement?.tagName).toBe("INPUT")
+  await userEvent.keyboard("{Escape}")
+  await expect.poll(popover).toBeNull()
+  await expect.poll(() => document.activeElement).toBe(trigger.element())
+
+  await trigger.click()
+  await expect.poll(popover).not.toBeNull()
+  await page.getByRole("button", { name: "elsewhere" }).click()
+  await expect.poll(popover).toBeNull()
+  await new Promise((done) => setTimeout(done, 50))
+  expect(document.activeElement?.id).toBe("elsewhere")
+})
+
+test("a select in a popover opens, takes a choice and its own Escape without closing the popover", async () => {
+  const [chosen, setChosen] = createSignal<string | null>("a")
+  const onSelect = vi.fn(setChosen)
+  mountKit(() => (
+    <Popover trigger="open" triggerAs="button" defaultOpen>
+      <SelectV2 options={["a", "b"]} current={chosen()} onSelect={onSelect} aria-label="letter" />
+    </Popover>
+  ))
+  const select = page.getByRole("button", { name: "letter", exact: false })
+  await select.click()
+  await page.getByRole("option", { name: "b" }).click()
+  expect(onSelect).toHaveBeenCalledWith("b")
+  expect(popover()).not.toBeNull()
+  await select.click()
+  await expect.poll(() => page.getByRole("option").elements()).toHaveLength(2)
+  await userEvent.keyboard("{Escape}")
+  await expect.poll(() => page.getByRole("option").elements()).toHaveLength(0)
+  expect(popover()).not.toBeNull()
+  await userEvent.keyboard("{Escape}")
+  await expect.poll(popover).toBeNull()
+})
+
+test("a popover whose owner keeps it open stays", async () => {
+  const asked: boolean[] = []
+  mountKit(() => (
+    <Popover trigger="open" triggerAs="button" open onOpenChange={(open) => asked.push(open)}>
+      text
+    </Popover>
+  ))
+  await expect.poll(popover).not.toBeNull()
+  document.body.dispatchEvent(new PointerEvent("pointerdown", { bubbles: true }))
+  expect(asked).toEqual([false])
+  expect(popover()).not.toBeNull()
+})
