@@ -3,6 +3,9 @@ import { createEffect, onCleanup } from "solid-js"
 /** Dialogs lie ten apart; the other layers are in tokens.css. Menus and toasts lie above every dialog. */
 export const dialogLayer = (depth: number): number => 50 + 10 * depth
 
+/** For what opens above a dialog: the dialog hides all the rest of the page from screen readers. */
+export const aboveDialogs = { "data-kb-top-layer": "" } as const
+
 interface OpenThing {
   escape?: ((event: KeyboardEvent) => void) | undefined
 }

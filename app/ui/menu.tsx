@@ -3,7 +3,7 @@ import { DropdownMenu as Primitive } from "@kobalte/core/dropdown-menu"
 import { Show, splitProps, type Component, type ComponentProps, type JSX, type ParentProps } from "solid-js"
 import type { ClassProps } from "./class-list.ts"
 import { Icon } from "./icon.tsx"
-import { OpenThing } from "./layers.ts"
+import { aboveDialogs, OpenThing } from "./layers.ts"
 import { part } from "./part.tsx"
 import "./menu.css"
 
@@ -17,7 +17,7 @@ interface ContentProps extends ParentProps {
  * The headless menu focuses its button even when `onCloseAutoFocus` prevents it, so it only hears of what is left to it.
  */
 const content = <Content extends (props: never) => JSX.Element>(primitive: Content, component: string): Content => {
-  const Marked = part(primitive, { "data-component": component }) as unknown as Component<ContentProps>
+  const Marked = part(primitive, { "data-component": component, ...aboveDialogs }) as unknown as Component<ContentProps>
   const Registered: Component<ContentProps> = (props) => {
     const [own, rest] = splitProps(props, ["ref", "onCloseAutoFocus", "children"])
     const listen = (element: HTMLElement) => {

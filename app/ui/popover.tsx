@@ -13,7 +13,7 @@ import {
 import { IconButton } from "./button.tsx"
 import { classesOf, type ClassProps } from "./class-list.ts"
 import { useI18n } from "./i18n.tsx"
-import { useOpenThing } from "./layers.ts"
+import { aboveDialogs, useOpenThing } from "./layers.ts"
 import "./popover.css"
 
 export interface PopoverProps extends Omit<ComponentProps<typeof Primitive>, "children">, ParentProps, ClassProps {
@@ -82,6 +82,7 @@ export const Popover = (props: PopoverProps) => {
 
   const Content = () => (
     <Primitive.Content
+      {...aboveDialogs}
       ref={setContentRef}
       data-component="popover-content"
       classList={classesOf(own)}

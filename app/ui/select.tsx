@@ -3,7 +3,7 @@ import { createMemo, onCleanup, Show, splitProps, type ComponentProps, type JSX 
 import { Button, type ButtonProps } from "./button.tsx"
 import { classesOf, type ClassProps } from "./class-list.ts"
 import { Icon, Icon$1 } from "./icon.tsx"
-import { OpenThing } from "./layers.ts"
+import { aboveDialogs, OpenThing } from "./layers.ts"
 import "./menu.css"
 import "./select.css"
 
@@ -186,7 +186,7 @@ export const SelectV2 = <Option,>(props: SelectV2Props<Option>) => {
         </span>
       </Primitive.Trigger>
       <Primitive.Portal>
-        <Primitive.Content data-component="menu-v2-content" data-slot="select-v2-content">
+        <Primitive.Content {...aboveDialogs} data-component="menu-v2-content" data-slot="select-v2-content">
           <OpenThing />
           <Primitive.Listbox data-slot="select-v2-listbox" />
         </Primitive.Content>
@@ -263,6 +263,7 @@ export const Select = <Option,>(props: SelectProps<Option>) => {
       </Primitive.Trigger>
       <Primitive.Portal>
         <Primitive.Content
+          {...aboveDialogs}
           data-component="select-content"
           data-trigger-style={look.triggerVariant}
           classList={classesOf(own)}

@@ -189,8 +189,7 @@ const selectInDialog = async (page: Page) => {
   await page.click("[data-test=project-dialog]")
   await page.fill("[name=project]", "kept")
   await page.click("[data-dialog-layer] [data-component=select-v2]")
-  await options.first().waitFor()
-  await page.waitForTimeout(200)
+  await page.waitForTimeout(400)
   const above = await options.evaluateAll((all) =>
     all.every((option) => {
       const box = option.getBoundingClientRect()
@@ -198,6 +197,8 @@ const selectInDialog = async (page: Page) => {
     }),
   )
   expect(above, "a select's list lies below the dialog that holds it")
+  // options that are hidden from screen readers don't count
+  expect((await options.count()) === 3, "a dialog silences the list of its select")
   await page.keyboard.press("Escape")
   await page.waitForTimeout(200)
   expect((await options.count()) === 0, "Escape leaves the select in a dialog open")
