@@ -35,6 +35,8 @@ import type { Node, Replacements } from "./node.ts"
 import { projectNode, projectV2Node } from "./project.ts"
 import { storageNode } from "./storage.ts"
 import { vcsNode } from "./vcs.ts"
+import { formatNode } from "../lsp/format.ts"
+import { lspNode } from "../lsp/lsp.ts"
 import { toolRegistryNode } from "../tool/registry.ts"
 import { truncateNode } from "../tool/truncate.ts"
 
@@ -83,13 +85,13 @@ export const application = group([
   sessionPromptNode,
   instructionNode,
   llmNode,
-  // LSP
+  lspNode,
   // MCP
   // MCP auth
   // command
   truncateNode,
   toolRegistryNode,
-  // format
+  formatNode,
   instanceStoreNode,
   projectNode,
   projectV2Node,

@@ -11,7 +11,16 @@ import { globalNode } from "../runtime/global.ts"
 import { makeGlobalNode } from "../runtime/node.ts"
 import { Agent, agentNode } from "../session/agent.ts"
 import { fromSchema } from "./json-schema.ts"
+import { applyPatchTool } from "./apply-patch.ts"
+import { editTool } from "./edit.ts"
+import { fileMutationNode } from "./file-mutation.ts"
+import { writeTool } from "./write.ts"
+import { formatNode } from "../lsp/format.ts"
+import { lspNode } from "../lsp/lsp.ts"
+import { eventBridgeNode } from "../runtime/event-bridge.ts"
+import { providerNode, Provider } from "../llm/provider.ts"
 import { bashTool } from "./shell.ts"
+import { writesPatches } from "../llm/prompts/family.ts"
 import { wrap } from "./tool.ts"
 import type { Definition } from "./tool.ts"
 import { Truncate, truncateNode } from "./truncate.ts"
@@ -41,27 +50,30 @@ export class ToolRegistry extends Context.Service<
 >()("@kestrune/ToolRegistry") {}
 
 // A new tool is entered here, and what it needs among the node's dependencies.
-const builtIn = Effect.all([bashTool])
+const builtIn = Effect.all([bashTool, editTool, writeTool, applyPatchTool])
 
 const layer = Layer.effect(
   ToolRegistry,
   Effect.gen(function* () {
     const truncate = yield* Truncate
     const agents = yield* Agent
+    const providers = yield* Provider
     const tools = (yield* builtIn).map((tool) => ({ id: tool.id, init: wrap(tool, truncate, agents) }))
 
     return ToolRegistry.of({
       ids: () => Effect.succeed(tools.map(({ id }) => id)),
-      tools: Effect.fn("ToolRegistry.tools")(({ agent }) =>
-        Effect.forEach(
-          tools.filter(({ id }) => !whollyDisabled(normalizeAction(id), agent.permission)),
+      tools: Effect.fn("ToolRegistry.tools")(function* ({ providerID, modelID, agent }) {
+        const model = yield* Effect.orElseSucceed(providers.getModel(providerID, modelID), () => undefined)
+        const left = model && writesPatches(model) ? ["edit", "write"] : ["apply_patch"]
+        return yield* Effect.forEach(
+          tools.filter(({ id }) => !left.includes(id) && !whollyDisabled(normalizeAction(id), agent.permission)),
           ({ id, init }) =>
             Effect.map(init, ({ description, parameters, execute }) => ({
               ...{ id, description, execute },
               parameters: fromSchema(parameters),
             })),
-        ),
-      ),
+        )
+      }),
       named: Effect.fn("ToolRegistry.named")(function* () {
         return yield* Effect.all(Object.fromEntries(tools.map(({ id, init }) => [id, init])))
       }),
@@ -72,5 +84,18 @@ const layer = Layer.effect(
 export const toolRegistryNode = makeGlobalNode({
   service: ToolRegistry,
   implementation: layer,
-  dependencies: [truncateNode, agentNode, configNode, pluginNode, fsUtilNode, globalNode, runtimeFlagsNode],
+  dependencies: [
+    truncateNode,
+    agentNode,
+    configNode,
+    pluginNode,
+    fsUtilNode,
+    globalNode,
+    runtimeFlagsNode,
+    eventBridgeNode,
+    fileMutationNode,
+    formatNode,
+    lspNode,
+    providerNode,
+  ],
 })

@@ -27,4 +27,20 @@ export const settings = {
   lastOutput: 50,
   /** Milliseconds between two looks at what commands have left in the background. */
   backgroundCheck: 5000,
+
+  /** Milliseconds after which two texts count as wholly different. */
+  diffTimeout: 300,
+  /** How alike the middle of a block must be when its first and last line stand once, or more often, in the file. */
+  singleSimilarity: 0.8,
+  multipleSimilarity: 0.9,
+  /** Characters of the longest line whose similarity is measured. */
+  longestComparedLine: 1000,
+  /** Pairs of characters that are compared in one search. */
+  similarityWork: 20_000_000,
+  /** Characters of the longest text that is looked for with other spaces in it. */
+  longestTolerantText: 20_000,
+  /** How long a formatter may take over one file. */
+  formatTimeout: "10 seconds",
+  /** Other files whose errors a written file's answer names. */
+  otherFilesWithErrors: 5,
 } as const

@@ -81,6 +81,10 @@ ${general}
   default: general,
 }
 
+/** Models that were taught to change files with patches. */
+export const writesPatches = (model: ProviderModel): boolean =>
+  [families.gpt, families.codex, gpt_astra_default].includes(familyPrompt(model))
+
 export const familyPrompt = ({ providerID, api: { id } }: ProviderModel): string => {
   const name = id.toLowerCase()
   if (id.includes("muse"))

@@ -1,0 +1,18 @@
+/** What a language server says of a place in a file. */
+export interface Diagnostic {
+  /** 1 is an error. */
+  readonly severity?: number
+  readonly message: string
+  readonly range: { readonly start: { readonly line: number; readonly character: number } }
+}
+
+const mostErrors = 20
+
+/** A file's errors for the model; empty when there are none. */
+export const report = (path: string, diagnostics: ReadonlyArray<Diagnostic>): string => {
+  const errors = diagnostics.filter(({ severity = 1 }) => severity === 1)
+  if (!errors.length) return ""
+  const lines = errors.map(({ message, range: { start } }) => `[${start.line + 1}:${start.character + 1}] ${message}`)
+  const more = errors.length > mostErrors ? [`... and ${errors.length - mostErrors} more`] : []
+  return [`${path}:`, ...lines.slice(0, mostErrors), ...more].join("\n")
+}

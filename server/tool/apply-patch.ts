@@ -1,0 +1,103 @@
+// The tool "apply_patch": several files in one call.
+import { Effect, Schema } from "effect"
+import { resolve } from "node:path"
+import { requireInstance } from "../runtime/instance.ts"
+import { makeChangeFiles } from "./change-files.ts"
+import type { Changed, Plan } from "./change-files.ts"
+import { parsePatch, patchedText } from "./patch.ts"
+import { define, ToolError } from "./tool.ts"
+import type { ToolContext } from "./tool.ts"
+
+const Parameters = Schema.Struct({
+  patchText: Schema.String.annotate({
+    description: "The full patch text that describes all changes to be made",
+  }),
+})
+
+const description = `Changes, creates, moves and deletes files with one patch. Either all of it fits or nothing is changed.
+
+*** Begin Patch
+*** Add File: path/new.txt
++every line of the new file
+*** Update File: path/old.txt
+*** Move to: path/renamed.txt
+@@ a line that stands before the change, such as a function's head
+ an unchanged line
+-a line that goes
++a line that comes
+*** Delete File: path/obsolete.txt
+*** End Patch
+
+- Paths are relative to the working directory. "*** Move to:" and the text after "@@" are optional.
+- Give about three unchanged lines before and after each change, and more when the place isn't clear.
+- A blank unchanged line is a single space. "*** End of File" after a chunk says that it stands at the end of the file.`
+
+const letters = { add: "A", update: "M", delete: "D", move: "M" } as const
+
+export const applyPatchTool = define(
+  "apply_patch",
+  Effect.gen(function* () {
+    const changeFiles = yield* makeChangeFiles
+
+    return {
+      description,
+      parameters: Parameters,
+      execute: Effect.fnUntraced(function* ({ patchText }: typeof Parameters.Type, context: ToolContext) {
+        const { directory } = yield* requireInstance
+        const hunks = yield* Effect.try({
+          try: () => parsePatch(patchText),
+          catch: (error) => new ToolError({ message: (error as Error).message }),
+        })
+        if (!hunks.length) return yield* new ToolError({ message: "No files were modified." })
+        const at = (path: string) => resolve(directory, path)
+        const paths = hunks.flatMap((hunk) =>
+          hunk.type === "update" && hunk.movePath ? [at(hunk.path), at(hunk.movePath)] : [at(hunk.path)],
+        )
+        const records = (changes: ReadonlyArray<Changed>) =>
+          changes.map(({ path: filePath, name: relativePath, ...change }) => ({ ...change, filePath, relativePath }))
+        const diffOf = (changes: ReadonlyArray<Changed>) => changes.map(({ patch }) => patch).join("\n")
+
+        const changes = yield* changeFiles(
+          context,
+          paths,
+          (read) => {
+            const plans = new Map<string, Plan>()
+            for (const hunk of hunks) {
+              const path = at(hunk.path)
+              if (plans.has(path)) throw new ToolError({ message: `The patch names ${hunk.path} twice` })
+              const found = read(path)
+              if (hunk.type === "add") plans.set(path, { path, text: hunk.contents })
+              else if (!found)
+                throw new ToolError({
+                  message:
+                    hunk.type === "delete"
+                      ? `Failed to read file for deletion: ${path}`
+                      : `Failed to read file ${path}: it does not exist`,
+                })
+              else if (hunk.type === "delete") plans.set(path, { path })
+              else if (found.text === undefined)
+                throw new ToolError({ message: `Failed to read file ${path}: it is not UTF-8 text` })
+              else
+                plans.set(path, {
+                  ...{ path, text: patchedText(hunk.path, hunk.chunks, found.text) },
+                  ...(hunk.movePath && { movePath: at(hunk.movePath) }),
+                })
+            }
+            return [...plans.values()]
+          },
+          (changes) => ({
+            filepath: changes.map(({ name }) => name).join(", "),
+            diff: diffOf(changes),
+            files: records(changes),
+          }),
+        )
+        const lines = changes.map(({ type, name }) => `${letters[type]} ${name}`)
+        return {
+          title: changes.length === 1 ? changes[0]!.name : `${changes.length} files`,
+          metadata: { diff: diffOf(changes), files: records(changes) },
+          output: `Success. Updated the following files:\n${lines.join("\n")}`,
+        }
+      }),
+    }
+  }),
+)

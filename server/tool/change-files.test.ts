@@ -1,0 +1,212 @@
+import { assert, expect, layer } from "@effect/vitest"
+import { Effect } from "effect"
+import {
+  chmodSync,
+  existsSync,
+  linkSync,
+  lstatSync,
+  mkdirSync,
+  readFileSync,
+  readlinkSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from "node:fs"
+import { join } from "node:path"
+import { tryTool, toolLayer } from "../../testkit/call-tool.ts"
+import type { Options } from "../../testkit/call-tool.ts"
+import { changes } from "../../testkit/changes/changes.ts"
+import type { Change } from "../../testkit/changes/changes.ts"
+import { recordEvents } from "../../testkit/events.ts"
+import { makeProject } from "../../testkit/project.ts"
+
+const project = Effect.acquireRelease(Effect.sync(makeProject), ({ remove }) => Effect.sync(remove))
+const patchText = (...lines: string[]) => ["*** Begin Patch", ...lines, "*** End Patch"].join("\n")
+
+const prepare = (directory: string, { before, mode, isLink }: Change) => {
+  const file = join(directory, "file")
+  writeFileSync(isLink ? join(directory, "target") : file, before)
+  if (isLink) symlinkSync("target", file)
+  if (mode) chmodSync(file, mode)
+  return file
+}
+
+layer(toolLayer, { excludeTestServices: true })("tools that change files", (it) => {
+  it.effect("keep what belongs to a file", () =>
+    Effect.gen(function* () {
+      const { directory } = yield* project
+      for (const [index, change] of changes.entries()) {
+        const calls = {
+          edit: [change.edit, change.after],
+          write: [{ content: change.after.replace(/^\uFEFF/, "") }, change.after],
+          apply_patch: [{}, change.patched ?? change.after],
+        } as const
+        for (const [tool, [args, expected]] of Object.entries(calls)) {
+          const folder = `${tool}-${index}`
+          const what = `${tool}: ${change.name}`
+          mkdirSync(join(directory, folder))
+          const filePath = prepare(join(directory, folder), change)
+          const patchText = change.patch.replace("File: file", `File: ${folder}/file`)
+          const { error } = yield* tryTool(tool, { filePath, patchText, ...args }, { directory })
+          assert.isUndefined(error, what)
+          assert.equal(readFileSync(filePath, "utf8"), expected, what)
+          if (change.mode) assert.equal(statSync(filePath).mode & 0o777, change.mode, what)
+          if (change.isLink) assert.equal(readlinkSync(filePath), "target", what)
+        }
+      }
+    }),
+  )
+
+  it.effect("the user sees the change before it happens; the page can draw it afterwards", () =>
+    Effect.gen(function* () {
+      const { directory } = yield* project
+      const file = join(directory, "src/main.ts")
+      const { events } = yield* recordEvents
+      const args = { filePath: "src/main.ts", oldString: "first line", newString: "1\n2" }
+      const { asks, progress, result } = yield* tryTool("edit", args, { directory })
+      assert.deepInclude(asks[0], { permission: "edit", patterns: ["src/main.ts"], always: ["*"] })
+      assert.match(asks[0]!.metadata.diff as string, /\n-first line\n\+1\n\+2\n/)
+      const filediff = { file, patch: asks[0]!.metadata.diff, additions: 2, deletions: 1 }
+      assert.deepInclude(result!.metadata, { filediff, diagnostics: {} })
+      assert.deepEqual(progress[0]?.metadata?.filediff, filediff)
+      assert.deepEqual([result!.title, result!.output], ["src/main.ts", "Edit applied successfully."])
+      const created = yield* tryTool("write", { filePath: "new/deep.txt", content: "x" }, { directory })
+      assert.deepInclude(created.result!.metadata, { exists: false, filepath: join(directory, "new/deep.txt") })
+      assert.deepEqual(
+        events.flatMap(({ type, data }) => (type === "file.watcher.updated" ? [data] : [])),
+        [
+          { file, event: "change" },
+          { file: join(directory, "new/deep.txt"), event: "add" },
+        ],
+      )
+    }),
+  )
+
+  it.effect("what somebody else has written while the user was asked is never lost", () =>
+    Effect.gen(function* () {
+      const { directory } = yield* project
+      writeFileSync(join(directory, "kestrune.json"), JSON.stringify({ permission: { edit: "ask" } }))
+      const file = join(directory, "file")
+      const meanwhile: Partial<Options> = {
+        answer: async () => {
+          writeFileSync(file, "theirs")
+          return { reply: "once" }
+        },
+      }
+      const calls = [
+        ["write", { filePath: file, content: "ours" }],
+        ["edit", { filePath: file, oldString: "before", newString: "ours" }],
+        ["apply_patch", { patchText: patchText("*** Delete File: file") }],
+      ] as const
+      for (const [tool, args] of calls) {
+        const { error } = yield* tryTool(tool, args, { directory, ...meanwhile })
+        assert.equal(error?.message, "File changed after permission approval. Read it again before editing.", tool)
+        assert.equal(readFileSync(file, "utf8"), "theirs")
+        writeFileSync(file, "before")
+      }
+      const refused = yield* tryTool("write", calls[0][1], { directory, answer: { reply: "reject" } })
+      assert.include(refused.error?.message, "rejected")
+      assert.equal(readFileSync(file, "utf8"), "before")
+    }),
+  )
+
+  it.effect("two sessions in two folders edit one file at once: both changes are in it", () =>
+    Effect.gen(function* () {
+      const { directory, outside } = yield* project
+      const file = join(outside, "shared.txt")
+      writeFileSync(file, Array.from({ length: 20 }, (_, index) => `line ${index}.\n`).join(""))
+      const edit = (index: number) =>
+        tryTool(
+          "edit",
+          {
+            filePath: index % 2 ? join(directory, "linked/shared.txt") : file,
+            oldString: `line ${index}.`,
+            newString: "new",
+          },
+          { directory: index % 2 ? directory : outside },
+        )
+      yield* Effect.all(
+        Array.from({ length: 20 }, (_, index) => edit(index)),
+        { concurrency: "unbounded" },
+      )
+      assert.equal(readFileSync(file, "utf8"), "new\n".repeat(20))
+    }),
+  )
+
+  it.effect("a patch asks once, and separately for folders outside; all of it fits or nothing changes", () =>
+    Effect.gen(function* () {
+      const { directory, outside } = yield* project
+      const update = (path: string, line: string) => [`*** Update File: ${path}`, "@@", `-${line}`, "+changed"]
+      const files = [
+        ...["*** Add File: new.txt", "+new"],
+        ...update("src/main.ts", "first line"),
+        ...update(join(outside, "secret.txt"), "secret"),
+      ]
+      const broken = yield* tryTool(
+        "apply_patch",
+        { patchText: patchText(...files, ...update("i.tsx", "no")) },
+        { directory },
+      )
+      assert.match(broken.error!.message, /^Failed to find expected lines in i\.tsx:\nno$/)
+      assert.isFalse(existsSync(join(directory, "new.txt")))
+
+      const moved = ["*** Update File: i.tsx", "*** Move to: src/moved.tsx", "@@", "-last line", "+end"]
+      chmodSync(join(directory, "i.tsx"), 0o755)
+      const { asks, result } = yield* tryTool(
+        "apply_patch",
+        { patchText: patchText(...files, ...moved) },
+        { directory },
+      )
+      assert.deepEqual(
+        asks.map(({ permission, patterns }) => [permission, patterns]),
+        [
+          ["external_directory", [`${outside}/*`]],
+          ["edit", ["new.txt", "src/main.ts", "../outside/secret.txt", "i.tsx", "src/moved.tsx"]],
+        ],
+      )
+      assert.equal((asks[1]!.metadata.diff as string).match(/^\+changed$/gm)?.length, 2)
+      expect(result!.metadata.files).toMatchObject([
+        { type: "add", filePath: join(directory, "new.txt"), relativePath: "new.txt", additions: 1, deletions: 0 },
+        { type: "update", relativePath: "src/main.ts", additions: 1, deletions: 1 },
+        { type: "update", filePath: join(outside, "secret.txt") },
+        { type: "move", movePath: join(directory, "src/moved.tsx"), relativePath: "src/moved.tsx" },
+      ])
+      assert.isFalse(existsSync(join(directory, "i.tsx")))
+      assert.equal(readFileSync(join(directory, "src/moved.tsx"), "utf8"), "first line\ni.tsx\nend\n")
+      assert.equal(statSync(join(directory, "src/moved.tsx")).mode & 0o777, 0o755)
+    }),
+  )
+
+  it.effect("a file that moves onto itself stays; a deleted link leaves what it led to", () =>
+    Effect.gen(function* () {
+      const { directory } = yield* project
+      mkdirSync(join(directory, "sub"))
+      linkSync(join(directory, "i.tsx"), join(directory, "I.tsx")) // as on a disk that doesn't tell capitals apart
+      for (const to of ["I.tsx", "i.tsx", "sub/../i.tsx"]) {
+        const lines = ["*** Update File: i.tsx", `*** Move to: ${to}`, "@@", "-last line", "+last line"]
+        const { error } = yield* tryTool("apply_patch", { patchText: patchText(...lines) }, { directory })
+        assert.isUndefined(error)
+        assert.include(readFileSync(join(directory, "i.tsx"), "utf8"), "last line")
+      }
+      yield* tryTool("apply_patch", { patchText: patchText("*** Delete File: inside.ts") }, { directory })
+      assert.isUndefined(lstatSync(join(directory, "inside.ts"), { throwIfNoEntry: false }))
+      assert.isTrue(existsSync(join(directory, "src/main.ts")))
+    }),
+  )
+
+  it.effect("refuses what it can't do without damage", () =>
+    Effect.gen(function* () {
+      const { directory } = yield* project
+      writeFileSync(join(directory, "old.txt"), Buffer.from([0xcf, 0xf0, 0x0a])) // Cyrillic of another age
+      const edit = (filePath: string, oldString: string) =>
+        Effect.map(
+          tryTool("edit", { filePath, oldString, newString: "x" }, { directory }),
+          ({ error }) => error?.message,
+        )
+      assert.match((yield* edit("old.txt", "\n"))!, /is not UTF-8 text/)
+      assert.match((yield* edit("src", "a"))!, /Path is a directory, not a file:.*src/)
+      assert.match((yield* edit("none", "a"))!, /File .*none not found/)
+      assert.match((yield* edit("src/main.ts", ""))!, /^oldString cannot be empty/)
+    }),
+  )
+})

@@ -1,0 +1,181 @@
+// The way of every change that a model makes to the user's files: lock, read, compute, ask, compare, write, format, tell.
+import { Effect } from "effect"
+import { chmodSync, statSync } from "node:fs"
+import { readFile, stat } from "node:fs/promises"
+import { basename, dirname, join, relative } from "node:path"
+import { FileEdited, FileWatcherUpdated } from "../../contract/file-watcher.ts"
+import { Format } from "../lsp/format.ts"
+import { joinBom, sameBytes, splitBom } from "../runtime/bytes.ts"
+import { errorMessage } from "../runtime/error.ts"
+import { EventV2Bridge } from "../runtime/event-bridge.ts"
+import { requireInstance } from "../runtime/instance.ts"
+import { difference, trimDiff } from "./diff.ts"
+import type { Difference } from "./diff.ts"
+import { askForDirectories, realTarget } from "./external-directory.ts"
+import { FileMutation } from "./file-mutation.ts"
+import type { MutationTarget } from "./file-mutation.ts"
+import { settings } from "./settings.ts"
+import { decodeText } from "./text-file.ts"
+import { ToolError } from "./tool.ts"
+import type { ToolContext } from "./tool.ts"
+
+/** A file as it stands on disk. */
+export interface Found {
+  readonly bytes: Uint8Array
+  /** Without the byte-order mark. Nothing for a file that isn't UTF-8 text. */
+  readonly text: string | undefined
+  readonly bom: boolean
+}
+
+/** What is to become of one file. Paths are absolute. */
+export interface Plan {
+  readonly path: string
+  /** The whole new text; nothing removes the file. A mark that the file has stays. */
+  readonly text?: string
+  /** Where the text goes instead; the old file is removed. */
+  readonly movePath?: string
+}
+
+export interface Changed extends Difference {
+  readonly type: "add" | "update" | "delete" | "move"
+  readonly path: string
+  readonly movePath?: string
+  /** Relative to the worktree. */
+  readonly name: string
+}
+
+const staleText = "File changed after permission approval. Read it again before editing."
+
+/** Nothing where no file is. */
+const readFound = async (path: string): Promise<Found | undefined> => {
+  try {
+    if ((await stat(path)).isDirectory()) throw new ToolError({ message: `Path is a directory, not a file: ${path}` })
+    const bytes = await readFile(path)
+    return { bytes, ...(decodeText(bytes) ?? { text: undefined, bom: false }) }
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === "ENOENT") return undefined
+    throw error
+  }
+}
+const isSameFile = (a: string, b: string) => {
+  const [first, second] = [a, b].map((path) => statSync(path, { throwIfNoEntry: false, bigint: true }))
+  return first !== undefined && first.ino === second?.ino && first.dev === second.dev
+}
+const attempt = <A>(run: () => A | Promise<A>) =>
+  Effect.tryPromise({
+    try: async () => run(),
+    catch: (cause) => (cause instanceof ToolError ? cause : new ToolError({ message: errorMessage(cause) })),
+  })
+
+export const makeChangeFiles = Effect.gen(function* () {
+  const files = yield* FileMutation
+  const events = yield* EventV2Bridge
+  const format = yield* Format
+
+  /**
+   * `plan` gets the files as they are and says what they become; what it throws, the model reads. Nothing is written
+   * before all is planned and the user has agreed, and nothing that has changed meanwhile is written over. `metadata`
+   * goes with the question.
+   */
+  return Effect.fn("changeFiles")(function* (
+    context: ToolContext,
+    paths: ReadonlyArray<string>,
+    plan: (read: (path: string) => Found | undefined) => ReadonlyArray<Plan>,
+    metadata: (changes: ReadonlyArray<Changed>) => Readonly<Record<string, unknown>>,
+  ) {
+    const { worktree } = yield* requireInstance
+    const nameOf = (path: string) => relative(worktree, path).replaceAll("\\", "/")
+    const targets = paths.map((path) => ({ path, certain: true }))
+    yield* askForDirectories(context, targets, { filepath: paths.join(", ") })
+
+    const work = Effect.gen(function* () {
+      const readAll = attempt(async () => {
+        const found = paths.map(async (path) => [path, await readFound(path)] as const)
+        return new Map(await Promise.all(found))
+      })
+      const before = yield* readAll
+      const plans = yield* attempt(() => plan((path) => before.get(path)))
+      const describe = ({ path, text, movePath }: Plan): Changed => {
+        const old = before.get(path)
+        const lost = movePath === undefined ? old : (before.get(movePath) ?? old)
+        const place = movePath ?? path
+        const type = text === undefined ? "delete" : movePath !== undefined ? "move" : old ? "update" : "add"
+        const { patch, ...counts } = difference(place, lost?.text ?? "", text === undefined ? "" : splitBom(text).text)
+        return { type, path, name: nameOf(place), patch: trimDiff(patch), ...counts, ...(movePath && { movePath }) }
+      }
+      const changes = plans.map(describe)
+      const names = plans.flatMap(({ path, movePath }) => (movePath ? [path, movePath] : [path])).map(nameOf)
+      yield* context.ask({
+        ...{ permission: "edit", patterns: [...new Set(names)], always: ["*"] },
+        metadata: metadata(changes),
+      })
+
+      for (const [path, now] of yield* readAll) {
+        const found = before.get(path)
+        if (now && found ? !sameBytes(now.bytes, found.bytes) : now !== found)
+          return yield* new ToolError({ message: staleText })
+      }
+      const target = (path: string): MutationTarget => ({ canonical: realTarget(path), resource: nameOf(path) })
+      const put = (path: string, text: string, bom: boolean) => {
+        const found = before.get(path)
+        const content = joinBom(text, bom || (found?.bom ?? false) || splitBom(text).bom)
+        return found
+          ? files.writeIfUnchanged({ target: target(path), expected: found.bytes, content })
+          : files.create({ target: target(path), content })
+      }
+      /** A link goes itself, not what it leads to. */
+      const remove = (path: string) =>
+        files.remove({ target: { ...target(path), canonical: join(realTarget(dirname(path)), basename(path)) } })
+
+      const tell = (file: string, event: "add" | "change" | "unlink") =>
+        events.publish(FileWatcherUpdated, { file, event })
+      const write = Effect.fnUntraced(function* ({ path, text, movePath }: Plan) {
+        const bom = before.get(path)?.bom ?? false
+        if (text === undefined) yield* remove(path)
+        // a file that moves onto itself must not be removed afterwards
+        else if (movePath === undefined || isSameFile(path, movePath)) yield* put(path, text, bom)
+        else {
+          yield* put(movePath, text, bom)
+          if (!before.get(movePath)) yield* attempt(() => chmodSync(movePath, statSync(path).mode))
+          yield* remove(path)
+          yield* tell(path, "unlink")
+        }
+      }, Effect.uninterruptible)
+      const finish = Effect.fnUntraced(function* ({ path, text, movePath = path }: Plan) {
+        if (text === undefined) return yield* tell(path, "unlink")
+        const told = Effect.andThen(
+          events.publish(FileEdited, { file: movePath }),
+          tell(movePath, before.get(movePath) ? "change" : "add"),
+        )
+        // a formatter that hangs or fails doesn't undo the change
+        const formatted = Effect.timeoutOption(format.file(movePath), settings.formatTimeout)
+        yield* Effect.ensuring(Effect.ignoreCause(formatted), told)
+      })
+
+      const done: string[] = []
+      for (const plan of plans) {
+        yield* Effect.mapError(write(plan), (error) => {
+          const reason = error._tag.startsWith("FileMutation.") ? staleText : error.message
+          const written = done.length ? `\nThese files were changed before that: ${done.join(", ")}` : ""
+          return new ToolError({ message: reason + written })
+        })
+        yield* finish(plan)
+        done.push(nameOf(plan.movePath ?? plan.path))
+      }
+
+      // a formatter may have had a word
+      return yield* Effect.forEach(plans, (plan, index) =>
+        Effect.gen(function* () {
+          if (plan.text === undefined) return changes[index]!
+          const now = yield* Effect.orElseSucceed(
+            attempt(() => readFound(plan.movePath ?? plan.path)),
+            () => undefined,
+          )
+          const isOurs = now?.text === undefined || now.text === splitBom(plan.text).text
+          return isOurs ? changes[index]! : describe({ ...plan, text: now.text! })
+        }),
+      )
+    })
+    return yield* files.locked(paths)(work)
+  })
+})

@@ -1,0 +1,66 @@
+import { expect, test } from "vitest"
+import { parsePatch, patchedText, patchPaths, seekSequence } from "./patch.ts"
+
+const patch = (...lines: string[]) => ["*** Begin Patch", ...lines, "*** End Patch"].join("\n")
+
+test("a patch is read with what stands around it", () => {
+  const text = patch(
+    ...["*** Add File: a.txt", "+one", "+", "*** Delete File: b.txt"],
+    ...["*** Update File: c.txt", "*** Move to: d.txt", "@@ head", " x", "-y", "+z", "*** End of File", "@@", "-q"],
+  )
+  const expected = [
+    { type: "add", path: "a.txt", contents: "one\n\n" },
+    { type: "delete", path: "b.txt" },
+    {
+      ...{ type: "update", path: "c.txt", movePath: "d.txt" },
+      chunks: [
+        { oldLines: ["x", "y"], newLines: ["x", "z"], changeContext: "head", endOfFile: true },
+        { oldLines: ["q"], newLines: [] },
+      ],
+    },
+  ]
+  for (const strict of [true, false]) {
+    expect(parsePatch(text, { strict })).toEqual(expected)
+    expect(parsePatch(`apply_patch <<'EOF'\n${text}\nEOF`, { strict })).toEqual(expected)
+    expect(parsePatch(`Here it is:\n  ${text}\nDone`.replaceAll("\n", "\r\n"), { strict })).toEqual(expected)
+    expect(() => parsePatch("*** End Patch\n*** Begin Patch", { strict })).toThrow("missing Begin/End markers")
+  }
+  expect(patchPaths(text)).toEqual(["a.txt", "b.txt", "c.txt", "d.txt"])
+})
+
+test.for([
+  [["  *** Add File: a"], "Invalid patch line:   *** Add File: a"],
+  [["*** Add File:"], "Invalid add file path"],
+  [["*** Update File: a", "*** Move to: "], "Invalid move file path"],
+  [["*** Update File: a"], "Invalid update hunk for a: expected at least one @@ chunk"],
+  [["*** Update File: a", "-x"], "Invalid update file line: -x"],
+  [["*** Update File: a", "@@", "-x", ""], "Invalid update chunk line: "],
+] as const)("%j is refused by the strict reader and passed over by the other", ([lines, message]) => {
+  expect(() => parsePatch(patch(...lines), { strict: true })).toThrow(new Error(message))
+  expect(() => parsePatch(patch(...lines))).not.toThrow()
+})
+
+const apply = (text: string, ...lines: string[]) => {
+  const [hunk] = parsePatch(patch("*** Update File: f", ...lines))
+  return patchedText("f", hunk?.type === "update" ? hunk.chunks : [], text)
+}
+
+test.for([
+  ["trailing spaces stay", "a  \nb\n", ["@@", " a", "-b", "+c"], "a  \nc\n"],
+  ["quotes of another kind", "say “hi” – now\nb\n", ["@@", ' say "hi" - now', "-b", "+c"], "say “hi” – now\nc\n"],
+  ["a blank line too many", "a\nb", ["@@", "-b", "+c", " "], "a\nc\n"],
+  ["only new lines go to the end", "a\nb\n", ["@@", "+c"], "a\nb\nc\n"],
+  ["the context chooses the place", "x\na\ny\na\n", ["@@ y", "-a", "+b"], "x\na\ny\nb\n"],
+  ["the end of the file", "a\nx\na\n", ["@@", "-a", "+b", "*** End of File"], "a\nx\nb\n"],
+  ["one chunk after the other", "a\na\n", ["@@", "-a", "+b", "@@", "-a", "+c"], "b\nc\n"],
+  ["an open last line gets the file's line end", "a\r\nb", ["@@", "-a", "+c"], "c\r\nb\r\n"],
+  ["everything goes", "a\n", ["@@", "-a"], ""],
+] as const)("%s", ([, text, lines, expected]) => {
+  expect(apply(text, ...lines)).toBe(expected)
+})
+
+test("a place that isn't there is named", () => {
+  expect(() => apply("a\n", "@@ y", "-a")).toThrow(new Error("Failed to find context 'y' in f"))
+  expect(() => apply("a\n", "@@", "-b", "-c")).toThrow(new Error("Failed to find expected lines in f:\nb\nc"))
+  expect(seekSequence(["a"], [], 0)).toBe(-1)
+})

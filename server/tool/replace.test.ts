@@ -1,0 +1,57 @@
+import { expect, test } from "vitest"
+import { difference, trimDiff } from "./diff.ts"
+import { BlockAnchorReplacer, replace } from "./replace.ts"
+
+test.for([
+  ["exactly", "a b a", "b", "$&", "a $& a"],
+  ["other indentation", "{\n\tfoo()\n}\n", "    foo()\n", "\tbar()\n", "{\n\tbar()\n}\n"],
+  ["other indentation, Windows line ends", "{\r\n\tfoo()\r\n}\r\n", "  foo()", "\tbar()", "{\r\n\tbar()\r\n}\r\n"],
+  ["other spaces between words", "x  =  1; y = 2", "x = 1;", "x = 3;", "x = 3; y = 2"],
+  ["one line remembered badly", "begin\none\ntwo\nthree!\nend\n", "begin\none\ntwo\nthree\nend\n", "new\n", "new\n"],
+  ["too many escapes", 'say("hi")', String.raw`say(\"hi\")`, "say()", "say()"],
+  ["blank lines left out", "a()\n\n\nb()\nc()", "a()\nb()", "d()", "d()\nc()"],
+  ["a line break too many", "a\nb", "b\n", "c\n", "a\nc\n"],
+] as const)("found %s", ([, content, sought, put, expected]) => {
+  expect(replace(content, sought, put)).toBe(expected)
+})
+
+const multiple = /^Found multiple matches/
+const none = /^Could not find oldString/
+test.for([
+  ["twice exactly, once with other indentation", "foo()\nfoo()\n  foo()\n", "foo()", "x", multiple],
+  ["two places that differ", "  foo()\n  bar()\n\tfoo()\n\tbar()\n", "foo()\nbar()\n", "x", none],
+  ["a part of a word", "xfoo  bar", "foo bar", "x", none],
+  ["escapes in the new text, too", 'say("hi")', String.raw`say(\"hi\")`, String.raw`say(\"ho\")`, none],
+  ["a block with another middle", "if (a) {\n  remove()\n}", "if (a) {\n  log(1)\n}", "x", none],
+  ["nothing but blank lines", "a\n\n\nb", " \n \n", "x", none],
+] as const)("not found: %s", ([, content, sought, put, message]) => {
+  expect(() => replace(content, sought, put)).toThrow(message)
+})
+
+test("all occurrences, without reading what was put in", () => {
+  expect(replace("a a a", "a", "aa", true)).toBe("aa aa aa")
+  expect(() => replace("a", "a", "a", true)).toThrow("No changes to apply")
+})
+
+test("anchors without a middle are enough", () => {
+  expect([...BlockAnchorReplacer("x\n{\n1\n}\n", "{\n}\n", "")]).toEqual(["{\n1\n}"])
+  expect([...BlockAnchorReplacer("x\n{\n1\n}\n", "{\n}", "")]).toEqual([])
+})
+
+test("a tolerant search through 2 MB without line breaks ends soon", () => {
+  const content = "function a(b){return b+1};".repeat(80_000)
+  const begin = performance.now()
+  expect(() => replace(content, "function a( b ) {\n  return b + 2\n}", "x")).toThrow(none)
+  const long = "x".repeat(100_000)
+  expect(() => replace(`{\n${long}\n}`, `{\n${long.slice(1)}y\n}`, "x")).toThrow(none)
+  expect(performance.now() - begin).toBeLessThan(5000)
+})
+
+test("a diff counts its lines, and loses the indentation that all of them share", () => {
+  const { patch, additions, deletions } = difference("f", "    a\n    -- b\n", "    a\r\n    ++ c\r\n    d\r\n")
+  expect({ additions, deletions }).toEqual({ additions: 2, deletions: 1 })
+  const trimmed = trimDiff(patch)
+  expect(trimmed.slice(trimmed.indexOf("@@"))).toBe("@@ -1,2 +1,3 @@\n a\n--- b\n+++ c\n+d\n")
+  const comment = "@@ -1,2 +1,1 @@\n-    a\n--- b\n"
+  expect(trimDiff(comment)).toBe(comment)
+})
