@@ -71,6 +71,7 @@ const initial = (): Orders => ({
     {
       id: "claude-fake",
       display_name: "Fake Claude",
+      api: "messages",
       context_length: 200_000,
       max_output_tokens: 64_000,
       capabilities: { vision: true, thinking: true },
@@ -320,6 +321,11 @@ export const startFakePelk = async ({ mirrors = false } = {}) => {
       log.filter((entry) => entry.path.split("?")[0] === path && (!server || entry.server === server)),
     issue,
     approve,
+    /** What a user does who was sent to the address: signs in there, or types the code in that the instructions name. */
+    approveSignIn: async ({ url, instructions = "" }: { readonly url: string; readonly instructions?: string }) => {
+      const [code] = /[A-Z]{4}-[A-Z]{4}/.exec(instructions) ?? []
+      return code ? approve(code) : (await fetch(url)).ok
+    },
     stop,
     close: () => Promise.all([...servers.keys()].map(stop)),
   }

@@ -1,24 +1,40 @@
 // Signs the user in to a provider in the ways that the plug-ins offer.
-import { Context, type Effect, Schema } from "effect"
-import type { ProviderAuthAuthorization, ProviderAuthMethods } from "../../contract/provider-auth.ts"
+import { Context, Effect, Layer, Schema } from "effect"
+import type {
+  ProviderAuthAuthorization,
+  ProviderAuthMethod,
+  ProviderAuthMethods,
+} from "../../contract/provider-auth.ts"
+import { maySpeakFor } from "../plugin/gate.ts"
+import type { AuthHook, SignInMethod, SignInResult } from "../plugin/hooks.ts"
+import { Plugin, pluginNode } from "../plugin/plugin.ts"
+import { errorMessage } from "../runtime/error.ts"
+import { makeInstanceState } from "../runtime/instance-state.ts"
+import { makeGlobalNode } from "../runtime/node.ts"
+import { Auth, authNode } from "./auth.ts"
 import type { AuthError } from "./auth.ts"
 
+const provider = { providerID: Schema.String }
 export class ProviderAuthOauthMissing extends Schema.TaggedError<ProviderAuthOauthMissing>()(
   "ProviderAuthOauthMissing",
-  { providerID: Schema.String },
+  provider,
 ) {}
 export class ProviderAuthOauthCodeMissing extends Schema.TaggedError<ProviderAuthOauthCodeMissing>()(
   "ProviderAuthOauthCodeMissing",
-  { providerID: Schema.String },
+  provider,
 ) {}
 export class ProviderAuthOauthCallbackFailed extends Schema.TaggedError<ProviderAuthOauthCallbackFailed>()(
   "ProviderAuthOauthCallbackFailed",
-  {},
+  { message: Schema.optionalKey(Schema.String) },
 ) {}
 export class ProviderAuthValidationFailed extends Schema.TaggedError<ProviderAuthValidationFailed>()(
   "ProviderAuthValidationFailed",
   { field: Schema.String, message: Schema.String },
 ) {}
+/** Nothing has started. */
+export class ProviderAuthNotStarted extends Schema.TaggedError<ProviderAuthNotStarted>()("ProviderAuthNotStarted", {
+  message: Schema.String,
+}) {}
 
 export class ProviderAuth extends Context.Service<
   ProviderAuth,
@@ -29,7 +45,7 @@ export class ProviderAuth extends Context.Service<
       readonly providerID: string
       readonly method: number
       readonly inputs?: Readonly<Record<string, string>> | undefined
-    }) => Effect.Effect<ProviderAuthAuthorization | undefined, ProviderAuthValidationFailed>
+    }) => Effect.Effect<ProviderAuthAuthorization | undefined, ProviderAuthValidationFailed | ProviderAuthNotStarted>
     /** Waits until the user has approved, and stores the credential. */
     readonly callback: (input: {
       readonly providerID: string
@@ -41,3 +57,93 @@ export class ProviderAuth extends Context.Service<
     >
   }
 >()("@kestrune/ProviderAuth") {}
+
+type Pending = Awaited<ReturnType<NonNullable<SignInMethod["authorize"]>>>
+
+const layer = Layer.effect(
+  ProviderAuth,
+  Effect.gen(function* () {
+    const plugins = yield* Plugin
+    const auth = yield* Auth
+    const state = yield* makeInstanceState(
+      Effect.fn("ProviderAuth.state")(function* () {
+        const hooks = new Map<string, AuthHook>()
+        for (const plugin of yield* plugins.list())
+          if (plugin.auth?.provider && maySpeakFor(plugin.auth.provider, plugin))
+            hooks.set(plugin.auth.provider, plugin.auth)
+        return { hooks, pending: new Map<string, Pending>() }
+      }),
+    )
+
+    return ProviderAuth.of({
+      methods: Effect.fn("ProviderAuth.methods")(function* () {
+        const { hooks } = yield* state.get
+        return Object.fromEntries(Array.from(hooks, ([id, { methods }]) => [id, methods.map(listed)]))
+      }),
+      authorize: Effect.fn("ProviderAuth.authorize")(function* ({ providerID, method: index, inputs }) {
+        const { hooks, pending } = yield* state.get
+        const method = hooks.get(providerID)?.methods[index]
+        if (!method) return yield* new ProviderAuthNotStarted({ message: `No sign-in ${index} for ${providerID}` })
+        if (method.type !== "oauth") return undefined
+        for (const { type, key, validate } of method.prompts ?? []) {
+          const input = inputs && Object.hasOwn(inputs, key) ? inputs[key] : undefined
+          const message = type === "text" && input !== undefined ? validate?.(input) : undefined
+          if (message) return yield* new ProviderAuthValidationFailed({ field: key, message })
+        }
+        const started = yield* Effect.tryPromise({
+          try: async () => method.authorize!(inputs),
+          catch: (cause) => new ProviderAuthNotStarted({ message: errorMessage(cause) }),
+        })
+        pending.set(providerID, started)
+        return { url: started.url, method: started.method, instructions: started.instructions }
+      }),
+      callback: Effect.fn("ProviderAuth.callback")(function* ({ providerID, code }) {
+        const started = (yield* state.get).pending.get(providerID)
+        if (!started) return yield* new ProviderAuthOauthMissing({ providerID })
+        if (started.method === "code" && !code) return yield* new ProviderAuthOauthCodeMissing({ providerID })
+        const result = yield* Effect.tryPromise({
+          try: async () => (started.method === "code" ? started.callback(code) : started.callback()),
+          catch: (cause) => new ProviderAuthOauthCallbackFailed({ message: errorMessage(cause) }),
+        })
+        if (result?.type !== "success") return yield* new ProviderAuthOauthCallbackFailed({})
+        const credential = credentialOf(result)
+        if (!credential) return yield* new ProviderAuthOauthCallbackFailed({})
+        yield* auth.set(providerID, credential)
+      }),
+    })
+  }),
+)
+
+export const providerAuthNode = makeGlobalNode({
+  service: ProviderAuth,
+  implementation: layer,
+  dependencies: [pluginNode, authNode],
+})
+
+/** What a client may see of a method: a check of answers is code. */
+const listed = ({ type, label, prompts }: SignInMethod): ProviderAuthMethod => {
+  if (type !== "oauth" && type !== "api") throw new TypeError(`Unknown kind of sign-in: ${String(type)}`)
+  return {
+    type,
+    label,
+    ...(prompts && {
+      prompts: prompts.map((prompt) => {
+        const { key, message, when } = prompt
+        const condition = when && { when }
+        return prompt.type === "select"
+          ? { type: prompt.type, key, message, options: prompt.options, ...condition }
+          : {
+              ...{ type: prompt.type, key, message, ...condition },
+              ...(prompt.placeholder && { placeholder: prompt.placeholder }),
+            }
+      }),
+    }),
+  }
+}
+
+/** Of a key and tokens the tokens are kept. */
+const credentialOf = ({ type: _, provider: __, key, metadata, ...tokens }: SignInResult & { type: "success" }) => {
+  const { access, refresh, expires } = tokens
+  if (refresh !== undefined) return { type: "oauth", ...tokens, access: access!, refresh, expires: expires! } as const
+  return key === undefined ? undefined : ({ type: "api", key, ...(metadata && { metadata }) } as const)
+}

@@ -54,6 +54,21 @@ const answers: Readonly<Record<string, (error: any) => ErrorAnswer>> = {
   InstanceError: ({ cause, message }) => known(cause) ?? tagged(500, "UnknownError", { message }),
 }
 
+const signInFailures = [
+  "ProviderAuthOauthMissing",
+  "ProviderAuthOauthCodeMissing",
+  "ProviderAuthOauthCallbackFailed",
+  "ProviderAuthValidationFailed",
+]
+/** A sign-in fails with one of five names, whatever went wrong, and with the reason if there is one to tell. */
+export const signInFailed = (cause: Cause.Cause<unknown>): Effect.Effect<never, RequestError> => {
+  if (Cause.hasInterruptsOnly(cause)) return Effect.interrupt
+  const { _tag = "", providerID, field, message } = Cause.squash(cause) as Partial<Record<string, string>>
+  const name = signInFailures.includes(_tag) ? _tag : "BadRequest"
+  const data = { ...(providerID && { providerID }), ...(field && { field }), ...(message && { message }) }
+  return Effect.fail(new RequestError({ answer: named(400, name, data) }))
+}
+
 const known = (error: unknown): ErrorAnswer | undefined => {
   const tag = typeof error === "object" && error !== null && "_tag" in error ? String(error._tag) : ""
   return Object.hasOwn(answers, tag) ? answers[tag]!(error) : undefined

@@ -6,6 +6,7 @@ import { configHandlers } from "./handlers/config.ts"
 import { globalHandlers } from "./handlers/global.ts"
 import { instanceHandlers } from "./handlers/instance.ts"
 import { projectHandlers } from "./handlers/project.ts"
+import { providerHandlers } from "./handlers/provider.ts"
 import { sessionHandlers } from "./handlers/session.ts"
 
 /** What this server answers. Every other operation of the table gets 501 and its name. */
@@ -15,6 +16,7 @@ export const handlers: Handlers = {
   ...sessionHandlers,
   ...askingHandlers,
   ...configHandlers,
+  ...providerHandlers,
   ...projectHandlers,
   ...instanceHandlers,
 }

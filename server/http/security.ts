@@ -94,9 +94,16 @@ export const refusal = (method: string, headers: Headers, options: ListenOptions
 
 const digest = (text: string) => createHash("sha256").update(text).digest()
 
+const userAndPassword = ({ KESTRUNE_SERVER_USERNAME, KESTRUNE_SERVER_PASSWORD }: ListenerSecurity["env"]) =>
+  `${KESTRUNE_SERVER_USERNAME || "kestrune"}:${KESTRUNE_SERVER_PASSWORD}`
+
+/** The headers with which the listener lets a request in. */
+export const credentials = ({ env, authRequired }: ListenerSecurity): Readonly<Record<string, string>> =>
+  authRequired ? { authorization: `Basic ${Buffer.from(userAndPassword(env)).toString("base64")}` } : {}
+
 /** Checks the credentials of a request: those of its header, or a text in the same form. */
 export const authorization = ({ env, authRequired }: ListenerSecurity) => {
-  const expected = digest(`${env.KESTRUNE_SERVER_USERNAME || "kestrune"}:${env.KESTRUNE_SERVER_PASSWORD}`)
+  const expected = digest(userAndPassword(env))
   const matches = (credentials: string) =>
     timingSafeEqual(digest(Buffer.from(credentials, "base64").toString()), expected)
   return ({ authorization }: Headers, token?: string | null): boolean =>

@@ -5,7 +5,8 @@ import type { ModelConfig, ProviderConfig } from "../../contract/config.ts"
 import { ModelID, ProviderID, type ProviderModel } from "../../contract/model.ts"
 import type { ProviderInfo } from "../../contract/provider.ts"
 import type { ConfigDocument } from "../config/merge.ts"
-import type { Hooks } from "../plugin/plugin.ts"
+import { maySpeakFor } from "../plugin/gate.ts"
+import type { Hooks } from "../plugin/hooks.ts"
 import { errorMessage } from "../runtime/error.ts"
 import { devProviders } from "../runtime/flag.ts"
 import type { Catalogue } from "./catalogue.ts"
@@ -63,9 +64,10 @@ export const buildProviders = Effect.fnUntraced(function* (sources: ProviderSour
   for (const [id, credential] of Object.entries(credentials))
     if (credential.type === "api") make(id, "api", { key: credential.key })
 
-  for (const { auth } of hooks) {
+  for (const plugin of hooks) {
+    const { auth } = plugin
     const credential = auth && credentials[auth.provider]
-    if (!auth?.loader || !credential) continue
+    if (!auth?.loader || !credential || !maySpeakFor(auth.provider, plugin)) continue
     const id = auth.provider
     if (!known.has(id)) change(id, {})
     const options = yield* attempt(id, () => auth.loader!(async () => credential, known.get(id)!))
@@ -73,9 +75,10 @@ export const buildProviders = Effect.fnUntraced(function* (sources: ProviderSour
       make(id, "custom", { options: mergeDeep(known.get(id)!.options, options) })
   }
 
-  for (const { provider } of hooks) {
+  for (const plugin of hooks) {
+    const { provider } = plugin
     const current = provider && known.get(provider.id)
-    if (!provider?.models || !current || !usable.has(provider.id)) continue
+    if (!provider?.models || !current || !usable.has(provider.id) || !maySpeakFor(provider.id, plugin)) continue
     const context: Parameters<NonNullable<typeof provider.models>>[1] = { auth: credentials[provider.id] }
     const models = yield* attempt(provider.id, () => provider.models!(current, context))
     const problem = context.problem && { pelkProblem: context.problem.message, pelkProblemKind: context.problem.kind }

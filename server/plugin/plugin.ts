@@ -1,47 +1,202 @@
 // Runs the hooks of the current instance's plug-ins.
 import { Context, Effect, Layer } from "effect"
-import type { Auth } from "../../contract/auth.ts"
-import type { ProviderModel } from "../../contract/model.ts"
-import type { ProviderInfo } from "../../contract/provider.ts"
+import { SessionError } from "../../contract/session.ts"
+import { wireCredits } from "../auth/pelk/client.ts"
+import { PelkPlugin } from "../auth/pelk/plugin.ts"
+import { Config, configNode } from "../config/config.ts"
+import type { PluginOrigin } from "../config/config.ts"
+import { listening } from "../http/address.ts"
+import { errorMessage } from "../runtime/error.ts"
+import { EventV2Bridge, eventBridgeNode } from "../runtime/event-bridge.ts"
+import { RuntimeFlags, devProviders, runtimeFlagsNode } from "../runtime/flag.ts"
+import { Installation, installationNode } from "../runtime/installation.ts"
+import type { InstanceContext } from "../runtime/instance.ts"
+import { makeInstanceState } from "../runtime/instance-state.ts"
 import { makeGlobalNode } from "../runtime/node.ts"
-
-/** What one plug-in offers. Hooks with a point in their name take an input and change an output. */
-export interface Hooks {
-  readonly auth?: {
-    readonly provider: string
-    /** Adapter options for the stored credential. */
-    readonly loader?: (
-      getCredential: () => Promise<Auth | undefined>,
-      provider: ProviderInfo,
-    ) => Promise<Readonly<Record<string, unknown>> | undefined>
-    readonly methods: ReadonlyArray<unknown>
-  }
-  readonly provider?: {
-    readonly id: string
-    /** Takes the place of the provider's models. */
-    readonly models?: (
-      provider: ProviderInfo,
-      /** `problem` is for saying why there are no models. */
-      context: { readonly auth: Auth | undefined; problem?: { readonly message: string; readonly kind: string } },
-    ) => Promise<Readonly<Record<string, ProviderModel>>>
-  }
-  readonly [name: string]: unknown
-}
+import { createKestruneClient } from "./client.ts"
+import type { Hooks, PluginFunction, PluginInput } from "./hooks.ts"
+import { createPluginLoader } from "./loader.ts"
+import type { LoadedPlugin, Stage } from "./loader.ts"
+import { PackageInstaller, packageInstallerNode, parsePackage } from "./packages.ts"
+import { readV1Plugin, resolvePluginId, specifierOf } from "./specifier.ts"
 
 export class Plugin extends Context.Service<
   Plugin,
   {
     readonly init: () => Effect.Effect<void>
-    /** Runs the hook of every plug-in, in load order. Hooks change the output in place, and it is returned. */
+    /**
+     * Runs the hook of every plug-in, in load order. Hooks change the output in place, and it is returned: hand over the
+     * objects that count, not copies. One that throws ends what triggered it.
+     */
     readonly trigger: <Output extends object>(name: string, input: object, output: Output) => Effect.Effect<Output>
     readonly list: () => Effect.Effect<ReadonlyArray<Hooks>>
   }
 >()("@kestrune/Plugin") {}
 
-// no plug-in is loaded yet
-const layer = Layer.succeed(Plugin, {
-  init: () => Effect.void,
-  trigger: (_name, _input, output) => Effect.succeed(output),
-  list: () => Effect.succeed([]),
+/** They come with the server. */
+export const internalPlugins: ReadonlyArray<PluginFunction> = [PelkPlugin]
+
+const layer = Layer.effect(
+  Plugin,
+  Effect.gen(function* () {
+    const config = yield* Config
+    const events = yield* EventV2Bridge
+    const packages = yield* PackageInstaller
+    const flags = yield* RuntimeFlags
+    const { version } = yield* Installation
+    yield* wireCredits
+
+    const reporter = Effect.gen(function* () {
+      const fork = Effect.runForkWith(yield* Effect.context<never>())
+      return (message: string) =>
+        void fork(events.publish(SessionError, { error: { name: "UnknownError", data: { message } } }))
+    })
+
+    const load = Effect.fnUntraced(function* (origins: ReadonlyArray<PluginOrigin>, input: PluginInput) {
+      const report = yield* reporter
+      const run = Effect.runPromiseWith(yield* Effect.context<never>())
+      const loader = createPluginLoader({
+        version,
+        install: async (specifier) => (await run(packages.add(specifier))).directory,
+      })
+      const loaded = yield* Effect.promise(() =>
+        loader.loadExternal({
+          items: origins,
+          kind: "server",
+          report: { error: ({ plan }, _retrying, stage, error) => report(failureText(plan.spec, stage, error)) },
+        }),
+      )
+      const hooks: Hooks[] = []
+      for (const plugin of loaded) {
+        const { spec: path, source, target, pkg } = plugin
+        const applied = yield* Effect.tryPromise(() => apply(plugin, input)).pipe(
+          Effect.catch(({ cause }) =>
+            Effect.as(Effect.logError("failed to load plugin", { path, error: errorMessage(cause) }), undefined),
+          ),
+        )
+        if (!applied) continue
+        hooks.push(applied.hooks)
+        yield* Effect.tryPromise(() => resolvePluginId(source, path, target, applied.id, pkg)).pipe(
+          Effect.flatMap((id) => Effect.logInfo("plugin loaded", { path, id })),
+          Effect.catch(({ cause }) => Effect.logWarning("plugin loaded", { path, error: errorMessage(cause) })),
+        )
+      }
+      return hooks
+    })
+
+    const build = Effect.fn("Plugin.state")(function* (instance: InstanceContext) {
+      const input = inputOf(instance)
+      const document = yield* Effect.orDie(config.get())
+      const hooks: Hooks[] = []
+      for (const plugin of flags.disableDefaultPlugins && devProviders() ? [] : internalPlugins) {
+        const loaded = yield* Effect.tryPromise(() => plugin(input)).pipe(
+          Effect.catch(({ cause }) => {
+            const details = { name: plugin.name, error: errorMessage(cause) }
+            return Effect.as(Effect.logError("failed to load internal plugin", details), undefined)
+          }),
+        )
+        if (loaded) hooks.push(loaded)
+      }
+      const origins = flags.pure ? [] : onceEach(document.plugin_origins)
+      if (origins.length) {
+        yield* config.waitForDependencies()
+        hooks.push(...(yield* load(origins, input)))
+      }
+      yield* each(hooks, "config", document)
+
+      const stop = yield* events.listen(({ id, type, data, location }) =>
+        Effect.sync(() => {
+          if (location?.directory !== instance.directory) return
+          for (const hook of hooks) void observe(hook, { event: { id, type, properties: data } })
+        }),
+      )
+      yield* Effect.addFinalizer(() => Effect.andThen(each(hooks, "dispose"), stop))
+      return hooks
+    })
+    const state = yield* makeInstanceState(build)
+
+    return Plugin.of({
+      init: Effect.fn("Plugin.init")(() => Effect.asVoid(state.get)),
+      trigger: Effect.fn("Plugin.trigger")(function* (name, input, output) {
+        if (!name) return output
+        for (const hooks of yield* state.get) {
+          const hook = hooks[name]
+          if (typeof hook === "function") yield* Effect.promise(async () => hook.call(hooks, input, output))
+        }
+        return output
+      }),
+      list: Effect.fn("Plugin.list")(() => state.get),
+    })
+  }),
+)
+
+export const pluginNode = makeGlobalNode({
+  service: Plugin,
+  implementation: layer,
+  dependencies: [configNode, eventBridgeNode, packageInstallerNode, runtimeFlagsNode, installationNode],
 })
-export const pluginNode = makeGlobalNode({ service: Plugin, implementation: layer })
+
+const inputOf = ({ directory, worktree, project }: InstanceContext): PluginInput => {
+  const address = listening()
+  const serverUrl = () => listening()?.url ?? new URL("http://127.0.0.1:4096")
+  const inProcess: typeof fetch = async (input, init) => {
+    const { Server } = await import("../http/listen.ts")
+    return Server.Default().app.fetch(new Request(input, init))
+  }
+  return {
+    client: createKestruneClient({
+      baseUrl: serverUrl().href,
+      directory,
+      ...(address ? { headers: address.headers } : { fetch: inProcess }),
+    }),
+    project,
+    worktree,
+    directory,
+    experimental_workspace: {
+      register: (type) => {
+        throw new Error(`Workspace adapters are not built yet: ${type}`)
+      },
+    },
+    get serverUrl() {
+      return serverUrl()
+    },
+  }
+}
+
+/** Several documents can name the same plug-in: the nearest one says how. */
+const onceEach = (origins: ReadonlyArray<PluginOrigin>) => [
+  ...new Map(origins.map((origin) => [specifierOf(origin.spec), origin])).values(),
+]
+
+const failureText = (spec: string, stage: Stage, error: unknown) => {
+  const cause = stage !== "load" && error instanceof Error && error.cause !== undefined ? error.cause : error
+  const text = errorMessage(cause)
+  if (stage === "compatibility") return `Plugin ${spec} skipped: ${text}`
+  if (stage !== "install") return `Failed to load plugin ${spec}: ${text}`
+  const { name, version } = parsePackage(spec)
+  return `Failed to install plugin ${name}@${version}: ${text}`
+}
+
+const apply = async ({ spec, options, mod }: LoadedPlugin, input: PluginInput) => {
+  const { id, server } = readV1Plugin(mod, spec, "server")!
+  return { id, hooks: ((await server!(input, options)) ?? {}) as Hooks }
+}
+
+/** Calls a hook of every plug-in, one after the other. One that fails doesn't keep the others from theirs. */
+const each = (hooks: ReadonlyArray<Hooks>, name: "config" | "dispose", ...input: [object?]) =>
+  Effect.forEach(
+    hooks,
+    (hook) =>
+      Effect.tryPromise(async () => (hook[name] as ((input?: object) => unknown) | undefined)?.(...input)).pipe(
+        Effect.catch(({ cause }) => Effect.logError(`plugin ${name} hook failed`, { error: errorMessage(cause) })),
+      ),
+    { discard: true },
+  )
+
+const observe = async (hooks: Hooks, input: Parameters<NonNullable<Hooks["event"]>>[0]) => {
+  try {
+    await hooks.event?.(input)
+  } catch {
+    // whoever published the event has nothing to do with it
+  }
+}

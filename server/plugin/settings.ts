@@ -5,3 +5,6 @@ export const registryRetries = 1
 export const registryRetryDelay = 500
 /** How long the registry may take for one answer, in milliseconds. */
 export const registryTimeout = 30_000
+/** How long a plug-in's event stream waits before it connects again, in milliseconds: at first and at most. */
+export const reconnectDelay = 1000
+export const reconnectDelayMost = 30_000

@@ -21,6 +21,7 @@ import { pluginNode } from "../plugin/plugin.ts"
 import { bootstrapNode } from "./bootstrap.ts"
 import { accountRepoNode } from "../auth/account.ts"
 import { authNode } from "../auth/auth.ts"
+import { providerAuthNode } from "../auth/provider-auth.ts"
 import { credentialNode } from "../auth/credential.ts"
 import { databaseNode } from "./database.ts"
 import { eventBridgeNode } from "./event-bridge.ts"
@@ -63,7 +64,7 @@ export const application = group([
   pluginNode,
   quorbaNode,
   providerNode,
-  // provider auth
+  providerAuthNode,
   agentNode,
   // skill
   // skill discovery

@@ -34,6 +34,12 @@ export const TOKEN_LIFETIME_S = 3600
 export const ACCOUNT_TIMEOUT_MS = 8000
 export const MAX_REDIRECTS = 5
 export const LOW_BALANCE_MAX_TOKENS = 4096
+/** For the list of models: how long the service may take, and how long anybody waits who has an older list. */
+export const MODELS_TIMEOUT_MS = 15_000
+export const MODELS_WAIT_MS = 1500
+/** Of models that don't say it themselves. */
+export const DEFAULT_CONTEXT_TOKENS = 128_000
+export const DEFAULT_OUTPUT_TOKENS = 32_000
 export const BIG_CONTEXT_TOKENS = 100_000
 
 // ---- values from outside
@@ -105,6 +111,9 @@ export const looksLikePaidOnly = (body: unknown) => {
 }
 
 // ---- model steps
+
+/** Whether a listed model is served in the messages form instead of chat completions. */
+export const usesMessages = (entry: Json) => entry.api === "messages"
 
 export const isStep = (url: string | URL) => /\/(chat\/completions|messages)$/.test(new URL(url).pathname)
 export const modelOf = (body: unknown) => text(record(typeof body === "string" ? parseJson(body) : undefined)?.model)

@@ -1,0 +1,13 @@
+// Where this process listens, for code that the listener itself is made of.
+export interface Address {
+  readonly url: URL
+  /** Let their sender in. */
+  readonly headers: Readonly<Record<string, string>>
+}
+
+let current: Address | undefined
+
+/** The newest listener's. */
+export const listening = (): Address | undefined => current
+export const announce = (address: Address): void => void (current = address)
+export const withdraw = (address: Address): void => void (current === address && (current = undefined))
