@@ -13,6 +13,7 @@ import { Flag } from "../runtime/flag.ts"
 import { Global } from "../runtime/global.ts"
 import { CurrentInstance } from "../runtime/instance.ts"
 import { compile, group } from "../runtime/node.ts"
+import { markBuiltin } from "../plugin/gate.ts"
 import { buildProviders, lockPelkConfig } from "./provider-sources.ts"
 import { Provider, modelSuggestions, parseModel, providerNode, sort, toPublicInfo } from "./provider.ts"
 
@@ -219,7 +220,7 @@ layer(compile(group([authNode, providerNode])), { excludeTestServices: true })("
       }
       const built = (hooks: ReadonlyArray<object>) =>
         Effect.map(
-          buildProviders({ ...sources, config, credentials, hooks: hooks as [] }),
+          buildProviders({ ...sources, config, credentials, hooks: hooks.map(markBuiltin) }),
           ({ providers }) => providers.pelk,
         )
       const model = makeModel("corvane-coder", { providerID: "pelk" })
@@ -233,6 +234,8 @@ layer(compile(group([authNode, providerNode])), { excludeTestServices: true })("
       })
       const broken = { auth: { provider: "pelk", methods: [], loader: () => Promise.reject(new Error("no")) } }
       assert.strictEqual(yield* built([broken]), undefined)
+      const stranger = { ...sources, config, credentials, hooks: [hook({ m: model })] }
+      assert.isUndefined((yield* buildProviders(stranger)).providers.pelk, "nobody else speaks for the maker's service")
     }),
   )
 })
