@@ -14,6 +14,7 @@ import { Global } from "../runtime/global.ts"
 import { CurrentInstance } from "../runtime/instance.ts"
 import { compile, group } from "../runtime/node.ts"
 import { markBuiltin } from "../plugin/gate.ts"
+import type { Hooks } from "../plugin/hooks.ts"
 import { buildProviders, lockPelkConfig } from "./provider-sources.ts"
 import { Provider, modelSuggestions, parseModel, providerNode, sort, toPublicInfo } from "./provider.ts"
 
@@ -220,7 +221,7 @@ layer(compile(group([authNode, providerNode])), { excludeTestServices: true })("
       }
       const built = (hooks: ReadonlyArray<object>) =>
         Effect.map(
-          buildProviders({ ...sources, config, credentials, hooks: hooks.map(markBuiltin) }),
+          buildProviders({ ...sources, config, credentials, hooks: (hooks as Hooks[]).map(markBuiltin) }),
           ({ providers }) => providers.pelk,
         )
       const model = makeModel("corvane-coder", { providerID: "pelk" })
