@@ -47,6 +47,9 @@ const answers: Readonly<Record<string, (error: any) => ErrorAnswer>> = {
   ProviderModelNotFoundError: ({ providerID, modelID, suggestions = [], reason }) =>
     named(400, "ProviderModelNotFoundError", { providerID, modelID, suggestions, ...(reason && { reason }) }),
   PatchApplyError: ({ message, reason }) => named(400, "VcsApplyError", { message, reason }),
+  FileAccessError: ({ message }) => tagged(500, "UnknownError", { message }),
+  SearchError: ({ message }) => tagged(500, "UnknownError", { message }),
+  RipgrepError: ({ message }) => tagged(500, "UnknownError", { message }),
   VcsError: ({ message }) => tagged(500, "UnknownError", { message }),
   ConfigJsonError: ({ data }) => named(400, "ConfigJsonError", data),
   ConfigInvalidError: ({ data }) => named(400, "ConfigInvalidError", data),

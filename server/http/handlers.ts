@@ -3,6 +3,7 @@ import { instanceEvents } from "./events.ts"
 import type { Handlers } from "./handler.ts"
 import { askingHandlers } from "./handlers/asking.ts"
 import { configHandlers } from "./handlers/config.ts"
+import { fileHandlers } from "./handlers/file.ts"
 import { globalHandlers } from "./handlers/global.ts"
 import { instanceHandlers } from "./handlers/instance.ts"
 import { projectHandlers } from "./handlers/project.ts"
@@ -18,6 +19,7 @@ export const handlers: Handlers = {
   ...configHandlers,
   ...providerHandlers,
   ...projectHandlers,
+  ...fileHandlers,
   ...instanceHandlers,
 }
 

@@ -10,3 +10,5 @@ export const preflightAge = 7200
 export const wholeFile = 2_147_483_647
 /** How many sessions of all projects one answer lists. */
 export const globalSessions = 100
+/** Results of a search whose request names no limit. */
+export const foundByDefault = 10

@@ -39,6 +39,7 @@ import { vcsNode } from "./vcs.ts"
 import { formatNode } from "../lsp/format.ts"
 import { lspNode } from "../lsp/lsp.ts"
 import { toolRegistryNode } from "../tool/registry.ts"
+import { searchNode } from "../tool/search.ts"
 import { truncateNode } from "../tool/truncate.ts"
 
 /** Shared by everything that is built in this process: what two compositions need exists once. */
@@ -90,6 +91,7 @@ export const application = group([
   // MCP
   // MCP auth
   // command
+  searchNode,
   truncateNode,
   toolRegistryNode,
   formatNode,

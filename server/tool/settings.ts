@@ -13,6 +13,29 @@ export const settings = {
   /** Bytes at which the file with a command's output stops growing. */
   largestOutputFile: 100_000_000,
 
+  /** Bytes of a file that a client can have as a whole: it is held in memory more than once on its way. */
+  largestShownFile: 50 * 1024 * 1024,
+  /** What `glob` and `grep` show. */
+  resultsShown: 100,
+  /** Characters of a line that matched, around its first match. */
+  matchLine: 500,
+  /** Bytes of one match as ripgrep tells of it. A line beyond that is data, not text, and is left out. */
+  largestMatch: 16 * 1024 * 1024,
+  /** The program that searches, where this computer has none. */
+  ripgrep: {
+    version: "15.1.0",
+    address: "https://github.com/BurntSushi/ripgrep/releases/download",
+    releases: {
+      "arm64-darwin": { triple: "aarch64-apple-darwin", archive: "tar.gz" },
+      "arm64-linux": { triple: "aarch64-unknown-linux-gnu", archive: "tar.gz" },
+      "x64-darwin": { triple: "x86_64-apple-darwin", archive: "tar.gz" },
+      "x64-linux": { triple: "x86_64-unknown-linux-musl", archive: "tar.gz" },
+      "arm64-win32": { triple: "aarch64-pc-windows-msvc", archive: "zip" },
+      "ia32-win32": { triple: "i686-pc-windows-msvc", archive: "zip" },
+      "x64-win32": { triple: "x86_64-pc-windows-msvc", archive: "zip" },
+    },
+  },
+
   /** Milliseconds that a stopped call has to answer with what it has. */
   lastWords: 100,
 
