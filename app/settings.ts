@@ -35,6 +35,22 @@ export const settings = {
   /** One event of a second-generation server's stream. */
   MAX_EVENT_BYTES: 16 * 1024 * 1024,
 
+  /** Requests that fail on the way are tried so often; each wait is twice the one before. */
+  RETRY_ATTEMPTS: 3,
+  RETRY_DELAY_MS: 500,
+
+  /** Sessions changed within this time stay listed, up to the limit, beyond those that the list shows anyway. */
+  SESSION_RECENT_WINDOW_MS: 4 * 60 * 60 * 1000,
+  SESSION_RECENT_LIMIT: 50,
+  /** How many conversations and how many session records stay in memory, beyond those in use. */
+  SESSION_CACHE_LIMIT: 40,
+  SESSION_INFO_LIMIT: 2048,
+  /** A conversation loaded within this time needs no other load. */
+  SESSION_FRESH_MS: 15_000,
+  /** Messages that are loaded first, and then at once further back. */
+  INITIAL_MESSAGE_PAGE_SIZE: 20,
+  HISTORY_MESSAGE_PAGE_SIZE: 200,
+
   MIN_ZOOM_LEVEL: 0.2,
   MAX_ZOOM_LEVEL: 10,
   ZOOM_STEP: 0.2,

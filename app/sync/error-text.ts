@@ -1,0 +1,100 @@
+// What the user reads when a request has failed.
+
+/** The language context's `t`. */
+export type Translate = (key: any, values?: Record<string, string>) => string
+
+const english = {
+  "error.chain.unknown": "Unknown error",
+  "error.chain.configInvalid": "Config file at {{path}} is invalid",
+  "error.chain.configInvalidWithMessage": "Config file at {{path}} is invalid: {{message}}",
+  "error.chain.configJsonInvalid": "Config file at {{path}} is not valid JSON(C)",
+  "error.chain.configJsonInvalidWithMessage": "Config file at {{path}} is not valid JSON(C): {{message}}",
+  "error.chain.modelNotFound": "Model not found: {{provider}}/{{model}}",
+  "error.chain.didYouMean": "Did you mean: {{suggestions}}",
+  "error.chain.checkConfig": "Check your config (kestrune.json) provider/model names",
+}
+
+/** The text in the user's language, or the English one. */
+export const tr = (
+  translate: Translate | undefined,
+  key: keyof typeof english,
+  values: Record<string, string> = {},
+): string => {
+  const translated = translate?.(key, values)
+  if (translated && translated !== key) return translated
+  return english[key].replace(/\{\{(\w+)\}\}/g, (_, name: string) => values[name] ?? "")
+}
+
+/** A sentence for any failure. */
+export const formatServerError = (error: unknown, translate?: Translate, fallback?: string): string => {
+  const inner = unwrapNamedError(error)
+  if (isConfigInvalidErrorLike(inner)) return parseReadableConfigInvalidError(inner, translate)
+  if (isProviderModelNotFoundErrorLike(inner)) return parseReadableProviderModelNotFoundError(inner, translate)
+  const text = error instanceof Error ? error.message : typeof error === "string" ? error : ""
+  return text || fallback || tr(translate, "error.chain.unknown")
+}
+
+interface Named<Data> {
+  readonly name: string
+  readonly data: Data
+}
+type ConfigInvalid = Named<{
+  readonly path?: string
+  readonly message?: string
+  readonly issues?: ReadonlyArray<{ readonly path: ReadonlyArray<string>; readonly message: string }>
+}>
+type ModelNotFound = Named<{
+  readonly providerID: string
+  readonly modelID: string
+  readonly suggestions?: ReadonlyArray<string>
+}>
+
+const isRecord = (value: unknown): value is Record<string, unknown> => typeof value === "object" && value !== null
+const isNamed = (value: unknown, ...names: string[]) =>
+  isRecord(value) && names.includes(value.name as string) && isRecord(value.data)
+
+/** What the server said, if the error carries it. */
+export const unwrapNamedError = (error: unknown): unknown =>
+  error instanceof Error && isRecord(error.cause) && "body" in error.cause ? error.cause.body : error
+
+/** A file whose settings are wrong, or that can't be read at all. */
+export const isConfigInvalidErrorLike = (value: unknown): value is ConfigInvalid =>
+  isNamed(value, "ConfigInvalidError", "ConfigJsonError")
+export const isProviderModelNotFoundErrorLike = (value: unknown): value is ModelNotFound =>
+  isNamed(value, "ProviderModelNotFoundError")
+
+export const parseReadableConfigInvalidError = ({ name, data }: ConfigInvalid, translate?: Translate): string => {
+  const path = data.path || "config"
+  const issues = (data.issues ?? []).map(({ path, message }) =>
+    [path.join("."), message.trim()].filter(Boolean).join(": "),
+  )
+  const message = issues.filter(Boolean).join("\n") || data.message?.trim()
+  const key = name === "ConfigJsonError" ? "error.chain.configJsonInvalid" : "error.chain.configInvalid"
+  return message ? tr(translate, `${key}WithMessage`, { path, message }) : tr(translate, key, { path })
+}
+
+export const parseReadableProviderModelNotFoundError = ({ data }: ModelNotFound, translate?: Translate): string => {
+  const suggestions = (data.suggestions ?? []).map((text) => text.trim()).filter(Boolean)
+  const provider = data.providerID.trim()
+  return [
+    tr(translate, "error.chain.modelNotFound", { provider, model: data.modelID.trim() }),
+    ...(suggestions.length
+      ? [tr(translate, "error.chain.didYouMean", { suggestions: suggestions.slice(0, 5).join(", ") })]
+      : []),
+    tr(translate, "error.chain.checkConfig"),
+  ].join("\n")
+}
+
+export const sessionNotFoundMessage = (sessionID: string): string => `Session not found: ${sessionID}`
+/** For a session that the page itself found missing. */
+export const sessionNotFoundError = (sessionID: string): Error => new Error(sessionNotFoundMessage(sessionID))
+export const isLocalSessionNotFoundError = (error: unknown, sessionID: string): boolean =>
+  error instanceof Error && error.message === sessionNotFoundMessage(sessionID)
+export const isSessionNotFoundError = (error: unknown, sessionID: string): boolean => {
+  const inner = unwrapNamedError(error)
+  return isRecord(inner) && inner._tag === "SessionNotFoundError" && inner.sessionID === sessionID
+}
+
+/** The title as it is shown: one that the system made loses its time. */
+export const sessionTitle = <Title extends string | undefined>(title: Title): Title | string =>
+  title && (/^(New session|Child session) - \d{4}-\d\d-\d\dT\d\d:\d\d:\d\d\.\d{3}Z$/.exec(title)?.[1] ?? title)

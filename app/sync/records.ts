@@ -1,0 +1,162 @@
+// One form of every record, whatever generation the server is of. Records that have it already pass unchanged.
+import type { Agent } from "../../contract/agent.ts"
+import type { FileDiff } from "../../contract/file-diff.ts"
+import type { Message, UserMessage } from "../../contract/message.ts"
+import type { Modality, ProviderModel } from "../../contract/model.ts"
+import type { PermissionRequest } from "../../contract/permission.ts"
+import type { Project } from "../../contract/project.ts"
+import type { ProviderInfo, ProviderList } from "../../contract/provider.ts"
+import type { Session } from "../../contract/session.ts"
+import type { AgentV2, ModelReference, ModelV2, PermissionRequestV2, ProviderV2, SessionV2 } from "../client/records.ts"
+
+export const emptyTokens = { input: 0, output: 0, reasoning: 0, cache: { read: 0, write: 0 } }
+export const emptyModel: ModelReference = { id: "", providerID: "" }
+
+export const normalizeSessionInfo = (info: Session | SessionV2): Session => {
+  if (!("location" in info)) return info
+  const { id, projectID, location, subpath, parentID, cost, tokens, agent, model, time, revert } = info
+  const start = `${parentID ? "Child" : "New"} session`
+  return {
+    ...{ id, slug: id, projectID, workspaceID: location.workspaceID, directory: location.directory, path: subpath },
+    ...{ parentID, cost, tokens, agent, model, version: "", time },
+    title: info.title ?? `${start} - ${new Date(time.created).toISOString()}`,
+    revert: revert && { messageID: revert.messageID, partID: revert.partID, snapshot: revert.snapshot },
+  } as Session
+}
+
+export const normalizeProjectInfo = (project: Omit<Project, "vcs"> & { vcs?: string }): Project => {
+  const { vcs, ...rest } = project
+  return vcs === "git" ? { ...rest, vcs } : rest
+}
+
+export const normalizePermissionRequest = (request: PermissionRequest | PermissionRequestV2): PermissionRequest => {
+  if ("permission" in request) return request
+  const { id, sessionID, action, resources, save = [], metadata = {}, source } = request
+  const tool = source?.type === "tool" ? { messageID: source.messageID, callID: source.callID } : undefined
+  return { id, sessionID, permission: action, patterns: resources, always: save, metadata, tool } as PermissionRequest
+}
+
+/** An agent as the page lists it. */
+export type AgentEntry = Omit<Agent, "native" | "mode"> & { readonly native?: boolean; readonly mode: string }
+
+export const normalizeAgentList = (list: ReadonlyArray<AgentEntry | AgentV2>): ReadonlyArray<AgentEntry> =>
+  list.some((agent) => "request" in agent) ? (list as AgentV2[]).map(agentEntry) : (list as AgentEntry[])
+
+const agentEntry = (agent: AgentV2): AgentEntry => {
+  const { id, description, mode, hidden, color, permissions, model, system, request, steps } = agent
+  const number = (value: unknown) => (typeof value === "number" ? value : undefined)
+  return {
+    ...{ name: id, description, mode, hidden, color },
+    temperature: number(request.settings.temperature),
+    topP: number(request.settings.topP),
+    permission: permissions.map(({ action, resource, effect }) => ({
+      permission: action,
+      pattern: resource,
+      action: effect,
+    })),
+    model: model && { providerID: model.providerID, modelID: model.id },
+    ...{ variant: model?.variant, prompt: system, options: request.settings, steps },
+  }
+}
+
+export interface PageProviderList extends Omit<ProviderList, "all"> {
+  readonly all: ReadonlyMap<string, ProviderInfo>
+  /** Null: the server has none. Absent: it is of the first generation. */
+  readonly defaultModel?: { readonly providerID: string; readonly modelID: string } | null
+}
+
+export const normalizeProviderList = (
+  providers: ProviderList | ReadonlyArray<ProviderV2>,
+  models: ReadonlyArray<ModelV2> = [],
+  defaultModel?: ModelReference | null,
+): PageProviderList => {
+  if ("all" in providers) {
+    const usable = (provider: ProviderInfo) => {
+      const kept = Object.entries(provider.models).filter(([, { status }]) => status !== "deprecated")
+      return { ...provider, models: Object.fromEntries(kept.map(([id, model]) => [id, withCapabilities(model)])) }
+    }
+    return { ...providers, all: new Map(providers.all.map((provider) => [provider.id, usable(provider)])) }
+  }
+  const current = models.filter(({ status }) => status !== "deprecated")
+  const defaults = providers.flatMap(({ id }) => {
+    const own = defaultModel?.providerID === id ? defaultModel : current.find(({ providerID }) => providerID === id)
+    return own ? [[id, own.id]] : []
+  })
+  const entry = ({ id, name, settings = {} }: ProviderV2) => {
+    const own = current.filter(({ providerID }) => providerID === id).map((model) => [model.id, modelEntry(model)])
+    return { id, name, source: "custom", env: [], options: settings, models: Object.fromEntries(own) } as unknown
+  }
+  return {
+    all: new Map(providers.map((provider) => [provider.id, entry(provider) as ProviderInfo])),
+    connected: providers.map(({ id }) => id),
+    default: Object.fromEntries(defaults),
+    defaultModel: defaultModel ? { providerID: defaultModel.providerID, modelID: defaultModel.id } : null,
+  }
+}
+
+const modalities = (names: ReadonlyArray<string>) => {
+  const all: Modality[] = ["text", "audio", "image", "video", "pdf"]
+  return Object.fromEntries(all.map((name) => [name, names.includes(name)])) as Record<Modality, boolean>
+}
+
+/** Older servers leave out what they don't know. */
+const withCapabilities = (model: ProviderModel): ProviderModel => {
+  const known: Partial<ProviderModel["capabilities"]> = model.capabilities
+  if (known.input && known.output) return model
+  const flags = { temperature: false, reasoning: false, attachment: false, toolcall: false, interleaved: false }
+  const texts = { input: modalities(["text"]), output: modalities(["text"]) }
+  return { ...model, capabilities: { ...flags, ...texts, ...known } }
+}
+
+const modelEntry = (model: ModelV2): ProviderModel => {
+  const { id, providerID, modelID, name, family, capabilities, limit, status, settings = {}, headers = {} } = model
+  const cost = model.cost.find(({ tier }) => tier === undefined) ?? model.cost[0]
+  return {
+    ...{ id, providerID, name, family, limit, status, options: settings, headers },
+    api: { id: modelID, url: "", npm: model.package ?? providerID },
+    capabilities: {
+      ...{ temperature: false, reasoning: false, interleaved: false, toolcall: capabilities.tools },
+      attachment: capabilities.input.some((name) => name !== "text"),
+      input: modalities(capabilities.input),
+      output: modalities(capabilities.output),
+    },
+    cost: {
+      input: cost?.input ?? 0,
+      output: cost?.output ?? 0,
+      cache: { read: cost?.cache.read ?? 0, write: cost?.cache.write ?? 0 },
+    },
+    release_date: new Date(model.time.released).toISOString().slice(0, 10),
+    variants: Object.fromEntries(model.variants.map(({ id, settings = {} }) => [id, settings])),
+  } as unknown as ProviderModel
+}
+
+/** A message whose summary can be relied on. */
+export const message = (info: Message): Message => {
+  if (info.role !== "user" || info.summary === undefined) return info
+  const { summary, ...rest } = info
+  if (typeof summary !== "object" || summary === null) return rest
+  const text = (value: unknown) => (typeof value === "string" ? value : undefined)
+  const [title, body, files] = [text(summary.title), text(summary.body), diffs(summary.diffs)]
+  if (title === summary.title && body === summary.body && files === summary.diffs) return info
+  const texts = { ...(title !== undefined && { title }), ...(body !== undefined && { body }) }
+  return { ...rest, summary: { ...texts, diffs: files } } as UserMessage
+}
+
+/** The valid file diffs of a list, of one diff, or of a record by file. */
+export const diffs = (value: unknown): ReadonlyArray<FileDiff> => {
+  if (Array.isArray(value)) return value.every(diff) ? value : value.filter(diff)
+  if (diff(value)) return [value]
+  return typeof value === "object" && value ? Object.values(value).filter(diff) : []
+}
+
+export const diff = (value: unknown): value is FileDiff => {
+  if (typeof value !== "object" || value === null || Array.isArray(value)) return false
+  const { file, patch, additions, deletions, status } = value as Record<string, unknown>
+  return (
+    typeof file === "string" &&
+    typeof patch === "string" &&
+    typeof additions === "number" &&
+    typeof deletions === "number" &&
+    [undefined, null, "added", "deleted", "modified"].includes(status as string)
+  )
+}
