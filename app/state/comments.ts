@@ -1,0 +1,120 @@
+import { batch, createMemo, createSignal } from "solid-js"
+import { createStore, type SetStoreFunction, type Store } from "solid-js/store"
+import { decode64, uuid } from "../../contract/encode.ts"
+import type { Platform } from "../shell/platform.ts"
+import { Persist, type ServerScope } from "../storage/keys.ts"
+import { persisted } from "../storage/persisted.ts"
+
+export interface SelectedLineRange {
+  start: number
+  end: number
+  /** Which side of a diff each end lies on. */
+  side?: "additions" | "deletions"
+  endSide?: "additions" | "deletions"
+}
+export interface LineComment {
+  id: string
+  /** When it was written; an edit doesn't change it. */
+  time: number
+  file: string
+  selection: SelectedLineRange
+  comment: string
+}
+export interface CommentMarker {
+  file: string
+  id: string
+}
+/** By file, in the order in which they were added. */
+type CommentRecord = Record<string, LineComment[]>
+
+const WORKSPACE = "__workspace__"
+/** `dir` is the directory as routes carry it. */
+export const sessionKey = (dir: string, id?: string) => `${dir}\n${id ?? WORKSPACE}`
+export const decodeSessionKey = (key: string): { dir: string; id?: string } => {
+  const at = key.lastIndexOf("\n")
+  const [dir, id] = at < 0 ? [key, WORKSPACE] : [key.slice(0, at), key.slice(at + 1)]
+  return id === WORKSPACE ? { dir } : { dir, id }
+}
+
+const cloneSelection = ({ start, end, side, endSide }: SelectedLineRange): SelectedLineRange => ({
+  start,
+  end,
+  ...(side && { side }),
+  ...(endSide && { endSide }),
+})
+const clone = (comment: LineComment): LineComment => ({ ...comment, selection: cloneSelection(comment.selection) })
+
+const group = (comments: ReadonlyArray<LineComment>): CommentRecord => {
+  const files = new Map<string, LineComment[]>()
+  for (const comment of comments) files.set(comment.file, [...(files.get(comment.file) ?? []), clone(comment)])
+  return Object.fromEntries(files)
+}
+
+export const createCommentSessionState = (
+  store: Store<{ comments: CommentRecord }>,
+  setStore: SetStoreFunction<{ comments: CommentRecord }>,
+) => {
+  const [focus, setFocus] = createSignal<CommentMarker | null>(null)
+  const [active, setActive] = createSignal<CommentMarker | null>(null)
+  const list = (file: string): ReadonlyArray<LineComment> => store.comments[file] ?? []
+  const all = createMemo<ReadonlyArray<LineComment>>(
+    () =>
+      Object.values(store.comments)
+        .flat()
+        .toSorted((a, b) => a.time - b.time),
+    [],
+    { equals: (a, b) => a.length === b.length && a.every((comment, index) => comment === b[index]) },
+  )
+  const replace = (comments: ReadonlyArray<LineComment>) =>
+    batch(() => {
+      const record: Record<string, LineComment[] | undefined> = group(comments)
+      for (const file of Object.keys(store.comments)) record[file] ??= undefined // the store merges records
+      setStore("comments", record as CommentRecord)
+      setFocus(null)
+      setActive(null)
+    })
+  return {
+    list,
+    /** Of every file, the oldest first. */
+    all,
+    add(input: Pick<LineComment, "file" | "selection" | "comment"> & Partial<LineComment>): LineComment {
+      const comment = clone({ id: uuid(), time: Date.now(), ...input })
+      batch(() => {
+        setStore("comments", comment.file, [...list(comment.file), comment])
+        setFocus({ file: comment.file, id: comment.id })
+      })
+      return comment
+    },
+    remove: (file: string, id: string) =>
+      batch(() => {
+        if (store.comments[file]) setStore("comments", file, (comments) => comments.filter((one) => one.id !== id))
+        setFocus((marker) => (marker?.file === file && marker.id === id ? null : marker))
+      }),
+    update(file: string, id: string, comment: string) {
+      if (store.comments[file]) setStore("comments", file, (one) => one.id === id, "comment", comment)
+    },
+    replace,
+    clear: () => replace([]),
+    /** The comment that a view shall bring into sight and open. */
+    focus,
+    setFocus,
+    clearFocus: () => setFocus(null),
+    /** The comment that the composer opened last. */
+    active,
+    setActive,
+    clearActive: () => setActive(null),
+  }
+}
+
+/** The line comments of a session, or of a directory where there is none. */
+export const createCommentSession = (scope: ServerScope, dir: string, id: string | undefined, platform: Platform) => {
+  const legacy = `${dir}/comments${id ? `/${id}` : ""}.v1`
+  const target = Persist.serverScoped(scope, decode64(dir) ?? dir, id, "comments", [legacy])
+  const [store, setStore, , ready] = persisted(
+    target,
+    createStore<{ comments: CommentRecord }>({ comments: {} }),
+    platform,
+  )
+  return { ...createCommentSessionState(store, setStore), ready }
+}
+export type CommentSession = ReturnType<typeof createCommentSession>

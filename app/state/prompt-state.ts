@@ -1,0 +1,233 @@
+import { batch } from "solid-js"
+import { createStore, type SetStoreFunction, type Store } from "solid-js/store"
+import { checksum, decode64 } from "../../contract/encode.ts"
+import type { Platform } from "../shell/platform.ts"
+import { Persist, type PersistTarget, type ServerScope } from "../storage/keys.ts"
+import { persisted, type Ready } from "../storage/persisted.ts"
+
+export interface FileSelection {
+  startLine: number
+  startChar: number
+  endLine: number
+  endChar: number
+}
+export interface TextPart {
+  type: "text"
+  content: string
+  start: number
+  end: number
+}
+export interface FilePart {
+  type: "file"
+  path: string
+  content: string
+  start: number
+  end: number
+  mime?: string
+  filename?: string
+  selection?: FileSelection
+}
+export interface AgentPart {
+  type: "agent"
+  name: string
+  content: string
+  start: number
+  end: number
+}
+export interface ImagePart {
+  type: "image"
+  id: string
+  filename: string
+  mime: string
+  /** The picture, as the draft store keeps it. */
+  blob: unknown
+  sourcePath?: string
+}
+export type PromptPart = TextPart | FilePart | AgentPart | ImagePart
+export type Prompt = PromptPart[]
+
+export interface PromptModel {
+  providerID: string
+  modelID: string
+  /** null: the model's default variant. */
+  variant?: string | null
+}
+export interface PromptSkill {
+  name: string
+  [field: string]: unknown
+}
+export type SkillSelection = PromptSkill | PromptSkill[]
+
+/** What goes along with the next message. */
+export interface ContextItem {
+  type: "file"
+  path: string
+  selection?: FileSelection
+  comment?: string
+  /** The line comment that it came from. */
+  commentID?: string
+  commentOrigin?: "review" | "file"
+  preview?: string
+}
+export interface PromptContextItem extends ContextItem {
+  key: string
+}
+
+export interface PromptState {
+  prompt: Prompt
+  /** The caret, in characters; absent until it was set. */
+  cursor?: number
+  model?: PromptModel
+  skill?: SkillSelection
+  context: { items: PromptContextItem[] }
+}
+
+export const DEFAULT_PROMPT: Prompt = [{ type: "text", content: "", start: 0, end: 0 }]
+
+const isSelectionEqual = (a?: FileSelection, b?: FileSelection) =>
+  a === b ||
+  (a !== undefined &&
+    b !== undefined &&
+    a.startLine === b.startLine &&
+    a.startChar === b.startChar &&
+    a.endLine === b.endLine &&
+    a.endChar === b.endChar)
+
+const isPartEqual = (a: PromptPart, b: PromptPart): boolean => {
+  if (a.type === "text") return b.type === "text" && a.content === b.content
+  if (a.type === "agent") return b.type === "agent" && a.name === b.name
+  if (a.type === "image") return b.type === "image" && a.id === b.id
+  return (
+    b.type === "file" &&
+    a.path === b.path &&
+    a.mime === b.mime &&
+    a.filename === b.filename &&
+    isSelectionEqual(a.selection, b.selection)
+  )
+}
+export const isPromptEqual = (a: Prompt, b: Prompt): boolean =>
+  a.length === b.length && a.every((part, index) => isPartEqual(part, b[index]!))
+
+export const clonePrompt = (prompt: Prompt): Prompt =>
+  prompt.map((part) =>
+    part.type === "file" && part.selection ? { ...part, selection: { ...part.selection } } : { ...part },
+  )
+
+/** One record for each name: the last one, where the name first stood. */
+export const cloneSkills = (selection: SkillSelection | undefined): SkillSelection | undefined => {
+  const skills = new Map<string, PromptSkill>()
+  for (const skill of [selection ?? []].flat()) skills.set(skill.name, { ...skill })
+  const list = [...skills.values()]
+  return list.length > 1 ? list : list[0]
+}
+
+export const isCommentItem = (item: ContextItem): boolean => Boolean(item.comment?.trim())
+
+export const contextItemKey = (item: ContextItem): string => {
+  const place = `file:${item.path}:${item.selection?.startLine}:${item.selection?.endLine}`
+  if (item.commentID) return `${place}:c=${item.commentID}`
+  const comment = item.comment?.trim()
+  return comment ? `${place}:c=${checksum(comment).slice(0, 8)}` : place
+}
+const withKey = (item: ContextItem): PromptContextItem => ({ ...item, key: contextItemKey(item) })
+
+export interface PromptStart {
+  prompt?: string
+  model?: PromptModel
+  skill?: SkillSelection
+}
+
+/** What a new prompt begins with. */
+export const promptStore = (initial: PromptStart = {}): PromptState => {
+  const { prompt: text, model } = initial
+  const skill = cloneSkills(initial.skill)
+  return {
+    prompt: text ? [{ type: "text", content: text, start: 0, end: text.length }] : clonePrompt(DEFAULT_PROMPT),
+    ...(text && { cursor: text.length }),
+    ...(model && { model: { ...model } }),
+    ...(skill && { skill }),
+    context: { items: [] },
+  }
+}
+
+/** The operations on one prompt. Its identity tells prompts apart. */
+export const createPromptStateValue = (store: Store<PromptState>, setStore: SetStoreFunction<PromptState>) => {
+  const setItems = (items: PromptContextItem[]) => setStore("context", "items", items)
+  const setSkill = (selection?: SkillSelection) =>
+    batch(() => {
+      setStore("skill", undefined) // or fields of the record that stood there would stay
+      setStore("skill", cloneSkills(selection))
+    })
+  const isCommentOf = (item: ContextItem, path: string, commentID: string) =>
+    item.path === path && item.commentID === commentID
+  const value = {
+    /** For the editor, which writes parts and caret itself. */
+    store: [store, setStore] as const,
+    current: () => store.prompt,
+    cursor: () => store.cursor,
+    dirty: () => Boolean(store.skill) || !isPromptEqual(store.prompt, DEFAULT_PROMPT),
+    skill: { current: () => store.skill, set: setSkill },
+    model: {
+      current: () => store.model,
+      set: (model?: PromptModel) =>
+        batch(() => {
+          setStore("model", undefined)
+          setStore("model", model && { ...model })
+        }),
+    },
+    context: {
+      items: () => store.context.items,
+      add(item: ContextItem) {
+        const added = withKey(item)
+        if (!store.context.items.some(({ key }) => key === added.key)) setItems([...store.context.items, added])
+      },
+      remove: (key: string) => setItems(store.context.items.filter((item) => item.key !== key)),
+      removeComment: (path: string, commentID: string) =>
+        setItems(store.context.items.filter((item) => !isCommentOf(item, path, commentID))),
+      updateComment: (path: string, commentID: string, change: Partial<ContextItem>) =>
+        setItems(
+          store.context.items.map((item) =>
+            isCommentOf(item, path, commentID) ? withKey({ ...item, ...change }) : item,
+          ),
+        ),
+      replaceComments: (items: ContextItem[]) =>
+        setItems([...store.context.items.filter((item) => !isCommentItem(item)), ...items.map(withKey)]),
+    },
+    set: (prompt: Prompt, cursor?: number) =>
+      batch(() => {
+        setStore("prompt", clonePrompt(prompt))
+        if (cursor !== undefined) setStore("cursor", cursor)
+      }),
+    /** Empties the text. What goes along with it and the model stay. */
+    reset: (options: { keepSkill?: boolean } = {}) =>
+      batch(() => {
+        setStore("prompt", clonePrompt(DEFAULT_PROMPT))
+        setStore("cursor", 0)
+        if (!options.keepSkill) setSkill()
+      }),
+    capture: () => value,
+  }
+  return value
+}
+export type PromptStateValue = ReturnType<typeof createPromptStateValue>
+export type PromptSession = PromptStateValue & { ready: Ready }
+
+/** The place of a prompt: a draft, or a session of a directory; without a session the directory itself. */
+export type PromptScope = { draftID: string } | { dir: string; id?: string }
+
+const targetOf = (serverScope: ServerScope, scope: PromptScope): PersistTarget => {
+  if ("draftID" in scope) return Persist.draft(scope.draftID, "prompt")
+  const legacy = `${scope.dir}/prompt${scope.id ? `/${scope.id}` : ""}.v2`
+  return Persist.serverScoped(serverScope, decode64(scope.dir) ?? scope.dir, scope.id, "prompt", [legacy])
+}
+
+export const createPromptSession = (
+  serverScope: ServerScope,
+  scope: PromptScope,
+  initial: PromptStart | undefined,
+  platform: Platform,
+): PromptSession => {
+  const target = { ...Persist.prompt(targetOf(serverScope, scope)), whole: true as const }
+  const [store, setStore, , ready] = persisted(target, createStore(promptStore(initial)), platform)
+  return Object.assign(createPromptStateValue(store, setStore), { ready })
+}

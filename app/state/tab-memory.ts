@@ -1,0 +1,33 @@
+import { createRoot, type Owner } from "solid-js"
+
+export interface TabMemory {
+  get<T>(tabKey: string, name: string): T | undefined
+  /** The value under the name, made on first demand in a reactive scope that lasts as long as the tab. */
+  ensure<T>(tabKey: string, name: string, init: () => T): T
+  remove(tabKey: string): void
+  dispose(): void
+}
+
+/** Values that live exactly as long as a tab, whichever component asked for them first. */
+export const createTabMemory = (owner: Owner | null): TabMemory => {
+  const tabs = new Map<string, Map<string, { value: unknown; release: () => void }>>()
+  const remove = (tabKey: string) => {
+    const states = tabs.get(tabKey)
+    tabs.delete(tabKey)
+    for (const { release } of states?.values() ?? []) release()
+  }
+  return {
+    get: <T>(tabKey: string, name: string) => tabs.get(tabKey)?.get(name)?.value as T | undefined,
+    ensure<T>(tabKey: string, name: string, init: () => T) {
+      const states = tabs.get(tabKey) ?? new Map<string, { value: unknown; release: () => void }>()
+      tabs.set(tabKey, states)
+      const state = states.get(name) ?? createRoot((release) => ({ value: init(), release }), owner)
+      states.set(name, state)
+      return state.value as T
+    },
+    remove,
+    dispose() {
+      for (const tabKey of [...tabs.keys()]) remove(tabKey)
+    },
+  }
+}

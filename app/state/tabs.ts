@@ -1,0 +1,290 @@
+import { createEffect, createMemo, getOwner, onCleanup, startTransition, untrack } from "solid-js"
+import { createStore, produce } from "solid-js/store"
+import { uuid } from "../../contract/encode.ts"
+import { usePlatform } from "../shell/platform.ts"
+import { draftPersistedKeys, Persist, ServerScope } from "../storage/keys.ts"
+import { persisted, removePersisted } from "../storage/persisted.ts"
+import { createPromptSession, type PromptModel, type PromptSession, type SkillSelection } from "./prompt-state.ts"
+import {
+  currentRoute,
+  legacySessionHref,
+  legacySessionServer,
+  migrateTabs,
+  nextTabAfterClose,
+  pushClosedTab,
+  removeClosedTabs,
+  sessionHref,
+  tabHref,
+  tabKey,
+  takeClosedTab,
+  type ClosedTab,
+  type DraftTab,
+  type SessionTab,
+  type Tab,
+} from "./tab-list.ts"
+import { createTabMemory } from "./tab-memory.ts"
+import { loosePrompts } from "./settings.ts"
+
+/** What the tabs need to know of the window around them. */
+export interface TabsWindow {
+  /** Keys of the listed servers. */
+  readonly servers: () => ReadonlyArray<string>
+  /** Whether a server that isn't listed may come back: its tabs are kept, but not shown. */
+  readonly isAway: (server: string) => boolean
+  readonly active: () => string
+  readonly scopeOf: (server: string) => ServerScope
+  readonly location: { readonly pathname: string; readonly search: string }
+  readonly navigate: (href: string, options?: { replace?: boolean }) => void
+}
+
+type DraftFields = Omit<DraftTab, "type" | "draftID">
+type SessionFields = Omit<SessionTab, "type">
+
+/** The open tabs of a window, what was closed, and what is kept for each tab. */
+export const createTabs = (window: TabsWindow) => {
+  const platform = usePlatform()
+  const memory = createTabMemory(getOwner())
+  onCleanup(memory.dispose)
+  const fallback = untrack(window.active)
+  const [list, setList, , ready] = persisted(
+    { ...Persist.window("tabs"), migrate: (value) => migrateTabs(value, fallback) },
+    createStore<Tab[]>([]),
+  )
+  const [recent, setRecent, , recentReady] = persisted(Persist.window("tabs.recent"), createStore<{ key?: string }>({}))
+  const [info, setInfo] = persisted(
+    Persist.window("tabs.info"),
+    createStore<Record<string, { title: string; directory: string }>>({}),
+  )
+  const [closed, setClosed, , closedReady] = persisted(Persist.window("tabs.closed"), createStore<ClosedTab[]>([]))
+
+  /** The tabs that are shown. Those of a server that is away keep their places between them. */
+  const shown = createMemo(() => list.filter(({ server }) => window.servers().includes(server)))
+  const isKnown = (server: string) => window.servers().includes(server) || window.isAway(server)
+  const replace = <T extends object>(setStore: (change: (list: T[]) => T[]) => void, next: ReadonlyArray<T>) =>
+    setStore(produce((list: T[]) => void list.splice(0, list.length, ...next)))
+  const setTabs = (next: ReadonlyArray<Tab>) => replace<Tab>(setList, next)
+  const setClosedTabs = (next: ReadonlyArray<ClosedTab>) => {
+    if (next.length !== closed.length || next.some((entry, index) => entry !== closed[index]))
+      replace<ClosedTab>(setClosed, next)
+  }
+  const makeRecent = (tab: Tab | undefined) => setRecent("key", tab && tabKey(tab))
+
+  const select = (tab: Tab) =>
+    void startTransition(() => {
+      makeRecent(tab)
+      window.navigate(tabHref(tab))
+    })
+
+  const forget = (tabs: ReadonlyArray<Tab>) => {
+    for (const tab of tabs) {
+      memory.remove(tabKey(tab))
+      setInfo(produce((info) => void delete info[tabKey(tab)]))
+      if (tab.type === "draft") removeDraftRecords(tab.draftID)
+    }
+  }
+  const removeDraftRecords = (draftID: string) => {
+    for (const key of draftPersistedKeys()) {
+      const target = Persist.draft(draftID, key)
+      removePersisted(key === "prompt" ? Persist.prompt(target) : target, platform)
+    }
+  }
+
+  const removeTab = (index: number) => {
+    const tab = shown()[index]
+    if (!tab) return
+    const active = tabKey(tab) === recent.key && window.location.pathname !== "/"
+    const next = nextTabAfterClose(shown(), index, active)
+    void startTransition(() => {
+      setTabs(list.filter((other) => other !== tab))
+      if (next === null) {
+        makeRecent(undefined)
+        window.navigate("/")
+      } else if (next) select(next)
+    })
+    forget([tab])
+  }
+
+  const findTab = (tab: Tab) => list.find((other) => tabKey(other) === tabKey(tab))
+  const findDraft = (draftID: string) => shown().find((tab) => tab.type === "draft" && tab.draftID === draftID)
+
+  // Sessions without a tab, such as one that an older address shows, have their prompts here too, the last used ones.
+  const loose: string[] = []
+  const touch = (tab: Tab) => {
+    const key = tabKey(tab)
+    if (loose.includes(key)) loose.splice(loose.indexOf(key), 1)
+    if (findTab(tab)) return
+    loose.push(key)
+    if (loose.length > loosePrompts) memory.remove(loose.shift()!)
+  }
+
+  createEffect(() => {
+    if (!ready() || !recentReady()) return
+    const gone = list.filter(({ server }) => !isKnown(server))
+    const keys = new Set(list.filter(({ server }) => isKnown(server)).map(tabKey))
+    untrack(() => {
+      if (gone.length) setTabs(list.filter((tab) => !gone.includes(tab)))
+      for (const tab of gone) memory.remove(tabKey(tab))
+    })
+    if (recent.key && !keys.has(recent.key)) makeRecent(undefined)
+    const stale = Object.keys(info).filter((key) => !keys.has(key))
+    if (stale.length) setInfo(produce((info) => stale.forEach((key) => delete info[key])))
+  })
+  createEffect(() => {
+    if (closedReady()) setClosedTabs(closed.filter(({ tab }) => isKnown(tab.server)))
+  })
+
+  const tabs = {
+    get store(): ReadonlyArray<Tab> {
+      return shown()
+    },
+    info,
+    ready,
+    recentReady,
+    recent: () => recent.key,
+
+    /** The open tab of the session, or a new one at the right end. */
+    addSessionTab(fields: SessionFields): SessionTab {
+      const tab: SessionTab = { type: "session", server: fields.server, sessionId: fields.sessionId }
+      if (!findTab(tab)) setTabs([...list, tab])
+      return findTab(tab) as SessionTab
+    },
+    reorder(keys: ReadonlyArray<string>) {
+      const order = keys.flatMap((key) => shown().find((tab) => tabKey(tab) === key) ?? [])
+      if (order.length !== shown().length || new Set(order).size !== order.length) return
+      const places = new Set(shown())
+      setTabs(list.map((tab) => (places.has(tab) ? order.shift()! : tab)))
+    },
+
+    draft(draftID: string): DraftTab {
+      const tab = findDraft(draftID)
+      if (tab?.type !== "draft") throw new Error(`Draft not found: ${draftID}`)
+      return tab
+    },
+    /** Opens a draft. `initial` is the text that stands in it, or its skills. */
+    async newDraft(fields: DraftFields, initial?: string | SkillSelection, model?: PromptModel): Promise<DraftTab> {
+      const tab: DraftTab = { type: "draft", draftID: uuid(), ...fields }
+      const start = typeof initial === "string" ? { prompt: initial, model } : { skill: initial, model }
+      memory.ensure(tabKey(tab), "prompt", () =>
+        createPromptSession(window.scopeOf(tab.server), { draftID: tab.draftID }, start, platform),
+      )
+      await startTransition(() => {
+        setTabs([...list, tab])
+        window.navigate(tabHref(tab))
+      })
+      return tab
+    },
+    updateDraft(draftID: string, fields: Partial<DraftFields>) {
+      setList((tab) => tab.type === "draft" && tab.draftID === draftID, fields)
+    },
+    /** The draft's session exists: its tab becomes the session's, in its place. */
+    async promoteDraft(draftID: string, session: SessionFields): Promise<void> {
+      const route = currentRoute(window.location.pathname, window.location.search)
+      const onScreen = route.type === "draft" && route.draftID === draftID
+      const tab: SessionTab = { type: "session", server: session.server, sessionId: session.sessionId }
+      const draftKey = `draft:${draftID}`
+      await startTransition(() => {
+        setTabs(list.map((other) => (tabKey(other) === draftKey ? tab : other)))
+        if (recent.key === draftKey) makeRecent(tab)
+        if (onScreen) select(tab)
+      })
+      memory.remove(draftKey)
+      removeDraftRecords(draftID)
+    },
+
+    /** For a tab whose session is gone; nobody can take that back. */
+    removeTab,
+    closeTab(index: number) {
+      const tab = shown()[index]
+      if (!tab) return
+      setClosedTabs(pushClosedTab(closed, tab, index))
+      removeTab(index)
+    },
+    async reopenClosedTab(): Promise<void> {
+      await closedReady.promise
+      const { entry, rest } = takeClosedTab(closed, list)
+      setClosedTabs(rest)
+      if (!entry) return
+      const before = shown()[entry.index]
+      const tab = { ...entry.tab }
+      await startTransition(() => {
+        setTabs(list.toSpliced(before ? list.indexOf(before) : list.length, 0, tab))
+        select(tab)
+      })
+    },
+    removeSessionTab(session: SessionFields) {
+      setClosedTabs(removeClosedTabs(closed, session.server, [session.sessionId]))
+      removeTab(shown().findIndex((tab) => tabKey(tab) === tabKey({ type: "session", ...session })))
+    },
+    removeServer(server: string) {
+      setClosedTabs(closed.filter(({ tab }) => tab.server !== server))
+      const removed = list.filter((tab) => tab.server === server)
+      const wasRecent = removed.some((tab) => tabKey(tab) === recent.key)
+      setTabs(list.filter((tab) => tab.server !== server))
+      if (wasRecent) makeRecent(undefined)
+      forget(removed)
+      if (window.active() === server) window.navigate("/")
+    },
+    /** Sessions were deleted or archived. */
+    removeSessions(input: { server?: string; directory: string; sessionIDs: ReadonlyArray<string> }) {
+      const { server = window.active(), directory, sessionIDs } = input
+      setClosedTabs(removeClosedTabs(closed, server, sessionIDs))
+      const removed = shown().filter(
+        (tab) => tab.type === "session" && tab.server === server && sessionIDs.includes(tab.sessionId),
+      )
+      const { pathname } = window.location
+      const onScreen = sessionIDs.find(
+        (id) =>
+          pathname === sessionHref(server, id) ||
+          (legacySessionServer(list, id, window.active()) === server && pathname === legacySessionHref(directory, id)),
+      )
+      const index = shown().findIndex((tab) => removed.includes(tab) && (tab as SessionTab).sessionId === onScreen)
+      // counted without the removed ones before it, or the neighbour would be another one
+      const place =
+        index < 0
+          ? -1
+          : shown()
+              .slice(0, index)
+              .filter((tab) => !removed.includes(tab)).length
+      void startTransition(() => {
+        const remaining = shown().filter((tab) => !removed.includes(tab))
+        setTabs(list.filter((tab) => !removed.includes(tab)))
+        if (removed.some((tab) => tabKey(tab) === recent.key)) makeRecent(undefined)
+        if (onScreen === undefined) return
+        const next = place < 0 ? undefined : (remaining[place] ?? remaining[place - 1])
+        if (next) makeRecent(next)
+        window.navigate(next ? tabHref(next) : "/", { replace: true })
+      })
+      forget(removed)
+    },
+
+    rememberSessionInfo(tab: Tab, { title, directory }: { title: string; directory: string }) {
+      const known = info[tabKey(tab)]
+      if (known?.title !== title || known.directory !== directory) setInfo(tabKey(tab), { title, directory })
+    },
+    select,
+    remember(tab: Tab) {
+      if (recent.key !== tabKey(tab)) makeRecent(tab)
+    },
+    toggleHome({ home, current }: { home: boolean; current?: Tab }) {
+      if (!home) {
+        if (current) makeRecent(current)
+        return window.navigate("/")
+      }
+      const last = shown().find((tab) => tabKey(tab) === recent.key)
+      if (last) select(last)
+    },
+
+    /** A value that lives as long as the tab, whoever asks for it first. */
+    state<T>(tab: Tab, name: string, init: () => T): T {
+      touch(tab)
+      return memory.ensure(tabKey(tab), name, init)
+    },
+    stateValue: <T>(tab: Tab, name: string) => memory.get<T>(tabKey(tab), name),
+  }
+  return tabs
+}
+export type Tabs = ReturnType<typeof createTabs>
+
+/** The tab's prompt. */
+export const createTabPromptState = (tabs: Tabs, tab: Tab, init: () => PromptSession): PromptSession =>
+  tabs.state(tab, "prompt", init)
