@@ -1,0 +1,66 @@
+// The server and the directory that a part of the page works with.
+import { createMemo, type Accessor } from "solid-js"
+import type { ServerConnection } from "../client/connection.ts"
+import type { Protocol } from "../client/protocol.ts"
+import type { DirectorySDK, ServerSDK } from "../client/server-sdk.ts"
+import { useServer } from "../client/server.ts"
+import { useLanguage } from "../i18n/language.tsx"
+import { createSimpleContext } from "../ui/context.tsx"
+import type { DirectorySync } from "./directory-sync.ts"
+import { useGlobal, type ServerContext } from "./global.ts"
+import type { ServerSync } from "./server-sync.ts"
+
+interface ServerChoice {
+  /** Without it, or when it gives nothing, the active server. */
+  server?: Accessor<ServerConnection | undefined>
+}
+const chosenServer = (props: ServerChoice): Accessor<ServerContext> => {
+  const [servers, global, language] = [useServer(), useGlobal(), useLanguage()]
+  return () => {
+    const connection = props.server?.() ?? servers.current
+    if (!connection) throw new Error(language.t("error.serverSDK.noServerAvailable"))
+    return global.ensureServerCtx(connection)
+  }
+}
+
+const serverSDK = createSimpleContext({
+  name: "ServerSDK",
+  init: (props: ServerChoice): Accessor<ServerSDK> => {
+    const chosen = chosenServer(props)
+    return () => chosen().sdk
+  },
+})
+export const ServerSDKProvider = serverSDK.provider
+/** Follows the choice: read it where you use it. */
+export const useServerSDK = serverSDK.use
+export const useServerProtocol = (): Accessor<Protocol | undefined> => {
+  const sdk = useServerSDK()
+  return () => sdk().protocolKind()
+}
+
+const serverSync = createSimpleContext({
+  name: "ServerSync",
+  init: (props: ServerChoice): Accessor<ServerSync> => {
+    const chosen = chosenServer(props)
+    return () => chosen().sync
+  },
+})
+export const ServerSyncProvider = serverSync.provider
+export const useServerSync = serverSync.use
+
+const directorySDK = createSimpleContext({
+  name: "SDK",
+  init: (props: { directory: string | Accessor<string> }): Accessor<DirectorySDK> => {
+    const server = useServerSDK()
+    const directory = () => (typeof props.directory === "function" ? props.directory() : props.directory)
+    return createMemo(() => server().ensureDirSdkContext(directory()))
+  },
+})
+/** For everything below that works on one project directory. */
+export const SDKProvider = directorySDK.provider
+export const useSDK = directorySDK.use
+
+export const useSync = (): Accessor<DirectorySync> => {
+  const [sdk, server] = [useSDK(), useServerSync()]
+  return createMemo(() => server().ensureDirSyncContext(sdk().directory))
+}
