@@ -16,8 +16,11 @@ export interface BridgeCalls {
   finishFirstLaunchOnboarding(createDefaultProject: boolean): string | null
 
   storeGet(store: string, key: string): string | null
-  /** Settles when the text is kept. For `base` see `mergeStored`. */
-  storeSet(store: string, key: string, text: string, base?: string): void
+  /**
+   * Settles when the text is kept. For `base` see `mergeStored`; true stands for the text of this page's write before
+   * this one, so that a long record needn't travel twice.
+   */
+  storeSet(store: string, key: string, text: string, base?: string | true): void
   storeDelete(store: string, key: string): void
   storeClear(store: string): void
   storeKeys(store: string): string[]

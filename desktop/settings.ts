@@ -41,4 +41,14 @@ export const settings = {
   /** How often, and for how long, the call stack of a page that hangs is taken. */
   sampleInterval: 1_000,
   sampleLimit: 15_000,
+
+  /** The longest text that a page may edit in a project. */
+  workspaceText: 2 * 2 ** 20,
+  /** What the files of one choice may have together. */
+  pickedFiles: 100 * 2 ** 20,
+  /** The system's credential store must have answered by then. */
+  credentialStore: 1_800,
+  /** Older drafts, and those beyond so many, are removed when no tab shows them. */
+  draftAge: 30 * 24 * 60 * 60 * 1000,
+  drafts: 100,
 }

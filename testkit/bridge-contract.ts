@@ -121,9 +121,10 @@ const contract: [names: string, check: (desk: BridgeDesk) => Promise<void>][] = 
       const base = await two.storeGet(store, "record")
       await one.storeSet(store, "record", json({ list: ["a", "one"], one: 1, two: 0 }), base!)
       await two.storeSet(store, "record", json({ list: ["two"], one: 0, two: 1 }), base!)
+      await one.storeSet(store, "record", json({ list: ["a", "one"], one: 2, two: 0 }), true)
       await restart()
       const after = await open()
-      assert.deepEqual(JSON.parse((await after.storeGet(store, "record"))!), { list: ["one", "two"], one: 1, two: 1 })
+      assert.deepEqual(JSON.parse((await after.storeGet(store, "record"))!), { list: ["one", "two"], one: 2, two: 1 })
       assert.deepEqual((await after.storeKeys(store)).sort(), ["a\0b", "record"])
       await after.storeDelete(store, "a\0b")
       assert.deepEqual([await after.storeGet(store, "a\0b"), await after.storeLength(store)], [null, 1])
@@ -301,10 +302,13 @@ const contract: [names: string, check: (desk: BridgeDesk) => Promise<void>][] = 
     },
   ],
   [
-    "updater.subscribe updater.check updater.install",
+    "updater.subscribe",
+    async ({ open }) => hear((await open()).updater.subscribe, ({ status }) => typeof status === "string"),
+  ],
+  [
+    "updater.check updater.install",
     async ({ open }) => {
       const { updater } = await open()
-      await hear(updater.subscribe, ({ status }) => typeof status === "string")
       const { status } = await updater.check()
       if (status !== "ready") await assert.rejects(updater.install(), "an update that isn't ready is installed")
     },

@@ -126,6 +126,7 @@ export const fakeShell = (folder: string, options: { delay?: number } = {}) => {
   const set = (key: string, value: unknown) => settings.set(key, JSON.stringify(value))
   const drafts = store("drafts")
   const secrets = store("secrets")
+  const written = new Map<string, string>()
   const blobs = join(folder, "blobs")
 
   const picks = new Map<string, { window: FakeWindow; paths: Set<string> }>()
@@ -174,7 +175,12 @@ export const fakeShell = (folder: string, options: { delay?: number } = {}) => {
     },
 
     storeGet: (_, name, key) => store(name).get(key),
-    storeSet: (_, name, key, text, base) => store(name).set(key, text, base),
+    storeSet: (window, name, key, text, base) => {
+      const record = `${window.id}/${name}/${key}`
+      const known = base === true ? written.get(record) : base
+      written.set(record, text)
+      store(name).set(key, text, known)
+    },
     storeDelete: (_, name, key) => store(name).delete(key),
     storeClear: (_, name) => store(name).clear(),
     storeKeys: (_, name) => store(name).keys(),

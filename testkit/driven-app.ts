@@ -18,9 +18,14 @@ const { platform } = (await import(application)) as { platform: Platform }
 
 const server = createServer((request, response) => {
   const answer = async () => {
-    const { window: name, script } = JSON.parse(await text(request))
+    const { window: name, script, quit } = JSON.parse(await text(request))
+    if (quit) return void platform.app.quit()
     const windows = platform.windows.all()
-    if (script === undefined) return windows.map(({ id, page }) => ({ id, url: page.url(), loading: page.isLoading() }))
+    if (script === undefined)
+      return windows.map((window) => {
+        const { id, page } = window
+        return { id, url: page.url(), loading: page.isLoading(), bounds: window.bounds(), processId: process.pid }
+      })
     const window = typeof name === "number" ? windows[name] : windows.find(({ id }) => id === name)
     if (!window) throw new Error(`There is no window ${name}`)
     return window.page.run(script, "page")

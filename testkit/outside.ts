@@ -4,7 +4,8 @@ import { chmodSync, existsSync, mkdirSync, readFileSync, rmSync, writeFileSync }
 import { delimiter, join } from "node:path"
 import { home } from "./home.ts"
 
-const folder = join(home, "outside")
+const folderOf = (at: string) => join(at, "outside")
+const folder = folderOf(home)
 const calls = join(folder, "calls")
 mkdirSync(folder, { recursive: true })
 for (const program of ["xdg-open", "zenity"]) {
@@ -24,16 +25,17 @@ exit "$code"
 }
 process.env.PATH = [folder, process.env.PATH].join(delimiter)
 
-/** Every call so far: the program, then its arguments. */
-export const outsideCalls = (): string[][] => {
-  const words = existsSync(calls) ? readFileSync(calls, "utf8").split("\0") : []
+/** Every call so far, in this home or another one: the program, then its arguments. */
+export const outsideCalls = (at = home): string[][] => {
+  const file = join(folderOf(at), "calls")
+  const words = existsSync(file) ? readFileSync(file, "utf8").split("\0") : []
   const list: string[][] = []
   while (words.length > 1) list.push(words.splice(0, Number(words.shift()) + 1))
   return list
 }
 
 /** What the program prints from now on, and how it ends. */
-export const outsideAnswers = (program: "xdg-open" | "zenity", text: string, code = 0) =>
-  writeFileSync(join(folder, `${program}.answer`), `${code}\n${text}`)
+export const outsideAnswers = (program: "xdg-open" | "zenity", text: string, code = 0, at = home) =>
+  writeFileSync(join(folderOf(at), `${program}.answer`), `${code}\n${text}`)
 
 export const forgetOutsideCalls = () => rmSync(calls, { force: true })

@@ -11,18 +11,26 @@ import { request } from "node:http"
 import { join } from "node:path"
 import { text } from "node:stream/consumers"
 import { setTimeout as sleep } from "node:timers/promises"
+import type { Rect } from "../desktop/platform/types.ts"
 import { home as ownHome } from "./home.ts"
 
-export interface StartedApp {
+/** The application that runs in a home, also after it has started itself again. */
+export interface RunningApp {
   home: string
+  /** Windows in the order in which they opened. `processId` is the application's. */
+  windows(): Promise<{ id: string; url: string; loading: boolean; bounds: Rect; processId: number }[]>
+  /** Settles when there are so many windows, and each has loaded its page; of another process than `before`. */
+  loaded(count?: number, before?: number): Promise<void>
+  run(script: string, window?: number | string): Promise<any>
+  quit(): Promise<void>
+  /** Every entry of the shell's log, also of earlier starts in this home. */
+  logs(): Record<string, any>[]
+}
+
+export interface StartedApp extends RunningApp {
   process: ChildProcess
   /** Settles with the exit code of the process that was started. */
   exited: Promise<number | null>
-  /** Windows in the order in which they opened. */
-  windows(): Promise<{ id: string; url: string; loading: boolean }[]>
-  run(script: string, window?: number | string): Promise<any>
-  /** Every entry of the shell's log, also of earlier starts in this home. */
-  logs(): Record<string, any>[]
 }
 
 export const startApp = async (
@@ -38,18 +46,14 @@ export const startApp = async (
   })
   const exited = once(started, "exit").then(([code]) => code as number | null)
   const app = { ...connectApp(home), process: started, exited }
-  let ended = false
-  void exited.then(() => (ended = true))
-  await until(async () => {
-    if (ended) throw new Error(`The application has ended with ${await exited}`)
-    const windows = await app.windows()
-    return windows.length > 0 && windows.every(({ url, loading }) => url.startsWith("qv:") && !loading)
-  }, 60)
+  const early = exited.then((code) => {
+    throw new Error(`The application has ended with ${code}`)
+  })
+  await Promise.race([app.loaded(), early])
   return app
 }
 
-/** The application that runs in that home, also after it has started itself again. */
-export const connectApp = (home: string): Pick<StartedApp, "home" | "windows" | "run" | "logs"> => {
+export const connectApp = (home: string): RunningApp => {
   const ask = async (message: object) => {
     const asked = request({ socketPath: join(home, "driver"), method: "POST" }).end(JSON.stringify(message))
     const [response] = await once(asked, "response")
@@ -57,9 +61,20 @@ export const connectApp = (home: string): Pick<StartedApp, "home" | "windows" | 
     if (error !== undefined) throw new Error(error)
     return value
   }
+  const windows: RunningApp["windows"] = () => ask({})
   return {
     home,
-    windows: () => ask({}),
+    windows,
+    async loaded(count = 1, before) {
+      await until(async () => {
+        const all = await windows()
+        const ready = all.filter(
+          ({ url, loading, processId }) => url.startsWith("qv:") && !loading && processId !== before,
+        )
+        return ready.length >= count && ready.length === all.length
+      }, 60)
+    },
+    quit: () => ask({ quit: true }),
     run: (script, window = 0) => ask({ script: `(async () => ${script})()`, window }),
     logs() {
       const folder = join(userData(home), "logs")

@@ -186,9 +186,14 @@ const storageMembers = (bridge: Partial<Bridge>): Partial<Platform> => {
   const members: Partial<Platform> = {}
   if (storeGet && storeSet && storeDelete && storeClear && storeKeys && storeLength) {
     const storages = new Map<string, PageStorage>()
+    const written = new Map<string, string>()
     const open = (name: string): PageStorage => ({
       getItem: (key) => storeGet(name, key),
-      setItem: (key, text, base) => storeSet(name, key, text, base),
+      setItem(key, text, base) {
+        const before = written.get(`${name}/${key}`)
+        written.set(`${name}/${key}`, text)
+        return storeSet(name, key, text, base !== undefined && base === before ? true : base)
+      },
       removeItem: (key) => storeDelete(name, key),
       clear: () => storeClear(name),
       key: async (index) => (await storeKeys(name))[index],

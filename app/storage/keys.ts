@@ -1,12 +1,12 @@
-import { checksum } from "../../contract/encode.ts"
 import { pathKey } from "../../contract/path-key.ts"
+import { draftStorage, safeName, storageName } from "../../contract/storage-names.ts"
+
+export { draftStorage, LOCAL_PREFIX } from "../../contract/storage-names.ts"
 
 /** Plain keys, and everything that older versions kept. */
 export const LEGACY_STORAGE = "default.dat"
 export const GLOBAL_STORAGE = "kestrune.global.dat"
 export const WINDOW_STORAGE = "kestrune.window"
-/** In local storage only names that begin so may make room for others. */
-export const LOCAL_PREFIX = "kestrune."
 
 /** Where one record of the page is kept: one JSON text under `key` of the file `storage`. */
 export interface PersistTarget {
@@ -78,13 +78,8 @@ export const migrateLegacySessionStateKeys = (value: unknown): unknown => {
   return Object.fromEntries(migrated)
 }
 
-const safe = (text: string) => text.replace(/[^\w.-]/g, "-")
-const fileName = (kind: string, text: string) =>
-  `${LOCAL_PREFIX}${kind}.${safe(text.slice(0, 12) || kind)}.${checksum(text)}.dat`
-
-export const workspaceStorage = (text: string): string => fileName("workspace", text)
-export const draftStorage = (draftID: string): string => fileName("draft", draftID)
-export const windowStorage = (windowID?: string): string => `${WINDOW_STORAGE}.${safe(windowID || "browser")}.dat`
+export const workspaceStorage = (text: string): string => storageName("workspace", text)
+export const windowStorage = (windowID?: string): string => `${WINDOW_STORAGE}.${safeName(windowID || "browser")}.dat`
 
 /** Names that older versions gave a directory's file: formed from the path as it was written. */
 export const legacyWorkspaceStorage = (directory: string): string[] | undefined => {

@@ -1,28 +1,7 @@
-import type { BridgeCalls } from "../../contract/bridge.ts"
+import type { BridgeCalls, BridgeSubscriptions } from "../../contract/bridge.ts"
 
-/** Which package of work brings the calls that nobody answers yet. */
-export const awaited: Partial<Record<keyof BridgeCalls, "D3" | "D4" | "D5" | "D6">> = {
-  secretGet: "D3",
-  secretSet: "D3",
-  secretDelete: "D3",
-  openDirectoryPicker: "D3",
-  openFilePicker: "D3",
-  readPickedFile: "D3",
-  releasePickedFiles: "D3",
-  saveFilePicker: "D3",
-  readClipboardImage: "D3",
-  openExternal: "D3",
-  openPath: "D3",
-  openLocalFile: "D3",
-  revealPath: "D3",
-  resolveAppPath: "D3",
-  checkAppExists: "D3",
-  githubRepository: "D3",
-  "workspaceText.read": "D3",
-  "workspaceText.save": "D3",
-  getDisplayBackend: "D3",
-  setDisplayBackend: "D3",
-  runDesktopMenuAction: "D3",
+/** Which package of work brings the members that nobody answers yet. */
+export const awaited: Partial<Record<keyof BridgeCalls | keyof BridgeSubscriptions, "D4" | "D5" | "D6">> = {
   setForceFocus: "D4",
   previewView: "D4",
   previewNavigate: "D4",
@@ -34,6 +13,7 @@ export const awaited: Partial<Record<keyof BridgeCalls, "D3" | "D4" | "D5" | "D6
   previewStop: "D4",
   previewState: "D4",
   previewInspect: "D4",
+  onPreviewState: "D4",
   studioView: "D4",
   studioReload: "D4",
   studioAuthorize: "D4",
@@ -41,6 +21,7 @@ export const awaited: Partial<Record<keyof BridgeCalls, "D3" | "D4" | "D5" | "D6
   studioMcpStatus: "D4",
   "updater.check": "D5",
   "updater.install": "D5",
+  exportDebugLogs: "D5",
   recordFatalRendererError: "D5",
   submitBugReport: "D5",
   "macDesktopAccess.status": "D6",
@@ -59,6 +40,7 @@ export const awaited: Partial<Record<keyof BridgeCalls, "D3" | "D4" | "D5" | "D6
   "wslServers.addServer": "D6",
   "wslServers.removeServer": "D6",
   "wslServers.startServer": "D6",
+  "wslServers.subscribe": "D6",
 }
 
 export const laterCalls = Object.fromEntries(

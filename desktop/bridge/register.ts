@@ -2,6 +2,7 @@
 import { bridgeMembers, type BridgeCalls } from "../../contract/bridge.ts"
 import type { Application } from "../main/application.ts"
 import type { Member, Sender } from "../platform/types.ts"
+import { fileCalls } from "./files.ts"
 import { laterCalls } from "./later.ts"
 import { startCalls } from "./start.ts"
 import { storageCalls } from "./storage.ts"
@@ -28,6 +29,7 @@ export const registerBridge = (application: Application): void => {
     ...laterCalls,
     ...startCalls(application),
     ...storageCalls(application),
+    ...fileCalls(application),
     ...windowCalls(application),
   }
   for (const [name, handler] of Object.entries(handlers)) ipc.handle(name, handler)

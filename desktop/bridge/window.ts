@@ -1,6 +1,6 @@
 import type { BridgeCalls } from "../../contract/bridge.ts"
-import { exportDebugLogs } from "../main/debug-logs.ts"
 import type { Application } from "../main/application.ts"
+import { dispatchMenuCommand, installMenu } from "../main/menu.ts"
 import type { Handlers } from "./register.ts"
 
 /** What a page does with its window and with the application. */
@@ -8,6 +8,13 @@ export const windowCalls = (application: Application) => {
   const { platform, localServer, settingsStore } = application
   const { app, ipc, windows } = platform
   const settings = settingsStore("kestrune.settings")
+  const operations = {
+    checkForUpdates: () => {
+      throw new Error("The update check isn't built yet: it comes with D5")
+    },
+    relaunch: () => void app.relaunch(), // it waits for the calls that run, and so for this one
+  }
+  installMenu(application, operations)
 
   ipc.onSubscribe("onZoomFactorChanged", ({ window }) => {
     const tell = () => ipc.push(window, "onZoomFactorChanged", window.zoom())
@@ -35,8 +42,12 @@ export const windowCalls = (application: Application) => {
       for (const window of windows.all()) ipc.push(window, "onPinchZoomEnabledChanged", enabled === true)
     },
     getWindowFullscreen: ({ window }) => window.isFullscreen(),
+    async runDesktopMenuAction({ window }, action) {
+      await dispatchMenuCommand(application, window, action, operations)
+    },
+    getDisplayBackend: () => null,
+    setDisplayBackend: (_, backend) => settings.set("displayBackend", backend),
     killSidecar: () => localServer.killSidecar(),
-    relaunch: () => void app.relaunch(), // it waits for this call's end
-    exportDebugLogs: () => exportDebugLogs(application),
+    relaunch: operations.relaunch,
   } satisfies Partial<Handlers<keyof BridgeCalls>>
 }

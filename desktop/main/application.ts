@@ -8,6 +8,7 @@ import { decideInstallation, type Launch } from "./launch.ts"
 import { createLocalServer, type LocalServer, type ServerAccess } from "./local-server.ts"
 import { registerAppProtocol } from "./page-scheme.ts"
 import { offerRecovery } from "./recovery.ts"
+import { pruneDrafts } from "./prune-drafts.ts"
 import { createServices, type Services } from "./services.ts"
 import { prepareServerEnv, userEnvironment } from "./shell-environment.ts"
 import { createMainWindows, type MainWindows } from "./windows.ts"
@@ -46,8 +47,13 @@ export const startApplication = async (platform: Platform, launch: Launch, pageF
   const { log, error } = desktopLog.scoped("main")
   log("start", { version: build.version, channel: build.channel, packaged: app.packaged, ...app.versions() })
   await decideInstallation(settingsStore(), app.dir("userData"))
-  // the older shell's settings come here, and then the pruning of drafts
-  const drafts = openDrafts(join(app.dir("userData"), "corvane.drafts.db"), error)
+  // the older shell's settings come here
+  const draftFile = join(app.dir("userData"), "corvane.drafts.db")
+  await pruneDrafts(app.dir("userData"), draftFile).then(
+    (pruned) => pruned.length && log("old drafts removed", { pruned }),
+    (reason: unknown) => error("old drafts could not be removed", { reason }),
+  )
+  const drafts = openDrafts(draftFile, error)
 
   windows = await createMainWindows(services)
   const { setQuitting, reopen } = windows

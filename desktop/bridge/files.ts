@@ -1,0 +1,58 @@
+import { stat } from "node:fs/promises"
+import { basename } from "node:path"
+import type { BridgeCalls } from "../../contract/bridge.ts"
+import type { Application } from "../main/application.ts"
+import { checkAppExists, resolveAppPath } from "../main/find-application.ts"
+import { githubRepository } from "../main/github.ts"
+import { openFile, openFileUrl } from "../main/open-file.ts"
+import { createPickerGrants, pickedFileReader } from "../main/picked-files.ts"
+import { readWorkspaceText, writeWorkspaceText } from "../main/workspace-text.ts"
+import { settings } from "../settings.ts"
+import type { Handlers } from "./register.ts"
+
+/** Files, and what other applications do with them. */
+export const fileCalls = ({ platform, nativeText }: Application) => {
+  const { dialogs, clipboard, shell } = platform
+  const grants = createPickerGrants(nativeText, pickedFileReader(nativeText), settings.pickedFiles)
+  const describe = async (path: string) => {
+    const status = await stat(path)
+    if (!status.isFile()) throw new Error(`This is no file: ${path}`)
+    return { path, name: basename(path), size: status.size }
+  }
+  return {
+    async openDirectoryPicker({ window: owner }, { multiple, title = nativeText("desktop.dialog.chooseFolder") }) {
+      const paths = await dialogs.open({ owner, what: "directories", multiple: multiple === true, title })
+      return multiple ? paths : (paths?.[0] ?? null)
+    },
+    async openFilePicker({ window: owner, page }, options) {
+      const { multiple, title = nativeText("desktop.dialog.chooseFile"), defaultPath: path, extensions } = options
+      const asked = { owner, what: "files", multiple: multiple === true, title, extensions } as const
+      const paths = await dialogs.open({ ...asked, ...(path !== undefined && { path }) })
+      if (!paths) return null
+      const files = await Promise.all(paths.map(describe))
+      return { token: grants.add(page.id, paths), files }
+    },
+    readPickedFile: ({ page }, token, path) => grants.read(page.id, token, path),
+    releasePickedFiles: ({ page }, token) => grants.release(page.id, token),
+    saveFilePicker: ({ window: owner }, { title = nativeText("desktop.dialog.saveFile"), defaultPath: path }) =>
+      dialogs.save({ owner, title, ...(path !== undefined && { path }) }),
+    async readClipboardImage() {
+      const image = await clipboard.image()
+      return image && new Uint8Array(image)
+    },
+    openExternal: (_, url) => shell.openUrl(url),
+    openPath: (_, path, application) => openFile(shell, path, application),
+    openLocalFile: (_, url) => openFileUrl(shell, url),
+    revealPath: (_, path) =>
+      stat(path).then(
+        () => shell.reveal(path),
+        () => false,
+      ),
+    resolveAppPath: (_, name) => resolveAppPath(name),
+    checkAppExists: (_, name) => checkAppExists(name),
+    githubRepository: (_, directory) => githubRepository(directory),
+    "workspaceText.read": async (_, directory, path) => (await readWorkspaceText(directory, path))?.text ?? null,
+    "workspaceText.save": (_, directory, path, textAsRead, text) =>
+      writeWorkspaceText(directory, path, textAsRead, text),
+  } satisfies Partial<Handlers<keyof BridgeCalls>>
+}

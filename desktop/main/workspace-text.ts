@@ -1,0 +1,72 @@
+// Lets a page edit text files of a project, and nothing outside it.
+import { chmod, open, realpath, rename, rm, stat, writeFile } from "node:fs/promises"
+import { dirname, isAbsolute, join, relative, sep } from "node:path"
+import { settings } from "../settings.ts"
+
+type WorkspaceText = { target: string; text: string; mode: number }
+
+/** Nothing for what lies outside, is too large or isn't text. Rejects when the file is missing. */
+export const readWorkspaceText = async (root: string, file: string): Promise<WorkspaceText | undefined> => {
+  const isPath = typeof root === "string" && typeof file === "string" && file !== "" && !file.includes("\0")
+  if (!isPath || !isAbsolute(root) || isAbsolute(file) || (process.platform === "win32" && file.includes(":")))
+    return undefined
+  const realRoot = await realpath(root)
+  const target = await realpath(join(realRoot, file))
+  const inside = relative(realRoot, target)
+  if (inside === "" || inside === ".." || inside.startsWith(`..${sep}`) || isAbsolute(inside)) return undefined
+  if (!(await stat(target)).isFile()) return undefined // to open a pipe would wait for its other end
+  const handle = await open(target)
+  try {
+    const { size, mode } = await handle.stat()
+    if (size > settings.workspaceText) return undefined
+    const bytes = await handle.readFile()
+    if (bytes.length > settings.workspaceText) return undefined
+    const text = decode(bytes)
+    return text === undefined || text.includes("\0") ? undefined : { target, text, mode }
+  } finally {
+    await handle.close()
+  }
+}
+
+/** Only what comes back unchanged when it is saved: no other encodings, and the byte-order mark stays. */
+const decode = (bytes: Uint8Array) => {
+  try {
+    return new TextDecoder("utf-8", { fatal: true, ignoreBOM: true }).decode(bytes)
+  } catch {
+    return undefined
+  }
+}
+
+const writing = new Set<string>()
+
+/** Saves unless somebody else has changed the file since the page read `expected`. */
+export const writeWorkspaceText = async (
+  root: string,
+  file: string,
+  expected: string,
+  next: string,
+): Promise<"saved" | "conflict" | "unavailable"> => {
+  const fits = (text: unknown) => typeof text === "string" && Buffer.byteLength(text) <= settings.workspaceText
+  if (!fits(expected) || !fits(next) || next.includes("\0")) return "unavailable"
+  const read = () => readWorkspaceText(root, file).catch(() => undefined)
+  const current = await read()
+  if (!current) return "unavailable"
+  const { target, mode } = current
+  if (current.text !== expected || writing.has(target)) return "conflict"
+  if (next === expected) return "saved"
+  const temporary = join(dirname(target), `.corvane-edit-${crypto.randomUUID()}`)
+  writing.add(target)
+  try {
+    await writeFile(temporary, next, { flag: "wx", mode: mode & 0o777, flush: true })
+    await chmod(temporary, mode & 0o777) // the umask has taken some of it away
+    const again = await read()
+    if (again?.target !== target || again.text !== expected) return "conflict"
+    await rename(temporary, target)
+    return "saved"
+  } catch {
+    return "unavailable"
+  } finally {
+    writing.delete(target)
+    await rm(temporary, { force: true }).catch(() => {})
+  }
+}
