@@ -1,0 +1,226 @@
+// npm run themes:check: measures every theme in a real browser, with the roles that the interface gives to its colours.
+// With --sheets it also writes contact sheets to dist/themes, one for each scheme.
+import { mkdir, readdir, readFile } from "node:fs/promises"
+import { basename, join, resolve } from "node:path"
+import type { Page } from "playwright"
+import sharp, { type OverlayOptions } from "sharp"
+import { CODE_COLOR_PRESETS } from "../../app/theme/code-colors.ts"
+import { contrastRatio, hexToOklch } from "../../app/theme/colour.ts"
+import { declarationsOf, ruleOf, type Mode } from "../../app/theme/css.ts"
+import type { DesktopTheme } from "../../app/theme/desktop-theme.ts"
+import { launchChromium } from "../chromium.ts"
+import { startGallery } from "../gallery-server.ts"
+
+const project = resolve(import.meta.dirname, "../..")
+/** Their colours are given: they are measured and left as they are. */
+const reportedOnly = new Set(["catppuccin", "nord", "tokyonight"])
+const grounds = ["surface-desk", "surface-sunken", "surface-sheet", "surface-raised", "surface-float"]
+const syntax = Object.keys(CODE_COLOR_PRESETS.vivid.syntax)
+/** The least difference between two themes, from `difference`. */
+const leastDifference = 0.1
+
+interface Rule {
+  /** The column of the table. */
+  name: string
+  colour: string
+  on: string[]
+  /** What lies between the ground and the colour. */
+  under?: string
+  least: number
+}
+const each = (colours: string[], on: string[], least: number, under?: string): Rule[] =>
+  colours.map((colour) => ({ name: colour, colour, on, least, ...(under && { under }) }))
+
+const rules: Rule[] = [
+  ...each(["text-strong", "text", "text-muted", "accent-text"], grounds, 4.5),
+  ...each(["state-danger", "state-warning", "state-success", "state-info"], grounds, 4.5),
+  ...["danger", "warning", "success"].map((state) => ({
+    name: `${state} on soft`,
+    colour: `state-${state}`,
+    on: ["surface-sheet"],
+    under: `state-${state}-soft`,
+    least: 4.5,
+  })),
+  ...each(["text-on-accent"], ["accent"], 4.5),
+  ...each(["text-on-ink"], ["ink"], 4.5),
+  ...each(["text-on-tip"], ["surface-tip"], 4.5),
+  ...each(["text-on-state"], ["state-danger-fill"], 4.5),
+  ...each(["icon-base", "v2-icon-icon-base", "v2-icon-icon-muted"], ["surface-sheet", "surface-raised"], 3),
+  ...each(["focus"], grounds, 3),
+  ...["", "diff-add-line", "diff-delete-line"].flatMap((under) =>
+    syntax.map((slot) => ({
+      name: slot,
+      colour: `code-${slot}`,
+      on: ["surface-sunken"],
+      ...(under && { under }),
+      least: 3,
+    })),
+  ),
+]
+
+/** The colours as a screen shows them, each drawn over what lies below it. */
+const draw = (page: Page, stacks: string[][]): Promise<string[]> =>
+  page.evaluate((stacks) => {
+    const probe = document.body.appendChild(document.createElement("i"))
+    const context = new OffscreenCanvas(1, 1).getContext("2d", { willReadFrequently: true })!
+    const colours = new Map<string, string>()
+    const colourOf = (name: string) => {
+      if (!colours.has(name)) {
+        probe.style.backgroundColor = `var(--${name})`
+        colours.set(name, getComputedStyle(probe).backgroundColor)
+      }
+      return colours.get(name)!
+    }
+    const pixels = stacks.map((stack) => {
+      context.clearRect(0, 0, 1, 1)
+      for (const name of stack) {
+        context.fillStyle = colourOf(name)
+        context.fillRect(0, 0, 1, 1)
+      }
+      const [r, g, b] = context.getImageData(0, 0, 1, 1).data
+      return `#${[r!, g!, b!].map((channel) => channel.toString(16).padStart(2, "0")).join("")}`
+    })
+    probe.remove()
+    return pixels
+  }, stacks)
+
+const lab = (hex: string) => {
+  const { l, c, h } = hexToOklch(hex)
+  return [l, c * Math.cos((h * Math.PI) / 180), c * Math.sin((h * Math.PI) / 180)]
+}
+const apart = (one: string, two: string) => Math.hypot(...lab(one).map((value, index) => value - lab(two)[index]!))
+
+/** The look of a theme in few colours: background, text, accent, and code. */
+const looks = ["surface-sheet", "text", "accent", "syntax-keyword", "syntax-string", "syntax-primitive", "syntax-type"]
+const difference = (one: string[], two: string[]) => {
+  const [background, text, ...others] = one.map((colour, index) => apart(colour, two[index]!))
+  return 2 * background! + text! + others.reduce((sum, value) => sum + value, 0) / others.length
+}
+
+const readThemes = async (): Promise<DesktopTheme[]> => {
+  const folder = join(project, "app/theme/themes")
+  const files = (await readdir(folder)).map((name) => join(folder, name))
+  const themes = [join(project, "app/theme/qv-2.json"), ...files].map(async (file) => {
+    const theme: DesktopTheme = JSON.parse(await readFile(file, "utf8"))
+    if (theme.id !== basename(file, ".json")) throw new Error(`${file} holds the theme "${theme.id}"`)
+    return theme
+  })
+  return (await Promise.all(themes)).sort((a, b) => (a.id < b.id ? -1 : 1))
+}
+
+const show = (page: Page, theme: DesktopTheme, mode: Mode) =>
+  page.evaluate(
+    ([id, mode, css]) => {
+      const style = document.getElementById("qv-theme")!
+      style.textContent = css!
+      document.documentElement.dataset.theme = id
+      document.documentElement.dataset.colorScheme = mode
+      document.documentElement.removeAttribute("style") // the theme's own colours of code, not the user's
+    },
+    [theme.id, mode, ruleOf(declarationsOf(theme, mode), mode)],
+  )
+
+const measure = async (page: Page, theme: DesktopTheme, mode: Mode) => {
+  await show(page, theme, mode)
+  const pairs = rules.flatMap((rule) =>
+    rule.on.map((ground) => ({ rule, below: [ground, ...(rule.under ? [rule.under] : [])] })),
+  )
+  const pixels = await draw(page, [
+    ...pairs.flatMap(({ rule, below }) => [below, [...below, rule.colour]]),
+    ...looks.map((colour) => ["surface-sheet", colour]),
+  ])
+  const worst = new Map<string, number>()
+  const problems: string[] = []
+  for (const [index, { rule, below }] of pairs.entries()) {
+    const contrast = contrastRatio(pixels[2 * index]!, pixels[2 * index + 1]!)
+    worst.set(rule.name, Math.min(contrast, worst.get(rule.name) ?? Infinity))
+    if (contrast < rule.least)
+      problems.push(
+        `${theme.id}, ${mode}: ${rule.colour} on ${below.join(" + ")} has ${contrast.toFixed(2)}, not ${rule.least}`,
+      )
+  }
+  return { id: theme.id, mode, worst, problems, look: pixels.slice(-looks.length) }
+}
+type Measured = Awaited<ReturnType<typeof measure>>
+
+const neighbourOf = (one: Measured, all: Measured[]) =>
+  all
+    .filter((other) => other.mode === one.mode && other.id !== one.id)
+    .map((other) => ({ id: other.id, difference: difference(one.look, other.look) }))
+    .sort((a, b) => a.difference - b.difference)[0]!
+
+const table = (measured: Measured[]) => {
+  const names = [...measured[0]!.worst.keys()]
+  const head = names.map((name, index) => `${index + 1} ${name}`).join(", ")
+  const row = (cells: string[]) => cells.map((cell, index) => (index ? cell.padStart(5) : cell.padEnd(27))).join("")
+  return [
+    `Least contrast of each theme: ${head}`,
+    row(["", ...names.map((_, index) => String(index + 1))]),
+    ...measured.map(
+      (each) =>
+        `${row([`${each.id}, ${each.mode}`, ...[...each.worst.values()].map((contrast) => contrast.toFixed(1))])}` +
+        `  next to ${neighbourOf(each, measured).id} (${neighbourOf(each, measured).difference.toFixed(2)})`,
+    ),
+  ]
+}
+
+const writeSheets = async (page: Page, themes: DesktopTheme[]) => {
+  const folder = join(project, "dist/themes")
+  await mkdir(folder, { recursive: true })
+  const [width, height, columns] = [760, 560, 5]
+  await page.setViewportSize({ width, height })
+  for (const mode of ["light", "dark"] as const) {
+    const shots: OverlayOptions[] = []
+    for (const [index, theme] of themes.entries()) {
+      await show(page, theme, mode)
+      await page.evaluate((name) => (document.querySelector("h2")!.textContent = name), theme.name)
+      await page.waitForTimeout(150) // until the controls have turned to their new colours
+      const place = { left: (index % columns) * width, top: Math.floor(index / columns) * height }
+      shots.push({ input: await page.screenshot(), ...place })
+    }
+    const file = join(folder, `${mode}.png`)
+    const size = { width: columns * width, height: Math.ceil(themes.length / columns) * height }
+    await sharp({ create: { ...size, channels: 3, background: "#808080" } })
+      .composite(shots)
+      .png()
+      .toFile(file)
+    console.log(file)
+  }
+}
+
+/** Measures all themes. `lines` is the report, `problems` what is too faint or too much alike. */
+export const checkThemes = async (
+  options: { sheets?: boolean } = {},
+): Promise<{ lines: string[]; problems: string[] }> => {
+  const { url, close } = await startGallery()
+  const browser = await launchChromium()
+  try {
+    const themes = await readThemes()
+    const page = await browser.newPage()
+    await page.goto(`${url}?language=ru`)
+    await page.waitForSelector("[data-component=gallery] section")
+    await page.waitForSelector("#qv-theme", { state: "attached" })
+    const measured: Measured[] = []
+    for (const theme of themes)
+      for (const mode of ["light", "dark"] as const) measured.push(await measure(page, theme, mode))
+    const problems = measured.filter(({ id }) => !reportedOnly.has(id)).flatMap(({ problems }) => problems)
+    for (const each of measured) {
+      const neighbour = neighbourOf(each, measured)
+      if (neighbour.difference < leastDifference && each.id < neighbour.id)
+        problems.push(`${each.id} and ${neighbour.id} are nearly the same, ${each.mode}`)
+    }
+    if (options.sheets) await writeSheets(page, themes)
+    return { lines: [`${themes.length} themes`, ...table(measured)], problems }
+  } finally {
+    await browser.close()
+    await close()
+  }
+}
+
+if (import.meta.main) {
+  const { lines, problems } = await checkThemes({ sheets: process.argv.includes("--sheets") })
+  for (const line of lines) console.log(line)
+  for (const problem of problems) console.error(problem)
+  console.log(problems.length ? `${problems.length} problems with the themes` : "The themes are in order")
+  process.exitCode = problems.length ? 1 : 0
+}
