@@ -8,8 +8,8 @@ import { resolveThemeVariant } from "../../app/theme/tokens.ts"
 const project = resolve(import.meta.dirname, "../..")
 const read = (file: string) => readFileSync(join(project, file), "utf8")
 
-/** Set by the headless kit and the toast stack while something moves, and by the browser's own style of a theme. */
-const setElsewhere = /^--(kb|swipe)-/
+/** Set by the headless kit and the toast stack while they show something. */
+const setElsewhere = /^--(kb|swipe|mobile-offset)-/
 
 /** What every theme defines. */
 const themeVariables = (): string[] => {

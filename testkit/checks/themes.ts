@@ -9,7 +9,7 @@ import { contrastRatio, hexToOklch } from "../../app/theme/colour.ts"
 import { declarationsOf, ruleOf, type Mode } from "../../app/theme/css.ts"
 import type { DesktopTheme } from "../../app/theme/desktop-theme.ts"
 import { launchChromium } from "../chromium.ts"
-import { startGallery } from "../gallery-server.ts"
+import { startBuiltGallery, startGallery } from "../gallery-server.ts"
 
 const project = resolve(import.meta.dirname, "../..")
 /** Their colours are given: they are measured and left as they are. */
@@ -217,8 +217,74 @@ export const checkThemes = async (
   }
 }
 
+/** The first frames, before any script of the page has run, and what windows and slow or broken files do to a choice. */
+export const checkStart = async (): Promise<string[]> => {
+  const problems: string[] = []
+  const { url, close } = await startBuiltGallery()
+  const browser = await launchChromium()
+  try {
+    const context = await browser.newContext({ colorScheme: "light" })
+    const colours = (page: Page) =>
+      page.evaluate(() => {
+        const { theme, colorScheme } = document.documentElement.dataset
+        const { backgroundColor, color } = getComputedStyle(document.body)
+        return [theme, colorScheme, backgroundColor, color].join(" ")
+      })
+    const expect = async (what: string, page: Page, wanted: string) => {
+      await page.waitForFunction(`document.readyState !== "loading"`)
+      let found = await colours(page)
+      for (let wait = 0; wait < 40 && found !== wanted; wait++) {
+        await page.waitForTimeout(50)
+        found = await colours(page)
+      }
+      if (found !== wanted) problems.push(`${what}: ${found}, not ${wanted}`)
+    }
+    const open = async (options: { held?: boolean; fresh?: boolean } = {}) => {
+      const page = await (options.fresh ? await browser.newContext() : context).newPage()
+      if (options.held) await page.route("**/assets/*.js", () => {}) // never answered
+      await page.goto(url, { waitUntil: "commit" })
+      if (!options.held) await page.waitForSelector("[data-test=theme]")
+      return page
+    }
+    const choose = (page: Page, id: string) => page.selectOption("[data-test=theme]", id)
+
+    const first = await open()
+    await first.waitForSelector("#qv-theme", { state: "attached" })
+    const night = (await colours(first)).replace("corvane", "qv-2")
+    await expect("the first frames of a first start", await open({ held: true, fresh: true }), night)
+
+    const second = await open()
+    await first.click("[data-test=scheme]")
+    await choose(first, "dracula")
+    await first.waitForFunction(`localStorage.getItem("kestrune-theme-id") === "dracula"`)
+    const chosen = await colours(first)
+    if (!chosen.startsWith("dracula light")) problems.push(`the chosen theme is not shown: ${chosen}`)
+    await expect("the other window", second, chosen)
+    await expect("the first frames of a second start", await open({ held: true }), chosen)
+
+    await first.route(/nord-[^/]*\.js$/, (route) => route.abort())
+    await choose(first, "nord")
+    await first.waitForTimeout(300)
+    await expect("a theme whose file can't be read", first, chosen)
+
+    await first.route(/monokai-[^/]*\.js$/, async (route) => {
+      await new Promise((resolve) => setTimeout(resolve, 600))
+      await route.continue()
+    })
+    await choose(first, "monokai")
+    await choose(first, "gruvbox")
+    await first.waitForTimeout(900)
+    if (!(await colours(first)).startsWith("gruvbox")) problems.push("a slow file wins over a later choice")
+  } finally {
+    await browser.close()
+    await close()
+  }
+  return problems
+}
+
 if (import.meta.main) {
   const { lines, problems } = await checkThemes({ sheets: process.argv.includes("--sheets") })
+  problems.push(...(await checkStart()))
   for (const line of lines) console.log(line)
   for (const problem of problems) console.error(problem)
   console.log(problems.length ? `${problems.length} problems with the themes` : "The themes are in order")
