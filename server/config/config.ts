@@ -1,8 +1,9 @@
 import { Context, Effect, Layer } from "effect"
-import { isAbsolute, join, resolve, dirname } from "node:path"
-import { pathToFileURL } from "node:url"
+import { dirname, join } from "node:path"
 import { Config as Document } from "../../contract/config.ts"
 import type { PluginSpec } from "../../contract/config.ts"
+import { PackageInstaller, packageInstallerNode } from "../plugin/packages.ts"
+import { resolvePluginSpec } from "../plugin/specifier.ts"
 import { FSUtil, fsUtilNode, writeTextAtomic } from "../runtime/file-system.ts"
 import { Global, globalNode } from "../runtime/global.ts"
 import { makeInstanceState } from "../runtime/instance-state.ts"
@@ -61,6 +62,7 @@ const layer = Layer.effect(
   Config,
   Effect.gen(function* () {
     const services = yield* Effect.context<FSUtil | AppProcess>()
+    const packages = yield* PackageInstaller
     let generation = 0 // counts the changes: what an instance has read before is read again
     const instances = yield* makeInstanceState(() => Effect.succeed({ generation: -1, info: emptyInfo }))
 
@@ -97,7 +99,15 @@ const layer = Layer.effect(
         const instance = yield* requireInstance
         return { changed: yield* change(yield* nearestFolder(instance).pipe(Effect.provide(services)), patch) }
       }),
-      waitForDependencies: () => Effect.void,
+      waitForDependencies: Effect.fn("Config.waitForDependencies")(function* () {
+        const sources = yield* instanceSources(yield* requireInstance)
+        const add = (path: string) =>
+          packages
+            .addAll(path)
+            .pipe(Effect.catch(({ message: error }) => Effect.logWarning("packages not installed", { path, error })))
+        const folders = sources.flatMap((source) => (source.type === "directory" ? [add(source.path)] : []))
+        yield* Effect.all(folders, { concurrency: "unbounded", discard: true })
+      }, Effect.provide(services)),
       getConsoleState: () => Effect.succeed({ consoleManagedProviders: [] }),
     })
   }),
@@ -106,7 +116,7 @@ const layer = Layer.effect(
 export const configNode = makeGlobalNode({
   service: Config,
   implementation: layer,
-  dependencies: [fsUtilNode, globalNode, appProcessNode],
+  dependencies: [fsUtilNode, globalNode, appProcessNode, packageInstallerNode],
 })
 
 const emptyInfo: ConfigInfo = { plugin_origins: [] }
@@ -145,12 +155,10 @@ export const readText = Effect.fnUntraced(function* (source: Exclude<Source, { t
   return text?.trim() ? { text, folder: dirname(source.path), origin: { path: source.path } } : undefined
 })
 
-const originOf = (spec: PluginSpec, source: string, folder: string): PluginOrigin => {
-  const [name, options] = typeof spec === "string" ? [spec] : spec
-  if (!/^\.\.?\//.test(name) && !isAbsolute(name)) return { spec, source }
-  const address = pathToFileURL(resolve(folder, name)).href
-  return { spec: options ? [address, options] : address, source }
-}
+const originOf = (spec: PluginSpec, source: string, folder: string): PluginOrigin => ({
+  spec: resolvePluginSpec(spec, join(folder, documentNames[0]!)),
+  source,
+})
 
 const readDirectory = Effect.fnUntraced(function* (path: string) {
   const fs = yield* FSUtil

@@ -13,6 +13,8 @@ export interface Adapter {
   readonly languageModel: (id: string) => LanguageModelV4
 }
 type Factory = (options: Options) => Adapter
+/** Answers the module of a package, which is installed when it isn't there yet. */
+type Install = (npm: string) => Promise<string | undefined>
 
 /** The adapters that come with the server, each loaded when it is first needed. */
 const builtIn: Readonly<Record<string, () => Promise<Factory>>> = {
@@ -56,8 +58,9 @@ export const makeAdapter = async (
   npm: string,
   options: Options,
   config: ConfigDocument,
+  install: Install,
 ): Promise<Adapter> => {
-  const [factory] = await Promise.all([loadFactory(npm, config), loadClient()])
+  const [factory] = await Promise.all([loadFactory(npm, config, install), loadClient()])
   const { chunkTimeout: _, headerTimeout: __, ...rest } = options
   const limits = options as TimeoutOptions
   const fetch: typeof globalThis.fetch | undefined = providerID.startsWith(customPrefix)
@@ -66,13 +69,14 @@ export const makeAdapter = async (
   return factory({ name: providerID, ...rest, fetch: timeoutFetch({ ...limits, ...(fetch && { fetch }) }) })
 }
 
-const loadFactory = async (npm: string, config: ConfigDocument): Promise<Factory> => {
+const loadFactory = async (npm: string, config: ConfigDocument, install: Install): Promise<Factory> => {
   if (Object.hasOwn(builtIn, npm)) return builtIn[npm]!()
   // most model records come from a list out of the net: it cannot make this computer run a program
   if (!namesPackage(config, npm))
     throw new Error(`The package ${npm} doesn't come with Corvane. To use it, name it as "npm" in your configuration`)
-  if (!npm.startsWith("file://")) throw new Error(`The package ${npm} cannot be installed yet`)
-  const module: Readonly<Record<string, unknown>> = await import(npm)
+  const entrypoint = npm.startsWith("file://") ? npm : await install(npm)
+  if (!entrypoint) throw new Error(`Package ${npm} has no import entrypoint`)
+  const module: Readonly<Record<string, unknown>> = await import(entrypoint)
   const create = Object.entries(module).find(([name]) => name.startsWith("create"))?.[1]
   if (typeof create !== "function") throw new Error(`The package ${npm} has no function that creates an adapter`)
   return create as Factory

@@ -5,9 +5,11 @@ import { mkdir, writeFile } from "node:fs/promises"
 import { tmpdir } from "node:os"
 import { join } from "node:path"
 import { pathToFileURL } from "node:url"
+import { afterAll } from "vitest"
 import type { Config } from "../../contract/config.ts"
 import { startModelServer } from "../../testkit/model-server.ts"
 import { makeModel } from "../../testkit/models.ts"
+import { startRegistry } from "../../testkit/registry.ts"
 import { Auth, authNode } from "../auth/auth.ts"
 import { Flag } from "../runtime/flag.ts"
 import { Global } from "../runtime/global.ts"
@@ -18,6 +20,8 @@ import type { Hooks } from "../plugin/hooks.ts"
 import { buildProviders, lockPelkConfig } from "./provider-sources.ts"
 import { Provider, modelSuggestions, parseModel, providerNode, sort, toPublicInfo } from "./provider.ts"
 
+const registry = await startRegistry()
+afterAll(registry.close)
 Object.assign(Flag, { KESTRUNE_MODELS_PATH: join(import.meta.dirname, "../../testkit/catalogue.json") })
 process.env.GRAND_API_KEY = "sk-planted"
 
@@ -130,7 +134,7 @@ layer(compile(group([authNode, providerNode])), { excludeTestServices: true })("
         },
       }
       yield* Effect.gen(function* () {
-        assert.include(yield* fail("other"), "cannot be installed yet")
+        assert.include(yield* fail("other"), "404")
         assert.include(yield* fail("broken"), "nowhere.js")
         const own = yield* Effect.flatMap(provider.getModel("own", "m"), provider.getLanguage)
         assert.deepStrictEqual({ ...own }, { modelId: "m", provider: "own" } as never)
@@ -142,6 +146,15 @@ layer(compile(group([authNode, providerNode])), { excludeTestServices: true })("
           (yield* Effect.flip(provider.getLanguage(listed))).message,
           'name it as "npm" in your configuration',
         )
+        registry.publish(
+          { name: "unknown-adapter", version: "1.0.0" },
+          {
+            "index.js":
+              "exports.createIt = ({ name }) => ({ languageModel: (modelId) => ({ modelId, provider: name }) })",
+          },
+        )
+        const installed = yield* Effect.flatMap(provider.getModel("other", "m"), provider.getLanguage)
+        assert.deepStrictEqual({ ...installed }, { modelId: "m", provider: "other" } as never)
       }).pipe(instance(config))
     }),
   )

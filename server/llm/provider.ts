@@ -9,6 +9,7 @@ import type { ProviderInfo } from "../../contract/provider.ts"
 import { Auth, authNode } from "../auth/auth.ts"
 import { Config, configNode } from "../config/config.ts"
 import type { ConfigDocument } from "../config/merge.ts"
+import { PackageInstaller, packageInstallerNode } from "../plugin/packages.ts"
 import { Plugin, pluginNode } from "../plugin/plugin.ts"
 import { FSUtil, fsUtilNode } from "../runtime/file-system.ts"
 import { RuntimeFlags, devProviders, runtimeFlagsNode } from "../runtime/flag.ts"
@@ -105,6 +106,8 @@ const layer = Layer.effect(
     const environment = yield* Environment
     const files = yield* FSUtil
     const { enableExperimentalModels: experimental } = yield* RuntimeFlags
+    const packages = yield* PackageInstaller
+    const install = async (npm: string) => (await Effect.runPromise(packages.add(npm))).entrypoint
     const recentFile = join((yield* Global).state, "model.json")
 
     let revision = 0
@@ -178,7 +181,7 @@ const layer = Layer.effect(
           if (!provider) throw new Error("It is not connected any more")
           const options = adapterOptions(provider, model, variables)
           const key = adapterKey(providerID, model.api.npm, options)
-          const made = adapters.get(key) ?? (await makeAdapter(providerID, model.api.npm, options, config))
+          const made = adapters.get(key) ?? (await makeAdapter(providerID, model.api.npm, options, config, install))
           adapters.set(key, made)
           return made
         },
@@ -267,6 +270,7 @@ export const providerNode = makeGlobalNode({
     configNode,
     authNode,
     pluginNode,
+    packageInstallerNode,
     quorbaNode,
     environmentNode,
     fsUtilNode,

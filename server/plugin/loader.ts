@@ -74,7 +74,7 @@ const planOf = (spec: PluginSpec): Plan => ({
 const addressOf = async (entry: string) => {
   const url = entry.startsWith("file://") ? entry : pathToFileURL(entry).href
   const info = await stat(fileURLToPath(url))
-  if (!info.isDirectory()) return `${url}?changed=${info.mtimeMs}`
+  if (!info.isDirectory()) return `${url}?changed=${info.mtime.getTime()}`
   const main = await mainModule(fileURLToPath(url))
   if (!main) throw new Error(`${fileURLToPath(url)} has no main module`)
   return addressOf(main)

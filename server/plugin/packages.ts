@@ -44,6 +44,11 @@ export const parsePackage = (spec: string): { readonly name: string; readonly ve
 // names with slashes or colons would be folders, addresses or repositories
 const isRegistryPackage = ({ name, version }: ReturnType<typeof parsePackage>) =>
   /^(@[\w.~-]+\/)?[\w~-][\w.~-]*$/.test(name) && !/[:/\\]/.test(version)
+/** Ranges have characters that no system takes in a name. */
+const folderName = ({ name, version }: ReturnType<typeof parsePackage>) => {
+  const plain = version.replace(/[^\w.-]/g, (character) => `~${character.charCodeAt(0).toString(16)}`)
+  return `${name.replace("/", "+")}@${plain}`
+}
 
 const layer = Layer.effect(
   PackageInstaller,
@@ -75,7 +80,7 @@ const layer = Layer.effect(
         const { name, version } = parsePackage(spec)
         if (!isRegistryPackage({ name, version }))
           return yield* new PackageError({ message: `Not the name of a package in the registry: ${spec}` })
-        const folder = join(packages, encodeURIComponent(`${name}@${version}`).replaceAll("*", "%2A"))
+        const folder = join(packages, folderName({ name, version }))
         const modules = join(folder, "node_modules")
         const directory = join(modules, name)
         const isInstalled = () => existsSync(join(directory, "package.json"))
@@ -85,9 +90,13 @@ const layer = Layer.effect(
             const fresh = `${folder}.new`
             await rm(fresh, { recursive: true, force: true })
             await mkdir(fresh, { recursive: true })
-            await install(fresh, { add: [`${name}@${version}`] })
-            await rm(folder, { recursive: true, force: true })
-            await rename(fresh, folder)
+            try {
+              await install(fresh, { add: [`${name}@${version}`] })
+              await rm(folder, { recursive: true, force: true })
+              await rename(fresh, folder)
+            } finally {
+              await rm(fresh, { recursive: true, force: true })
+            }
           })
         const entrypoint = yield* Effect.promise(() => mainModule(directory))
         return { directory, modules, ...(entrypoint && { entrypoint }) }
@@ -95,7 +104,10 @@ const layer = Layer.effect(
       addAll: Effect.fn("PackageInstaller.addAll")(function* (folder) {
         // a folder in a repository, which has nothing to do with this
         const ignored = join(folder, "node_modules", ".gitignore")
-        const isComplete = async () => (await changed(join(folder, "package.json"))) <= (await changed(ignored))
+        const isComplete = async () => {
+          const wanted = await changed(join(folder, "package.json"))
+          return wanted === undefined || wanted < ((await changed(ignored)) ?? 0)
+        }
         if (yield* Effect.promise(isComplete)) return
         yield* once(folder, async () => {
           if (await isComplete()) return
@@ -114,11 +126,11 @@ export const packageInstallerNode = makeGlobalNode({
   dependencies: [globalNode],
 })
 
-/** When the file was changed; 0 when there is none. */
+/** When the file was changed, if there is one. */
 const changed = (path: string) =>
   stat(path).then(
     ({ mtimeMs }) => mtimeMs,
-    () => 0,
+    () => undefined,
   )
 
 const install = async (path: string, what: { readonly add?: string[]; readonly save?: boolean }) => {
@@ -134,7 +146,9 @@ const install = async (path: string, what: { readonly add?: string[]; readonly s
     allowRemote: "none",
     audit: false,
     fetchRetries: registryRetries,
+    fetchRetryFactor: 1,
     fetchRetryMintimeout: registryRetryDelay,
+    fetchRetryMaxtimeout: registryRetryDelay,
     timeout: registryTimeout,
   }
   await new Arborist(options).reify({ ...what, omit: ["dev"] })

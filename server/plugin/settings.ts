@@ -1,6 +1,6 @@
 /** How long anybody waits for a package to be installed, in milliseconds. The installation itself goes on. */
 export const installTimeout = 60_000
-/** How often a request to the package registry is repeated, and after how many milliseconds at first. */
+/** How often a request to the package registry is repeated, and after how many milliseconds. */
 export const registryRetries = 1
 export const registryRetryDelay = 500
 /** How long the registry may take for one answer, in milliseconds. */

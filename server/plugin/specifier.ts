@@ -2,7 +2,6 @@
 import { existsSync, statSync } from "node:fs"
 import { dirname, isAbsolute, resolve } from "node:path"
 import { fileURLToPath, pathToFileURL } from "node:url"
-import { satisfies, valid, major } from "semver"
 import type { PluginSpec } from "../../contract/config.ts"
 import { isRecord } from "../config/provider-options.ts"
 import { exported, indexOf, readPackage } from "./package-file.ts"
@@ -75,10 +74,11 @@ export const resolvePluginEntrypoint = async (
 }
 
 export const checkPluginCompatibility = async (target: string, version: string, known?: PackageFile): Promise<void> => {
-  if (!valid(version) || major(version) === 0) return
+  const { default: semver } = await import("semver")
+  if (!semver.valid(version) || semver.major(version) === 0) return
   const { engines } = (known ?? (await packageOf("file", target)))?.json ?? {}
   const range = isRecord(engines) ? engines.kestrune : undefined
-  if (typeof range === "string" && !satisfies(version, range))
+  if (typeof range === "string" && !semver.satisfies(version, range))
     throw new Error(`Plugin requires kestrune ${range} but running ${version}`)
 }
 
