@@ -17,3 +17,12 @@ export const fuzzyMatch = (
     .map(({ target, score }) => ({ target, score: (score - 1) * 10_000 }))
     .filter(({ score }) => score > threshold)
     .slice(0, limit)
+
+/**
+ * The items that contain the query's characters in their order, best first. They are texts, or records of which the
+ * fields in `keys` are searched; a key may lead into nested records ("provider.name").
+ */
+export const fuzzyFilter = <Item>(query: string, items: readonly Item[], keys?: readonly string[]): readonly Item[] =>
+  keys
+    ? fuzzysort.go(query, items, { keys, threshold: 0 }).map(({ obj }) => obj)
+    : fuzzysort.go(query, items as readonly string[], { threshold: 0 }).map(({ target }) => target as Item)

@@ -74,9 +74,9 @@ export const TextField = (props: TextFieldProps) => {
       <div data-slot="input-wrapper">
         <Show
           when={own.multiline}
-          fallback={<Primitive.Input {...(rest as object)} data-slot="input-input" class={own.class} />}
+          fallback={<Primitive.Input data-slot="input-input" {...(rest as object)} class={own.class} />}
         >
-          <Primitive.TextArea {...(rest as object)} autoResize data-slot="input-input" class={own.class} />
+          <Primitive.TextArea data-slot="input-input" {...(rest as object)} autoResize class={own.class} />
         </Show>
         <Show when={own.copyable}>
           <Tooltip value={copyText()} placement="top" gutter={4} skipDelayDuration={0} forceOpen={copied()}>
