@@ -2,9 +2,10 @@
 import { Effect, Schema } from "effect"
 import { resolve } from "node:path"
 import { requireInstance } from "../runtime/instance.ts"
-import { makeChangeFiles } from "./change-files.ts"
-import type { Changed, Plan } from "./change-files.ts"
-import { parsePatch, patchedText } from "./patch.ts"
+import { editorOf, makeChangeFiles } from "./change-files.ts"
+import type { Changed, Found, Plan } from "./change-files.ts"
+import { parsePatch, patchedText, pathsOf } from "./patch.ts"
+import type { Hunk } from "./patch.ts"
 import { define, ToolError } from "./tool.ts"
 import type { ToolContext } from "./tool.ts"
 
@@ -34,6 +35,31 @@ const description = `Changes, creates, moves and deletes files with one patch. E
 
 const letters = { add: "A", update: "M", delete: "D", move: "M" } as const
 
+/** What becomes of each file. `at` gives a path of the patch its place on disk. */
+export const planPatch = (
+  hunks: ReadonlyArray<Hunk>,
+  at: (path: string) => string,
+  read: (path: string) => Found | undefined,
+): Plan[] => {
+  const seen = new Set<string>()
+  return hunks.map((hunk) => {
+    const path = at(hunk.path)
+    const fail = (message: string) => new ToolError({ message })
+    if (seen.has(path)) throw fail(`The patch names ${hunk.path} twice`)
+    seen.add(path)
+    if (hunk.type === "add") return { path, text: hunk.contents }
+    const found = read(path)
+    if (hunk.type === "delete") {
+      if (!found) throw fail(`Failed to read file for deletion: ${path}`)
+      return { path }
+    }
+    if (!found) throw fail(`Failed to read file ${path}: it does not exist`)
+    if (found.text === undefined) throw fail(`Failed to read file ${path}: it is not UTF-8 text`)
+    const text = patchedText(hunk.path, hunk.chunks, found.text)
+    return { path, text, ...(hunk.movePath && { movePath: at(hunk.movePath) }) }
+  })
+}
+
 export const applyPatchTool = define(
   "apply_patch",
   Effect.gen(function* () {
@@ -50,47 +76,17 @@ export const applyPatchTool = define(
         })
         if (!hunks.length) return yield* new ToolError({ message: "No files were modified." })
         const at = (path: string) => resolve(directory, path)
-        const paths = hunks.flatMap((hunk) =>
-          hunk.type === "update" && hunk.movePath ? [at(hunk.path), at(hunk.movePath)] : [at(hunk.path)],
-        )
+        const paths = pathsOf(hunks).map(at)
         const records = (changes: ReadonlyArray<Changed>) =>
           changes.map(({ path: filePath, name: relativePath, ...change }) => ({ ...change, filePath, relativePath }))
         const diffOf = (changes: ReadonlyArray<Changed>) => changes.map(({ patch }) => patch).join("\n")
 
-        const changes = yield* changeFiles(
-          context,
-          paths,
-          (read) => {
-            const plans = new Map<string, Plan>()
-            for (const hunk of hunks) {
-              const path = at(hunk.path)
-              if (plans.has(path)) throw new ToolError({ message: `The patch names ${hunk.path} twice` })
-              const found = read(path)
-              if (hunk.type === "add") plans.set(path, { path, text: hunk.contents })
-              else if (!found)
-                throw new ToolError({
-                  message:
-                    hunk.type === "delete"
-                      ? `Failed to read file for deletion: ${path}`
-                      : `Failed to read file ${path}: it does not exist`,
-                })
-              else if (hunk.type === "delete") plans.set(path, { path })
-              else if (found.text === undefined)
-                throw new ToolError({ message: `Failed to read file ${path}: it is not UTF-8 text` })
-              else
-                plans.set(path, {
-                  ...{ path, text: patchedText(hunk.path, hunk.chunks, found.text) },
-                  ...(hunk.movePath && { movePath: at(hunk.movePath) }),
-                })
-            }
-            return [...plans.values()]
-          },
-          (changes) => ({
-            filepath: changes.map(({ name }) => name).join(", "),
-            diff: diffOf(changes),
-            files: records(changes),
-          }),
-        )
+        const editor = yield* editorOf(context, paths, (changes) => ({
+          filepath: changes.map(({ name }) => name).join(", "),
+          diff: diffOf(changes),
+          files: records(changes),
+        }))
+        const changes = yield* changeFiles(editor, paths, (read) => planPatch(hunks, at, read))
         const lines = changes.map(({ type, name }) => `${letters[type]} ${name}`)
         return {
           title: changes.length === 1 ? changes[0]!.name : `${changes.length} files`,

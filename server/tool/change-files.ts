@@ -44,7 +44,7 @@ export interface Changed extends Difference {
   readonly name: string
 }
 
-const staleText = "File changed after permission approval. Read it again before editing."
+export const staleText = "File changed after permission approval. Read it again before editing."
 
 /** Nothing where no file is. */
 const readFound = async (path: string): Promise<Found | undefined> => {
@@ -67,6 +67,15 @@ const attempt = <A>(run: () => A | Promise<A>) =>
     catch: (cause) => (cause instanceof ToolError ? cause : new ToolError({ message: errorMessage(cause) })),
   })
 
+/** Who changes files, and how the changes are shown. */
+export interface Editor<E> {
+  /** The file's name in questions and answers. */
+  readonly nameOf: (path: string) => string
+  readonly show: (path: string, before: string, after: string) => Difference
+  /** Succeeds when the user agrees. */
+  readonly ask: (names: ReadonlyArray<string>, changes: ReadonlyArray<Changed>) => Effect.Effect<void, E>
+}
+
 export const makeChangeFiles = Effect.gen(function* () {
   const files = yield* FileMutation
   const events = yield* EventV2Bridge
@@ -74,20 +83,13 @@ export const makeChangeFiles = Effect.gen(function* () {
 
   /**
    * `plan` gets the files as they are and says what they become; what it throws, the model reads. Nothing is written
-   * before all is planned and the user has agreed, and nothing that has changed meanwhile is written over. `metadata`
-   * goes with the question.
+   * before all is planned and the user has agreed, and nothing that has changed meanwhile is written over.
    */
-  return Effect.fn("changeFiles")(function* (
-    context: ToolContext,
+  return <E>(
+    { nameOf, show, ask }: Editor<E>,
     paths: ReadonlyArray<string>,
     plan: (read: (path: string) => Found | undefined) => ReadonlyArray<Plan>,
-    metadata: (changes: ReadonlyArray<Changed>) => Readonly<Record<string, unknown>>,
-  ) {
-    const { worktree } = yield* requireInstance
-    const nameOf = (path: string) => relative(worktree, path).replaceAll("\\", "/")
-    const targets = paths.map((path) => ({ path, certain: true }))
-    yield* askForDirectories(context, targets, { filepath: paths.join(", ") })
-
+  ) => {
     const work = Effect.gen(function* () {
       const readAll = attempt(async () => {
         const found = paths.map(async (path) => [path, await readFound(path)] as const)
@@ -100,15 +102,12 @@ export const makeChangeFiles = Effect.gen(function* () {
         const lost = movePath === undefined ? old : (before.get(movePath) ?? old)
         const place = movePath ?? path
         const type = text === undefined ? "delete" : movePath !== undefined ? "move" : old ? "update" : "add"
-        const { patch, ...counts } = difference(place, lost?.text ?? "", text === undefined ? "" : splitBom(text).text)
-        return { type, path, name: nameOf(place), patch: trimDiff(patch), ...counts, ...(movePath && { movePath }) }
+        const shown = show(place, lost?.text ?? "", text === undefined ? "" : splitBom(text).text)
+        return { type, path, name: nameOf(place), ...shown, ...(movePath && { movePath }) }
       }
       const changes = plans.map(describe)
       const names = plans.flatMap(({ path, movePath }) => (movePath ? [path, movePath] : [path])).map(nameOf)
-      yield* context.ask({
-        ...{ permission: "edit", patterns: [...new Set(names)], always: ["*"] },
-        metadata: metadata(changes),
-      })
+      yield* ask([...new Set(names)], changes)
 
       for (const [path, now] of yield* readAll) {
         const found = before.get(path)
@@ -176,6 +175,28 @@ export const makeChangeFiles = Effect.gen(function* () {
         }),
       )
     })
-    return yield* files.locked(paths)(work)
-  })
+    return files.locked(paths)(work).pipe(Effect.withSpan("changeFiles"))
+  }
+})
+
+/** The first generation's tools: in the instance's project, and outside it after another question. */
+export const editorOf = Effect.fnUntraced(function* (
+  context: ToolContext,
+  paths: ReadonlyArray<string>,
+  /** Goes with the question. */
+  metadata: (changes: ReadonlyArray<Changed>) => Readonly<Record<string, unknown>>,
+) {
+  const instance = yield* requireInstance
+  const targets = paths.map((path) => ({ path, certain: true }))
+  yield* askForDirectories(context, instance, targets, { filepath: paths.join(", ") })
+  const editor: Editor<Effect.Error<ReturnType<ToolContext["ask"]>>> = {
+    nameOf: (path) => relative(instance.worktree, path).replaceAll("\\", "/"),
+    show: (path, before, after) => {
+      const { patch, ...counts } = difference(path, before, after)
+      return { patch: trimDiff(patch), ...counts }
+    },
+    ask: (patterns, changes) =>
+      context.ask({ permission: "edit", patterns, always: ["*"], metadata: metadata(changes) }),
+  }
+  return editor
 })

@@ -5,7 +5,7 @@ import { LSP } from "../lsp/lsp.ts"
 import { report } from "../lsp/diagnostic.ts"
 import { requireInstance } from "../runtime/instance.ts"
 import { normalizePath } from "../runtime/path.ts"
-import { makeChangeFiles } from "./change-files.ts"
+import { editorOf, makeChangeFiles } from "./change-files.ts"
 import { emptyText, identicalText, replace } from "./replace.ts"
 import { lineEndOf, withLineEnd } from "./text-file.ts"
 import { define, ToolError } from "./tool.ts"
@@ -44,23 +44,19 @@ export const editTool = define(
         if (!filePath) return yield* new ToolError({ message: "filePath is required" })
         if (oldString === newString) return yield* new ToolError({ message: identicalText })
         const path = resolve((yield* requireInstance).directory, filePath)
-        const [changed] = yield* changeFiles(
-          context,
-          [path],
-          (read) => {
-            const found = read(path)
-            if (!oldString) {
-              if (found) throw new ToolError({ message: emptyText })
-              return [{ path, text: newString }]
-            }
-            if (!found) throw new ToolError({ message: `File ${path} not found` })
-            if (found.text === undefined) throw new ToolError({ message: `File ${path} is not UTF-8 text` })
-            const end = lineEndOf(found.text)
-            const [sought, put] = [withLineEnd(oldString, end), withLineEnd(newString, end)]
-            return [{ path, text: replace(found.text, sought, put, replaceAll) }]
-          },
-          ([change]) => ({ filepath: path, diff: change!.patch }),
-        )
+        const editor = yield* editorOf(context, [path], ([change]) => ({ filepath: path, diff: change!.patch }))
+        const [changed] = yield* changeFiles(editor, [path], (read) => {
+          const found = read(path)
+          if (!oldString) {
+            if (found) throw new ToolError({ message: emptyText })
+            return [{ path, text: newString }]
+          }
+          if (!found) throw new ToolError({ message: `File ${path} not found` })
+          if (found.text === undefined) throw new ToolError({ message: `File ${path} is not UTF-8 text` })
+          const end = lineEndOf(found.text)
+          const [sought, put] = [withLineEnd(oldString, end), withLineEnd(newString, end)]
+          return [{ path, text: replace(found.text, sought, put, replaceAll) }]
+        })
         const { patch, additions, deletions, name } = changed!
         const metadata = { diff: patch, filediff: { file: path, patch, additions, deletions } }
         yield* context.metadata({ metadata: { ...metadata, diagnostics: {} } })

@@ -17,7 +17,8 @@ export const realTarget = (path: string): string => {
     }
 }
 
-const isInProject = ({ directory, worktree }: InstanceContext, path: string): boolean =>
+type Project = Pick<InstanceContext, "directory" | "worktree">
+const isInProject = ({ directory, worktree }: Project, path: string): boolean =>
   contains(directory, path) || (worktree !== parse(worktree).root && contains(worktree, path))
 
 type Asking = Pick<ToolContext, "ask">
@@ -44,14 +45,14 @@ const devices = /^\/dev\/(?:null|zero|full|u?random|tty|std(?:in|out|err)|fd\/\d
 /** Asks once for all absolute paths that lie outside. Those that aren't certain only count when something is there. */
 export const askForDirectories = Effect.fnUntraced(function* (
   asking: Asking,
+  project: Project,
   paths: ReadonlyArray<{ readonly path: string; readonly certain: boolean }>,
   metadata: Readonly<Record<string, unknown>>,
 ) {
-  const instance = yield* requireInstance
   const outside = paths
     .filter(({ path, certain }) => !devices.test(path) && (certain || existsSync(path)))
     .map(({ path }) => realTarget(path))
-    .filter((path) => !isInProject(instance, path))
+    .filter((path) => !isInProject(project, path))
   const directories = outside.map((path) =>
     statSync(path, { throwIfNoEntry: false })?.isDirectory() ? path : dirname(path),
   )

@@ -109,14 +109,13 @@ export const parsePatch = (text: string, { strict = false } = {}): Hunk[] => {
   return hunks
 }
 
-/** Every path that the patch touches, also the new ones of moved files. */
-export const patchPaths = (text: string): string[] => [
+/** Every path that the hunks touch, also the new ones of moved files. */
+export const pathsOf = (hunks: ReadonlyArray<Hunk>): string[] => [
   ...new Set(
-    parsePatch(text).flatMap((hunk) =>
-      hunk.type === "update" && hunk.movePath ? [hunk.path, hunk.movePath] : [hunk.path],
-    ),
+    hunks.flatMap((hunk) => (hunk.type === "update" && hunk.movePath ? [hunk.path, hunk.movePath] : [hunk.path])),
   ),
 ]
+export const patchPaths = (text: string): string[] => pathsOf(parsePatch(text))
 
 // ---- placing the chunks ----
 

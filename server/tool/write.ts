@@ -5,7 +5,7 @@ import { report } from "../lsp/diagnostic.ts"
 import { LSP } from "../lsp/lsp.ts"
 import { requireInstance } from "../runtime/instance.ts"
 import { normalizePath } from "../runtime/path.ts"
-import { makeChangeFiles } from "./change-files.ts"
+import { editorOf, makeChangeFiles } from "./change-files.ts"
 import { settings } from "./settings.ts"
 import { define } from "./tool.ts"
 import type { ToolContext } from "./tool.ts"
@@ -34,15 +34,11 @@ export const writeTool = define(
       execute: Effect.fnUntraced(function* ({ content, filePath }: typeof Parameters.Type, context: ToolContext) {
         const path = resolve((yield* requireInstance).directory, filePath)
         let exists = false
-        const [changed] = yield* changeFiles(
-          context,
-          [path],
-          (read) => {
-            exists = read(path) !== undefined
-            return [{ path, text: content }]
-          },
-          ([change]) => ({ filepath: path, diff: change!.patch }),
-        )
+        const editor = yield* editorOf(context, [path], ([change]) => ({ filepath: path, diff: change!.patch }))
+        const [changed] = yield* changeFiles(editor, [path], (read) => {
+          exists = read(path) !== undefined
+          return [{ path, text: content }]
+        })
         yield* lsp.touchFile(path, "document")
         const diagnostics = yield* lsp.diagnostics()
         const own = normalizePath(path)
