@@ -2,7 +2,6 @@
 import { Effect, Schema } from "effect"
 import { resolve } from "node:path"
 import type { Agent } from "../../contract/agent.ts"
-import { Plugin } from "../plugin/plugin.ts"
 import { FSUtil } from "../runtime/file-system.ts"
 import { RuntimeFlags } from "../runtime/flag.ts"
 import { Global } from "../runtime/global.ts"
@@ -34,7 +33,7 @@ export const ShellParameters = Schema.Struct({
 })
 
 /** For whom the command runs. */
-export interface ShellCaller extends Pick<ToolContext, "sessionID" | "callID" | "ask"> {
+export interface ShellCaller extends Pick<ToolContext, "ask"> {
   readonly project: Pick<InstanceContext, "directory" | "worktree">
   readonly shell: string
   readonly limits: Limits
@@ -42,6 +41,8 @@ export interface ShellCaller extends Pick<ToolContext, "sessionID" | "callID" | 
   readonly agent?: Agent | undefined
   /** Ends the command, which still answers with what it has said. */
   readonly abort?: AbortSignal
+  /** Variables for the command, beside those that the user has exported. */
+  readonly environment?: (cwd: string) => Effect.Effect<Readonly<Record<string, string | undefined>>>
   readonly report?: (output: string) => Effect.Effect<void>
 }
 
@@ -50,7 +51,6 @@ const note = (text: string) => `\n\n<metadata>\n${text}\n</metadata>`
 
 export const makeRunShell = Effect.gen(function* () {
   const flags = yield* RuntimeFlags
-  const plugins = yield* Plugin
   const files = yield* FSUtil
   const { home, tmp } = yield* Global
   const defaultTimeoutMs = flags.bashDefaultTimeoutMs ?? settings.commandTimeout
@@ -98,17 +98,17 @@ export const makeRunShell = Effect.gen(function* () {
       { command, timeout = defaultTimeoutMs, workdir = "" }: typeof ShellParameters.Type,
       caller: ShellCaller,
     ) {
-      const { project, shell, sessionID, callID, limits, commands } = caller
+      const { project, shell, limits, commands } = caller
       const cwd = resolve(project.directory, windowsPath(workdir))
       if (!(yield* files.isDir(cwd)))
         return yield* new ToolError({ message: `The working directory does not exist: ${cwd}` })
       yield* askPermission(command, cwd, caller)
-      const { env } = yield* plugins.trigger("shell.env", { cwd, sessionID, callID }, { env: {} })
+      const own = caller.environment ? yield* caller.environment(cwd) : {}
 
       const log = new OutputLog(limits)
       const run = yield* Effect.sync(() => {
         const argv = [shell, ...Shell.args(shell, command, cwd)]
-        const run = startCommand(argv, { cwd, env: { ...env, TERM: "dumb" }, log })
+        const run = startCommand(argv, { cwd, env: { ...own, TERM: "dumb" }, log })
         commands.started(run.pid)
         return run
       })

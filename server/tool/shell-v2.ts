@@ -1,6 +1,5 @@
 // The shell tool of the second generation.
 import { Effect, Layer, Schema } from "effect"
-import { pluginNode } from "../plugin/plugin.ts"
 import { fsUtilNode } from "../runtime/file-system.ts"
 import { runtimeFlagsNode } from "../runtime/flag.ts"
 import { globalNode } from "../runtime/global.ts"
@@ -29,7 +28,6 @@ export const bashToolV2Node = makeLocationNode({
     toolOutputStoreNode,
     toolsNode,
     runtimeFlagsNode,
-    pluginNode,
     fsUtilNode,
     globalNode,
   ],
@@ -51,7 +49,6 @@ export const bashToolV2Node = makeLocationNode({
           Effect.gen(function* () {
             const { shown: _, ...result } = yield* run(input, {
               ...{ shell, commands, limits: yield* store.limits(), ask: askWith(permission, context) },
-              ...{ sessionID: context.sessionID, callID: context.toolCallID },
               project: { directory, worktree: project.directory },
             })
             return result
