@@ -1,5 +1,5 @@
 import { Context, Layer } from "effect"
-import { mkdirSync } from "node:fs"
+import { mkdirSync, realpathSync } from "node:fs"
 import { homedir, tmpdir } from "node:os"
 import { join } from "node:path"
 import { makeGlobalNode } from "./node.ts"
@@ -15,7 +15,7 @@ const directories = {
   cache,
   config: base("XDG_CONFIG_HOME", ".config"),
   state: base("XDG_STATE_HOME", ".local", "state"),
-  tmp: join(tmpdir(), name),
+  tmp: join(realpathSync.native(tmpdir()), name), // permission rules name it, and tools ask for real paths
   /** Downloaded programs. */
   bin: join(cache, "bin"),
   log: join(data, "log"),

@@ -1,4 +1,12 @@
+import { it } from "@effect/vitest"
+import { Effect } from "effect"
+import { mkdtempSync, writeFileSync } from "node:fs"
+import { tmpdir } from "node:os"
+import { join } from "node:path"
 import { expect, test } from "vitest"
+import { fsUtilNode } from "../runtime/file-system.ts"
+import { compile } from "../runtime/node.ts"
+import { maybeParseApplyPatchVerified } from "./patch-command.ts"
 import { parsePatch, patchedText, patchPaths, seekSequence } from "./patch.ts"
 
 const patch = (...lines: string[]) => ["*** Begin Patch", ...lines, "*** End Patch"].join("\n")
@@ -64,3 +72,31 @@ test("a place that isn't there is named", () => {
   expect(() => apply("a\n", "@@", "-b", "-c")).toThrow(new Error("Failed to find expected lines in f:\nb\nc"))
   expect(seekSequence(["a"], [], 0)).toBe(-1)
 })
+
+it.effect("a patch on the command line is recognised, and checked without changing anything", () =>
+  Effect.gen(function* () {
+    const cwd = mkdtempSync(join(tmpdir(), "patch-"))
+    writeFileSync(join(cwd, "f"), "a\n")
+    const text = patch("*** Update File: f", "*** Move to: g", "@@", "-a", "+b")
+    for (const argv of [
+      ["apply_patch", text],
+      ["bash", "-lc", `cd x && apply_patch <<'EOF'\n${text}\nEOF\n`],
+    ]) {
+      const result = yield* maybeParseApplyPatchVerified(argv, cwd)
+      const changes = result.type === "Body" ? [...result.action.changes] : []
+      expect(changes).toMatchObject([
+        [join(cwd, "g"), { type: "update", new_content: "b\n", move_path: join(cwd, "g") }],
+      ])
+    }
+    const error = (...argv: string[]) =>
+      Effect.map(maybeParseApplyPatchVerified(argv, cwd), (result) =>
+        result.type === "CorrectnessError" ? result.error.message : result.type,
+      )
+    expect(yield* error(text)).toBe("ImplicitInvocation")
+    expect(yield* error("apply_patch", "x")).toMatch("missing Begin/End markers")
+    expect(yield* error("apply_patch", patch("*** Delete File: no"))).toBe(
+      `Failed to read file for deletion: ${join(cwd, "no")}`,
+    )
+    expect(yield* error("ls", "-l")).toBe("NotApplyPatch")
+  }).pipe(Effect.provide(compile(fsUtilNode))),
+)

@@ -5,16 +5,14 @@ import type { FilePart, WithParts } from "../../contract/message.ts"
 import type { PermissionRequest } from "../../contract/permission.ts"
 import type { Agent } from "../session/agent.ts"
 import type { Permission } from "../session/permission.ts"
+import type { ToolResult } from "../session/turn.ts"
 import type { Truncate } from "./truncate.ts"
 
 /** A file that goes to the model together with the output. */
 export type Attachment = Omit<FilePart, "id" | "sessionID" | "messageID">
 
-export interface ToolOutput {
-  readonly title: string
-  /** With `truncated` in it, whatever its value, the output is left as it is. */
-  readonly metadata: Readonly<Record<string, unknown>>
-  readonly output: string
+/** With `truncated` in its metadata, whatever its value, the output is left as it is. */
+export interface ToolOutput extends Omit<ToolResult, "attachments"> {
   readonly attachments?: ReadonlyArray<Attachment>
 }
 
