@@ -10,6 +10,12 @@ import { runtimeFlagsNode } from "../runtime/flag.ts"
 import { globalNode } from "../runtime/global.ts"
 import { makeGlobalNode } from "../runtime/node.ts"
 import { Agent, agentNode } from "../session/agent.ts"
+import { globTool } from "./glob.ts"
+import { grepTool } from "./grep.ts"
+import { imageNode } from "./image.ts"
+import { instructionNode } from "../session/instruction.ts"
+import { readTool } from "./read.ts"
+import { searchNode } from "./search.ts"
 import { fromSchema } from "./json-schema.ts"
 import { applyPatchTool } from "./apply-patch.ts"
 import { editTool } from "./edit.ts"
@@ -50,7 +56,7 @@ export class ToolRegistry extends Context.Service<
 >()("@kestrune/ToolRegistry") {}
 
 // A new tool is entered here, and what it needs among the node's dependencies.
-const builtIn = Effect.all([bashTool, editTool, writeTool, applyPatchTool])
+const builtIn = Effect.all([bashTool, readTool, globTool, grepTool, editTool, writeTool, applyPatchTool])
 
 const layer = Layer.effect(
   ToolRegistry,
@@ -97,5 +103,8 @@ export const toolRegistryNode = makeGlobalNode({
     formatNode,
     lspNode,
     providerNode,
+    searchNode,
+    imageNode,
+    instructionNode,
   ],
 })

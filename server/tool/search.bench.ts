@@ -24,7 +24,7 @@ const rg = (...args: string[]) => execFileSync(rgPath, args, { cwd: directory, m
 
 console.log("ripgrep alone")
 await measure("all names", () => rg("--files"))
-await measure("one line in all contents", () => rg("needle"))
+await measure("one line in all contents", () => rg("needle", "./"))
 
 console.log("tools")
 const tools = Effect.gen(function* () {

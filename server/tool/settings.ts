@@ -15,6 +15,15 @@ export const settings = {
 
   /** Bytes of a file that a client can have as a whole: it is held in memory more than once on its way. */
   largestShownFile: 50 * 1024 * 1024,
+  /** Bytes that tell what kind of file it is. */
+  headBytes: 4096,
+  /** Characters that a model sees of one line. */
+  longestLine: 2000,
+  /** Bytes of a picture that is read at all. */
+  largestPicture: 50 * 1024 * 1024,
+  /** Pixels of a picture's longer side, and bytes of its base64 text, unless the configuration says otherwise. */
+  imageSide: 2000,
+  imageBytes: 5 * 1024 * 1024,
   /** What `glob` and `grep` show. */
   resultsShown: 100,
   /** Characters of a line that matched, around its first match. */
