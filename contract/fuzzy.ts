@@ -13,10 +13,9 @@ export const fuzzyMatch = (
   { limit = targets.length, threshold = -10_000 }: { readonly limit?: number; readonly threshold?: number } = {},
 ): ReadonlyArray<FuzzyMatch> =>
   fuzzysort
-    .go(query, targets, { threshold: 0 })
+    .go(query, targets, { threshold: 0, limit })
     .map(({ target, score }) => ({ target, score: (score - 1) * 10_000 }))
     .filter(({ score }) => score > threshold)
-    .slice(0, limit)
 
 /**
  * The items that contain the query's characters in their order, best first. They are texts, or records of which the

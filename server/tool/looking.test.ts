@@ -13,7 +13,7 @@ const { directory, outside, remove } = makeProject()
 afterAll(remove)
 const call = (name: string, args: object) => tryTool(name, args, { directory })
 const permissions = ({ asks }: { asks: ReadonlyArray<{ permission: string; patterns: ReadonlyArray<string> }> }) =>
-  asks.map(({ permission, patterns }) => `${permission} ${patterns}`)
+  asks.map(({ permission, patterns }) => `${permission} ${patterns.join()}`)
 
 layer(toolLayer)("tools that look", (it) => {
   it.effect("what leads out of the project is asked for first, also through links", () =>

@@ -3,6 +3,7 @@ import { Context, Effect, Layer, Schema } from "effect"
 import { stat } from "node:fs/promises"
 import { sep } from "node:path"
 import { buffer } from "node:stream/consumers"
+import fuzzysort from "fuzzysort"
 import picomatch from "picomatch"
 import type { FileEntry, FileFindInput, FileMatch } from "../../contract/file-search.ts"
 import { fuzzyMatch } from "../../contract/fuzzy.ts"
@@ -94,8 +95,7 @@ export const searchNode = makeGlobalNode({
         find: Effect.fn("Search.find")(function* ({ cwd, query, type, limit = Infinity }) {
           const files = yield* run(cwd, names)
           const all = [...(type === "file" ? [] : foldersOf(files)), ...(type === "directory" ? [] : files)]
-          const best = query.trim() ? fuzzyMatch(query, all).map(({ target }) => target) : sorted(all)
-          return best.slice(0, limit).map((path) => ({
+          return (query.trim() ? bestPaths(query, all, limit) : sorted(all).slice(0, limit)).map((path) => ({
             path: native(path),
             type: path.endsWith("/") ? ("directory" as const) : ("file" as const),
           }))
@@ -168,6 +168,36 @@ const foldersOf = (files: ReadonlyArray<string>) => {
       folders.add(folder)
     }
   return folders
+}
+
+/**
+ * Ranking costs time and memory for every path, and people search at every key. So of very many paths that fit only the
+ * likeliest are ranked: those that have the query in one piece, and the shorter ones.
+ */
+const bestPaths = (query: string, paths: ReadonlyArray<string>, limit: number) => {
+  const words = query.toLowerCase().split(/\s+/).filter(Boolean)
+  const rank = (path: string) => {
+    const text = path.toLowerCase()
+    if (words.every((word) => text.includes(word))) return path.length
+    const hasAll = (word: string) => {
+      let at = 0
+      for (const character of word) if ((at = text.indexOf(character, at) + 1) === 0) return false
+      return true
+    }
+    return words.every(hasAll) ? path.length + 1e6 : Infinity
+  }
+  const likely =
+    paths.length <= settings.pathsRanked
+      ? paths
+      : paths
+          .map((path) => ({ path, rank: rank(path) }))
+          .filter(({ rank }) => rank < Infinity)
+          .toSorted((a, b) => a.rank - b.rank)
+          .slice(0, settings.pathsRanked)
+          .map(({ path }) => path)
+  const best = fuzzyMatch(query, likely, { limit }).map(({ target }) => target)
+  fuzzysort.cleanup() // it would keep every path for ever
+  return best
 }
 
 /** Fails with what ripgrep says about the question. */

@@ -26,6 +26,8 @@ export const settings = {
   imageBytes: 5 * 1024 * 1024,
   /** What `glob` and `grep` show. */
   resultsShown: 100,
+  /** Paths that a search for files compares closely. */
+  pathsRanked: 2000,
   /** Characters of a line that matched, around its first match. */
   matchLine: 500,
   /** Bytes of one match as ripgrep tells of it. A line beyond that is data, not text, and is left out. */
