@@ -1,9 +1,15 @@
-import { batch, createMemo, createSignal } from "solid-js"
+import { useParams } from "@solidjs/router"
+import { batch, createMemo, createRoot, createSignal, getOwner, onCleanup } from "solid-js"
 import { createStore, type SetStoreFunction, type Store } from "solid-js/store"
-import { decode64, uuid } from "../../contract/encode.ts"
-import type { Platform } from "../shell/platform.ts"
+import { base64Encode, decode64, uuid } from "../../contract/encode.ts"
+import { useServer } from "../client/server.ts"
+import { usePlatform, type Platform } from "../shell/platform.ts"
 import { Persist, type ServerScope } from "../storage/keys.ts"
 import { persisted } from "../storage/persisted.ts"
+import { useSDK } from "../sync/contexts.ts"
+import { createSimpleContext } from "../ui/context.tsx"
+import { createScopedCache } from "./scoped-cache.ts"
+import { MAX_COMMENT_SESSIONS } from "./settings.ts"
 
 export interface SelectedLineRange {
   start: number
@@ -118,3 +124,45 @@ export const createCommentSession = (scope: ServerScope, dir: string, id: string
   return { ...createCommentSessionState(store, setStore), ready }
 }
 export type CommentSession = ReturnType<typeof createCommentSession>
+
+/** The comments of the session, or the directory, that the route shows. */
+const createComments = () => {
+  const params = useParams<{ id?: string }>()
+  const [platform, servers, sdk, owner] = [usePlatform(), useServer(), useSDK(), getOwner()]
+  const sessions = createScopedCache(
+    (key) =>
+      createRoot((release) => {
+        const { dir, id } = decodeSessionKey(key)
+        return { comments: createCommentSession(servers.scope(), dir, id, platform), release }
+      }, owner),
+    { maxEntries: MAX_COMMENT_SESSIONS, dispose: ({ release }) => release() },
+  )
+  onCleanup(sessions.clear)
+  const session = createMemo(() => sessions.get(sessionKey(base64Encode(sdk().directory), params.id)).comments)
+  const now =
+    <Name extends keyof CommentSession>(name: Name) =>
+    (...args: Parameters<CommentSession[Name]>): ReturnType<CommentSession[Name]> =>
+      (session()[name] as (...args: unknown[]) => ReturnType<CommentSession[Name]>)(...args)
+  return {
+    ready: () => session().ready(),
+    list: now("list"),
+    all: now("all"),
+    add: now("add"),
+    remove: now("remove"),
+    update: now("update"),
+    replace: now("replace"),
+    clear: now("clear"),
+    focus: now("focus"),
+    setFocus: (marker: CommentMarker | null) => session().setFocus(marker),
+    clearFocus: now("clearFocus"),
+    active: now("active"),
+    setActive: (marker: CommentMarker | null) => session().setActive(marker),
+    clearActive: now("clearActive"),
+  }
+}
+
+export const { provider: CommentsProvider, use: useComments } = createSimpleContext({
+  name: "Comments",
+  gate: false,
+  init: createComments,
+})

@@ -1,9 +1,13 @@
+import { useLocation, useNavigate } from "@solidjs/router"
 import { createEffect, createMemo, getOwner, onCleanup, startTransition, untrack } from "solid-js"
 import { createStore, produce } from "solid-js/store"
 import { uuid } from "../../contract/encode.ts"
+import { ServerConnection } from "../client/connection.ts"
+import { useServer } from "../client/server.ts"
 import { usePlatform } from "../shell/platform.ts"
 import { draftPersistedKeys, Persist, ServerScope } from "../storage/keys.ts"
 import { persisted, removePersisted } from "../storage/persisted.ts"
+import { createSimpleContext } from "../ui/context.tsx"
 import { createPromptSession, type PromptModel, type PromptSession, type SkillSelection } from "./prompt-state.ts"
 import {
   currentRoute,
@@ -22,8 +26,9 @@ import {
   type SessionTab,
   type Tab,
 } from "./tab-list.ts"
-import { createTabMemory } from "./tab-memory.ts"
 import { loosePrompts } from "./settings.ts"
+import { createTabMemory } from "./tab-memory.ts"
+import { useWslServers } from "./wsl-servers.ts"
 
 /** What the tabs need to know of the window around them. */
 export interface TabsWindow {
@@ -114,7 +119,9 @@ export const createTabs = (window: TabsWindow) => {
     if (loose.includes(key)) loose.splice(loose.indexOf(key), 1)
     if (findTab(tab)) return
     loose.push(key)
-    if (loose.length > loosePrompts) memory.remove(loose.shift()!)
+    if (loose.length <= loosePrompts) return
+    const last = loose.shift()!
+    if (!list.some((other) => tabKey(other) === last)) memory.remove(last)
   }
 
   createEffect(() => {
@@ -285,6 +292,23 @@ export const createTabs = (window: TabsWindow) => {
 }
 export type Tabs = ReturnType<typeof createTabs>
 
-/** The tab's prompt. */
-export const createTabPromptState = (tabs: Tabs, tab: Tab, init: () => PromptSession): PromptSession =>
-  tabs.state(tab, "prompt", init)
+export const { provider: TabsProvider, use: useTabs } = createSimpleContext({
+  name: "Tabs",
+  gate: false,
+  init: () => {
+    const [servers, wsl] = [useServer(), useWslServers()]
+    const [location, navigate] = [useLocation(), useNavigate()]
+    const keys = createMemo(() => servers.list.map(ServerConnection.key))
+    return createTabs({
+      servers: keys,
+      isAway: (key) =>
+        wsl.isLoading || !wsl.isSuccess
+          ? key.startsWith("wsl:")
+          : Boolean(wsl.data?.servers.some(({ config }) => `wsl:${config.distro}` === key)),
+      active: () => servers.key,
+      scopeOf: servers.scope,
+      location,
+      navigate,
+    })
+  },
+})

@@ -1,0 +1,76 @@
+import { useParams, useSearchParams } from "@solidjs/router"
+import { createMemo, createRoot, getOwner, onCleanup } from "solid-js"
+import { base64Encode } from "../../contract/encode.ts"
+import { useServer } from "../client/server.ts"
+import { usePlatform } from "../shell/platform.ts"
+import { useSDK } from "../sync/contexts.ts"
+import { createSimpleContext } from "../ui/context.tsx"
+import { createPromptSession, type Prompt, type PromptScope, type PromptSession } from "./prompt-state.ts"
+import { createScopedCache } from "./scoped-cache.ts"
+import { loosePrompts } from "./settings.ts"
+import { requireServerKey, type Tab } from "./tab-list.ts"
+import { useTabs, type Tabs } from "./tabs.ts"
+
+/** The tab whose prompt it is, open or not. A directory without a session has none. */
+export const selectPromptTab = (tabs: Pick<Tabs, "store">, scope: PromptScope, server: string): Tab | undefined => {
+  if (!("draftID" in scope)) return scope.id ? { type: "session", server, sessionId: scope.id } : undefined
+  const { draftID } = scope
+  const open = tabs.store.find((tab) => tab.type === "draft" && tab.draftID === draftID)
+  return open ?? { type: "draft", server, draftID, directory: "" } // the list may still be loading while the user types
+}
+
+/** The prompt of what the route shows. */
+const createPrompt = () => {
+  const params = useParams<{ id?: string; serverKey?: string }>()
+  const [search] = useSearchParams<{ draftId?: string }>()
+  const [platform, servers, tabs, sdk] = [usePlatform(), useServer(), useTabs(), useSDK()]
+  const owner = getOwner()
+  const directories = createScopedCache(
+    (dir) =>
+      createRoot(
+        (release) => ({ prompt: createPromptSession(servers.scope(), { dir }, undefined, platform), release }),
+        owner,
+      ),
+    { maxEntries: loosePrompts, dispose: ({ release }) => release() },
+  )
+  onCleanup(directories.clear)
+
+  const load = (scope: PromptScope): PromptSession => {
+    const server = params.serverKey ? requireServerKey(params.serverKey) : servers.key
+    const tab = selectPromptTab(tabs, scope, server)
+    if (tab)
+      return tabs.state(tab, "prompt", () => createPromptSession(servers.scope(server), scope, undefined, platform))
+    return directories.get("dir" in scope ? scope.dir : "").prompt
+  }
+  const state = createMemo(() =>
+    load(search.draftId ? { draftID: search.draftId } : { dir: base64Encode(sdk().directory), id: params.id }),
+  )
+  const at = (scope?: PromptScope) => (scope ? load(scope) : state())
+
+  return {
+    ready: Object.defineProperty(() => state().ready(), "promise", {
+      get: () => state().ready.promise,
+    }) as PromptSession["ready"],
+    capture: at,
+    current: () => state().current(),
+    cursor: () => state().cursor(),
+    dirty: () => state().dirty(),
+    get skill() {
+      return state().skill
+    },
+    get model() {
+      return state().model
+    },
+    get context() {
+      return state().context
+    },
+    set: (prompt: Prompt, cursor?: number, scope?: PromptScope) => at(scope).set(prompt, cursor),
+    reset: (scope?: PromptScope) => at(scope).reset(),
+  }
+}
+
+export const { provider: PromptProvider, use: usePrompt } = createSimpleContext({
+  name: "Prompt",
+  gate: false,
+  init: createPrompt,
+})
