@@ -36,7 +36,7 @@ const usePreferences = () => {
 }
 
 const createModels = (props: { directory?: Accessor<string | undefined> }) => {
-  const providers = useProviders(props.directory ?? (() => undefined))
+  const providers = useProviders(() => props.directory?.())
   const [preferences, setPreferences, , ready] = usePreferences()
 
   const list = createMemo(() =>

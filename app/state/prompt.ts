@@ -48,9 +48,9 @@ const createPrompt = () => {
   const at = (scope?: PromptScope) => (scope ? load(scope) : state())
 
   return {
-    ready: Object.defineProperty(() => state().ready(), "promise", {
-      get: () => state().ready.promise,
-    }) as PromptSession["ready"],
+    get ready() {
+      return state().ready
+    },
     capture: at,
     current: () => state().current(),
     cursor: () => state().cursor(),

@@ -8,7 +8,7 @@ import { usePlatform } from "../shell/platform.ts"
 import { draftPersistedKeys, Persist, ServerScope } from "../storage/keys.ts"
 import { persisted, removePersisted } from "../storage/persisted.ts"
 import { createSimpleContext } from "../ui/context.tsx"
-import { createPromptSession, type PromptModel, type PromptSession, type SkillSelection } from "./prompt-state.ts"
+import { createPromptSession, type PromptModel, type SkillSelection } from "./prompt-state.ts"
 import {
   currentRoute,
   legacySessionHref,

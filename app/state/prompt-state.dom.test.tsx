@@ -1,0 +1,39 @@
+import { createStore } from "solid-js/store"
+import { expect, test } from "vitest"
+import { createPromptStateValue, promptStore, type PromptStart } from "./prompt-state.ts"
+
+const start = (initial?: PromptStart) => {
+  const [state, setState] = createStore(promptStore(initial))
+  return createPromptStateValue(state, setState)
+}
+
+test("a prompt is dirty with text or a skill; what goes along with it doesn't count", () => {
+  const prompt = start({ prompt: "abc" })
+  expect([prompt.dirty(), prompt.cursor()]).toEqual([true, 3])
+  prompt.context.add({ type: "file", path: "a.ts" })
+  prompt.skill.set([{ name: "x", old: true }, { name: "y" }, { name: "x" }])
+  expect(prompt.skill.current()).toEqual([{ name: "x" }, { name: "y" }])
+  prompt.reset({ keepSkill: true })
+  expect([prompt.current(), prompt.dirty()]).toEqual([[{ type: "text", content: "", start: 0, end: 0 }], true])
+  prompt.reset()
+  expect([prompt.dirty(), prompt.context.items().length]).toEqual([false, 1])
+  prompt.skill.set({ name: "only", a: 1 })
+  prompt.skill.set({ name: "other" })
+  expect(prompt.skill.current()).toEqual({ name: "other" })
+})
+
+test("excerpts and comments go along once each, and a comment keeps its place when it is edited", () => {
+  const { context } = start()
+  const selection = { startLine: 1, startChar: 0, endLine: 2, endChar: 0 }
+  const comment = { type: "file" as const, path: "a.ts", selection, comment: "Why?", commentID: "c1" }
+  context.add({ type: "file", path: "a.ts", selection })
+  context.add(comment)
+  context.add({ ...comment, comment: "Again" })
+  context.add({ ...comment, commentID: undefined })
+  expect(new Set(context.items().map(({ key }) => key)).size).toBe(3)
+  const [, { key }] = context.items() as [unknown, { key: string }]
+  context.updateComment("a.ts", "c1", { comment: "Because" })
+  expect(context.items()[1]).toMatchObject({ key, comment: "Because" })
+  context.replaceComments([{ ...comment, commentID: "c2" }])
+  expect(context.items().map(({ commentID }) => commentID)).toEqual([undefined, "c2"])
+})
