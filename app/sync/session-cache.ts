@@ -16,7 +16,7 @@ import type { EventV2, SessionMessageV2 } from "../client/records.ts"
 import { settings } from "../settings.ts"
 import { createConversations } from "./conversations.ts"
 import { sessionNotFoundError } from "./error-text.ts"
-import { Binary, compareMessages, idOf } from "./ordered.ts"
+import { Binary, compareMessages, idOf, messageKey } from "./ordered.ts"
 import { message, normalizeSessionInfo } from "./records.ts"
 import { retry } from "./retry.ts"
 import { dropSessionCaches, pickSessionCacheEvictions } from "./trim.ts"
@@ -260,8 +260,14 @@ export const createServerSession = (
 
   // ---- messages ----
 
+  /** The last message of those that are here without a gap. */
+  const edgeOf = (id: string) => {
+    const last = isCached(id) && known.message[id]!.at(-1)
+    return last ? messageKey(last) : ""
+  }
+
   /** One load at a time for each session. */
-  const load = (id: string, limit: number, before?: string) =>
+  const load = (id: string, limit: number, before?: string, edge = edgeOf(id)) =>
     share(loads, id, async (isLive) => {
       const changes = conversations.begin(id)
       setMeta(id, { loading: true })
@@ -270,9 +276,10 @@ export const createServerSession = (
         const roots = before === undefined ? await requestRoots(id, page.messages) : []
         if (!isLive()) return
         const [oldest] = page.messages
-        // a page of newer messages says nothing about those before it
+        // those before the page are still right, unless there may be others between them
+        const joins = !page.isComplete && (!oldest || messageKey(oldest.info) <= edge)
         const keeps = (message: Message) =>
-          before !== undefined || (!page.isComplete && (!oldest || compareMessages(message, oldest.info) < 0))
+          before !== undefined || (joins && (!oldest || compareMessages(message, oldest.info) < 0))
         batch(() => {
           conversations.merge(id, [...roots, ...page.messages], changes, keeps)
           const { cursor, isComplete } = page
@@ -330,15 +337,20 @@ export const createServerSession = (
 
   const isCached = (id: string) => known.message[id] !== undefined && windows[id]?.limit !== undefined
 
-  const refresh = async (id: string, { force = false, messageLimit }: { force?: boolean; messageLimit?: number }) => {
-    const limit = messageLimit ?? windows[id]?.limit ?? settings.INITIAL_MESSAGE_PAGE_SIZE
-    await Promise.all([resolve(id, { force }), (force || !isCached(id)) && load(id, limit)])
+  const refresh = async (
+    id: string,
+    { force = false, messageLimit }: { force?: boolean; messageLimit?: number },
+    edge: string,
+  ) => {
+    const limit = messageLimit ?? (windows[id]?.limit || settings.INITIAL_MESSAGE_PAGE_SIZE)
+    await Promise.all([resolve(id, { force }), (force || !isCached(id)) && load(id, limit, undefined, edge)])
   }
 
   const sync: SessionCache["sync"] = async (id, options = {}) => {
     touch(id)
+    const edge = edgeOf(id)
     const start = async (isLive: () => boolean) => {
-      if (isLive()) await refresh(id, options)
+      if (isLive()) await refresh(id, options, edge)
     }
     // what runs may have been answered before the change that the caller has heard of
     const running = () => [syncs, loads, infoRequests].flatMap((map): Promise<unknown>[] => [map.get(id) ?? []].flat())
@@ -348,6 +360,12 @@ export const createServerSession = (
       if (isLive()) await share(syncs, id, start)
     }
     await (options.force ? share(forced, id, startAnew) : share(syncs, id, start))
+  }
+
+  /** Whether a message is one of those that the next older page brings. */
+  const isOlder = (message: Message) => {
+    const [first] = known.message[message.sessionID] ?? []
+    return first !== undefined && Boolean(windows[message.sessionID]?.cursor) && compareMessages(message, first) < 0
   }
 
   const fresh: SessionCache["fresh"] = (id, ttl) => Date.now() - (meta[id]?.at ?? 0) <= ttl
@@ -395,7 +413,7 @@ export const createServerSession = (
       case "todo.updated":
         return set("todo", properties.sessionID, reconcile([...copy(properties.todos)]))
       case "message.updated":
-        return conversations.updateMessage(message(copy(properties.info)))
+        return isOlder(properties.info) ? undefined : conversations.updateMessage(message(copy(properties.info)))
       case "message.removed":
         return conversations.removeMessage(properties)
       case "message.part.updated":
