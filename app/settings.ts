@@ -51,6 +51,26 @@ export const settings = {
   INITIAL_MESSAGE_PAGE_SIZE: 20,
   HISTORY_MESSAGE_PAGE_SIZE: 200,
 
+  /** Directories whose data the page keeps without a view of them, and for how long after the last use. */
+  MAX_DIRECTORY_STORES: 30,
+  DIRECTORY_IDLE_MS: 20 * 60 * 1000,
+  /** Sessions that a directory's list keeps in any case. */
+  DIRECTORY_SESSIONS: 5,
+  /** A lost stream that comes back so soon after a full load begins the next one when this time is over. */
+  BOOT_GRACE_MS: 1500,
+  /** An answer this young is as good as a new one while a directory loads for the first time. */
+  JUST_ASKED_MS: 1000,
+  /** How long a directory waits for its MCP servers before it counts as loaded. */
+  MCP_PATIENCE_MS: 3000,
+  /** Between two attempts to reach a server that is healthy, but hasn't told its generation. */
+  REBUILD_DELAY_MS: 1000,
+  /** One page of the home page's sessions. */
+  HOME_SESSION_PAGE_SIZE: 5000,
+
+  /** How many closed projects a server's list remembers, and how many of them are shown. */
+  RECENTLY_CLOSED_HISTORY_LIMIT: 16,
+  RECENTLY_CLOSED_DISPLAY_LIMIT: 5,
+
   MIN_ZOOM_LEVEL: 0.2,
   MAX_ZOOM_LEVEL: 10,
   ZOOM_STEP: 0.2,

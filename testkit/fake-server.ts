@@ -132,6 +132,8 @@ export class FakeServer {
       return this.#stream({ payload: { id: "evt_connected", type: "server.connected", properties: {} } })
     if (operation === "session.list") return Response.json([...memory.sessions.values()])
     if (operation === "session.status") return Response.json({})
+    const notBuilt = () => Response.json({ name: "NotBuiltError", data: { message: operation } }, { status: 501 })
+    if (input.sessionID === undefined) return notBuilt()
     const session = memory.sessions.get(input.sessionID)
     if (!session) return notFound(`Session not found: ${input.sessionID}`)
     if (operation === "session.get") return Response.json(session)
@@ -148,7 +150,7 @@ export class FakeServer {
       this.#store(session, input)
       return Response.json(true)
     }
-    return Response.json({ name: "NotBuiltError", data: { message: operation } }, { status: 501 })
+    return notBuilt()
   }
 
   /** As the real server stores a prompt: the message first, then each part. */

@@ -5,12 +5,12 @@ import { createCompatibleApi, detectServerProtocol, lazyApi, type Protocol } fro
 
 const http = { url: "http://server/path", password: "secret" }
 
-test.each<[Record<string, unknown>, Protocol, number]>([
+test.each<[Record<string, unknown>, Protocol | undefined, number]>([
   [{ "/global/health": { healthy: true }, "/api/health": { pid: 1 } }, "v1", 1],
   [{ "/api/health": { healthy: true } }, "v1", 2],
   [{ "/api/health": { healthy: false, pid: 1 } }, "v2", 2],
   [{ "/global/health": true, "/api/health": [1] }, "v2", 2],
-  [{}, "v2", 2],
+  [{}, undefined, 2],
 ])("a server that answers %j is of generation %s", async (answers, protocol, requests) => {
   const asked: string[] = []
   const send: typeof fetch = async (url) => {

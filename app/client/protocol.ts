@@ -27,11 +27,14 @@ export const createCompatibleApi = (input: CompatibleInput): Api => {
   )
 }
 
-/** Never rejects. A server that answers neither question counts as "v2", and its calls fail by themselves. */
-export const detectServerProtocol = async (connection: ServerConnection, send: typeof fetch): Promise<Protocol> => {
+/** Never rejects. Nothing for a server that answers neither question. */
+export const detectServerProtocol = async (
+  connection: ServerConnection,
+  send: typeof fetch,
+): Promise<Protocol | undefined> => {
   if ((await probe(connection, send, "/global/health"))?.healthy === true) return "v1"
   const health = await probe(connection, send, "/api/health")
-  return typeof health?.pid !== "number" && health?.healthy === true ? "v1" : "v2"
+  return health && (typeof health.pid !== "number" && health.healthy === true ? "v1" : "v2")
 }
 
 /** The JSON record that the server answers at the path, or nothing. */

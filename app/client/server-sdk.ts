@@ -1,11 +1,15 @@
 // Everything that talks to one server.
-import type { Accessor } from "solid-js"
+import { createSignal, onCleanup, type Accessor } from "solid-js"
 import type { Client, ClientOptions } from "../../contract/client.ts"
+import { usePlatform } from "../shell/platform.ts"
 import type { ServerScope } from "../storage/keys.ts"
-import type { Api } from "./api.ts"
-import type { ServerConnection } from "./connection.ts"
-import type { EventStream, PageEvent } from "./event.ts"
-import type { Protocol } from "./protocol.ts"
+import { createApiForServer, createSdkForServer, type Api } from "./api.ts"
+import { ServerConnection } from "./connection.ts"
+import { createEmitter } from "./emitter.ts"
+import type { EventStream } from "./event.ts"
+import { createCompatibleApi, detectServerProtocol, type Protocol } from "./protocol.ts"
+import { createRefCountMap } from "./ref-count-map.ts"
+import { createEventStream } from "./stream.ts"
 
 export interface ServerSDK {
   readonly server: ServerConnection
@@ -15,6 +19,8 @@ export interface ServerSDK {
   readonly protocol: Promise<Protocol>
   /** The same for views; nothing while it is found out. */
   readonly protocolKind: Accessor<Protocol | undefined>
+  /** Nobody answered when the generation was asked for: it is a guess. */
+  readonly isSilent: Accessor<boolean>
   readonly url: string
   /** For the whole server. Error answers reject. */
   readonly client: Client<true>
@@ -40,9 +46,44 @@ export interface DirectorySDK {
   createClient: ServerSDK["createClient"]
 }
 
-/** The directory's events alone, by their type. `on` and `listen` give the function that stops listening. */
-export interface DirectoryEvents {
-  on(type: string, handler: (event: PageEvent) => void): () => void
-  listen(handler: (event: { readonly name: string; readonly details: PageEvent }) => void): () => void
-  emit(type: string, event: PageEvent): void
+/** The directory's events alone, by their type. */
+export type DirectoryEvents = ReturnType<typeof createEmitter>
+
+/** Lives as long as the calling owner. Nothing is read from the event stream before its `start`. */
+export const createServerSdkContext = (server: ServerConnection, scope: ServerScope): ServerSDK => {
+  const { fetch } = usePlatform()
+  const { http } = server
+  const [protocolKind, setProtocolKind] = createSignal<Protocol>()
+  const [isSilent, setSilent] = createSignal(false)
+  const detect = async (): Promise<Protocol> => {
+    const found = await detectServerProtocol(server, fetch)
+    setSilent(found === undefined)
+    return setProtocolKind(found ?? "v2")
+  }
+  const protocol = detect()
+  const createClient: ServerSDK["createClient"] = (options) => createSdkForServer({ ...options, server: http, fetch })
+  const currentApi = createApiForServer({ server: http, fetch })
+  const apiFor = (directory?: string) =>
+    createCompatibleApi({
+      ...{ protocol, directory, current: currentApi, builtinSidecar: ServerConnection.builtin(server) },
+      legacy: (other = directory) => createClient({ directory: other, throwOnError: true }),
+    })
+  const event = createEventStream({ connection: server, protocol, fetch })
+
+  const createDirSdkContext = (directory: string): DirectorySDK => {
+    const emitter = createEmitter()
+    onCleanup(event.on(directory, (details) => emitter.emit(details.type, details)))
+    return {
+      ...{ scope, protocol, directory, createClient, url: http.url },
+      client: createClient({ directory, throwOnError: true }),
+      api: apiFor(directory),
+      event: emitter,
+    }
+  }
+  return {
+    ...{ server, scope, protocol, protocolKind, isSilent, currentApi, event, createClient, url: http.url },
+    client: createClient({ throwOnError: true }),
+    api: apiFor(),
+    ensureDirSdkContext: createRefCountMap(createDirSdkContext),
+  }
 }

@@ -2,7 +2,8 @@ import { batch, onCleanup, onMount } from "solid-js"
 import { settings } from "../settings.ts"
 import { createApiForServer, createSdkForServer } from "./api.ts"
 import { isLocalHost, type ServerConnection } from "./connection.ts"
-import type { EventStream, PageEvent } from "./event.ts"
+import { createEmitter } from "./emitter.ts"
+import type { EventStream } from "./event.ts"
 import type { Protocol } from "./protocol.ts"
 import { coalesceServerEvents, enqueueServerEvent, queuedEvent, type QueuedEvent } from "./stream-queue.ts"
 
@@ -47,7 +48,7 @@ export const createEventStream = ({ connection, protocol, fetch: platformFetch }
     const events = coalesceServerEvents(taken)
     taken.length = 0
     spare = taken
-    batch(() => events.forEach(emit))
+    batch(() => events.forEach(({ directory, payload }) => emit(directory, payload)))
   }
 
   const open = async (signal: AbortSignal) =>
@@ -154,33 +155,4 @@ export const isStreamClosed = (error: unknown, signal: AbortSignal): boolean =>
 const isOnNetwork = (url: string) => {
   const { protocol, hostname } = URL.parse(url) ?? {}
   return protocol === "http:" && !isLocalHost(url) && hostname !== "[::1]"
-}
-
-const createEmitter = () => {
-  const named = new Map<string, Set<(event: PageEvent) => void>>()
-  const all = new Set<Parameters<EventStream["listen"]>[0]>()
-  const add = <Handler>(handlers: Set<Handler>, handler: Handler) => {
-    handlers.add(handler)
-    return () => void handlers.delete(handler)
-  }
-  const call = <Event>(handlers: Iterable<(event: Event) => void>, event: Event) => {
-    for (const handler of handlers)
-      try {
-        handler(event)
-      } catch (error) {
-        // the others, and the events behind this one, still arrive
-        console.error("[global-sdk] event listener failed", error)
-      }
-  }
-  return {
-    on(name: string, handler: (event: PageEvent) => void) {
-      if (!named.has(name)) named.set(name, new Set())
-      return add(named.get(name)!, handler)
-    },
-    listen: (handler: Parameters<EventStream["listen"]>[0]) => add(all, handler),
-    emit({ directory, payload }: QueuedEvent) {
-      call(named.get(directory) ?? [], payload)
-      call(all, { name: directory, details: payload })
-    },
-  }
 }

@@ -1,11 +1,11 @@
 // What the views of a conversation need to know about their surroundings.
 import { decode64 } from "../../contract/encode.ts"
-import type { DirectoryStore } from "../sync/directory-store.ts"
+import type { DirectoryData } from "../sync/directory-store.ts"
 import { createSimpleContext } from "../ui/context.tsx"
 
 interface DataInput {
   /** The directory's, with the conversations of the server. */
-  data: DirectoryStore
+  data: DirectoryData
   directory: string
   /** The route's. */
   sessionID?: string
@@ -15,7 +15,7 @@ interface DataInput {
 }
 
 export interface Data {
-  readonly store: DirectoryStore
+  readonly store: DirectoryData
   readonly directory: string
   readonly sessionID: string | undefined
   navigateToSession(sessionID: string): void

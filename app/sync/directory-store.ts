@@ -5,12 +5,11 @@ import type { Paths, VcsInfo } from "../../contract/operations.ts"
 import type { ProjectCommands, ProjectIcon } from "../../contract/project.ts"
 import type { Session } from "../../contract/session.ts"
 import type { ModelReference } from "../client/records.ts"
-import type { Agent } from "../../contract/agent.ts"
-import type { ProviderInfo, ProviderList } from "../../contract/provider.ts"
+import type { AgentEntry, PageProviderList } from "./records.ts"
 import type { SessionData } from "./session-cache.ts"
 
-/** Conversations are kept once for the whole server: a directory's own maps of these names stay empty. */
-export interface DirectoryStore extends Omit<SessionData, "info"> {
+/** Without its conversations: these are kept once for the whole server. */
+export interface DirectoryStore {
   /** The id of the project that the directory belongs to; empty until it is known. */
   project: string
   /** What the user has set on this computer only. */
@@ -42,6 +41,9 @@ export interface DirectoryStore extends Omit<SessionData, "info"> {
   limit: number
 }
 export type SetDirectoryStore = SetStoreFunction<DirectoryStore>
+
+/** A directory together with the conversations of its server, as pages read it. */
+export type DirectoryData = DirectoryStore & Omit<SessionData, "info">
 
 export interface ProjectMeta {
   name?: string
@@ -82,13 +84,4 @@ export interface LspStatus {
   readonly id: string
   readonly name: string
   readonly status: string
-}
-
-/** An agent as the page lists it. */
-export type AgentEntry = Omit<Agent, "native" | "mode"> & { readonly native?: boolean; readonly mode: string }
-
-export interface PageProviderList extends Omit<ProviderList, "all"> {
-  readonly all: ReadonlyMap<string, ProviderInfo>
-  /** Null: the server has none. Absent: it is of the first generation. */
-  readonly defaultModel?: { readonly providerID: string; readonly modelID: string } | null
 }

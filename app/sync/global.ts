@@ -1,12 +1,28 @@
 // One context for each listed server, for as long as it is listed.
 import type { QueryClient } from "@tanstack/solid-query"
-import type { ServerConnection, ServerKey } from "../client/connection.ts"
-import type { ServerHealth } from "../client/health.ts"
-import type { ProjectEntry, ServerProjects } from "../client/server-projects.ts"
-import type { ServerSDK } from "../client/server-sdk.ts"
+import {
+  createComputed,
+  createEffect,
+  createMemo,
+  createRoot,
+  createSignal,
+  getOwner,
+  onCleanup,
+  untrack,
+} from "solid-js"
+import type { Accessor } from "solid-js"
+import { pathKey } from "../../contract/path-key.ts"
 import type { Project } from "../../contract/project.ts"
+import { ServerConnection, type ServerKey } from "../client/connection.ts"
+import { useServerHealth, type ServerHealth } from "../client/health.ts"
+import { createQueryClient } from "../client/query-client.ts"
+import type { ProjectEntry, ServerProjects } from "../client/server-projects.ts"
+import { createServerSdkContext, type ServerSDK } from "../client/server-sdk.ts"
+import { useServer } from "../client/server.ts"
+import { settings } from "../settings.ts"
+import type { ServerScope } from "../storage/keys.ts"
 import { createSimpleContext } from "../ui/context.tsx"
-import type { ServerSync } from "./server-sync.ts"
+import { createServerSyncContext, type ServerSync } from "./server-sync.ts"
 
 /** An open project with what the server and this computer know about it. */
 export type ListedProject = Partial<Project> & ProjectEntry
@@ -34,11 +50,97 @@ export interface Global {
   ensureServerCtx(connection: ServerConnection): ServerContext
 }
 
-const context = createSimpleContext<Global>({
-  name: "Global",
-  init: () => {
-    throw new Error("The servers' contexts aren't built yet")
-  },
-})
+/** Lives as long as the calling owner. */
+export const createServerCtx = (
+  connection: ServerConnection,
+  scope: ServerScope,
+  projects: ServerProjects,
+): ServerContext => {
+  const sdk = createServerSdkContext(connection, scope)
+  const sync = createServerSyncContext(sdk)
+  const enrich = (entry: ProjectEntry): ListedProject => {
+    const [store] = sync.child(entry.worktree, { bootstrap: false })
+    const { projectMeta, icon } = store
+    const project = sync.data.project.find(({ id, worktree }) =>
+      store.project ? id === store.project : worktree === entry.worktree,
+    )
+    return {
+      ...project,
+      ...projectMeta,
+      ...entry,
+      icon: { ...project?.icon, ...projectMeta?.icon, ...(icon && { override: icon }) },
+      commands: { ...project?.commands, ...projectMeta?.commands },
+    }
+  }
+  const list = createMemo(() => projects.list().map(enrich))
+  const recentlyClosed = createMemo(() => {
+    const known = new Set(sync.data.project.map(({ worktree }) => pathKey(worktree)))
+    const closed = projects.recentlyClosed().filter((worktree) => known.has(pathKey(worktree)))
+    const shown = closed.slice(0, settings.RECENTLY_CLOSED_DISPLAY_LIMIT)
+    return shown.map((worktree) => enrich({ worktree, expanded: false }))
+  })
+  return {
+    ...{ queryClient: createQueryClient(), sdk, sync },
+    isLocal: ServerConnection.local(connection),
+    projects: { ...projects, list, recentlyClosed },
+  }
+}
+
+const createGlobal = (): Global => {
+  const servers = useServer()
+  const owner = getOwner()
+  const list = () => servers.list
+  const health = useServerHealth(list, () => true)
+  const contexts = new Map<ServerKey, { readonly context: Accessor<ServerContext>; readonly dispose: () => void }>()
+
+  const build = (first: ServerConnection, dispose: () => void) => {
+    const key = ServerConnection.key(first)
+    const connection = createMemo(
+      () => list().find((server) => ServerConnection.key(server) === key) ?? first,
+      first,
+      // a name changes nothing here
+      {
+        equals: (a, b) =>
+          a.http.url === b.http.url && a.http.username === b.http.username && a.http.password === b.http.password,
+      },
+    )
+    const [attempt, setAttempt] = createSignal(0)
+    const context = createMemo(() => {
+      attempt()
+      const server = connection()
+      return untrack(() => createServerCtx(server, servers.scope(key), servers.projects.forServer(key)))
+    })
+    // a server that was off when it was asked has told nothing about itself
+    createEffect(() => {
+      if (!context().sdk.isSilent() || !health[key]?.healthy) return
+      const timer = setTimeout(() => setAttempt((count) => count + 1), settings.REBUILD_DELAY_MS)
+      onCleanup(() => clearTimeout(timer))
+    })
+    return { context, dispose }
+  }
+  const ensureServerCtx = (connection: ServerConnection): ServerContext => {
+    const key = ServerConnection.key(connection)
+    const entry = contexts.get(key) ?? createRoot((dispose) => build(connection, dispose), owner)
+    contexts.set(key, entry)
+    return entry.context()
+  }
+
+  createComputed(() => {
+    const listed = new Set(list().map(ServerConnection.key))
+    untrack(() => list().forEach(ensureServerCtx))
+    for (const [key, { dispose }] of contexts)
+      if (!listed.has(key)) {
+        contexts.delete(key)
+        dispose()
+      }
+  })
+  onCleanup(() => contexts.forEach(({ dispose }) => dispose()))
+  return {
+    servers: { list, health },
+    ensureServerCtx,
+  }
+}
+
+const context = createSimpleContext({ name: "Global", init: createGlobal })
 export const GlobalProvider = context.provider
 export const useGlobal = context.use

@@ -1,12 +1,35 @@
 // The page's live copy of one server.
-import type { SetStoreFunction } from "solid-js/store"
+import { useQueryClient, type Query, type QueryKey } from "@tanstack/solid-query"
+import { createSignal, onCleanup, onMount, untrack } from "solid-js"
+import { createStore, reconcile, unwrap, type SetStoreFunction } from "solid-js/store"
+import type { Client } from "../../contract/client.ts"
 import type { Config } from "../../contract/config.ts"
 import type { Paths } from "../../contract/operations.ts"
+import { pathKey } from "../../contract/path-key.ts"
 import type { Project } from "../../contract/project.ts"
-import type { DirectoryStore, PageProviderList, ProjectMeta, SetDirectoryStore } from "./directory-store.ts"
-import type { DirectorySync } from "./directory-sync.ts"
-
-import type { SessionCache } from "./session-cache.ts"
+import type { Session } from "../../contract/session.ts"
+import { ServerConnection } from "../client/connection.ts"
+import type { PageEvent } from "../client/event.ts"
+import { createRefCountMap } from "../client/ref-count-map.ts"
+import type { ServerSDK } from "../client/server-sdk.ts"
+import { useLanguage } from "../i18n/language.tsx"
+import { settings } from "../settings.ts"
+import { showToast } from "../ui/toast.tsx"
+import { bootstrapDirectory, bootstrapGlobal, lastSegment, reloadFailed } from "./bootstrap.ts"
+import { createChildStores, type Child } from "./child-stores.ts"
+import { applyDirectoryEvent, applyGlobalEvent, mergeSession } from "./directory-events.ts"
+import type { DirectoryStore, McpStatus, ProjectMeta, SetDirectoryStore } from "./directory-store.ts"
+import { createDirSyncContext, type DirectorySync } from "./directory-sync.ts"
+import { formatServerError, isSessionNotFoundError } from "./error-text.ts"
+import { createListener } from "./heard.ts"
+import { createHomeSessionIndexCache, type HomeSessions } from "./home-sessions.ts"
+import { createLiveState, waitingFor, waitingSessions } from "./live-state.ts"
+import { afterPaint } from "./paint.ts"
+import { createQueryView, emptyPaths, emptyProviders, loadCommands, makeQueryOptionsApi } from "./queries.ts"
+import type { PageProviderList } from "./records.ts"
+import { createRefreshQueue } from "./refresh-queue.ts"
+import { createServerSession, type SessionCache } from "./session-cache.ts"
+import { createSessionLists } from "./session-list.ts"
 
 export interface ServerStore {
   /** The first load has ended. */
@@ -41,7 +64,272 @@ export interface ServerSync {
     icon(directory: string, value: string | undefined): void
   }
   readonly session: SessionCache
+  readonly homeSessions: HomeSessions
   readonly mcp: { toggle(directory: string, name: string): Promise<void> }
   /** Shared by its users, each of whom holds it until its owner is cleaned up. */
   ensureDirSyncContext(directory: string): DirectorySync
 }
+
+/** Lives as long as the calling owner. */
+export const createServerSyncContext = (sdk: ServerSDK): ServerSync => {
+  const [cache, language] = [useQueryClient(), useLanguage()]
+  const clients = new Map<string, Client<true>>()
+  const clientFor = (directory: string) => {
+    const key = pathKey(directory)
+    if (!clients.has(key)) clients.set(key, sdk.createClient({ directory, throwOnError: true }))
+    return clients.get(key)!
+  }
+  const session = createServerSession(sdk.client, sdk.api.session, sdk.api.message, { protocol: sdk.protocol })
+  const queryOptions = makeQueryOptionsApi(sdk, clientFor)
+  const homeSessions = createHomeSessionIndexCache(cache, ServerConnection.key(sdk.server))
+
+  // ---- the server as a whole ----
+
+  const always = () => true
+  const config = createQueryView(cache, queryOptions.globalConfig(), always)
+  const providers = createQueryView(cache, queryOptions.providers(null), always)
+  const paths = createQueryView(cache, queryOptions.path(null), always)
+  /** When the last full load ended. */
+  const [bootedAt, setBootedAt] = createSignal(0)
+  const [updates, setUpdates] = createSignal(0)
+  const [data, set] = createStore<ServerStore>({
+    get ready() {
+      return bootedAt() > 0
+    },
+    project: [],
+    get path() {
+      return paths.data() ?? emptyPaths
+    },
+    get provider() {
+      return providers.data() ?? emptyProviders
+    },
+    get config() {
+      return config.data() ?? {}
+    },
+    get reload() {
+      return updates() ? "pending" : undefined
+    },
+  })
+
+  let booting: Promise<void> | undefined
+  let isOutdated = false
+  /** Loads everything again, also what a load that is under way may have missed. */
+  const bootstrap = () => {
+    isOutdated = true
+    booting ??= (async () => {
+      while (isOutdated) {
+        isOutdated = false
+        const setProjects = (projects: Project[]) => set("project", reconcile(structuredClone(projects), { key: "id" }))
+        await bootstrapGlobal({ cache, queryOptions, setProjects })
+      }
+      booting = undefined
+      setBootedAt(Date.now())
+    })()
+  }
+
+  const isProviders = ({ queryKey: [scope, , kind] }: Query) => scope === sdk.scope && kind === "providers"
+  const refreshProviders = async () => {
+    // a first answer that is on its way may be older than the change
+    const first = cache.getQueryCache().findAll({ predicate: isProviders, fetchStatus: "fetching" })
+    await Promise.allSettled(first.map(async ({ state, promise }) => state.data ?? promise))
+    await cache.invalidateQueries({ predicate: isProviders })
+  }
+  const updateConfig = async (config: Config) => {
+    setUpdates((count) => count + 1)
+    try {
+      const { data } = await sdk.client.global.config.update({ config })
+      bootstrap()
+      void refreshProviders()
+      return data
+    } finally {
+      setUpdates((count) => count - 1)
+      queue.resume()
+    }
+  }
+
+  // ---- directories ----
+
+  const listener = createListener()
+  const loadDirectory = (directory: string) => {
+    if (!directory) return
+    const child = children.ensure(directory)
+    bootstrapDirectory({
+      ...{ directory, child, server: data, sdk, cache, queryOptions, live, language },
+      client: clientFor(directory),
+      loadSessions: () => lists.load(directory),
+      isKept: () => children.get(directory) === child,
+    })
+  }
+  const queue = createRefreshQueue({ paused: () => untrack(updates) > 0, refresh: loadDirectory })
+  const children = createChildStores({
+    ...{ scope: sdk.scope, cache, queryOptions, providers: () => data.provider },
+    onBootstrap: loadDirectory,
+    onMcp: (directory, setStore) =>
+      void loadCommands(directory, sdk, clientFor(directory)).then(
+        (commands) => setStore("command", commands),
+        (error: unknown) => reloadFailed(language, directory, error),
+      ),
+    onDispose(directory) {
+      queue.clear(directory)
+      lists.forget(directory)
+      clients.delete(pathKey(directory))
+    },
+  })
+  const lists = createSessionLists({
+    ...{ sdk, clientFor, session, listener, children },
+    onFailure(directory, error) {
+      console.error("Failed to load sessions", error)
+      const title = language.t("toast.session.listFailed.title", { project: lastSegment(directory) })
+      showToast({ variant: "error", title, description: formatServerError(error, language.t) })
+    },
+  })
+  const live = createLiveState({
+    ...{ sdk, clientFor, session, listener },
+    onWaiting() {
+      for (const { directory, store, setStore } of children.all())
+        for (const info of waitingSessions(session, directory)) mergeSession(store, setStore, info)
+    },
+  })
+
+  const invalidate = ({ queryKey }: { queryKey: QueryKey }) => void cache.invalidateQueries({ queryKey })
+  const applyTo = ({ directory, store, setStore, isActive, keepVcs }: Child, event: PageEvent) =>
+    applyDirectoryEvent({
+      ...{ event, directory, store, setStore, keepVcs },
+      push: () => isActive() && queue.push(directory),
+      retainedLimit: lists.retainedLimit(directory),
+      waiting: () => waitingFor(session),
+      loadLsp: () => invalidate(queryOptions.lsp(directory)),
+      loadReferences: () => invalidate(queryOptions.references(directory)),
+    })
+  const indexSession = (info: Session | undefined) => {
+    const child = info && children.get(info.directory)
+    if (child) applyTo(child, { type: "session.created", properties: { info: unwrap(info) } })
+  }
+
+  const toggleMcp = async (directory: string, name: string) => {
+    const status = children.ensure(directory).store.mcp[name]?.status
+    if (!status || status === "pending") return
+    const { mcp } = clientFor(directory)
+    const action = status === "connected" ? "disconnect" : "connect"
+    try {
+      if (status === "needs_auth") {
+        const { data } = await mcp.auth.authenticate({ name })
+        if ((data as McpStatus).status !== "connected") throw new Error("MCP authorization did not complete")
+      } else if ((await sdk.protocol) === "v1") await mcp[action]({ name })
+      else await sdk.api.mcp[action]({ server: name, location: { directory } })
+    } finally {
+      await cache.invalidateQueries({ queryKey: queryOptions.mcp(directory).queryKey })
+      await cache.invalidateQueries({ queryKey: queryOptions.mcpResources(directory).queryKey })
+    }
+  }
+
+  // ---- what happens on the server ----
+
+  let isConnected = false
+  let later: ReturnType<typeof setTimeout> | undefined
+  const reloadAll = () => {
+    clearTimeout(later)
+    const wait = untrack(bootedAt) + settings.BOOT_GRACE_MS - Date.now()
+    if (wait > 0) return void (later = setTimeout(reloadAll, wait))
+    bootstrap()
+    for (const { directory, isActive } of children.all()) if (isActive()) queue.push(directory)
+  }
+
+  /** Conversations that nobody needs now are loaded when somebody does. */
+  const reloadConversations = () => {
+    const pinned = session.pinned()
+    for (const id of new Set([...pinned, ...Object.keys(unwrap(session.data).message)])) {
+      session.evict(id)
+      if (!pinned.includes(id) && !unwrap(session.data).message[id]) continue
+      session.sync(id, { force: true }).catch((error: unknown) => {
+        if (isSessionNotFoundError(error, id))
+          hear("global", { type: "session.deleted", properties: { sessionID: id } })
+      })
+    }
+  }
+  /** Whatever happened before was not heard. */
+  const onConnected = () => {
+    const isStarting = booting !== undefined || Date.now() - untrack(bootedAt) < settings.BOOT_GRACE_MS
+    const isFirst = !isConnected && isStarting
+    isConnected = true
+    const active = children.all().filter(({ isActive }) => isActive())
+    if (!isFirst) {
+      lists.forgetAll()
+      reloadAll()
+    } else
+      for (const { directory } of active)
+        void Promise.allSettled([live.loadRequests("permission", directory), live.loadRequests("question", directory)])
+    void live.loadActive().catch(() => {})
+    void live.recheckStatuses(isFirst ? active.map(({ directory }) => directory) : [])
+    reloadConversations()
+  }
+
+  const hear = (name: string, event: PageEvent) => {
+    const { type, properties, current } = event
+    listener.hear(event)
+    if (current) session.applyV2(current)
+    session.apply(event)
+    if (type === "session.created" || type === "session.updated" || type === "session.deleted")
+      homeSessions.apply(event)
+    homeSessions.refresh(type)
+    if (type === "integration.connection.updated") void refreshProviders()
+    if (type === "permission.asked" || type === "question.asked") live.showWaiting(properties.sessionID)
+
+    if (name === "global") {
+      const refresh = type === "server.connected" ? onConnected : reloadAll
+      applyGlobalEvent({ event, project: data.project, setGlobalProject: (change) => set("project", change), refresh })
+      if (wholeServerEvents.has(type)) bootstrap()
+      return
+    }
+    const isMoved = current?.type === "session.moved" || current?.type === "session.next.moved"
+    const isForked = current?.type === "session.forked"
+    const id: string = current?.data.sessionID
+    if (isMoved) indexSession(session.get(id))
+    if (isForked) session.resolve(id, { force: true }).then(indexSession, () => {})
+    const child = children.get(name)
+    if (!child) return
+    children.mark(name)
+    if (isMoved || isForked || directoryEvents.has(type)) queue.push(name)
+    if (type === "mcp.status.changed") invalidate(queryOptions.mcp(name))
+    if (type === "mcp.resources.changed") invalidate(queryOptions.mcpResources(name))
+    applyTo(child, event)
+  }
+
+  bootstrap()
+  onCleanup(sdk.event.listen(({ name, details }) => untrack(() => hear(name, details))))
+  let isDisposed = false
+  // the first frame needs no events
+  onMount(() => void afterPaint().then(() => (isDisposed ? undefined : sdk.event.start())))
+  onCleanup(() => {
+    isDisposed = true
+    clearTimeout(later)
+    queue.dispose()
+    children.disposeAll()
+  })
+
+  const sync: ServerSync = {
+    data,
+    set,
+    get ready() {
+      return data.ready
+    },
+    child: children.child,
+    disableMcp: children.disableMcp,
+    refreshProviders,
+    updateConfig,
+    project: { loadSessions: lists.load, meta: children.projectMeta, icon: children.projectIcon },
+    session,
+    homeSessions,
+    mcp: { toggle: toggleMcp },
+    ensureDirSyncContext: createRefCountMap(
+      (directory: string) => createDirSyncContext(directory, sync),
+      children.disableMcp,
+      pathKey,
+    ),
+  }
+  return sync
+}
+
+/** After these the server's own data is loaded again, and after those a directory's. */
+const wholeServerEvents = new Set(["config.updated", "catalog.updated", "agent.updated", "project.directories.updated"])
+const directoryEvents = new Set(["command.updated", "config.updated", "agent.updated"])

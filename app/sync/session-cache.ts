@@ -89,6 +89,7 @@ export interface SessionCache {
   /** Keeps the content until as many `unpin` calls. */
   pin(id: string): void
   unpin(id: string): void
+  pinned(): string[]
   apply(event: KnownEvent | PageEvent): void
   applyV2(event: EventV2): void
 }
@@ -494,6 +495,7 @@ export const createServerSession = (
       if (count > 1) pinned.set(id, count - 1)
       else pinned.delete(id)
     },
+    pinned: () => [...pinned.keys()],
     apply,
     applyV2() {
       throw new Error("Second-generation events are not built yet")

@@ -131,6 +131,8 @@ export const dict = {
   "theme.scheme.light": "Light",
   "theme.scheme.system": "System",
 
+  "toast.project.reloadFailed.title": "Could not load {{project}}",
+  "toast.session.listFailed.title": "Could not load the sessions of {{project}}",
   "toast.update.action.installRestart": "Install and restart",
 
   "wsl.server.label": "WSL",

@@ -236,6 +236,8 @@ export const dict = {
   "theme.scheme.light": "Светлая",
   "theme.scheme.system": "Как в системе",
 
+  "toast.project.reloadFailed.title": "Не удалось загрузить проект {{project}}",
+  "toast.session.listFailed.title": "Не удалось загрузить сессии проекта {{project}}",
   "toast.update.action.installRestart": "Установить и перезапустить",
 
   "wsl.server.label": "WSL",

@@ -9,7 +9,7 @@ import { createEventStream } from "../../../app/client/stream.ts"
 
 const open = (http: Endpoint, directory?: string) => {
   const connection: ServerConnection = { type: "http", http }
-  const protocol = detectServerProtocol(connection, fetch)
+  const protocol = detectServerProtocol(connection, fetch).then((found) => found ?? "v2")
   const legacy = (directory?: string) => createSdkForServer({ server: http, throwOnError: true, directory })
   const api = createCompatibleApi({
     protocol,

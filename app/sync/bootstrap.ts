@@ -1,0 +1,137 @@
+// Loads what a server knows into the stores.
+import type { FetchQueryOptions, QueryClient } from "@tanstack/solid-query"
+import { reconcile, unwrap } from "solid-js/store"
+import type { Client } from "../../contract/client.ts"
+import { pathKey } from "../../contract/path-key.ts"
+import type { Project } from "../../contract/project.ts"
+import type { ServerSDK } from "../client/server-sdk.ts"
+import type { Language } from "../i18n/language.tsx"
+import { settings } from "../settings.ts"
+import { showToast } from "../ui/toast.tsx"
+import type { Child } from "./child-stores.ts"
+import { formatServerError } from "./error-text.ts"
+import type { LiveState } from "./live-state.ts"
+import { afterPaint } from "./paint.ts"
+import { load, loadCommands, type QueryOptions, type QueryOptionsApi } from "./queries.ts"
+import type { ServerStore } from "./server-sync.ts"
+
+/** Asks the server again, unless somebody has within the last `staleTime` milliseconds. */
+export const ask = <Data>(cache: QueryClient, options: QueryOptions<Data>, staleTime = 0): Promise<Data> =>
+  cache.fetchQuery({ ...options, staleTime, retry: false, networkMode: "always" } as FetchQueryOptions<Data>)
+
+interface GlobalInput {
+  readonly cache: QueryClient
+  readonly queryOptions: QueryOptionsApi
+  readonly setProjects: (projects: Project[]) => void
+}
+
+/** Settles when everything has been tried. What fails keeps its last answer. */
+export const bootstrapGlobal = async ({ cache, queryOptions, setProjects }: GlobalInput): Promise<void> => {
+  await Promise.allSettled([
+    ask(cache, queryOptions.globalConfig()),
+    ask(cache, queryOptions.providers(null)),
+    ask(cache, queryOptions.path(null)),
+    ask(cache, queryOptions.projects()).then(setProjects),
+  ])
+}
+
+export const reloadFailed = (language: Language, directory: string, error: unknown): void =>
+  void showToast({
+    variant: "error",
+    title: language.t("toast.project.reloadFailed.title", { project: lastSegment(directory) }),
+    description: formatServerError(error, language.t),
+  })
+
+export const lastSegment = (directory: string): string => pathKey(directory).split("/").at(-1) || directory
+
+/** The project whose folder or further checkout the directory is. */
+export const projectID = (directory: string, projects: ReadonlyArray<Project>): string | undefined =>
+  projects.find(({ worktree, sandboxes }) => worktree === directory || sandboxes?.includes(directory))?.id
+
+interface DirectoryInput {
+  readonly directory: string
+  readonly child: Child
+  readonly server: ServerStore
+  readonly sdk: ServerSDK
+  readonly client: Client<true>
+  readonly cache: QueryClient
+  readonly queryOptions: QueryOptionsApi
+  readonly live: LiveState
+  readonly language: Language
+  readonly loadSessions: () => Promise<void>
+  /** Whether the page still has the store. */
+  readonly isKept: () => boolean
+}
+
+/** Shows what the server's own data says about the directory, and loads the rest in the background. */
+export const bootstrapDirectory = (input: DirectoryInput): void => {
+  const { directory, child, server, cache, queryOptions } = input
+  const { store, setStore } = child
+  const isFirst = store.status !== "complete"
+  const project = projectID(directory, server.project)
+  if (project) setStore("project", project)
+  const isPathKnown = server.path.directory === directory
+  if (isPathKnown) cache.setQueryData(queryOptions.path(directory).queryKey, { ...server.path })
+  if (!Object.keys(store.config).length) setStore("config", structuredClone(unwrap(server.config)))
+  if (isFirst) setStore("status", "partial")
+  void loadDirectory(input, { isFirst, project, isPathKnown })
+}
+
+const loadDirectory = async (
+  { directory, child, server, sdk, client, cache, queryOptions, live, loadSessions, language, isKept }: DirectoryInput,
+  { isFirst, project, isPathKnown }: { isFirst: boolean; project: string | undefined; isPathKnown: boolean },
+) => {
+  const { setStore } = child
+  const isFirstGeneration = (await sdk.protocol) === "v1"
+  await afterPaint()
+  if (!isKept()) return
+  // what the store's own views have just asked for serves as well
+  const staleTime = isFirst ? settings.JUST_ASKED_MS : 0
+  const setProject = (id: string | undefined) => id && setStore("project", id)
+
+  const loadConfig = async () =>
+    setStore("config", reconcile(await load({}, async () => (await client.config.get()).data)))
+  const loadVcs = async () => {
+    const { branch, default_branch } = await load({}, async () => (await client.vcs.get()).data)
+    setStore("vcs", { branch, default_branch })
+    child.keepVcs({ branch, default_branch })
+  }
+  const loadProject = async () =>
+    setProject((await load({ id: "", directory }, () => sdk.api.project.current({ location: { directory } }))).id)
+  const loadPath = async () => {
+    const path = await ask(cache, queryOptions.path(directory), staleTime)
+    setProject(projectID(path.directory || directory, server.project))
+  }
+  const loadProviders = () =>
+    ask(cache, queryOptions.providers(directory), staleTime).catch((error: unknown) =>
+      reloadFailed(language, directory, error),
+    )
+  const loadMcp = [
+    async () => setStore("command", await loadCommands(directory, sdk, client)),
+    () => ask(cache, queryOptions.mcp(directory), staleTime),
+    () => ask(cache, queryOptions.mcpResources(directory), staleTime),
+  ]
+
+  const results = await Promise.allSettled([
+    loadSessions(),
+    ask(cache, queryOptions.agents(directory)).then((agents) => setStore("agent", agents)),
+    isFirstGeneration && loadConfig(),
+    isFirstGeneration && live.loadStatuses(directory),
+    !project && loadProject(),
+    !isPathKnown && loadPath(),
+    isFirstGeneration && loadVcs(),
+    ask(cache, queryOptions.references(directory), staleTime),
+    live.loadRequests("permission", directory),
+    live.loadRequests("question", directory),
+    loadProviders(),
+    // these may wait for programs and servers of others: the folder doesn't
+    ...(child.hasMcp() ? loadMcp.map((load) => Promise.race([load(), patience()])) : []),
+  ])
+  const failure = results.find((result) => result.status === "rejected")
+  if (failure) {
+    console.error("Failed to finish bootstrap instance", failure.reason)
+    reloadFailed(language, directory, failure.reason)
+  } else if (isFirst) setStore("status", "complete")
+}
+
+const patience = () => new Promise<void>((resolve) => setTimeout(resolve, settings.MCP_PATIENCE_MS))

@@ -1,0 +1,35 @@
+import type { PageEvent } from "../client/event.ts"
+
+/** What an event is about: a session's record, its status, or one question to the user. */
+export const subjectOf = ({ type, properties }: PageEvent): string | undefined => {
+  if (type === "session.status") return `status ${properties.sessionID}`
+  if (type.startsWith("permission.") || type.startsWith("question."))
+    return `request ${properties.requestID ?? properties.id}`
+  if (type.startsWith("session.")) return `session ${properties.info?.id ?? properties.sessionID}`
+  return undefined
+}
+
+/**
+ * While the server is being asked for something, events tell what has changed meanwhile. Their word is newer than the
+ * answer, whichever comes first.
+ */
+export const createListener = () => {
+  const asking = new Set<Set<string>>()
+  return {
+    hear(event: PageEvent) {
+      const subject = asking.size ? subjectOf(event) : undefined
+      if (subject) for (const heard of asking) heard.add(subject)
+    },
+    /** `heard` grows until the work has ended. */
+    async during(work: (heard: ReadonlySet<string>) => Promise<void>) {
+      const heard = new Set<string>()
+      asking.add(heard)
+      try {
+        await work(heard)
+      } finally {
+        asking.delete(heard)
+      }
+    },
+  }
+}
+export type Listener = ReturnType<typeof createListener>

@@ -1,0 +1,155 @@
+// The sessions of a whole server, as the home page lists them.
+import type { QueryClient } from "@tanstack/solid-query"
+import type { Client } from "../../contract/client.ts"
+import { pathKey } from "../../contract/path-key.ts"
+import type { Session } from "../../contract/session.ts"
+import type { Api } from "../client/api.ts"
+import type { ServerKey } from "../client/connection.ts"
+import type { PageEvent } from "../client/event.ts"
+import type { SessionV2 } from "../client/records.ts"
+import { settings } from "../settings.ts"
+import { trimSessions } from "./trim.ts"
+
+export interface HomeSessionIndex {
+  readonly sessions: ReadonlyArray<Session>
+  /** The last event that the list contains. */
+  readonly eventSequence: number
+}
+/** Events that came after the list, or while it was loaded. */
+export interface HomeSessionEvents {
+  readonly sequence: number
+  readonly entries: ReadonlyArray<{ readonly sequence: number; readonly event: PageEvent }>
+}
+
+export const homeSessionIndexKey = (server: ServerKey) => ["home", "session-index", server] as const
+export const homeSessionEventsKey = (server: ServerKey) => ["home", "session-events", server] as const
+
+export type HomeSessions = ReturnType<typeof createHomeSessionIndexCache>
+
+/**
+ * Keeps the list current from the first time that the home page has loaded it. That load begins with `eventSequence`,
+ * gives the number along with the sessions, and calls `complete` with it.
+ */
+export const createHomeSessionIndexCache = (cache: QueryClient, server: ServerKey) => {
+  const [indexKey, eventsKey] = [homeSessionIndexKey(server), homeSessionEventsKey(server)]
+  /** By the user, here: no older event brings them back. */
+  const removed = new Set<string>()
+  let connected = false
+  const events = () => cache.getQueryData<HomeSessionEvents>(eventsKey) ?? { sequence: 0, entries: [] }
+  const setEvents = (next: HomeSessionEvents) => cache.setQueryData<HomeSessionEvents>(eventsKey, next)
+
+  return {
+    indexKey,
+    eventsKey,
+    cache,
+    eventSequence: () => events().sequence,
+    complete(sequence: number) {
+      const { entries, sequence: last } = events()
+      setEvents({ sequence: last, entries: entries.filter((entry) => entry.sequence > sequence) })
+    },
+    sessions: (index: HomeSessionIndex | undefined, events: HomeSessionEvents | undefined): ReadonlyArray<Session> =>
+      homeSessionIndexSessions(index, events).filter(({ id }) => !removed.has(id)),
+    apply(event: PageEvent) {
+      const state = cache.getQueryState<HomeSessionIndex>(indexKey)
+      if (!state) return
+      const sequence = events().sequence + 1
+      const entries = [...events().entries, { sequence, event }]
+      if (state.fetchStatus === "fetching") return void setEvents({ sequence, entries })
+      if (state.data) {
+        const sessions = homeSessionIndexSessions(state.data, { sequence, entries })
+        cache.setQueryData<HomeSessionIndex>(indexKey, { sessions, eventSequence: sequence })
+      }
+      setEvents({ sequence, entries: [] })
+    },
+    remove(sessionID: string) {
+      removed.add(sessionID)
+      cache.setQueryData<HomeSessionIndex>(
+        indexKey,
+        (index) => index && { ...index, sessions: index.sessions.filter(({ id }) => id !== sessionID) },
+      )
+    },
+    refresh(type: string) {
+      const isBack = type === "server.connected" && connected
+      connected ||= type === "server.connected"
+      const reloads = ["global.disposed", "session.moved", "session.next.moved"]
+      if (isBack || reloads.includes(type)) void cache.invalidateQueries({ queryKey: indexKey })
+    },
+  }
+}
+
+export const homeSessionIndexSessions = (
+  index: HomeSessionIndex | undefined,
+  events: HomeSessionEvents | undefined,
+): ReadonlyArray<Session> => {
+  if (!index) return []
+  const missing = (events?.entries ?? []).filter(({ sequence }) => sequence > index.eventSequence)
+  return missing.reduce((sessions, { event }) => applyHomeSessionEvent(sessions, event), index.sessions)
+}
+
+const applyHomeSessionEvent = (
+  sessions: ReadonlyArray<Session>,
+  { type, properties }: PageEvent,
+): ReadonlyArray<Session> => {
+  const info: Session | undefined = properties.info
+  const id = info?.id ?? properties.sessionID
+  const index = sessions.findIndex((session) => session.id === id)
+  if (type === "session.deleted" || info?.parentID || isArchived(info))
+    return index === -1 ? sessions : sessions.toSpliced(index, 1)
+  if (!info || (type !== "session.created" && type !== "session.updated")) return sessions
+  return index === -1 ? [...sessions, info] : sessions.with(index, info)
+}
+const isArchived = (session?: Pick<Session | SessionV2, "time">) => typeof session?.time.archived === "number"
+
+/** Of a second-generation server. */
+export const loadHomeSessionIndex = async (
+  list: Api["session"]["list"],
+  eventSequence = 0,
+  signal?: AbortSignal,
+  archived = false,
+): Promise<HomeSessionIndex> => {
+  const all: SessionV2[] = []
+  const limit = settings.HOME_SESSION_PAGE_SIZE
+  for (let cursor: string | undefined; ;) {
+    const page = await list({ limit, order: "desc", cursor }, { signal })
+    all.push(...page.data)
+    cursor = page.cursor.next
+    if (page.data.length < limit || !cursor) return { sessions: parseHomeSessionIndex(all, archived), eventSequence }
+  }
+}
+
+export const parseHomeSessionIndex = (sessions: ReadonlyArray<SessionV2>, archived = false): Session[] =>
+  sessions.filter((session) => !session.parentID && isArchived(session) === archived).map(toLegacySummary)
+
+const toLegacySummary = ({ location, subpath, revert: _, ...session }: SessionV2) =>
+  ({
+    ...session,
+    slug: session.id,
+    workspaceID: location.workspaceID,
+    directory: location.directory,
+    path: subpath,
+    version: "",
+  }) as Session
+
+/** Of a first-generation server. */
+export const loadLegacyHomeSessions = async (
+  client: Client<true>,
+  signal?: AbortSignal,
+  archived = false,
+): Promise<Session[]> => {
+  const found = new Map<string, Session>()
+  for (let cursor: number | undefined; ;) {
+    const query = { roots: true, archived, limit: settings.HOME_SESSION_PAGE_SIZE, cursor }
+    const { data, response } = await client.experimental.session.list(query, { signal })
+    for (const session of data)
+      if (!session.parentID && isArchived(session) === archived) found.set(session.id, session)
+    const next = Number(response.headers.get("x-next-cursor") || NaN)
+    if (!data.length || !Number.isFinite(next) || (cursor !== undefined && next >= cursor)) return [...found.values()]
+    cursor = next
+  }
+}
+
+/** The sessions that are worth showing, directory by directory. */
+export const retainHomeSessions = (sessions: ReadonlyArray<Session>, limit: number, now = Date.now()): Session[] =>
+  [...Map.groupBy(sessions, ({ directory }) => pathKey(directory)).values()].flatMap((own) =>
+    trimSessions(own, { limit, waiting: {}, now }),
+  )

@@ -1,0 +1,135 @@
+// Who works and who waits for an answer: what a page has to know at once, and otherwise hears of by events only.
+import { batch } from "solid-js"
+import { produce, reconcile } from "solid-js/store"
+import type { Client } from "../../contract/client.ts"
+import { pathKey } from "../../contract/path-key.ts"
+import type { PermissionRequest } from "../../contract/permission.ts"
+import type { QuestionRequest } from "../../contract/question.ts"
+import type { Session, SessionStatus } from "../../contract/session.ts"
+import type { ServerSDK } from "../client/server-sdk.ts"
+import type { Listener } from "./heard.ts"
+import { byID } from "./ordered.ts"
+import { load } from "./queries.ts"
+import { normalizePermissionRequest } from "./records.ts"
+import type { SessionCache } from "./session-cache.ts"
+
+type Kind = "permission" | "question"
+type Request = PermissionRequest | QuestionRequest
+
+interface LiveStateInput {
+  readonly sdk: ServerSDK
+  readonly clientFor: (directory: string) => Client<true>
+  readonly session: SessionCache
+  readonly listener: Listener
+  /** Sessions that wait for an answer have become known, with all their parents. */
+  readonly onWaiting: () => void
+}
+
+export const createLiveState = ({ sdk, clientFor, session, listener, onWaiting }: LiveStateInput) => {
+  const { data } = session
+  const isIn = (directory: string) => {
+    const key = pathKey(directory)
+    return (id: string) => {
+      const info = session.peek(id)
+      return info !== undefined && pathKey(info.directory) === key
+    }
+  }
+  const isWorking = (id: string) => (data.session_status[id]?.type ?? "idle") !== "idle"
+
+  /** `isOwn` tells for which sessions the list speaks: those that it lacks are idle. */
+  const setStatuses = (
+    listed: Readonly<Record<string, SessionStatus>>,
+    isOwn: (id: string) => boolean,
+    heard: ReadonlySet<string>,
+  ) => {
+    const isNews = (id: string) => !heard.has(`status ${id}`)
+    const ended = Object.keys(data.session_status).filter((id) => !listed[id] && isOwn(id) && isNews(id))
+    batch(() => {
+      session.set(
+        "session_status",
+        produce((statuses) => ended.forEach((id) => delete statuses[id])),
+      )
+      for (const [id, status] of Object.entries(listed))
+        if (isNews(id)) session.set("session_status", id, reconcile(status))
+    })
+  }
+  const loadStatuses = (directory: string): Promise<void> =>
+    listener.during(async (heard) => {
+      const listed = await load({}, async () => (await clientFor(directory).session.status()).data)
+      setStatuses(listed, isIn(directory), heard)
+      await Promise.allSettled(Object.keys(listed).map((id) => session.resolve(id)))
+    })
+  const listRequests = async (kind: Kind, directory: string): Promise<ReadonlyArray<Request>> => {
+    const isFirst = (await sdk.protocol) === "v1"
+    const location = { directory }
+    return load<ReadonlyArray<Request>>([], async () => {
+      if (isFirst) return (await clientFor(directory)[kind].list()).data
+      if (kind === "question") return (await sdk.api.question.request.list({ location })).data
+      return (await sdk.api.permission.request.list({ location })).data.map(normalizePermissionRequest)
+    })
+  }
+  const showWaiting = (id: string) => void session.lineage.resolve(id).then(onWaiting, () => {})
+
+  return {
+    loadStatuses,
+    showWaiting,
+    /** The whole server's, as far as it tells them in one answer: a first-generation server doesn't. */
+    loadActive: (): Promise<void> =>
+      listener.during(async (heard) => {
+        const isWhole = (await sdk.protocol) === "v2"
+        const active = Object.keys(await load({}, () => sdk.api.session.active()))
+        const statusOf = (id: string): SessionStatus => (isWorking(id) ? data.session_status[id]! : { type: "busy" })
+        setStatuses(Object.fromEntries(active.map((id) => [id, statusOf(id)])), () => isWhole, heard)
+        await Promise.allSettled(active.map((id) => session.resolve(id)))
+      }),
+    /** Statuses of the directories, and of whatever still counts as working: it may have ended unheard. */
+    async recheckStatuses(directories: ReadonlyArray<string>): Promise<void> {
+      if ((await sdk.protocol) === "v2") return
+      const found = await Promise.allSettled(
+        Object.keys(data.session_status)
+          .filter(isWorking)
+          .map((id) => session.resolve(id)),
+      )
+      const working = found.flatMap((result) => (result.status === "fulfilled" ? result.value.directory : []))
+      await Promise.allSettled([...new Set([...directories, ...working].map(pathKey))].map(loadStatuses))
+    },
+    /** A request that is on the page already stays the same record: the user may be writing an answer. */
+    loadRequests: (kind: Kind, directory: string): Promise<void> =>
+      listener.during(async (heard) => {
+        const isNews = ({ id }: Request) => !heard.has(`request ${id}`)
+        const listed = (await listRequests(kind, directory)).filter(({ sessionID }) => sessionID)
+        await Promise.all([...new Set(listed.map(({ sessionID }) => sessionID))].map((id) => session.resolve(id)))
+        const groups = Map.groupBy(
+          listed.filter((request) => request.id && isNews(request)),
+          ({ sessionID }): string => sessionID,
+        )
+        const requests: Readonly<Record<string, ReadonlyArray<Request> | undefined>> = data[kind]
+        batch(() => {
+          for (const id of new Set([...Object.keys(requests).filter(isIn(directory)), ...groups.keys()])) {
+            const kept = (requests[id] ?? []).filter((request) => !isNews(request))
+            const next = [...kept, ...(groups.get(id) ?? [])].toSorted(byID)
+            session.set(kind, id, reconcile(next as never[], { key: "id" }))
+          }
+        })
+        for (const id of groups.keys()) showWaiting(id)
+      }),
+  }
+}
+export type LiveState = ReturnType<typeof createLiveState>
+
+/** By session: everything that it waits for. */
+export const waitingFor = ({ data }: SessionCache): Record<string, ReadonlyArray<unknown>> => {
+  const waiting: Record<string, ReadonlyArray<unknown>> = {}
+  for (const requests of [data.permission, data.question])
+    for (const [id, list] of Object.entries(requests)) if (list?.length) waiting[id] = list
+  return waiting
+}
+
+/** The sessions of a directory that wait, with all their parents: a view looks for them from the top down. */
+export const waitingSessions = (session: SessionCache, directory: string): Session[] => {
+  const found = new Map<string, Session>()
+  for (const id of Object.keys(waitingFor(session)))
+    for (let info = session.peek(id); info && !found.has(info.id); info = session.peek(info.parentID ?? ""))
+      found.set(info.id, info)
+  return [...found.values()].filter((info) => pathKey(info.directory) === pathKey(directory))
+}
