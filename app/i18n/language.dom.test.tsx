@@ -45,7 +45,11 @@ test("a language has its texts from the first frame once they are loaded, and co
   expect(language.t("common.close")).toBe("Закрыть")
   expect([1, 2, 5, 21, 1.5].map(days)).toEqual(["1 день", "2 дня", "5 дней", "21 день", "1.5 дня"])
   expect(language.plural("corvane.profile.streakDays", 5, { count: "пять" })).toBe("пять дней")
-  expect(language.t("no.such.key" as "common.close")).toBe("no.such.key")
+  // @ts-expect-error: no dictionary has it
+  expect(language.t("no.such.key")).toBe("no.such.key")
+  const mode = "dark" as "dark" | "dusk"
+  // @ts-expect-error: a composed key must exist with every value of its parts
+  expect(language.t(`theme.scheme.${mode}`)).toBe("Тёмная")
 })
 
 test("a language that loads leaves the texts of the one before, and counts in English", async () => {

@@ -15,10 +15,18 @@ import { GLOBAL_STORAGE, Persist } from "../storage/keys.ts"
 import { persisted } from "../storage/persisted.ts"
 import { createSimpleContext } from "../ui/context.tsx"
 import { resolveTemplate, UiI18nProvider, type TextParams } from "../ui/i18n.tsx"
-import { loadDict, pluralTextOf, textOf, type Dictionary, type PluralKey, type TextKey } from "./texts.ts"
+import {
+  loadDict,
+  loadLocaleDict,
+  pluralTextOf,
+  textOf,
+  type Dictionary,
+  type PluralKey,
+  type TextKey,
+} from "./texts.ts"
 
 export type { Locale, PluralKey, TextKey }
-export { loadLocaleDict } from "./texts.ts"
+export { loadLocaleDict }
 
 export type Direction = "ltr" | "rtl"
 
@@ -64,6 +72,10 @@ export const readStoredLocale = (): Locale | undefined => {
     return undefined
   }
 }
+
+// what the context will most likely ask for
+const likely = readStoredLocale()
+if (likely) loadLocaleDict(likely).catch(() => {})
 
 export const cookie = (code: Locale): string =>
   `qv_locale=${encodeURIComponent(code)}; Path=/; Max-Age=31536000; SameSite=Lax`

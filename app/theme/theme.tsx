@@ -108,7 +108,7 @@ const createTheme = (options: ThemeOptions): Theme => {
   // the theme's own style rules hold from the first frame, its variables as soon as its file is read
   document.documentElement.dataset.theme = untrack(() => state.themeId)
 
-  const isTheme = (id: string) => knownThemes.has(id) || id in state.themes
+  const isTheme = (id: string) => knownThemes.has(id) || Object.hasOwn(state.themes, id)
 
   const loading = new Map<string, Promise<DesktopTheme | undefined>>()
   const load = async (id: string): Promise<DesktopTheme | undefined> => {

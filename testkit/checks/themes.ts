@@ -15,7 +15,7 @@ const project = resolve(import.meta.dirname, "../..")
 /** Their colours are given: they are measured and left as they are. */
 const reportedOnly = new Set(["catppuccin", "nord", "tokyonight"])
 const grounds = ["surface-desk", "surface-sunken", "surface-sheet", "surface-raised", "surface-float"]
-const syntax = Object.keys(CODE_COLOR_PRESETS.vivid.syntax)
+const syntax = Object.keys(CODE_COLOR_PRESETS.vivid.syntax) as (keyof typeof CODE_COLOR_PRESETS.vivid.syntax)[]
 /** The least difference between two themes, from `difference`. */
 const leastDifference = 0.1
 
@@ -47,16 +47,22 @@ const rules: Rule[] = [
   ...each(["text-on-state"], ["state-danger-fill"], 4.5),
   ...each(["icon-base", "v2-icon-icon-base", "v2-icon-icon-muted"], ["surface-sheet", "surface-raised"], 3),
   ...each(["focus"], grounds, 3),
-  ...["", "diff-add-line", "diff-delete-line"].flatMap((under) =>
-    syntax.map((slot) => ({
-      name: slot,
-      colour: `code-${slot}`,
-      on: ["surface-sunken"],
-      ...(under && { under }),
-      least: 3,
-    })),
-  ),
+  ...["orange", "yellow", "green", "cyan", "blue", "purple", "pink", "red", "gray"].map((colour) => ({
+    name: "avatars",
+    colour: `avatar-${colour}-text`,
+    on: [`avatar-${colour}`],
+    least: 4.5,
+  })),
 ]
+const codeRules: Rule[] = ["", "diff-add-line", "diff-delete-line"].flatMap((under) =>
+  syntax.map((slot) => ({
+    name: slot,
+    colour: `code-${slot}`,
+    on: ["surface-sunken"],
+    ...(under && { under }),
+    least: 3,
+  })),
+)
 
 /** The colours as a screen shows them, each drawn over what lies below it. */
 const draw = (page: Page, stacks: string[][]): Promise<string[]> =>
@@ -120,26 +126,45 @@ const show = (page: Page, theme: DesktopTheme, mode: Mode) =>
     [theme.id, mode, ruleOf(declarationsOf(theme, mode), mode)],
   )
 
-const measure = async (page: Page, theme: DesktopTheme, mode: Mode) => {
-  await show(page, theme, mode)
-  const pairs = rules.flatMap((rule) =>
-    rule.on.map((ground) => ({ rule, below: [ground, ...(rule.under ? [rule.under] : [])] })),
+/** Puts the code colours of the default preset over the theme's, as the settings do. */
+const showVivid = (page: Page, mode: Mode) =>
+  page.evaluate(
+    (colours) =>
+      colours.forEach(([slot, colour]) => document.documentElement.style.setProperty(`--syntax-${slot}`, colour)),
+    syntax.map((slot) => {
+      const [light, dark] = CODE_COLOR_PRESETS.vivid.syntax[slot]
+      return [slot, mode === "dark" ? dark : light] as const
+    }),
   )
-  const pixels = await draw(page, [
-    ...pairs.flatMap(({ rule, below }) => [below, [...below, rule.colour]]),
-    ...looks.map((colour) => ["surface-sheet", colour]),
-  ])
+
+const measure = async (page: Page, theme: DesktopTheme, mode: Mode) => {
   const worst = new Map<string, number>()
   const problems: string[] = []
-  for (const [index, { rule, below }] of pairs.entries()) {
-    const contrast = contrastRatio(pixels[2 * index]!, pixels[2 * index + 1]!)
-    worst.set(rule.name, Math.min(contrast, worst.get(rule.name) ?? Infinity))
-    if (contrast < rule.least)
-      problems.push(
-        `${theme.id}, ${mode}: ${rule.colour} on ${below.join(" + ")} has ${contrast.toFixed(2)}, not ${rule.least}`,
-      )
+  const compare = async (rules: Rule[]) => {
+    const pairs = rules.flatMap((rule) =>
+      rule.on.map((ground) => ({ rule, below: [ground, ...(rule.under ? [rule.under] : [])] })),
+    )
+    const pixels = await draw(
+      page,
+      pairs.flatMap(({ rule, below }) => [below, [...below, rule.colour]]),
+    )
+    for (const [index, { rule, below }] of pairs.entries()) {
+      const contrast = contrastRatio(pixels[2 * index]!, pixels[2 * index + 1]!)
+      worst.set(rule.name, Math.min(contrast, worst.get(rule.name) ?? Infinity))
+      if (contrast >= rule.least) continue
+      const where = `${rule.colour} on ${below.join(" + ")}`
+      problems.push(`${theme.id}, ${mode}: ${where} has ${contrast.toFixed(2)}, not ${rule.least}`)
+    }
   }
-  return { id: theme.id, mode, worst, problems, look: pixels.slice(-looks.length) }
+  await show(page, theme, mode)
+  await compare([...rules, ...codeRules])
+  const look = await draw(
+    page,
+    looks.map((colour) => ["surface-sheet", colour]),
+  )
+  await showVivid(page, mode)
+  await compare(codeRules.map((rule) => ({ ...rule, name: "vivid" })))
+  return { id: theme.id, mode, worst, problems, look }
 }
 type Measured = Awaited<ReturnType<typeof measure>>
 
@@ -167,7 +192,7 @@ const table = (measured: Measured[]) => {
 const writeSheets = async (page: Page, themes: DesktopTheme[]) => {
   const folder = join(project, "dist/themes")
   await mkdir(folder, { recursive: true })
-  const [width, height, columns] = [760, 560, 5]
+  const [width, height, columns] = [760, 900, 5]
   await page.setViewportSize({ width, height })
   for (const mode of ["light", "dark"] as const) {
     const shots: OverlayOptions[] = []

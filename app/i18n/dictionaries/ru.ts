@@ -182,7 +182,7 @@ export const dict = {
   "corvane.update.installFailed": "Не удалось запустить установку. Повтори попытку в настройках.",
   "corvane.update.progress": "Загрузка {{percent}}%",
 
-  "directory.error.invalidUrl": "Такой папки в адресе быть не может.",
+  "directory.error.invalidUrl": "В адресе указана неверная папка.",
 
   "error.chain.apiError": "Ошибка API",
   "error.chain.causedBy": "Причина:",

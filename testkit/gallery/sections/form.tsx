@@ -38,7 +38,7 @@ const say = samples({
   ],
   sound: ["Звук", "Sound", "Ton", "الصوت"],
   soundHint: [
-    "Слышен, пока вы выбираете.",
+    "Слышен, пока выбираешь.",
     "You hear it while you choose.",
     "Sie hören ihn beim Auswählen.",
     "تسمعه أثناء الاختيار.",
