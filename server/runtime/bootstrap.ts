@@ -1,5 +1,6 @@
 import { Effect, Layer } from "effect"
 import { Plugin, pluginNode } from "../plugin/plugin.ts"
+import { FileWatcher, fileWatcherNode } from "./file-watcher.ts"
 import { InstanceBootstrap } from "./instance-store.ts"
 import { makeGlobalNode } from "./node.ts"
 
@@ -8,15 +9,18 @@ export const bootstrapNode = makeGlobalNode({
   service: InstanceBootstrap,
   implementation: Layer.effect(
     InstanceBootstrap,
-    Effect.map(Plugin, (plugins) => {
+    Effect.gen(function* () {
+      const plugins = yield* Plugin
+      const watcher = yield* FileWatcher
       const starts: ReadonlyArray<Effect.Effect<void, unknown>> = [
         // in the background: packages may have to be installed, and only what needs plug-ins waits for them
         Effect.asVoid(
           Effect.forkDetach(Effect.catchCause(plugins.init(), (cause) => Effect.logError("plug-ins", cause))),
         ),
+        watcher.start,
       ]
       return { run: Effect.forEach(starts, (start) => start, { discard: true }) }
     }),
   ),
-  dependencies: [pluginNode],
+  dependencies: [pluginNode, fileWatcherNode],
 })

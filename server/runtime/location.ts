@@ -41,7 +41,6 @@ const locationGroup = group([
   // reference refresh
   // search
   // file system
-  // file watcher
   // terminals
   // skill
   // system context registry

@@ -18,3 +18,7 @@ export const longestRetryWait = 10_000
 export const locationIdle = "60 minutes"
 /** Milliseconds that a starting server waits for another one that is preparing the same database. */
 export const databaseWait = 5000
+/** Changes of a file within this time are reported as one, in milliseconds. */
+export const watchPause = 50
+/** A directory that can't be watched within this time isn't, in milliseconds. */
+export const SUBSCRIBE_TIMEOUT_MS = 10_000
