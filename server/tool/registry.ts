@@ -6,7 +6,7 @@ import { whollyDisabled } from "../../contract/permission.ts"
 import { configNode } from "../config/config.ts"
 import { pluginNode } from "../plugin/plugin.ts"
 import { fsUtilNode } from "../runtime/file-system.ts"
-import { runtimeFlagsNode } from "../runtime/flag.ts"
+import { RuntimeFlags, runtimeFlagsNode } from "../runtime/flag.ts"
 import { globalNode } from "../runtime/global.ts"
 import { makeGlobalNode } from "../runtime/node.ts"
 import { Agent, agentNode } from "../session/agent.ts"
@@ -64,13 +64,15 @@ const layer = Layer.effect(
     const truncate = yield* Truncate
     const agents = yield* Agent
     const providers = yield* Provider
+    const flags = yield* RuntimeFlags
+    const held = [!flags.experimentalLspTool && "lsp", !flags.experimentalCodeMode && "code_mode"]
     const tools = (yield* builtIn).map((tool) => ({ id: tool.id, init: wrap(tool, truncate, agents) }))
 
     return ToolRegistry.of({
       ids: () => Effect.succeed(tools.map(({ id }) => id)),
       tools: Effect.fn("ToolRegistry.tools")(function* ({ providerID, modelID, agent }) {
         const model = yield* Effect.orElseSucceed(providers.getModel(providerID, modelID), () => undefined)
-        const left = model && writesPatches(model) ? ["edit", "write"] : ["apply_patch"]
+        const left = [...held, ...(model && writesPatches(model) ? ["edit", "write"] : ["apply_patch"])]
         return yield* Effect.forEach(
           tools.filter(({ id }) => !left.includes(id) && !whollyDisabled(normalizeAction(id), agent.permission)),
           ({ id, init }) =>
