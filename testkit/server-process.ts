@@ -7,15 +7,25 @@ import { join } from "node:path"
 import { createClient } from "../contract/client.ts"
 import type { ClientOptions } from "../contract/client.ts"
 
-/** "corvane serve" as a process of its own, with an empty home that is thrown away at the end. */
-export const startServerProcess = async (variables: Readonly<Record<string, string>> = {}) => {
-  const home = mkdtempSync(join(tmpdir(), "corvane-serve-"))
-  const password = randomUUID()
+interface Killed {
+  readonly home: string
+  readonly url: string
+  readonly password: string
+}
+
+/**
+ * "corvane serve" as a process of its own, with an empty home that is thrown away at the end. It can take the place of
+ * one that was killed: home, address and password are the same.
+ */
+export const startServerProcess = async (variables: Readonly<Record<string, string>> = {}, killed?: Killed) => {
+  const home = killed?.home ?? mkdtempSync(join(tmpdir(), "corvane-serve-"))
+  const password = killed?.password ?? randomUUID()
+  const port = killed ? new URL(killed.url).port : "0"
   const directories = ["DATA", "CACHE", "CONFIG", "STATE"].map((name) => [
     `XDG_${name}_HOME`,
     join(home, name.toLowerCase()),
   ])
-  const child = spawn(process.execPath, [join(import.meta.dirname, "../server/cli.ts"), "serve"], {
+  const child = spawn(process.execPath, [join(import.meta.dirname, "../server/cli.ts"), "serve", "--port", port], {
     cwd: home,
     env: {
       ...process.env,
@@ -34,11 +44,16 @@ export const startServerProcess = async (variables: Readonly<Record<string, stri
   return {
     home,
     url: baseUrl,
+    password,
     headers,
     pid: child.pid!,
     /** Error answers reject. */
     client: (options: Omit<ClientOptions, "baseUrl" | "throwOnError"> = {}) =>
       createClient({ baseUrl, headers, throwOnError: true, ...options }),
+    kill: async () => {
+      child.kill("SIGKILL")
+      await ended
+    },
     stop: async () => {
       child.kill()
       await ended
