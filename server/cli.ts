@@ -5,6 +5,7 @@ import { build } from "../contract/build.ts"
 const commands: Readonly<Record<string, () => Promise<{ default: (args: string[]) => Promise<void> }>>> = {
   login: () => import("./auth/pelk/login.ts"),
   serve: () => import("./serve.ts"),
+  status: () => import("./auth/pelk/status.ts"),
 }
 const options = {
   version: { type: "boolean" },

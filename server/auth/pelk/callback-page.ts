@@ -1,4 +1,4 @@
-const escapeHtml = (text: string) => text.replace(/[&<>"']/g, (character) => `&#${character.charCodeAt(0)};`)
+import { escapeHtml } from "../result-page.ts"
 
 /** What the browser shows when it comes back from the sign-in. */
 export const callbackPage = (ok: boolean, detail = "") => {
