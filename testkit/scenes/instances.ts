@@ -1,17 +1,11 @@
 // Many loads of one folder boot it once, and loading and disposing it again and again leaves nothing behind.
 import { Effect, Logger } from "effect"
 import { deepEqual, equal } from "node:assert/strict"
-import { readdirSync, readFileSync } from "node:fs"
 import { GlobalBus } from "../../server/runtime/bus.ts"
 import { InstanceStore } from "../../server/runtime/instance-store.ts"
 import { Vcs } from "../../server/runtime/vcs.ts"
 import { makeRepository } from "../repository.ts"
-
-const open = () => ({
-  handles: readdirSync("/proc/self/fd").length,
-  children: readFileSync(`/proc/self/task/${process.pid}/children`, "utf8").split(" ").filter(Boolean).length,
-  listeners: process.eventNames().reduce((sum, name) => sum + process.listenerCount(name), 0),
-})
+import { openThings } from "../running.ts"
 
 export default (times = "50") =>
   Effect.gen(function* () {
@@ -37,9 +31,9 @@ export default (times = "50") =>
       yield* store.disposeDirectory(directory)
     })
     yield* round
-    const before = open()
+    const before = openThings()
     yield* Effect.repeat(round, { times: Number(times) - 1 })
-    const after = open()
+    const after = openThings()
     deepEqual(after, before)
     return { created, disposed, before, after }
   })
