@@ -1,5 +1,6 @@
 // The tools of the second generation that change files: "edit", "write" and "apply_patch".
 import { Effect, Layer, Schema } from "effect"
+import { resolve as resolvePath } from "node:path"
 import { FileDiff } from "../../contract/file-diff.ts"
 import { formatNode } from "../lsp/format.ts"
 import { ToolFailure } from "../llm/tool.ts"
@@ -8,6 +9,7 @@ import { Location, locationNode } from "../runtime/instance.ts"
 import { makeLocationNode } from "../runtime/node.ts"
 import { PermissionV2, permissionV2Node } from "../session/permission-v2.ts"
 import { planPatch } from "./apply-patch.ts"
+import { realTarget } from "./external-directory.ts"
 import { makeChangeFiles, staleText } from "./change-files.ts"
 import type { Changed, Editor, Found, Plan } from "./change-files.ts"
 import { difference } from "./diff.ts"
@@ -66,7 +68,9 @@ const register = Effect.gen(function* () {
           ...{ permission: "external_directory", metadata: {} },
           ...{ patterns: [...outside], always: [...outside] },
         })
-      const resources = new Map([...targets.values()].map(({ canonical, resource }) => [canonical, resource]))
+      // not the real path: who deletes a link doesn't mean what it leads to
+      const at = (name: string) => resolvePath(location.directory, name)
+      const resources = new Map([...targets].map(([name, { resource }]) => [at(name), resource]))
       const nameOf = (path: string) => resources.get(path)!
       const editor: Editor<Effect.Error<ReturnType<typeof ask>>> = {
         nameOf,
@@ -74,7 +78,6 @@ const register = Effect.gen(function* () {
         ask: (patterns, changes) =>
           ask({ permission: "edit", patterns, always: ["*"], metadata: { files: changes.map(fileDiff) } }),
       }
-      const at = (name: string) => targets.get(name)!.canonical
       return yield* changeFiles(editor, [...resources.keys()], (read) => plan(at, read))
     },
     Effect.provideService(Location, location),
@@ -138,8 +141,8 @@ const register = Effect.gen(function* () {
         change(context, [path], (at) => [{ path: at(path), text: content }]),
         fail(`write ${path}`, () => false),
       )
-      const { path: target, name: resource, type } = changed!
-      return { operation: "write" as const, target, resource, existed: type !== "add" }
+      const { path: written, name: resource, type } = changed!
+      return { operation: "write" as const, target: realTarget(written), resource, existed: type !== "add" }
     }),
   })
 

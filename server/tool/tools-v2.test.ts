@@ -1,6 +1,6 @@
 import { assert, it } from "@effect/vitest"
 import { Effect, Layer } from "effect"
-import { readFileSync, writeFileSync } from "node:fs"
+import { existsSync, readFileSync, writeFileSync } from "node:fs"
 import { join } from "node:path"
 import { MessageID, SessionID } from "../../contract/identifier.ts"
 import { changes } from "../../testkit/changes/changes.ts"
@@ -67,6 +67,11 @@ it.live("the second generation changes files in the same way", () =>
         assert.equal(yield* call("apply_patch", { patchText: patch }), "modified file", name)
         assert.equal(readFileSync(file, "utf8"), patched, name)
       }
+      yield* call("apply_patch", { patchText: "*** Begin Patch\n*** Delete File: inside.ts\n*** End Patch" })
+      assert.deepEqual(
+        ["inside.ts", "src/main.ts"].map((name) => existsSync(join(directory, name))),
+        [false, true],
+      )
       asked.length = 0
       assert.equal(yield* call("write", { path: "new/file", content: "x" }), "Created new/file")
       const [{ action, resources, save, metadata }] = asked as [Asked]
