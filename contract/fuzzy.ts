@@ -6,6 +6,9 @@ export interface FuzzyMatch {
   readonly score: number
 }
 
+// left to itself, the library drops weak matches and all but the first ten
+const everything = { threshold: 0, limit: Infinity }
+
 /** The targets that contain the query's characters in their order, best first. */
 export const fuzzyMatch = (
   query: string,
@@ -23,5 +26,5 @@ export const fuzzyMatch = (
  */
 export const fuzzyFilter = <Item>(query: string, items: readonly Item[], keys?: readonly string[]): readonly Item[] =>
   keys
-    ? fuzzysort.go(query, items, { keys, threshold: 0 }).map(({ obj }) => obj)
-    : fuzzysort.go(query, items as readonly string[], { threshold: 0 }).map(({ target }) => target as Item)
+    ? fuzzysort.go(query, items, { keys, ...everything }).map(({ obj }) => obj)
+    : fuzzysort.go(query, items as readonly string[], everything).map(({ target }) => target as Item)

@@ -24,12 +24,14 @@ const Digit = (props: { value: number; direction: number }) => {
       (value, before = value) => {
         const turn = spin(before, value, props.direction)
         if (!turn) return show(value + 10, false)
-        // a wheel that is hidden or turns without a transition never hears that it has arrived
+        // fed faster than it turns, the wheel would leave the strip
         if (!(step + turn in cells)) {
           centre()
           void strip.offsetHeight
         }
         show(step + turn, true)
+        // hidden or without motion, it never hears that it has arrived
+        if (!strip.getAnimations().length) centre()
       },
     ),
   )

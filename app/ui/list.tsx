@@ -86,6 +86,9 @@ const Header = (props: { container: HTMLElement | undefined; children: JSX.Eleme
   )
 }
 
+const firstRows = 60
+const moreRows = 80
+
 /** One entry picked from many: searched, grouped, walked through by keys. */
 export const List = <Item,>(props: ListProps<Item>) => {
   const text = useI18n()
@@ -101,9 +104,35 @@ export const List = <Item,>(props: ListProps<Item>) => {
   const activeItem = createMemo(() => list.flat().find((item) => props.key(item) === list.active()))
   const isActive = createSelector(list.active)
   const isCurrent = createSelector(() => (props.current === undefined ? undefined : props.key(props.current)))
+
+  // the first rows at once, the others frame by frame: nobody who types waits for thousands of buttons
+  const drawn = createMemo(() => {
+    list.flat()
+    return createSignal(firstRows)
+  })
+  const rowCount = createMemo(() => {
+    const [count] = drawn()
+    const keys = list.flat().map(props.key)
+    const current = props.current === undefined ? "" : props.key(props.current)
+    return Math.max(count(), keys.indexOf(list.active()) + 1, keys.indexOf(current) + 1)
+  })
+  const isComplete = () => rowCount() >= list.flat().length
+  createEffect(() => {
+    if (isComplete()) return
+    const frame = requestAnimationFrame(() => drawn()[1](rowCount() + moreRows))
+    onCleanup(() => cancelAnimationFrame(frame))
+  })
+  const groups = createMemo(() => {
+    let left = rowCount()
+    return list.grouped.latest.flatMap(({ category, items }) => {
+      const first = items.slice(0, left)
+      left -= first.length
+      return first.length ? [{ category, items: first }] : []
+    })
+  })
   // by name: a group that stays keeps its rows
-  const categories = createMemo(() => list.grouped.latest.map((group) => group.category))
-  const itemsOf = (category: string) => list.grouped.latest.find((group) => group.category === category)?.items ?? []
+  const categories = createMemo(() => groups().map((group) => group.category))
+  const itemsOf = (category: string) => groups().find((group) => group.category === category)?.items ?? []
 
   const setFilter = (next: string) => {
     setInternalFilter(next)
@@ -309,7 +338,7 @@ export const List = <Item,>(props: ListProps<Item>) => {
             }
           >
             {(category, place) => {
-              const isLastGroup = () => place() === categories().length - 1
+              const isLastGroup = () => isComplete() && place() === categories().length - 1
               const items = createMemo(() => itemsOf(category))
               return (
                 <div data-slot="list-group">
