@@ -34,8 +34,9 @@ const visibleTexts = () => {
     if (trimmed) all.push(trimmed)
   }
   const untranslated = "code, pre, kbd, samp, script, style, [translate=no]"
+  const swept = "[data-slot=text-reveal-leaving]" // what its successor has covered
   for (const element of document.body.querySelectorAll("*")) {
-    if (element.closest(untranslated)) continue
+    if (element.closest(`${untranslated}, ${swept}`)) continue
     if (!element.checkVisibility({ opacityProperty: true, visibilityProperty: true })) continue
     for (const name of ["aria-label", "title", "placeholder", "alt"]) add(element.getAttribute(name))
     for (const node of element.childNodes) if (node.nodeType === Node.TEXT_NODE) add(node.textContent)

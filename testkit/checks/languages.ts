@@ -14,6 +14,8 @@ import { launchChromium } from "../chromium.ts"
 import { startGallery } from "../gallery-server.ts"
 import { assertTexts } from "../texts.ts"
 
+/** Names in the gallery's samples. */
+const sampleNames = "Anthropic,Sonnet,Opus,Mistral,Mistral Large,Alibaba,Qwen 3 Coder,Deepseek,Deepseek V3".split(",")
 const rightToLeft = ["ar", "ur", "pa", "fa", "dv"]
 
 /** Where the page's buttons stand, from which the direction of the kit's layout shows. */
@@ -61,7 +63,7 @@ export const checkLanguages = async (): Promise<{ problems: string[]; loaded: nu
     await page.goto(url)
     await page.waitForSelector("[data-component=gallery]")
     await read("ru")
-    await assertTexts(page).catch((error: Error) => problems.push(error.message))
+    await assertTexts(page, sampleNames).catch((error: Error) => problems.push(error.message))
     expect(
       !shell.calls.some(({ name, args }) => name === "storeSet" && args[1] === "language"),
       "something is stored before a language is chosen",
@@ -72,7 +74,7 @@ export const checkLanguages = async (): Promise<{ problems: string[]; loaded: nu
     for (const code of [...DESKTOP_NATIVE_LOCALES, "ru"] as const) {
       await page.selectOption("[data-test=language]", code)
       await read(code)
-      await assertTexts(page).catch((error: Error) => problems.push(`${code}: ${error.message}`))
+      await assertTexts(page, sampleNames).catch((error: Error) => problems.push(`${code}: ${error.message}`))
     }
     return { problems, loaded: new Set(loaded).size }
   } finally {
