@@ -39,6 +39,7 @@ import { vcsNode } from "./vcs.ts"
 import { formatNode } from "../lsp/format.ts"
 import { lspNode } from "../lsp/lsp.ts"
 import { toolRegistryNode } from "../tool/registry.ts"
+import { imageNode } from "../tool/image.ts"
 import { searchNode } from "../tool/search.ts"
 import { truncateNode } from "../tool/truncate.ts"
 
@@ -92,6 +93,7 @@ export const application = group([
   // MCP auth
   // command
   searchNode,
+  imageNode,
   truncateNode,
   toolRegistryNode,
   formatNode,

@@ -4,7 +4,6 @@ const signatures: ReadonlyArray<readonly [string, string]> = [
   ["\x89PNG\r\n\x1a\n", "image/png"],
   ["\xff\xd8\xff", "image/jpeg"],
   ["GIF8", "image/gif"],
-  ["BM", "image/bmp"],
   ["%PDF-", "application/pdf"],
 ]
 
@@ -13,5 +12,6 @@ export const sniffAttachmentMime = (bytes: Uint8Array, fallback: string): string
   const head = text(bytes, 0, 12)
   const known = signatures.find(([signature]) => head.startsWith(signature))
   if (known) return known[1]
+  if (/^BM.{4}\0{4}/s.test(head)) return "image/bmp" // the two letters alone begin many a text
   return head.startsWith("RIFF") && head.slice(8) === "WEBP" ? "image/webp" : fallback
 }

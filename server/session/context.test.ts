@@ -12,6 +12,7 @@ import { AppRuntime } from "../runtime/app.ts"
 import { FSUtil } from "../runtime/file-system.ts"
 import { Global } from "../runtime/global.ts"
 import { InstanceStore } from "../runtime/instance-store.ts"
+import { Image } from "../tool/image.ts"
 import { Instruction } from "./instruction.ts"
 import { titleFrom } from "./title.ts"
 import { resolveUserPart } from "./user-parts.ts"
@@ -70,20 +71,23 @@ test("instructions of the folders on the way to a file come once for each messag
   )
 })
 
-const png = Uint8Array.from([0x89, 0x50, 0x4e, 0x47, 0x0d, 0x0a, 0x1a, 0x0a, 1])
+const png = Buffer.from(
+  "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==",
+  "base64",
+)
 test("a part of a prompt stays as it was sent, and the model reads beside it what it stands for", () =>
   inFolder(
     "parts",
     {
       "lines.txt": Array.from({ length: 3000 }, (_, index) => `line ${index + 1}`).join("\r\n"),
       "Отчёт #1.txt": "да",
-      "picture.txt": png,
+      "picture.txt": Uint8Array.from(png),
       "archive.bin": Uint8Array.from([1, 0, 2]),
       "src/a.ts": "",
       "src/deep/b.ts": "",
     },
     Effect.gen(function* () {
-      const services = { files: yield* FSUtil, instructions: yield* Instruction }
+      const services = { files: yield* FSUtil, images: yield* Image, instructions: yield* Instruction }
       const resolve = (part: PromptPart) => resolveUserPart(services, part, MessageID.ascending())
       const url = (name: string) => pathToFileURL(join(root, "parts", name)).href
       const file = (url: string, mime = "text/plain"): PromptPart => ({ type: "file", mime, url })
@@ -103,8 +107,11 @@ test("a part of a prompt stays as it was sent, and the model reads beside it wha
       expect(yield* read(file("data:text/csv;base64,0LAsMQ=="))).toMatch(/:\nа,1$/)
       expect(yield* read({ type: "agent", name: "explore" })).toContain('"explore"')
       expect(yield* resolve(file(url("picture.txt")))).toEqual([
-        { type: "file", mime: "image/png", url: `data:image/png;base64,${Buffer.from(png).toString("base64")}` },
+        { type: "file", mime: "image/png", url: `data:image/png;base64,${png.toString("base64")}` },
       ])
+      const [broken, problem] = yield* resolve(file(`data:image/png;base64,${png.toString("base64").slice(0, 60)}`))
+      expect(broken).toMatchObject({ mime: "application/octet-stream" }) // so that no model gets it
+      expect(problem).toMatchObject({ text: "A picture could not be read: Image could not be decoded" })
     }),
   ))
 

@@ -13,6 +13,7 @@ import { EventV2Bridge, eventBridgeNode } from "../runtime/event-bridge.ts"
 import { FSUtil, fsUtilNode } from "../runtime/file-system.ts"
 import { InstanceStore, instanceStoreNode } from "../runtime/instance-store.ts"
 import { makeGlobalNode } from "../runtime/node.ts"
+import { Image, imageNode } from "../tool/image.ts"
 import { Agent, agentNode, requireAgent } from "./agent.ts"
 import { Instruction, instructionNode } from "./instruction.ts"
 import { SessionLoop, sessionLoopNode } from "./loop.ts"
@@ -76,6 +77,7 @@ const layer = Layer.effect(
     const events = yield* EventV2Bridge
     const instructions = yield* Instruction
     const files = yield* FSUtil
+    const images = yield* Image
     const instances = yield* InstanceStore
     const { run } = yield* SessionLoop
 
@@ -128,7 +130,7 @@ const layer = Layer.effect(
 
       const resolved = yield* Effect.forEach(
         request.parts,
-        (part) => resolveUserPart({ files, instructions }, part, message.id),
+        (part) => resolveUserPart({ files, images, instructions }, part, message.id),
         { concurrency: "unbounded" },
       )
       const parts = resolved.flat().map((part): Part => ({
@@ -222,6 +224,7 @@ export const sessionPromptNode = makeGlobalNode({
     eventBridgeNode,
     instructionNode,
     fsUtilNode,
+    imageNode,
     instanceStoreNode,
     sessionLoopNode,
   ],

@@ -17,10 +17,7 @@ export const settings = {
 
   /** What a prompt shows the model of the files that it names. */
   linesShown: 2000,
-  charactersShown: 50_000,
-  entriesShown: 1000,
+  bytesShown: 50_000,
   /** Of a picture or a PDF. */
   attachmentBytes: 20 * 1024 * 1024,
-  /** Bytes that tell what kind of file it is. */
-  headBytes: 4096,
 }

@@ -1,17 +1,24 @@
 // What the model reads for the files, folders and agents that a user puts into a prompt. The part itself stays as it was
 // sent; what it stands for follows in a text part of its own.
-import { Cause, Effect, Stream } from "effect"
+import { Cause, Effect } from "effect"
 import { fileURLToPath } from "node:url"
 import type { MessageID } from "../../contract/identifier.ts"
 import type { PromptPart } from "../../contract/message.ts"
 import type { FSUtil } from "../runtime/file-system.ts"
 import { errorMessage } from "../runtime/error.ts"
+import type { Image } from "../tool/image.ts"
+import { firstBytes, listForModel, readTextForModel } from "../tool/read-file.ts"
 import { sniffAttachmentMime } from "./attachment.ts"
 import type { Instruction } from "./instruction.ts"
 import { settings } from "./settings.ts"
 
 type FilePart = Extract<PromptPart, { type: "file" }>
-type Files = FSUtil["Service"]
+type Images = Image["Service"]
+interface Services {
+  readonly files: FSUtil["Service"]
+  readonly images: Images
+  readonly instructions: Instruction["Service"]
+}
 
 const note = (text: string, loaded?: string): PromptPart => ({
   type: "text",
@@ -22,7 +29,7 @@ const note = (text: string, loaded?: string): PromptPart => ({
 const isAttachment = (mime: string) => mime.startsWith("image/") || mime === "application/pdf"
 
 export const resolveUserPart = Effect.fn("SessionPrompt.resolveUserPart")(function* (
-  services: { readonly files: Files; readonly instructions: Instruction["Service"] },
+  services: Services,
   part: PromptPart,
   messageID: MessageID,
 ) {
@@ -32,7 +39,7 @@ export const resolveUserPart = Effect.fn("SessionPrompt.resolveUserPart")(functi
   const { protocol } = URL.parse(part.url) ?? {}
   const name = part.filename ?? part.url.slice(0, 200)
   if (protocol !== "file:" && protocol !== "data:") return [part, note(`${name} is not a file that can be read.`)]
-  const read = protocol === "file:" ? readFile(services, part, messageID) : readData(part)
+  const read = protocol === "file:" ? readFile(services, part, messageID) : readData(services.images, part)
   return yield* Effect.catchCause(read, (cause) =>
     Effect.succeed([part, note(`${name} could not be read: ${errorMessage(Cause.squash(cause))}`)]),
   )
@@ -47,79 +54,61 @@ const dataBytes = (url: string) => {
 }
 
 /** An attachment that came with the prompt. */
-const readData = Effect.fnUntraced(function* (part: FilePart) {
+const readData = Effect.fnUntraced(function* (images: Images, part: FilePart) {
   const bytes = yield* dataBytes(part.url)
   const mime = sniffAttachmentMime(bytes, part.mime)
-  if (isAttachment(mime)) return [{ ...part, mime, url: dataURL(mime, bytes) }]
+  if (isAttachment(mime)) return yield* attach(images, part, mime, bytes)
   const name = part.filename ?? "a file"
-  if (isBinary(bytes)) return [part, note(`The user attached ${name}, a binary file of the type ${mime}.`)]
+  if (bytes.includes(0)) return [part, note(`The user attached ${name}, a binary file of the type ${mime}.`)]
   return [part, note(`The user attached ${name}:\n${new TextDecoder().decode(bytes)}`)]
 })
 
+/** A picture that no model could take stays with the message, but isn't sent: providers refuse the whole request. */
+const attach = (images: Images, part: FilePart, mime: string, bytes: Uint8Array) => {
+  const whole = { ...part, mime, url: `data:${mime};base64,${Buffer.from(bytes).toString("base64")}` }
+  if (mime === "application/pdf") return Effect.succeed([whole])
+  return images.normalize(whole).pipe(
+    Effect.catchTag("ImageResizerUnavailableError", () => Effect.succeed(whole)),
+    Effect.map((image): PromptPart[] => [image]),
+    Effect.catch(({ message }) =>
+      Effect.succeed([
+        { ...part, mime: "application/octet-stream" },
+        note(`${part.filename ?? "A picture"} could not be read: ${message}`),
+      ]),
+    ),
+  )
+}
+
 const readFile = Effect.fnUntraced(function* (
-  { files, instructions }: { readonly files: Files; readonly instructions: Instruction["Service"] },
+  { files, images, instructions }: Services,
   part: FilePart,
   messageID: MessageID,
 ) {
   const url = new URL(part.url)
   const path = fileURLToPath(url)
   const { type, size } = yield* files.stat(path)
+  const limits = { maxLines: settings.linesShown, maxBytes: settings.bytesShown }
   if (type === "Directory") {
-    const entries = yield* files.readDirectoryEntries(path)
-    const names = entries.map(({ name, type }) => (type === "directory" ? `${name}/` : name)).toSorted()
-    const shown = names.slice(0, settings.entriesShown)
-    const more = names.length > shown.length ? `\n(and ${names.length - shown.length} more)` : ""
-    return [part, note(`The folder ${path} holds:\n${shown.join("\n")}${more}`)]
+    const { items, next } = yield* listForModel(path, { ...limits, offset: 1 })
+    return [part, note(`The folder ${path} holds:\n${items.join("\n")}${next ? "\n(and more)" : ""}`)]
   }
-  const head = yield* firstBytes(files, path, settings.headBytes)
-  const mime = sniffAttachmentMime(head, part.mime)
+  const mime = sniffAttachmentMime(yield* Effect.promise(() => firstBytes(path)), part.mime)
   if (isAttachment(mime))
     return size > settings.attachmentBytes
       ? [part, note(`${path} is too large to be attached.`)]
-      : [{ ...part, mime, url: dataURL(mime, yield* files.readFile(path)) }]
-  if (isBinary(head)) return [part, note(`${path} is a binary file of the type ${mime}.`)]
+      : yield* attach(images, part, mime, yield* files.readFile(path))
 
   const first = Math.max(1, Number(url.searchParams.get("start") ?? 1))
   const last = Number(url.searchParams.get("end") ?? Infinity)
-  const { text, complete } = yield* readLines(files, path, first, last)
+  const maxLines = Math.min(settings.linesShown, last - first + 1)
+  const { items, next = Infinity } = yield* readTextForModel(path, path, { ...limits, offset: first, maxLines })
   const place = first > 1 || last < Infinity ? `${path}, lines ${first} to ${last < Infinity ? last : "the end"}` : path
-  const rest = complete ? "" : "\n(The file goes on. Read the rest with the read tool if you need it.)"
+  const rest =
+    next > last || next === Infinity ? "" : "\n(The file goes on. Read the rest with the read tool if you need it.)"
   const nested = yield* instructions.resolve([], path, messageID)
   return [
     part,
-    note(`The user refers to the file ${place}:\n${text}${rest}`),
+    note(`The user refers to the file ${place}:\n${items.join("\n")}${rest}`),
     ...nested.map(({ content, filepath }) => note(content, filepath)),
   ]
 })
-
-const firstBytes = (files: Files, path: string, bytes: number) =>
-  Stream.runFold(
-    files.stream(path, { bytesToRead: bytes }),
-    () => new Uint8Array(),
-    (head, chunk) => Buffer.concat([head, chunk]),
-  )
-
-/** Reads no further than it shows. */
-const readLines = Effect.fnUntraced(function* (files: Files, path: string, first: number, last: number) {
-  const lines: string[] = []
-  let number = 0
-  let room = settings.charactersShown
-  let complete = true
-  yield* files.stream(path).pipe(
-    Stream.decodeText(),
-    Stream.splitLines,
-    Stream.takeWhile((line) => {
-      if (++number > last) return false
-      if (number < first) return true
-      complete = lines.length < settings.linesShown && line.length <= room
-      if (lines.length < settings.linesShown) lines.push(line.slice(0, room))
-      room -= line.length
-      return complete
-    }),
-    Stream.runDrain,
-  )
-  return { text: lines.join("\n"), complete }
-})
-
-const isBinary = (bytes: Uint8Array) => bytes.subarray(0, settings.headBytes).includes(0)
-const dataURL = (mime: string, bytes: Uint8Array) => `data:${mime};base64,${Buffer.from(bytes).toString("base64")}`

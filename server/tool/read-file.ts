@@ -38,18 +38,23 @@ const attempt = <A>(work: (signal: AbortSignal) => Promise<A>) =>
 export const readForModel = (path: string, name: string, paging: Paging) =>
   attempt(async (signal): Promise<Page | ImageData> => {
     const info = await stat(path)
-    if (!info.isFile()) throw new UnreadableFileError({ message: `Not a regular file: ${name}` })
-    const head = await firstBytes(path)
-    const mime = sniffAttachmentMime(head, "")
-    if (imageTypes.includes(mime)) {
-      if (info.size > settings.largestPicture)
-        throw new UnreadableFileError({ message: `Picture too large to read: ${name}` })
-      return { mime, base64: (await readFile(path, { signal })).toString("base64") }
-    }
-    if (mime === "application/pdf" || head.includes(0))
-      throw new UnreadableFileError({ message: `Cannot read binary file: ${name}` })
-    return page(linesFrom(path, paging.offset, signal), paging)
+    const mime = info.isFile() ? sniffAttachmentMime(await firstBytes(path), "") : ""
+    if (!imageTypes.includes(mime)) return await readText(path, name, paging, signal)
+    if (info.size > settings.largestPicture)
+      throw new UnreadableFileError({ message: `Picture too large to read: ${name}` })
+    return { mime, base64: (await readFile(path, { signal })).toString("base64") }
   })
+
+export const readTextForModel = (path: string, name: string, paging: Paging) =>
+  attempt((signal) => readText(path, name, paging, signal))
+
+const readText = async (path: string, name: string, paging: Paging, signal: AbortSignal) => {
+  if (!(await stat(path)).isFile()) throw new UnreadableFileError({ message: `Not a regular file: ${name}` })
+  const head = await firstBytes(path)
+  if (head.includes(0) || sniffAttachmentMime(head, "") === "application/pdf")
+    throw new UnreadableFileError({ message: `Cannot read binary file: ${name}` })
+  return page(linesFrom(path, paging.offset, signal), paging)
+}
 
 /** Folders end with "/". */
 export const listForModel = (path: string, paging: Paging) =>
@@ -64,7 +69,8 @@ export const listForModel = (path: string, paging: Paging) =>
     return page(names.toSorted().slice(paging.offset - 1), paging)
   })
 
-const firstBytes = async (path: string) => {
+/** They tell what kind of file it is. */
+export const firstBytes = async (path: string) => {
   const file = await open(path)
   try {
     const { buffer, bytesRead } = await file.read({ buffer: Buffer.alloc(settings.headBytes) })
