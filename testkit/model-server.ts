@@ -229,7 +229,7 @@ export const startModelServer = async (
 
 /** What makes the model at the address the default. "gpt-scripted" is the same one under a name of another family. */
 export const configuration = (baseURL: string) => {
-  const modalities = { input: ["text", "image"], output: ["text"] }
+  const modalities = { input: ["text" as const, "image" as const], output: ["text" as const] }
   const scripted = { reasoning: true, tool_call: true, modalities, limit: { context: 200_000, output: 32_000 } }
   const models = { scripted, "gpt-scripted": scripted }
   const local = { npm: "@ai-sdk/openai-compatible", options: { baseURL, apiKey: "x" }, models }
