@@ -1,5 +1,5 @@
 // What a package file says about the modules of its package.
-import { existsSync } from "node:fs"
+import { existsSync, statSync } from "node:fs"
 import { readFile } from "node:fs/promises"
 import { join } from "node:path"
 import { pathToFileURL } from "node:url"
@@ -47,7 +47,7 @@ export const mainModule = async (directory: string): Promise<string | undefined>
   if (file.json.exports !== undefined) return exported(directory, file, ".")
   const { main } = file.json
   if (typeof main !== "string" || !main) return indexOf(directory)
-  const path = [main, `${main}.js`].map((name) => join(directory, name)).find(isModule)
+  const path = [main, `${main}.js`].map((name) => join(directory, name)).find(isFile)
   return path ? pathToFileURL(path).href : indexOf(join(directory, main))
 }
-const isModule = (path: string) => existsSync(path) && !existsSync(join(path, "."))
+const isFile = (path: string) => statSync(path, { throwIfNoEntry: false })?.isFile() ?? false

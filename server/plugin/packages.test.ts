@@ -51,6 +51,9 @@ layer(installer, { excludeTestServices: true })("packages", (it) => {
         Layer.fresh(installer),
       )
       assert.deepStrictEqual([later, registry.requests.length], [first, asked])
+      // without exports it is the main module, whose name may lack its ending
+      const base = yield* packages.add("@own/base@^1.0.0")
+      assert.match(base.entrypoint!, /@own\/base\/base\.js$/)
       const exact = yield* packages.add("planet@2.0.0")
       assert.strictEqual(yield* Effect.promise(() => sum(exact.entrypoint)), 3)
     }),
@@ -74,7 +77,7 @@ layer(installer, { excludeTestServices: true })("packages", (it) => {
         "@own/..",
       ])
         assert.include(yield* fail(spec), "Not the name of a package", spec)
-      const left = readdirSync(join(home, "cache/corvane/packages")).filter((name) => !name.startsWith("planet"))
+      const left = readdirSync(join(home, "cache/corvane/packages")).filter((name) => !/planet|base/.test(name))
       assert.deepStrictEqual(left, [])
     }),
   )

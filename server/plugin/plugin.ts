@@ -49,7 +49,12 @@ const layer = Layer.effect(
     const reporter = Effect.gen(function* () {
       const fork = Effect.runForkWith(yield* Effect.context<never>())
       return (message: string) =>
-        void fork(events.publish(SessionError, { error: { name: "UnknownError", data: { message } } }))
+        void fork(
+          Effect.andThen(
+            Effect.logWarning(message), // nobody may be listening yet
+            events.publish(SessionError, { error: { name: "UnknownError", data: { message } } }),
+          ),
+        )
     })
 
     const load = Effect.fnUntraced(function* (origins: ReadonlyArray<PluginOrigin>, input: PluginInput) {
