@@ -42,7 +42,7 @@ export default (times = "50") =>
         }),
       )
       while (!gone()) await setTimeout(10)
-      (model.requests as unknown[]).length = 0 // they stand for a server elsewhere
+      Object.assign(model.requests, { length: 0 }) // they stand for a server elsewhere
     }
     const measure = async () => {
       await setTimeout(200)
