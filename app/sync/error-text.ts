@@ -8,7 +8,6 @@ const english = {
   "error.chain.configInvalid": "Config file at {{path}} is invalid",
   "error.chain.configInvalidWithMessage": "Config file at {{path}} is invalid: {{message}}",
   "error.chain.configJsonInvalid": "Config file at {{path}} is not valid JSON(C)",
-  "error.chain.configJsonInvalidWithMessage": "Config file at {{path}} is not valid JSON(C): {{message}}",
   "error.chain.modelNotFound": "Model not found: {{provider}}/{{model}}",
   "error.chain.didYouMean": "Did you mean: {{suggestions}}",
   "error.chain.checkConfig": "Check your config (kestrune.json) provider/model names",
@@ -65,12 +64,17 @@ export const isProviderModelNotFoundErrorLike = (value: unknown): value is Model
 
 export const parseReadableConfigInvalidError = ({ name, data }: ConfigInvalid, translate?: Translate): string => {
   const path = data.path || "config"
+  if (name === "ConfigJsonError") {
+    // the message quotes the whole file; where it breaks is enough
+    const [, line, column] = /at line (\d+), column (\d+)/.exec(data.message ?? "") ?? []
+    return tr(translate, "error.chain.configJsonInvalid", { path: line ? `${path}:${line}:${column}` : path })
+  }
   const issues = (data.issues ?? []).map(({ path, message }) =>
     [path.join("."), message.trim()].filter(Boolean).join(": "),
   )
   const message = issues.filter(Boolean).join("\n") || data.message?.trim()
-  const key = name === "ConfigJsonError" ? "error.chain.configJsonInvalid" : "error.chain.configInvalid"
-  return message ? tr(translate, `${key}WithMessage`, { path, message }) : tr(translate, key, { path })
+  if (!message) return tr(translate, "error.chain.configInvalid", { path })
+  return tr(translate, "error.chain.configInvalidWithMessage", { path, message })
 }
 
 export const parseReadableProviderModelNotFoundError = ({ data }: ModelNotFound, translate?: Translate): string => {

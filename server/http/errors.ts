@@ -43,7 +43,7 @@ const answers: Readonly<Record<string, (error: any) => ErrorAnswer>> = {
   "Project.NotFoundError": ({ projectID }) =>
     tagged(404, "ProjectNotFoundError", { projectID, message: `Project not found: ${projectID}` }),
   ProjectError: ({ message }) => tagged(400, "InvalidRequestError", { message }),
-  PromptError: ({ message }) => tagged(400, "InvalidRequestError", { message }),
+  PromptError: ({ cause, message }) => known(cause) ?? tagged(400, "InvalidRequestError", { message }),
   ProviderModelNotFoundError: ({ providerID, modelID, suggestions = [], reason }) =>
     named(400, "ProviderModelNotFoundError", { providerID, modelID, suggestions, ...(reason && { reason }) }),
   PatchApplyError: ({ message, reason }) => named(400, "VcsApplyError", { message, reason }),

@@ -23,7 +23,10 @@ import type { SessionNotFoundError } from "./session.ts"
 import { resolveUserPart } from "./user-parts.ts"
 
 /** A prompt that could not be stored; the session's "session.error" says the same. */
-export class PromptError extends Schema.TaggedError<PromptError>()("PromptError", { message: Schema.String }) {}
+export class PromptError extends Schema.TaggedError<PromptError>()("PromptError", {
+  message: Schema.String,
+  cause: Schema.optionalKey(Schema.Defect()),
+}) {}
 
 type Request = Prompt & { readonly sessionID: SessionID }
 
@@ -192,9 +195,10 @@ const layer = Layer.effect(
 
     const refuse = Effect.fnUntraced(function* (sessionID: SessionID, cause: Cause.Cause<unknown>) {
       if (Cause.hasInterruptsOnly(cause)) return yield* Effect.interrupt
-      const message = errorMessage(Cause.squash(cause))
+      const reason = Cause.squash(cause)
+      const message = errorMessage(reason)
       yield* events.publish(SessionError, { sessionID, error: { name: "UnknownError", data: { message } } })
-      return yield* new PromptError({ message })
+      return yield* new PromptError({ message, cause: reason })
     })
 
     return SessionPrompt.of({
