@@ -24,6 +24,11 @@ export const settings = {
   HEALTH_CACHE_MS: 750,
   HEALTH_POLL_MS: 10_000,
 
+  /** How long a window waits for its server behind the overlay, and when the error screen tries again. */
+  GATE_LIMIT_MS: 10_000,
+  GATE_RETRY_MS: 1000,
+  GATE_RETRY_MAX_MS: 10_000,
+
   /** Least time between two deliveries of events, and the longest stretch of reading in one go. */
   FLUSH_FRAME_MS: 16,
   STREAM_YIELD_MS: 8,

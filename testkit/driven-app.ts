@@ -18,16 +18,17 @@ const { platform } = (await import(application)) as { platform: Platform }
 
 const server = createServer((request, response) => {
   const answer = async () => {
-    const { window: name, script, quit } = JSON.parse(await text(request))
+    const { window: name, script, quit, picture } = JSON.parse(await text(request))
     if (quit) return void platform.app.quit()
     const windows = platform.windows.all()
-    if (script === undefined)
+    if (script === undefined && picture === undefined)
       return windows.map((window) => {
         const { id, page } = window
         return { id, url: page.url(), loading: page.isLoading(), bounds: window.bounds(), processId: process.pid }
       })
     const window = typeof name === "number" ? windows[name] : windows.find(({ id }) => id === name)
     if (!window) throw new Error(`There is no window ${name}`)
+    if (picture !== undefined) return writeFileSync(picture, await window.page.capture({ type: "png" }))
     return window.page.run(script, "page")
   }
   answer().then(

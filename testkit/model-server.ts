@@ -174,7 +174,12 @@ export const respond = async (
 
 export const startModelServer = async (
   script: Script,
-  options: { readonly port?: number; readonly log?: (event: object) => void } = {},
+  options: {
+    readonly port?: number
+    readonly log?: (event: object) => void
+    /** Comes before the script: an answer to what the request says. */
+    readonly answer?: (body: any) => Answer | undefined
+  } = {},
 ): Promise<ModelServer> => {
   const requests: Received[] = []
   const arrivals = new Map<number, PromiseWithResolvers<Received>>()
@@ -210,7 +215,7 @@ export const startModelServer = async (
     options.log?.({ number, path, headers: request.headers, body })
     arrival(number).resolve(received)
 
-    await respond(choose(text), path, body, response, () => void (received.spokeAt ??= now()))
+    await respond(options.answer?.(body) ?? choose(text), path, body, response, () => void (received.spokeAt ??= now()))
   })
   await new Promise<void>((resolve, reject) =>
     server.once("error", reject).listen(options.port ?? 0, "127.0.0.1", resolve),

@@ -22,6 +22,8 @@ export interface RunningApp {
   /** Settles when there are so many windows, and each has loaded its page; of another process than `before`. */
   loaded(count?: number, before?: number): Promise<void>
   run(script: string, window?: number | string): Promise<any>
+  /** Writes a picture of the window's page into a file. */
+  picture(file: string, window?: number | string): Promise<void>
   quit(): Promise<void>
   /** Every entry of the shell's log, also of earlier starts in this home. */
   logs(): Record<string, any>[]
@@ -74,6 +76,7 @@ export const connectApp = (home: string): RunningApp => {
         return ready.length >= count && ready.length === all.length
       }, 60)
     },
+    picture: (file, window = 0) => ask({ picture: file, window }),
     quit: () => ask({ quit: true }),
     run: (script, window = 0) => ask({ script: `(async () => ${script})()`, window }),
     logs() {

@@ -1,0 +1,133 @@
+// Any failure as a text that a person can read and pass on.
+import type { Language } from "../i18n/language.tsx"
+import { isLocalServerStartup } from "./start.ts"
+
+type T = Language["t"]
+
+export const CHAIN_SEPARATOR = `\n${"─".repeat(40)}\n`
+
+interface InitError {
+  readonly name: string
+  readonly data: Readonly<Record<string, unknown>>
+}
+interface Issue {
+  readonly message: string
+  readonly path: ReadonlyArray<string>
+}
+
+const isRecord = (value: unknown): value is Record<string, unknown> => typeof value === "object" && value !== null
+
+/** An error as the agent server names it. */
+export const isInitError = (value: unknown): value is InitError =>
+  isRecord(value) && typeof value.name === "string" && isRecord(value.data)
+
+export const isIssue = (value: unknown): value is Issue =>
+  isRecord(value) &&
+  typeof value.message === "string" &&
+  Array.isArray(value.path) &&
+  value.path.every((part) => typeof part === "string")
+
+/** JSON of anything. An object that comes again is `circular`. */
+export const safeJson = (value: unknown, circular: string): string => {
+  const seen = new Set<unknown>()
+  const text = JSON.stringify(
+    value,
+    (_, member: unknown) => {
+      if (typeof member === "bigint") return member.toString()
+      if (!isRecord(member)) return member
+      if (seen.has(member)) return circular
+      seen.add(member)
+      return member
+    },
+    2,
+  ) as string | undefined
+  return text ?? String(value)
+}
+
+export const formatInitError = ({ name, data }: InitError, t: T): string => {
+  const json = (value: unknown) => safeJson(value, t("error.page.circular"))
+  const text = (value: unknown) => (typeof value === "string" ? value : json(value))
+  const known = (value: unknown) => (typeof value === "string" ? value : t("common.unknown"))
+  const message = typeof data.message === "string" && data.message
+  switch (name) {
+    case "MCPFailed":
+      return t("error.chain.mcpFailed", { name: typeof data.name === "string" ? data.name : "" })
+    case "ProviderAuthError":
+      return t("error.chain.providerAuthFailed", { provider: known(data.providerID), message: text(data.message) })
+    case "APIError": {
+      const { statusCode, isRetryable, responseBody } = data
+      return [
+        typeof data.message === "string" ? data.message : t("error.chain.apiError"),
+        typeof statusCode === "number" && t("error.chain.status", { status: statusCode }),
+        typeof isRetryable === "boolean" && t("error.chain.retryable", { retryable: isRetryable }),
+        typeof responseBody === "string" && responseBody && t("error.chain.responseBody", { body: responseBody }),
+      ]
+        .filter((line) => line !== false && line !== "")
+        .join("\n")
+    }
+    case "ProviderModelNotFoundError": {
+      const { suggestions } = data
+      return [
+        t("error.chain.modelNotFound", { provider: text(data.providerID), model: text(data.modelID) }),
+        ...(Array.isArray(suggestions) && suggestions.length
+          ? [t("error.chain.didYouMean", { suggestions: suggestions.join(", ") })]
+          : []),
+        t("error.chain.checkConfig"),
+      ].join("\n")
+    }
+    case "ProviderInitError":
+      return t("error.chain.providerInitFailed", { provider: known(data.providerID) })
+    case "ConfigJsonError":
+      return message
+        ? t("error.chain.configJsonInvalidWithMessage", { path: text(data.path), message })
+        : t("error.chain.configJsonInvalid", { path: text(data.path) })
+    case "ConfigDirectoryTypoError": {
+      const { dir, path, suggestion } = data
+      return t("error.chain.configDirectoryTypo", { dir: text(dir), path: text(path), suggestion: text(suggestion) })
+    }
+    case "ConfigFrontmatterError":
+      return t("error.chain.configFrontmatterError", { path: text(data.path), message: text(data.message) })
+    case "ConfigInvalidError": {
+      const issues = Array.isArray(data.issues) ? data.issues.filter(isIssue) : []
+      return [
+        message
+          ? t("error.chain.configInvalidWithMessage", { path: text(data.path), message })
+          : t("error.chain.configInvalid", { path: text(data.path) }),
+        ...issues.map((issue) => `↳ ${issue.message} ${issue.path.join(".")}`),
+      ].join("\n")
+    }
+    default:
+      return typeof data.message === "string" ? data.message : json(data)
+  }
+}
+
+/** The value and its causes. A cause that only repeats its `parent` gives nothing. */
+export const formatErrorChain = (value: unknown, t: T, depth = 0, parent?: string): string => {
+  const heading = depth ? `\n${CHAIN_SEPARATOR}${t("error.chain.causedBy")}\n` : ""
+  const isRepeated = (message: string) => depth > 0 && message === parent
+  if (!value) return t("error.chain.unknown")
+  if (isInitError(value)) {
+    const message = formatInitError(value, t)
+    return isRepeated(message) ? "" : `${heading}${value.name}\n${message}`
+  }
+  if (value instanceof Error) {
+    const { name, message, cause } = value
+    const header = message ? `${name}: ${message}` : name
+    const own = ownText(header, value.stack?.trim() ?? "", isRepeated(message))
+    const rest = cause ? formatErrorChain(cause, t, depth + 1, message) : ""
+    return [own && heading + own, rest].filter(Boolean).join("\n\n")
+  }
+  if (typeof value === "string") return isRepeated(value) ? "" : heading + value
+  return heading + safeJson(value, t("error.page.circular"))
+}
+
+const ownText = (header: string, stack: string, isRepeated: boolean): string => {
+  if (!stack) return isRepeated ? "" : header
+  if (!stack.startsWith(header)) return isRepeated ? stack : `${header}\n${stack}`
+  return isRepeated ? stack.split("\n").slice(1).join("\n").trim() : stack
+}
+
+export const formatError = (error: unknown, t: T): string => formatErrorChain(error, t)
+
+export const errorDescriptionKey = (error: unknown) =>
+  isLocalServerStartup(error) ? "error.page.description.localServerStartup" : "error.page.description"

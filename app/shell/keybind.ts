@@ -1,0 +1,107 @@
+// Keyboard shortcuts as texts: "mod+k,mod+shift+p" is one of two combinations.
+import { dict as english } from "../i18n/dictionaries/en.ts"
+
+export interface KeybindCombo {
+  /** Lower case; empty for modifiers alone. */
+  key: string
+  ctrl: boolean
+  meta: boolean
+  shift: boolean
+  alt: boolean
+}
+type KeyEvent = Pick<KeyboardEvent, "key" | "code" | "ctrlKey" | "metaKey" | "shiftKey" | "altKey">
+
+export const IS_MAC = /Mac|iPod|iPhone|iPad/.test(navigator.platform)
+
+const modifiers: Readonly<Record<string, "ctrl" | "meta" | "shift" | "alt">> = {
+  ...{ ctrl: "ctrl", control: "ctrl", meta: "meta", cmd: "meta", command: "meta", alt: "alt", option: "alt" },
+  ...{ shift: "shift", mod: IS_MAC ? "meta" : "ctrl" },
+}
+
+export const parseKeybind = (keybind: string): KeybindCombo[] => {
+  if (!keybind || keybind === "none") return []
+  return keybind.split(",").map((alternative) => {
+    const combo: KeybindCombo = { key: "", ctrl: false, meta: false, shift: false, alt: false }
+    for (const word of alternative.trim().toLowerCase().split("+")) {
+      const modifier = Object.hasOwn(modifiers, word) ? modifiers[word] : undefined
+      if (modifier) combo[modifier] = true
+      else combo.key = word
+    }
+    return combo
+  })
+}
+
+/** What the keys of a Latin keyboard type, by their places. */
+const physical: Readonly<Record<string, string>> = {
+  ...{ Comma: ",", Period: ".", Slash: "/", Semicolon: ";", Quote: "'", BracketLeft: "[", BracketRight: "]" },
+  ...{ Backslash: "\\", Backquote: "`", Minus: "-", Equal: "=" },
+}
+const names: Readonly<Record<string, string>> = { ",": "comma", "+": "plus", " ": "space" }
+
+/**
+ * The key as shortcuts name it. On a keyboard that writes another script, "л" is the K: its place counts, or nobody
+ * there could use a shortcut with a letter.
+ */
+export const keyOf = ({ key, code }: Pick<KeyEvent, "key" | "code">): string => {
+  const isForeign = key.length === 1 && key > "\x7f"
+  const latin = /^Key([A-Z])$/.exec(code)?.[1] ?? /^Digit(\d)$/.exec(code)?.[1] ?? physical[code]
+  const typed = isForeign && latin ? latin : key
+  return names[typed] ?? typed.toLowerCase()
+}
+
+/** Equal for a combination and the key presses that mean it. */
+export const signatureOf = ({ key, ctrl, meta, shift, alt }: KeybindCombo): string =>
+  `${key}:${Number(ctrl) + 2 * Number(meta) + 4 * Number(shift) + 8 * Number(alt)}`
+
+export const comboOf = (event: KeyEvent): KeybindCombo => ({
+  key: keyOf(event),
+  ctrl: event.ctrlKey,
+  meta: event.metaKey,
+  shift: event.shiftKey,
+  alt: event.altKey,
+})
+
+export const matchKeybind = (combos: ReadonlyArray<KeybindCombo>, event: KeyEvent): boolean => {
+  const signature = signatureOf(comboOf(event))
+  return combos.some((combo) => signatureOf(combo) === signature)
+}
+
+type KeyText = Extract<keyof typeof english, `common.key.${string}`>
+
+const symbols: Readonly<Record<string, string>> = {
+  ...{ arrowup: "↑", arrowdown: "↓", arrowleft: "←", arrowright: "→", comma: ",", plus: "+" },
+}
+const texts: Readonly<Record<string, KeyText>> = {
+  ...{ backspace: "common.key.backspace", delete: "common.key.delete", end: "common.key.end" },
+  ...{ enter: "common.key.enter", esc: "common.key.esc", escape: "common.key.esc", home: "common.key.home" },
+  ...{ insert: "common.key.insert", pagedown: "common.key.pageDown", pageup: "common.key.pageUp" },
+  ...{ space: "common.key.space", tab: "common.key.tab" },
+}
+const displayOf = (key: string, t: (key: KeyText) => string): string =>
+  symbols[key] ?? (texts[key] ? t(texts[key]) : key.charAt(0).toUpperCase() + key.slice(1))
+
+const inEnglish = (key: KeyText): string => english[key]
+
+export const displayKeybindParts = (combo: KeybindCombo, t: (key: KeyText) => string = inEnglish): string[] => {
+  const shown = [
+    combo.ctrl && (IS_MAC ? "⌃" : t("common.key.ctrl")),
+    combo.alt && (IS_MAC ? "⌥" : t("common.key.alt")),
+    combo.shift && (IS_MAC ? "⇧" : t("common.key.shift")),
+    combo.meta && (IS_MAC ? "⌘" : t("common.key.meta")),
+    combo.key && displayOf(combo.key, t),
+  ]
+  return shown.filter((part) => typeof part === "string" && part !== "") as string[]
+}
+
+/** Of the first alternative. */
+export const formatKeybindParts = (keybind: string, t?: (key: KeyText) => string): string[] => {
+  const [first] = parseKeybind(keybind)
+  return first ? displayKeybindParts(first, t) : []
+}
+
+export const formatKeybind = (keybind: string, t?: (key: KeyText) => string): string =>
+  formatKeybindParts(keybind, t).join(IS_MAC ? "" : "+")
+
+export const isEditableTarget = (target: EventTarget | null): boolean =>
+  target instanceof HTMLElement &&
+  (target.isContentEditable || target.closest("[contenteditable=true], input, textarea, select") !== null)

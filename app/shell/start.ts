@@ -1,0 +1,85 @@
+// What a window needs to know before its first screen.
+import type { WslServersState } from "../../contract/bridge.ts"
+import type { ServerConnection, ServerKey } from "../client/connection.ts"
+import { loadLocaleDict, normalizeLocale, type Locale } from "../i18n/language.tsx"
+import { GLOBAL_STORAGE, LEGACY_STORAGE } from "../storage/keys.ts"
+import type { Platform } from "./platform.ts"
+
+// ---- the local server ----
+
+const bridgePrefix = "Error invoking remote method 'await-initialization': Error: "
+
+/** Tells the error page what has failed. The bridge's own words about it are left out. */
+export const markLocalServerStartup = (thrown: unknown): Error => {
+  const error = thrown instanceof Error ? thrown : new Error(String(thrown))
+  const { message, stack } = error
+  if (message.startsWith(bridgePrefix)) {
+    error.message = message.slice(bridgePrefix.length)
+    error.stack = stack?.replace(`Error: ${message}`, () => `Error: ${error.message}`)
+  }
+  return Object.defineProperty(error, "localServerStartup", { value: true })
+}
+export const isLocalServerStartup = (error: unknown): boolean =>
+  error instanceof Error && Object.hasOwn(error, "localServerStartup")
+
+// ---- servers ----
+
+export const readyWslConnections = (state: WslServersState | undefined, label = "WSL"): ServerConnection[] =>
+  (state?.servers ?? []).flatMap(({ config: { distro }, runtime }) => {
+    if (runtime.kind !== "ready") return []
+    const { url, username, password } = runtime
+    return [{ type: "sidecar", variant: "wsl", distro, label, displayName: distro, http: { url, username, password } }]
+  })
+
+/** The stored choice, or the local server while that one is a WSL server that isn't ready. */
+export const availableStartupServer = (
+  chosen: string | null | undefined,
+  state: WslServersState | undefined,
+): ServerKey => {
+  const key = chosen || "sidecar"
+  if (!key.startsWith("wsl:")) return key
+  const isReady = state?.servers.some(({ config, runtime }) => config.id === key && runtime.kind === "ready")
+  return isReady ? key : "sidecar"
+}
+
+// ---- the language ----
+
+const localeIn = (text: string | null | undefined): string | undefined =>
+  /"locale"\s*:\s*"([^"]*)"/.exec(text ?? "")?.[1]
+
+/** Never fails: a choice that can't be read or loaded is English. */
+export const startLocale = async ({ storage }: Pick<Platform, "storage">): Promise<Locale> => {
+  try {
+    const stored =
+      (await storage?.(GLOBAL_STORAGE).getItem("language")) || (await storage?.(LEGACY_STORAGE).getItem("language.v1"))
+    const candidate = localeIn(stored)
+    const locale = candidate === undefined ? "ru" : normalizeLocale(candidate)
+    if (locale !== "en") await loadLocaleDict(locale)
+    return locale
+  } catch (error) {
+    console.error("The language of this window could not be loaded", error)
+    return "en"
+  }
+}
+
+// ---- the window's last place ----
+
+export const windowLastActiveUrlKey = (windowID: string): string =>
+  `kestrune.desktop.window.${windowID}.last-active-url`
+
+export const getLastActiveUrl = (windowID: string): string => {
+  try {
+    const stored = localStorage.getItem(windowLastActiveUrlKey(windowID)) ?? ""
+    return /^\/(?!\/)/.test(stored) ? stored : "/"
+  } catch {
+    return "/"
+  }
+}
+
+export const setLastActiveUrl = (windowID: string, url: string): void => {
+  try {
+    localStorage.setItem(windowLastActiveUrlKey(windowID), url)
+  } catch {
+    // the window then starts at home
+  }
+}
