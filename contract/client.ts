@@ -101,7 +101,7 @@ export const encode = (route: Route, input: Readonly<Record<string, unknown>>) =
     delete fields[name]
     return value
   }
-  const path = route.path.replace(/:(\w+)/g, (_, name: string) => encodeURIComponent(take(name) ?? ""))
+  const path = route.path.replace(/:(\w+)\*?/g, (_, name: string) => encodeURIComponent(take(name) ?? ""))
   const query = new URLSearchParams()
   for (const name of ["directory", "workspace", ...(route.query ?? [])]) {
     const value = take(name)

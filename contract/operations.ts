@@ -5,7 +5,7 @@ import { Agent } from "./agent.ts"
 import { Auth } from "./auth.ts"
 import { Config, NonNegativeInt } from "./config.ts"
 import { FileDiff } from "./file-diff.ts"
-import { FileEntry } from "./file-search.ts"
+import { FileEntry, FileFindInput } from "./file-search.ts"
 import { FileContent, FileNode, TextMatch } from "./file.ts"
 import { MessageID, PartID, PermissionID, QuestionID, SessionID } from "./identifier.ts"
 import { FilePart, Metadata, ModelRef, Prompt, WithParts } from "./message.ts"
@@ -73,6 +73,17 @@ export type VcsInfo = typeof VcsInfo.Type
 const { patch: _, ...fileStatus } = FileDiff.fields
 
 export const ToolEntry = Schema.Struct({ id: Schema.String, description: Schema.String, parameters: Schema.Unknown })
+
+/** An answer of the second generation, with the place that it is about. */
+const located = <Data extends Schema.Top>(data: Data) =>
+  Schema.Struct({
+    location: Schema.Struct({
+      directory: Schema.String,
+      workspaceID: text,
+      project: Schema.Struct({ id: Schema.String, directory: Schema.String }),
+    }),
+    data,
+  })
 
 export const operations = {
   "global.health": { answer: Health, summary: "Get health" },
@@ -368,4 +379,23 @@ export const operations = {
   },
 
   "v2.health.get": { answer: Health },
+  /** The bytes themselves, not JSON. */
+  "v2.fs.read": {
+    request: { path: Schema.String },
+    answer: Schema.Unknown,
+    summary: "Read file",
+    description: "Serve one file relative to the requested location.",
+  },
+  "v2.fs.list": {
+    request: { path: text },
+    answer: located(Schema.Array(FileEntry)),
+    summary: "List directory",
+    description: "List direct children of one directory relative to the requested location.",
+  },
+  "v2.fs.find": {
+    request: FileFindInput.fields,
+    answer: located(Schema.Array(FileEntry)),
+    summary: "Find files",
+    description: "Find recursively ranked filesystem entries relative to the requested location.",
+  },
 } as const satisfies Partial<Record<Operation, Description>>

@@ -3,7 +3,7 @@
 
 export interface Route {
   readonly method: "GET" | "POST" | "PUT" | "PATCH" | "DELETE"
-  /** Segments that begin with ":" are fields of the request. */
+  /** Segments that begin with ":" are fields of the request; with "*" at its end a field takes all that follows. */
   readonly path: string
   /** Fields that travel in the address. All others are members of the body. */
   readonly query?: ReadonlyArray<string>
@@ -149,6 +149,9 @@ export const instanceRoutes = {
 /** Those of the second generation that clients of the first one call too. */
 export const secondRoutes = {
   "v2.health.get": { method: "GET", path: "/api/health" },
+  "v2.fs.read": { method: "GET", path: "/api/fs/read/:path*" },
+  "v2.fs.list": { method: "GET", path: "/api/fs/list", query: ["path"] },
+  "v2.fs.find": { method: "GET", path: "/api/fs/find", query: ["query", "type", "limit"] },
   "v2.reference.list": { method: "GET", path: "/api/reference" },
   "v2.session.list": { method: "GET", path: "/api/session", query: ["limit", "order", "search", "cursor"] },
 } as const satisfies Record<string, Route>

@@ -24,7 +24,7 @@ const describe = (): object => {
   const paths: Record<string, Record<string, object>> = {}
   for (const [operation, route] of Object.entries(routes) as Array<[Operation, Route]>) {
     const description = descriptions[operation]
-    const path = route.path.replace(/:(\w+)/g, "{$1}")
+    const path = route.path.replace(/:(\w+)\*?/g, "{$1}")
     const inPath = Array.from(route.path.matchAll(/:(\w+)/g), ([, name]) => name!)
     const place = operation in globalRoutes ? [] : ["directory", "workspace"]
     const field = (name: string) => schemas[`${operation} ${name}`] ?? { type: "string" }

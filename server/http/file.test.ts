@@ -62,3 +62,18 @@ test("files and folders are found by parts of their path, texts by expressions",
   })
   await expect(find.text({ pattern: "(" })).rejects.toThrow("unclosed group")
 })
+
+test("the second generation gives the bytes themselves, and says which place it means", async () => {
+  const get = (path: string) =>
+    fetch(`${server.url}/api/fs/${path}`, {
+      headers: { ...server.headers, "x-kestrune-directory": encodeURIComponent(directory) },
+    })
+  const file = await get("read/src/main.ts")
+  expect(await file.text()).toBe("first line\nsrc/main.ts\nlast line\n")
+  expect((await get("read/..%2Foutside%2Fsecret.txt")).status).toBe(500)
+  const listed = (await (await get("list?path=src")).json()) as { data: unknown }
+  expect(listed).toMatchObject({ location: { directory, project: { directory } } })
+  expect(listed.data).toContainEqual({ path: "src/main.ts", type: "file" })
+  const found = (await (await get("find?query=maints&type=file&limit=1")).json()) as { data: unknown }
+  expect(found.data).toEqual([{ path: "src/main.ts", type: "file" }])
+})

@@ -23,7 +23,7 @@ interface Entry {
 const byStart = new Map<string, Entry[]>()
 for (const [operation, route] of Object.entries(routes) as Array<[Operation, Route]>) {
   const names = Array.from(route.path.matchAll(/:(\w+)/g), ([, name]) => name!)
-  const pattern = new RegExp(`^${route.path.replace(/:\w+/g, "([^/]+)")}$`)
+  const pattern = new RegExp(`^${route.path.replace(/:\w+(\*?)/g, (_, rest) => (rest ? "(.+)" : "([^/]+)"))}$`)
   const start = `${route.method} ${route.path.split("/")[1]}`
   const entries = [...(byStart.get(start) ?? []), { operation, route, names, pattern }]
   // "/session/status" is no session

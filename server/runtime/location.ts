@@ -39,8 +39,6 @@ const locationGroup = group([
   // internal plug-ins
   // project copy (global)
   // reference refresh
-  // search
-  // file system
   // terminals
   // skill
   // system context registry
@@ -51,12 +49,10 @@ const locationGroup = group([
   toolOutputStoreNode,
   toolRegistryV2Node,
   toolsNode,
-  // image
   // skill guidance
   // reference guidance
   // todo
   // question
-  // read file system
   // built-in tools
   // runner model
   // snapshot

@@ -7,6 +7,7 @@ import fuzzysort from "fuzzysort"
 import picomatch from "picomatch"
 import type { FileEntry, FileFindInput, FileMatch } from "../../contract/file-search.ts"
 import { fuzzyMatch } from "../../contract/fuzzy.ts"
+import { findRepository } from "../runtime/git-repository.ts"
 import { makeGlobalNode } from "../runtime/node.ts"
 import { Process } from "../runtime/process.ts"
 import { RipgrepBinary, ripgrepBinaryNode } from "./ripgrep-binary.ts"
@@ -45,7 +46,7 @@ export class Search extends Context.Service<
   }
 >()("@kestrune/Search") {}
 
-const common = ["--no-config", "--no-messages", "--hidden", "--no-require-git", "--glob=!.git"]
+const common = ["--no-config", "--no-messages", "--hidden", "--glob=!.git"]
 
 export const searchNode = makeGlobalNode({
   service: Search,
@@ -60,7 +61,9 @@ export const searchNode = makeGlobalNode({
             try: async (signal) => {
               // a missing directory would be reported as a missing program
               if (!(await stat(cwd).catch(() => undefined))?.isDirectory()) throw new Error(`No such directory: ${cwd}`)
-              return await work((args) => start([program, ...common, ...args], cwd, signal))
+              // outside a repository nobody knows how far up ignore files count: only those below do
+              const reach = (await findRepository(cwd)) ? [] : ["--no-require-git", "--no-ignore-parent"]
+              return await work((args) => start([program, ...common, ...reach, ...args], cwd, signal))
             },
             catch: (cause) =>
               new SearchError({ message: cause instanceof Error ? cause.message : String(cause), cause }),
@@ -76,15 +79,10 @@ export const searchNode = makeGlobalNode({
         }),
         grep: Effect.fn("Search.grep")(({ cwd, pattern, file, include, limit }) =>
           run(cwd, async (start) => {
-            const isIncluded = include ? matcher(include) : () => true
-            const args = [
-              "--json",
-              ...(include ? narrowing(include) : []),
-              "-e",
-              pattern,
-              "--",
-              file === undefined ? "./" : `./${file}`,
-            ]
+            // the file isn't named to ripgrep: it would search that also when it is ignored
+            const isIncluded = file ? (path: string) => path === file : include ? matcher(include) : () => true
+            const fewer = file ? ["--max-depth=1"] : include ? narrowing(include) : []
+            const args = ["--json", ...fewer, "-e", pattern, "--", "./"]
             const found = await matches(start(args), isIncluded, limit + 1)
             // it answers in the order in which its threads end: what is cut off would differ each time
             const whole =

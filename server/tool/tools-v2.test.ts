@@ -1,6 +1,6 @@
 import { assert, it } from "@effect/vitest"
 import { Effect, Layer } from "effect"
-import { existsSync, readFileSync, writeFileSync } from "node:fs"
+import { copyFileSync, existsSync, readFileSync, writeFileSync } from "node:fs"
 import { join } from "node:path"
 import { MessageID, SessionID } from "../../contract/identifier.ts"
 import { changes } from "../../testkit/changes/changes.ts"
@@ -10,6 +10,7 @@ import { compile, group, makeLocationNode } from "../runtime/node.ts"
 import { PermissionRejectedError } from "../session/permission.ts"
 import { PermissionV2, permissionV2Node } from "../session/permission-v2.ts"
 import { changeToolsV2Node } from "./change-tools-v2.ts"
+import { lookToolsV2Node } from "./look-tools-v2.ts"
 import { ToolRegistryV2, toolRegistryV2Node } from "./registry-v2.ts"
 import { bashToolV2Node } from "./shell-v2.ts"
 
@@ -37,7 +38,7 @@ const withTools = <A, E>(
           return user.answer() ? Effect.void : Effect.fail(new PermissionRejectedError())
         }),
     })
-    const services = compile(group([toolRegistryV2Node, changeToolsV2Node, bashToolV2Node]), [
+    const services = compile(group([toolRegistryV2Node, changeToolsV2Node, lookToolsV2Node, bashToolV2Node]), [
       [locationNode, makeLocationNode({ service: Location, implementation: location })],
       [permissionV2Node, makeLocationNode({ service: PermissionV2, implementation: permission })],
     ])
@@ -111,6 +112,39 @@ it.live("it says what the model can mend, and no more", () =>
         true,
       )
       assert.match(String(yield* call("bash", { command: "ls ran; (exit 3)" })), /No such file[^]*Exit code: 3/)
+    }),
+  ),
+)
+
+it.live("it looks at files in the same way", () =>
+  withTools(({ project: { directory, outside }, asked, user, call }) =>
+    Effect.gen(function* () {
+      const main = join(directory, "src/main.ts")
+      const told = () => asked.splice(0).map(({ action, resources }) => `${action} ${resources.join()}`)
+      const page = { type: "text-page", content: "src/main.ts", offset: 2, next: 3 }
+      assert.deepEqual(yield* call("read", { path: "src/main.ts", offset: 2, limit: 1 }), page)
+      const entries = [{ path: "main.ts", type: "file" }]
+      assert.deepEqual(yield* call("read", { path: "src" }), { type: "list-page", entries, offset: 1 })
+      assert.equal(yield* call("glob", { pattern: "*.ts", path: "src" }), main)
+      const grep = { pattern: "src", path: "src/main.ts" }
+      assert.equal(yield* call("grep", grep), `${main}:2: src/main.ts`)
+      assert.equal(yield* call("grep", { pattern: "SECRET", path: ".env" }), "No matches found") // it is ignored
+      assert.deepEqual(told(), ["read src/main.ts", "read src", "glob *.ts", "grep src", "grep SECRET"])
+
+      copyFileSync("testkit/pictures/wide.png", join(directory, "wide.png"))
+      copyFileSync("testkit/pictures/half.png", join(directory, "half.png"))
+      const [words, picture] = (yield* call("read", { path: "wide.png" })) as Array<Record<string, string>>
+      assert.equal(words!.text, "Image read successfully")
+      assert.include(picture, { type: "file", mime: "image/png", name: "wide.png" })
+      assert.equal(yield* call("read", { path: "half.png" }), "Image could not be decoded: half.png")
+      assert.equal(yield* call("read", { path: "picture.png" }), "Cannot read binary file: picture.png")
+      assert.equal(yield* call("read", { path: "link.txt" }), "Unable to read link.txt")
+      assert.equal(yield* call("grep", { pattern: "(" }), "Unable to grep for (")
+      told()
+      user.answer = () => false
+      const secret = join(outside, "secret.txt")
+      assert.equal(yield* call("read", { path: secret }), `Unable to read ${secret}`)
+      assert.deepEqual(told(), [`external_directory ${outside}/*`])
     }),
   ),
 )
