@@ -1,6 +1,6 @@
 // The page's live copy of one server.
 import { useQueryClient, type Query, type QueryKey } from "@tanstack/solid-query"
-import { createSignal, onCleanup, onMount, untrack } from "solid-js"
+import { batch, createSignal, onCleanup, onMount, untrack } from "solid-js"
 import { createStore, reconcile, unwrap, type SetStoreFunction } from "solid-js/store"
 import type { Client } from "../../contract/client.ts"
 import type { Config } from "../../contract/config.ts"
@@ -235,16 +235,36 @@ export const createServerSyncContext = (sdk: ServerSDK): ServerSync => {
     for (const { directory, isActive } of children.all()) if (isActive()) queue.push(directory)
   }
 
+  /** A text that was still growing when its turn ended unheard, or died with the server. */
+  const dropUnfinished = (id: string): boolean => {
+    if (session.data.session_working(id)) return false
+    const growing = (unwrap(session.data).message[id] ?? []).flatMap(({ id: messageID }) =>
+      (unwrap(session.data).part[messageID] ?? []).flatMap((part, index) =>
+        (part.type === "text" || part.type === "reasoning") && part.time && !part.time.end && part.text
+          ? [() => session.set("part", messageID, index, { text: "" })]
+          : [],
+      ),
+    )
+    batch(() => growing.forEach((drop) => drop()))
+    return growing.length > 0
+  }
   /** Conversations that nobody needs now are loaded when somebody does. */
-  const reloadConversations = () => {
+  const reloadConversations = (statuses: Promise<void>) => {
+    const reload = async (id: string) => {
+      try {
+        await session.sync(id, { force: true })
+        await statuses
+        // the page keeps the longer text while it grows; now only the server's counts
+        if (dropUnfinished(id)) await session.sync(id, { force: true })
+      } catch (error) {
+        if (isSessionNotFoundError(error, id))
+          hear("global", { type: "session.deleted", properties: { sessionID: id } })
+      }
+    }
     const pinned = session.pinned()
     for (const id of new Set([...pinned, ...Object.keys(unwrap(session.data).message)])) {
       session.evict(id)
-      if (!pinned.includes(id) && !unwrap(session.data).message[id]) continue
-      session.sync(id, { force: true }).catch((error: unknown) => {
-        if (isSessionNotFoundError(error, id))
-          hear("global", { type: "session.deleted", properties: { sessionID: id } })
-      })
+      if (pinned.includes(id) || unwrap(session.data).message[id]) void reload(id)
     }
   }
   /** Whatever happened before was not heard. */
@@ -260,8 +280,7 @@ export const createServerSyncContext = (sdk: ServerSDK): ServerSync => {
       for (const { directory } of active)
         void Promise.allSettled([live.loadRequests("permission", directory), live.loadRequests("question", directory)])
     void live.loadActive().catch(() => {})
-    void live.recheckStatuses(isFirst ? active.map(({ directory }) => directory) : [])
-    reloadConversations()
+    reloadConversations(live.recheckStatuses(isFirst ? active.map(({ directory }) => directory) : []))
   }
 
   const hear = (name: string, event: PageEvent) => {
