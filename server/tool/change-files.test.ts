@@ -73,7 +73,9 @@ layer(toolLayer, { excludeTestServices: true })("tools that change files", (it) 
       const created = yield* tryTool("write", { filePath: "new/deep.txt", content: "x" }, { directory })
       assert.deepInclude(created.result!.metadata, { exists: false, filepath: join(directory, "new/deep.txt") })
       assert.deepEqual(
-        events.flatMap(({ type, data }) => (type === "file.watcher.updated" ? [data] : [])),
+        events.flatMap(({ type, data, location }) =>
+          type === "file.watcher.updated" && location?.directory === directory ? [data] : [],
+        ),
         [
           { file, event: "change" },
           { file: join(directory, "new/deep.txt"), event: "add" },
