@@ -19,6 +19,8 @@ export const settings = {
 
   /** Stores beyond these are read again when somebody asks for them. */
   storesInMemory: 32,
+  /** So many letters are made ready for the disk at once. */
+  storePiece: 64 * 1024,
   /** How late a draft may be on disk. */
   draftFlush: 500,
   /** So many runs are kept, and so much of each. */

@@ -292,11 +292,15 @@ export const fakePlatform = (options: Partial<PlatformOptions> = {}) => {
     if (!fake.answers.length) throw new Error(`No answer was scripted for the dialog: ${JSON.stringify(asked)}`)
     return fake.answers.shift()
   }
-  const end = async (how: "quit" | "relaunch", why: "user" | "update") => {
-    await Promise.all([...quitting].map(async (f) => f(why)))
-    for (const window of platform.windows.all() as FakeWindow[]) window.close()
-    await Promise.all([...closed].map(async (f) => f()))
-    fake.ended = how
+  let ending: Promise<void> | undefined
+  const end = (how: "quit" | "relaunch", why: "user" | "update") => {
+    const steps = async () => {
+      await Promise.all([...quitting].map(async (f) => f(why)))
+      for (const window of platform.windows.all() as FakeWindow[]) window.close()
+      await Promise.all([...closed].map(async (f) => f()))
+      fake.ended = how
+    }
+    return (ending ??= steps())
   }
 
   const fake = {
@@ -353,7 +357,7 @@ export const fakePlatform = (options: Partial<PlatformOptions> = {}) => {
       async open(wanted) {
         const window = new FakeWindow(wanted, ++opened, (closed) => {
           removed(closed)
-          if (!fake.windows.length) events.emit("allWindowsClosed")
+          if (!fake.windows.length && !ending) events.emit("allWindowsClosed")
         })
         fake.windows.push(window)
         return window

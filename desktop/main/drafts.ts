@@ -21,11 +21,16 @@ export const openDrafts = (path: string, report: (message: string, fields: Recor
 
 export const openDraftStore = (path: string, onFailure: (error: unknown) => void = () => {}) => {
   const database = new DatabaseSync(path, { timeout: 2000 })
-  database.exec(`PRAGMA journal_mode = WAL;
-    PRAGMA synchronous = NORMAL;
-    CREATE TABLE IF NOT EXISTS document (key TEXT PRIMARY KEY, value TEXT NOT NULL);
-    CREATE TABLE IF NOT EXISTS blob (id TEXT PRIMARY KEY, data BLOB NOT NULL)`)
-  sweep(database)
+  try {
+    database.exec(`PRAGMA journal_mode = WAL;
+      PRAGMA synchronous = NORMAL;
+      CREATE TABLE IF NOT EXISTS document (key TEXT PRIMARY KEY, value TEXT NOT NULL);
+      CREATE TABLE IF NOT EXISTS blob (id TEXT PRIMARY KEY, data BLOB NOT NULL)`)
+    sweep(database)
+  } catch (error) {
+    database.close()
+    throw error
+  }
   const read = database.prepare("SELECT value FROM document WHERE key = ?")
   const write = database.prepare(
     "INSERT INTO document (key, value) VALUES (?, ?) ON CONFLICT (key) DO UPDATE SET value = excluded.value",

@@ -35,28 +35,24 @@ export const createLocalServer = (
   const password = randomBytes(24).toString("base64url")
   desktopLog.hide(password)
   let handle: SidecarHandle | undefined
-  let starting: Promise<SidecarHandle> | undefined
-  let wanted = true
+  const stopped = new AbortController()
 
   const launch = async (port: number) => {
+    stopped.signal.throwIfAborted()
     const started = performance.now()
     let healthy = false
     const options: SidecarOptions = {
       ...desktopControl,
       userDataPath: platform.app.dir("userData"),
+      signal: stopped.signal,
       onStdout: (text) => log("server output", { text }),
       onStderr: (text) => error("server output", { text }),
       onExit: (code) => {
         log("server host ended", { code })
-        if (healthy && wanted) void restart(port, performance.now() - started)
+        if (healthy && !stopped.signal.aborted) void restart(port, performance.now() - started)
       },
     }
-    starting = startSidecar(platform, hostname, port, password, options)
-    handle = await starting.finally(() => (starting = undefined))
-    if (!wanted) {
-      await handle.listener.stop()
-      throw new Error("The server has been stopped")
-    }
+    handle = await startSidecar(platform, hostname, port, password, options)
     const late = new Error(`The server does not answer within ${settings.serverHealthy / 1000} seconds`)
     const { promise: tooLate, reject } = Promise.withResolvers<never>()
     const timer = setTimeout(reject, settings.serverHealthy, late)
@@ -75,10 +71,10 @@ export const createLocalServer = (
   let failures = 0
   /** Until it runs again: nobody else may, since the pages know no other address. */
   const restart = async (port: number, lived: number) => {
-    failures = lived > settings.serverSettled ? 0 : failures + 1
-    for (; wanted; failures++) {
+    if (lived > settings.serverSettled) failures = 0
+    while (!stopped.signal.aborted) {
       if (failures) await sleep(Math.min(settings.restartDelay * 2 ** failures, settings.restartDelayMost))
-      if (!wanted) return
+      failures++
       try {
         return await launch(port)
       } catch (reason) {
@@ -104,8 +100,8 @@ export const createLocalServer = (
     },
     /** Stops the server for good. Whoever asks a second time doesn't wait. */
     async killSidecar() {
-      wanted = false
-      const held = handle ?? (await starting?.catch(() => undefined))
+      stopped.abort()
+      const held = handle
       handle = undefined
       await held?.listener.stop()
     },

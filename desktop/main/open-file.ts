@@ -40,7 +40,7 @@ export const openFile = async (shell: Shell, path: string, application?: string)
   if (!(await shell.reveal(target))) throw new Error(`The file manager could not show ${target}`)
 }
 
-export const openFileUrl = (shell: Shell, address: string): Promise<void> => {
+export const openFileUrl = async (shell: Shell, address: string): Promise<void> => {
   const url = new URL(address)
   if (url.protocol !== "file:" || url.host) throw new Error(`This is no file on this computer: ${address}`)
   return openFile(shell, fileURLToPath(url))

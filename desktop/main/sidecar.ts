@@ -7,6 +7,8 @@ import { settings } from "../settings.ts"
 
 export interface SidecarOptions {
   userDataPath: string
+  /** Ends the host while it starts. */
+  signal?: AbortSignal
   onStdout?(text: string): void
   onStderr?(text: string): void
   onExit?(code: number): void
@@ -66,6 +68,7 @@ export const startSidecar = async (
       clearTimeout(timer)
       offMessage()
       offExit()
+      options.signal?.removeEventListener("abort", abort)
       if (!error) return resolve()
       if (!hasExited) host.kill()
       reject(error)
@@ -80,6 +83,8 @@ export const startSidecar = async (
       () => finish(new Error(`Sidecar did not become ready within ${settings.hostReady}ms: ${script}`)),
       settings.hostReady,
     )
+    const abort = () => finish(new Error("The server has been stopped"))
+    options.signal?.addEventListener("abort", abort)
     post({ type: "start", hostname, port, password, userDataPath: options.userDataPath })
   })
 

@@ -128,10 +128,8 @@ class FileStore implements Store {
   async #write() {
     const entries = await this.#entries!
     const next = `${this.#file}.new`
-    const content = await inTurn(() => {
-      this.#unsaved = false
-      return entries.size ? encode(entries) : undefined
-    })
+    this.#unsaved = false // what changes from here on makes the next write
+    const content = entries.size ? await encode([...entries]) : undefined
     try {
       if (content) {
         await writeFile(next, content, { mode: 0o600, flush: true })
@@ -145,13 +143,16 @@ class FileStore implements Store {
   }
 
   async #read(): Promise<Map<string, Entry>> {
-    const text = await readFile(this.#file, "utf8").catch((error: NodeJS.ErrnoException) => {
+    const content = await readFile(this.#file).catch((error: NodeJS.ErrnoException) => {
       if (error.code === "ENOENT") return undefined
       throw error
     })
-    if (text === undefined) return new Map()
+    if (content === undefined) return new Map()
     try {
-      const stored = await inTurn(() => JSON.parse(text))
+      await turn()
+      const text = content.toString()
+      await turn()
+      const stored = JSON.parse(text)
       if (typeof stored !== "object" || stored === null || Array.isArray(stored)) throw new Error("It holds no object")
       return new Map(Object.entries(stored).map(([key, value]) => [key, { value }]))
     } catch (error) {
@@ -163,22 +164,38 @@ class FileStore implements Store {
   }
 }
 
-const comma = Buffer.from(",")
-
-const encode = (entries: Map<string, Entry>) => {
-  const parts = [Buffer.from("{")]
+const encode = async (entries: [key: string, entry: Entry][]) => {
+  const parts: Buffer<ArrayBuffer>[] = []
+  let length = 0 // since others had their turn
   for (const [key, entry] of entries) {
-    if (parts.length > 1) parts.push(comma)
-    parts.push((entry.json ??= Buffer.from(`${JSON.stringify(key)}:${JSON.stringify(entry.value)}`)))
+    parts.push(Buffer.from(parts.length ? "," : "{"))
+    if (!entry.json) {
+      const pieces: Buffer<ArrayBuffer>[] = []
+      for (const piece of jsonOf(key, entry.value)) {
+        pieces.push(Buffer.from(piece))
+        length += piece.length
+        if (length < settings.storePiece) continue
+        await turn()
+        length = 0
+      }
+      entry.json = Buffer.concat(pieces)
+    }
+    parts.push(entry.json)
   }
   return Buffer.concat([...parts, Buffer.from("}")])
 }
 
-let last: Promise<unknown> = Promise.resolve()
-
-/** Large stores take milliseconds to read and write: everybody else has a turn between two of them. */
-const inTurn = <T>(f: () => T): Promise<T> => {
-  const turn = last.then(() => new Promise<void>((resolve) => setImmediate(resolve))).then(f)
-  last = turn.catch(() => {})
-  return turn
+/** Long texts come in pieces: to make them all at once would take many milliseconds. */
+const jsonOf = function* (key: string, value: unknown): Generator<string> {
+  yield `${JSON.stringify(key)}:`
+  if (typeof value !== "string") return void (yield JSON.stringify(value))
+  yield '"'
+  for (let at = 0; at < value.length; at += settings.storePiece)
+    yield JSON.stringify(value.slice(at, at + settings.storePiece)).slice(1, -1)
+  yield '"'
 }
+
+let last: Promise<void> = Promise.resolve()
+
+/** Settles when everybody else has had a turn, also where many wait for one. */
+const turn = (): Promise<void> => (last = last.then(() => new Promise((resolve) => setImmediate(resolve))))
