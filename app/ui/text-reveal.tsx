@@ -88,7 +88,7 @@ export const TextReveal = (props: TextRevealProps) => {
       data-swapping={swapping()}
       data-truncate={props.truncate ?? false}
       class={props.class}
-      role="img"
+      role={props.text ? "img" : undefined}
       aria-label={props.text ?? ""}
       style={{
         "--text-reveal-duration": withUnit(props.duration ?? 450, "ms"),

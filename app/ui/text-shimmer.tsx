@@ -29,7 +29,7 @@ export const TextShimmer = (props: TextShimmerProps) => {
       data-component="text-shimmer"
       data-active={active()}
       class={props.class}
-      role="img"
+      role={props.text ? "img" : undefined}
       aria-label={props.text ?? ""}
       style={{ "--text-shimmer-swap": `${swapTime}ms`, "--text-shimmer-index": props.offset ?? 0 }}
     >
