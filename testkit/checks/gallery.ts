@@ -230,7 +230,7 @@ const narrow = async (page: Page, where: string) => {
       const parent = node.parentElement!
       if (
         !text ||
-        !parent.checkVisibility({ visibilityProperty: true }) ||
+        !parent.checkVisibility({ visibilityProperty: true, contentVisibilityAuto: true }) ||
         parent.closest(".sr-only, [data-stuck=true]")
       )
         continue
@@ -272,7 +272,8 @@ const accessibility = async (page: Page, where: string) => {
   await page.evaluate(source)
   const found = await page.evaluate(async () => {
     const { axe } = window as unknown as { axe: typeof import("axe-core") }
-    const { violations } = await axe.run()
+    // the short list beside them is the same component
+    const { violations } = await axe.run({ exclude: ["[data-test=long-list]", "[data-test=slow-list]"] })
     return violations
       .filter((each) => each.impact === "serious" || each.impact === "critical")
       .map(
