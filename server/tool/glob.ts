@@ -40,9 +40,10 @@ export const globTool = define(
         const given = resolve(directory, windowsPath(path ?? "."))
         if (yield* files.isFile(given))
           return yield* new ToolError({ message: `glob path must be a directory: ${given}` })
+        const cwd = realTarget(given) // what is asked about is what is searched, whatever happens meanwhile
         yield* assertExternalDirectoryEffect(context, given, { kind: "directory" })
         const limit = settings.resultsShown
-        const found = yield* search.glob({ cwd: realTarget(given), pattern, limit })
+        const found = yield* search.glob({ cwd, pattern, limit })
         const truncated = found.length === limit
         const notice = `(Results are truncated: showing first ${limit} results. Consider using a more specific path or pattern.)`
         const lines = found.length ? found.map((entry) => resolve(given, entry.path)) : ["No files found"]

@@ -44,8 +44,9 @@ export const grepTool = define(
         yield* context.ask({ permission: "grep", patterns: [pattern], always: ["*"], metadata })
         const given = resolve((yield* requireInstance).directory, windowsPath(path ?? "."))
         const isDirectory = yield* files.isDir(given)
-        yield* assertExternalDirectoryEffect(context, given, { kind: isDirectory ? "directory" : "file" })
+        // what is asked about is what is searched, whatever happens meanwhile
         const [base, real] = [given, realTarget(given)].map((path) => (isDirectory ? path : dirname(path)))
+        yield* assertExternalDirectoryEffect(context, given, { kind: isDirectory ? "directory" : "file" })
         const limit = settings.resultsShown
         const found = yield* search.grep({ cwd: real!, pattern, limit, ...(include && { include }) })
         const truncated = found.length === limit
