@@ -1,6 +1,7 @@
 // Every child process gets its environment from here: shells, terminals, git, servers, formatters, installers.
 
-const hidden = new Set(["KESTRUNE_SERVER_PASSWORD", "KESTRUNE_AUTH_CONTENT"])
+/** What the server is told when it starts, and nobody else. */
+const hidden = new Set(["KESTRUNE_SERVER_USERNAME", "KESTRUNE_SERVER_PASSWORD", "KESTRUNE_AUTH_CONTENT"])
 
 /** For variables that the server itself writes into its environment. What the user exported is not hidden. */
 export const hideFromChildren = (name: string) => void hidden.add(name)
