@@ -137,6 +137,8 @@ export const createServerSession = (
   /** Sessions by their last use, the oldest first: those with content, and those with a record. */
   const [seen, infoSeen] = [new Set<string>(), new Set<string>()]
   const pinned = new Map<string, number>()
+  /** Sessions with events that the server couldn't give, and when: not every word is a reason to ask again. */
+  const unresolved = new Map<string, number>()
   /** What was asked for in one life of a session is not stored in the next. */
   const lives = new Map<string, symbol>()
   const liveOf = (id: string) => {
@@ -443,7 +445,8 @@ export const createServerSession = (
     )
     if (id && !isAboutList) {
       touch(id)
-      if (!known.info[id]) resolve(id).catch(() => {})
+      if (!known.info[id] && Date.now() - (unresolved.get(id) ?? 0) > settings.SESSION_FRESH_MS)
+        resolve(id).catch(() => unresolved.set(id, Date.now()))
     }
     change({ type, properties } as KnownEvent)
   }

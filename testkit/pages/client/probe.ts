@@ -1,11 +1,12 @@
 // A page that talks to a server as the application does. The check in ../../checks/client.ts drives it by `probe`.
-import { createRoot } from "solid-js"
+import { createEffect, createRoot } from "solid-js"
 import { createApiForServer, createSdkForServer } from "../../../app/client/api.ts"
 import { ServerConnection, type Endpoint } from "../../../app/client/connection.ts"
 import type { PageEvent } from "../../../app/client/event.ts"
 import { checkServerHealth } from "../../../app/client/health.ts"
 import { createCompatibleApi, detectServerProtocol } from "../../../app/client/protocol.ts"
 import { createEventStream } from "../../../app/client/stream.ts"
+import { createServerSession } from "../../../app/sync/session-cache.ts"
 
 const open = (http: Endpoint, directory?: string) => {
   const connection: ServerConnection = { type: "http", http }
@@ -19,10 +20,14 @@ const open = (http: Endpoint, directory?: string) => {
     builtinSidecar: ServerConnection.builtin(connection),
   })
   const events: PageEvent[] = []
-  /** When each batch came, and how long the page's thread was busy with it. */
+  const cache = createServerSession(legacy())
   const stream = createRoot(() => createEventStream({ connection, protocol }))
-  stream.listen(({ details }) => void events.push(details))
-  return { protocol, client: legacy(directory), api, events, stream, health: () => checkServerHealth(http, fetch) }
+  stream.listen(({ details }) => {
+    events.push(details)
+    cache.apply(details)
+  })
+  const health = () => checkServerHealth(http, fetch)
+  return { protocol, client: legacy(directory), api, events, stream, cache, createRoot, createEffect, health }
 }
 
 const probe = {
