@@ -8,7 +8,14 @@ export const checkLists = async (page: Page, expect: Expect) => {
   const rows = list.locator("[data-slot=list-item]")
   const active = list.locator("[data-active=true]")
   const texts = () => rows.evaluateAll((all) => all.map((row) => row.textContent))
-  const settle = () => page.waitForTimeout(1000)
+  /** Until the last answer is here and all its rows are drawn. */
+  const settle = async () => {
+    let before: number
+    do {
+      before = await rows.count()
+      await page.waitForTimeout(1000)
+    } while ((await rows.count()) !== before)
+  }
   const search = list.locator("input")
 
   await search.click()
