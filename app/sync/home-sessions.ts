@@ -72,7 +72,10 @@ export const createHomeSessionIndexCache = (cache: QueryClient, server: ServerKe
       const isBack = type === "server.connected" && connected
       connected ||= type === "server.connected"
       const reloads = ["global.disposed", "session.moved", "session.next.moved"]
-      if (isBack || reloads.includes(type)) void cache.invalidateQueries({ queryKey: indexKey })
+      if (!isBack && !reloads.includes(type)) return
+      // a closed home page loads it when it opens
+      cache.removeQueries({ queryKey: indexKey, type: "inactive" })
+      void cache.invalidateQueries({ queryKey: indexKey })
     },
   }
 }
