@@ -1,7 +1,50 @@
-import { QueryClient } from "@tanstack/solid-query"
+import { QueryClient, QueryObserver, type QueryKey } from "@tanstack/solid-query"
+import { createComputed, createSignal, onCleanup, type Accessor } from "solid-js"
+
+// a server on this computer needs no network
+const networkMode = "always"
 
 /** What it holds is asked for again only when somebody says so. */
 export const createQueryClient = (): QueryClient =>
   new QueryClient({
-    defaultOptions: { queries: { refetchOnReconnect: false, refetchOnMount: false, refetchOnWindowFocus: false } },
+    defaultOptions: {
+      queries: { networkMode, refetchOnReconnect: false, refetchOnMount: false, refetchOnWindowFocus: false },
+      mutations: { networkMode },
+    },
   })
+
+export interface QueryOptions<Data> {
+  readonly queryKey: QueryKey
+  readonly queryFn: () => Promise<Data>
+  /** After a failure; absent for those that try again by themselves. */
+  readonly retry?: number
+}
+
+export interface QueryView<Data> {
+  readonly data: Data | undefined
+  readonly isLoading: boolean
+}
+
+/** A query as stores read it: nothing suspends, and nothing is asked for while it is off. */
+export const createQueryView = <Data>(
+  cache: QueryClient,
+  query: QueryOptions<Data>,
+  enabled: Accessor<boolean> = () => true,
+): QueryView<Data> => {
+  const options = { retry: false, networkMode, ...query } as const
+  const observer = new QueryObserver<Data>(cache, { ...options, enabled: false })
+  const [result, setResult] = createSignal(observer.getCurrentResult())
+  onCleanup(observer.subscribe(setResult))
+  createComputed(() => {
+    observer.setOptions({ ...options, enabled: enabled() })
+    setResult(observer.getCurrentResult())
+  })
+  return {
+    get data() {
+      return result().data
+    },
+    get isLoading() {
+      return result().isLoading
+    },
+  }
+}

@@ -269,8 +269,7 @@ const RouteServer = (props: ParentProps<{ server: ServerKey }>) => {
   const isAwaited = () =>
     !connection() &&
     props.server.startsWith("wsl:") &&
-    (wsl.isLoading ||
-      Boolean(wsl.isSuccess && wsl.data.servers.some(({ config }) => `wsl:${config.distro}` === props.server)))
+    (wsl.isLoading || Boolean(wsl.data?.servers.some(({ config }) => `wsl:${config.distro}` === props.server)))
   return (
     <Show
       when={!isAwaited()}

@@ -77,20 +77,19 @@ interface ApplicationProps {
 
 const Application = (props: ApplicationProps) => {
   const [wsl, { t }] = [useWslServers(), useLanguage()]
-  const wslState = () => (wsl.isSuccess ? wsl.data : undefined)
   const isLoading = () => props.initialization.loading || props.defaultServer.loading || wsl.isLoading
   const servers = (): ServerConnection[] => {
     const local = initializationData(props.initialization)
     const own: ServerConnection[] = local
       ? [{ type: "sidecar", variant: "base", displayName: t("desktop.server.local"), http: { ...local } }]
       : []
-    return [...own, ...readyWslConnections(wslState(), t("wsl.server.label"))]
+    return [...own, ...readyWslConnections(wsl.data, t("wsl.server.label"))]
   }
   const onboarding = Promise.withResolvers<void>()
   return (
     <Show when={!isLoading()} fallback={<LoadingSplash />}>
       <AppInterface
-        defaultServer={availableStartupServer(props.defaultServer(), wslState())}
+        defaultServer={availableStartupServer(props.defaultServer(), wsl.data)}
         servers={servers()}
         router={(router) => <DesktopMemoryRouter {...router} windowID={props.windowID} />}
         startup={onboarding.promise}

@@ -302,9 +302,7 @@ export const { provider: TabsProvider, use: useTabs } = createSimpleContext({
     return createTabs({
       servers: keys,
       isAway: (key) =>
-        wsl.isLoading || !wsl.isSuccess
-          ? key.startsWith("wsl:")
-          : Boolean(wsl.data?.servers.some(({ config }) => `wsl:${config.distro}` === key)),
+        wsl.data ? wsl.data.servers.some(({ config }) => `wsl:${config.distro}` === key) : key.startsWith("wsl:"),
       active: () => servers.key,
       scopeOf: servers.scope,
       location,

@@ -4,11 +4,12 @@ import { batch, createRoot, createSignal, getOwner, onCleanup, untrack, type Own
 import { createStore, unwrap } from "solid-js/store"
 import type { VcsInfo } from "../../contract/operations.ts"
 import { pathKey } from "../../contract/path-key.ts"
+import { createQueryView } from "../client/query-client.ts"
 import { settings } from "../settings.ts"
 import { Persist, type ServerScope } from "../storage/keys.ts"
 import { persisted } from "../storage/persisted.ts"
 import type { DirectoryStore, ProjectMeta, SetDirectoryStore } from "./directory-store.ts"
-import { createQueryView, emptyPaths, emptyProviders, type QueryOptionsApi } from "./queries.ts"
+import { emptyPaths, emptyProviders, type QueryOptionsApi } from "./queries.ts"
 import type { PageProviderList } from "./records.ts"
 
 interface ChildStoresInput {
@@ -199,39 +200,39 @@ const createChild = (input: ChildStoresInput, directory: string, dispose: () => 
     projectMeta: meta.initial,
     icon: icon.initial,
     get provider_ready() {
-      return isActive() && !providers.isLoading()
+      return isActive() && !providers.isLoading
     },
     get provider() {
-      if (providers.isLoading()) return emptyProviders
-      const own = providers.data() ?? emptyProviders
+      if (providers.isLoading) return emptyProviders
+      const own = providers.data ?? emptyProviders
       return own.all.size ? own : input.providers()
     },
     config: {},
     get path() {
-      return path.data() ?? { ...emptyPaths, directory }
+      return path.data ?? { ...emptyPaths, directory }
     },
     status: "loading",
     agent: [],
     command: [],
     get reference() {
-      return references.data() ?? []
+      return references.data ?? []
     },
     session: [],
     sessionTotal: 0,
     get mcp_ready() {
-      return !mcp.isLoading()
+      return !mcp.isLoading
     },
     get mcp() {
-      return mcp.data() ?? {}
+      return mcp.data ?? {}
     },
     get mcp_resource() {
-      return mcpResources.data() ?? {}
+      return mcpResources.data ?? {}
     },
     get lsp_ready() {
-      return isActive() && !lsp.isLoading()
+      return isActive() && !lsp.isLoading
     },
     get lsp() {
-      return lsp.data() ?? []
+      return lsp.data ?? []
     },
     vcs: vcs.initial,
     limit: settings.DIRECTORY_SESSIONS,

@@ -1,39 +1,15 @@
 // What the stores ask a server for, each kind under its key in the query cache that all servers share.
-import { QueryObserver, type QueryClient, type QueryKey } from "@tanstack/solid-query"
-import { createComputed, createSignal, onCleanup, type Accessor } from "solid-js"
 import type { Config } from "../../contract/config.ts"
 import type { Paths } from "../../contract/operations.ts"
 import { pathKey } from "../../contract/path-key.ts"
 import type { Project } from "../../contract/project.ts"
+import type { QueryOptions } from "../client/query-client.ts"
 import type { ServerSDK } from "../client/server-sdk.ts"
 import type { CommandEntry, LspStatus, McpResource, McpStatus, Reference } from "./directory-store.ts"
 import { byID } from "./ordered.ts"
 import { normalizeAgentList, normalizeProjectInfo, normalizeProviderList, type AgentEntry } from "./records.ts"
 import type { PageProviderList } from "./records.ts"
 import { retry } from "./retry.ts"
-
-export interface QueryOptions<Data> {
-  readonly queryKey: QueryKey
-  readonly queryFn: () => Promise<Data>
-}
-
-/** A query as views read it: nothing suspends, and nothing is asked for while it is off. */
-export const createQueryView = <Data>(
-  cache: QueryClient,
-  options: QueryOptions<Data>,
-  enabled: Accessor<boolean>,
-): { data: Accessor<Data | undefined>; isLoading: Accessor<boolean> } => {
-  // the loaders try again by themselves, and a server on this computer needs no network
-  const common = { ...options, retry: false, networkMode: "always" } as const
-  const observer = new QueryObserver<Data>(cache, { ...common, enabled: false })
-  const [result, setResult] = createSignal(observer.getCurrentResult())
-  onCleanup(observer.subscribe(setResult))
-  createComputed(() => {
-    observer.setOptions({ ...common, enabled: enabled() })
-    setResult(observer.getCurrentResult())
-  })
-  return { data: () => result().data, isLoading: () => result().isLoading }
-}
 
 const statusOf = (error: unknown) => ((error as Error).cause as { status?: number } | undefined)?.status
 

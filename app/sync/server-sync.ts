@@ -10,6 +10,7 @@ import type { Project } from "../../contract/project.ts"
 import type { Session } from "../../contract/session.ts"
 import { ServerConnection } from "../client/connection.ts"
 import type { PageEvent } from "../client/event.ts"
+import { createQueryView } from "../client/query-client.ts"
 import { createRefCountMap } from "../client/ref-count-map.ts"
 import type { ServerSDK } from "../client/server-sdk.ts"
 import { useLanguage } from "../i18n/language.tsx"
@@ -25,7 +26,7 @@ import { createListener } from "./heard.ts"
 import { createHomeSessionIndexCache, type HomeSessions } from "./home-sessions.ts"
 import { createLiveState, waitingFor, waitingSessions } from "./live-state.ts"
 import { afterPaint } from "./paint.ts"
-import { createQueryView, emptyPaths, emptyProviders, loadCommands, makeQueryOptionsApi } from "./queries.ts"
+import { emptyPaths, emptyProviders, loadCommands, makeQueryOptionsApi } from "./queries.ts"
 import type { PageProviderList } from "./records.ts"
 import { createRefreshQueue } from "./refresh-queue.ts"
 import { createServerSession, type SessionCache } from "./session-cache.ts"
@@ -85,10 +86,9 @@ export const createServerSyncContext = (sdk: ServerSDK): ServerSync => {
 
   // ---- the server as a whole ----
 
-  const always = () => true
-  const config = createQueryView(cache, queryOptions.globalConfig(), always)
-  const providers = createQueryView(cache, queryOptions.providers(null), always)
-  const paths = createQueryView(cache, queryOptions.path(null), always)
+  const config = createQueryView(cache, queryOptions.globalConfig())
+  const providers = createQueryView(cache, queryOptions.providers(null))
+  const paths = createQueryView(cache, queryOptions.path(null))
   /** When the last full load ended. */
   const [bootedAt, setBootedAt] = createSignal(0)
   const [updates, setUpdates] = createSignal(0)
@@ -98,13 +98,13 @@ export const createServerSyncContext = (sdk: ServerSDK): ServerSync => {
     },
     project: [],
     get path() {
-      return paths.data() ?? emptyPaths
+      return paths.data ?? emptyPaths
     },
     get provider() {
-      return providers.data() ?? emptyProviders
+      return providers.data ?? emptyProviders
     },
     get config() {
-      return config.data() ?? {}
+      return config.data ?? {}
     },
     get reload() {
       return updates() ? "pending" : undefined
