@@ -38,4 +38,4 @@ export const outsideCalls = (at = home): string[][] => {
 export const outsideAnswers = (program: "xdg-open" | "zenity", text: string, code = 0, at = home) =>
   writeFileSync(join(folderOf(at), `${program}.answer`), `${code}\n${text}`)
 
-export const forgetOutsideCalls = () => rmSync(calls, { force: true })
+export const forgetOutsideCalls = (at = home) => rmSync(join(folderOf(at), "calls"), { force: true })

@@ -109,8 +109,7 @@ class FileStore implements Store {
   #change = (f: (entries: Map<string, Entry>) => boolean) =>
     this.#use(async (entries) => {
       if (f(entries)) this.#unsaved = true
-      else if (!this.#unsaved) return
-      await this.#save()
+      await (this.#unsaved ? this.#save() : this.#running) // the same value may still be on its way
     })
 
   /** While one write runs, the changes that come share the next one. */

@@ -8,7 +8,7 @@ import { join } from "node:path"
 import { setTimeout as sleep } from "node:timers/promises"
 import { dict as russian } from "../../app/i18n/dictionaries/ru.ts"
 import { DESKTOP_NATIVE_KEYS } from "../../contract/native-texts.ts"
-import { outsideCalls } from "../outside.ts"
+import { forgetOutsideCalls, outsideCalls } from "../outside.ts"
 import { connectApp, startApp, until, type RunningApp } from "../start-app.ts"
 import { processesOf } from "./platform.ts"
 
@@ -21,8 +21,11 @@ const expect = (found: unknown, wanted: unknown) => {
     throw new Error(`Wanted ${JSON.stringify(wanted)}, found ${JSON.stringify(found)}`)
 }
 const commandLine = (pid: number) => readFileSync(`/proc/${pid}/cmdline`, "latin1").replaceAll("\0", " ")
-const processWith = (home: string, word: string) =>
-  processesOf(home).find(({ pid }) => existsSync(`/proc/${pid}`) && commandLine(pid).includes(word))!.pid
+const processWith = (home: string, words: RegExp) =>
+  processesOf(home).find(({ pid }) => existsSync(`/proc/${pid}`) && words.test(commandLine(pid)))!.pid
+const serverHost = /sidecar\.js/
+const renderer = /--type=renderer/
+const browser = /^(?!.*--type=).*--remote-debugging-pipe/
 
 export const checkApplication = async (
   options: { windowed?: boolean; quits?: number } = {},
@@ -72,14 +75,14 @@ export const checkApplication = async (
       return answer
     })
     await check("a login shell that prints something first loses no variable", async () => {
-      const variables = readFileSync(`/proc/${processWith(home, "sidecar.js")}/environ`, "utf8").split("\0")
+      const variables = readFileSync(`/proc/${processWith(home, serverHost)}/environ`, "utf8").split("\0")
       expect(variables.filter((entry) => /^(?:FROM_SHELL|HOME)=/.test(entry)).toSorted(), [
         "FROM_SHELL=two\nlines",
         `HOME=${home}`,
       ])
     })
     await check("a killed server host: the page's next request works, at the same address", async () => {
-      process.kill(processWith(home, "sidecar.js"), "SIGKILL")
+      process.kill(processWith(home, serverHost), "SIGKILL")
       const killed = performance.now()
       await until(() => app.run(request("/global/health")))
       return `after ${Math.round(performance.now() - killed)} ms`
@@ -109,21 +112,20 @@ export const checkApplication = async (
       expect(await app.run("api.consumeInitialDeepLinks()"), ["corvane://hello"])
     })
     const seen = async () => (await connectApp(home).windows()).map(({ id, bounds }) => ({ id, bounds }))
-    await check(
-      "a killed page: a dialog in the page's language, and after the restart the same two windows",
-      async () => {
-        await app.run(`api.setNativeTranslations(${JSON.stringify({ locale: "ru", messages: texts })})`)
-        await sleep(1500) // windows that close so shortly before come back as well
+    await app.run(`api.setNativeTranslations(${JSON.stringify({ locale: "ru", messages: texts })})`)
+    await sleep(1500) // windows that close so shortly before the end come back as well
+    for (const [what, words] of Object.entries({ page: renderer, browser }))
+      await check(`a killed ${what}: a dialog in the page's language, and then the same two windows`, async () => {
         const before = await seen()
         expect(before.length, 2)
-        const { processId } = (await app.windows())[0]!
-        process.kill(processWith(home, "--type=renderer"), "SIGKILL")
+        const [{ processId } = { processId: 0 }] = await app.windows()
+        forgetOutsideCalls(home)
+        process.kill(processWith(home, words), "SIGKILL")
         const asked = await until(() => outsideCalls(home).find(([program]) => program === "zenity"))
         if (!asked.join().includes(texts["desktop.recovery.terminated"]!)) throw new Error(`It says ${asked.join(" ")}`)
         await app.loaded(2, processId) // the stand-in has pressed the first button
         expect(await seen(), before)
-      },
-    )
+      })
     await check("SIGTERM leaves no process", async () => {
       const { processId } = (await connectApp(home).windows())[0]!
       process.kill(processId, "SIGTERM")
@@ -134,7 +136,7 @@ export const checkApplication = async (
       async () => {
         const hanging = await start(loginShell("sleep 1000 & sleep 1000"))
         await hanging.run(request("/global/health"))
-        const variables = readFileSync(`/proc/${processWith(home, "sidecar.js")}/environ`, "utf8")
+        const variables = readFileSync(`/proc/${processWith(home, serverHost)}/environ`, "utf8")
         const entries = hanging.logs()
         const said = (text: string) => Date.parse(entries.findLast(({ message }) => message.startsWith(text))?.time)
         const waited = said("[server] Interactive shell env probe timed out") - said("start")

@@ -1,0 +1,82 @@
+import { expect, test, vi } from "vitest"
+import { DESKTOP_MENU, desktopMenuVisible } from "../../contract/desktop-menu.ts"
+import { DESKTOP_NATIVE_ENGLISH } from "../../contract/native-texts.ts"
+import { fakePlatform } from "../../testkit/platform.ts"
+import type { Application } from "./application.ts"
+import { buildNativeMenuItem, dispatchMenuCommand, installMenu } from "./menu.ts"
+
+const make = async () => {
+  const fake = fakePlatform()
+  const open = () => fake.platform.windows.open({ id: "w", bounds: {}, title: "", background: "", titleBar: "system" })
+  await open()
+  const application = {
+    platform: fake.platform,
+    nativeText: (key: keyof typeof DESKTOP_NATIVE_ENGLISH) => DESKTOP_NATIVE_ENGLISH[key],
+    windows: { current: () => fake.windows[0], createMainWindow: open },
+  } as unknown as Application
+  return { fake, application, window: fake.windows[0]! }
+}
+const operations = { checkForUpdates: vi.fn(), relaunch: vi.fn() }
+
+test("entries become native ones: a role wins over an action, the later of the others decides", async () => {
+  const { fake, application, window } = await make()
+  const trigger = vi.fn()
+  const build = (entry: object) =>
+    buildNativeMenuItem(application, { type: "item", ...entry }, { ...operations, trigger })
+  const copy = build({ labelKey: "desktop.menu.copy", role: "copy", action: "edit.copy" })
+  expect(copy).toEqual({ kind: "role", role: "copy", label: "Copy" })
+  expect(buildNativeMenuItem(application, { type: "separator" }, { ...operations, trigger })).toEqual({
+    kind: "separator",
+  })
+  const settings = build({
+    labelKey: "desktop.menu.settings",
+    command: "settings.open",
+    accelerator: { macos: "Cmd+,", windows: "Ctrl+," },
+  })
+  expect(settings).toMatchObject({ kind: "item", label: "Settings", keys: "Cmd+,", enabled: true })
+  settings.click!()
+  expect(trigger).toHaveBeenCalledExactlyOnceWith("settings.open")
+  build({ command: "a", action: "view.reload" }).click!()
+  build({ action: "view.reload", href: "https://example.com" }).click!()
+  expect([window.page.asked, fake.outside]).toEqual([["reload"], [{ url: "https://example.com" }]])
+  expect(build({ action: "app.checkForUpdates", enabled: "updater" }).enabled).toBe(false)
+})
+
+test("actions work on the window that asks", async () => {
+  const { fake, application, window } = await make()
+  const run = (action: string) => dispatchMenuCommand(application, window, action, operations)
+  run("window.toggleMaximize")
+  expect(window.state.maximized).toBe(true)
+  run("window.toggleMaximize")
+  expect(window.state.maximized).toBe(false)
+  await run("view.zoomIn")
+  expect(window.state.zoom).toBe(1.2)
+  for (let step = 0; step < 9; step++) await run("view.zoomOut")
+  expect(window.state.zoom).toBe(0.2)
+  for (const action of ["edit.undo", "edit.selectAll", "toString", "nothing"]) run(action)
+  expect(window.page.asked).toEqual(["edit undo", "edit selectAll"])
+  run("app.relaunch")
+  expect(operations.relaunch).toHaveBeenCalledOnce()
+  await run("window.new")
+  expect(fake.windows.length).toBe(2)
+  dispatchMenuCommand(application, undefined, "window.close")
+})
+
+test("without a native menu, a new window and reloading still have their keys", async () => {
+  const { fake, application } = await make()
+  installMenu(application, operations)
+  const [held, order] = process.platform === "darwin" ? ["Cmd", "Cmd+Shift"] : ["Ctrl", "Ctrl+Shift"]
+  expect(fake.menu.map(({ keys }) => keys)).toEqual([`${order}+N`, `${held}+R`])
+})
+
+test("on Windows there are six menus, and no link that leads nowhere", () => {
+  const visible = DESKTOP_MENU.filter((menu) => desktopMenuVisible(menu, "windows"))
+  expect(visible.map(({ id }) => id)).toEqual(["file", "edit", "view", "go", "window", "help"])
+  const labels = (items: (typeof visible)[0]["items"]) =>
+    items
+      .filter((entry) => desktopMenuVisible(entry, "windows"))
+      .map(({ labelKey = "-" }) => labelKey.split(".").at(-1))
+  expect(labels(visible[0]!.items)).toEqual(["newSession", "openProject", "settings", "newWindow", "-", "closeWindow"])
+  expect(desktopMenuVisible({ href: "" }, "linux")).toBe(false)
+  expect(desktopMenuVisible({ href: "https://example.com" }, "linux")).toBe(true)
+})
