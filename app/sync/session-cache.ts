@@ -20,6 +20,8 @@ import { Binary, compareMessages, idOf, messageKey } from "./ordered.ts"
 import { message, normalizeSessionInfo } from "./records.ts"
 import { retry } from "./retry.ts"
 import { dropSessionCaches, pickSessionCacheEvictions } from "./trim.ts"
+import { normalizeSessionMessages } from "./v2-history.ts"
+import { createV2SessionReducer } from "./v2-reducer.ts"
 
 /** By session, unless it says otherwise. An absent entry was never loaded, or is gone again. */
 export interface SessionData {
@@ -161,6 +163,11 @@ export const createServerSession = (
     running.set(id, promise)
     return promise
   }
+  const reducer = createV2SessionReducer()
+  /** Entries of a second-generation history that events have changed while a page was on its way. */
+  const changedEntries = new Map<string, Set<string>>()
+  let isSecond = false
+  void protocol.then((protocol) => (isSecond = protocol === "v2"))
   const conversations = createConversations(data, set, (id, messageID) => void refetch(id, messageID).catch(() => {}))
 
   // ---- what stays in memory ----
@@ -186,6 +193,7 @@ export const createServerSession = (
     if (!ids.length) return
     for (const id of ids) for (const map of [lives, infoRequests, syncs, forced, todos, loads]) map.delete(id)
     conversations.drop(ids)
+    ids.forEach(reducer.clear)
     batch(() => {
       set(produce((draft) => dropSessionCaches(draft, ids)))
       setMeta(Object.fromEntries(ids.map((id) => [id, undefined])))
@@ -272,6 +280,7 @@ export const createServerSession = (
   /** One load at a time for each session. */
   const load = (id: string, limit: number, before?: string, edge = edgeOf(id)) =>
     share(loads, id, async (isLive) => {
+      if (messageApi && (await protocol) === "v2") return loadHistory(messageApi, id, limit, before, isLive)
       const changes = conversations.begin(id)
       setMeta(id, { loading: true })
       try {
@@ -285,6 +294,7 @@ export const createServerSession = (
           before !== undefined || (joins && (!oldest || compareMessages(message, oldest.info) < 0))
         batch(() => {
           conversations.merge(id, [...roots, ...page.messages], changes, keeps)
+          listMessages(id, true)
           const { cursor, isComplete } = page
           setMeta(id, { limit: known.message[id]!.length, cursor, complete: isComplete, at: Date.now() })
         })
@@ -293,6 +303,22 @@ export const createServerSession = (
         if (isLive()) setMeta(id, { loading: false })
       }
     })
+
+  /** The same list that a second-generation server gives, made of the messages. */
+  const listMessages = (id: string, isNew = false) => {
+    const messages = known.message[id] ?? []
+    if (isSecond || (!isNew && known.session_message[id]?.length === messages.length)) return
+    const list = messages.map((message): SessionMessageV2 => {
+      const { id, time } = message
+      if (message.role === "assistant") {
+        const model = { id: message.modelID, providerID: message.providerID, variant: message.variant }
+        return { id, type: "assistant", agent: message.agent || message.mode, model, content: [], time }
+      }
+      const texts = (known.part[id] ?? []).flatMap((part) => (part.type === "text" ? [part.text] : []))
+      return { id, type: "user", text: texts.join("\n"), time }
+    })
+    set("session_message", id, reconcile(list, { key: "id" }))
+  }
 
   const requestPage = async (id: string, limit: number, before?: string) => {
     const { data, response } = await client.session.messages({ sessionID: id as SessionID, limit, before })
@@ -416,9 +442,12 @@ export const createServerSession = (
       case "todo.updated":
         return set("todo", properties.sessionID, reconcile([...copy(properties.todos)]))
       case "message.updated":
-        return isOlder(properties.info) ? undefined : conversations.updateMessage(message(copy(properties.info)))
+        if (isOlder(properties.info)) return
+        conversations.updateMessage(message(copy(properties.info)))
+        return listMessages(properties.info.sessionID)
       case "message.removed":
-        return conversations.removeMessage(properties)
+        conversations.removeMessage(properties)
+        return listMessages(properties.sessionID)
       case "message.part.updated":
         return conversations.updatePart(copy(properties.part))
       case "message.part.removed":
@@ -449,6 +478,110 @@ export const createServerSession = (
         resolve(id).catch(() => unresolved.set(id, Date.now()))
     }
     change({ type, properties } as KnownEvent)
+  }
+
+  // ---- servers of the second generation ----
+
+  /** Shows a changed history; `touched` are its entries that aren't as before. */
+  const project = (id: string, history: SessionMessageV2[], touched: Iterable<string>) => {
+    const shown = withTurns(history, touched)
+    const { messages, parts } = normalizeSessionMessages(id, history)
+    batch(() => {
+      set("session_message", id, reconcile(history, { key: "id" }))
+      for (const message of messages) if (shown.has(message.id)) conversations.updateMessage(message)
+      for (const messageID of shown) {
+        const own = parts.get(messageID) ?? []
+        own.forEach(conversations.updatePart)
+        const gone = (known.part[messageID] ?? []).filter((part) => !own.some((other) => other.id === part.id))
+        for (const { id: partID } of gone) conversations.removePart({ sessionID: id, messageID, partID })
+      }
+    })
+  }
+
+  const loadHistory = async (
+    api: Api["message"],
+    id: string,
+    limit: number,
+    before: string | undefined,
+    isLive: () => boolean,
+  ) => {
+    const changed = new Set<string>()
+    changedEntries.set(id, changed)
+    setMeta(id, { loading: true })
+    try {
+      const fetched: SessionMessageV2[] = []
+      let cursor = before
+      let page: SessionMessageV2[]
+      do {
+        const from = cursor === undefined ? { order: "desc" as const } : { cursor }
+        const answer = await retry(() => api.list({ sessionID: id, limit, ...from }))
+        page = answer.data
+        fetched.unshift(...page.toReversed())
+        cursor = answer.cursor.next
+      } while (page.length && cursor && beginsWithinTurn(fetched))
+      if (!isLive()) return
+      const here = known.session_message[id] ?? []
+      const answered = new Set(fetched.map(idOf))
+      const rest = here.filter((entry) => !answered.has(entry.id))
+      const isNewer = ({ id }: SessionMessageV2) => before !== undefined || changed.has(id)
+      const current = fetched.map(
+        (entry) => (changed.has(entry.id) && here.find((own) => own.id === entry.id)) || entry,
+      )
+      const history = [...rest.filter((entry) => !isNewer(entry)), ...current, ...rest.filter(isNewer)]
+      project(id, history, history.map(idOf))
+      if (!known.message[id]) set("message", id, [])
+      setMeta(id, { limit: known.message[id]!.length, cursor, complete: !page.length, at: Date.now() })
+    } finally {
+      changedEntries.delete(id)
+      if (isLive()) setMeta(id, { loading: false })
+    }
+  }
+
+  /** An input that was taken before this page began to listen. */
+  const hydrate = async (id: string, messageID: string) => {
+    const isLive = liveOf(id)
+    const entry = await sessionApi?.message({ sessionID: id, messageID })
+    if (!entry || !isLive()) return
+    const others = (known.session_message[id] ?? []).filter((other) => other.id !== messageID)
+    project(id, [...others, entry].toSorted(compareMessages as never), [messageID])
+  }
+
+  const applyV2: SessionCache["applyV2"] = (event) => {
+    const { type, data: fields, created } = event
+    const id: unknown = fields.sessionID
+    if (typeof id !== "string") return
+    const reduction = reducer.reduce(known.session_message[id] ?? [], event)
+    for (const entry of reduction?.touched ?? []) changedEntries.get(id)?.add(entry)
+    if (reduction?.touched.length) project(id, reduction.messages, reduction.touched)
+    if (reduction?.missing) hydrate(id, reduction.missing).catch(() => {})
+
+    const info = known.info[id]
+    const change = (fields: object) => void (info && remember({ ...info, ...fields }))
+    const time = info && { ...info.time, updated: created }
+    const setStatus = (status: SessionStatus) => set("session_status", id, reconcile(status))
+    switch (type) {
+      case "session.renamed":
+        return change({ title: fields.title, time })
+      case "session.moved": {
+        const { projectID = info?.projectID, location, subpath: path } = fields
+        return change({ projectID, workspaceID: location.workspaceID, directory: location.directory, path, time })
+      }
+      case "session.usage.updated":
+        return change({ cost: fields.cost, tokens: fields.tokens })
+      case "session.execution.started":
+        return setStatus({ type: "busy" })
+      case "session.execution.succeeded":
+      case "session.execution.failed":
+      case "session.execution.interrupted":
+        return setStatus({ type: "idle" })
+      case "session.retry.scheduled":
+        return setStatus({ type: "retry", attempt: fields.attempt, message: fields.error.message, next: fields.at })
+      case "session.forked":
+      case "session.revert.staged":
+      case "session.revert.cleared":
+      case "session.revert.committed":
+        resolve(id, { force: true }).catch(() => {})
+    }
   }
 
   return {
@@ -500,10 +633,30 @@ export const createServerSession = (
     },
     pinned: () => [...pinned.keys()],
     apply,
-    applyV2() {
-      throw new Error("Second-generation events are not built yet")
-    },
+    applyV2,
   }
+}
+
+const isTurnRoot = (entry: SessionMessageV2) =>
+  entry.type === "user" || (entry.type === "synthetic" && Boolean(entry.description?.trim()))
+
+/** Whether the question to the first answer is on an older page. */
+const beginsWithinTurn = (history: ReadonlyArray<SessionMessageV2>) =>
+  history.find((entry) => isTurnRoot(entry) || entry.type === "shell" || entry.type === "assistant")?.type ===
+  "assistant"
+
+/** The messages that show these entries: an answer also changes the question it belongs to. */
+const withTurns = (history: ReadonlyArray<SessionMessageV2>, touched: Iterable<string>) => {
+  const shown = new Set(touched)
+  let root: string | undefined
+  for (const entry of history) {
+    if (isTurnRoot(entry)) root = entry.id
+    if (entry.type === "shell") root = undefined
+    if (!shown.has(entry.id)) continue
+    if (entry.type === "shell") shown.add(`${entry.id}:assistant`)
+    if (root && (entry.type === "assistant" || entry.type === "compaction")) shown.add(root)
+  }
+  return shown
 }
 
 interface Answered {
