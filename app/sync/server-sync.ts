@@ -291,7 +291,7 @@ export const createServerSyncContext = (sdk: ServerSDK): ServerSync => {
     if (type === "session.created" || type === "session.updated" || type === "session.deleted")
       homeSessions.apply(event)
     homeSessions.refresh(type)
-    if (type === "integration.connection.updated") void refreshProviders()
+    if (providerEvents.has(type)) void refreshProviders()
     if (type === "permission.asked" || type === "question.asked") live.showWaiting(properties.sessionID)
 
     if (name === "global") {
@@ -349,6 +349,7 @@ export const createServerSyncContext = (sdk: ServerSDK): ServerSync => {
   return sync
 }
 
+const providerEvents = new Set(["integration.connection.updated", "quorba.refreshed"])
 /** After these the server's own data is loaded again, and after those a directory's. */
 const wholeServerEvents = new Set(["config.updated", "catalog.updated", "agent.updated", "project.directories.updated"])
 const directoryEvents = new Set(["command.updated", "config.updated", "agent.updated"])

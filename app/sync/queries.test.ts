@@ -1,0 +1,65 @@
+import { expect, test, vi } from "vitest"
+import { createApiForServer, createSdkForServer } from "../client/api.ts"
+import type { Protocol } from "../client/protocol.ts"
+import { loadCommands, makeQueryOptionsApi } from "./queries.ts"
+
+/** What each generation's queries make of a server's answers, by path. */
+const open = (protocol: Protocol, answers: Record<string, unknown>) => {
+  const asked: string[] = []
+  const server = { url: "http://server" }
+  const send: typeof fetch = async (url) => {
+    const { pathname, search } = url as URL
+    asked.push(pathname + decodeURIComponent(search))
+    const answer = answers[pathname]
+    return answer instanceof Response ? answer : Response.json(answer ?? {}, { status: answer ? 200 : 501 })
+  }
+  const client = createSdkForServer({ server, fetch: send, throwOnError: true })
+  const api = createApiForServer({ server, fetch: send })
+  const sdk = { scope: "local", protocol: Promise.resolve(protocol), client, api }
+  return { asked, sdk, client, queries: makeQueryOptionsApi(sdk, () => client) }
+}
+const location = { directory: "/a" }
+
+test("a second-generation server is asked by its own routes, and not for what it doesn't tell", async () => {
+  const status = { status: "connected" }
+  const { queries, asked } = open("v2", {
+    "/api/mcp": { location, data: [{ name: "files", status }] },
+    "/api/mcp/resource": { location, data: { resources: [{ server: "files", uri: "file:///a" }] } },
+    "/api/agent": { location, data: [{ id: "build", mode: "primary", permissions: [], request: { settings: {} } }] },
+  })
+  expect(await queries.globalConfig().queryFn()).toEqual({})
+  expect(await queries.path("/a").queryFn()).toMatchObject({ directory: "/a", home: "" })
+  expect(asked).toEqual([])
+  expect(await queries.mcp("/a").queryFn()).toEqual({ files: status })
+  expect(Object.keys(await queries.mcpResources("/a").queryFn())).toEqual(["files:file:///a"])
+  expect(await queries.agents("/a").queryFn()).toMatchObject([{ name: "build" }])
+  expect(asked[0]).toBe("/api/mcp?location[directory]=/a")
+})
+
+test("what a server doesn't have counts as empty, and any other failure as one", async () => {
+  const log = vi.spyOn(console, "info").mockImplementation(() => {})
+  const broken = () => Response.json({ name: "Broken", data: { message: "No" } }, { status: 500 })
+  const { queries } = open("v1", { "/agent": broken(), "/api/reference": broken() })
+  expect(await queries.lsp("/a").queryFn()).toEqual([])
+  expect(log).toHaveBeenCalledTimes(1)
+  await expect(queries.agents("/a").queryFn()).rejects.toThrow("No")
+  expect(await queries.references("/a").queryFn()).toEqual([])
+  log.mockRestore()
+})
+
+test("projects of tests and without a folder are not listed; a command's model has two names or none", async () => {
+  const worktrees = { b: "/b", a: "/a", x: "", y: "/tmp/kestrune-test-1" }
+  const models = ["openai", "openai/gpt/mini", "/gpt", undefined]
+  const { queries, sdk, client } = open("v1", {
+    "/api/project": Object.entries(worktrees).map(([id, worktree]) => ({ id, worktree, vcs: "git" })),
+    "/command": models.map((model) => ({ name: "run", template: "", hints: [], model })),
+  })
+  expect((await queries.projects().queryFn()).map(({ id }) => id)).toEqual(["a", "b"])
+  const commands = await loadCommands("/a", sdk, client)
+  expect(commands.map(({ model }) => model)).toEqual([
+    undefined,
+    { providerID: "openai", id: "gpt/mini" },
+    undefined,
+    undefined,
+  ])
+})
