@@ -40,7 +40,11 @@ export const page = (): UserConfig => ({
       { find: /^solid-sonner$/, replacement: resolve(import.meta.dirname, "node_modules/solid-sonner/dist/index.js") },
     ],
   },
-  build: { target: "esnext", reportCompressedSize: false },
+  build: {
+    target: "esnext",
+    reportCompressedSize: false,
+    rolldownOptions: { checks: { pluginTimings: false } },
+  },
 })
 
 export default defineConfig({

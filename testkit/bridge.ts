@@ -59,6 +59,8 @@ export const fakeShell = (folder: string, options: { delay?: number } = {}) => {
     answers: [] as (string | string[])[],
     /** Every call, in the order in which the shell carried it out. */
     calls: [] as { window: string; name: keyof BridgeCalls; args: unknown[] }[],
+    /** Where the local server is. */
+    access: { url: "http://127.0.0.1:4096", username: "kestrune", password: "secret" },
     clipboard: null as Bytes | null,
     deepLinks: [] as string[],
     updater: { status: "disabled" } as UpdaterState,
@@ -158,7 +160,7 @@ export const fakeShell = (folder: string, options: { delay?: number } = {}) => {
 
   const handlers: Handlers = {
     getWindowID: (window) => window.id,
-    awaitInitialization: () => ({ url: "http://127.0.0.1:4096", username: "kestrune", password: "secret" }),
+    awaitInitialization: () => shell.access,
     getDefaultServerUrl: () => setting("defaultServer", null),
     setDefaultServerUrl: (_, key) => set("defaultServer", key),
     setNativeTranslations: nothing,

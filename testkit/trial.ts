@@ -19,9 +19,8 @@ const answer = (body: any): Answer | undefined => {
   const [, command] = /^run (.+)$/m.exec(prompt) ?? []
   if (command) return { steps: [{ call: "bash", input: { command, description: "Runs what was asked for" } }] }
   const [, count] = /^count to (\d+)$/m.exec(prompt) ?? []
-  if (count) return { every: 5, steps: [{ text: Array.from({ length: Number(count) }, (_, at) => `${at + 1} `) }] }
-  const text =
-    "Я пробная модель и живу на этом компьютере. Напишите «run ls», и я попрошу разрешения выполнить команду."
+  if (count) return { every: 2, steps: [{ text: Array.from({ length: Number(count) }, (_, at) => `${at + 1} `) }] }
+  const text = "Я пробная модель и живу на этом компьютере. Напиши «run ls», и я попрошу разрешения выполнить команду."
   return { every: 40, steps: [{ text }] }
 }
 

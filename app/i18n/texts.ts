@@ -34,7 +34,12 @@ const join = (...dictionaries: Record<string, string>[]): Dictionary =>
 const base = join(english, englishKit)
 const dictionaries = new Map<Locale, Dictionary>([["en", base]])
 
-const modules = import.meta.glob<Module>(["./dictionaries/*.ts", "./dictionaries/ui/*.ts", "!./**/en.ts"])
+const modules = import.meta.glob<Module>([
+  "./dictionaries/*.ts",
+  "./dictionaries/ui/*.ts",
+  "!./dictionaries/en.ts",
+  "!./dictionaries/ui/en.ts",
+])
 
 /** At once when the language has been loaded before. One without a dictionary has no texts of its own. */
 export const loadDict = (code: Locale): Dictionary | Promise<Dictionary> => {

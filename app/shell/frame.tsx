@@ -3,6 +3,7 @@ import { onCleanup, onMount, Suspense, type ParentProps } from "solid-js"
 import { useLanguage } from "../i18n/language.tsx"
 import { onSavingFailed } from "../storage/saving.ts"
 import { setV2Toast, showToast, ToastRegion } from "../ui/toast.tsx"
+import { DeepLinks } from "./open-links.tsx"
 import { WindowCommands } from "./window-commands.tsx"
 import "./frame.css"
 
@@ -19,6 +20,7 @@ export const WindowFrame = (props: ParentProps) => {
   return (
     <div data-component="window-frame">
       <WindowCommands />
+      <DeepLinks />
       <main data-slot="page">
         <Suspense>{props.children}</Suspense>
       </main>

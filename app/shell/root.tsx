@@ -77,7 +77,12 @@ interface ApplicationProps {
 
 const Application = (props: ApplicationProps) => {
   const [wsl, { t }] = [useWslServers(), useLanguage()]
-  const isLoading = () => props.initialization.loading || props.defaultServer.loading || wsl.isLoading
+  /** Throws what kept the local server from starting. */
+  const isStarted = () => {
+    if (props.initialization.loading || props.defaultServer.loading || wsl.isLoading) return false
+    initializationData(props.initialization)
+    return true
+  }
   const servers = (): ServerConnection[] => {
     const local = initializationData(props.initialization)
     const own: ServerConnection[] = local
@@ -87,7 +92,7 @@ const Application = (props: ApplicationProps) => {
   }
   const onboarding = Promise.withResolvers<void>()
   return (
-    <Show when={!isLoading()} fallback={<LoadingSplash />}>
+    <Show when={isStarted()} fallback={<LoadingSplash />}>
       <AppInterface
         defaultServer={availableStartupServer(props.defaultServer(), wsl.data)}
         servers={servers()}

@@ -4,6 +4,7 @@ import { useNavigate, useParams, useSearchParams } from "@solidjs/router"
 import {
   createEffect,
   createMemo,
+  createRoot,
   createSignal,
   ErrorBoundary,
   For,
@@ -54,11 +55,9 @@ export const NewHome = () => {
           <section data-slot="project">
             <header>
               <ProjectAvatar fallback={projectName(project)} variant={project.icon?.color ?? "blue"} />
-              <h2>
+              <h2 translate="no">
                 {projectName(project)}
-                <small dir="ltr" translate="no">
-                  {project.worktree}
-                </small>
+                <small dir="ltr">{project.worktree}</small>
               </h2>
               <ButtonV2
                 icon="edit"
@@ -315,14 +314,29 @@ const PromptField = (props: { sessionID?: string; onSend?: (send: Send) => Promi
   const text = () => prompt.current().reduce((all, part) => all + ("content" in part ? part.content : ""), "")
   const isWorking = () => props.sessionID !== undefined && sync().data.session_working(props.sessionID)
 
+  /** Who writes faster than the folder loads needn't send twice. */
+  const chosen = () =>
+    new Promise<void>((resolve) =>
+      createRoot((dispose) =>
+        createEffect(() => {
+          if (!(local.agent.current() && local.model.current()) && sync().status !== "complete") return
+          resolve()
+          queueMicrotask(dispose)
+        }),
+      ),
+    )
+
   const submit = async () => {
-    const [content, agent, model] = [text().trim(), local.agent.current(), local.model.current()]
+    const content = text().trim()
     if (!content || isSending()) return
+    setSending(true)
+    await chosen()
+    const [agent, model] = [local.agent.current(), local.model.current()]
     if (!agent || !model) {
+      setSending(false)
       showToast({ title: t("prompt.toast.modelAgentRequired.title") })
       return
     }
-    setSending(true)
     const session = prompt.capture()
     const send: Send = async (sessionID) => {
       const variant = local.model.variant.current()

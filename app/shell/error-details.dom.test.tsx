@@ -1,0 +1,57 @@
+import { expect, it } from "vitest"
+import { dict } from "../i18n/dictionaries/en.ts"
+import { resolveTemplate } from "../ui/i18n.tsx"
+import { CHAIN_SEPARATOR, errorDescriptionKey, formatError, safeJson } from "./error-details.ts"
+import { markLocalServerStartup } from "./start.ts"
+
+const t = ((key: keyof typeof dict, params?: object) => resolveTemplate(dict[key], params as never)) as never
+const causedBy = `\n${CHAIN_SEPARATOR}Caused by:\n`
+const error = (message: string, options: { stack?: string; cause?: unknown } = {}) =>
+  Object.assign(new Error(message, { cause: options.cause }), { stack: options.stack ?? "" })
+
+it.each<[name: string, value: unknown, text: string]>([
+  ["nothing", null, "Unknown error"],
+  ["an error without a stack", error("no"), "Error: no"],
+  ["a stack without its header", error("no", { stack: "at x" }), "Error: no\nat x"],
+  ["another cause", error("no", { cause: "disk" }), `Error: no\n\n${causedBy}disk`],
+  ["a cause that says the same", error("no", { cause: "no" }), "Error: no"],
+  ["a repeated error without a stack", error("no", { cause: error("no") }), "Error: no"],
+  [
+    "a repeated error with a stack",
+    error("no", { cause: error("no", { stack: "Error: no\n  at y" }) }),
+    `Error: no\n\n${causedBy}at y`,
+  ],
+  [
+    "two issues",
+    {
+      name: "ConfigInvalidError",
+      data: { path: "/a.json", issues: [{ message: "one", path: ["a", "b"] }, { message: "two", path: [] }, 7] },
+    },
+    "ConfigInvalidError\nThe configuration in /a.json is not valid\n↳ one a.b\n↳ two ",
+  ],
+  [
+    "an answer of a provider",
+    { name: "APIError", data: { message: "busy", statusCode: 529 } },
+    "APIError\nbusy\nStatus: 529",
+  ],
+])("%s", (_, value, text) => expect(formatError(value, t)).toBe(text))
+
+it("writes any value as JSON", () => {
+  const shared = { a: 1n }
+  expect(JSON.parse(safeJson({ first: shared, second: shared }, "again"))).toEqual({
+    first: { a: "1" },
+    second: "again",
+  })
+  expect(safeJson(undefined, "")).toBe("undefined")
+})
+
+it("names a local server that can't start, without the bridge's words", () => {
+  const thrown = new Error("Error invoking remote method 'await-initialization': Error: port taken")
+  const marked = markLocalServerStartup(thrown)
+  expect([marked.message, marked.stack?.split("\n")[0]]).toEqual(["port taken", "Error: port taken"])
+  expect([marked, thrown.cause, "x"].map(errorDescriptionKey)).toEqual([
+    "error.page.description.localServerStartup",
+    "error.page.description",
+    "error.page.description",
+  ])
+})

@@ -1,0 +1,65 @@
+import { useNavigate } from "@solidjs/router"
+import { createEffect, untrack } from "solid-js"
+import { pathKey } from "../../contract/path-key.ts"
+import { ServerConnection } from "../client/connection.ts"
+import { useServer } from "../client/server.ts"
+import { decodeDirectory } from "../state/data.ts"
+import { legacySessionServer, requireServerKey, sessionHref } from "../state/tab-list.ts"
+import { useTabs } from "../state/tabs.ts"
+import { useGlobal } from "../sync/global.ts"
+import { takeDeepLinks } from "./deep-links.ts"
+
+interface Target {
+  readonly server?: string
+  readonly sessionID?: string
+  readonly directory?: string
+}
+
+/** What a link names, read as a route of the page; nothing for anything else. */
+export const targetOfLink = (link: string): Target | undefined => {
+  const url = URL.parse(link)
+  if (!url) return undefined
+  try {
+    // the case of a host isn't kept in every form of URL, that of a path is
+    const [first, second, third, fourth] = link
+      .slice(url.protocol.length)
+      .replace(/[?#].*$/s, "")
+      .split("/")
+      .filter(Boolean)
+    if (first === "server" && second && third === "session" && fourth)
+      return { server: requireServerKey(second), sessionID: fourth }
+    const directory = decodeDirectory(first)
+    if (!directory || (second !== undefined && second !== "session")) return undefined
+    return { directory, ...(third !== undefined && { sessionID: third }) }
+  } catch {
+    return undefined
+  }
+}
+
+/**
+ * Links from outside only lead to what is there: a session, or a project that is open. They send nothing and open no
+ * folder, for that would run its plug-ins.
+ */
+export const DeepLinks = () => {
+  const [navigate, servers, tabs, global] = [useNavigate(), useServer(), useTabs(), useGlobal()]
+  const follow = async (link: string) => {
+    const target = targetOfLink(link)
+    if (!target) return
+    const { sessionID, directory } = target
+    if (sessionID !== undefined) {
+      const key = target.server ?? legacySessionServer(tabs.store, sessionID, servers.key)
+      const server = servers.list.find((server) => ServerConnection.key(server) === key)
+      if (!server) return
+      await global.ensureServerCtx(server).sync.session.resolve(sessionID)
+      return navigate(sessionHref(key, sessionID))
+    }
+    const project = servers.projects.list().find(({ worktree }) => pathKey(worktree) === pathKey(directory!))
+    if (project) await tabs.newDraft({ server: servers.key, directory: project.worktree })
+  }
+  createEffect(() => {
+    if (!tabs.ready()) return
+    for (const link of takeDeepLinks())
+      untrack(() => void follow(link).catch((error: unknown) => console.error("A link leads nowhere", error)))
+  })
+  return null
+}

@@ -1,0 +1,161 @@
+// npm run -s app:check: uses the whole application as a person would, and breaks what can break around it.
+import { mkdtempSync, rmSync } from "node:fs"
+import { tmpdir } from "node:os"
+import { join } from "node:path"
+import { setTimeout as sleep } from "node:timers/promises"
+import { base64Encode } from "../../contract/encode.ts"
+import { bridgeMembers, type BridgeCalls } from "../../contract/bridge.ts"
+import { openApp, openPage, type OpenApp } from "../app.ts"
+import { fakeShell } from "../bridge.ts"
+import { launchBrowser } from "../serve-page.ts"
+import { startServerProcess } from "../server-process.ts"
+import { until } from "../start-app.ts"
+
+const names = { open: "Новая сессия", send: "Отправить", home: "Папки проектов", broken: "Что-то" }
+const modelSays = "выполнить команду"
+
+const expect = (holds: unknown, problem: string) => {
+  if (!holds) throw new Error(problem)
+}
+const ask = async (app: Pick<OpenApp, "write" | "click">, prompt: string) => {
+  await app.write(prompt)
+  await app.click(names.send)
+}
+
+const withApp = async (use: (app: OpenApp) => Promise<void>, home?: string) => {
+  const app = await openApp(home === undefined ? {} : { home })
+  try {
+    await use(app)
+  } catch (error) {
+    throw new Error(`The page says:\n${await app.text().catch(String)}`, { cause: error })
+  } finally {
+    await app.close()
+  }
+}
+
+/** A first conversation, a permission, and a half-typed prompt that is there at the next start. */
+const road = async () => {
+  const home = mkdtempSync(join(tmpdir(), "corvane-app-"))
+  await withApp(async (app) => {
+    await app.see("my-project")
+    await app.checkTexts()
+    await app.click(names.open)
+    await ask(app, "Привет")
+    await app.see("Я пробная")
+    const first = (await app.text()).length
+    await app.see(modelSays)
+    expect((await app.text()).length > first, "The answer doesn't grow")
+    await ask(app, "run ls")
+    for (const label of ["Разрешить один раз", "Разрешать всегда", "Отклонить"]) await app.see(label)
+    await app.checkTexts()
+    await app.click("Разрешить один раз")
+    await app.see("README.md")
+    await app.write("половина мысли")
+  }, home)
+  await withApp(async (app) => {
+    await app.see("README.md")
+    await until(async () => (await app.written()) === "половина мысли")
+    await app.checkTexts()
+  }, home)
+  rmSync(home, { recursive: true, force: true })
+}
+
+/** The local server is killed in the middle of an answer. */
+const killed = () =>
+  withApp(async (app) => {
+    await app.click(names.open)
+    await ask(app, "count to 2000")
+    await app.see("100 101")
+    process.kill(app.serverPid(), "SIGKILL")
+    await sleep(3000)
+    await app.see("100 101")
+    await ask(app, "run echo again")
+    await app.click("Разрешить один раз")
+    await app.see("Команда ответила:\nagain")
+    await app.checkTexts()
+  })
+
+/** No address that a window may start with leads to the error page. */
+const addresses = () =>
+  withApp(async (app) => {
+    await app.see("my-project")
+    const directory = base64Encode(app.project)
+    const list = [
+      ...["/new-session?draftId=unknown", "/new-session", "/server/!!/session/x", "/not-a-folder", "/a/b/c/d"],
+      ...[`/server/${base64Encode("sidecar")}/session/ses_unknown`, `/${directory}/session/ses_unknown`],
+      ...[`/server/${base64Encode("http://gone.invalid")}/session/ses_unknown`],
+      ...[`/${directory}`, `/${directory}/session?prompt=${encodeURIComponent("Привет")}`],
+    ]
+    for (const address of list) {
+      await app.start(address)
+      await until(() => app.run("document.querySelector('[data-component=sheet]') !== null"))
+      await sleep(500)
+      expect(!(await app.text()).includes(names.broken), `${address} leads to the error page`)
+      await app.checkTexts()
+    }
+    await until(async () => (await app.written()) === "Привет")
+  })
+
+/** A server that doesn't answer is waited for. */
+const lost = () =>
+  withApp(async (app) => {
+    await app.see("my-project")
+    const pid = app.serverPid()
+    process.kill(pid, "SIGSTOP")
+    try {
+      await app.run("void setTimeout(() => location.reload())")
+      await app.see("Нет связи", 30)
+      await app.checkTexts()
+    } finally {
+      process.kill(pid, "SIGCONT")
+    }
+    await app.see("my-project", 30)
+  })
+
+/** Each call of the start fails in turn. */
+const failures = async () => {
+  const home = mkdtempSync(join(tmpdir(), "corvane-fake-"))
+  const [browser, server] = [await launchBrowser(), await startServerProcess()]
+  const calls: (keyof BridgeCalls)[] = [
+    ...(["getWindowID", "getDefaultServerUrl", "setNativeTranslations", "setBackgroundColor"] as const),
+    ...(["consumeInitialDeepLinks", "isOldLayoutEligible", "isFirstLaunchOnboardingPending"] as const),
+    ...(["finishFirstLaunchOnboarding", "storeGet", "storeSet", "secretGet", "draftGet"] as const),
+    "awaitInitialization",
+  ]
+  expect(
+    calls.every((name) => name in bridgeMembers),
+    "An unknown call",
+  )
+  for (const name of calls) {
+    const shell = fakeShell(join(home, name))
+    shell.access = { url: server.url, username: "kestrune", password: server.password }
+    shell.failures.set(name, "not today")
+    const { page, text } = await openPage(browser, shell)
+    const isFatal = name === "awaitInitialization"
+    await until(async () => /Папки проектов|Новая сессия|Project folders|New session|Что-то/.test(await text()))
+    expect((await text()).includes(names.broken) === isFatal, `A failed ${name} gives:\n${await text()}`)
+    if (isFatal) expect((await page.locator("textarea").inputValue()).includes("not today"), "The cause isn't shown")
+    await page.close()
+  }
+  await browser.close()
+  await server.stop()
+  rmSync(home, { recursive: true, force: true })
+}
+
+export const appChecks: Record<string, () => Promise<void>> = { road, killed, addresses, lost, failures }
+
+if (import.meta.main) {
+  const wanted = process.argv.slice(2)
+  for (const [name, check] of Object.entries(appChecks)) {
+    if (wanted.length && !wanted.includes(name)) continue
+    const started = performance.now()
+    try {
+      await check()
+      console.log(`passed  ${name}  ${((performance.now() - started) / 1000).toFixed(1)} s`)
+    } catch (error) {
+      process.exitCode = 1
+      console.log(`FAILED  ${name}`, error)
+    }
+  }
+  process.exit()
+}
