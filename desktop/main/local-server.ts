@@ -27,10 +27,7 @@ const freePort = async () => {
   return port
 }
 
-export const createLocalServer = (
-  { platform, desktopLog }: Pick<Services, "platform" | "desktopLog">,
-  desktopControl: Pick<SidecarOptions, "onDesktopActivity" | "onDesktopTarget"> = {},
-) => {
+export const createLocalServer = ({ platform, desktopLog }: Services) => {
   const { log, error } = desktopLog.scoped("main")
   const password = randomBytes(24).toString("base64url")
   desktopLog.hide(password)
@@ -42,7 +39,6 @@ export const createLocalServer = (
     const started = performance.now()
     let healthy = false
     const options: SidecarOptions = {
-      ...desktopControl,
       userDataPath: platform.app.dir("userData"),
       signal: stopped.signal,
       onStdout: (text) => log("server output", { text }),
@@ -105,7 +101,5 @@ export const createLocalServer = (
       handle = undefined
       await held?.listener.stop()
     },
-    probeMacDesktopAccess: async (diagnostic: boolean) =>
-      (await handle?.listener.probeMacDesktopAccess(diagnostic)) ?? null,
   }
 }

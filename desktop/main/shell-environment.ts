@@ -95,8 +95,8 @@ export const userEnvironment = async (last: Store, logger: Logger): Promise<Vari
   return earlier
 }
 
-/** Where the page keeps what the server's desktop tools may do. */
-export const desktopInputStore = "corvane.desktop-input.dat"
+/** In it the page keeps what the server's desktop tools may do. */
+const desktopInputStore = "corvane.desktop-input.dat"
 
 /** Gives this process what the server host is to inherit. */
 export const prepareServerEnv = ({ dir, packaged }: App, shellEnv: Variables | undefined): Variables | undefined => {

@@ -16,9 +16,7 @@ export interface Store {
   clear(): Promise<void>
 }
 
-export type Report = (message: string, fields: Record<string, unknown>) => void
-
-export type Stores = ReturnType<typeof createStores>
+type Report = (message: string, fields: Record<string, unknown>) => void
 
 export const createStores = (folder: string, report: Report) => {
   const stores = new Map<string, FileStore>()

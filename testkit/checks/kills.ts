@@ -67,7 +67,7 @@ export const checkKills = async (times: number): Promise<{ acknowledged: number;
         )
       const stored = JSON.parse(JSON.parse(readFileSync(join(folder, record[0]), "utf8"))[record[1]])
       for (const name of writers) {
-        if (stored[name] < last(name))
+        if ((stored[name] ?? 0) < last(name))
           throw new Error(`Round ${round}: ${name} had ${last(name)}, the disk ${stored[name]}`)
         acknowledged += said.split(`${name} `).length - 1
       }
