@@ -1,5 +1,4 @@
 // Lists that are kept in order, so that every event finds its entry at once.
-import type { Message } from "../../contract/message.ts"
 
 /** By character codes. */
 export const cmp = (a: string, b: string): -1 | 0 | 1 => (a < b ? -1 : a > b ? 1 : 0)
@@ -25,7 +24,10 @@ export const Binary = {
 export const idOf = ({ id }: { readonly id: string }): string => id
 export const byID = (a: { readonly id: string }, b: { readonly id: string }) => cmp(a.id, b.id)
 
+interface Timed {
+  readonly id: string
+  readonly time: { readonly created: number }
+}
 /** What a conversation is ordered by: the time, then the id. Times of this era all have 13 digits. */
-export const messageKey = ({ time, id }: Pick<Message, "time" | "id">): string => `${time.created}${id}`
-export const compareMessages = (a: Pick<Message, "time" | "id">, b: Pick<Message, "time" | "id">) =>
-  cmp(messageKey(a), messageKey(b))
+export const messageKey = ({ time, id }: Timed): string => `${time.created}${id}`
+export const compareMessages = (a: Timed, b: Timed) => cmp(messageKey(a), messageKey(b))

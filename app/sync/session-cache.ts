@@ -20,8 +20,7 @@ import { Binary, compareMessages, idOf, messageKey } from "./ordered.ts"
 import { message, normalizeSessionInfo } from "./records.ts"
 import { retry } from "./retry.ts"
 import { dropSessionCaches, pickSessionCacheEvictions } from "./trim.ts"
-import { normalizeSessionMessages } from "./v2-history.ts"
-import { createV2SessionReducer } from "./v2-reducer.ts"
+import { createHistories, type LoadedPage } from "./v2-conversations.ts"
 
 /** By session, unless it says otherwise. An absent entry was never loaded, or is gone again. */
 export interface SessionData {
@@ -163,12 +162,10 @@ export const createServerSession = (
     running.set(id, promise)
     return promise
   }
-  const reducer = createV2SessionReducer()
-  /** Entries of a second-generation history that events have changed while a page was on its way. */
-  const changedEntries = new Map<string, Set<string>>()
   let isSecond = false
   void protocol.then((protocol) => (isSecond = protocol === "v2"))
   const conversations = createConversations(data, set, (id, messageID) => void refetch(id, messageID).catch(() => {}))
+  const histories = createHistories(data, set, conversations, sessionApi, messageApi)
 
   // ---- what stays in memory ----
 
@@ -193,7 +190,7 @@ export const createServerSession = (
     if (!ids.length) return
     for (const id of ids) for (const map of [lives, infoRequests, syncs, forced, todos, loads]) map.delete(id)
     conversations.drop(ids)
-    ids.forEach(reducer.clear)
+    ids.forEach(histories.clear)
     batch(() => {
       set(produce((draft) => dropSessionCaches(draft, ids)))
       setMeta(Object.fromEntries(ids.map((id) => [id, undefined])))
@@ -280,29 +277,42 @@ export const createServerSession = (
   /** One load at a time for each session. */
   const load = (id: string, limit: number, before?: string, edge = edgeOf(id)) =>
     share(loads, id, async (isLive) => {
-      if (messageApi && (await protocol) === "v2") return loadHistory(messageApi, id, limit, before, isLive)
-      const changes = conversations.begin(id)
       setMeta(id, { loading: true })
       try {
-        const page = await retry(() => requestPage(id, limit, before))
-        const roots = before === undefined ? await requestRoots(id, page.messages) : []
-        if (!isLive()) return
-        const [oldest] = page.messages
-        // those before the page are still right, unless there may be others between them
-        const joins = !page.isComplete && (!oldest || messageKey(oldest.info) <= edge)
-        const keeps = (message: Message) =>
-          before !== undefined || (joins && (!oldest || compareMessages(message, oldest.info) < 0))
-        batch(() => {
-          conversations.merge(id, [...roots, ...page.messages], changes, keeps)
-          listMessages(id, true)
-          const { cursor, isComplete } = page
-          setMeta(id, { limit: known.message[id]!.length, cursor, complete: isComplete, at: Date.now() })
-        })
+        const isHistory = messageApi && (await protocol) === "v2"
+        const page = await (isHistory ? histories.load : loadPage)(id, limit, before, isLive, edge)
+        if (page) setMeta(id, { ...page, limit: known.message[id]!.length, at: Date.now() })
       } finally {
-        changes.end()
         if (isLive()) setMeta(id, { loading: false })
       }
     })
+
+  const loadPage = async (
+    id: string,
+    limit: number,
+    before: string | undefined,
+    isLive: () => boolean,
+    edge: string,
+  ): Promise<LoadedPage | undefined> => {
+    const changes = conversations.begin(id)
+    try {
+      const { messages, cursor } = await retry(() => requestPage(id, limit, before))
+      const roots = before === undefined ? await requestRoots(id, messages) : []
+      if (!isLive()) return undefined
+      const [oldest] = messages
+      // those before the page are still right, unless there may be others between them
+      const joins = cursor !== undefined && (!oldest || messageKey(oldest.info) <= edge)
+      const keeps = (message: Message) =>
+        before !== undefined || (joins && (!oldest || compareMessages(message, oldest.info) < 0))
+      batch(() => {
+        conversations.merge(id, [...roots, ...messages], changes, keeps)
+        listMessages(id, true)
+      })
+      return { cursor, complete: cursor === undefined }
+    } finally {
+      changes.end()
+    }
+  }
 
   /** The same list that a second-generation server gives, made of the messages. */
   const listMessages = (id: string, isNew = false) => {
@@ -324,7 +334,7 @@ export const createServerSession = (
     const { data, response } = await client.session.messages({ sessionID: id as SessionID, limit, before })
     const messages = data.filter(({ info }) => info?.id).map(({ info, parts }) => ({ info: message(info), parts }))
     const cursor = response.headers.get("x-next-cursor") || undefined
-    return { messages: messages.toSorted((a, b) => compareMessages(a.info, b.info)), cursor, isComplete: !cursor }
+    return { messages: messages.toSorted((a, b) => compareMessages(a.info, b.info)), cursor }
   }
 
   /** Questions whose answers are on the page, but not they themselves. */
@@ -482,79 +492,11 @@ export const createServerSession = (
 
   // ---- servers of the second generation ----
 
-  /** Shows a changed history; `touched` are its entries that aren't as before. */
-  const project = (id: string, history: SessionMessageV2[], touched: Iterable<string>) => {
-    const shown = withTurns(history, touched)
-    const { messages, parts } = normalizeSessionMessages(id, history)
-    batch(() => {
-      set("session_message", id, reconcile(history, { key: "id" }))
-      for (const message of messages) if (shown.has(message.id)) conversations.updateMessage(message)
-      for (const messageID of shown) {
-        const own = parts.get(messageID) ?? []
-        own.forEach(conversations.updatePart)
-        const gone = (known.part[messageID] ?? []).filter((part) => !own.some((other) => other.id === part.id))
-        for (const { id: partID } of gone) conversations.removePart({ sessionID: id, messageID, partID })
-      }
-    })
-  }
-
-  const loadHistory = async (
-    api: Api["message"],
-    id: string,
-    limit: number,
-    before: string | undefined,
-    isLive: () => boolean,
-  ) => {
-    const changed = new Set<string>()
-    changedEntries.set(id, changed)
-    setMeta(id, { loading: true })
-    try {
-      const fetched: SessionMessageV2[] = []
-      let cursor = before
-      let page: SessionMessageV2[]
-      do {
-        const from = cursor === undefined ? { order: "desc" as const } : { cursor }
-        const answer = await retry(() => api.list({ sessionID: id, limit, ...from }))
-        page = answer.data
-        fetched.unshift(...page.toReversed())
-        cursor = answer.cursor.next
-      } while (page.length && cursor && beginsWithinTurn(fetched))
-      if (!isLive()) return
-      const here = known.session_message[id] ?? []
-      const answered = new Set(fetched.map(idOf))
-      const rest = here.filter((entry) => !answered.has(entry.id))
-      const isNewer = ({ id }: SessionMessageV2) => before !== undefined || changed.has(id)
-      const current = fetched.map(
-        (entry) => (changed.has(entry.id) && here.find((own) => own.id === entry.id)) || entry,
-      )
-      const history = [...rest.filter((entry) => !isNewer(entry)), ...current, ...rest.filter(isNewer)]
-      project(id, history, history.map(idOf))
-      if (!known.message[id]) set("message", id, [])
-      setMeta(id, { limit: known.message[id]!.length, cursor, complete: !page.length, at: Date.now() })
-    } finally {
-      changedEntries.delete(id)
-      if (isLive()) setMeta(id, { loading: false })
-    }
-  }
-
-  /** An input that was taken before this page began to listen. */
-  const hydrate = async (id: string, messageID: string) => {
-    const isLive = liveOf(id)
-    const entry = await sessionApi?.message({ sessionID: id, messageID })
-    if (!entry || !isLive()) return
-    const others = (known.session_message[id] ?? []).filter((other) => other.id !== messageID)
-    project(id, [...others, entry].toSorted(compareMessages as never), [messageID])
-  }
-
   const applyV2: SessionCache["applyV2"] = (event) => {
     const { type, data: fields, created } = event
     const id: unknown = fields.sessionID
     if (typeof id !== "string") return
-    const reduction = reducer.reduce(known.session_message[id] ?? [], event)
-    for (const entry of reduction?.touched ?? []) changedEntries.get(id)?.add(entry)
-    if (reduction?.touched.length) project(id, reduction.messages, reduction.touched)
-    if (reduction?.missing) hydrate(id, reduction.missing).catch(() => {})
-
+    histories.apply(event, liveOf(id))
     const info = known.info[id]
     const change = (fields: object) => void (info && remember({ ...info, ...fields }))
     const time = info && { ...info.time, updated: created }
@@ -635,28 +577,6 @@ export const createServerSession = (
     apply,
     applyV2,
   }
-}
-
-const isTurnRoot = (entry: SessionMessageV2) =>
-  entry.type === "user" || (entry.type === "synthetic" && Boolean(entry.description?.trim()))
-
-/** Whether the question to the first answer is on an older page. */
-const beginsWithinTurn = (history: ReadonlyArray<SessionMessageV2>) =>
-  history.find((entry) => isTurnRoot(entry) || entry.type === "shell" || entry.type === "assistant")?.type ===
-  "assistant"
-
-/** The messages that show these entries: an answer also changes the question it belongs to. */
-const withTurns = (history: ReadonlyArray<SessionMessageV2>, touched: Iterable<string>) => {
-  const shown = new Set(touched)
-  let root: string | undefined
-  for (const entry of history) {
-    if (isTurnRoot(entry)) root = entry.id
-    if (entry.type === "shell") root = undefined
-    if (!shown.has(entry.id)) continue
-    if (entry.type === "shell") shown.add(`${entry.id}:assistant`)
-    if (root && (entry.type === "assistant" || entry.type === "compaction")) shown.add(root)
-  }
-  return shown
 }
 
 interface Answered {
