@@ -10,7 +10,7 @@ import { launchBrowser, openOwnPage } from "./serve-page.ts"
 export const openBenchPage = async () => {
   const folder = mkdtempSync(join(tmpdir(), "client-bench-"))
   const [browser, server] = await Promise.all([launchBrowser(), startFakeServer()])
-  const page = await openOwnPage(browser, "client", folder)
+  const page = await openOwnPage(browser, "client", join(folder, "page"))
   const run = <Result>(script: string): Promise<Result> => page.evaluate(`(async () => { ${script} })()`)
   await run(`
     globalThis.tasks = []
