@@ -8,7 +8,7 @@
 //
 // A new shell over the same folder is a restart of the application.
 import { createHash, randomUUID } from "node:crypto"
-import { existsSync, mkdirSync, readFileSync, renameSync, statSync, writeFileSync } from "node:fs"
+import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from "node:fs"
 import { basename, join, relative } from "node:path"
 import { setTimeout as sleep } from "node:timers/promises"
 import type { Page } from "playwright"
@@ -64,6 +64,11 @@ export const fakeShell = (folder: string, options: { delay?: number } = {}) => {
     clipboard: null as Bytes | null,
     deepLinks: [] as string[],
     updater: { status: "disabled" } as UpdaterState,
+    /** Its servers run as a test says; tell the pages with `push("wslServers.subscribe", …)`. */
+    wsl: {
+      ...{ runtime: null, installed: [], online: [], distroProbes: {}, kestruneChecks: {} },
+      ...{ pendingRestart: false, servers: [], job: null },
+    } as WslServersState,
     window(id: string = randomUUID()): FakeWindow {
       const window: FakeWindow = { id, focused: true, fullscreen: false, zoom: 1, bridge: {} as Bridge }
       window.bridge = buildBridge(
@@ -144,16 +149,7 @@ export const fakeShell = (folder: string, options: { delay?: number } = {}) => {
     return preview(tab)
   }
 
-  const wsl: WslServersState = {
-    runtime: null,
-    installed: [],
-    online: [],
-    distroProbes: {},
-    kestruneChecks: {},
-    pendingRestart: false,
-    servers: [],
-    job: null,
-  }
+  const { wsl } = shell
   const wslChanged = () => tell("wslServers.subscribe", [{ type: "state", state: wsl }])
   const access = { application: { accessibility: false, screenRecording: "denied" }, helper: null }
   const nothing = () => {}
@@ -333,6 +329,7 @@ const textStore = (file: string) => {
   const change = (action: (texts: Map<string, string>) => void) => {
     const texts = read()
     action(texts)
+    if (!texts.size) return rmSync(file, { force: true })
     writeFileSync(`${file}.new`, JSON.stringify([...texts]))
     renameSync(`${file}.new`, file)
   }

@@ -25,10 +25,11 @@ export const renderWithServer = (
 ) => {
   // not on this computer, so that its event stream goes through the platform too
   const connection: ServerConnection = { type: "sidecar", variant: "base", http: { url: "http://fake.invalid" } }
+  const queries = createQueryClient()
   const rendered = render(() => (
     <PlatformProvider value={{ ...createPlatform({}), fetch: server.fetch, ...platform }}>
       <LanguageProvider locale="en">
-        <QueryClientProvider client={createQueryClient()}>
+        <QueryClientProvider client={queries}>
           <ServerProvider servers={[connection]} defaultServer="sidecar">
             <GlobalProvider>
               <ServerSDKProvider>

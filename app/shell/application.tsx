@@ -49,9 +49,10 @@ import {
 import { isLocalServerStartup, setLastActiveUrl } from "./start.ts"
 
 /** One cache of queries. The live copy of the servers fills the outer one, pages find the nearest. */
-export const QueryProvider = (props: ParentProps) => (
-  <QueryClientProvider client={createQueryClient()}>{props.children}</QueryClientProvider>
-)
+export const QueryProvider = (props: ParentProps) => {
+  const client = createQueryClient() // not in the tag: each reader would make one of its own
+  return <QueryClientProvider client={client}>{props.children}</QueryClientProvider>
+}
 
 interface BaseProps {
   locale: Locale

@@ -1,8 +1,7 @@
 import { useParams } from "@solidjs/router"
-import { batch, createMemo, createRoot, createSignal, getOwner, onCleanup } from "solid-js"
+import { batch, createMemo, createRoot, createSignal, getOwner, onCleanup, untrack } from "solid-js"
 import { createStore, type SetStoreFunction, type Store } from "solid-js/store"
 import { base64Encode, decode64, uuid } from "../../contract/encode.ts"
-import { useServer } from "../client/server.ts"
 import { usePlatform, type Platform } from "../shell/platform.ts"
 import { Persist, type ServerScope } from "../storage/keys.ts"
 import { persisted } from "../storage/persisted.ts"
@@ -128,12 +127,12 @@ export type CommentSession = ReturnType<typeof createCommentSession>
 /** The comments of the session, or the directory, that the route shows. */
 const createComments = () => {
   const params = useParams<{ id?: string }>()
-  const [platform, servers, sdk, owner] = [usePlatform(), useServer(), useSDK(), getOwner()]
+  const [platform, sdk, owner] = [usePlatform(), useSDK(), getOwner()]
   const sessions = createScopedCache(
     (key) =>
       createRoot((release) => {
         const { dir, id } = decodeSessionKey(key)
-        return { comments: createCommentSession(servers.scope(), dir, id, platform), release }
+        return { comments: createCommentSession(untrack(sdk).scope, dir, id, platform), release }
       }, owner),
     { maxEntries: MAX_COMMENT_SESSIONS, dispose: ({ release }) => release() },
   )

@@ -1,5 +1,5 @@
 import { useParams, useSearchParams } from "@solidjs/router"
-import { batch, createEffect, createMemo, createSignal, startTransition, untrack } from "solid-js"
+import { batch, createEffect, createMemo, createSignal, untrack } from "solid-js"
 import { createStore, produce, unwrap } from "solid-js/store"
 import { base64Encode } from "../../contract/encode.ts"
 import { useSettings } from "../settings/settings.tsx"
@@ -149,7 +149,7 @@ const createLocal = () => {
   }
   const recent = createMemo(() => models.recent.list().flatMap((entry) => models.find(entry) ?? []))
   const setModel = (chosen: ModelRef | undefined, options: { recent?: boolean } = {}) =>
-    startTransition(() => {
+    batch(() => {
       write({ model: chosen && { providerID: chosen.providerID, modelID: chosen.modelID } })
       if (!chosen) return
       models.setVisibility(chosen, true)
@@ -173,7 +173,7 @@ const createLocal = () => {
     return remembered !== undefined && variants().includes(remembered) ? remembered : undefined
   })
   const setVariant = (name: string | undefined) =>
-    startTransition(() => {
+    batch(() => {
       const current = reference()
       write({ variant: name ?? null })
       if (current) models.variant.set(current, name)
@@ -222,7 +222,7 @@ const createLocal = () => {
       cycle(direction: 1 | -1) {
         const index = recent().findIndex((entry) => entry === model())
         const next = index < 0 ? undefined : step(recent(), index, direction)
-        if (next) void setModel({ providerID: next.provider.id, modelID: next.id })
+        if (next) setModel({ providerID: next.provider.id, modelID: next.id })
       },
       /** Without a reference the choice is taken back: the agent's model or a default applies. */
       set: setModel,
@@ -235,7 +235,7 @@ const createLocal = () => {
         list: variants,
         set: setVariant,
         cycle() {
-          if (variants().length) void setVariant(cycleModelVariant(variantChoice()))
+          if (variants().length) setVariant(cycleModelVariant(variantChoice()))
         },
       },
     },

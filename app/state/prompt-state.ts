@@ -1,9 +1,6 @@
 import { batch } from "solid-js"
-import { createStore, type SetStoreFunction, type Store } from "solid-js/store"
-import { checksum, decode64 } from "../../contract/encode.ts"
-import type { Platform } from "../shell/platform.ts"
-import { Persist, type PersistTarget, type ServerScope } from "../storage/keys.ts"
-import { persisted, type Ready } from "../storage/persisted.ts"
+import type { SetStoreFunction, Store } from "solid-js/store"
+import { checksum } from "../../contract/encode.ts"
 
 export interface FileSelection {
   startLine: number
@@ -150,6 +147,26 @@ export const promptStore = (initial: PromptStart = {}): PromptState => {
   }
 }
 
+/** Who types before the stored prompt is there doesn't see it yet: what he typed comes behind it. */
+export const joinPrompts = (stored: PromptState, typed: PromptState): PromptState => {
+  const [before, added] = [stored, typed].map(({ prompt }) => (isPromptEqual(prompt, DEFAULT_PROMPT) ? [] : prompt))
+  const length = Math.max(0, ...before!.map((part) => ("end" in part ? part.end : 0)))
+  const moved = added!.map((part) =>
+    "end" in part ? { ...part, start: part.start + length, end: part.end + length } : part,
+  )
+  const parts = [...before!, ...moved]
+  const isImage = ({ type }: PromptPart) => type === "image"
+  const prompt = [...parts.filter((part) => !isImage(part)), ...parts.filter(isImage)]
+  const items = typed.context.items.filter(({ key }) => !stored.context.items.some((item) => item.key === key))
+  return {
+    ...stored,
+    ...typed,
+    prompt: prompt.length ? prompt : clonePrompt(DEFAULT_PROMPT),
+    cursor: moved.length && typed.cursor !== undefined ? typed.cursor + length : stored.cursor,
+    context: { items: [...stored.context.items, ...items] },
+  }
+}
+
 /** The operations on one prompt. Its identity tells prompts apart. */
 export const createPromptStateValue = (store: Store<PromptState>, setStore: SetStoreFunction<PromptState>) => {
   const setItems = (items: PromptContextItem[]) => setStore("context", "items", items)
@@ -210,24 +227,3 @@ export const createPromptStateValue = (store: Store<PromptState>, setStore: SetS
   return value
 }
 export type PromptStateValue = ReturnType<typeof createPromptStateValue>
-export type PromptSession = PromptStateValue & { ready: Ready }
-
-/** The place of a prompt: a draft, or a session of a directory; without a session the directory itself. */
-export type PromptScope = { draftID: string } | { dir: string; id?: string }
-
-const targetOf = (serverScope: ServerScope, scope: PromptScope): PersistTarget => {
-  if ("draftID" in scope) return Persist.draft(scope.draftID, "prompt")
-  const legacy = `${scope.dir}/prompt${scope.id ? `/${scope.id}` : ""}.v2`
-  return Persist.serverScoped(serverScope, decode64(scope.dir) ?? scope.dir, scope.id, "prompt", [legacy])
-}
-
-export const createPromptSession = (
-  serverScope: ServerScope,
-  scope: PromptScope,
-  initial: PromptStart | undefined,
-  platform: Platform,
-): PromptSession => {
-  const target = { ...Persist.prompt(targetOf(serverScope, scope)), whole: true as const }
-  const [store, setStore, , ready] = persisted(target, createStore(promptStore(initial)), platform)
-  return Object.assign(createPromptStateValue(store, setStore), { ready })
-}

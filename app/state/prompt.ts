@@ -3,9 +3,11 @@ import { createMemo, createRoot, getOwner, onCleanup } from "solid-js"
 import { base64Encode } from "../../contract/encode.ts"
 import { useServer } from "../client/server.ts"
 import { usePlatform } from "../shell/platform.ts"
+import type { ServerScope } from "../storage/keys.ts"
 import { useSDK } from "../sync/contexts.ts"
 import { createSimpleContext } from "../ui/context.tsx"
-import { createPromptSession, type Prompt, type PromptScope, type PromptSession } from "./prompt-state.ts"
+import { createPromptSession, type PromptScope, type PromptSession } from "./prompt-session.ts"
+import type { Prompt, PromptStart } from "./prompt-state.ts"
 import { createScopedCache } from "./scoped-cache.ts"
 import { loosePrompts } from "./settings.ts"
 import { requireServerKey, type Tab } from "./tab-list.ts"
@@ -18,6 +20,15 @@ export const selectPromptTab = (tabs: Pick<Tabs, "store">, scope: PromptScope, s
   const open = tabs.store.find((tab) => tab.type === "draft" && tab.draftID === draftID)
   return open ?? { type: "draft", server, draftID, directory: "" } // the list may still be loading while the user types
 }
+
+/** The prompt of a tab. It lives as long as the tab, whoever asks for it first. */
+export const createTabPromptState = (
+  tabs: Pick<Tabs, "state">,
+  tab: Tab,
+  serverScope: ServerScope,
+  scope: PromptScope,
+  initial?: PromptStart,
+): PromptSession => tabs.state(tab, "prompt", () => createPromptSession(serverScope, scope, initial, usePlatform()))
 
 /** The prompt of what the route shows. */
 const createPrompt = () => {
@@ -38,8 +49,7 @@ const createPrompt = () => {
   const load = (scope: PromptScope): PromptSession => {
     const server = params.serverKey ? requireServerKey(params.serverKey) : servers.key
     const tab = selectPromptTab(tabs, scope, server)
-    if (tab)
-      return tabs.state(tab, "prompt", () => createPromptSession(servers.scope(server), scope, undefined, platform))
+    if (tab) return createTabPromptState(tabs, tab, servers.scope(server), scope)
     return directories.get("dir" in scope ? scope.dir : "").prompt
   }
   const state = createMemo(() =>

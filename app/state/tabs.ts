@@ -1,6 +1,6 @@
 import { useLocation, useNavigate } from "@solidjs/router"
 import { createEffect, createMemo, getOwner, onCleanup, startTransition, untrack } from "solid-js"
-import { createStore, produce } from "solid-js/store"
+import { createStore, produce, unwrap } from "solid-js/store"
 import { uuid } from "../../contract/encode.ts"
 import { ServerConnection } from "../client/connection.ts"
 import { useServer } from "../client/server.ts"
@@ -8,7 +8,8 @@ import { usePlatform } from "../shell/platform.ts"
 import { draftPersistedKeys, Persist, ServerScope } from "../storage/keys.ts"
 import { persisted, removePersisted } from "../storage/persisted.ts"
 import { createSimpleContext } from "../ui/context.tsx"
-import { createPromptSession, type PromptModel, type SkillSelection } from "./prompt-state.ts"
+import { createPromptSession } from "./prompt-session.ts"
+import type { PromptModel, SkillSelection } from "./prompt-state.ts"
 import {
   currentRoute,
   legacySessionHref,
@@ -62,12 +63,16 @@ export const createTabs = (window: TabsWindow) => {
   )
   const [closed, setClosed, , closedReady] = persisted(Persist.window("tabs.closed"), createStore<ClosedTab[]>([]))
 
+  const isListed = (server: string) => window.servers().includes(server)
   /** The tabs that are shown. Those of a server that is away keep their places between them. */
-  const shown = createMemo(() => list.filter(({ server }) => window.servers().includes(server)))
-  const isKnown = (server: string) => window.servers().includes(server) || window.isAway(server)
+  const shown = createMemo(() => list.filter(({ server }) => isListed(server)))
+  const isKnown = (server: string) => isListed(server) || window.isAway(server)
   const replace = <T extends object>(setStore: (change: (list: T[]) => T[]) => void, next: ReadonlyArray<T>) =>
     setStore(produce((list: T[]) => void list.splice(0, list.length, ...next)))
-  const setTabs = (next: ReadonlyArray<Tab>) => replace<Tab>(setList, next)
+  /** Until a slow page is drawn, the store still shows the list before that change. Others must begin with the newest. */
+  const newest = (): ReadonlyArray<Tab> => unwrap(list)
+  const changeTabs = (change: (tabs: ReadonlyArray<Tab>) => ReadonlyArray<Tab>) =>
+    replace<Tab>(setList, change([...newest()]))
   const setClosedTabs = (next: ReadonlyArray<ClosedTab>) => {
     if (next.length !== closed.length || next.some((entry, index) => entry !== closed[index]))
       replace<ClosedTab>(setClosed, next)
@@ -94,22 +99,24 @@ export const createTabs = (window: TabsWindow) => {
     }
   }
 
-  const removeTab = (index: number) => {
+  const removeTab = async (index: number) => {
     const tab = shown()[index]
     if (!tab) return
-    const active = tabKey(tab) === recent.key && window.location.pathname !== "/"
-    const next = nextTabAfterClose(shown(), index, active)
-    void startTransition(() => {
-      setTabs(list.filter((other) => other !== tab))
+    const key = tabKey(tab)
+    await startTransition(() => {
+      const active = key === recent.key && window.location.pathname !== "/"
+      const place = shown().findIndex((other) => tabKey(other) === key)
+      const next = nextTabAfterClose(shown(), place, active)
+      changeTabs((tabs) => tabs.filter((other) => tabKey(other) !== key))
       if (next === null) {
         makeRecent(undefined)
         window.navigate("/")
       } else if (next) select(next)
     })
-    forget([tab])
+    forget([tab]) // not before: the page of the tab may have been in use until now
   }
 
-  const findTab = (tab: Tab) => list.find((other) => tabKey(other) === tabKey(tab))
+  const findTab = (tab: Tab) => newest().find((other) => tabKey(other) === tabKey(tab))
   const findDraft = (draftID: string) => shown().find((tab) => tab.type === "draft" && tab.draftID === draftID)
 
   // Sessions without a tab, such as one that an older address shows, have their prompts here too, the last used ones.
@@ -121,15 +128,18 @@ export const createTabs = (window: TabsWindow) => {
     loose.push(key)
     if (loose.length <= loosePrompts) return
     const last = loose.shift()!
-    if (!list.some((other) => tabKey(other) === last)) memory.remove(last)
+    if (!newest().some((other) => tabKey(other) === last)) memory.remove(last)
   }
 
+  /** Tabs whose server left the list. Only when the user has removed it, their drafts go too. */
+  const dropped: Tab[] = []
   createEffect(() => {
     if (!ready() || !recentReady()) return
     const gone = list.filter(({ server }) => !isKnown(server))
     const keys = new Set(list.filter(({ server }) => isKnown(server)).map(tabKey))
     untrack(() => {
-      if (gone.length) setTabs(list.filter((tab) => !gone.includes(tab)))
+      if (gone.length) changeTabs((tabs) => tabs.filter(({ server }) => isKnown(server)))
+      dropped.push(...gone)
       for (const tab of gone) memory.remove(tabKey(tab))
     })
     if (recent.key && !keys.has(recent.key)) makeRecent(undefined)
@@ -152,14 +162,14 @@ export const createTabs = (window: TabsWindow) => {
     /** The open tab of the session, or a new one at the right end. */
     addSessionTab(fields: SessionFields): SessionTab {
       const tab: SessionTab = { type: "session", server: fields.server, sessionId: fields.sessionId }
-      if (!findTab(tab)) setTabs([...list, tab])
+      if (!findTab(tab)) changeTabs((tabs) => [...tabs, tab])
       return findTab(tab) as SessionTab
     },
     reorder(keys: ReadonlyArray<string>) {
       const order = keys.flatMap((key) => shown().find((tab) => tabKey(tab) === key) ?? [])
       if (order.length !== shown().length || new Set(order).size !== order.length) return
-      const places = new Set(shown())
-      setTabs(list.map((tab) => (places.has(tab) ? order.shift()! : tab)))
+      const moved = new Set(keys)
+      changeTabs((tabs) => tabs.map((tab) => (moved.has(tabKey(tab)) ? order.shift()! : tab)))
     },
 
     draft(draftID: string): DraftTab {
@@ -175,7 +185,7 @@ export const createTabs = (window: TabsWindow) => {
         createPromptSession(window.scopeOf(tab.server), { draftID: tab.draftID }, start, platform),
       )
       await startTransition(() => {
-        setTabs([...list, tab])
+        changeTabs((tabs) => [...tabs, tab])
         window.navigate(tabHref(tab))
       })
       return tab
@@ -190,7 +200,7 @@ export const createTabs = (window: TabsWindow) => {
       const tab: SessionTab = { type: "session", server: session.server, sessionId: session.sessionId }
       const draftKey = `draft:${draftID}`
       await startTransition(() => {
-        setTabs(list.map((other) => (tabKey(other) === draftKey ? tab : other)))
+        changeTabs((tabs) => tabs.map((other) => (tabKey(other) === draftKey ? tab : other)))
         if (recent.key === draftKey) makeRecent(tab)
         if (onScreen) select(tab)
       })
@@ -204,60 +214,60 @@ export const createTabs = (window: TabsWindow) => {
       const tab = shown()[index]
       if (!tab) return
       setClosedTabs(pushClosedTab(closed, tab, index))
-      removeTab(index)
+      void removeTab(index)
     },
     async reopenClosedTab(): Promise<void> {
       await closedReady.promise
-      const { entry, rest } = takeClosedTab(closed, list)
-      setClosedTabs(rest)
+      // those of a server that is away can't be shown now
+      const candidates = closed.filter(({ tab }) => isListed(tab.server))
+      const { entry, rest } = takeClosedTab(candidates, newest())
+      setClosedTabs(closed.filter((other) => rest.includes(other) || !candidates.includes(other)))
       if (!entry) return
-      const before = shown()[entry.index]
       const tab = { ...entry.tab }
       await startTransition(() => {
-        setTabs(list.toSpliced(before ? list.indexOf(before) : list.length, 0, tab))
+        const before = shown()[entry.index]
+        changeTabs((tabs) => {
+          const place = before ? tabs.findIndex((other) => tabKey(other) === tabKey(before)) : tabs.length
+          return tabs.toSpliced(place, 0, tab)
+        })
         select(tab)
       })
     },
     removeSessionTab(session: SessionFields) {
       setClosedTabs(removeClosedTabs(closed, session.server, [session.sessionId]))
-      removeTab(shown().findIndex((tab) => tabKey(tab) === tabKey({ type: "session", ...session })))
+      void removeTab(shown().findIndex((tab) => tabKey(tab) === tabKey({ type: "session", ...session })))
     },
     removeServer(server: string) {
       setClosedTabs(closed.filter(({ tab }) => tab.server !== server))
-      const removed = list.filter((tab) => tab.server === server)
-      const wasRecent = removed.some((tab) => tabKey(tab) === recent.key)
-      setTabs(list.filter((tab) => tab.server !== server))
-      if (wasRecent) makeRecent(undefined)
+      const removed = [...newest(), ...dropped].filter((tab) => tab.server === server)
+      changeTabs((tabs) => tabs.filter((tab) => tab.server !== server))
+      if (removed.some((tab) => tabKey(tab) === recent.key)) makeRecent(undefined)
       forget(removed)
       if (window.active() === server) window.navigate("/")
     },
     /** Sessions were deleted or archived. */
-    removeSessions(input: { server?: string; directory: string; sessionIDs: ReadonlyArray<string> }) {
+    async removeSessions(input: { server?: string; directory: string; sessionIDs: ReadonlyArray<string> }) {
       const { server = window.active(), directory, sessionIDs } = input
       setClosedTabs(removeClosedTabs(closed, server, sessionIDs))
-      const removed = shown().filter(
-        (tab) => tab.type === "session" && tab.server === server && sessionIDs.includes(tab.sessionId),
-      )
-      const { pathname } = window.location
-      const onScreen = sessionIDs.find(
-        (id) =>
-          pathname === sessionHref(server, id) ||
-          (legacySessionServer(list, id, window.active()) === server && pathname === legacySessionHref(directory, id)),
-      )
-      const index = shown().findIndex((tab) => removed.includes(tab) && (tab as SessionTab).sessionId === onScreen)
-      // counted without the removed ones before it, or the neighbour would be another one
-      const place =
-        index < 0
-          ? -1
-          : shown()
-              .slice(0, index)
-              .filter((tab) => !removed.includes(tab)).length
-      void startTransition(() => {
-        const remaining = shown().filter((tab) => !removed.includes(tab))
-        setTabs(list.filter((tab) => !removed.includes(tab)))
+      const isRemoved = (tab: Tab) =>
+        tab.type === "session" && tab.server === server && sessionIDs.includes(tab.sessionId)
+      const removed = newest().filter(isRemoved)
+      await startTransition(() => {
+        const [tabs, { pathname }] = [shown(), window.location]
+        const onScreen = sessionIDs.find(
+          (id) =>
+            pathname === sessionHref(server, id) ||
+            (legacySessionServer(tabs, id, window.active()) === server &&
+              pathname === legacySessionHref(directory, id)),
+        )
+        const index = tabs.findIndex((tab) => isRemoved(tab) && (tab as SessionTab).sessionId === onScreen)
+        // the neighbour's place, counted without the removed ones before it
+        const place = tabs.slice(0, Math.max(index, 0)).filter((tab) => !isRemoved(tab)).length
+        const remaining = tabs.filter((tab) => !isRemoved(tab))
+        changeTabs((tabs) => tabs.filter((tab) => !isRemoved(tab)))
         if (removed.some((tab) => tabKey(tab) === recent.key)) makeRecent(undefined)
         if (onScreen === undefined) return
-        const next = place < 0 ? undefined : (remaining[place] ?? remaining[place - 1])
+        const next = index < 0 ? undefined : (remaining[place] ?? remaining[place - 1])
         if (next) makeRecent(next)
         window.navigate(next ? tabHref(next) : "/", { replace: true })
       })

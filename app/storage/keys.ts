@@ -21,6 +21,8 @@ export interface PersistTarget {
   draft?: true
   /** The record's members belong together: a write replaces what another window wrote, instead of merging with it. */
   whole?: true
+  /** For a `whole` record that was changed before the stored one was there: both in one. Without it the change wins. */
+  join?: (stored: unknown, changed: unknown) => unknown
   /** Turns any stored form of the record into today's. */
   migrate?: (stored: unknown) => unknown
   /** Older names of the file. */

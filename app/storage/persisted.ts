@@ -30,7 +30,8 @@ export const persisted = <T extends object>(
   const [isReady, setReady] = createSignal(false)
   const content = {
     read: () => JSON.stringify(unwrap(state)),
-    write: (value: object) => setStore(reconcile(value as T)),
+    // by identity: elements without an id would turn into one another
+    write: (value: object) => setStore(reconcile(withKnown(unwrap(state), value) as T, { key: null })),
   }
   const record = openRecord(
     resolveTarget(typeof target === "string" ? { key: target } : target, platform),
@@ -46,6 +47,13 @@ export const persisted = <T extends object>(
   const ready: Ready = () => isReady()
   if (init instanceof Promise) ready.promise = init
   return [state, setState as SetStoreFunction<T>, init, ready]
+}
+
+/** Elements of a list that were there before stay the same objects: what is drawn for them goes on. */
+const withKnown = (known: object, value: object): object => {
+  if (!Array.isArray(known) || !Array.isArray(value)) return value
+  const elements = new Map(known.map((element) => [JSON.stringify(element), element]))
+  return value.map((element) => elements.get(JSON.stringify(element)) ?? element)
 }
 
 /** Removes a record from everywhere it may lie, also one that a store is about to write. */
@@ -148,6 +156,8 @@ const openRecord = (
   /** What the store holds as far as this record knows: the next changes begin there. */
   let base = defaults
   let loaded = false
+  /** It is known what the record's own place holds. */
+  let answered = false
   /** Changed since the last write began. */
   let dirty = false
   /** Changed before the stored value was there. */
@@ -164,6 +174,7 @@ const openRecord = (
   const find = ([place, ...others]: Place[]): Late<Found> =>
     place &&
     after(place.get(), (raw): Late<Found> => {
+      answered = true
       if (raw === null) return find(others)
       const stored = parse(raw)
       if (stored === undefined)
@@ -209,15 +220,19 @@ const openRecord = (
 
   const apply = (found: { value: unknown; base: string }) => {
     base = found.base
-    if (early && target.whole) return
-    const value = early ? JSON.parse(mergeStored(JSON.stringify(found.value), defaults, content.read())) : found.value
+    if (early && target.whole && !target.join) return
+    const changed = () =>
+      target.join
+        ? target.join(found.value, JSON.parse(content.read()))
+        : JSON.parse(mergeStored(JSON.stringify(found.value), defaults, content.read()))
+    const value = early ? changed() : found.value
     if (typeof value === "object" && value !== null) content.write(value)
   }
 
   const save = (): void => {
     clearTimeout(timer)
     timer = burst = undefined
-    if (sent !== undefined || (!loaded && !target.whole)) return // comes back here when that is over
+    if (sent !== undefined || !(loaded || (target.whole && answered))) return // comes back here when that is over
     if (dirty) return send()
     unsaved.delete(record)
     savingWorks(record)
@@ -268,7 +283,7 @@ const openRecord = (
     /** The page may end with this turn. */
     leave() {
       // an unread record may still lie in an older place, which a write to the current one would hide
-      if (dirty && (loaded || target.whole || !(files.length || keys.length))) send()
+      if (dirty && (loaded || (target.whole && answered) || !(files.length || keys.length))) send()
     },
     cancel() {
       clearTimeout(timer)
@@ -278,6 +293,8 @@ const openRecord = (
       base = content.read()
     },
   }
+  // a store that is gone may still hold what it was about to write
+  for (const other of unsaved) if (other.identity === record.identity) other.leave()
   unsaved.add(record)
   watchHide()
   const init = load()

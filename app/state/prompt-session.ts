@@ -1,0 +1,37 @@
+// Where a prompt is kept.
+import { createStore } from "solid-js/store"
+import { decode64 } from "../../contract/encode.ts"
+import type { Platform } from "../shell/platform.ts"
+import { Persist, type PersistTarget, type ServerScope } from "../storage/keys.ts"
+import { persisted, type Ready } from "../storage/persisted.ts"
+import {
+  createPromptStateValue,
+  joinPrompts,
+  promptStore,
+  type PromptStart,
+  type PromptState,
+  type PromptStateValue,
+} from "./prompt-state.ts"
+
+export type PromptSession = PromptStateValue & { ready: Ready }
+
+/** The place of a prompt: a draft, or a session of a directory; without a session the directory itself. */
+export type PromptScope = { draftID: string } | { dir: string; id?: string }
+
+const targetOf = (serverScope: ServerScope, scope: PromptScope): PersistTarget => {
+  if ("draftID" in scope) return Persist.draft(scope.draftID, "prompt")
+  const legacy = `${scope.dir}/prompt${scope.id ? `/${scope.id}` : ""}.v2`
+  return Persist.serverScoped(serverScope, decode64(scope.dir) ?? scope.dir, scope.id, "prompt", [legacy])
+}
+
+export const createPromptSession = (
+  serverScope: ServerScope,
+  scope: PromptScope,
+  initial: PromptStart | undefined,
+  platform: Platform,
+): PromptSession => {
+  const join = (stored: unknown, typed: unknown) => joinPrompts(stored as PromptState, typed as PromptState)
+  const target = { ...Persist.prompt(targetOf(serverScope, scope)), whole: true as const, join }
+  const [store, setStore, , ready] = persisted(target, createStore(promptStore(initial)), platform)
+  return Object.assign(createPromptStateValue(store, setStore), { ready })
+}
