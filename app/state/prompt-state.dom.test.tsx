@@ -1,6 +1,7 @@
 import { createStore } from "solid-js/store"
 import { expect, test } from "vitest"
-import { createPromptStateValue, promptStore, type PromptStart } from "./prompt-state.ts"
+import { writtenPrompt } from "../../testkit/prompts.ts"
+import { createPromptStateValue, joinPrompts, promptStore, type PromptStart } from "./prompt-state.ts"
 
 const start = (initial?: PromptStart) => {
   const [state, setState] = createStore(promptStore(initial))
@@ -36,4 +37,15 @@ test("excerpts and comments go along once each, and a comment keeps its place wh
   expect(context.items()[1]).toMatchObject({ key, comment: "Because" })
   context.replaceComments([{ ...comment, commentID: "c2" }])
   expect(context.items().map(({ commentID }) => commentID)).toEqual([undefined, "c2"])
+})
+
+test("letters typed before the stored prompt is there come behind it, and nothing of it is lost", () => {
+  const comments = { "a.ts": "Why?" }
+  const stored = writtenPrompt({ text: "See @a.ts", files: ["a.ts"], pictures: ["p"], skills: ["x"], comments })
+  const joined = joinPrompts(stored, writtenPrompt({ text: " and", comments }))
+  const text = { type: "text", content: " and", start: 9, end: 13 }
+  const [see, file, picture] = stored.prompt
+  expect(joined).toEqual({ ...stored, prompt: [see, file, text, picture], cursor: 13 })
+  expect(joinPrompts(stored, { ...promptStore(), cursor: 0 })).toEqual(stored)
+  expect(joinPrompts(promptStore(), stored)).toEqual(stored)
 })

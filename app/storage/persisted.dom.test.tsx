@@ -51,6 +51,27 @@ describe.each([0, 300])("a shell that answers after %i ms", (delay) => {
     expect(JSON.parse((await bridge.storeGet("default.dat", "settings.v3"))!)).toEqual(all)
   })
 
+  test.concurrent("elements that were added before the stored list is there stay themselves", async () => {
+    const shell = start()
+    await shell.window().bridge.storeSet("default.dat", "list", '[{"name":"a"},{"name":"b"}]')
+    const { state, setState, ready } = open(shell.window(), "list", [] as { name: string }[])
+    setState(0, { name: "mine" })
+    const mine = state[0]!
+    await ready.promise
+    expect([state.map(({ name }) => name), state.at(-1) === mine]).toEqual([["a", "b", "mine"], true])
+  })
+
+  test.concurrent("a record that is opened again has what its last owner was about to write", async () => {
+    const window = start().window()
+    const { setState, ready } = open(window, "again", { text: "" })
+    await ready.promise
+    setState("text", "a")
+    setState("text", "ab")
+    const again = open(window, "again", { text: "" })
+    await again.ready.promise
+    expect(again.state.text).toBe("ab")
+  })
+
   test.concurrent("windows that write different things of one record keep both, also what is deleted", async () => {
     const shell = start()
     const target = Persist.global("server")

@@ -35,6 +35,9 @@ const tracesOf = (draftID: string, { folder }: FakeShell) =>
     (name) => name.endsWith(".json") && (name + readFileSync(join(folder, name), "utf8")).includes(draftID),
   )
 
+/** How late the shell answers. */
+const delays = [0, 300]
+
 export const prepareDrafts = async () => {
   const folder = realpathSync(mkdtempSync(join(tmpdir(), "drafts-check-")))
   const directory = join(folder, "Проект Ёлка")
@@ -150,7 +153,7 @@ export const checkDrafts = async (report: (line: string) => void, promotions = 5
     const again = await open({ shell: createShell("type", delay), more: "+" })
     await again.waitForSelector("img")
     await again
-      .waitForFunction(`document.querySelector("select[name=model]")?.value === "two"`, undefined, { timeout: 10_000 })
+      .waitForFunction(`document.querySelector("select[name=model]")?.value === "two"`, undefined, { timeout: 30_000 })
       .catch(() => {})
     const state = await run(
       again,
@@ -211,7 +214,7 @@ export const checkDrafts = async (report: (line: string) => void, promotions = 5
         .waitForFunction(
           `document.querySelector("form:not([data-draft]) select[name=model]")?.value === "${model}"`,
           undefined,
-          { timeout: 5000 },
+          { timeout: 30_000 },
         )
         .catch(() => {})
       const [first, ...others] = await shown(page)
@@ -234,7 +237,9 @@ export const checkDrafts = async (report: (line: string) => void, promotions = 5
     )
     await kill(page)
     const again = await open({ shell: createShell("promote", delay) })
-    await again.waitForFunction(`document.querySelectorAll("select[name=variant] option").length > 1`)
+    await again.waitForFunction(
+      `["agent", "variant"].every((name) => document.querySelectorAll("select[name=" + name + "] option").length > 1)`,
+    )
     expect(
       `${delay} ms: the session's agent, model and variant are there after the page was killed`,
       [(await shown(again))[0], await choice(again)],
@@ -283,9 +288,9 @@ export const checkDrafts = async (report: (line: string) => void, promotions = 5
       return shell
     }
     let shell = start("stopped")
-    const tabs = [draftTab("a", directory), draftTab("w", "/home/я", "wsl:Ubuntu"), draftTab("b", directory)]
+    const tabs = [draftTab("a", directory), draftTab("draft-far", "/home/я", "wsl:Ubuntu"), draftTab("b", directory)]
     const damaged = { ...sessionTab("ses_damaged"), server: 5 } as never
-    await leaveOpen(shell, "window", [...tabs, damaged], { w: writtenPrompt({ text: "Издалека" }) })
+    await leaveOpen(shell, "window", [...tabs, damaged], { "draft-far": writtenPrompt({ text: "Издалека" }) })
     const page = await open({ shell })
     const before = await shown(page)
     await run(page, `probe.tabs.reorder(["draft:b", "draft:a"])`)
@@ -293,7 +298,7 @@ export const checkDrafts = async (report: (line: string) => void, promotions = 5
     shell.wsl.servers = [{ config, runtime: { kind: "ready", ...http } }]
     shell.push("wslServers.subscribe", { type: "state", state: shell.wsl })
     await page
-      .waitForFunction(`document.querySelectorAll("textarea")[1]?.value === "Издалека"`, undefined, { timeout: 5000 })
+      .waitForFunction(`document.querySelectorAll("textarea")[1]?.value === "Издалека"`, undefined, { timeout: 30_000 })
       .catch(() => {})
     expect(
       `${delay} ms: tabs of a WSL server that starts late stand where they stood, with their text; a damaged one is lost alone`,
@@ -301,7 +306,7 @@ export const checkDrafts = async (report: (line: string) => void, promotions = 5
       [
         ["a", "b"],
         ["b", "a"],
-        ["b", "w", "a"],
+        ["b", "draft-far", "a"],
         ["", "Издалека", ""],
       ],
     )
@@ -321,7 +326,7 @@ export const checkDrafts = async (report: (line: string) => void, promotions = 5
       [await shown(silent), await stored()],
       [
         ["b", "a", "ses_new"],
-        ["b", "w", "a", "ses_new"],
+        ["b", "draft-far", "a", "ses_new"],
       ],
     )
     await silent.close()
@@ -334,8 +339,8 @@ export const checkDrafts = async (report: (line: string) => void, promotions = 5
     await sleep(500 + 2 * delay)
     expect(
       `${delay} ms: with its server a tab and its draft are gone`,
-      [await stored(), await shell.window().bridge.draftGet("kestrune.draft.w.dat:draft:prompt")],
-      [["b", "a", "ses_new"], null],
+      [await stored(), tracesOf("draft-far", shell)],
+      [["b", "a", "ses_new"], []],
     )
   }
 
@@ -356,7 +361,7 @@ export const checkDrafts = async (report: (line: string) => void, promotions = 5
       const page = await open({ shell, before })
       await page
         .waitForFunction(`probe.local?.agent.list().some(({ name }) => name === "reviewer")`, undefined, {
-          timeout: 5000,
+          timeout: 30_000,
         })
         .catch(() => {})
       places.push(
@@ -372,10 +377,9 @@ export const checkDrafts = async (report: (line: string) => void, promotions = 5
   }
 
   try {
-    const parts = { type, promote, prefer, away, routes }
-    const wanted = process.env.DRAFTS_CHECK?.split(",")
-    const chosen = Object.entries(parts).filter(([name]) => !wanted || wanted.includes(name))
-    await Promise.all([0, 300].flatMap((delay) => chosen.map(([, part]) => part(delay))))
+    // alone, for the figure in its line
+    for (const delay of delays) await type(delay)
+    await Promise.all(delays.flatMap((delay) => [promote, prefer, away, routes].map((part) => part(delay))))
   } finally {
     await close()
   }

@@ -1,0 +1,129 @@
+import { render } from "@solidjs/testing-library"
+import { batch, createResource, createSignal, onCleanup, Suspense } from "solid-js"
+import { createStore } from "solid-js/store"
+import { beforeEach, expect, test, vi } from "vitest"
+import { createPlatform, PlatformProvider } from "../shell/platform.ts"
+import { draftStorage, windowStorage } from "../storage/keys.ts"
+import { localStoreWithPrefix } from "../storage/local.ts"
+import { loosePrompts } from "./settings.ts"
+import { tabHref, tabKey, type SessionTab, type Tab } from "./tab-list.ts"
+import { createTabs, type Tabs } from "./tabs.ts"
+
+const [near, far] = ["sidecar", "wsl:Ubuntu"]
+const session = (sessionId: string, server = near): SessionTab => ({ type: "session", server, sessionId })
+const draft = (draftID: string, server = near): Tab => ({ type: "draft", server, draftID, directory: "/p" })
+const stored = localStoreWithPrefix(windowStorage())
+const idOf = (tab: Tab) => (tab.type === "draft" ? tab.draftID : tab.sessionId)
+
+beforeEach(() => localStorage.clear())
+
+const open = (tabs: ReadonlyArray<Tab>, start: { servers?: string[]; away?: string[]; recent?: Tab } = {}) => {
+  void stored.setItem("tabs", JSON.stringify(tabs))
+  if (start.recent) void stored.setItem("tabs.recent", JSON.stringify({ key: tabKey(start.recent) }))
+  const [servers, setServers] = createSignal(start.servers ?? [near])
+  const [away, setAway] = createSignal(start.away ?? [])
+  const [location, setLocation] = createStore({ pathname: start.recent ? tabHref(start.recent) : "/", search: "" })
+  const navigate = vi.fn((href: string) => setLocation("pathname", href))
+  let drawn: Promise<void> | undefined
+  let opened!: Tabs
+  const Window = () => {
+    opened = createTabs({
+      ...{ servers, isAway: (server) => away().includes(server), active: () => near, scopeOf: () => "local" },
+      ...{ location, navigate },
+    })
+    const [page] = createResource(
+      () => location.pathname,
+      () => drawn,
+    )
+    return <Suspense>{String(page())}</Suspense>
+  }
+  render(() => (
+    <PlatformProvider value={createPlatform({})}>
+      <Window />
+    </PlatformProvider>
+  ))
+  return {
+    tabs: opened,
+    ...{ navigate, setServers, setAway, slowDown: (until: Promise<void>) => void (drawn = until) },
+    shown: () => opened.store.map(idOf),
+    kept: async () => {
+      await Promise.resolve()
+      return (JSON.parse((await stored.getItem("tabs"))!) as Tab[]).map(idOf)
+    },
+  }
+}
+
+test("tabs of a server that is away keep their places; positions count only what is shown", async () => {
+  const all = [session("a"), session("x", far), session("b"), session("y", far), session("c")]
+  const { tabs, shown, kept, setServers, setAway } = open(all, { away: [far] })
+  expect(shown()).toEqual(["a", "b", "c"])
+  tabs.reorder([session("c"), session("a"), session("b")].map(tabKey))
+  expect(await kept()).toEqual(["c", "x", "a", "y", "b"])
+  tabs.closeTab(1)
+  await vi.waitFor(() => expect(shown()).toEqual(["c", "b"]))
+  await tabs.reopenClosedTab()
+  expect(await kept()).toEqual(["c", "x", "y", "a", "b"])
+  setServers([near, far])
+  expect(shown()).toEqual(["c", "x", "y", "a", "b"])
+  batch(() => {
+    setServers([near])
+    setAway([])
+  })
+  expect(await kept()).toEqual(["c", "a", "b"])
+})
+
+test("a removed server takes its drafts along, also when the list hears of it first", async () => {
+  const { tabs, setServers } = open([draft("d", far), session("a")], { servers: [near, far] })
+  const released = vi.fn()
+  tabs.state(draft("d", far), "prompt", () => onCleanup(released))
+  const file = localStoreWithPrefix(draftStorage("d"))
+  void file.setItem("draft:prompt", "{}")
+  setServers([near])
+  expect(released).toHaveBeenCalledOnce()
+  expect(await file.getItem("draft:prompt")).toBe("{}")
+  tabs.removeServer(far)
+  expect(await file.getItem("draft:prompt")).toBeNull()
+})
+
+test("closing the tab on screen shows its right neighbour, else the left one, else the home page", async () => {
+  const { tabs, navigate, shown } = open([session("a"), session("b"), session("c")], { recent: session("b") })
+  for (const next of [tabHref(session("c")), tabHref(session("a")), "/"]) {
+    tabs.closeTab(tabs.store.findIndex((tab) => tabKey(tab) === tabs.recent()))
+    await vi.waitFor(() => expect(navigate).toHaveBeenLastCalledWith(next))
+  }
+  expect([shown(), tabs.recent()]).toEqual([[], undefined])
+})
+
+test("deleting the session on screen shows what stood beside it", async () => {
+  const all = ["a", "b", "c", "d"].map((id) => session(id))
+  const { tabs, navigate, shown } = open(all, { recent: all[2]! })
+  await tabs.removeSessions({ directory: "/p", sessionIDs: ["a", "c"] })
+  expect(shown()).toEqual(["b", "d"])
+  expect(navigate).toHaveBeenCalledExactlyOnceWith(tabHref(all[3]!), { replace: true })
+})
+
+test("what is opened while a slow page is drawn doesn't undo the change that draws it", async () => {
+  const drawn = Promise.withResolvers<void>()
+  const { tabs, shown, slowDown } = open([draft("d"), session("a")], { recent: draft("d") })
+  slowDown(drawn.promise)
+  tabs.select(session("a"))
+  const promoted = tabs.promoteDraft("d", session("new"))
+  await Promise.resolve()
+  expect(shown()).toEqual(["d", "a"])
+  tabs.addSessionTab(session("b"))
+  drawn.resolve()
+  await promoted
+  expect(shown()).toEqual(["new", "a", "b"])
+})
+
+test("prompts of sessions without a tab stay in memory as long as they are among the last used", () => {
+  const { tabs } = open([session("open")])
+  const released: string[] = []
+  const use = (id: string) => tabs.state(session(id), "prompt", () => onCleanup(() => released.push(id)))
+  use("open")
+  for (let index = 0; index < loosePrompts; index++) use(`s${index}`)
+  use("s0")
+  expect(released).toEqual([])
+  use("one more")
+  expect(released).toEqual(["s1"])
+})
