@@ -48,7 +48,7 @@ const open = (tabs: ReadonlyArray<Tab>, start: { servers?: string[]; away?: stri
     shown: () => opened.store.map(idOf),
     kept: async () => {
       await Promise.resolve()
-      return (JSON.parse((await stored.getItem("tabs"))!) as Tab[]).map(idOf)
+      return (JSON.parse(stored.getItem("tabs")!) as Tab[]).map(idOf)
     },
   }
 }
@@ -72,7 +72,7 @@ test("tabs of a server that is away keep their places; positions count only what
   expect(await kept()).toEqual(["c", "a", "b"])
 })
 
-test("a removed server takes its drafts along, also when the list hears of it first", async () => {
+test("a removed server takes its drafts along, also when the list hears of it first", () => {
   const { tabs, setServers } = open([draft("d", far), session("a")], { servers: [near, far] })
   const released = vi.fn()
   tabs.state(draft("d", far), "prompt", () => onCleanup(released))
@@ -80,9 +80,9 @@ test("a removed server takes its drafts along, also when the list hears of it fi
   void file.setItem("draft:prompt", "{}")
   setServers([near])
   expect(released).toHaveBeenCalledOnce()
-  expect(await file.getItem("draft:prompt")).toBe("{}")
+  expect(file.getItem("draft:prompt")).toBe("{}")
   tabs.removeServer(far)
-  expect(await file.getItem("draft:prompt")).toBeNull()
+  expect(file.getItem("draft:prompt")).toBeNull()
 })
 
 test("closing the tab on screen shows its right neighbour, else the left one, else the home page", async () => {
