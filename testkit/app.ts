@@ -71,8 +71,8 @@ export const openApp = async (options: { home?: string; env?: Record<string, str
     /** The process of the local agent server. */
     serverPid: () => processesOf(home).find(({ pid }) => commandLine(pid).includes("sidecar.js"))!.pid,
     async close() {
-      if (app.process.exitCode === null && app.process.signalCode === null) await app.quit().catch(() => {})
-      await app.exited
+      await app.quit().catch(() => {}) // it may have ended by itself, or started itself again
+      await until(() => processesOf(home).length === 0, 30)
       await trial.close()
       if (!options.home) rmSync(home, { recursive: true, force: true })
     },

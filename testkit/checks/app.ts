@@ -64,8 +64,9 @@ const road = async () => {
 const killed = () =>
   withApp(async (app) => {
     await app.click(names.open)
-    await ask(app, "count to 2000")
+    await ask(app, "count to 8000")
     await app.see("100 101")
+    await sleep(2000) // the server stores a growing text from time to time
     process.kill(app.serverPid(), "SIGKILL")
     await sleep(3000)
     await app.see("100 101")
@@ -112,6 +113,84 @@ const lost = () =>
     await app.see("my-project", 30)
   })
 
+/** The window shall start with an added server, which is off and comes back. */
+const off = async () => {
+  let server = await startServerProcess()
+  await server.kill()
+  try {
+    await withApp(async (app) => {
+      await app.see("my-project")
+      const http = { url: server.url, username: "kestrune", password: server.password }
+      const stored = JSON.stringify({ list: [{ type: "http", http }], projects: {} })
+      await app.run(`api.storeSet("kestrune.global.dat", "server", ${JSON.stringify(stored)})`)
+      await app.run(`api.setDefaultServerUrl(${JSON.stringify(server.url)})`)
+      await app.run("void setTimeout(() => location.reload())")
+      await app.see("Нет связи")
+      await app.see("Локальный сервер")
+      await app.checkTexts([new URL(server.url).host])
+      server = await startServerProcess({}, server)
+      await app.see(names.home, 30)
+      await server.kill()
+      await app.run("void setTimeout(() => location.reload())")
+      await app.click("Локальный сервер")
+      await app.see(names.home)
+    })
+  } finally {
+    await server.stop()
+  }
+}
+
+/** A local server that can't start says why, and the window is where it was when it can. */
+const broken = async () => {
+  const home = mkdtempSync(join(tmpdir(), "corvane-app-"))
+  await withApp(async (app) => {
+    await app.click(names.open)
+    await app.write("черновик")
+    await sleep(500)
+  }, home)
+  const app = await openApp({ home, env: { KESTRUNE_DB: home } })
+  try {
+    await app.see(names.broken, 30)
+    expect(await app.written(), "The cause isn't shown")
+    await app.checkTexts()
+  } finally {
+    await app.close()
+  }
+  await withApp(async (app) => void (await until(async () => (await app.written()) === "черновик")), home)
+  rmSync(home, { recursive: true, force: true })
+}
+
+/** Whatever way the application ends right after a key was pressed, the text is there at the next start. */
+const typed = async (times = 10) => {
+  const home = mkdtempSync(join(tmpdir(), "corvane-app-"))
+  const ends: Record<string, (app: OpenApp) => Promise<unknown>> = {
+    "Ctrl+C": async ({ app }) => app.process.kill("SIGINT"),
+    "the window's cross": ({ app }) => app.run(`void api.runDesktopMenuAction("window.close")`).catch(() => {}),
+    "a restart": ({ app }) => app.run(`void api.killSidecar().then(() => api.relaunch())`).catch(() => {}),
+  }
+  await withApp((app) => app.click(names.open), home)
+  let expected = ""
+  for (const [name, end] of Object.entries(ends))
+    for (let time = 1; time <= times; time++) {
+      const app = await openApp({ home })
+      try {
+        await until(async () => (await app.written()) === expected).catch(async (cause: unknown) => {
+          throw new Error(`After ${name} ${time} the field says "${await app.written()}", not "${expected}"`, { cause })
+        })
+        expected = `${name} ${time}`
+        await app.write(expected)
+        await sleep(Math.random() * 200)
+        await end(app)
+        if (name === "a restart") await app.app.loaded(1, app.app.process.pid)
+        else await app.app.exited
+      } finally {
+        await app.close()
+      }
+    }
+  await withApp(async (app) => void (await until(async () => (await app.written()) === expected)), home)
+  rmSync(home, { recursive: true, force: true })
+}
+
 /** Each call of the start fails in turn. */
 const failures = async () => {
   const home = mkdtempSync(join(tmpdir(), "corvane-fake-"))
@@ -142,7 +221,10 @@ const failures = async () => {
   rmSync(home, { recursive: true, force: true })
 }
 
-export const appChecks: Record<string, () => Promise<void>> = { road, killed, addresses, lost, failures }
+/** `typed` takes how often it ends the application in each way. */
+export const appChecks: Record<string, (times?: number) => Promise<void>> = {
+  ...{ road, killed, addresses, lost, off, broken, failures, typed },
+}
 
 if (import.meta.main) {
   const wanted = process.argv.slice(2)

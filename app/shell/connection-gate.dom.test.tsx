@@ -1,0 +1,73 @@
+import { cleanup, render } from "@solidjs/testing-library"
+import { afterEach, beforeEach, expect, it, vi } from "vitest"
+import type { ServerConnection } from "../client/connection.ts"
+import { ServerProvider } from "../client/server.ts"
+import { LanguageProvider } from "../i18n/language.tsx"
+import { ConnectionGate } from "./connection-gate.tsx"
+import { createPlatform, PlatformProvider } from "./platform.ts"
+
+beforeEach(() => void vi.useFakeTimers())
+afterEach(() => {
+  cleanup()
+  vi.useRealTimers()
+})
+
+const local: ServerConnection = { type: "sidecar", variant: "base", displayName: "Here", http: { url: "http://here" } }
+const far: ServerConnection = { type: "http", displayName: "Far", http: { url: "http://far" } }
+
+/** `answers` says which servers are up. */
+const open = (up: Set<string>, defaultServer: string, startup?: Promise<unknown>) => {
+  const fetch = vi.fn(async (input: RequestInfo | URL) => {
+    const { hostname } = new URL(input instanceof Request ? input.url : input)
+    if (!up.has(hostname)) throw new TypeError("Failed to fetch")
+    return Response.json({ healthy: true, version: "1" })
+  })
+  render(() => (
+    <PlatformProvider value={{ ...createPlatform({}), fetch }}>
+      <LanguageProvider locale="en">
+        <ServerProvider servers={[local, far]} defaultServer={defaultServer}>
+          <ConnectionGate {...(startup && { startup })}>application</ConnectionGate>
+        </ServerProvider>
+      </LanguageProvider>
+    </PlatformProvider>
+  ))
+  return {
+    text: () => document.body.textContent,
+    isCovered: () => document.querySelector("[data-component=check-overlay]") !== null,
+  }
+}
+
+it("opens with the first healthy answer, and stays covered until the start is over", async () => {
+  const up = new Set<string>()
+  const startup = Promise.withResolvers<void>()
+  const { text, isCovered } = open(up, "sidecar", startup.promise)
+  await vi.advanceTimersByTimeAsync(4000)
+  expect([text(), isCovered()]).toEqual(["", true])
+  up.add("here")
+  await vi.advanceTimersByTimeAsync(2000)
+  expect([text(), isCovered()]).toEqual(["application", true])
+  startup.resolve()
+  await vi.advanceTimersByTimeAsync(1)
+  expect(isCovered()).toBe(false)
+})
+
+it("gives a local server ten seconds, and goes on trying", async () => {
+  const up = new Set<string>()
+  const { text, isCovered } = open(up, "sidecar")
+  await vi.advanceTimersByTimeAsync(9900)
+  expect(isCovered()).toBe(true)
+  await vi.advanceTimersByTimeAsync(200)
+  expect([text().includes("Could not reach Here"), isCovered()]).toEqual([true, false])
+  up.add("here")
+  await vi.advanceTimersByTimeAsync(3000)
+  expect(text()).toBe("application")
+})
+
+it("asks an added server once, and offers the others", async () => {
+  const { text } = open(new Set(["here"]), "http://far")
+  await vi.advanceTimersByTimeAsync(1000)
+  expect(text()).toContain("Could not reach Far")
+  document.querySelector("button")!.click()
+  await vi.advanceTimersByTimeAsync(100)
+  expect(text()).toBe("application")
+})
