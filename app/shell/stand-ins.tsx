@@ -15,7 +15,7 @@ import {
   untrack,
   type ParentProps,
 } from "solid-js"
-import type { AssistantMessage, Message, Part } from "../../contract/message.ts"
+import type { Message, Part } from "../../contract/message.ts"
 import { serverName, type ServerKey } from "../client/connection.ts"
 import { useServer } from "../client/server.ts"
 import { useLanguage } from "../i18n/language.tsx"
@@ -202,14 +202,21 @@ export const SessionPage = () => {
 const MessageText = (props: { message: Message }) => {
   const [sync, { t }] = [useSync(), useLanguage()]
   const parts = () => sync().data.part[props.message.id] ?? []
-  const failure = () => (props.message as Partial<AssistantMessage>).error
+  /** Also an answer that ended with its server. */
+  const failure = () => {
+    const { message } = props
+    if (message.role === "user") return undefined
+    if (message.error && message.error.name !== "MessageAbortedError") return message.error.data.message
+    const isOver = message.time.completed !== undefined || sync().data.session_working(message.sessionID)
+    return message.error || !isOver ? t("session.plain.stopped") : undefined
+  }
   return (
     <article data-role={props.message.role}>
       <For each={parts()}>{(part) => <PartText part={part} />}</For>
       <Show when={failure()}>
-        {(error) => (
+        {(text) => (
           <p data-slot="error" role="alert">
-            {error().name === "MessageAbortedError" ? t("session.plain.stopped") : error().data.message}
+            {text()}
           </p>
         )}
       </Show>

@@ -66,10 +66,8 @@ const killed = () =>
     await app.click(names.open)
     await ask(app, "count to 8000")
     await app.see("100 101")
-    await sleep(2000) // the server stores a growing text from time to time
     process.kill(app.serverPid(), "SIGKILL")
-    await sleep(3000)
-    await app.see("100 101")
+    await app.see("Остановлено", 30)
     await ask(app, "run echo again")
     await app.click("Разрешить один раз")
     await app.see("Команда ответила:\nagain")
