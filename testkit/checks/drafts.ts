@@ -171,7 +171,7 @@ export const checkDrafts = async (report: (line: string) => void, promotions = 5
     const pictures = join(shell.folder, "blobs")
     const large = readdirSync(pictures).some((name) => readFileSync(join(pictures, name)).length > 5e6)
     expect(
-      `${delay} ms: the first letters came after ${after.toFixed()} ms, before anything stored was read; the picture has 5 MB`,
+      `${delay} ms: the first letters came after ${after.toFixed()} ms${early ? ", before the stored tabs" : ""}; the picture has 5 MB`,
       [early || !delay, large],
       [true, true],
     )

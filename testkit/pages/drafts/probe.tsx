@@ -187,6 +187,7 @@ const Choice = (props: { draft?: DraftTab }) => {
   Object.assign(probe, { local, send, comments, directory: untrack(sdk).directory, models: [probe.models[0], models] })
   return (
     <form data-draft={draft?.draftID}>
+      <output>{textOf(prompt.current())}</output>
       <select name="agent" onChange={(event) => local.agent.set(event.currentTarget.value)}>
         <For each={local.agent.list()}>
           {({ name }) => <option selected={name === local.agent.current()?.name}>{name}</option>}
