@@ -1,12 +1,17 @@
+import { mkdtempSync, rmSync } from "node:fs"
+import { tmpdir } from "node:os"
+import { join } from "node:path"
 import { openApp } from "../../testkit/app.ts"
 import { until } from "../../testkit/start-app.ts"
 
 const log = (what: string, value: number, unit = "ms") => console.log(`${what}: ${Math.round(value)} ${unit}`)
 
+const home = mkdtempSync(join(tmpdir(), "corvane-bench-"))
+await (await openApp({ home })).close()
 const started = performance.now()
-const app = await openApp()
+const app = await openApp({ home })
 await app.see("my-project")
-log("start to the usable home page, new home", performance.now() - started)
+log("start to the usable home page", performance.now() - started)
 const loaded = `performance.getEntriesByType("resource").reduce((sum, { decodedBodySize }) => sum + decodedBodySize, 0)`
 log("loaded until then", (await app.run(loaded)) / 1024, "KiB")
 
@@ -20,13 +25,14 @@ await app.run(`{
 const asked = performance.now()
 await app.write("count to 8000")
 await app.click("Отправить")
-await until(async () => (await app.text()).includes(" 8000"), 90)
+await until(async () => (await app.text()).includes("7999 8000"), 90)
 log("an answer of 8000 pieces", performance.now() - asked)
 log("longest task while it grew (0: none over 50 ms)", await app.run("longest"))
 log("the page's memory", (await app.run("performance.memory.usedJSHeapSize")) / 2 ** 20, "MB")
 
 const again = performance.now()
 await app.run("void setTimeout(() => location.reload())")
-await app.see(" 8000", 60)
+await app.see("7999 8000", 60)
 log("reload to the same conversation", performance.now() - again)
 await app.close()
+rmSync(home, { recursive: true, force: true })

@@ -1,4 +1,5 @@
-// npm run -s app:check: uses the whole application as a person would, and breaks what can break around it.
+// npm run -s app:check: uses the whole application as a person would, and breaks what can break around it. Names choose
+// some of the checks, and a number says how often the application ends right after a key was pressed ("typed 3").
 import { mkdtempSync, rmSync } from "node:fs"
 import { tmpdir } from "node:os"
 import { join } from "node:path"
@@ -225,12 +226,13 @@ export const appChecks: Record<string, (times?: number) => Promise<void>> = {
 }
 
 if (import.meta.main) {
-  const wanted = process.argv.slice(2)
+  const [given, times] = [process.argv.slice(2), process.argv.slice(2).map(Number).find(Boolean)]
+  const wanted = given.filter((word) => !Number(word))
   for (const [name, check] of Object.entries(appChecks)) {
     if (wanted.length && !wanted.includes(name)) continue
     const started = performance.now()
     try {
-      await check()
+      await check(times)
       console.log(`passed  ${name}  ${((performance.now() - started) / 1000).toFixed(1)} s`)
     } catch (error) {
       process.exitCode = 1
