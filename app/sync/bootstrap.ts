@@ -83,6 +83,8 @@ const loadDirectory = async (
   { isFirst, project, isPathKnown }: { isFirst: boolean; project: string | undefined; isPathKnown: boolean },
 ) => {
   const { setStore } = child
+  // what the user looks for comes first: a browser has only six requests at a time for one server
+  const sessions = loadSessions()
   const isFirstGeneration = (await sdk.protocol) === "v1"
   await afterPaint()
   if (!isKept()) return
@@ -114,7 +116,7 @@ const loadDirectory = async (
   ]
 
   const results = await Promise.allSettled([
-    loadSessions(),
+    sessions,
     ask(cache, queryOptions.agents(directory)).then((agents) => setStore("agent", agents)),
     isFirstGeneration && loadConfig(),
     isFirstGeneration && live.loadStatuses(directory),

@@ -114,14 +114,13 @@ export const createChildStores = (input: ChildStoresInput) => {
         const { store, setStore } = child
         pinForCaller(pathKey(directory))
         const isLoaded = store.status !== "loading"
-        batch(() => {
-          if (mcp && !child.hasMcp()) {
-            child.setMcp(true)
-            if (isLoaded) input.onMcp(directory, setStore)
-          }
-          if (bootstrap) child.activate()
-        })
         if (bootstrap && !isLoaded) input.onBootstrap(directory)
+        batch(() => {
+          if (bootstrap) child.activate()
+          if (!mcp || child.hasMcp()) return
+          child.setMcp(true)
+          if (isLoaded) input.onMcp(directory, setStore)
+        })
         return [store, setStore]
       })
     },

@@ -74,6 +74,20 @@ test("a folder's sessions follow the server, and an answer that is older than an
   await vi.waitFor(() => expect(status()).toBe("complete"))
 })
 
+test("a turn that ends before the stream is connected doesn't go on for ever", async () => {
+  settings.BOOT_GRACE_MS = 60_000
+  const connected = Promise.withResolvers<void>()
+  const { answers, shows } = open(session("ses_a"), session("ses_b"))
+  answers["global.event"] = connected.promise
+  answers["session.status"] = { ses_a: { type: "busy" } }
+  answers["permission.list"] = [request("per_1", "ses_b")]
+  await shows("ses_a works", "ses_b waits")
+  answers["session.status"] = {}
+  answers["permission.list"] = []
+  connected.resolve()
+  await shows("ses_a", "ses_b")
+})
+
 test("what happened while the stream was lost is there soon, also right after a full load", async () => {
   const { server, answers, shows, status } = open(session("ses_a"), session("ses_b"))
   answers["session.status"] = { ses_a: { type: "busy" } }
