@@ -41,7 +41,7 @@ export default defineConfig({
       },
       {
         ...page(),
-        test: { name: "dom", environment: "happy-dom", include: ["app/**/*.dom.test.tsx"], setupFiles, isolate: false },
+        test: { name: "dom", environment: "happy-dom", include: ["app/**/*.dom.test.tsx"], setupFiles },
       },
       {
         ...page(),
