@@ -48,8 +48,10 @@ const handsOn = (run: (script: string) => Promise<any>) => {
       await run(`{
         const key = "kestrune.desktop.window." + (await api.getWindowID()) + ".last-active-url"
         localStorage.setItem(key, ${JSON.stringify(address)})
+        globalThis.isOld = true
         setTimeout(() => location.reload())
       }`)
+      await until(async () => !(await run("globalThis.isOld")))
     },
     checkTexts: (allowed: readonly string[] = []) =>
       assertTexts({ evaluate: (read: unknown) => run(`(${String(read)})()`), url: () => "the page" } as Page, allowed),

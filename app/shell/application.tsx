@@ -226,6 +226,7 @@ const routes = () => (
       <Route path="/" component={() => <Navigate href="session" />} />
       <Route path="/session/:id?" component={SessionRoute} />
     </Route>
+    <Route path="*" component={() => <Navigate href="/" />} />
   </>
 )
 
