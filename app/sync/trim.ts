@@ -1,5 +1,4 @@
 // How much of the past the page keeps: sessions in a directory's list, and conversations in memory.
-import { produce, type SetStoreFunction } from "solid-js/store"
 import type { Session } from "../../contract/session.ts"
 import { settings } from "../settings.ts"
 import { byID, cmp } from "./ordered.ts"
@@ -113,22 +112,4 @@ export const pickSessionCacheEvictions = ({ seen, keep, limit, preserve }: Evict
   }
   for (const id of evicted) seen.delete(id)
   return evicted
-}
-
-/** After a list of sessions was replaced: drops what belongs to those that are gone. */
-export const cleanupDroppedSessionCaches = <Store extends SessionRecords>(
-  store: Store,
-  setStore: SetStoreFunction<Store>,
-  next: ReadonlyArray<Session>,
-  setSessionTodo?: (id: string, todo: undefined) => void,
-): void => {
-  const maps = [store.message, store.session_diff, store.todo, store.permission, store.question, store.session_status]
-  const owners = Object.values(store.part).flatMap(
-    (parts) => parts?.find(({ sessionID }) => sessionID)?.sessionID ?? [],
-  )
-  const dropped = new Set([...maps.flatMap((map) => Object.keys(map)), ...owners])
-  for (const { id } of next) dropped.delete(id)
-  if (!dropped.size) return
-  for (const id of dropped) setSessionTodo?.(id, undefined)
-  setStore(produce((draft) => dropSessionCaches(draft, dropped)))
 }
