@@ -42,6 +42,11 @@ export const MessageError = Schema.Union([
   ApiError,
   failure("ContextOverflowError", { message: Schema.String, responseBody: Schema.optional(Schema.String) }),
   failure("OutputLengthError", { message: Schema.String }),
+  failure("ProviderModelNotFoundError", {
+    ...ModelRef.fields,
+    suggestions: Schema.Array(Schema.String),
+    message: Schema.String,
+  }),
   failure("UnknownError", { message: Schema.String }),
 ]).annotate({ identifier: "MessageError" })
 export type MessageError = typeof MessageError.Type

@@ -25,7 +25,7 @@ import { ModelsProvider } from "../state/models.ts"
 import { PromptProvider, usePrompt } from "../state/prompt.ts"
 import { useTabs } from "../state/tabs.ts"
 import { SDKProvider, useSDK, useServerSync, useSync } from "../sync/contexts.ts"
-import { formatServerError, isSessionNotFoundError, sessionTitle } from "../sync/error-text.ts"
+import { formatServerError, isSessionNotFoundError, sessionTitle, type Translate } from "../sync/error-text.ts"
 import { ButtonV2, IconButton } from "../ui/button.tsx"
 import { ProjectAvatar } from "../ui/project-avatar.tsx"
 import { showToast } from "../ui/toast.tsx"
@@ -206,7 +206,8 @@ const MessageText = (props: { message: Message }) => {
   const failure = () => {
     const { message } = props
     if (message.role === "user") return undefined
-    if (message.error && message.error.name !== "MessageAbortedError") return message.error.data.message
+    if (message.error && message.error.name !== "MessageAbortedError")
+      return formatServerError(message.error, t, message.error.data.message)
     const isOver = message.time.completed !== undefined || sync().data.session_working(message.sessionID)
     return message.error || !isOver ? t("session.plain.stopped") : undefined
   }
@@ -262,7 +263,7 @@ const Bench = (props: { sessionID?: string; onSend?: (send: Send) => Promise<voi
   const [isAnswering, setAnswering] = createSignal(false)
   const answer = (send: () => Promise<unknown>) => async () => {
     setAnswering(true)
-    await send().catch((error: unknown) => showFailure(t("common.requestFailed"), error))
+    await send().catch((error: unknown) => showFailure(t, "common.requestFailed", error))
     setAnswering(false)
   }
   const reply = (reply: "once" | "always" | "reject") =>
@@ -310,8 +311,8 @@ const Bench = (props: { sessionID?: string; onSend?: (send: Send) => Promise<voi
   )
 }
 
-const showFailure = (title: string, error: unknown) =>
-  showToast({ variant: "error", title, description: formatServerError(error) })
+const showFailure = (t: Translate, key: string, error: unknown) =>
+  showToast({ variant: "error", title: t(key), description: formatServerError(error, t) })
 
 type Send = (sessionID: string) => Promise<void>
 
@@ -359,7 +360,7 @@ const PromptField = (props: { sessionID?: string; onSend?: (send: Send) => Promi
     try {
       await (props.onSend ? props.onSend(send) : send(props.sessionID!))
     } catch (error) {
-      showFailure(t("prompt.toast.promptSendFailed.title"), error)
+      showFailure(t, "prompt.toast.promptSendFailed.title", error)
     } finally {
       setSending(false)
     }
@@ -372,7 +373,7 @@ const PromptField = (props: { sessionID?: string; onSend?: (send: Send) => Promi
   const stop = () =>
     sdk()
       .client.session.abort({ sessionID: props.sessionID as never })
-      .catch((error: unknown) => showFailure(t("common.requestFailed"), error))
+      .catch((error: unknown) => showFailure(t, "common.requestFailed", error))
 
   return (
     <form

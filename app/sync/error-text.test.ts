@@ -60,9 +60,17 @@ const server = await startServerProcess()
 afterAll(server.stop)
 const translate: Translate = (key: keyof typeof russian, values) => resolveTemplate(russian[key], values)
 
-test("a misspelt model is named in Russian, with what was meant", () => {
-  const data = { providerID: "local", modelID: "evrything", suggestions: ["everything"] }
-  expect(formatServerError(answer("ProviderModelNotFoundError", data), translate)).toBe(
+test("a misspelt model, asked of a real server, is named in Russian, with what was meant", async () => {
+  const models = { everything: {} }
+  const provider = { local: { npm: "@ai-sdk/openai-compatible", options: { baseURL: "http://127.0.0.1:1" }, models } }
+  const directory = join(server.home, "misspelt")
+  mkdirSync(directory)
+  writeFileSync(join(directory, "kestrune.json"), JSON.stringify({ provider }))
+  const client = server.client({ directory })
+  const { id: sessionID } = (await client.session.create({})).data
+  const model = { providerID: "local", modelID: "evrything" }
+  const { info } = (await client.session.prompt({ sessionID, model, parts: [{ type: "text", text: "Hello" }] })).data
+  expect(formatServerError(info.role === "assistant" && info.error, translate)).toBe(
     "Модель не найдена: local/evrything\nВозможно, имелось в виду: everything?\nПроверь названия провайдера и модели в настройках (kestrune.json).",
   )
 })

@@ -5,6 +5,7 @@ import { STATUS_CODES } from "node:http"
 import { MessageError } from "../../contract/message.ts"
 import type { ApiError } from "../../contract/message.ts"
 import { isContextOverflow } from "../llm/overflow.ts"
+import { ModelNotFoundError } from "../llm/provider.ts"
 import { errorMessage } from "../runtime/error.ts"
 
 /** Never fails. `aborted`: the user had stopped the request by then. */
@@ -17,6 +18,12 @@ export const fromError = (
   if (error.name === "AbortError") return { name: "MessageAbortedError", data: { message: error.message } }
   if (LoadAPIKeyError.isInstance(error))
     return { name: "ProviderAuthError", data: { providerID: context.providerID, message: error.message } }
+
+  // one with a reason of its own isn't misspelt
+  if (error instanceof ModelNotFoundError && !error.reason) {
+    const { providerID, modelID, suggestions = [], message } = error
+    return { name: "ProviderModelNotFoundError", data: { providerID, modelID, suggestions, message } }
+  }
 
   const { code, syscall, message } = systemError(error)
   // what Node's fetch says for a connection that the other side has closed
