@@ -1,7 +1,7 @@
 import { Effect, Fiber, Layer } from "effect"
 import { spawn } from "node:child_process"
 import { once } from "node:events"
-import { existsSync, readdirSync, readFileSync, statSync } from "node:fs"
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync } from "node:fs"
 import { createServer } from "node:http"
 import type { AddressInfo } from "node:net"
 import { join } from "node:path"
@@ -104,6 +104,19 @@ test("logs are put aside by size and hold no secrets", async () => {
   for (let index = 0; index < 7; index++) await write("x".repeat(3000))
   expect(existsSync(log.replace(".log", ".4.log"))).toBe(true)
   expect(readdirSync(Global.directories.log).length).toBe(5)
+})
+
+test("whoever logs goes on when the log can't be written", async () => {
+  const log = join(Global.directories.log, "server.log")
+  const write = (text: string) =>
+    Effect.runPromise(Effect.logInfo(text).pipe(Effect.provide(compile(observabilityNode))))
+  rmSync(Global.directories.log, { recursive: true })
+  await write("the folder was gone")
+  expect(readFileSync(log, "utf8")).toContain("the folder was gone")
+  rmSync(log)
+  mkdirSync(log)
+  await write("nowhere to go")
+  rmSync(log, { recursive: true })
 })
 
 test("a configured collector gets logs and spans, without secrets", async () => {
