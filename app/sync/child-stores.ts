@@ -59,7 +59,9 @@ export const createChildStores = (input: ChildStoresInput) => {
   const mark = (key: string) => {
     const child = children.get(key)
     if (child) child.lastAccessAt = Date.now()
-    evict(key)
+    // not at once: a computation that runs again lets go of its stores, and takes them back in the same turn
+    if (spared === undefined) queueMicrotask(evict)
+    spared = key
   }
   const pin = (key: string) => {
     pins.set(key, (pins.get(key) ?? 0) + 1)
@@ -69,7 +71,7 @@ export const createChildStores = (input: ChildStoresInput) => {
     const count = (pins.get(key) ?? 0) - 1
     if (count > 0) return pins.set(key, count)
     pins.delete(key)
-    evict()
+    mark(key) // it was in use until now
   }
   /** Once for each owner, however often it reads the store. */
   const pinForCaller = (key: string) => {
@@ -85,13 +87,16 @@ export const createChildStores = (input: ChildStoresInput) => {
     })
   }
 
-  const evict = (spared?: string) => {
+  /** The last one used, until too many stores have been looked for. */
+  let spared: string | undefined
+  const evict = () => {
     const unpinned = [...children].filter(([key]) => !pins.has(key))
     const candidates = pickDirectoriesToEvict(
       unpinned.map(([key, { lastAccessAt }]) => ({ key, lastAccessAt })),
       children.size - settings.MAX_DIRECTORY_STORES,
     )
     for (const key of candidates) if (key !== spared) dispose(key)
+    spared = undefined
   }
   const dispose = (key: string) => {
     const child = children.get(key)
@@ -147,7 +152,10 @@ export const createChildStores = (input: ChildStoresInput) => {
     pin: (directory: string) => pin(pathKey(directory)),
     unpin: (directory: string) => unpin(pathKey(directory)),
     /** Also those that somebody still looks at. */
-    disposeAll: () => children.forEach(({ dispose }) => dispose()),
+    disposeAll() {
+      children.forEach(({ dispose }) => dispose())
+      children.clear()
+    },
   }
 }
 
