@@ -187,7 +187,7 @@ export const editorOf = Effect.fnUntraced(function* (
   metadata: (changes: ReadonlyArray<Changed>) => Readonly<Record<string, unknown>>,
 ) {
   const instance = yield* requireInstance
-  const targets = paths.map((path) => ({ path, certain: true }))
+  const targets = paths.map((path) => ({ path, sure: "certain" as const }))
   yield* askForDirectories(context, instance, targets, { filepath: paths.join(", ") })
   const editor: Editor<Effect.Error<ReturnType<ToolContext["ask"]>>> = {
     nameOf: (path) => relative(instance.worktree, path).replaceAll("\\", "/"),

@@ -10,23 +10,54 @@ test.for([
   ["ls -la src", ["ls *"]],
   ["rm *.log", ["rm *"]],
   ["docker compose up -d", ["docker compose up *"]],
-  ["FOO=1 npm run build --watch", ["FOO=1 npm run build *"]],
+  ["FOO=1 npm run build --watch", ["FOO=1 npm run build *", "npm run build *"]],
   ["npm install lodash", ["npm install *"]],
   ["git log > log.txt", ["git log *"]],
   ['cd x && rm "$Y" > ../out', ["cd *", "rm *"]],
   ["echo $(rm x) `ls`", ["echo *", "rm *", "ls *"]],
-  ["FOO=a* ls b", ["FOO=a* ls b"]],
+  // a star of the shell is no star of the rule
+  ["FOO=a* ls b", ["FOO=a? ls b", "ls *"]],
   // what runs anything is never allowed for everything
-  ["bash -c 'ls'", ["bash -c 'ls' *"]],
+  ["bash -c 'rm *.log'", ["bash -c 'rm ?.log'", "rm *"]],
+  ["eval $X", ["eval $X", "$X"]],
+  ["node build.js a", ["node build.js *"]],
+  ["node -e 1", ["node -e 1"]],
+  ["curl x | bash", ["curl *", "bash", "curl x | bash"]],
   // these hold no command, and still do something
   ["> important.txt", ["> important.txt"]],
   ["FOO=1", ["FOO=1"]],
   ["PATH=./bad; git status", ["git status *", "PATH=./bad"]],
   ["ls; > important.txt", ["ls *", "> important.txt"]],
-  ["ls >", ["ls >"]],
+  ["ls >", ["ls >", "ls *"]],
 ] as const)("%s: always %j", async ([line, expected]) => {
   const { commands } = await read(line)
   expect(commands.map(({ always }) => always)).toEqual(expected)
+})
+
+test.for([
+  "FOO=1 rm x",
+  "> log rm x",
+  String.raw`\rm x`,
+  '"rm" x',
+  "/usr/bin/rm x",
+  "sudo -u ana rm x",
+  "env A=1 nohup rm x",
+  "timeout 5 rm x",
+  "ls | xargs -I {} rm x",
+  "find . -exec rm x",
+  'bash -lc "rm x"',
+  "eval 'rm x'",
+  "sh <<EOF\nrm x\nEOF",
+  "cat <<EOF\n`rm x`\nEOF",
+  "rm x; case",
+])("a rule for rm sees it in %j", async (line) => {
+  const { commands } = await read(line)
+  expect(commands.map(({ text }) => text.trim())).toContain("rm x")
+})
+
+test("a text is no command, and wrappers have an end", async () => {
+  expect((await read("cat <<'EOF'\n`rm x`\nEOF")).commands).toHaveLength(1)
+  expect((await read(`${"time ".repeat(2000)}ls`)).commands.length).toBeLessThan(10)
 })
 
 test.for([
@@ -37,13 +68,20 @@ test.for([
   ["cat ~/.ssh/key $HOME/x ${OUT}/y '$HOME/z'", ["/home/ana/.ssh/key", "/home/ana/x", "/out/y", "$HOME/z"]],
   ["rm ../*.log /etc/$NAME.txt $NAME", ["../", "/etc/"]],
   ["echo /etc/passwd > x", ["x"]],
+  ["cat > x /etc/passwd", ["x", "/etc/passwd"]],
+  ["rm -r $HOME ~ ~bob/x ~root", ["/home/ana", "/home/ana", "/home/bob/x", "/root"]],
+  ["cd && ls", ["/home/ana"]],
+  ["cat {/etc/passwd,x} $'/etc/y'", ["/etc/passwd", "x", "/etc/y"]],
+  ["D=/etc; X=$(pwd); cat $D/x $X/y", ["/etc/x"]],
+  ['for f in ~/*.txt; do rm "$f"; done', ["/home/ana/"]],
+  ["sh -c 'cat /etc/x'", ["cat /etc/x", "/etc/x"]],
 ] as const)("%s names %j", async ([line, expected]) => {
   const { paths } = await read(line)
   expect(paths.map(({ path }) => path)).toEqual(expected)
 })
 
 test("a search pattern may only look like a path", async () => {
-  expect((await read("grep /api/v1 src")).paths[0]).toEqual({ path: "/api/v1", certain: false })
+  expect((await read("grep /api/v1 src")).paths[0]).toEqual({ path: "/api/v1", sure: "possible" })
 })
 
 test.for([

@@ -5,6 +5,7 @@ import { dirname, join, parse, relative } from "node:path"
 import { requireInstance } from "../runtime/instance.ts"
 import type { InstanceContext } from "../runtime/instance.ts"
 import { contains } from "../runtime/path.ts"
+import type { NamedPath } from "./command-line.ts"
 import type { ToolContext } from "./tool.ts"
 
 /** Where the path really leads. What doesn't exist yet counts from its nearest ancestor that does. */
@@ -42,15 +43,19 @@ export const assertExternalDirectoryEffect = Effect.fnUntraced(function* (
 /** They belong to nobody. */
 const devices = /^\/dev\/(?:null|zero|full|u?random|tty|std(?:in|out|err)|fd\/\d+)$/
 
-/** Asks once for all absolute paths that lie outside. Those that aren't certain only count when something is there. */
+/** Whether something is there, or could be made there at once. */
+const isPlace = (path: string) => existsSync(path) || (dirname(path) !== parse(path).root && existsSync(dirname(path)))
+
+/** Asks once for all absolute paths that lie outside. Those that may be something else only count when they could be real. */
 export const askForDirectories = Effect.fnUntraced(function* (
   asking: Asking,
   project: Project,
-  paths: ReadonlyArray<{ readonly path: string; readonly certain: boolean }>,
+  paths: ReadonlyArray<NamedPath>,
   metadata: Readonly<Record<string, unknown>>,
 ) {
   const outside = paths
-    .filter(({ path, certain }) => !devices.test(path) && (certain || existsSync(path)))
+    .filter(({ path }) => !devices.test(path))
+    .filter(({ path, sure }) => sure === "certain" || (sure === "likely" ? isPlace : existsSync)(path))
     .map(({ path }) => realTarget(path))
     .filter((path) => !isInProject(project, path))
   const directories = outside.map((path) =>

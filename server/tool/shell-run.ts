@@ -57,8 +57,8 @@ export const makeRunShell = Effect.gen(function* () {
 
   const askPermission = Effect.fnUntraced(function* (command: string, cwd: string, caller: ShellCaller) {
     const line = yield* Effect.promise(() => readCommandLine(command, Shell.class(caller.shell), { home }))
-    const named = line.paths.map(({ path, certain }) => ({ path: resolve(cwd, windowsPath(path)), certain }))
-    yield* askForDirectories(caller, caller.project, [{ path: cwd, certain: true }, ...named], { command })
+    const named = line.paths.map(({ path, sure }) => ({ path: resolve(cwd, windowsPath(path)), sure }))
+    yield* askForDirectories(caller, caller.project, [{ path: cwd, sure: "certain" }, ...named], { command })
     const unique = (texts: string[]) => [...new Set(texts)]
     yield* caller.ask({
       permission: "bash",

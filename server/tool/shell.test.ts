@@ -41,6 +41,10 @@ layer(toolLayer, { excludeTestServices: true })("the shell tool", (it) => {
         [["external_directory", [`${outside}/*`]]],
       )
       assert.include(error?.message, "Not now")
+      const patterns = (line: string) =>
+        Effect.map(bash(directory, line, {}, { answer }), ({ asks }) => asks[0]?.always)
+      assert.deepEqual(yield* patterns("git worktree add ../new"), [`${join(directory, "..")}/*`])
+      assert.deepEqual(yield* patterns("grep -r ../new src"), ["grep *"])
       const allowed = yield* bash(directory, "cd src && ls 2> /dev/null")
       assert.deepEqual(
         allowed.asks.map(({ permission, patterns, always }) => [permission, patterns, always]),
