@@ -298,7 +298,7 @@ export interface PickedFiles {
 
 export type UpdaterState =
   | { status: "disabled" | "idle" | "checking" | "up-to-date" }
-  | { status: "downloading"; version: string; percent: number }
+  | { status: "downloading"; version: string; percent?: number }
   | { status: "ready" | "installing"; version: string }
   | { status: "error"; message: string }
 

@@ -5,6 +5,15 @@ import { Icon$1 } from "../ui/icon.tsx"
 import { showToast } from "../ui/toast.tsx"
 import { usePlatform } from "./platform.ts"
 
+declare module "solid-js" {
+  namespace JSX {
+    interface ExplicitAttributes {
+      /** As a property it takes no "unknown". */
+      value: number | undefined
+    }
+  }
+}
+
 interface UpdaterAction {
   readonly label: TextKey
   /** What a button may start now. */
@@ -105,7 +114,7 @@ export const CorvaneUpdateStatus = (props: { compact: boolean }) => {
             </button>
           </Show>
           <Show when={state().status === "downloading"}>
-            <progress max={100} value={update.progress()} aria-label={t("settings.updates.action.downloading")} />
+            <progress max={100} attr:value={update.progress()} aria-label={t("settings.updates.action.downloading")} />
           </Show>
         </div>
       )}
