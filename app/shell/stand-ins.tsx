@@ -27,6 +27,7 @@ import { useTabs } from "../state/tabs.ts"
 import { SDKProvider, useSDK, useServerSync, useSync } from "../sync/contexts.ts"
 import { formatServerError, isSessionNotFoundError, sessionTitle, type Translate } from "../sync/error-text.ts"
 import { ButtonV2, IconButton } from "../ui/button.tsx"
+import { useI18n } from "../ui/i18n.tsx"
 import { ProjectAvatar } from "../ui/project-avatar.tsx"
 import { showToast } from "../ui/toast.tsx"
 import { DirectoryDataProvider } from "./directory.tsx"
@@ -171,9 +172,15 @@ const FoundSession = (props: { server: ServerKey; sessionID: string }) => {
 }
 
 export const SessionPage = () => {
-  const [data, sync] = [useData(), useSync()]
+  const [data, sync, { t }] = [useData(), useSync(), useI18n()]
   const id = () => data.sessionID ?? ""
   const messages = () => sync().data.message[id()] ?? []
+  const retry = () => {
+    const status = sync().data.session_status[id()]
+    return status?.type === "retry"
+      ? t("ui.sessionTurn.retry.attemptLine", { line: status.message, attempt: status.attempt })
+      : undefined
+  }
   let view!: HTMLDivElement
   // the newest text stays in sight, unless the reader has gone back
   let isAtEnd = true
@@ -192,6 +199,13 @@ export const SessionPage = () => {
       >
         <div data-slot="column" translate="no" ref={(column) => observer.observe(column)}>
           <For each={messages()}>{(message) => <MessageText message={message} />}</For>
+          <Show when={retry()}>
+            {(line) => (
+              <p data-slot="error" role="alert">
+                {line()}
+              </p>
+            )}
+          </Show>
         </div>
       </div>
       <Bench sessionID={id()} />
