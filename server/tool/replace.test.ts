@@ -21,11 +21,17 @@ test.for([
   ["twice exactly, once with other indentation", "foo()\nfoo()\n  foo()\n", "foo()", "x", multiple],
   ["two places that differ", "  foo()\n  bar()\n\tfoo()\n\tbar()\n", "foo()\nbar()\n", "x", none],
   ["a part of a word", "xfoo  bar", "foo bar", "x", none],
+  ["a part of a word, with spaces around it", "const abc = 1", " b ", " z ", none],
+  ["the beginning of a line", "\tfoo().bar()\n", "  foo()\n", "x\n", none],
   ["escapes in the new text, too", 'say("hi")', String.raw`say(\"hi\")`, String.raw`say(\"ho\")`, none],
   ["a block with another middle", "if (a) {\n  remove()\n}", "if (a) {\n  log(1)\n}", "x", none],
   ["nothing but blank lines", "a\n\n\nb", " \n \n", "x", none],
 ] as const)("not found: %s", ([, content, sought, put, message]) => {
   expect(() => replace(content, sought, put)).toThrow(message)
+})
+
+test("all occurrences of a line, but no lines that only begin like it", () => {
+  expect(replace("\tfoo()\n\tfoo().bar()\n\tfoo()\n", "  foo()\n", "x\n", true)).toBe("x\n\tfoo().bar()\nx\n")
 })
 
 test("all occurrences, without reading what was put in", () => {

@@ -154,6 +154,23 @@ const weight = (text: string) => text.replace(/\s+/g, "").length
 const isDisproportionate = (candidate: string, sought: string) =>
   candidate.length > sought.length && weight(candidate) > weight(sought) * 1.5 + 20
 
+const isWord = (char: string | undefined) => char !== undefined && /[\p{L}\p{N}_$]/u.test(char)
+
+/** Where the candidate stands. When it isn't what was `sought` to the letter, never as a part of a word or of a line. */
+const placesOf = (content: string, candidate: string, sought?: string): number[] => {
+  const places: number[] = []
+  const endsLine = sought?.endsWith("\n") && !candidate.endsWith("\n")
+  for (let at = content.indexOf(candidate); at >= 0; at = content.indexOf(candidate, at + 1)) {
+    const end = at + candidate.length
+    const isPart =
+      (isWord(content[at - 1]) && isWord(candidate[0])) ||
+      (isWord(candidate.at(-1)) && isWord(content[end])) ||
+      (endsLine && !/^\r?(?:\n|$)/.test(content.slice(end, end + 2)))
+    if (sought === undefined || !isPart) places.push(at)
+  }
+  return places
+}
+
 /** The candidate's place, with the line breaks around it that the sought text has as well. */
 const place = (content: string, at: number, candidate: string, sought: string) => {
   let [start, end] = [at, at + candidate.length]
@@ -171,19 +188,20 @@ export const replace = (content: string, oldString: string, newString: string, r
   let wasFound = false
   for (const replacer of chain)
     for (const candidate of replacer(content, oldString, newString)) {
-      const first = content.indexOf(candidate)
-      if (first < 0) continue
+      const places = placesOf(content, candidate, replacer === SimpleReplacer ? undefined : oldString)
+      if (!places.length) continue
       wasFound = true
       if (isDisproportionate(candidate, oldString))
         throw new ToolError({
           message:
             "Refusing replacement because the matched span is much larger than oldString. Re-read the file and provide the full exact oldString for the intended replacement.",
         })
-      if (!replaceAll && content.lastIndexOf(candidate) !== first) continue
+      if (!replaceAll && places.length > 1) continue
       // by position: the new text is never a pattern
       let result = ""
       let done = 0
-      for (let at = first; at >= 0; at = content.indexOf(candidate, Math.max(done, at + 1))) {
+      for (const at of places) {
+        if (at < done) continue
         const { start, end } = place(content, at, candidate, oldString)
         result += content.slice(done, Math.max(start, done)) + newString
         done = end
