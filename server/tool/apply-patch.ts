@@ -6,6 +6,7 @@ import { editorOf, makeChangeFiles } from "./change-files.ts"
 import type { Changed, Found, Plan } from "./change-files.ts"
 import { parsePatch, patchedText, pathsOf } from "./patch.ts"
 import type { Hunk } from "./patch.ts"
+import { inStyleOf } from "./text-file.ts"
 import { define, ToolError } from "./tool.ts"
 import type { ToolContext } from "./tool.ts"
 
@@ -47,8 +48,8 @@ export const planPatch = (
     const fail = (message: string) => new ToolError({ message })
     if (seen.has(path)) throw fail(`The patch names ${hunk.path} twice`)
     seen.add(path)
-    if (hunk.type === "add") return { path, text: hunk.contents }
     const found = read(path)
+    if (hunk.type === "add") return { path, text: inStyleOf(found?.text, hunk.contents) }
     if (hunk.type === "delete") {
       if (!found) throw fail(`Failed to read file for deletion: ${path}`)
       return { path }

@@ -1,5 +1,6 @@
 import { assert, expect, layer } from "@effect/vitest"
 import { Effect } from "effect"
+import { execFileSync } from "node:child_process"
 import {
   chmodSync,
   existsSync,
@@ -19,6 +20,7 @@ import { changes } from "../../testkit/changes/changes.ts"
 import type { Change } from "../../testkit/changes/changes.ts"
 import { recordEvents } from "../../testkit/events.ts"
 import { makeProject } from "../../testkit/project.ts"
+import { writeFiles } from "../../testkit/repository.ts"
 
 const project = Effect.acquireRelease(Effect.sync(makeProject), ({ remove }) => Effect.sync(remove))
 const patchText = (...lines: string[]) => ["*** Begin Patch", ...lines, "*** End Patch"].join("\n")
@@ -196,6 +198,43 @@ layer(toolLayer, { excludeTestServices: true })("tools that change files", (it) 
     }),
   )
 
+  it.effect("rules hold for the file that changes, whatever link leads to it", () =>
+    Effect.gen(function* () {
+      const { directory } = yield* project
+      const edit = { "*": "allow", "secrets/*": "deny" }
+      writeFiles(directory, { "kestrune.json": JSON.stringify({ permission: { edit } }), "secrets/key": "old\n" })
+      symlinkSync("secrets/key", join(directory, "notes.txt"))
+      symlinkSync("secrets", join(directory, "folder"))
+      for (const filePath of ["notes.txt", "folder/new"]) {
+        const { error } = yield* tryTool("write", { filePath, content: "new" }, { directory })
+        assert.include(error?.message, "a rule which prevents", filePath)
+      }
+      const removed = yield* tryTool(
+        "apply_patch",
+        { patchText: patchText("*** Delete File: notes.txt") },
+        { directory },
+      )
+      assert.isUndefined(removed.error)
+      assert.equal(readFileSync(join(directory, "secrets/key"), "utf8"), "old\n")
+    }),
+  )
+
+  it.effect("a file written anew keeps its line ends; a long name is no obstacle", () =>
+    Effect.gen(function* () {
+      const { directory } = yield* project
+      const name = `${"Договор ".repeat(16)}.txt`
+      const calls = {
+        write: { filePath: name, content: "first\nnew\n" },
+        apply_patch: { patchText: patchText(`*** Add File: ${name}`, "+first", "+new") },
+      }
+      for (const [tool, args] of Object.entries(calls)) {
+        writeFileSync(join(directory, name), "first\r\nsecond\r\n")
+        assert.isUndefined((yield* tryTool(tool, args, { directory })).error)
+        assert.equal(readFileSync(join(directory, name), "utf8"), "first\r\nnew\r\n", tool)
+      }
+    }),
+  )
+
   it.effect("refuses what it can't do without damage", () =>
     Effect.gen(function* () {
       const { directory } = yield* project
@@ -209,6 +248,8 @@ layer(toolLayer, { excludeTestServices: true })("tools that change files", (it) 
       assert.match((yield* edit("src", "a"))!, /Path is a directory, not a file:.*src/)
       assert.match((yield* edit("none", "a"))!, /File .*none not found/)
       assert.match((yield* edit("src/main.ts", ""))!, /^oldString cannot be empty/)
+      execFileSync("mkfifo", [join(directory, "pipe")])
+      assert.match((yield* edit("pipe", "a"))!, /not a regular file/)
     }),
   )
 })

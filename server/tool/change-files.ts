@@ -46,10 +46,15 @@ export interface Changed extends Difference {
 
 export const staleText = "File changed after permission approval. Read it again before editing."
 
+/** For what removes a file: a link goes itself, not what it leads to. */
+const ownPlace = (path: string) => join(realTarget(dirname(path)), basename(path))
+
 /** Nothing where no file is. */
 const readFound = async (path: string): Promise<Found | undefined> => {
   try {
-    if ((await stat(path)).isDirectory()) throw new ToolError({ message: `Path is a directory, not a file: ${path}` })
+    const info = await stat(path)
+    if (info.isDirectory()) throw new ToolError({ message: `Path is a directory, not a file: ${path}` })
+    if (!info.isFile()) throw new ToolError({ message: `Path is not a regular file: ${path}` }) // a pipe may never end
     const bytes = await readFile(path)
     return { bytes, ...(decodeText(bytes) ?? { text: undefined, bom: false }) }
   } catch (error) {
@@ -72,7 +77,7 @@ export interface Editor<E> {
   /** The file's name in questions and answers. */
   readonly nameOf: (path: string) => string
   readonly show: (path: string, before: string, after: string) => Difference
-  /** Succeeds when the user agrees. */
+  /** Succeeds when the user agrees. The names are those of the files that really change, wherever links led from. */
   readonly ask: (names: ReadonlyArray<string>, changes: ReadonlyArray<Changed>) => Effect.Effect<void, E>
 }
 
@@ -106,8 +111,11 @@ export const makeChangeFiles = Effect.gen(function* () {
         return { type, path, name: nameOf(place), ...shown, ...(movePath && { movePath }) }
       }
       const changes = plans.map(describe)
-      const names = plans.flatMap(({ path, movePath }) => (movePath ? [path, movePath] : [path])).map(nameOf)
-      yield* ask([...new Set(names)], changes)
+      const touched = plans.flatMap(({ path, text, movePath }) => [
+        text === undefined || movePath ? ownPlace(path) : realTarget(path),
+        ...(movePath ? [realTarget(movePath)] : []),
+      ])
+      yield* ask([...new Set(touched.map(nameOf))], changes)
 
       for (const [path, now] of yield* readAll) {
         const found = before.get(path)
@@ -122,9 +130,7 @@ export const makeChangeFiles = Effect.gen(function* () {
           ? files.writeIfUnchanged({ target: target(path), expected: found.bytes, content })
           : files.create({ target: target(path), content })
       }
-      /** A link goes itself, not what it leads to. */
-      const remove = (path: string) =>
-        files.remove({ target: { ...target(path), canonical: join(realTarget(dirname(path)), basename(path)) } })
+      const remove = (path: string) => files.remove({ target: { ...target(path), canonical: ownPlace(path) } })
 
       const tell = (file: string, event: "add" | "change" | "unlink") =>
         events.publish(FileWatcherUpdated, { file, event })

@@ -1,12 +1,13 @@
 // The tools of the second generation that change files: "edit", "write" and "apply_patch".
 import { Effect, Layer, Schema } from "effect"
-import { resolve as resolvePath } from "node:path"
+import { relative, resolve as resolvePath } from "node:path"
 import { FileDiff } from "../../contract/file-diff.ts"
 import { formatNode } from "../lsp/format.ts"
 import { ToolFailure } from "../llm/tool.ts"
 import { eventBridgeNode } from "../runtime/event-bridge.ts"
 import { Location, locationNode } from "../runtime/instance.ts"
 import { makeLocationNode } from "../runtime/node.ts"
+import { contains } from "../runtime/path.ts"
 import { PermissionV2, permissionV2Node } from "../session/permission-v2.ts"
 import { planPatch } from "./apply-patch.ts"
 import { realTarget } from "./external-directory.ts"
@@ -19,7 +20,7 @@ import { parsePatch, pathsOf } from "./patch.ts"
 import { askWith } from "./permission-source.ts"
 import { Tools, toolsNode } from "./registry-v2.ts"
 import { identicalText } from "./replace.ts"
-import { lineEndOf, withLineEnd } from "./text-file.ts"
+import { inStyleOf, lineEndOf, withLineEnd } from "./text-file.ts"
 import { ToolError } from "./tool.ts"
 import { ToolV2 } from "./tool-v2.ts"
 import type { ToolContextV2 } from "./tool-v2.ts"
@@ -70,15 +71,17 @@ const register = Effect.gen(function* () {
         })
       // not the real path: who deletes a link doesn't mean what it leads to
       const at = (name: string) => resolvePath(location.directory, name)
-      const resources = new Map([...targets].map(([name, { resource }]) => [at(name), resource]))
-      const nameOf = (path: string) => resources.get(path)!
+      const nameOf = (path: string) => {
+        const real = realTarget(path)
+        return (contains(location.directory, real) ? relative(location.directory, real) : real).replaceAll("\\", "/")
+      }
       const editor: Editor<Effect.Error<ReturnType<typeof ask>>> = {
         nameOf,
         show: (path, before, after) => difference(nameOf(path), before, after),
         ask: (patterns, changes) =>
           ask({ permission: "edit", patterns, always: ["*"], metadata: { files: changes.map(fileDiff) } }),
       }
-      return yield* changeFiles(editor, [...resources.keys()], (read) => plan(at, read))
+      return yield* changeFiles(editor, names.map(at), (read) => plan(at, read))
     },
     Effect.provideService(Location, location),
   )
@@ -138,7 +141,7 @@ const register = Effect.gen(function* () {
     ],
     execute: Effect.fnUntraced(function* ({ path, content }, context) {
       const [changed] = yield* Effect.mapError(
-        change(context, [path], (at) => [{ path: at(path), text: content }]),
+        change(context, [path], (at, read) => [{ path: at(path), text: inStyleOf(read(at(path))?.text, content) }]),
         fail(`write ${path}`, () => false),
       )
       const { path: written, name: resource, type } = changed!

@@ -22,6 +22,10 @@ export const lineEndOf = (text: string): LineEnd => {
   return windows * 2 > all ? "\r\n" : "\n"
 }
 
+/** What a whole new text becomes in place of an old one: a file with Windows line ends keeps them. */
+export const inStyleOf = (before: string | undefined, text: string): string =>
+  before !== undefined && lineEndOf(before) === "\r\n" && !text.includes("\r\n") ? withLineEnd(text, "\r\n") : text
+
 export const withLineEnd = (text: string, end: LineEnd): string => {
   const plain = text.replaceAll("\r\n", "\n")
   return end === "\n" ? plain : plain.replaceAll("\n", end)

@@ -7,6 +7,7 @@ import { requireInstance } from "../runtime/instance.ts"
 import { normalizePath } from "../runtime/path.ts"
 import { editorOf, makeChangeFiles } from "./change-files.ts"
 import { settings } from "./settings.ts"
+import { inStyleOf } from "./text-file.ts"
 import { define } from "./tool.ts"
 import type { ToolContext } from "./tool.ts"
 
@@ -36,8 +37,9 @@ export const writeTool = define(
         let exists = false
         const editor = yield* editorOf(context, [path], ([change]) => ({ filepath: path, diff: change!.patch }))
         const [changed] = yield* changeFiles(editor, [path], (read) => {
-          exists = read(path) !== undefined
-          return [{ path, text: content }]
+          const found = read(path)
+          exists = found !== undefined
+          return [{ path, text: inStyleOf(found?.text, content) }]
         })
         yield* lsp.touchFile(path, "document")
         const diagnostics = yield* lsp.diagnostics()
