@@ -78,6 +78,8 @@ const onEvent = ({ payload: { type, properties } }: BusEvent) => {
   if (type === "desktop.target") post({ type: "desktop-target", bounds: normalizeBounds(properties?.bounds) })
 }
 
+process.once("SIGTERM", () => process.exit(143)) // it took too long to stop: commands still end with it
+
 port.on("message", ({ data }) => {
   const command = parseCommand(data)
   if (command?.type === "start") void start(command)

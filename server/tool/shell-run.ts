@@ -143,10 +143,17 @@ const aborted = (signal: AbortSignal | undefined) =>
     return Effect.sync(() => signal.removeEventListener("abort", end))
   })
 
+/** The groups of every scope: a server that ends without closing its scopes leaves no command behind either. */
+const all = new Set<Set<number>>()
+process.once("exit", () => {
+  for (const groups of all) for (const group of groups) void stopGroup(group, 0)
+})
+
 /** The process groups of commands. What they leave in the background ends with the scope. */
 export const startedCommands = Effect.acquireRelease(
   Effect.sync(() => {
     const groups = new Set<number>()
+    all.add(groups)
     let timer: NodeJS.Timeout | undefined
     // the system gives the number of a group that has ended to somebody else
     const forget = () => {
@@ -167,6 +174,7 @@ export const startedCommands = Effect.acquireRelease(
       end: async () => {
         clearInterval(timer)
         await Promise.all([...groups].map((group) => stopGroup(group, settings.commandGrace)))
+        all.delete(groups)
       },
     }
   }),

@@ -1,5 +1,6 @@
-import { assert, expect, layer } from "@effect/vitest"
+import { assert, expect, layer, test } from "@effect/vitest"
 import { Effect } from "effect"
+import { execFileSync } from "node:child_process"
 import { readFileSync } from "node:fs"
 import { join } from "node:path"
 import { setTimeout } from "node:timers/promises"
@@ -14,6 +15,19 @@ const project = Effect.acquireRelease(Effect.sync(makeProject), ({ remove }) => 
 const bash = (directory: string, command: string, more: object = {}, options: Partial<Options> = {}) =>
   tryTool("bash", { command, ...more }, { directory, ...options })
 const read = (directory: string, name: string) => readFileSync(join(directory, name), "utf8").trim()
+
+test("a server that ends at once, as after a crash of the desktop, leaves no command behind", () => {
+  const script = `
+    import { spawn } from "node:child_process"
+    import { Effect, Scope } from "effect"
+    import { startedCommands } from ${JSON.stringify(join(import.meta.dirname, "shell-run.ts"))}
+    const commands = Effect.runSync(Scope.provide(startedCommands, Scope.makeUnsafe()))
+    const { pid } = spawn("sh", ["-c", "trap '' TERM; sleep 60; sleep 60"], { detached: true, stdio: "ignore" })
+    commands.started(pid)
+    process.stdout.write(String(pid), () => setTimeout(() => process.exit(), 200))`
+  const pid = execFileSync(process.execPath, ["--input-type=module", "--eval", script], { encoding: "utf8" })
+  expect([Number(pid) > 0, isRunning(pid)]).toEqual([true, false])
+})
 
 layer(toolLayer, { excludeTestServices: true })("the shell tool", (it) => {
   it.effect("runs a line in the user's shell, unchanged, and tells the model how it ended", () =>
