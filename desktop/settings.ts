@@ -23,12 +23,16 @@ export const settings = {
   storePiece: 64 * 1024,
   /** How late a draft may be on disk. */
   draftFlush: 500,
+  /** Another program may hold the drafts for so long. The main process stands still meanwhile. */
+  draftLock: 2_000,
   /** So many runs are kept, and so much of each. */
   logFiles: 10,
   logSize: 5 * 2 ** 20,
 
   /** The login shell must have told its environment by then. */
   shellProbe: 5_000,
+  /** What it has written before its end is read by then. */
+  shellOutput: 100,
   hostReady: 30_000,
   /** The host closes the server's connections in less; afterwards it is ended. */
   hostStop: 3_000,

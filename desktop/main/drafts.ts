@@ -6,21 +6,47 @@ import { settings } from "../settings.ts"
 
 export type DraftStore = ReturnType<typeof openDraftStore>
 
-/** Opens the drafts, or begins anew beside a file that can't be opened. */
-export const openDrafts = (path: string, report: (message: string, fields: Record<string, unknown>) => void) => {
+/** Of SQLite: the file is damaged, or no database. */
+const damaged = [11, 26]
+
+/**
+ * Opens the drafts, or begins anew beside a damaged file. On a full disk, say, nothing can be opened: then every call
+ * fails, and tries it again.
+ */
+export const openDrafts = (
+  path: string,
+  report: (message: string, fields: Record<string, unknown>) => void,
+): DraftStore => {
   const open = () => openDraftStore(path, (error) => report("drafts could not be written", { error }))
-  try {
-    return open()
-  } catch (error) {
+  let drafts: DraftStore | undefined
+  const opened = () => {
+    try {
+      return (drafts ??= open())
+    } catch (error) {
+      report("drafts could not be opened", { error })
+      const { errcode } = error as { errcode?: number }
+      if (errcode === undefined || !damaged.includes(errcode & 0xff)) throw error
+    }
     const aside = `${path}.damaged-${Date.now()}`
-    report("draft database set aside", { aside, error })
+    report("draft database set aside", { aside })
     for (const part of ["", "-wal", "-shm"]) if (existsSync(path + part)) renameSync(path + part, aside + part)
-    return open()
+    return (drafts = open())
+  }
+  try {
+    opened()
+  } catch {} // whoever needs them hears of it
+  return {
+    get: (key) => opened().get(key),
+    set: (key, value) => opened().set(key, value),
+    putBlob: (data) => opened().putBlob(data),
+    getBlob: (id) => opened().getBlob(id),
+    flush: () => drafts?.flush(),
+    close: () => drafts?.close(),
   }
 }
 
 export const openDraftStore = (path: string, onFailure: (error: unknown) => void = () => {}) => {
-  const database = new DatabaseSync(path, { timeout: 2000 })
+  const database = new DatabaseSync(path, { timeout: settings.draftLock })
   try {
     database.exec(`PRAGMA journal_mode = WAL;
       PRAGMA synchronous = NORMAL;
@@ -107,8 +133,9 @@ const sweep = (database: DatabaseSync) => {
         if (name === "blob" && typeof member?.id === "string") used.add(member.id)
         return member
       })
-  } catch {
-    return
+  } catch (error) {
+    if (error instanceof SyntaxError) return
+    throw error
   }
   const remove = database.prepare("DELETE FROM blob WHERE id = ?")
   for (const { id } of database.prepare("SELECT id FROM blob").all()) if (!used.has(String(id))) remove.run(id!)

@@ -62,7 +62,7 @@ export const pruneDrafts = async (directory: string, database: string): Promise<
   const { deleted } = await pruneDraftFiles(directory, Date.now(), open)
   const drafts = deleted.filter((name) => kindOf(name) === "draft")
   if (!drafts.length || !existsSync(database)) return deleted
-  const documents = new DatabaseSync(database, { timeout: 2000 })
+  const documents = new DatabaseSync(database, { timeout: settings.draftLock })
   try {
     const remove = documents.prepare("DELETE FROM document WHERE substr(key, 1, ?) = ?")
     for (const name of drafts) remove.run(name.length, name)
