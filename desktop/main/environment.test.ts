@@ -45,6 +45,9 @@ test("a shell that fails as an interactive one is asked again; one that hangs en
   await vi.waitUntil(() => !isRunning(readFileSync(join(folder, "pid"), "utf8").trim()))
   expect(lines.at(-1)).toBe(`[server] Interactive shell env probe timed out: ${hanging}`)
   expect(await load("/usr/bin/nu")).toBeUndefined()
+  expect(await load(join(folder, "missing"))).toBeUndefined()
+  const busy = program("busy", `sleep 5 & FOUND=yes exec env -0`)
+  expect((await load(busy))?.FOUND).toBe("yes") // it doesn't wait for what stays in the background
 })
 
 test("no proxy stands before this computer", () => {
