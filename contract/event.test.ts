@@ -12,6 +12,11 @@ test("identifiers carry time and counter, and sort by them", async () => {
   expect(ascending.toSorted()).toEqual(ascending)
   const descending = Array.from({ length: 100 }, () => SessionID.descending())
   expect(descending.toSorted().toReversed()).toEqual(descending)
+
+  const before = Identifier.create(false)
+  vi.useFakeTimers({ now: Date.now() - 60_000 }) // the clock was set
+  expect(Identifier.create(false) > before).toBe(true)
+  vi.useRealTimers()
 })
 
 test("a caller's identifier is kept when its prefix is right", () => {

@@ -7,9 +7,10 @@ let counter = 0
 export const Identifier = {
   /**
    * 26 characters: 12 hex digits of time and counter, then 14 random ones. Their order as text follows the time only
-   * within some two years, then it begins anew: sort records by their time of creation and use this to break ties.
+   * within some two years, then it begins anew: sort records by their time of creation and use this to break ties. A
+   * clock that is set back does not change it.
    */
-  create(descending: boolean, time = Date.now()): string {
+  create(descending: boolean, time = Math.max(Date.now(), last)): string {
     if (time !== last) [last, counter] = [time, 0]
     const ascending = BigInt(time) * 4096n + BigInt(++counter)
     const order = BigInt.asUintN(48, descending ? ~ascending : ascending)
