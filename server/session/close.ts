@@ -1,4 +1,5 @@
-import type { Part } from "../../contract/message.ts"
+import type { AssistantMessage, MessageError, Part, WithParts } from "../../contract/message.ts"
+import { settings } from "./settings.ts"
 
 const record = (value: unknown) => (typeof value === "object" && value !== null ? value : {})
 
@@ -20,5 +21,21 @@ export const closePart = (part: Part, now: number): Part | undefined => {
       metadata: { ...record(metadata), interrupted: true },
       time: { start: time.start, end: now },
     },
+  }
+}
+
+const lastTime = (part: Part): number => {
+  const { time }: { readonly time?: { readonly start: number; readonly end?: number | undefined } | undefined } =
+    part.type === "tool" ? (part.state as object) : part
+  return time?.end ?? time?.start ?? 0
+}
+
+/** An answer that broke off unseen. Nobody knows when: the last thing that it did counts. */
+export const closeAnswer = ({ info, parts }: WithParts<AssistantMessage>): WithParts<AssistantMessage> => {
+  const completed = Math.max(info.time.created, ...parts.map(lastTime))
+  const error: MessageError = { name: "MessageAbortedError", data: { message: settings.abortedText } }
+  return {
+    info: { ...info, error: info.error ?? error, time: { ...info.time, completed } },
+    parts: parts.map((part) => closePart(part, completed) ?? part),
   }
 }

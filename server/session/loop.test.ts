@@ -8,6 +8,7 @@ import type { Part } from "../../contract/message.ts"
 import { ModelID, ProviderID } from "../../contract/model.ts"
 import type { ProviderModel } from "../../contract/model.ts"
 import { recordEvents } from "../../testkit/events.ts"
+import { conversation, histories, store } from "../../testkit/history.ts"
 import { LLMEvent } from "../llm/event.ts"
 import { LLM, llmNode } from "../llm/llm.ts"
 import type { LLMInput } from "../llm/llm.ts"
@@ -15,11 +16,12 @@ import { Provider, providerNode } from "../llm/provider.ts"
 import { application, build } from "../runtime/app.ts"
 import { InstanceStore } from "../runtime/instance-store.ts"
 import { group, make } from "../runtime/node.ts"
-import { PermissionRejectedError } from "./permission.ts"
+import { Permission, PermissionRejectedError } from "./permission.ts"
 import { sessionPromptNode, SessionPrompt } from "./prompt.ts"
 import { Session } from "./session.ts"
 import { SessionStatus } from "./status.ts"
 import { turnToolsNode } from "../tool/turn-tools.ts"
+import { Image, imageNode } from "../tool/image.ts"
 import { TurnTools } from "./turn.ts"
 import type { ModelTool, Turn } from "./turn.ts"
 
@@ -40,6 +42,8 @@ type Answer = (input: LLMInput) => Stream.Stream<LLMEvent, unknown>
 let answers: Answer[] = []
 let asked: LLMInput[] = []
 let tool: (turn: Turn, callID: string) => Promise<unknown> = async () => undefined
+/** Milliseconds. */
+let titleTakes = 0
 
 const say =
   (text: string): Answer =>
@@ -52,6 +56,10 @@ const say =
       LLMEvent.stepFinish({ index: 0, reason: "stop", usage: { inputTokens: 10, outputTokens: 5 } }),
       LLMEvent.finish({ reason: "stop" }),
     )
+const later =
+  (milliseconds: number, answer: Answer): Answer =>
+  (input) =>
+    Stream.unwrap(Effect.as(Effect.sleep(milliseconds), answer(input)))
 /** Calls the tool, whose result follows in the stream. */
 const call =
   (
@@ -84,7 +92,7 @@ const fakes = [
       implementation: Layer.succeed(LLM, {
         stream: (input) =>
           Stream.suspend(() => {
-            if (input.small) return say("A short title")(input)
+            if (input.small) return later(titleTakes, say("A short title"))(input)
             asked.push(input)
             return (answers.shift() ?? say("Done"))(input)
           }),
@@ -117,9 +125,17 @@ const fakes = [
       }),
     }),
   ],
+  [
+    imageNode,
+    make({
+      service: Image,
+      implementation: Layer.mock(Image, { normalize: (image) => Effect.as(Effect.sleep(100), image) }),
+    }),
+  ],
 ] as const
 
-const runtime = ManagedRuntime.make(build(group([application, sessionPromptNode]), fakes))
+const makeRuntime = () => ManagedRuntime.make(build(group([application, sessionPromptNode]), fakes))
+const runtime = makeRuntime()
 const directory = realpathSync(mkdtempSync(join(tmpdir(), "loop-")))
 writeFileSync(join(directory, "kestrune.json"), JSON.stringify({ agent: { brief: { steps: 2 } } }))
 afterAll(async () => {
@@ -130,9 +146,10 @@ beforeEach(() => {
   answers = []
   asked = []
   tool = async () => "worked"
+  titleTakes = 0
 })
-const run = <A, E>(task: Effect.Effect<A, E, any>) =>
-  runtime.runPromise(
+const run = <A, E>(task: Effect.Effect<A, E, any>, inRuntime = runtime) =>
+  inRuntime.runPromise(
     Effect.scoped(Effect.flatMap(InstanceStore, ({ provide }) => provide({ directory }, task))) as Effect.Effect<A, E>,
   )
 
@@ -217,6 +234,60 @@ test("cancelled in a tool call that never ends: nothing is left open, and the ne
       yield* Effect.sleep(50)
       expect(asked).toHaveLength(1)
       expect((yield* prompt(id, "again")).info).toMatchObject({ finish: "stop" })
+
+      // from a page that has missed the end
+      const { events } = yield* recordEvents
+      yield* cancel(id)
+      expect(events).toMatchObject([{ type: "session.status", data: { status: { type: "idle" } } }])
+    }),
+  ))
+
+test("a prompt that is sent while the last run is still being stopped is left alone by it", () =>
+  run(
+    Effect.gen(function* () {
+      const { id } = yield* create
+      const { cancel } = yield* SessionPrompt
+      const { events } = yield* recordEvents
+      tool = () => new Promise(() => {})
+      answers = [call(), later(400, say("Here"))]
+      yield* Effect.forkChild(prompt(id, "one"))
+      yield* untilAsked(1)
+      yield* Effect.sleep(20)
+      yield* Effect.forkChild(cancel(id), { startImmediately: true })
+      const { info } = yield* prompt(id, "two")
+      const told = events.filter(({ type, data }) => type === "message.updated" && data.info.id === info.id)
+      expect(told.filter(({ data }) => data.info.error)).toEqual([])
+    }),
+  ))
+
+test("a prompt whose picture takes long to read stands behind the answer that was given meanwhile", () =>
+  run(
+    Effect.gen(function* () {
+      const { id } = yield* create
+      answers = [later(50, call()), later(200, say("First"))]
+      yield* Effect.forkChild(prompt(id, "one"))
+      yield* untilAsked(1)
+      const url = `data:image/png;base64,${Buffer.from("\x89PNG\r\n\x1a\n", "latin1").toString("base64")}`
+      yield* prompt(id, "two", { parts: [{ type: "file", url, mime: "image/png" }] })
+      const messages = yield* Effect.flatMap(Session, ({ messages }) => messages({ sessionID: id }))
+      expect(messages.map(({ info }) => info.role)).toEqual(["user", "assistant", "assistant", "user", "assistant"])
+      expect(asked.at(-1)!.messages.at(-1)!.role).toBe("user")
+    }),
+  ))
+
+test("prompts that come while a long conversation is read never leave the model with its own last word", () =>
+  run(
+    Effect.gen(function* () {
+      for (let round = 0; round < 6; round++) {
+        const { id } = yield* create
+        const talk = conversation(id)
+        histories.long(talk, 2000)
+        yield* store(talk.messages)
+        yield* Effect.forkChild(prompt(id, "one"))
+        yield* Effect.sleep(10 + 8 * round)
+        yield* prompt(id, "two")
+      }
+      expect(asked.map(({ messages }) => messages.at(-1)!.role)).not.toContain("assistant")
     }),
   ))
 
@@ -233,6 +304,50 @@ test("a refused permission ends the turn, other errors of tools are read by the 
       yield* prompt(id, "again")
       expect(asked).toHaveLength(3)
       expect(JSON.stringify(asked[2]!.messages)).toContain("no such file")
+    }),
+  ))
+
+test("after a correction the model goes on, although the calls beside it are refused", () =>
+  run(
+    Effect.gen(function* () {
+      const { id } = yield* create
+      const { ask, reply, list } = yield* Permission
+      const context = yield* Effect.context<never>()
+      tool = (_, callID) =>
+        Effect.runPromiseWith(context)(
+          ask({ sessionID: id, permission: "edit", patterns: [callID], always: [], metadata: {}, ruleset: [] }),
+        )
+      answers = [(input) => Stream.merge(call("a", Stream.empty)(input), call("b")(input))]
+      const waiting = yield* Effect.forkChild(prompt(id, "go"))
+      while ((yield* list()).length < 2) yield* Effect.sleep(1)
+      const [first] = yield* list()
+      yield* reply({ requestID: first!.id, reply: "reject", message: "use the other file" })
+      yield* Fiber.join(waiting)
+      expect(JSON.stringify(asked[1]?.messages)).toContain("use the other file")
+    }),
+  ))
+
+test("a model that speaks of calls it never made has answered", () =>
+  run(
+    Effect.gen(function* () {
+      const { id } = yield* create
+      answers = [() => Stream.make(LLMEvent.stepFinish({ index: 0, reason: "tool-calls" }))]
+      expect((yield* prompt(id, "go")).info).toMatchObject({ finish: "stop" })
+      expect(asked).toHaveLength(1)
+    }),
+  ))
+
+test("a title that the user gives while the model looks for one stays", () =>
+  run(
+    Effect.gen(function* () {
+      const { id } = yield* create
+      const { setTitle, get } = yield* Session
+      titleTakes = 50
+      const waiting = yield* Effect.forkChild(prompt(id, "go"))
+      yield* untilAsked(1)
+      yield* setTitle({ sessionID: id, title: "Mine" })
+      yield* Fiber.join(waiting)
+      expect((yield* get(id)).title).toBe("Mine")
     }),
   ))
 
@@ -292,3 +407,23 @@ test("the model is told of plan mode and of its end, and in the last round it ca
       expect(info).toMatchObject({ finish: "stop" })
     }),
   ))
+
+test("with plan files the model is reminded once, however often its request is repeated", async () => {
+  process.env.KESTRUNE_EXPERIMENTAL_PLAN_MODE = "1"
+  const planning = makeRuntime()
+  const error = {
+    name: "APIError",
+    data: { message: "", isRetryable: true, responseHeaders: { "retry-after-ms": "5" } },
+  }
+  answers = [() => Stream.fail(error)]
+  const parts = await run(
+    Effect.gen(function* () {
+      const { id } = yield* create
+      yield* prompt(id, "think", { agent: "plan" })
+      return yield* partsOf(id)
+    }),
+    planning,
+  ).finally(() => planning.dispose())
+  delete process.env.KESTRUNE_EXPERIMENTAL_PLAN_MODE
+  expect(parts.filter((part) => part.type === "text" && part.synthetic)).toHaveLength(1)
+})

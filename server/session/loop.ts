@@ -17,7 +17,7 @@ import { requireInstance } from "../runtime/instance.ts"
 import { makeInstanceState } from "../runtime/instance-state.ts"
 import { makeGlobalNode } from "../runtime/node.ts"
 import { Agent, agentNode, requireAgent } from "./agent.ts"
-import { closePart } from "./close.ts"
+import { closeAnswer } from "./close.ts"
 import { environmentText } from "./environment.ts"
 import { fromError } from "./error.ts"
 import { isAssistant, latest } from "./history.ts"
@@ -59,20 +59,22 @@ const layer = Layer.effect(
 
     /** Ends answers that nobody works on any more. True when there were any. */
     const closeLeftovers = Effect.fnUntraced(function* (messages: ReadonlyArray<WithParts>) {
-      const now = Date.now()
       const left = messages.filter(isAssistant).filter(({ info }) => info.time.completed === undefined)
-      for (const { info, parts } of left) {
-        for (const part of parts) {
-          const closed = closePart(part, now)
-          if (closed) yield* sessions.updatePart(closed)
-        }
-        const error: MessageError = { name: "MessageAbortedError", data: { message: settings.abortedText } }
-        yield* sessions.updateMessage({ ...info, error: info.error ?? error, time: { ...info.time, completed: now } })
+      for (const message of left) {
+        const { info, parts } = closeAnswer(message)
+        yield* Effect.forEach(
+          parts.filter((part) => !message.parts.includes(part)),
+          sessions.updatePart,
+        )
+        yield* sessions.updateMessage(info)
       }
       return left.length > 0
     })
 
-    const newAnswer = Effect.fnUntraced(function* ({ id: parentID, sessionID, agent, model }: UserMessage) {
+    const newAnswer = Effect.fnUntraced(function* (
+      { id: parentID, sessionID, agent, model }: UserMessage,
+      created: number,
+    ) {
       const { directory, worktree } = yield* requireInstance
       return yield* sessions.updateMessage<AssistantMessage>({
         id: MessageID.ascending(),
@@ -87,7 +89,7 @@ const layer = Layer.effect(
         tokens: noTokens,
         modelID: model.modelID,
         providerID: model.providerID,
-        time: { created: yield* sessions.nextTime(sessionID) },
+        time: { created },
       })
     })
 
@@ -108,8 +110,10 @@ const layer = Layer.effect(
       const { user, agent, model, message, system, isLast } = input
       const session = yield* Effect.orDie(sessions.get(message.sessionID))
       const processor = makeProcessor({ sessions, statuses, model, message })
+      // once, however often the request is sent: some reminders are stored
+      const reminded = yield* Effect.cached(reminders.apply({ messages: input.history, agent, session }))
       const request = Effect.gen(function* () {
-        const messages = yield* reminders.apply({ messages: input.history, agent, session })
+        const messages = yield* reminded
         const { report, complete } = processor
         const turn: Turn = {
           ...{ session, user, agent, model, messages, report, complete, extra: {} },
@@ -131,9 +135,12 @@ const layer = Layer.effect(
     const run = Effect.fn("SessionLoop.run")(function* (sessionID: SessionID) {
       let system: ReadonlyArray<string> | undefined
       let titling: Fiber.Fiber<void> | undefined
+      let current: MessageID | undefined
       const rounds = Effect.gen(function* () {
         for (;;) {
           yield* statuses.set(sessionID, { type: "busy" })
+          // taken first: a prompt that comes while the history is read stands after the answer, and gets its own
+          const created = yield* sessions.nextTime(sessionID)
           let history = yield* sessions.history(sessionID)
           // on the first round: a process may have died
           if (!system && (yield* closeLeftovers(history))) history = yield* sessions.history(sessionID)
@@ -142,8 +149,10 @@ const layer = Layer.effect(
           const answers = history.filter(isAssistant).filter(({ info }) => info.parentID === user.info.id)
           const answer = answers.findLast(({ info }) => isAnswer(info))
           if (answer) return answer
+          if (user.info.time.created > created) continue
 
-          const message = yield* newAnswer(user.info)
+          const message = yield* newAnswer(user.info, created)
+          current = message.id
           const { providerID, modelID } = user.info.model
           const found = yield* Effect.exit(
             Effect.all([requireAgent(agents, user.info.agent), providers.getModel(providerID, modelID)]),
@@ -168,7 +177,8 @@ const layer = Layer.effect(
       })
       const failed = Effect.fnUntraced(function* (cause: Cause.Cause<never>) {
         if (titling) yield* Fiber.interrupt(titling)
-        yield* closeLeftovers(yield* sessions.history(sessionID))
+        // only its own: after a cancel the next run may have begun
+        yield* closeLeftovers((yield* sessions.history(sessionID)).filter(({ info }) => info.id === current))
         if (Cause.hasInterruptsOnly(cause)) return
         const error: MessageError = { name: "UnknownError", data: { message: errorMessage(Cause.squash(cause)) } }
         yield* events.publish(SessionError, { sessionID, error })

@@ -69,6 +69,7 @@ export const makeProcessor = (input: {
   const early = new Map<string, Parameters<Turn["report"]>[1]>()
   /** What the current request has brought. */
   let attempt = { parts: new Set<PartID>(), toolRan: false }
+  let corrected = false
   /** Opens when the user has refused a call: nothing more is waited for. */
   const refused = Deferred.makeUnsafe<void>()
 
@@ -145,6 +146,12 @@ export const makeProcessor = (input: {
       ...(result.attachments?.length && { attachments: result.attachments }),
     }))
 
+  /** What was called counts, not what the provider says: "stop" with calls, or calls that it never made. */
+  const finishOf = (reason: string) => {
+    if (attempt.toolRan && reason !== "length") return "tool-calls"
+    return reason === "tool-calls" && calls.size === 0 ? "stop" : reason
+  }
+
   const handle = Effect.fnUntraced(function* (event: LLMEvent) {
     switch (event.type) {
       case "step-start":
@@ -179,21 +186,22 @@ export const makeProcessor = (input: {
         return yield* complete(event.id, toolResult(event.result))
       case "tool-error": {
         yield* callOf(event.id, event.name)
-        const tag = isRecord(event.error) ? event.error._tag : undefined
+        const kind = isRecord(event.error) ? blockKinds[String(event.error._tag)] : undefined
         yield* finish(event.id, (start) => {
           const { state } = calls.get(event.id)!.part
           const metadata = state.status === "running" ? state.metadata : undefined
           const time = { start, end: Date.now() }
           return { status: "error", input: state.input, error: event.message, ...withMetadata(metadata), time }
         })
-        if (typeof tag === "string" && blockKinds[tag] === "rejected") yield* Deferred.succeed(refused, undefined)
+        // a correction also refuses the calls beside it, but the model goes on from what the user has said
+        corrected ||= kind === "corrected"
+        if (kind === "rejected" && !corrected) yield* Deferred.succeed(refused, undefined)
         return
       }
       case "step-finish": {
         const { cost, tokens } = computeUsage({ usage: event.usage ?? {}, metadata: event.providerMetadata, model })
         yield* sessions.updatePart({ ...ids(), type: "step-finish", reason: event.reason, cost, tokens })
-        // some providers say "stop" although they wait for the results of their calls
-        const finish = event.reason !== "length" && attempt.toolRan ? "tool-calls" : event.reason
+        const finish = finishOf(event.reason)
         message = { ...message, finish, cost: message.cost + cost, tokens: addTokens(message.tokens, tokens) }
         if (finish === "length")
           message = { ...message, error: { name: "OutputLengthError", data: { message: settings.outputLengthText } } }

@@ -102,12 +102,12 @@ const layer = Layer.effect(
       const { providerID, modelID } = request.model ?? agent.model ?? (yield* lastModel(session))
       const model = { providerID, modelID }
       const variant = request.variant ?? (agent.variant && (yield* agentVariant(agent.model, agent.variant, model)))
-      const created = yield* sessions.nextTime(sessionID)
+      const now = Date.now()
       const message: UserMessage = {
         id: MessageID.ascending(request.messageID),
         sessionID,
         role: "user",
-        time: { created },
+        time: { created: now },
         agent: agent.name,
         model: { ...model, ...(variant !== undefined && { variant }) },
         ...(tools && { tools }),
@@ -127,7 +127,7 @@ const layer = Layer.effect(
             sessionID,
             agent: agent.name,
             model: { id: modelID, providerID, variant },
-            time: created,
+            time: now,
           })
         : sessions.touch(sessionID)
 
@@ -154,13 +154,15 @@ const layer = Layer.effect(
         { message, parts },
       )
       yield* checkRecords(output)
-      yield* transaction(
-        Effect.andThen(
-          sessions.updateMessage(output.message),
-          Effect.forEach(output.parts, sessions.updatePart, { discard: true }),
-        ),
+      return yield* transaction(
+        Effect.gen(function* () {
+          // reading the parts takes time: an answer that has begun meanwhile stands before the message
+          const time = { created: yield* sessions.nextTime(sessionID) }
+          const info = yield* sessions.updateMessage({ ...output.message, time })
+          yield* Effect.forEach(output.parts, sessions.updatePart, { discard: true })
+          return { info, parts: output.parts }
+        }),
       )
-      return { info: output.message, parts: output.parts }
     })
 
     /** Those who wait for a run that is cancelled get the last answer as it stands. */

@@ -126,7 +126,9 @@ const layer = Layer.effect(
       }),
       cancel: Effect.fn("SessionRunState.cancel")(function* (sessionID) {
         yield* cancelBackgroundJobs(yield* CurrentBackgroundJobs, sessionID)
-        yield* runners.get(sessionID)?.cancel ?? statuses.set(sessionID, { type: "idle" })
+        const runner = runners.get(sessionID)
+        // also tells a page that has missed the end of a run
+        yield* runner && runner.state !== "Idle" ? runner.cancel : statuses.set(sessionID, { type: "idle" })
       }),
       ensureRunning: Effect.fn("SessionRunState.ensureRunning")(function* (sessionID, onInterrupt, work) {
         return yield* (yield* runner(sessionID, onInterrupt)).ensureRunning(work)

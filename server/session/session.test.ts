@@ -129,7 +129,10 @@ test("a fork holds what stood before the message, with links of its own", () =>
       expect(more).toEqual([])
       expect(question).toMatchObject({ info: { sessionID: copy.id }, parts: [{ text: "one", sessionID: copy.id }] })
       expect(question!.info.id).not.toBe(first.id)
-      expect(answer!.info).toMatchObject({ parentID: question!.info.id })
+      // its process has died, and nobody goes on with the copy
+      const ended = { time: { completed: 2 }, error: { name: "MessageAbortedError" } }
+      expect(answer!.info).toMatchObject({ parentID: question!.info.id, ...ended })
+      expect((yield* sessions.page({ sessionID: source.id, limit: 2 })).messages[0]!.info).toMatchObject(ended)
       expect(yield* sessions.messages({ sessionID: source.id })).toHaveLength(3)
     }),
   ))

@@ -11,7 +11,7 @@ import {
   PartRemoved,
   PartUpdated,
 } from "../../contract/message.ts"
-import type { Message, Part, ReasoningPart, TextPart, WithParts } from "../../contract/message.ts"
+import type { AssistantMessage, Message, Part, ReasoningPart, TextPart, WithParts } from "../../contract/message.ts"
 import type { PermissionRuleset } from "../../contract/permission.ts"
 import { SessionCreated, SessionDeleted, SessionUpdated } from "../../contract/session.ts"
 import type {
@@ -27,7 +27,8 @@ import { Installation, installationNode } from "../runtime/installation.ts"
 import { requireInstance } from "../runtime/instance.ts"
 import { makeGlobalNode } from "../runtime/node.ts"
 import { Slug } from "../runtime/slug.ts"
-import { compactionCut } from "./history.ts"
+import { closeAnswer } from "./close.ts"
+import { compactionCut, isAssistant } from "./history.ts"
 import { gone, sessionProjectorsNode } from "./projectors.ts"
 import { fromRow, hydrate, listByProject, messagesBefore } from "./rows.ts"
 import type { MessageRow, SessionQuery, SessionRow } from "./rows.ts"
@@ -148,6 +149,9 @@ const defaultTitle = (child: boolean, time: number) =>
 export const isDefaultTitle = (title: string) =>
   /^(New session|Child session) - \d{4}-\d{2}-\d{2}T\d{2}:\d{2}:\d{2}\.\d{3}Z$/.test(title)
 
+const isOpen = (message: WithParts): message is WithParts<AssistantMessage> =>
+  isAssistant(message) && message.info.time.completed === undefined
+
 const encodeCursor = (row: Pick<MessageRow, "time_created" | "id">) => `${row.time_created}.${row.id}`
 const decodeCursor = Effect.fnUntraced(function* (cursor: string) {
   const [, time, id] = /^(\d+)\.(msg.*)$/.exec(cursor) ?? []
@@ -223,6 +227,12 @@ const layer = Layer.effect(
       if (inProgress.size === 0) return messages
       return messages.map(({ info, parts }) => ({ info, parts: parts.map((part) => inProgress.get(part.id) ?? part) }))
     })
+    const started = Date.now()
+    /** What users see of them: an answer that was under way when an earlier process died has ended. */
+    const shown = (messages: ReadonlyArray<WithParts>) =>
+      messages.map((message) =>
+        isOpen(message) && message.info.time.created < started ? closeAnswer(message) : message,
+      )
     /** Goes through the messages, newest first, until the visitor has seen enough. */
     const walk = Effect.fnUntraced(function* (sessionID: SessionID, visit: (message: WithParts) => boolean) {
       let before: MessageRow | undefined
@@ -234,7 +244,7 @@ const layer = Layer.effect(
     })
     const messages = Effect.fn("Session.messages")(function* (input: { sessionID: SessionID; limit?: number }) {
       const rows = yield* messagesBefore(db, { sessionID: input.sessionID, limit: input.limit ?? -1 })
-      return (yield* load(rows)).reverse()
+      return shown(yield* load(rows)).reverse()
     })
 
     const updateMessage = Effect.fn("Session.updateMessage")(function* <M extends Message>(message: M) {
@@ -255,7 +265,9 @@ const layer = Layer.effect(
     const copy = Effect.fnUntraced(function* (sessionID: SessionID, messages: ReadonlyArray<WithParts>) {
       const ids = new Map(messages.map(({ info }) => [info.id, MessageID.ascending()]))
       const renamed = (id: MessageID) => ids.get(id) ?? id
-      const copyOne = Effect.fnUntraced(function* ({ info, parts }: WithParts) {
+      const copyOne = Effect.fnUntraced(function* (message: WithParts) {
+        // nobody goes on with the copy of an answer
+        const { info, parts } = isOpen(message) ? closeAnswer(message) : message
         const own = { sessionID, id: renamed(info.id) }
         yield* updateMessage(
           info.role === "user" ? { ...info, ...own } : { ...info, ...own, parentID: renamed(info.parentID) },
@@ -347,9 +359,9 @@ const layer = Layer.effect(
       page: Effect.fn("Session.page")(function* ({ sessionID, limit, before }) {
         const position = before === undefined ? undefined : yield* decodeCursor(before)
         const rows = yield* messagesBefore(db, { sessionID, limit: limit + 1, before: position })
-        const shown = rows.slice(0, limit)
-        const cursor = rows.length > limit && encodeCursor(shown.at(-1)!)
-        return { messages: (yield* load(shown)).reverse(), ...(cursor && { cursor }) }
+        const own = rows.slice(0, limit)
+        const cursor = rows.length > limit && encodeCursor(own.at(-1)!)
+        return { messages: shown(yield* load(own)).reverse(), ...(cursor && { cursor }) }
       }),
       history: Effect.fn("Session.history")(function* (sessionID) {
         const cut = compactionCut()

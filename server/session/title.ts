@@ -65,5 +65,7 @@ export const generateTitle = Effect.fn("SessionPrompt.generateTitle")(function* 
       ),
     )
   const title = titleFrom(answer)
-  if (title) yield* sessions.setTitle({ sessionID: session.id, title })
+  // the user may have named it meanwhile
+  if (title && isDefaultTitle((yield* sessions.get(session.id)).title))
+    yield* sessions.setTitle({ sessionID: session.id, title })
 })
