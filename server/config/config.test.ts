@@ -1,10 +1,12 @@
 import { configTree } from "../../testkit/config-tree.ts"
 import { assert, layer } from "@effect/vitest"
-import { Effect, Exit, Layer } from "effect"
-import { appendFile, mkdir, readFile, stat, writeFile } from "node:fs/promises"
+import { Effect, Exit, Fiber, Layer } from "effect"
+import { execFile } from "node:child_process"
+import { appendFile, mkdir, open, readFile, rm, rmdir, stat, writeFile } from "node:fs/promises"
 import { userInfo } from "node:os"
 import { join } from "node:path"
 import { pathToFileURL } from "node:url"
+import { promisify } from "node:util"
 import { fsUtilNode } from "../runtime/file-system.ts"
 import { Global } from "../runtime/global.ts"
 import { CurrentInstance, Location, locationNode } from "../runtime/instance.ts"
@@ -118,6 +120,29 @@ layer(compile(configNode))("configuration", (it) => {
       yield* Effect.promise(() => writeFile(globalFile, text))
     }),
   )
+  it.effect("what an editor saves during a change stays, and a file that can't be read is no empty one", () =>
+    Effect.gen(function* () {
+      const config = yield* Config
+      const [text, pipe] = [yield* read(globalFile), join(Global.directories.config, "pipe")]
+      yield* Effect.promise(() => promisify(execFile)("mkfifo", [pipe]))
+      yield* Effect.promise(() => writeFile(globalFile, '{ "username": "{file:pipe}" }'))
+      const change = yield* Effect.forkChild(config.updateGlobal({ shell: "/bin/fish" }))
+      yield* Effect.promise(async () => {
+        const reference = await open(pipe, "w") // opens when the change reads it
+        await writeFile(globalFile, '{ "username": "me" }')
+        await rm(pipe)
+        await writeFile(pipe, "x") // from now on it doesn't wait
+        await reference.writeFile("x")
+        await reference.close()
+      })
+      assert.deepInclude((yield* Fiber.join(change)).info, { username: "me", shell: "/bin/fish" })
+      yield* Effect.promise(() => writeFile(globalFile, ""))
+      assert.deepStrictEqual((yield* config.updateGlobal({ shell: "/bin/sh" })).info, { shell: "/bin/sh" })
+      yield* Effect.promise(() => rm(globalFile).then(() => mkdir(globalFile)))
+      assert.match((yield* Effect.flip(config.updateGlobal({ shell: "/bin/sh" }))).message, /can't be read \(EISDIR\)/)
+      yield* Effect.promise(() => rmdir(globalFile).then(() => writeFile(globalFile, text)))
+    }),
+  )
   it.effect("a project's own change goes into the nearest document", () =>
     Effect.gen(function* () {
       const config = yield* Config
@@ -125,6 +150,11 @@ layer(compile(configNode))("configuration", (it) => {
       yield* config.update({ username: "me" }).pipe(inside(directory, project))
       assert.include(yield* read(join(directory, "kestrune.json")), '"username": "me"')
       assert.strictEqual((yield* config.get().pipe(inside(directory, project))).username, "me")
+      // outside a checkout the folders above are somebody else's
+      const loose = join(directory, "loose")
+      yield* Effect.promise(() => mkdir(loose))
+      yield* config.update({ username: "you" }).pipe(inside(loose, "/"))
+      assert.strictEqual((yield* config.get().pipe(inside(loose, "/"))).username, "you")
     }),
   )
 })

@@ -19,7 +19,7 @@ const configurationDirectory = (path: string): Source[] => [...documentsIn(path)
 export const globalSources = (): Source[] => configurationDirectory(Global.directories.config)
 
 /** The folders from the work tree's root down to the directory. Outside a checkout, where that root says nothing, only it. */
-const projectFolders = ({ directory, worktree }: { directory: string; worktree: string }): string[] => {
+export const projectFolders = ({ directory, worktree }: { directory: string; worktree: string }): string[] => {
   const way = relative(worktree, directory)
   if (dirname(worktree) === worktree || way.startsWith("..")) return [directory]
   const folders = [directory]

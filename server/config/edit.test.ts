@@ -1,0 +1,33 @@
+import { expect, test } from "vitest"
+import { edit } from "./edit.ts"
+import { parse } from "jsonc-parser"
+
+const change = (text: string, patch: Record<string, unknown>) => edit(text, parse(text), parse(text), patch)
+const entry = { mcp: { b: { url: "u" } } }
+
+test.each([
+  [
+    "a comment stays behind what it explains",
+    '{\n  "a": 1 // one\n}\n',
+    { b: 2 },
+    '{\n  "a": 1, // one\n  "b": 2\n}\n',
+  ],
+  ["with a last comma", '{\n  "a": 1, // one, two\n}', { b: 2 }, '{\n  "a": 1, // one, two\n  "b": 2,\n}'],
+  ["the last of two keys counts", '{ "a": 1, "a": 2 }', { a: 3 }, '{ "a": 1, "a": 3 }'],
+  [
+    "a neighbour keeps its lines, and tabs and line ends are the file's",
+    '{\r\n\t"mcp": {\r\n\t\t"a": { "url": "x" }\r\n\t}\r\n}',
+    entry,
+    '{\r\n\t"mcp": {\r\n\t\t"a": { "url": "x" },\r\n\t\t"b": {\r\n\t\t\t"url": "u"\r\n\t\t}\r\n\t}\r\n}',
+  ],
+  [
+    "an empty section",
+    '{\n  "mcp": {\n    // none\n  }\n}',
+    entry,
+    '{\n  "mcp": {\n    // none\n    "b": {\n      "url": "u"\n    }\n  }\n}',
+  ],
+  ["a file of one line", '{"a": 1}', { b: 2 }, '{"a": 1, "b": 2}'],
+])("%s", (_, text, patch, expected) => {
+  expect(change(text, patch)).toBe(expected)
+  expect(change(expected, patch)).toBe(expected)
+})
