@@ -53,7 +53,7 @@ export const parseDiff = (output: string): FileDiff[] => {
     .slice(next)
     .join("\0")
     .replace("\0", "")
-    .split(/^(?=diff --git )/m)
+    .split(/(?<=\n)(?=diff --git )/) // other characters that end a line for JavaScript belong to the files
   const headers = new Map([...files].map(([name, file]) => [`${quoted(`a/${name}`)} ${quoted(`b/${name}`)}`, file]))
   for (const patch of patches) {
     const file = headers.get(patch.slice("diff --git ".length, patch.indexOf("\n")))

@@ -154,7 +154,8 @@ const layer = Layer.effect(
       { env, ...limits }: { stdin?: string; env?: Record<string, string>; maxOutputBytes?: number } = {},
     ) => {
       // a path is a path, also when it reads like a pattern; only check-ignore knows no patterns and refuses this
-      const fixed = ["-c", "core.quotePath=false", ...(args.includes("check-ignore") ? [] : ["--literal-pathspecs"])]
+      const literal = args.includes("check-ignore") ? [] : ["--literal-pathspecs"]
+      const fixed = ["-c", "core.quotePath=false", "-c", "diff.suppressBlankEmpty=false", ...literal]
       const options = { cwd, env: { ...environment, ...env }, extendEnv: true }
       return processes.run(ChildProcess.make("git", [...fixed, ...args], options), limits)
     }

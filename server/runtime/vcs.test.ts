@@ -58,6 +58,37 @@ test("shows what isn't committed, and what the branch adds", async () => {
   ])
 })
 
+test("a tag that is called like a branch is not taken for it", async () => {
+  git(root, "remote", "remove", "origin")
+  git(root, "tag", "main")
+  writeFiles(root, { "second.ts": "1\n" })
+  git(root, "add", "--all")
+  git(root, "commit", "--quiet", "--message=Second")
+  expect(await run(root, (vcs) => vcs.branch())).toBe("main")
+  expect(await run(root, (vcs) => vcs.diff("branch"))).toEqual([])
+})
+
+test("the folder around a bare repository has no changes, its worktrees have", async () => {
+  const around = join(root, "../around")
+  git(root, "clone", "--quiet", "--bare", root, join(around, ".bare"))
+  writeFiles(around, { ".git": "gitdir: ./.bare\n" })
+  git(around, "worktree", "add", "--quiet", "work", "main")
+  writeFiles(join(around, "work"), { "new.ts": "1\n" })
+  expect(await run(around, (vcs) => vcs.diff("git"))).toEqual([])
+  expect(await run(join(around, "work"), (vcs) => vcs.diff("git"))).toMatchObject([{ file: "new.ts" }])
+})
+
+test("a patch has every line of its file, whatever stands in it", async () => {
+  git(root, "config", "diff.suppressBlankEmpty", "true")
+  const lines = ["one", "", "two", "\rdiff --git a/i.tsx b/i.tsx", "\u2028diff --git a/i.tsx b/i.tsx", "three", ""]
+  writeFiles(root, { "src/main.ts": lines.join("\n") })
+  git(root, "commit", "--all", "--quiet", "--message=Second")
+  writeFiles(root, { "src/main.ts": ["zero", ...lines].join("\n") })
+  const [file] = await run(root, (vcs) => vcs.diff("git", { context: 9 }))
+  const shown = ["+zero", ...lines.slice(0, -1).map((line) => ` ${line}`), ""]
+  expect(file!.patch.split("\n").slice(5)).toEqual(shown)
+})
+
 test("a patch is applied whole, or not at all with the reason", async () => {
   const other = made.clone("other")
   writeFiles(root, { "src/main.ts": "new\n" })

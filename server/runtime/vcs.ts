@@ -45,9 +45,10 @@ export const vcsNode = makeGlobalNode({
       const git = yield* Git
       const events = yield* EventV2Bridge
 
+      // names in full everywhere: a tag may be called like a branch, and git would prefer the tag
       const readBranch = (repository: Repository) =>
-        git.run(repository, ["symbolic-ref", "--quiet", "--short", "HEAD"], { operation: "branch" }).pipe(
-          Effect.map(({ exitCode, stdout }) => (exitCode === 0 ? stdout.trim() : undefined)),
+        git.run(repository, ["symbolic-ref", "--quiet", "HEAD"], { operation: "branch" }).pipe(
+          Effect.map(({ exitCode, stdout }) => (exitCode === 0 ? stdout.trim().replace("refs/heads/", "") : undefined)),
           Effect.orElseSucceed(() => undefined),
         )
 
@@ -55,6 +56,9 @@ export const vcsNode = makeGlobalNode({
         Effect.fnUntraced(function* ({ directory }) {
           const repository = yield* git.discover(directory)
           if (!repository) return undefined
+          // the folder around a bare repository and its worktrees has no files of its own
+          const asking = git.run(repository, ["rev-parse", "--is-inside-work-tree"], { operation: "diff" })
+          if (Option.getOrUndefined(yield* Effect.option(asking))?.stdout.trim() === "false") return undefined
           const current = { directory, repository, branch: yield* readBranch(repository) }
           const head = join(repository.gitDirectory, "HEAD")
           yield* events.subscribe(FileWatcherUpdated).pipe(
@@ -90,7 +94,8 @@ export const vcsNode = makeGlobalNode({
       const branchPoint = Effect.fnUntraced(function* (repository: Repository) {
         const main = yield* git.defaultBranch(repository.worktree)
         if (!main) return undefined
-        const args = ["merge-base", "HEAD", main.ref]
+        const ref = main.ref === main.name ? `refs/heads/${main.ref}` : `refs/remotes/${main.ref}`
+        const args = ["merge-base", "HEAD", ref]
         const result = yield* Effect.option(git.run(repository, args, { operation: "diff" }))
         return Option.getOrUndefined(result)?.stdout.trim() || undefined
       })
