@@ -1,7 +1,8 @@
 // What a service keeps for each instance: built once at first use, let go together with the instance.
-import { Effect, Exit, ScopedCache } from "effect"
+import { Effect, Exit, Fiber, ScopedCache } from "effect"
 import { AfterAnswer, requireInstance } from "./instance.ts"
 import type { InstanceContext } from "./instance.ts"
+import { disposeLimit } from "./settings.ts"
 
 export interface InstanceState<A, E = never> {
   /** The value of the current instance. */
@@ -24,10 +25,19 @@ export const makeInstanceState = Effect.fnUntraced(function* <A, E, R>(
       Effect.provideService(Effect.flatMap(requireInstance, build), AfterAnswer, undefined),
     timeToLive: (exit) => (Exit.isSuccess(exit) ? "Infinity" : 0),
   })
-  const dispose = (directory: string) =>
-    Effect.catchCause(ScopedCache.invalidate(cache, directory), (cause) =>
+  const dispose = Effect.fnUntraced(function* (directory: string) {
+    const ending = Effect.catchCause(ScopedCache.invalidate(cache, directory), (cause) =>
       Effect.logError("instance state dispose failed", { directory }, cause),
     )
+    const fiber = yield* Effect.forkDetach(ending, { startImmediately: true })
+    // a plug-in's end may never come, or ask this server for the very directory that waits for it
+    yield* Effect.interruptible(Fiber.await(fiber)).pipe(
+      Effect.timeoutOrElse({
+        duration: disposeLimit,
+        orElse: () => Effect.logError("instance state dispose takes too long", { directory }),
+      }),
+    )
+  })
   yield* Effect.acquireRelease(
     Effect.sync(() => disposers.add(dispose)),
     () => Effect.sync(() => disposers.delete(dispose)),

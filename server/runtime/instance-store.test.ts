@@ -2,7 +2,7 @@ import { Context, Deferred, Effect, Exit, Fiber, Layer, Logger, Scope } from "ef
 import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync } from "node:fs"
 import { tmpdir } from "node:os"
 import { join, relative } from "node:path"
-import { afterEach, beforeEach, expect, test } from "vitest"
+import { afterEach, beforeEach, expect, test, vi } from "vitest"
 import type { GlobalEvent } from "../../contract/event.ts"
 import { GlobalBus } from "./bus.ts"
 import { AfterAnswer, requireInstance } from "./instance.ts"
@@ -10,6 +10,8 @@ import { makeInstanceState } from "./instance-state.ts"
 import { InstanceBootstrap, instanceBootstrapNode, InstanceStore, instanceStoreNode } from "./instance-store.ts"
 import { compile, group, makeGlobalNode } from "./node.ts"
 import { Project, projectNode } from "./project.ts"
+
+vi.mock("./settings.ts", async (original) => ({ ...(await original<object>()), disposeLimit: 100 }))
 
 class Thing extends Context.Service<Thing, { readonly get: Effect.Effect<number> }>()("@test/Thing") {}
 
@@ -169,6 +171,19 @@ test("only the instance that is current goes", () =>
       yield* store.dispose(current)
       expect(yield* store.load(input)).not.toBe(current)
     }),
+  ))
+
+test("a service that asks for its directory while it lets go doesn't close it for ever", () =>
+  run((store) =>
+    Effect.gen(function* () {
+      const input = { directory: join(root, "a") }
+      const state = yield* makeInstanceState(() =>
+        Effect.addFinalizer(() => Effect.ignore(Effect.asVoid(store.load(input)))),
+      )
+      yield* store.provide(input, state.get)
+      yield* store.disposeDirectory(input.directory)
+      yield* store.load(input)
+    }).pipe(Effect.scoped),
   ))
 
 test("a turn keeps its instance until it ends; the server's end doesn't wait", async () => {
