@@ -46,10 +46,17 @@ test("the conversation that wasn't used for longest goes first; who is protected
 })
 
 test("a dropped session takes its parts and growing texts along", () => {
-  const maps = { message: {}, todo: {}, session_message: {}, session_diff: {}, session_status: {}, permission: {} }
-  const part = { msg_1: [{ id: "prt_1", sessionID: "a" }], msg_2: [{ id: "prt_2", sessionID: "b" }] }
-  const store = { ...maps, question: { a: [], b: [] }, part, part_text_accum_delta: { prt_1: "x", prt_2: "y" } }
-  dropSessionCaches(store, ["a", ""])
+  const message = { a: [{ id: "msg_1" }], b: [{ id: "msg_2" }] }
+  const maps = { todo: {}, session_message: {}, session_diff: {}, session_status: {}, permission: {} }
+  const part = { msg_1: [{ id: "prt_1" }], msg_2: [{ id: "prt_2" }] }
+  const store = {
+    ...maps,
+    message,
+    question: { a: [], b: [] },
+    part,
+    part_text_accum_delta: { prt_1: "x", prt_2: "y" },
+  }
+  dropSessionCaches(store, ["a"])
   expect(store).toMatchObject({ question: { b: [] }, part: { msg_2: [{}] }, part_text_accum_delta: { prt_2: "y" } })
   expect([Object.keys(store.question), Object.keys(part), Object.keys(store.part_text_accum_delta)]).toEqual([
     ["b"],

@@ -1,4 +1,5 @@
 // How much of the past the page keeps: sessions in a directory's list, and conversations in memory.
+import { unwrap } from "solid-js/store"
 import type { Session } from "../../contract/session.ts"
 import { settings } from "../settings.ts"
 import { byID, cmp } from "./ordered.ts"
@@ -54,7 +55,7 @@ export const trimSessions = (
 
 /** The records of a store that belong to single sessions. */
 export interface SessionRecords {
-  message: Record<string, unknown>
+  message: Record<string, ReadonlyArray<{ readonly id: string }> | undefined>
   todo: Record<string, unknown>
   session_message: Record<string, unknown>
   session_diff: Record<string, unknown>
@@ -62,7 +63,7 @@ export interface SessionRecords {
   permission: Record<string, unknown>
   question: Record<string, unknown>
   /** By message. */
-  part: Record<string, ReadonlyArray<{ readonly id: string; readonly sessionID: string }> | undefined>
+  part: Record<string, ReadonlyArray<{ readonly id: string }> | undefined>
   /** By part. */
   part_text_accum_delta: Record<string, unknown>
 }
@@ -78,15 +79,14 @@ const bySession = [
 
 /** Takes what belongs to the sessions out of a store that is being changed. */
 export const dropSessionCaches = (store: SessionRecords, sessionIDs: Iterable<string>): void => {
-  const gone = new Set(sessionIDs)
-  gone.delete("")
-  if (!gone.size) return
-  for (const [messageID, parts = []] of Object.entries(store.part)) {
-    if (!parts.some(({ sessionID }) => gone.has(sessionID))) continue
-    for (const { id } of parts) delete store.part_text_accum_delta[id]
-    delete store.part[messageID]
+  const { message, part } = unwrap(store) // to be read: a store that is being changed wraps whatever one looks at
+  for (const sessionID of sessionIDs) {
+    for (const { id: messageID } of message[sessionID] ?? []) {
+      for (const { id } of part[messageID] ?? []) delete store.part_text_accum_delta[id]
+      delete store.part[messageID]
+    }
+    for (const name of bySession) delete store[name][sessionID]
   }
-  for (const id of gone) for (const name of bySession) delete store[name][id]
 }
 
 interface EvictionInput {
