@@ -98,7 +98,10 @@ export const createLiveState = ({ sdk, clientFor, session, listener, onWaiting }
       listener.during(async (heard) => {
         const isNews = ({ id }: Request) => !heard.has(`request ${id}`)
         const listed = (await listRequests(kind, directory)).filter(({ sessionID }) => sessionID)
-        await Promise.all([...new Set(listed.map(({ sessionID }) => sessionID))].map((id) => session.resolve(id)))
+        // a session that can't be read hides only its own requests
+        await Promise.allSettled(
+          [...new Set(listed.map(({ sessionID }) => sessionID))].map((id) => session.resolve(id)),
+        )
         const groups = Map.groupBy(
           listed.filter((request) => request.id && isNews(request)),
           ({ sessionID }): string => sessionID,

@@ -118,6 +118,12 @@ test("a child's question stands in the list with its parent, and stays the same 
   await shows("ses_child waits", "ses_root")
 })
 
+test("a question whose session can't be read hides no other one", async () => {
+  const { answers, shows } = open(session("ses_a"))
+  answers["permission.list"] = [request("per_1", "ses_gone"), request("per_2", "ses_a")]
+  await shows("ses_a waits")
+})
+
 test("what is to be loaded again while the configuration changes is loaded afterwards", async () => {
   const { server, answers, asked, seen, status } = open()
   await vi.waitFor(() => expect(status()).toBe("complete"))

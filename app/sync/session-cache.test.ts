@@ -64,6 +64,16 @@ test("one request for a session that is asked for twice; circles among parents a
   expect(() => cache.lineage.peek("ses_a")).toThrow("Session parent cycle: ses_a")
 })
 
+test("a session is asked for again when the network fails for a moment", async () => {
+  let isOff = true
+  server.intercept = () => {
+    if (!isOff) return undefined
+    isOff = false
+    throw new TypeError("Failed to fetch")
+  }
+  expect(await cache.resolve("ses_a")).toMatchObject({ id: "ses_a" })
+})
+
 test("history comes in pages; a forced sync loads as much as was there", async () => {
   const numbers = Array.from({ length: 50 }, (_, index) => index + 10)
   server.memory.store({

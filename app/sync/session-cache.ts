@@ -227,7 +227,7 @@ export const createServerSession = (
     const found = known.info[id]
     if (found && !force) return Promise.resolve(data.info[id]!)
     return share(infoRequests, id, async (isLive) => {
-      const session = await requestSession(id)
+      const session = await retry(() => requestSession(id))
       if (isLive()) remember(session)
       return session
     })
