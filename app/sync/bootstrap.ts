@@ -14,6 +14,7 @@ import { formatServerError } from "./error-text.ts"
 import type { LiveState } from "./live-state.ts"
 import { afterPaint } from "./paint.ts"
 import { load, loadCommands, type QueryOptionsApi } from "./queries.ts"
+import { isTransientError } from "./retry.ts"
 import type { ServerStore } from "./server-sync.ts"
 
 /** Asks the server again, unless somebody has within the last `staleTime` milliseconds. */
@@ -26,14 +27,15 @@ interface GlobalInput {
   readonly setProjects: (projects: Project[]) => void
 }
 
-/** Settles when everything has been tried. What fails keeps its last answer. */
-export const bootstrapGlobal = async ({ cache, queryOptions, setProjects }: GlobalInput): Promise<void> => {
-  await Promise.allSettled([
+/** Tells whether the server was there all the time. What fails keeps its last answer. */
+export const bootstrapGlobal = async ({ cache, queryOptions, setProjects }: GlobalInput): Promise<boolean> => {
+  const results = await Promise.allSettled([
     ask(cache, queryOptions.globalConfig()),
     ask(cache, queryOptions.providers(null)),
     ask(cache, queryOptions.path(null)),
     ask(cache, queryOptions.projects()).then(setProjects),
   ])
+  return !results.some((result) => result.status === "rejected" && isTransientError(result.reason))
 }
 
 export const reloadFailed = (language: Language, directory: string, error: unknown): void =>

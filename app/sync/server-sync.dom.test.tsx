@@ -9,13 +9,13 @@ import { settings } from "../settings.ts"
 import { useServerSync, useSync } from "./contexts.ts"
 import type { ServerSync } from "./server-sync.ts"
 
-const { BOOT_GRACE_MS } = settings
+const { BOOT_GRACE_MS, RETRY_DELAY_MS } = settings
 beforeEach(() => {
   settings.BOOT_GRACE_MS = 300
   vi.spyOn(console, "info").mockImplementation(() => {}) // what the fake doesn't have
 })
 afterEach(() => {
-  settings.BOOT_GRACE_MS = BOOT_GRACE_MS
+  Object.assign(settings, { BOOT_GRACE_MS, RETRY_DELAY_MS })
   vi.restoreAllMocks()
 })
 
@@ -100,6 +100,21 @@ test("what happened while the stream was lost is there soon, also right after a 
   server.memory.apply({ type: "session.deleted", properties: { info: session("ses_a") } })
   server.cut()
   await shows("ses_b", "ses_c")
+})
+
+test("a server that was gone while the page began is loaded when it is back", async () => {
+  settings.BOOT_GRACE_MS = 60_000
+  settings.RETRY_DELAY_MS = 1
+  const { server, shows } = open(session("ses_a"))
+  const log = vi.spyOn(console, "error").mockImplementation(() => {})
+  const { intercept } = server
+  server.intercept = (_, operation) => {
+    if (operation === "global.health") return undefined
+    throw new TypeError("Failed to fetch")
+  }
+  await vi.waitFor(() => expect(log).toHaveBeenCalledWith("Failed to load sessions", expect.anything()))
+  server.intercept = intercept
+  await shows("ses_a")
 })
 
 test("a child's question stands in the list with its parent, and stays the same record when it is loaded again", async () => {

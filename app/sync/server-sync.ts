@@ -113,6 +113,8 @@ export const createServerSyncContext = (sdk: ServerSDK): ServerSync => {
 
   let booting: Promise<void> | undefined
   let isOutdated = false
+  /** The server was there during the whole last load. */
+  let wasThere = true
   /** Loads everything again, also what a load that is under way may have missed. */
   const bootstrap = () => {
     isOutdated = true
@@ -120,7 +122,7 @@ export const createServerSyncContext = (sdk: ServerSDK): ServerSync => {
       while (isOutdated) {
         isOutdated = false
         const setProjects = (projects: Project[]) => set("project", reconcile(structuredClone(projects), { key: "id" }))
-        await bootstrapGlobal({ cache, queryOptions, setProjects })
+        wasThere = await bootstrapGlobal({ cache, queryOptions, setProjects })
       }
       booting = undefined
       setBootedAt(Date.now())
@@ -230,7 +232,7 @@ export const createServerSyncContext = (sdk: ServerSDK): ServerSync => {
   const reloadAll = () => {
     clearTimeout(later)
     const wait = untrack(bootedAt) + settings.BOOT_GRACE_MS - Date.now()
-    if (wait > 0) return void (later = setTimeout(reloadAll, wait))
+    if (wasThere && wait > 0) return void (later = setTimeout(reloadAll, wait))
     bootstrap()
     for (const { directory, isActive } of children.all()) if (isActive()) queue.push(directory)
   }
@@ -270,7 +272,7 @@ export const createServerSyncContext = (sdk: ServerSDK): ServerSync => {
   /** Whatever happened before was not heard. */
   const onConnected = () => {
     const isStarting = booting !== undefined || Date.now() - untrack(bootedAt) < settings.BOOT_GRACE_MS
-    const isFirst = !isConnected && isStarting
+    const isFirst = !isConnected && isStarting && wasThere
     isConnected = true
     const active = children.all().filter(({ isActive }) => isActive())
     if (!isFirst) {
