@@ -84,7 +84,10 @@ const inInstance = Effect.fnUntraced(function* (match: Match, request: Request, 
     .pipe(Effect.provideService(CurrentWorkspace, plan.workspaceID))
 })
 
-/** Runs the handler. What only reads ends when the client leaves; what changes something runs to its end. */
+/**
+ * Runs the handler, and keeps its instance until then. What only reads ends when the client leaves; what changes
+ * something runs to its end.
+ */
 const handle = Effect.fnUntraced(function* (match: Match, request: Request, url: URL) {
   const handler = handlers[match.operation] as (
     fields: Record<string, unknown>,
@@ -99,19 +102,19 @@ const handle = Effect.fnUntraced(function* (match: Match, request: Request, url:
       ? Effect.forkDetach(Effect.andThen(Deferred.await(left), Effect.all(marks, { discard: true })))
       : Effect.void,
   )
+  const { holdInstance } = yield* InstanceStore
   const task = handler(fields).pipe(Effect.ensuring(afterAnswer), Effect.provideService(AfterAnswer, marks))
-  const result = yield* match.route.method === "GET" ? Effect.interruptible(task) : toItsEnd(task)
+  const staysOpen = match.operation === "pty.connect" // for as long as its page: no folder can wait for that
+  const held = (yield* CurrentInstance) && !staysOpen ? holdInstance(task) : task
+  const result = yield* match.route.method === "GET" ? Effect.interruptible(held) : toItsEnd(held)
   if (HttpServerResponse.isHttpServerResponse(result)) return result
   return result instanceof Reply
     ? HttpServerResponse.jsonUnsafe(result.answer, result.options)
     : HttpServerResponse.jsonUnsafe(result)
 })
 
-/** Nor does the instance go while it runs. */
 const toItsEnd = Effect.fnUntraced(function* (task: Effect.Effect<unknown, unknown, HandlerServices>) {
-  const { holdInstance } = yield* InstanceStore
-  const held = (yield* CurrentInstance) ? holdInstance(task) : task
-  const fiber = yield* Effect.forkDetach(Effect.scoped(held), { startImmediately: true })
+  const fiber = yield* Effect.forkDetach(Effect.scoped(task), { startImmediately: true })
   return yield* Effect.interruptible(Fiber.join(fiber))
 })
 
