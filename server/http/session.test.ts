@@ -143,6 +143,9 @@ test("what a request says wrongly comes back with a name", async () => {
   expect(await failure(client.session.messages({ sessionID, limit: "many" as never }))).toMatchObject(
     badRequest("Query"),
   )
+  for (const limit of [0, -1, 1.5])
+    for (const list of [client.session.list, client.experimental.session.list])
+      expect(await failure(list({ limit }))).toMatchObject(badRequest("Query"))
   expect(await failure(client.session.get({ sessionID: "msg_1" as never }))).toMatchObject(badRequest("Params"))
   expect(await failure(client.session.update({ sessionID, title: 5 as never }))).toMatchObject(badRequest("Payload"))
   expect(await failure(client.app.log({ service: "x", level: "warning" as never, message: "" }))).toMatchObject(
@@ -167,6 +170,17 @@ test("what a request says wrongly comes back with a name", async () => {
       ...{ kind: "Query", field: "workspace" },
     },
   })
+})
+
+test("a folder that can't be opened says why", async () => {
+  writeFileSync(join(server.home, "file"), "")
+  for (const [directory, message] of [
+    [join(server.home, "file/below"), "ENOTDIR"],
+    ["\0", "null bytes"],
+  ])
+    expect(await failure(server.client({ directory: directory! }).path.get())).toMatchObject({
+      body: { message: expect.stringContaining(message!) },
+    })
 })
 
 test("a body of 20 MB of pictures is taken", async () => {

@@ -112,10 +112,15 @@ const layer = Layer.effect(
       return Effect.as(Effect.forkIn(task, scope, { startImmediately: true }), entry)
     }
 
+    const keyOf = (directory: string) =>
+      Effect.try({
+        try: () => resolve(directory),
+        catch: (cause) => new InstanceError({ directory, message: errorMessage(cause), cause }),
+      })
+
     const load: InstanceStore["Service"]["load"] = Effect.fn("InstanceStore.load")((input) =>
       Effect.uninterruptibleMask((restore) =>
-        Effect.suspend(() => {
-          const key = resolve(input.directory)
+        Effect.flatMap(keyOf(input.directory), (key) => {
           const entry = entries.get(key)
           if (entry?.gone) return restore(Effect.andThen(Deferred.await(entry.gone), load(input)))
           if (entry) return restore(Deferred.await(entry.outcome))
