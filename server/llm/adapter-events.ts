@@ -21,16 +21,36 @@ type Part = TextStreamPart<ToolSet>
 const reason = (given: Extract<Part, { type: "finish" }>["finishReason"]): FinishReason =>
   given === "interrupted" ? "other" : given
 
-/** What really happened, where adapters and the library wrap it or only say that the stream ended too early. */
+/** What the client says of a request that it can't send; it quotes the value, which can hold a key. */
+const unsendable: ReadonlyArray<readonly [RegExp, string]> = [
+  [
+    /invalid header value|ByteString/,
+    "The provider's key or one of its headers has a character that can't be sent, such as a line break",
+  ],
+  [
+    /URL that includes credentials/,
+    "The provider's address holds a user name or password, which can only be sent in a header",
+  ],
+]
+
+/**
+ * What really happened, where adapters and the library wrap it or only say that the stream ended too early. It holds no
+ * credential: it is shown and stored.
+ */
 export const failureOf = (error: unknown): unknown => {
   if (
     InvalidResponseDataError.isInstance(error) ||
     (error instanceof Error && error.name === "AI_NoOutputGeneratedError")
   )
     return new ResponseStreamError(error.message, { cause: error })
+  if (error instanceof TypeError) {
+    const [, message] = unsendable.find(([said]) => said.test(error.message)) ?? []
+    return message ? new Error(message) : error
+  }
+  if (!APICallError.isInstance(error)) return error
   // the provider had begun to answer: the connection failed, not the request
-  const begun = APICallError.isInstance(error) && (error.statusCode ?? 500) < 300
-  return begun && error.cause instanceof Error ? error.cause : error
+  if ((error.statusCode ?? 500) < 300 && error.cause instanceof Error) return error.cause
+  return Object.assign(error, { url: error.url.split("?")[0] })
 }
 
 /** Throws what the provider or the connection failed with. */

@@ -136,6 +136,26 @@ layer(compile(group([providerNode, llmNode])), { excludeTestServices: true })("a
     }),
   )
 
+  it.effect("fails without showing a key, wherever the user has put it", () =>
+    Effect.gen(function* () {
+      const key = "sk-planted"
+      const places: ReadonlyArray<(url: string) => object> = [
+        () => ({ apiKey: `${key}\nabc` }),
+        () => ({ headers: { "x-key": `${key}\nabc` } }),
+        (url) => ({ baseURL: url.replace("//", `//me:${key}@`) }),
+        (url) => ({ baseURL: `${url}?key=${key}` }),
+      ]
+      for (const dialect of names)
+        for (const place of places) {
+          const server = yield* serve({ status: 404, body: {} })
+          const error = yield* Effect.flip(
+            Stream.runDrain(ask(dialect)).pipe(withDialects(server.url, place(server.url))),
+          )
+          assert.notInclude(JSON.stringify(fromError(error, { providerID: dialect })) + String(error), key)
+        }
+    }),
+  )
+
   it.effect("shows what a tool did or failed with, and arguments that nobody can read", () =>
     Effect.gen(function* () {
       const steps = [
