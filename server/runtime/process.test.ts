@@ -4,7 +4,7 @@ import { afterEach, expect, test, vi } from "vitest"
 import { isRunning } from "../../testkit/running.ts"
 import { childEnvironment, hideFromChildren } from "./child-environment.ts"
 import { compile } from "./node.ts"
-import { AppProcess, appProcessNode, Process } from "./process.ts"
+import { AppProcess, appProcessNode, Process, stopGroup } from "./process.ts"
 import type { RunOptions, StreamOptions } from "./process.ts"
 
 afterEach(() => vi.unstubAllEnvs())
@@ -91,6 +91,15 @@ test("Process reports how a program ended", async () => {
   expect(await Process.run(["sh", "-c", "exit 4"], { nothrow: true })).toMatchObject({ code: 4 })
   const missing = await Process.run(["no-such-program"], { nothrow: true })
   expect([missing.code, text(missing.stderr)]).toEqual([1, "spawn no-such-program ENOENT"])
+})
+
+test("a program that belongs to somebody else can't be stopped, and that is no error", async () => {
+  const kill = vi.spyOn(process, "kill").mockImplementation(() => {
+    throw Object.assign(new Error("kill EPERM"), { code: "EPERM" })
+  })
+  await expect(stopGroup(12345, 50)).resolves.toBeUndefined()
+  expect(kill).toHaveBeenCalledWith(-12345, "SIGKILL")
+  kill.mockRestore()
 })
 
 test("Process asks politely first, then kills", async () => {

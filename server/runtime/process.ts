@@ -312,7 +312,11 @@ export const groupExists = (pid: number): boolean => {
 export const stopGroup = async (pid: number, grace: number): Promise<void> => {
   if (process.platform === "win32") return void start("taskkill", ["/pid", `${pid}`, "/t", "/f"]).on("error", () => {})
   const end = Date.now() + grace
-  const signal = (name: NodeJS.Signals) => groupExists(pid) && process.kill(-pid, name)
+  const signal = (name: NodeJS.Signals) => {
+    try {
+      process.kill(-pid, name)
+    } catch {} // all of them have ended, or belong to somebody else, as after "sudo"
+  }
   signal("SIGTERM")
   while (groupExists(pid) && Date.now() < end) await setTimeout(20)
   signal("SIGKILL")
