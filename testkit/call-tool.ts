@@ -44,10 +44,13 @@ const watched = make({
   ),
 })
 
-export const toolLayer = Layer.provideMerge(
-  build(group([application, toolRunNode]), [[permissionNode, watched]]),
-  build(observabilityNode),
-)
+/** The application with other services in the place of some. */
+export const toolLayerWith = (...replaced: NonNullable<Parameters<typeof build>[1]>) =>
+  Layer.provideMerge(
+    build(group([application, toolRunNode]), [[permissionNode, watched], ...replaced]),
+    build(observabilityNode),
+  )
+export const toolLayer = toolLayerWith()
 
 export interface Options {
   readonly directory: string

@@ -42,12 +42,9 @@ export const planPatch = (
   at: (path: string) => string,
   read: (path: string) => Found | undefined,
 ): Plan[] => {
-  const seen = new Set<string>()
   return hunks.map((hunk) => {
     const path = at(hunk.path)
     const fail = (message: string) => new ToolError({ message })
-    if (seen.has(path)) throw fail(`The patch names ${hunk.path} twice`)
-    seen.add(path)
     const found = read(path)
     if (hunk.type === "add") return { path, text: inStyleOf(found?.text, hunk.contents) }
     if (hunk.type === "delete") {

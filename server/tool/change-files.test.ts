@@ -1,5 +1,5 @@
 import { assert, expect, layer } from "@effect/vitest"
-import { Effect } from "effect"
+import { Effect, Layer } from "effect"
 import { execFileSync } from "node:child_process"
 import {
   chmodSync,
@@ -14,13 +14,15 @@ import {
   writeFileSync,
 } from "node:fs"
 import { join } from "node:path"
-import { tryTool, toolLayer } from "../../testkit/call-tool.ts"
+import { toolLayer, toolLayerWith, tryTool } from "../../testkit/call-tool.ts"
 import type { Options } from "../../testkit/call-tool.ts"
 import { changes } from "../../testkit/changes/changes.ts"
 import type { Change } from "../../testkit/changes/changes.ts"
 import { recordEvents } from "../../testkit/events.ts"
 import { makeProject } from "../../testkit/project.ts"
 import { writeFiles } from "../../testkit/repository.ts"
+import { Format, formatNode } from "../lsp/format.ts"
+import { make } from "../runtime/node.ts"
 
 const project = Effect.acquireRelease(Effect.sync(makeProject), ({ remove }) => Effect.sync(remove))
 const patchText = (...lines: string[]) => ["*** Begin Patch", ...lines, "*** End Patch"].join("\n")
@@ -235,6 +237,24 @@ layer(toolLayer, { excludeTestServices: true })("tools that change files", (it) 
     }),
   )
 
+  it.effect("two changes of one file in a patch are refused before anything is lost", () =>
+    Effect.gen(function* () {
+      const { directory } = yield* project
+      writeFiles(directory, { a: "a\n", b: "b\n" })
+      const move = (from: string, to: string) => [`*** Update File: ${from}`, `*** Move to: ${to}`, "@@", ` ${from}`]
+      for (const lines of [
+        [...move("a", "b"), ...move("b", "c")],
+        [...move("b", "c"), ...move("a", "b")],
+        ["*** Update File: src/main.ts", "@@", "+x", "*** Update File: inside.ts", "@@", "+y"], // a link to the other
+      ]) {
+        const { asks, error } = yield* tryTool("apply_patch", { patchText: patchText(...lines) }, { directory })
+        assert.match(error!.message, /^Two changes of one file don't go together: (b|src\/main\.ts)$/)
+        assert.isEmpty(asks)
+      }
+      assert.deepEqual([readFileSync(join(directory, "a"), "utf8"), existsSync(join(directory, "c"))], ["a\n", false])
+    }),
+  )
+
   it.effect("refuses what it can't do without damage", () =>
     Effect.gen(function* () {
       const { directory } = yield* project
@@ -245,11 +265,32 @@ layer(toolLayer, { excludeTestServices: true })("tools that change files", (it) 
           ({ error }) => error?.message,
         )
       assert.match((yield* edit("old.txt", "\n"))!, /is not UTF-8 text/)
+      const { asks } = yield* tryTool("write", { filePath: "old.txt", content: "new\n" }, { directory })
+      assert.match(asks[0]!.metadata.diff as string, /\n-\uFFFD+\n\+new\n/) // what is lost is shown
       assert.match((yield* edit("src", "a"))!, /Path is a directory, not a file:.*src/)
       assert.match((yield* edit("none", "a"))!, /File .*none not found/)
       assert.match((yield* edit("src/main.ts", ""))!, /^oldString cannot be empty/)
       execFileSync("mkfifo", [join(directory, "pipe")])
       assert.match((yield* edit("pipe", "a"))!, /not a regular file/)
+    }),
+  )
+})
+
+const slow = make({ service: Format, implementation: Layer.succeed(Format, { file: () => Effect.never }) })
+layer(toolLayerWith([formatNode, slow]), { excludeTestServices: true })("with a formatter that hangs", (it) => {
+  it.effect("a patch is written wholly, and told, although the call is stopped", () =>
+    Effect.gen(function* () {
+      const { directory } = yield* project
+      const { events } = yield* recordEvents
+      const abort = new AbortController()
+      const files = ["one", "two", "three"]
+      const lines = files.flatMap((name) => [`*** Add File: ${name}`, "+new"])
+      const call = tryTool("apply_patch", { patchText: patchText(...lines) }, { directory, abort: abort.signal })
+      setTimeout(() => abort.abort(), 1500)
+      yield* call
+      const told = events.flatMap(({ type, data }) => (type === "file.edited" ? [(data as { file: string }).file] : []))
+      const expected = files.map((name) => join(directory, name))
+      assert.deepEqual([expected.filter(existsSync), told], [expected, expected])
     }),
   )
 })

@@ -62,6 +62,9 @@ const readFound = async (path: string): Promise<Found | undefined> => {
     throw error
   }
 }
+/** For showing what a change takes away, also of a text in another encoding. */
+const readable = (found: Found | undefined) =>
+  found?.text ?? (found && !found.bytes.includes(0) ? new TextDecoder().decode(found.bytes) : "")
 const isSameFile = (a: string, b: string) => {
   const [first, second] = [a, b].map((path) => statSync(path, { throwIfNoEntry: false, bigint: true }))
   return first !== undefined && first.ino === second?.ino && first.dev === second.dev
@@ -107,15 +110,17 @@ export const makeChangeFiles = Effect.gen(function* () {
         const lost = movePath === undefined ? old : (before.get(movePath) ?? old)
         const place = movePath ?? path
         const type = text === undefined ? "delete" : movePath !== undefined ? "move" : old ? "update" : "add"
-        const shown = show(place, lost?.text ?? "", text === undefined ? "" : splitBom(text).text)
+        const shown = show(place, readable(lost), text === undefined ? "" : splitBom(text).text)
         return { type, path, name: nameOf(place), ...shown, ...(movePath && { movePath }) }
       }
       const changes = plans.map(describe)
-      const touched = plans.flatMap(({ path, text, movePath }) => [
-        text === undefined || movePath ? ownPlace(path) : realTarget(path),
-        ...(movePath ? [realTarget(movePath)] : []),
-      ])
-      yield* ask([...new Set(touched.map(nameOf))], changes)
+      const touched = plans.flatMap(({ path, text, movePath }) => {
+        const own = text === undefined || movePath ? ownPlace(path) : realTarget(path)
+        return [...new Set([own, ...(movePath ? [realTarget(movePath)] : [])])]
+      })
+      const twice = touched.find((path, index) => touched.indexOf(path) < index)
+      if (twice) return yield* new ToolError({ message: `Two changes of one file don't go together: ${nameOf(twice)}` })
+      yield* ask(touched.map(nameOf), changes)
 
       for (const [path, now] of yield* readAll) {
         const found = before.get(path)
@@ -132,41 +137,46 @@ export const makeChangeFiles = Effect.gen(function* () {
       }
       const remove = (path: string) => files.remove({ target: { ...target(path), canonical: ownPlace(path) } })
 
-      const tell = (file: string, event: "add" | "change" | "unlink") =>
-        events.publish(FileWatcherUpdated, { file, event })
       const write = Effect.fnUntraced(function* ({ path, text, movePath }: Plan) {
         const bom = before.get(path)?.bom ?? false
-        if (text === undefined) yield* remove(path)
+        if (text === undefined) return yield* remove(path)
         // a file that moves onto itself must not be removed afterwards
-        else if (movePath === undefined || isSameFile(path, movePath)) yield* put(path, text, bom)
-        else {
-          yield* put(movePath, text, bom)
-          if (!before.get(movePath)) yield* attempt(() => chmodSync(movePath, statSync(path).mode))
-          yield* remove(path)
-          yield* tell(path, "unlink")
-        }
-      }, Effect.uninterruptible)
-      const finish = Effect.fnUntraced(function* ({ path, text, movePath = path }: Plan) {
-        if (text === undefined) return yield* tell(path, "unlink")
-        const told = Effect.andThen(
-          events.publish(FileEdited, { file: movePath }),
-          tell(movePath, before.get(movePath) ? "change" : "add"),
-        )
-        // a formatter that hangs or fails doesn't undo the change
-        const formatted = Effect.timeoutOption(format.file(movePath), settings.formatTimeout)
-        yield* Effect.ensuring(Effect.ignoreCause(formatted), told)
+        if (movePath === undefined || isSameFile(path, movePath)) return yield* put(path, text, bom)
+        yield* put(movePath, text, bom)
+        if (!before.get(movePath)) yield* attempt(() => chmodSync(movePath, statSync(path).mode))
+        yield* remove(path)
       })
-
-      const done: string[] = []
-      for (const plan of plans) {
-        yield* Effect.mapError(write(plan), (error) => {
+      const done: Plan[] = []
+      const written = yield* Effect.forEach(plans, (plan) => Effect.map(write(plan), () => void done.push(plan))).pipe(
+        Effect.mapError((error) => {
           const reason = error._tag.startsWith("FileMutation.") ? staleText : error.message
-          const written = done.length ? `\nThese files were changed before that: ${done.join(", ")}` : ""
-          return new ToolError({ message: reason + written })
-        })
-        yield* finish(plan)
-        done.push(nameOf(plan.movePath ?? plan.path))
-      }
+          const names = done.map(({ path, movePath = path }) => nameOf(movePath)).join(", ")
+          return new ToolError({
+            message: names ? `${reason}\nThese files were changed before that: ${names}` : reason,
+          })
+        }),
+        Effect.uninterruptible,
+        Effect.exit,
+      )
+
+      // what is written stays, and everybody learns of it, also when a formatter hangs or the call is stopped
+      const formatted = Effect.forEach(done, ({ path, text, movePath = path }) =>
+        text === undefined
+          ? Effect.void
+          : Effect.ignoreCause(Effect.timeoutOption(format.file(movePath), settings.formatTimeout)),
+      )
+      const tell = (file: string, event: "add" | "change" | "unlink") =>
+        events.publish(FileWatcherUpdated, { file, event })
+      const told = Effect.forEach(done, ({ path, text, movePath = path }) =>
+        Effect.gen(function* () {
+          if (text === undefined || movePath !== path) yield* tell(path, "unlink")
+          if (text === undefined) return
+          yield* events.publish(FileEdited, { file: movePath })
+          yield* tell(movePath, before.get(movePath) ? "change" : "add")
+        }),
+      )
+      yield* Effect.ensuring(formatted, told)
+      yield* written
 
       // a formatter may have had a word
       return yield* Effect.forEach(plans, (plan, index) =>
