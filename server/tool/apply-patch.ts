@@ -2,6 +2,7 @@
 import { Effect, Schema } from "effect"
 import { resolve } from "node:path"
 import { requireInstance } from "../runtime/instance.ts"
+import { windowsPath } from "../runtime/path.ts"
 import { editorOf, makeChangeFiles } from "./change-files.ts"
 import type { Changed, Found, Plan } from "./change-files.ts"
 import { parsePatch, patchedText, pathsOf } from "./patch.ts"
@@ -73,7 +74,7 @@ export const applyPatchTool = define(
           catch: (error) => new ToolError({ message: (error as Error).message }),
         })
         if (!hunks.length) return yield* new ToolError({ message: "No files were modified." })
-        const at = (path: string) => resolve(directory, path)
+        const at = (path: string) => resolve(directory, windowsPath(path))
         const paths = pathsOf(hunks).map(at)
         const records = (changes: ReadonlyArray<Changed>) =>
           changes.map(({ path: filePath, name: relativePath, ...change }) => ({ ...change, filePath, relativePath }))

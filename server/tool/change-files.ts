@@ -2,13 +2,14 @@
 import { Effect } from "effect"
 import { chmodSync, statSync } from "node:fs"
 import { readFile, stat } from "node:fs/promises"
-import { basename, dirname, join, relative } from "node:path"
+import { basename, dirname, join, relative, resolve } from "node:path"
 import { FileEdited, FileWatcherUpdated } from "../../contract/file-watcher.ts"
 import { Format } from "../lsp/format.ts"
 import { joinBom, sameBytes, splitBom } from "../runtime/bytes.ts"
 import { errorMessage } from "../runtime/error.ts"
 import { EventV2Bridge } from "../runtime/event-bridge.ts"
 import { requireInstance } from "../runtime/instance.ts"
+import { windowsPath } from "../runtime/path.ts"
 import { difference, trimDiff } from "./diff.ts"
 import type { Difference } from "./diff.ts"
 import { askForDirectories, realTarget } from "./external-directory.ts"
@@ -193,6 +194,21 @@ export const makeChangeFiles = Effect.gen(function* () {
     })
     return files.locked(paths)(work).pipe(Effect.withSpan("changeFiles"))
   }
+})
+
+/** For tools of the first generation that change one file. `textOf` is a plan: it gives the file's whole new text. */
+export const makeChangeFile = Effect.gen(function* () {
+  const changeFiles = yield* makeChangeFiles
+  return Effect.fnUntraced(function* (
+    filePath: string,
+    context: ToolContext,
+    textOf: (found: Found | undefined, path: string) => string,
+  ) {
+    const path = resolve((yield* requireInstance).directory, windowsPath(filePath))
+    const editor = yield* editorOf(context, [path], ([change]) => ({ filepath: path, diff: change!.patch }))
+    const [changed] = yield* changeFiles(editor, [path], (read) => [{ path, text: textOf(read(path), path) }])
+    return changed!
+  })
 })
 
 /** The first generation's tools: in the instance's project, and outside it after another question. */

@@ -1,11 +1,9 @@
 // The tool "edit": replaces one piece of text in one file.
 import { Effect, Schema } from "effect"
-import { resolve } from "node:path"
 import { LSP } from "../lsp/lsp.ts"
 import { report } from "../lsp/diagnostic.ts"
-import { requireInstance } from "../runtime/instance.ts"
 import { normalizePath } from "../runtime/path.ts"
-import { editorOf, makeChangeFiles } from "./change-files.ts"
+import { makeChangeFile } from "./change-files.ts"
 import { emptyText, identicalText, replace } from "./replace.ts"
 import { lineEndOf, withLineEnd } from "./text-file.ts"
 import { define, ToolError } from "./tool.ts"
@@ -31,7 +29,7 @@ const description = `Replaces text in a file.
 export const editTool = define(
   "edit",
   Effect.gen(function* () {
-    const changeFiles = yield* makeChangeFiles
+    const changeFile = yield* makeChangeFile
     const lsp = yield* LSP
 
     return {
@@ -43,21 +41,17 @@ export const editTool = define(
       ) {
         if (!filePath) return yield* new ToolError({ message: "filePath is required" })
         if (oldString === newString) return yield* new ToolError({ message: identicalText })
-        const path = resolve((yield* requireInstance).directory, filePath)
-        const editor = yield* editorOf(context, [path], ([change]) => ({ filepath: path, diff: change!.patch }))
-        const [changed] = yield* changeFiles(editor, [path], (read) => {
-          const found = read(path)
+        const { path, patch, additions, deletions, name } = yield* changeFile(filePath, context, (found, path) => {
           if (!oldString) {
             if (found) throw new ToolError({ message: emptyText })
-            return [{ path, text: newString }]
+            return newString
           }
           if (!found) throw new ToolError({ message: `File ${path} not found` })
           if (found.text === undefined) throw new ToolError({ message: `File ${path} is not UTF-8 text` })
           const end = lineEndOf(found.text)
           const [sought, put] = [withLineEnd(oldString, end), withLineEnd(newString, end)]
-          return [{ path, text: replace(found.text, sought, put, replaceAll) }]
+          return replace(found.text, sought, put, replaceAll)
         })
-        const { patch, additions, deletions, name } = changed!
         const metadata = { diff: patch, filediff: { file: path, patch, additions, deletions } }
         yield* context.metadata({ metadata: { ...metadata, diagnostics: {} } })
 

@@ -28,16 +28,20 @@ const askFor = ({ ask }: Asking, directories: ReadonlyArray<string>, metadata: R
   return patterns.length ? ask({ permission: "external_directory", patterns, always: patterns, metadata }) : Effect.void
 }
 
-/** Asks for "external_directory" when the absolute path lies outside the project. `kind` is what the tool expects there. */
+/**
+ * Asks for "external_directory" when the absolute path lies outside the project. `kind` is what the tool expects there.
+ * Gives the real path that was asked about: what the tool should use, whatever becomes of links meanwhile.
+ */
 export const assertExternalDirectoryEffect = Effect.fnUntraced(function* (
   asking: Asking,
   target: string,
   options: { readonly bypass?: boolean; readonly kind?: "file" | "directory" } = {},
 ) {
   const path = realTarget(target)
-  if (options.bypass || isInProject(yield* requireInstance, path)) return
+  if (options.bypass || isInProject(yield* requireInstance, path)) return path
   const directory = options.kind === "directory" ? path : dirname(path)
   yield* askFor(asking, [directory], { filepath: target, parentDir: directory })
+  return path
 })
 
 /** They belong to nobody. */

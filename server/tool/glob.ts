@@ -4,7 +4,7 @@ import { relative, resolve } from "node:path"
 import { FSUtil } from "../runtime/file-system.ts"
 import { requireInstance } from "../runtime/instance.ts"
 import { windowsPath } from "../runtime/path.ts"
-import { assertExternalDirectoryEffect, realTarget } from "./external-directory.ts"
+import { assertExternalDirectoryEffect } from "./external-directory.ts"
 import { Search } from "./search.ts"
 import { settings } from "./settings.ts"
 import { define, ToolError } from "./tool.ts"
@@ -40,8 +40,7 @@ export const globTool = define(
         const given = resolve(directory, windowsPath(path ?? "."))
         if (yield* files.isFile(given))
           return yield* new ToolError({ message: `glob path must be a directory: ${given}` })
-        const cwd = realTarget(given) // what is asked about is what is searched, whatever happens meanwhile
-        yield* assertExternalDirectoryEffect(context, given, { kind: "directory" })
+        const cwd = yield* assertExternalDirectoryEffect(context, given, { kind: "directory" })
         const limit = settings.resultsShown
         const found = yield* search.glob({ cwd, pattern, limit })
         const truncated = found.length === limit

@@ -4,7 +4,7 @@ import { dirname, resolve } from "node:path"
 import { FSUtil } from "../runtime/file-system.ts"
 import { requireInstance } from "../runtime/instance.ts"
 import { windowsPath } from "../runtime/path.ts"
-import { assertExternalDirectoryEffect, realTarget } from "./external-directory.ts"
+import { assertExternalDirectoryEffect } from "./external-directory.ts"
 import { Search } from "./search.ts"
 import { settings } from "./settings.ts"
 import { define, ToolError } from "./tool.ts"
@@ -44,16 +44,15 @@ export const grepTool = define(
         yield* context.ask({ permission: "grep", patterns: [pattern], always: ["*"], metadata })
         const given = resolve((yield* requireInstance).directory, windowsPath(path ?? "."))
         const isDirectory = yield* files.isDir(given)
-        // what is asked about is what is searched, whatever happens meanwhile
-        const [base, real] = [given, realTarget(given)].map((path) => (isDirectory ? path : dirname(path)))
-        yield* assertExternalDirectoryEffect(context, given, { kind: isDirectory ? "directory" : "file" })
+        const real = yield* assertExternalDirectoryEffect(context, given, { kind: isDirectory ? "directory" : "file" })
+        const [base, cwd] = isDirectory ? [given, real] : [dirname(given), dirname(real)]
         const limit = settings.resultsShown
-        const found = yield* search.grep({ cwd: real!, pattern, limit, ...(include && { include }) })
+        const found = yield* search.grep({ cwd, pattern, limit, ...(include && { include }) })
         const truncated = found.length === limit
         const lines: string[] = []
         let file: string | undefined
         for (const { entry, line, text } of found) {
-          if (entry.path !== file) lines.push(...(file === undefined ? [] : [""]), `${resolve(base!, entry.path)}:`)
+          if (entry.path !== file) lines.push(...(file === undefined ? [] : [""]), `${resolve(base, entry.path)}:`)
           file = entry.path
           lines.push(`  Line ${line}: ${text}`)
         }

@@ -5,7 +5,7 @@ import { FSUtil } from "../runtime/file-system.ts"
 import { requireInstance } from "../runtime/instance.ts"
 import { windowsPath } from "../runtime/path.ts"
 import { Instruction } from "../session/instruction.ts"
-import { assertExternalDirectoryEffect, realTarget } from "./external-directory.ts"
+import { assertExternalDirectoryEffect } from "./external-directory.ts"
 import { Image } from "./image.ts"
 import { listForModel, readForModel } from "./read-file.ts"
 import { settings } from "./settings.ts"
@@ -44,9 +44,8 @@ export const readTool = define(
     ) {
       const { directory, worktree } = yield* requireInstance
       const path = resolve(directory, windowsPath(filePath))
-      const real = realTarget(path)
-      const isDirectory = yield* files.isDir(real)
-      yield* assertExternalDirectoryEffect(context, path, { kind: isDirectory ? "directory" : "file" })
+      const isDirectory = yield* files.isDir(path)
+      const real = yield* assertExternalDirectoryEffect(context, path, { kind: isDirectory ? "directory" : "file" })
       const nameOf = (path: string) => relative(worktree, path).replaceAll("\\", "/") || "."
       const title = nameOf(path)
       yield* context.ask({ permission: "read", patterns: [nameOf(real)], always: ["*"], metadata: { filePath: path } })

@@ -1,11 +1,9 @@
 // The tool "write": a whole file.
 import { Effect, Schema } from "effect"
-import { resolve } from "node:path"
 import { report } from "../lsp/diagnostic.ts"
 import { LSP } from "../lsp/lsp.ts"
-import { requireInstance } from "../runtime/instance.ts"
 import { normalizePath } from "../runtime/path.ts"
-import { editorOf, makeChangeFiles } from "./change-files.ts"
+import { makeChangeFile } from "./change-files.ts"
 import { settings } from "./settings.ts"
 import { inStyleOf } from "./text-file.ts"
 import { define } from "./tool.ts"
@@ -26,21 +24,14 @@ const description = `Writes a whole file, with missing directories. What an exis
 export const writeTool = define(
   "write",
   Effect.gen(function* () {
-    const changeFiles = yield* makeChangeFiles
+    const changeFile = yield* makeChangeFile
     const lsp = yield* LSP
 
     return {
       description,
       parameters: Parameters,
       execute: Effect.fnUntraced(function* ({ content, filePath }: typeof Parameters.Type, context: ToolContext) {
-        const path = resolve((yield* requireInstance).directory, filePath)
-        let exists = false
-        const editor = yield* editorOf(context, [path], ([change]) => ({ filepath: path, diff: change!.patch }))
-        const [changed] = yield* changeFiles(editor, [path], (read) => {
-          const found = read(path)
-          exists = found !== undefined
-          return [{ path, text: inStyleOf(found?.text, content) }]
-        })
+        const { path, name, type } = yield* changeFile(filePath, context, (found) => inStyleOf(found?.text, content))
         yield* lsp.touchFile(path, "document")
         const diagnostics = yield* lsp.diagnostics()
         const own = normalizePath(path)
@@ -53,8 +44,8 @@ export const writeTool = define(
           return errors && `\n\nLSP errors detected in ${place}:\n${errors}`
         })
         return {
-          title: changed!.name,
-          metadata: { diagnostics, filepath: path, exists },
+          title: name,
+          metadata: { diagnostics, filepath: path, exists: type !== "add" },
           output: `Wrote file successfully.${reports.join("")}`,
         }
       }),
