@@ -225,6 +225,8 @@ export const List = <Item,>(props: ListProps<Item>) => {
         data-selected={isCurrent(key)}
         onClick={() => props.onSelect?.(item, list.flat().indexOf(item))}
         onKeyDown={onKeyDown}
+        // before the focus that follows: what is pressed must not scroll away
+        onMouseDown={() => (mouseActive = true)}
         // Enter selects what is active, so what Tab reaches is
         onFocusIn={() => list.setActive(key)}
         onMouseMove={(event) => {
