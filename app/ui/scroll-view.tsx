@@ -111,7 +111,18 @@ export const ScrollView = (props: ScrollViewProps) => {
     own.viewportRef?.(viewport)
     const observer = new ResizeObserver(updateThumb)
     observer.observe(viewport)
-    if (viewport.firstElementChild) observer.observe(viewport.firstElementChild)
+    let first: Element | null = null
+    const watchContent = () => {
+      if (first !== viewport.firstElementChild) {
+        if (first) observer.unobserve(first)
+        first = viewport.firstElementChild
+        if (first) observer.observe(first)
+      }
+      updateThumb()
+    }
+    const changes = new MutationObserver(watchContent)
+    changes.observe(viewport, { childList: true })
+    watchContent()
     createEffect(() => {
       const track = container()
       updateThumb()
@@ -132,7 +143,10 @@ export const ScrollView = (props: ScrollViewProps) => {
         leave()
       })
     })
-    onCleanup(() => observer.disconnect())
+    onCleanup(() => {
+      observer.disconnect()
+      changes.disconnect()
+    })
   })
   onCleanup(() => clearTimeout(idle))
 

@@ -1,4 +1,4 @@
-import { createSignal } from "solid-js"
+import { createSignal, For } from "solid-js"
 import { beforeEach, expect, test, vi } from "vitest"
 import { page } from "vitest/browser"
 import { mountKit } from "../../testkit/gallery/mount-kit.tsx"
@@ -31,6 +31,24 @@ test("the thumb appears with the first px too many, is never too small, and its 
   expect(scrollTopFromThumbPointer({ ...at, pointer: 500 })).toBe(99_800)
   expect(scrollTopFromThumbPointer({ ...at, pointer: 8 })).toBe(0)
   expect(scrollTopFromThumbPointer({ ...at, trackHeight: 40, pointer: 20 })).toBe(0)
+})
+
+test("the thumb appears also when further rows come, and when what stood first is replaced and grows", async () => {
+  const [rows, setRows] = createSignal([50])
+  const { container } = mountKit(() => (
+    <ScrollView style={{ height: "200px" }}>
+      <For each={rows()}>{(height) => <div style={{ height: `${height}px` }} />}</For>
+    </ScrollView>
+  ))
+  const thumb = () => container.querySelector(".scroll-view__thumb")
+  const drawn = () => new Promise((done) => requestAnimationFrame(() => setTimeout(done)))
+  await drawn()
+  setRows([50, 60, 70, 80])
+  await expect.poll(thumb).not.toBeNull()
+  setRows([100])
+  await expect.poll(thumb).toBeNull()
+  container.querySelector<HTMLElement>(".scroll-view__viewport > div")!.style.height = "300px"
+  await expect.poll(thumb).not.toBeNull()
 })
 
 test.for([
