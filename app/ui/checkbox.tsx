@@ -25,12 +25,16 @@ export const Checkbox = (props: CheckboxProps) => {
       </Primitive.Control>
       <div data-slot="checkbox-checkbox-content">
         <Show when={own.children}>
-          <Primitive.Label data-slot="checkbox-checkbox-label" classList={{ "sr-only": own.hideLabel }}>
-            {own.children}
-          </Primitive.Label>
+          {(label) => (
+            <Primitive.Label data-slot="checkbox-checkbox-label" classList={{ "sr-only": own.hideLabel }}>
+              {label()}
+            </Primitive.Label>
+          )}
         </Show>
         <Show when={own.description}>
-          <Primitive.Description data-slot="checkbox-checkbox-description">{own.description}</Primitive.Description>
+          {(description) => (
+            <Primitive.Description data-slot="checkbox-checkbox-description">{description()}</Primitive.Description>
+          )}
         </Show>
         <Primitive.ErrorMessage data-slot="checkbox-checkbox-error" />
       </div>

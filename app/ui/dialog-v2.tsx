@@ -72,9 +72,7 @@ export const DialogTitle = (props: ParentProps) => (
 
 export const DialogTitleGroup = (props: { title?: JSX.Element; description?: JSX.Element }) => (
   <div data-slot="dialog-title-group">
-    <Show when={props.title}>
-      <Primitive.Title data-slot="dialog-title">{props.title}</Primitive.Title>
-    </Show>
+    <Show when={props.title}>{(title) => <Primitive.Title data-slot="dialog-title">{title()}</Primitive.Title>}</Show>
     <Primitive.Description data-slot="dialog-description">{props.description}</Primitive.Description>
   </div>
 )

@@ -1,5 +1,5 @@
 import { Dialog as Primitive } from "@kobalte/core/dialog"
-import { Show, type JSX, type ParentProps } from "solid-js"
+import { createMemo, Show, type JSX, type ParentProps } from "solid-js"
 import { IconButton } from "./button.tsx"
 import { classesOf, type ClassProps } from "./class-list.ts"
 import { useI18n } from "./i18n.tsx"
@@ -19,7 +19,10 @@ export interface DialogProps extends ParentProps, ClassProps {
 export const Dialog = (props: DialogProps) => {
   const text = useI18n()
   let content!: HTMLElement
-  const hasHeader = () => Boolean(props.title) || Boolean(props.action)
+  // each look at such a property makes what it holds anew
+  const title = createMemo(() => props.title)
+  const action = createMemo(() => props.action)
+  const hasHeader = () => Boolean(title()) || Boolean(action())
   const focusWanted = (event: Event) => {
     const wanted = content.querySelector<HTMLElement>("[autofocus]")
     if (!wanted) return
@@ -43,11 +46,11 @@ export const Dialog = (props: DialogProps) => {
         >
           <Show when={hasHeader()}>
             <div data-slot="dialog-header">
-              <Show when={props.title}>
-                <Primitive.Title data-slot="dialog-title">{props.title}</Primitive.Title>
+              <Show when={title()}>
+                <Primitive.Title data-slot="dialog-title">{title()}</Primitive.Title>
               </Show>
               <Show
-                when={props.action}
+                when={action()}
                 fallback={
                   <Primitive.CloseButton
                     as={IconButton}
@@ -58,14 +61,16 @@ export const Dialog = (props: DialogProps) => {
                   />
                 }
               >
-                {props.action}
+                {action()}
               </Show>
             </div>
           </Show>
           <Show when={props.description}>
-            <Primitive.Description data-slot="dialog-description" style={{ "margin-left": "-4px" }}>
-              {props.description}
-            </Primitive.Description>
+            {(description) => (
+              <Primitive.Description data-slot="dialog-description" style={{ "margin-left": "-4px" }}>
+                {description()}
+              </Primitive.Description>
+            )}
           </Show>
           <div data-slot="dialog-body">{props.children}</div>
         </Primitive.Content>

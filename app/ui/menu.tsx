@@ -74,12 +74,8 @@ const item = <Props,>(primitive: (props: Props) => JSX.Element, Mark?: Component
     return (
       <Marked {...rest}>
         <span data-slot="menu-v2-item-content">{own.children}</span>
-        <Show when={own.shortcut}>
-          <span data-slot="menu-v2-item-shortcut">{own.shortcut}</span>
-        </Show>
-        <Show when={own.badge}>
-          <span data-slot="menu-v2-item-badge">{own.badge}</span>
-        </Show>
+        <Show when={own.shortcut}>{(shortcut) => <span data-slot="menu-v2-item-shortcut">{shortcut()}</span>}</Show>
+        <Show when={own.badge}>{(badge) => <span data-slot="menu-v2-item-badge">{badge()}</span>}</Show>
         {Mark && <Mark />}
       </Marked>
     )

@@ -89,7 +89,7 @@ export const Popover = (props: PopoverProps) => {
       style={own.style}
       onOpenAutoFocus={(event) => {
         // past the close button, to what the popover is for
-        const body = own.title && contentRef()?.querySelector("[data-slot=popover-body]")
+        const body = contentRef()?.querySelector("[data-slot=popover-header] ~ [data-slot=popover-body]")
         if (!body) return
         event.preventDefault()
         const wanted = body.querySelector<HTMLElement>("input, textarea, button, a[href], [tabindex='0']")
@@ -103,20 +103,24 @@ export const Popover = (props: PopoverProps) => {
       }}
     >
       <Show when={own.title}>
-        <div data-slot="popover-header">
-          <Primitive.Title data-slot="popover-title">{own.title}</Primitive.Title>
-          <Primitive.CloseButton
-            as={IconButton}
-            data-slot="popover-close-button"
-            icon="close"
-            variant="ghost"
-            size="small"
-            aria-label={text.t("ui.common.close")}
-          />
-        </div>
+        {(title) => (
+          <div data-slot="popover-header">
+            <Primitive.Title data-slot="popover-title">{title()}</Primitive.Title>
+            <Primitive.CloseButton
+              as={IconButton}
+              data-slot="popover-close-button"
+              icon="close"
+              variant="ghost"
+              size="small"
+              aria-label={text.t("ui.common.close")}
+            />
+          </div>
+        )}
       </Show>
       <Show when={own.description}>
-        <Primitive.Description data-slot="popover-description">{own.description}</Primitive.Description>
+        {(description) => (
+          <Primitive.Description data-slot="popover-description">{description()}</Primitive.Description>
+        )}
       </Show>
       <div data-slot="popover-body">{own.children}</div>
     </Primitive.Content>

@@ -1,4 +1,4 @@
-import { Show, splitProps, type ComponentProps, type JSX } from "solid-js"
+import { createMemo, Show, splitProps, type ComponentProps, type JSX } from "solid-js"
 import { classesOf, type ClassProps } from "./class-list.ts"
 import "./project-avatar.css"
 
@@ -32,6 +32,7 @@ export const ProjectAvatar = (props: ProjectAvatarProps) => {
     "class",
     "classList",
   ])
+  const fallbackIcon = createMemo(() => own.fallbackIcon)
   return (
     <div
       {...rest}
@@ -44,9 +45,9 @@ export const ProjectAvatar = (props: ProjectAvatarProps) => {
         data-slot="project-avatar-surface"
         data-variant={own.variant ?? "gray"}
         data-has-image={own.src ? "" : undefined}
-        data-has-fallback-icon={!own.src && own.fallbackIcon ? "" : undefined}
+        data-has-fallback-icon={!own.src && fallbackIcon() ? "" : undefined}
       >
-        <Show when={own.src} fallback={own.fallbackIcon ?? firstGrapheme(own.fallback)}>
+        <Show when={own.src} fallback={fallbackIcon() ?? firstGrapheme(own.fallback)}>
           {(src) => <img data-slot="project-avatar-image" src={src()} alt="" draggable={false} />}
         </Show>
       </div>

@@ -84,12 +84,16 @@ export const RadioGroupV2 = (props: RadioGroupV2Props) => {
   return (
     <RadioPrimitive {...rest} data-component="radio-v2" classList={classesOf(own)}>
       <Show when={own.label}>
-        <RadioPrimitive.Label data-slot="radio-v2-label" classList={{ "sr-only": own.hideLabel }}>
-          {own.label}
-        </RadioPrimitive.Label>
+        {(label) => (
+          <RadioPrimitive.Label data-slot="radio-v2-label" classList={{ "sr-only": own.hideLabel }}>
+            {label()}
+          </RadioPrimitive.Label>
+        )}
       </Show>
       <Show when={own.description}>
-        <RadioPrimitive.Description data-slot="radio-v2-description">{own.description}</RadioPrimitive.Description>
+        {(description) => (
+          <RadioPrimitive.Description data-slot="radio-v2-description">{description()}</RadioPrimitive.Description>
+        )}
       </Show>
       <div data-slot="radio-v2-items">{own.children}</div>
       <RadioPrimitive.ErrorMessage data-slot="radio-v2-error" />
@@ -114,7 +118,7 @@ export const RadioItemV2 = (props: RadioItemV2Props) => {
         <span data-slot="radio-v2-item-text">
           <span data-slot="radio-v2-item-label-text">{own.label}</span>
           <Show when={own.description}>
-            <span data-slot="radio-v2-item-description">{own.description}</span>
+            {(description) => <span data-slot="radio-v2-item-description">{description()}</span>}
           </Show>
         </span>
       </RadioPrimitive.ItemLabel>

@@ -17,12 +17,14 @@ export const Switch = (props: SwitchProps) => {
     <Primitive {...rest} data-component="switch" classList={classesOf(own)}>
       <Primitive.Input data-slot="switch-input" />
       <Show when={own.children}>
-        <Primitive.Label data-slot="switch-label" classList={{ "sr-only": own.hideLabel }}>
-          {own.children}
-        </Primitive.Label>
+        {(label) => (
+          <Primitive.Label data-slot="switch-label" classList={{ "sr-only": own.hideLabel }}>
+            {label()}
+          </Primitive.Label>
+        )}
       </Show>
       <Show when={own.description}>
-        <Primitive.Description data-slot="switch-description">{own.description}</Primitive.Description>
+        {(description) => <Primitive.Description data-slot="switch-description">{description()}</Primitive.Description>}
       </Show>
       <Primitive.ErrorMessage data-slot="switch-error" />
       <Primitive.Control data-slot="switch-control">

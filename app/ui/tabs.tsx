@@ -69,9 +69,11 @@ const Trigger = (props: TabsTriggerProps) => {
         class={own.classes?.button}
       />
       <Show when={own.closeButton}>
-        <div data-slot="tabs-trigger-close-button" data-hidden={own.hideCloseButton}>
-          {own.closeButton}
-        </div>
+        {(button) => (
+          <div data-slot="tabs-trigger-close-button" data-hidden={own.hideCloseButton}>
+            {button()}
+          </div>
+        )}
       </Show>
     </div>
   )
@@ -96,9 +98,7 @@ const TriggerV2 = (props: TriggerPrimitiveProps & { subtext?: JSX.Element }) => 
       <Primitive.Trigger {...rest} data-slot="tabs-v2-trigger" data-value={rest.value}>
         <span data-slot="tabs-v2-trigger-content">
           {own.children}
-          <Show when={own.subtext}>
-            <span data-slot="tabs-v2-subtext">{own.subtext}</span>
-          </Show>
+          <Show when={own.subtext}>{(subtext) => <span data-slot="tabs-v2-subtext">{subtext()}</span>}</Show>
         </span>
       </Primitive.Trigger>
     </div>

@@ -1,5 +1,5 @@
 import { TextField as Primitive } from "@kobalte/core/text-field"
-import { createSignal, onCleanup, Show, splitProps, type ComponentProps, type JSX } from "solid-js"
+import { createMemo, createSignal, onCleanup, Show, splitProps, type ComponentProps, type JSX } from "solid-js"
 import { IconButton } from "./button.tsx"
 import { classesOf, type ClassProps } from "./class-list.ts"
 import { useI18n } from "./i18n.tsx"
@@ -67,9 +67,11 @@ export const TextField = (props: TextFieldProps) => {
       onClick={() => own.copyable && void copy()}
     >
       <Show when={own.label}>
-        <Primitive.Label data-slot="input-label" classList={{ "sr-only": own.hideLabel }}>
-          {own.label}
-        </Primitive.Label>
+        {(label) => (
+          <Primitive.Label data-slot="input-label" classList={{ "sr-only": own.hideLabel }}>
+            {label()}
+          </Primitive.Label>
+        )}
       </Show>
       <div data-slot="input-wrapper">
         <Show
@@ -93,7 +95,7 @@ export const TextField = (props: TextFieldProps) => {
         </Show>
       </div>
       <Show when={own.description}>
-        <Primitive.Description data-slot="input-description">{own.description}</Primitive.Description>
+        {(description) => <Primitive.Description data-slot="input-description">{description()}</Primitive.Description>}
       </Show>
       <Primitive.ErrorMessage data-slot="input-error">{own.error}</Primitive.ErrorMessage>
     </Primitive>
@@ -133,6 +135,7 @@ export const TextInputV2 = (props: TextInputV2Props) => {
     "classList",
   ])
   const text = useI18n()
+  const leadingIcon = createMemo(() => own.leadingIcon)
   return (
     <div
       data-component="text-input-v2"
@@ -140,12 +143,12 @@ export const TextInputV2 = (props: TextInputV2Props) => {
       data-disabled={own.disabled ? "" : undefined}
       data-invalid={own.invalid ? "" : undefined}
       data-numeric={own.numeric ? "" : undefined}
-      data-leading-icon={own.leadingIcon ? "" : undefined}
+      data-leading-icon={leadingIcon() ? "" : undefined}
       classList={classesOf(own)}
     >
       <div data-slot="text-input-v2-value">
-        <Show when={own.leadingIcon}>
-          <span data-slot="text-input-v2-leading-icon">{own.leadingIcon}</span>
+        <Show when={leadingIcon()}>
+          <span data-slot="text-input-v2-leading-icon">{leadingIcon()}</span>
         </Show>
         <input
           type="text"
