@@ -23,6 +23,14 @@ export const repositoryAt = async (worktree: string): Promise<Repository | undef
   return { worktree, gitDirectory, commonDirectory: common ? resolve(gitDirectory, common) : gitDirectory }
 }
 
+/** What HEAD names, as far as its file tells: only git knows it where references don't lie in files. */
+export const readHead = async ({ gitDirectory }: Repository): Promise<{ branch?: string } | undefined> => {
+  const head = (await read(join(gitDirectory, "HEAD")))?.trim()
+  const branch = head?.startsWith("ref: refs/heads/") ? head.slice("ref: refs/heads/".length) : undefined
+  if (branch && branch !== ".invalid") return { branch }
+  return head && /^[\da-f]{40,64}$/.test(head) ? {} : undefined
+}
+
 export const findRepository = async (directory: string): Promise<Repository | undefined> => {
   for (let level = resolve(directory); ; level = dirname(level)) {
     const found = await repositoryAt(level)

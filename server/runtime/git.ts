@@ -377,9 +377,10 @@ const layer = Layer.effect(
 
     const defaultBranch: Git["Service"]["defaultBranch"] = Effect.fn("Git.defaultBranch")(
       function* (worktree) {
-        const remotes = yield* references(worktree, ["refs/remotes/*/HEAD", "refs/remotes/*/ma*"])
+        // one question for all: to start a process holds the whole server for milliseconds
+        const all = yield* references(worktree, ["refs/remotes/*/HEAD", "refs/remotes/*/ma*", "refs/heads"])
         const pick = (ending: string) => {
-          const matching = remotes.filter(([name]) => name.endsWith(`/${ending}`))
+          const matching = all.filter(([name]) => name.startsWith("refs/remotes/") && name.endsWith(`/${ending}`))
           return matching.find(([name]) => name.startsWith("refs/remotes/origin/")) ?? matching[0]
         }
         const remote = pick("HEAD")?.[1] || pick("main")?.[0] || pick("master")?.[0]
@@ -388,8 +389,7 @@ const layer = Layer.effect(
           return { ref, name: ref.slice(ref.indexOf("/") + 1) }
         }
         const preferred = text((yield* start(worktree, ["config", "init.defaultBranch"])).stdout).trim()
-        const local = (yield* references(worktree, ["refs/heads"])).map(([name]) => name.slice("refs/heads/".length))
-        const name = [preferred, "main", "master"].find((name) => local.includes(name))
+        const name = [preferred, "main", "master"].find((name) => all.some(([ref]) => ref === `refs/heads/${name}`))
         return name ? { ref: name, name } : undefined
       },
       Effect.orElseSucceed(() => undefined),

@@ -89,6 +89,12 @@ test("a patch has every line of its file, whatever stands in it", async () => {
   expect(file!.patch.split("\n").slice(5)).toEqual(shown)
 })
 
+test("a linked worktree has its own branch, a commit that is looked at has none", async () => {
+  expect(await run(made.worktree, (vcs) => vcs.branch())).toBe("linked")
+  git(root, "checkout", "--quiet", "--detach")
+  expect(await run(root, (vcs) => vcs.branch())).toBeUndefined()
+})
+
 test("a patch is applied whole, or not at all with the reason", async () => {
   const other = made.clone("other")
   writeFiles(root, { "src/main.ts": "new\n" })

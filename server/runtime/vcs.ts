@@ -7,6 +7,7 @@ import { EventV2Bridge, eventBridgeNode } from "./event-bridge.ts"
 import { Git, gitNode } from "./git.ts"
 import type { Repository } from "./git.ts"
 import { parseDiff, plainDiff } from "./git-diff.ts"
+import { readHead } from "./git-repository.ts"
 import { makeInstanceState } from "./instance-state.ts"
 import { makeGlobalNode } from "./node.ts"
 import { largestDiff } from "./settings.ts"
@@ -46,11 +47,14 @@ export const vcsNode = makeGlobalNode({
       const events = yield* EventV2Bridge
 
       // names in full everywhere: a tag may be called like a branch, and git would prefer the tag
-      const readBranch = (repository: Repository) =>
-        git.run(repository, ["symbolic-ref", "--quiet", "HEAD"], { operation: "branch" }).pipe(
+      const readBranch = Effect.fnUntraced(function* (repository: Repository) {
+        const head = yield* Effect.promise(() => readHead(repository))
+        if (head) return head.branch
+        return yield* git.run(repository, ["symbolic-ref", "--quiet", "HEAD"], { operation: "branch" }).pipe(
           Effect.map(({ exitCode, stdout }) => (exitCode === 0 ? stdout.trim().replace("refs/heads/", "") : undefined)),
           Effect.orElseSucceed(() => undefined),
         )
+      })
 
       const state = yield* makeInstanceState(
         Effect.fnUntraced(function* ({ directory }) {
