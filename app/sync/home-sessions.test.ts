@@ -49,6 +49,15 @@ test("events that come while the list is loaded are in it; what the user removed
   expect(shown()).toEqual([])
 })
 
+test("what an earlier context of the server has or could not load is asked for again by the next one", async () => {
+  const cache = createQueryClient()
+  const { indexKey: queryKey } = createHomeSessionIndexCache(cache, "server")
+  const queryFn = () => Promise.reject(new Error("wrong password"))
+  await expect(cache.fetchQuery({ queryKey, queryFn, retry: false })).rejects.toThrow()
+  createHomeSessionIndexCache(cache, "server").refresh("server.connected")
+  expect(cache.getQueryState(queryKey)).toBeUndefined()
+})
+
 test("a long list is read page by page, without children", async () => {
   const answers = new Map([
     ["", { sessions: [session("a"), session("b", { parentID: "a" })], next: "9" }],

@@ -34,7 +34,8 @@ export const createHomeSessionIndexCache = (cache: QueryClient, server: ServerKe
   const [indexKey, eventsKey] = [homeSessionIndexKey(server), homeSessionEventsKey(server)]
   /** By the user, here: no older event brings them back. */
   const removed = new Set<string>()
-  let connected = false
+  /** A list that is here already comes from an earlier context of the server. */
+  let connected = cache.getQueryState(indexKey) !== undefined
   const events = () => cache.getQueryData<HomeSessionEvents>(eventsKey) ?? { sequence: 0, entries: [] }
   const setEvents = (next: HomeSessionEvents) => cache.setQueryData<HomeSessionEvents>(eventsKey, next)
 
