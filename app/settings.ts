@@ -67,6 +67,8 @@ export const settings = {
   JUST_ASKED_MS: 1000,
   /** How long a directory waits for its MCP servers before it counts as loaded. */
   MCP_PATIENCE_MS: 3000,
+  /** How long a prompt that is sent waits for its directory's agents and models. */
+  PROMPT_PATIENCE_MS: 5000,
   /** Between two attempts to reach a server that is healthy, but hasn't told its generation. */
   REBUILD_DELAY_MS: 1000,
   /** One page of the home page's sessions. */

@@ -10,6 +10,7 @@ import {
   For,
   Match,
   on,
+  onCleanup,
   Show,
   Switch,
   untrack,
@@ -19,6 +20,7 @@ import type { Message, Part } from "../../contract/message.ts"
 import { serverName, type ServerKey } from "../client/connection.ts"
 import { useServer } from "../client/server.ts"
 import { useLanguage } from "../i18n/language.tsx"
+import { settings } from "../settings.ts"
 import { useData } from "../state/data.ts"
 import { useLocal } from "../state/local.ts"
 import { ModelsProvider } from "../state/models.ts"
@@ -341,6 +343,9 @@ const PromptField = (props: { sessionID?: string; onSend?: (send: Send) => Promi
     new Promise<void>((resolve) =>
       createRoot((dispose) =>
         createEffect(() => {
+          // what can't be loaded never gets complete
+          const timer = setTimeout(resolve, settings.PROMPT_PATIENCE_MS)
+          onCleanup(() => clearTimeout(timer))
           if (!(local.agent.current() && local.model.current()) && sync().status !== "complete") return
           resolve()
           queueMicrotask(dispose)
