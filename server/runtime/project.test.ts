@@ -84,6 +84,9 @@ test("checkouts of one project share its record, which outlives a move of the fo
       expect(known.map(({ directory }) => directory).toSorted()).toEqual([made.worktree, root].toSorted())
       const update = { projectID: main.project.id, name: "App", icon: { color: "red" }, commands: { start: "npm i" } }
       expect(yield* projects.update(update)).toMatchObject({ name: "App", icon: { color: "red" } })
+      const icon = { override: "data:image/png;base64,AA==" }
+      const changed = yield* projects.update({ projectID: main.project.id, icon })
+      expect(changed).toMatchObject({ name: "App", icon: { color: "red", ...icon } })
       const missing = yield* Effect.flip(projects.update({ projectID: "none" }))
       expect(missing).toMatchObject({ _tag: "Project.NotFoundError", projectID: "none" })
       renameSync(root, `${root}-2`)

@@ -30,6 +30,7 @@ export class Project extends Context.Service<
     readonly list: () => Effect.Effect<ReadonlyArray<Info>>
     readonly get: (projectID: string) => Effect.Effect<Info | undefined>
     readonly initGit: (input: { directory: string; project: Info }) => Effect.Effect<Info, ProjectError>
+    /** What isn't given stays, within the icon too. */
     readonly update: (input: {
       projectID: string
       name?: string
@@ -326,11 +327,9 @@ export const projectNode = makeGlobalNode({
           return (yield* fromDirectory(directory)).project
         }),
         update: Effect.fn("Project.update")(function* ({ projectID, name, icon, commands }) {
-          const project = yield* change(projectID, {
-            ...(name !== undefined && { name }),
-            ...(icon && { icon_url: icon.url, icon_url_override: icon.override, icon_color: icon.color }),
-            ...(commands && { commands }),
-          })
+          const { url: icon_url, override: icon_url_override, color: icon_color } = icon ?? {}
+          const given = present({ name, icon_url, icon_url_override, icon_color, commands })
+          const project = yield* change(projectID, given)
           return project ?? (yield* new ProjectNotFoundError({ projectID }))
         }),
         sandboxes: Effect.fn("Project.sandboxes")(function* (projectID) {
