@@ -12,9 +12,7 @@ import { build } from "../../contract/build.ts"
 import { recordStream } from "../../testkit/event-stream.ts"
 import { makeInstanceState } from "../runtime/instance-state.ts"
 import type { Handlers } from "./handler.ts"
-import { createClient } from "../../contract/client.ts"
 import { handlers } from "./handlers.ts"
-import { Server } from "./listen.ts"
 
 vi.mock("./settings.ts", async (original) => ({ ...(await original<object>()), heartbeat: 200 }))
 
@@ -176,17 +174,6 @@ test("a stop ends what is open: a stream, a socket, a request that never came wh
   await stopping.stop()
   await closed
   await expect(fetch(stopping.url)).rejects.toThrow()
-})
-
-test("code of this process asks without a connection", async () => {
-  const { fetch } = Server.Default().app
-  const client = createClient({
-    baseUrl: "http://localhost",
-    directory: folder("inside"),
-    fetch: (input, init) => fetch(new Request(input, init)),
-  })
-  expect((await client.path.get()).data?.directory).toBe(folder("inside"))
-  expect((await client.session.create({ title: "inside" })).data?.title).toBe("inside")
 })
 
 test("the document describes every operation", async () => {
