@@ -9,10 +9,15 @@ const json = (data: unknown) => HttpBody.text(JSON.stringify(data, withoutSecret
 
 /** `headers` as the environment has them: "name=value,name=value". */
 export const collector = (endpoint: string, headers = "") => {
+  const { OTEL_SERVICE_NAME, OTEL_SERVICE_VERSION, OTEL_RESOURCE_ATTRIBUTES = "" } = process.env
+  const attribute = (name: string) =>
+    OTEL_RESOURCE_ATTRIBUTES.split(",")
+      .find((pair) => pair.trim().startsWith(`${name}=`))
+      ?.replace(/^.*?=/, "")
   const options = {
     resource: {
-      serviceName: process.env.OTEL_SERVICE_NAME || "corvane",
-      serviceVersion: process.env.OTEL_SERVICE_VERSION || build.version,
+      serviceName: OTEL_SERVICE_NAME || attribute("service.name") || "corvane",
+      serviceVersion: OTEL_SERVICE_VERSION || attribute("service.version") || build.version,
     },
     headers: Object.fromEntries(
       headers.split(",").flatMap((pair) => {

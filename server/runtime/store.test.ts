@@ -129,6 +129,7 @@ test("a configured collector gets logs and spans, without secrets", async () => 
   const { port } = collector.address() as AddressInfo
   vi.spyOn(Flag, "OTEL_EXPORTER_OTLP_ENDPOINT", "get").mockReturnValue(`http://127.0.0.1:${port}/`)
   vi.spyOn(Flag, "OTEL_EXPORTER_OTLP_HEADERS", "get").mockReturnValue("key=a%20b, other=1")
+  vi.stubEnv("OTEL_RESOURCE_ATTRIBUTES", "team=blue,service.name=ours")
   const attributes = { "url.query": "auth_token=s3cret&cursor=7", password: "s3cret" }
   await Effect.runPromise(
     Effect.logInfo("connecting", { token: "s3cret" }).pipe(
@@ -140,5 +141,6 @@ test("a configured collector gets logs and spans, without secrets", async () => 
   expect(received["a b /v1/traces"]).toContain("Pty.connect")
   expect(received["a b /v1/traces"]).toContain("cursor=7")
   expect(received["a b /v1/logs"]).toContain("connecting")
+  expect(received["a b /v1/logs"]).toContain(`"stringValue":"ours"`)
   expect(JSON.stringify(received)).not.toContain("s3cret")
 })
