@@ -327,6 +327,29 @@ test("after a correction the model goes on, although the calls beside it are ref
     }),
   ))
 
+test("a call shows its arguments while the model writes them, in few events however long they are", () =>
+  run(
+    Effect.gen(function* () {
+      const { id } = yield* create
+      const { events } = yield* recordEvents
+      const written = JSON.stringify({ filePath: "a.ts", content: "line\n".repeat(5000) })
+      answers = [
+        (input) =>
+          Stream.make(
+            LLMEvent.toolInputStart({ id: "call_1", name: "work" }),
+            ...written.match(/.{1,6}/g)!.map((text) => LLMEvent.toolInputDelta({ id: "call_1", name: "work", text })),
+          ).pipe(Stream.concat(call()(input))),
+      ]
+      yield* prompt(id, "go")
+      const shown = events
+        .filter(({ data }) => data.part?.state?.status === "pending")
+        .map(({ data }) => data.part.state)
+      expect(shown.find(({ input }) => input.content)).toMatchObject({ input: { filePath: "a.ts" } })
+      expect(shown.at(-1)!.raw.length).toBeGreaterThan(written.length / 2)
+      expect(shown.length).toBeLessThan(60)
+    }),
+  ))
+
 test("a model that speaks of calls it never made has answered", () =>
   run(
     Effect.gen(function* () {

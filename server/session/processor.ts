@@ -1,5 +1,6 @@
 // Turns the events of one answer into stored parts.
 import { Cause, Deferred, Effect, Exit, Stream } from "effect"
+import { parse } from "jsonc-parser"
 import { PartID } from "../../contract/identifier.ts"
 import type {
   AssistantMessage,
@@ -24,6 +25,8 @@ import { computeUsage } from "./usage.ts"
 
 interface Call {
   part: ToolPart
+  /** The arguments as far as the model has written them. */
+  raw: string
   readonly done: Deferred.Deferred<void>
 }
 
@@ -38,6 +41,11 @@ const addTokens = (a: Tokens, b: Tokens): Tokens => ({
   reasoning: a.reasoning + b.reasoning,
   cache: { read: a.cache.read + b.cache.read, write: a.cache.write + b.cache.write },
 })
+
+const argumentsSoFar = (raw: string) => {
+  const input: unknown = parse(raw) // goes as far as the text does
+  return isRecord(input) ? input : {}
+}
 
 /** What a tool gave back. Tools that the provider runs itself answer in a form of their own. */
 const toolResult = (result: unknown): ToolResult =>
@@ -104,7 +112,7 @@ export const makeProcessor = (input: {
     if (found) return found
     const state = { status: "pending", input: {}, raw: "" } as const
     const part: ToolPart = { ...ids(), type: "tool", callID, tool, state }
-    const call: Call = { part, done: yield* Deferred.make<void>() }
+    const call: Call = { part, raw: "", done: yield* Deferred.make<void>() }
     calls.set(callID, call)
     return call
   })
@@ -170,6 +178,15 @@ export const makeProcessor = (input: {
       case "tool-input-start": {
         const call = yield* callOf(event.id, event.name)
         yield* set(call, call.part.state)
+        return
+      }
+      case "tool-input-delta": {
+        const call = calls.get(event.id)
+        if (call?.part.state.status !== "pending") return
+        const raw = (call.raw += event.text)
+        if (raw.length < call.part.state.raw.length * settings.argumentsGrowth) return
+        call.part = { ...call.part, state: { status: "pending", input: argumentsSoFar(raw), raw } }
+        yield* sessions.progressPart(call.part)
         return
       }
       case "tool-call": {
@@ -244,7 +261,7 @@ export const makeProcessor = (input: {
     message = { ...message, time: { ...message.time, completed: Date.now() } }
     yield* sessions.updateMessage(message)
   })
-  const parse = (error: unknown) => fromError(error, { providerID: model.providerID })
+  const toRecord = (error: unknown) => fromError(error, { providerID: model.providerID })
   const read = (request: Stream.Stream<LLMEvent, unknown>) =>
     request.pipe(
       Stream.runForEach(handle),
@@ -253,7 +270,7 @@ export const makeProcessor = (input: {
       Effect.raceFirst(Effect.andThen(Deferred.await(refused), Effect.sleep(settings.lastResults))),
     )
   const waitAfter = policy({
-    parse,
+    parse: toRecord,
     provider: model.providerID,
     set: (status) => statuses.set(sessionID, status),
   })
@@ -266,7 +283,7 @@ export const makeProcessor = (input: {
         return
       }
       if (result._tag === "Success") return
-      const error = parse(result.failure)
+      const error = toRecord(result.failure)
       if (attempt.toolRan && retryable(error, model.providerID)) {
         // what a tool has done is not done twice: the next round goes on from there
         message = { ...message, finish: "tool-calls" }
