@@ -260,6 +260,21 @@ test("a prompt that is sent while the last run is still being stopped is left al
     }),
   ))
 
+/** It takes a while to read. */
+const picture = { parts: [{ type: "file", mime: "image/png", url: "data:image/png;base64,AA==" }] }
+test("a prompt that is stopped while its picture is read stays, and no model answers it", () =>
+  run(
+    Effect.gen(function* () {
+      const { id } = yield* create
+      const waiting = yield* Effect.forkChild(prompt(id, "", picture))
+      yield* Effect.sleep(50)
+      yield* Effect.flatMap(SessionPrompt, ({ cancel }) => cancel(id))
+      expect((yield* Fiber.join(waiting)).info).toMatchObject({ role: "user" })
+      expect(yield* partsOf(id)).toMatchObject([{ type: "file" }])
+      expect(asked).toEqual([])
+    }),
+  ))
+
 test("a prompt whose picture takes long to read stands behind the answer that was given meanwhile", () =>
   run(
     Effect.gen(function* () {
@@ -267,8 +282,7 @@ test("a prompt whose picture takes long to read stands behind the answer that wa
       answers = [later(50, call()), later(200, say("First"))]
       yield* Effect.forkChild(prompt(id, "one"))
       yield* untilAsked(1)
-      const url = `data:image/png;base64,${Buffer.from("\x89PNG\r\n\x1a\n", "latin1").toString("base64")}`
-      yield* prompt(id, "two", { parts: [{ type: "file", url, mime: "image/png" }] })
+      yield* prompt(id, "two", picture)
       const messages = yield* Effect.flatMap(Session, ({ messages }) => messages({ sessionID: id }))
       expect(messages.map(({ info }) => info.role)).toEqual(["user", "assistant", "assistant", "user", "assistant"])
       expect(asked.at(-1)!.messages.at(-1)!.role).toBe("user")

@@ -34,7 +34,7 @@ type Request = Prompt & { readonly sessionID: SessionID }
 export class SessionPrompt extends Context.Service<
   SessionPrompt,
   {
-    /** Stores the prompt, then runs `stored`, and waits for the answer, or for the message itself with `noReply`. */
+    /** Stores the prompt, then runs `stored`, and waits for the answer, or for the message itself when none comes. */
     readonly prompt: (
       input: Request,
       stored?: Effect.Effect<unknown>,
@@ -203,16 +203,25 @@ const layer = Layer.effect(
       return yield* new PromptError({ message, cause: reason })
     })
 
+    /** Prompts that aren't stored yet: a stop is meant for them too. */
+    const coming = new Set<{ readonly sessionID: SessionID; stopped: boolean }>()
+
     return SessionPrompt.of({
       prompt: Effect.fn("SessionPrompt.prompt")(function* (request, stored = Effect.void) {
         const session = yield* sessions.get(request.sessionID)
+        const own = { sessionID: session.id, stopped: false }
+        coming.add(own)
         const message = yield* writeUserMessage(request, session).pipe(
           Effect.catchCause((cause) => refuse(session.id, cause)),
+          Effect.ensuring(Effect.sync(() => coming.delete(own))),
         )
         yield* stored
-        return request.noReply ? message : yield* answer(message.info)
+        return request.noReply || own.stopped ? message : yield* answer(message.info)
       }, Effect.scoped),
-      cancel: Effect.fn("SessionPrompt.cancel")(runs.cancel),
+      cancel: Effect.fn("SessionPrompt.cancel")(function* (sessionID) {
+        for (const prompt of coming) if (prompt.sessionID === sessionID) prompt.stopped = true
+        yield* runs.cancel(sessionID)
+      }),
     })
   }),
 )
