@@ -275,6 +275,18 @@ test("a prompt that is stopped while its picture is read stays, and no model ans
     }),
   ))
 
+test("prompts stand in the order in which they were sent, however long the first one takes to read", () =>
+  run(
+    Effect.gen(function* () {
+      const { id } = yield* create
+      const first = yield* Effect.forkChild(prompt(id, "", picture))
+      yield* Effect.sleep(20)
+      yield* prompt(id, "two")
+      yield* Fiber.join(first)
+      expect(yield* partsOf(id)).toMatchObject([{ type: "file" }, { text: "two" }, {}, { text: "Done" }, {}])
+    }),
+  ))
+
 test("a prompt whose picture takes long to read stands behind the answer that was given meanwhile", () =>
   run(
     Effect.gen(function* () {

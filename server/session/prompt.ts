@@ -12,6 +12,7 @@ import { errorMessage } from "../runtime/error.ts"
 import { EventV2Bridge, eventBridgeNode } from "../runtime/event-bridge.ts"
 import { FSUtil, fsUtilNode } from "../runtime/file-system.ts"
 import { InstanceStore, instanceStoreNode } from "../runtime/instance-store.ts"
+import { withLock } from "../runtime/lock.ts"
 import { makeGlobalNode } from "../runtime/node.ts"
 import { Image, imageNode } from "../tool/image.ts"
 import { Agent, agentNode, requireAgent } from "./agent.ts"
@@ -135,7 +136,7 @@ const layer = Layer.effect(
         request.parts,
         (part) => resolveUserPart({ files, images, instructions }, part, message.id),
         { concurrency: "unbounded" },
-      )
+      ).pipe(withLock(`prompts:${sessionID}`)) // the next one does not overtake it
       const parts = resolved.flat().map((part): Part => ({
         ...part,
         id: PartID.ascending(part.id),
