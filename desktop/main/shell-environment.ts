@@ -30,7 +30,9 @@ export const probeShellEnv = (shell: string, flag: "-il" | "-l", { log }: Logger
     // in a session of its own, so that all it has started can be ended together
     const child = spawn(shell, [flag, "-c", "env -0"], { stdio: ["ignore", "pipe", "ignore"], detached: true })
     const chunks: Buffer[] = []
+    let finished = false
     const finish = (result: ShellEnvResult) => {
+      finished = true
       clearTimeout(timer)
       child.stdout.destroy()
       resolve(result)
@@ -53,6 +55,7 @@ export const probeShellEnv = (shell: string, flag: "-il" | "-l", { log }: Logger
     child.once("exit", async (code) => {
       // what a start file has left in the background may hold the output open for ever: all that counts is in it by now
       await Promise.race([closed, sleep(settings.shellOutput).then(() => setImmediate())])
+      if (finished) return // it took too long
       const value = code === 0 ? parseEnvironment(Buffer.concat(chunks).toString()) : {}
       if (Object.keys(value).length) return finish({ type: "Loaded", value })
       const what = code === 0 ? "returned empty env" : "exited with non-zero status"
