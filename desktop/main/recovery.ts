@@ -39,6 +39,7 @@ export const offerRecovery = async (
       cancel: 2,
     })
     const action = actions[chosen]
+    if (window && !window.alive) return // the dialog went with it: nobody has answered
     if (!action || action === "keep-waiting") return
     const wasSampling = sampler?.stopAndFlush()
     if (action === "relaunch") return platform.app.relaunch()
