@@ -4,6 +4,8 @@ export const settings = {
   profileWait: 15_000,
   /** A running instance must have taken our arguments by then. */
   handOver: 5_000,
+  /** A running browser must have opened a further window by then. */
+  windowOpen: 10_000,
   /** So long one window may take to close, and its pages' last calls to be done, when quitting. */
   windowClose: 3_000,
   browserClose: 5_000,

@@ -45,6 +45,7 @@ export const startApplication = async (platform: Platform, launch: Launch, pageF
   const services = await createServices(platform)
   const { desktopLog, settingsStore, flushStores } = services
   const { log, error } = desktopLog.scoped("main")
+  process.on("uncaughtException", (reason) => error("unexpected error", { reason })) // it must not close every window
   log("start", { version: build.version, channel: build.channel, packaged: app.packaged, ...app.versions() })
   await decideInstallation(settingsStore(), app.dir("userData"))
   // the older shell's settings come here
@@ -58,10 +59,16 @@ export const startApplication = async (platform: Platform, launch: Launch, pageF
   windows = await createMainWindows(services)
   const { setQuitting, reopen } = windows
   const localServer = createLocalServer(services)
-  const serverAccess = startServer(services, launch, localServer)
+  const { promise: ended, reject: end } = Promise.withResolvers<never>()
+  const serverAccess = Promise.race([startServer(services, launch, localServer), ended])
   serverAccess.catch(() => {}) // the pages tell
 
-  app.onQuitting(() => setQuitting())
+  let ending = false
+  app.onQuitting(() => {
+    ending = true
+    end(new Error("Corvane is ending")) // nobody waits for the server any more
+    setQuitting()
+  })
   app.onWindowsClosed(async () => {
     log("end")
     try {
@@ -75,7 +82,9 @@ export const startApplication = async (platform: Platform, launch: Launch, pageF
 
   registerAppProtocol(services, pageFolder)
   registerBridge({ ...services, launch, windows, drafts, localServer, serverAccess, deepLinks })
-  await reopen()
+  await reopen().catch((reason: unknown) => {
+    if (!ending) throw reason
+  })
   // WSL servers, updater and telemetry come here
   return true
 }

@@ -11,6 +11,7 @@ const make = async () => {
   await open()
   const application = {
     platform: fake.platform,
+    desktopLog: { log: vi.fn() },
     nativeText: (key: keyof typeof DESKTOP_NATIVE_ENGLISH) => DESKTOP_NATIVE_ENGLISH[key],
     windows: { current: () => fake.windows[0], createMainWindow: open },
   } as unknown as Application
@@ -67,6 +68,14 @@ test("without a native menu, a new window and reloading still have their keys", 
   installMenu(application, operations)
   const [held, order] = process.platform === "darwin" ? ["Cmd", "Cmd+Shift"] : ["Ctrl", "Ctrl+Shift"]
   expect(fake.menu.map(({ keys }) => keys)).toEqual([`${order}+N`, `${held}+R`])
+})
+
+test("a key whose action fails, as when its new window is closed at once, is only logged", async () => {
+  const { fake, application } = await make()
+  const failing = { ...application.windows, createMainWindow: () => Promise.reject(new Error("closed")) }
+  installMenu({ ...application, windows: failing }, operations)
+  fake.menu[0]!.click!()
+  await vi.waitUntil(() => vi.mocked(application.desktopLog.log).mock.calls.length)
 })
 
 test("on Windows there are six menus, and no link that leads nowhere", () => {

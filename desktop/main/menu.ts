@@ -41,23 +41,27 @@ export const dispatchMenuCommand = (
 }
 
 export const buildNativeMenuItem = (
-  application: Pick<Application, "windows" | "nativeText" | "platform">,
+  application: Pick<Application, "windows" | "nativeText" | "platform" | "desktopLog">,
   { type, role, labelKey, accelerator, enabled, command, action, href }: DesktopMenuItem,
   context: Operations & { trigger(command: string): void },
 ): MenuItem => {
   if (type === "separator") return { kind: "separator" }
   const label = labelKey && { label: application.nativeText(labelKey) }
   if (role) return { kind: "role", role, ...label }
+  const perform = () => {
+    if (href) return application.platform.shell.openUrl(href)
+    if (action) return dispatchMenuCommand(application, application.windows.current(), action, context)
+    return command && context.trigger(command)
+  }
   return {
     kind: "item",
     ...label,
     ...(accelerator?.macos && { keys: accelerator.macos }),
     enabled: enabled !== "updater" || isUpdateEligible(application.platform.app),
-    click() {
-      if (href) void application.platform.shell.openUrl(href)
-      else if (action) dispatchMenuCommand(application, application.windows.current(), action, context)
-      else if (command) context.trigger(command)
-    },
+    click: () =>
+      void Promise.try(perform).catch((error: unknown) =>
+        application.desktopLog.log("window", "menu entry failed", { labelKey, error }, "error"),
+      ),
   }
 }
 

@@ -76,9 +76,15 @@ export const createMainWindows = async (services: Services) => {
     setQuitting: registry.setQuitting,
     /** The one that the user has used last. */
     current: registry.lastFocused,
-    /** Opens the windows of the last start, or a first one. */
+    /** Opens the windows of the last start, or a first one. Rejects when there is none in the end. */
     async reopen() {
-      for (const id of registry.persisted().length ? registry.persisted() : [undefined]) await createMainWindow(id)
+      let failure: unknown
+      for (const id of registry.persisted().length ? registry.persisted() : [undefined])
+        await createMainWindow(id).catch((error: unknown) => {
+          failure = error
+          desktopLog.log("window", "window could not be opened", { window: id, error }, "error")
+        })
+      if (failure && !registry.lastFocused()) throw failure
     },
   }
 }

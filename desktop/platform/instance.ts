@@ -80,7 +80,7 @@ const listen = (userData: string, receive: (list: string[]) => void, accepts: ()
       socket.on("error", () => {}) // it has given up waiting
       socket.on("data", (data) => (text += String(data)))
       socket.once("end", () => {
-        const list = accepts() && text ? JSON.parse(text) : undefined
+        const list = accepts() && parse(text)
         socket.end(list ? "taken" : "ending")
         if (list) receive(list)
       })
@@ -88,3 +88,12 @@ const listen = (userData: string, receive: (list: string[]) => void, accepts: ()
     server.unref() // held until the process has ended
     await new Promise<void>((resolve, reject) => server.once("error", reject).listen(address, resolve))
   })
+
+/** Nothing when the other one was ended while it wrote. */
+const parse = (text: string): string[] | undefined => {
+  try {
+    return JSON.parse(text)
+  } catch {
+    return undefined
+  }
+}
