@@ -1,5 +1,5 @@
 // Turns what an adapter streams into our own events.
-import { APICallError, InvalidResponseDataError } from "@ai-sdk/provider"
+import { APICallError, InvalidResponseDataError, TypeValidationError } from "@ai-sdk/provider"
 import type { LanguageModelUsage, TextStreamPart, ToolSet } from "ai"
 import { errorMessage } from "../runtime/error.ts"
 import { LLMEvent } from "./event.ts"
@@ -20,6 +20,12 @@ type Part = TextStreamPart<ToolSet>
 
 const reason = (given: Extract<Part, { type: "finish" }>["finishReason"]): FinishReason =>
   given === "interrupted" ? "other" : given
+
+/** What a provider says instead of the rest of its answer. The class comes with the library, which is loaded late. */
+const isStreamError = (
+  error: unknown,
+): error is Error & Pick<APICallError, "statusCode" | "isRetryable"> & { type?: string; code?: string | number } =>
+  error instanceof Error && error.name === "AI_StreamProviderError"
 
 /** What the client says of a request that it can't send; it quotes the value, which can hold a key. */
 const unsendable: ReadonlyArray<readonly [RegExp, string]> = [
@@ -43,6 +49,13 @@ export const failureOf = (error: unknown): unknown => {
     (error instanceof Error && error.name === "AI_NoOutputGeneratedError")
   )
     return new ResponseStreamError(error.message, { cause: error })
+  // an adapter that doesn't know the form of an error: it is read as it came
+  if (TypeValidationError.isInstance(error) && isRecord(error.value) && error.value.type === "error") return error.value
+  if (isStreamError(error)) {
+    const { message, type, code, isRetryable, statusCode = 200 } = error
+    const responseBody = JSON.stringify({ error: { type, code, message } })
+    return new APICallError({ message, statusCode, isRetryable, responseBody, url: "", requestBodyValues: {} })
+  }
   if (error instanceof TypeError) {
     const [, message] = unsendable.find(([said]) => said.test(error.message)) ?? []
     return message ? new Error(message) : error

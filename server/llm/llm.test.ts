@@ -10,7 +10,7 @@ import { fromError } from "../session/error.ts"
 import { LLMEvent } from "./event.ts"
 import { type LLM, llmNode } from "./llm.ts"
 import { type Provider, providerNode } from "./provider.ts"
-import { policy } from "./retry.ts"
+import { policy, retryable } from "./retry.ts"
 
 const names = Object.keys(dialects) as DialectName[]
 const serve = (...script: Answer[]) =>
@@ -133,6 +133,30 @@ layer(compile(group([providerNode, llmNode])), { excludeTestServices: true })("a
       assert.containSubset(statuses, [{ type: "retry", attempt: 1, message: "slow down" }])
       assert.strictEqual((yield* Effect.exit(call()))._tag, "Failure")
       assert.strictEqual(server.requests.length, 3)
+    }),
+  )
+
+  it.effect("tells a conversation that is too long from a busy provider also in the middle of an answer", () =>
+    Effect.gen(function* () {
+      // this message also says "try again", which is no use
+      const message = "Your input exceeds the context window of this model. Please adjust your input and try again."
+      const event = {
+        type: "error",
+        error: { type: "invalid_request_error", code: "context_length_exceeded", message },
+      }
+      for (const dialect of names) {
+        const server = yield* serve(
+          { steps: [{ text: "a" }, { event }] },
+          { steps: [{ text: "a" }, { error: "Overloaded" }] },
+        )
+        const fail = Stream.runDrain(ask(dialect)).pipe(
+          Effect.mapError((error) => fromError(error, { providerID: dialect })),
+          Effect.flip,
+          withDialects(server.url),
+        )
+        assert.strictEqual((yield* fail).name, "ContextOverflowError")
+        assert.deepStrictEqual(retryable(yield* fail, dialect), { message: "Provider is overloaded" })
+      }
     }),
   )
 
