@@ -119,10 +119,12 @@ const saysHowToReachIt = ({ api, npm, options = {} }: ProviderConfig) => {
 
 const configured = (id: string, entry: ProviderConfig, base: ProviderInfo | undefined): Partial<ProviderInfo> => {
   const models = new Map<string, ProviderModel>(
-    Object.entries(base?.models ?? {}).map(([key, model]) => [
-      key,
-      { ...model, api: { ...model.api, ...(entry.api && { url: entry.api }), ...(entry.npm && { npm: entry.npm }) } },
-    ]),
+    Object.entries(base?.models ?? {}).map(([key, model]) => {
+      const { npm = model.api.npm, api: url = model.api.url } = entry
+      const changed = { ...model, api: { ...model.api, npm, url } }
+      // another adapter has other words for the same reasoning
+      return [key, npm === model.api.npm ? changed : { ...changed, variants: familyVariants(changed) }]
+    }),
   )
   const other = Object.values(base?.models ?? {})[0]?.api
   for (const [key, model] of Object.entries(entry.models ?? {})) {

@@ -64,6 +64,13 @@ layer(compile(group([authNode, providerNode])), { excludeTestServices: true })("
     }),
   )
 
+  it.effect("speak of reasoning as the configured adapter does", () =>
+    Effect.gen(function* () {
+      const { variants } = yield* (yield* Provider).getModel("anthropic", "claude-sonnet-4-5")
+      assert.deepStrictEqual(variants.high, { reasoning: { max_tokens: 16_000 } })
+    }).pipe(instance({ provider: { anthropic: { npm: "@openrouter/ai-sdk-provider", options: { apiKey: "k" } } } })),
+  )
+
   it.effect("a misspelt model names those that exist", () =>
     Effect.gen(function* () {
       const provider = yield* Provider

@@ -58,11 +58,16 @@ export const familyVariants = (model: Target): Variants => {
   const { id, npm } = model.api
   const name = id.toLowerCase()
   const efforts = (names: ReadonlyArray<string>) => collect(names, (effort) => reasoningEffort(model, effort))
-  if (npm === "@ai-sdk/google" || npm === "@ai-sdk/google-vertex") return googleThinkingVariants(model)
+  // first of all without thinking: titles take the first variant, and a budget would be spent on each of them
+  const orNone = (variants: Variants) => nonEmptyVariants({ ...reasoningToggle(model), ...variants })
+  if (npm === "@ai-sdk/google" || npm === "@ai-sdk/google-vertex") {
+    const variants = googleThinkingVariants(model)
+    return GEMINI_2_5_RE.test(id) && name.includes("flash") ? orNone(variants) : variants
+  }
   if (name.includes("claude")) {
     if (hasAdaptiveEfforts(id))
       return efforts([...WIDELY_SUPPORTED_EFFORTS, ...(omitsThinking(id) ? ["xhigh"] : []), "max"])
-    return isOpus45(id) ? efforts(WIDELY_SUPPORTED_EFFORTS) : budgetVariants(model, 1024)
+    return isOpus45(id) ? efforts(WIDELY_SUPPORTED_EFFORTS) : orNone(budgetVariants(model, 1024))
   }
   if (/(?:^|\/)(?:gpt-\d|o\d)/.test(name)) return efforts(openaiReasoningEfforts(id, model.release_date))
   const known =
