@@ -68,6 +68,15 @@ test("gives every call a result", () => {
   expect(compacted).not.toEqual(outputs(done))
 })
 
+test("gives a call that was nonsense a name that providers take", () => {
+  const state = { status: "error" as const, input: {}, error: "No such tool", time }
+  const call = { ...tool("c", state), tool: "bash<|channel|>json" }
+  const names = toModelMessages([assistant([call])], model).flatMap(({ content }) =>
+    typeof content === "string" ? [] : content.map((part) => "toolName" in part && part.toolName),
+  )
+  expect(names).toEqual(["bash__channel__json", "bash__channel__json"])
+})
+
 test("separates the steps of an answer", () => {
   const parts = [text("a"), tool("1", done), tool("2", done), { type: "step-start" as const }, text("b")]
   const roles = toModelMessages([user(text("q")), assistant(parts)], model).map(({ role, content }) => [

@@ -65,7 +65,7 @@ const fromAssistant = (info: AssistantMessage, parts: ReadonlyArray<Part>, model
       }
       if (part.type === "reasoning") return own ? [{ type: "reasoning", text: part.text, ...state(part.metadata) }] : []
       if (part.type !== "tool") return []
-      const call = { toolCallId: part.callID, toolName: part.tool, input: part.state.input }
+      const call = { toolCallId: part.callID, toolName: nameOf(part), input: part.state.input }
       return [{ type: "tool-call", ...call, ...state(part.metadata) }]
     })
     if (!content.length) return []
@@ -75,7 +75,7 @@ const fromAssistant = (info: AssistantMessage, parts: ReadonlyArray<Part>, model
     const results = tools.map((part) => ({
       type: "tool-result" as const,
       toolCallId: part.callID,
-      toolName: part.tool,
+      toolName: nameOf(part),
       output: output(part, model),
     }))
     const files = filesInResults.includes(model.api.npm) ? [] : tools.flatMap((part) => readable(part, model).map(file))
@@ -87,6 +87,9 @@ const fromAssistant = (info: AssistantMessage, parts: ReadonlyArray<Part>, model
     ]
   })
 }
+
+/** A model can call what isn't there by a name that its provider refuses when it comes back. */
+const nameOf = ({ tool }: ToolPart) => tool.replace(/[^A-Za-z0-9_-]/g, "_").slice(0, 64) || "unknown"
 
 const output = (part: ToolPart, model: ProviderModel): ToolOutput => {
   const { state } = part

@@ -81,6 +81,7 @@ test("repairs broken characters and drops what says nothing", () => {
       { role: "assistant", content: [reasoning(" ")] },
       { role: "assistant", content: [{ type: "text", text: "" }, reasoning("", "s"), { type: "text", text: "yes" }] },
       { role: "user", content: "" },
+      { role: "assistant", content: [{ type: "text", text: "\n\n" }] },
     ],
     claude,
   )

@@ -161,12 +161,12 @@ export const normalizeMessages = (given: ReadonlyArray<ModelMessage>, model: Pro
   return messages as unknown as ModelMessage[]
 }
 
-/** Some services refuse messages and blocks that say nothing. */
+/** Some services refuse messages and blocks that say nothing, also those of line breaks that their own models write. */
 const withoutEmpty = (messages: ReadonlyArray<AnyMessage>, keepReasoning: (part: AnyPart) => boolean) =>
   messages.flatMap((message) => {
-    if (typeof message.content === "string") return message.content ? [message] : []
+    if (typeof message.content === "string") return message.content.trim() ? [message] : []
     const content = message.content.filter((part) => {
-      if (part.type === "text") return part.text !== ""
+      if (part.type === "text") return part.text!.trim() !== ""
       return part.type !== "reasoning" || keepReasoning(part)
     })
     return content.length ? [{ ...message, content }] : []
