@@ -270,6 +270,12 @@ layer(toolLayer, { excludeTestServices: true })("tools that change files", (it) 
       assert.match((yield* edit("src", "a"))!, /Path is a directory, not a file:.*src/)
       assert.match((yield* edit("none", "a"))!, /File .*none not found/)
       assert.match((yield* edit("src/main.ts", ""))!, /^oldString cannot be empty/)
+      const empty = yield* tryTool(
+        "apply_patch",
+        { patchText: patchText("*** Update File: i.tsx", "first line") },
+        { directory },
+      )
+      assert.equal(empty.error?.message, "The patch has no changes for i.tsx")
       execFileSync("mkfifo", [join(directory, "pipe")])
       assert.match((yield* edit("pipe", "a"))!, /not a regular file/)
     }),

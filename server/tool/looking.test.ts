@@ -103,6 +103,7 @@ layer(toolLayer)("tools that look", (it) => {
       assert.equal(yield* names("output.txt"), "No files found")
       assert.equal(yield* names("ignored/**"), "No files found")
       assert.equal(yield* names("src/*.ts"), join(directory, "src/main.ts"))
+      assert.equal(yield* names(join(directory, "src/*.ts")), join(directory, "src/main.ts"))
       const ignored = yield* call("grep", { pattern: "ignored", include: "output.txt" })
       assert.equal(ignored.result?.output, "No files found")
       const included = yield* call("grep", { pattern: "line", include: "src/**/*.ts" })

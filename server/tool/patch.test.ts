@@ -63,6 +63,7 @@ test.for([
   ["one chunk after the other", "a\na\n", ["@@", "-a", "+b", "@@", "-a", "+c"], "b\nc\n"],
   ["an open last line gets the file's line end", "a\r\nb", ["@@", "-a", "+c"], "c\r\nb\r\n"],
   ["everything goes", "a\n", ["@@", "-a"], ""],
+  ["a first chunk without its header", "a\nb\nc\n", ["", " a", "-b", "+x", "@@", "-c", "+y"], "a\nx\ny\n"],
 ] as const)("%s", ([, text, lines, expected]) => {
   expect(apply(text, ...lines)).toBe(expected)
 })

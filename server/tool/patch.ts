@@ -53,12 +53,13 @@ export const parsePatch = (text: string, { strict = false } = {}): Hunk[] => {
   const readChunks = (): Chunk[] => {
     const chunks: Chunk[] = []
     while (at < end && !lines[at]!.startsWith("***")) {
-      const line = lines[at++]!
-      if (!line.startsWith("@@")) {
-        refuse(`Invalid update file line: ${line}`)
-        continue
-      }
-      const changeContext = line.slice(2).trim()
+      const line = lines[at]!
+      const hasHeader = line.startsWith("@@")
+      if (!hasHeader) refuse(`Invalid update file line: ${line}`)
+      const isChange = /^(?:[-+]| +\S)/.test(line) // a first chunk needs no header: to pass over it would lose a change
+      if (hasHeader || !isChange) at++
+      if (!hasHeader && !isChange) continue
+      const changeContext = hasHeader ? line.slice(2).trim() : ""
       const [oldLines, newLines]: [string[], string[]] = [[], []]
       let isLast = false
       for (; at < end && !isLast && !lines[at]!.startsWith("@@"); at++) {

@@ -72,7 +72,7 @@ export const searchNode = makeGlobalNode({
 
       return Search.of({
         glob: Effect.fn("Search.glob")(function* ({ cwd, pattern, limit }) {
-          const found = (yield* run(cwd, names)).filter(matcher(pattern))
+          const found = (yield* run(cwd, names)).filter(matcher(pattern, cwd))
           return sorted(found)
             .slice(0, limit)
             .map((path) => ({ path: native(path), type: "file" as const }))
@@ -80,7 +80,7 @@ export const searchNode = makeGlobalNode({
         grep: Effect.fn("Search.grep")(({ cwd, pattern, file, include, limit }) =>
           run(cwd, async (start) => {
             // the file isn't named to ripgrep: it would search that also when it is ignored
-            const isIncluded = file ? (path: string) => path === file : include ? matcher(include) : () => true
+            const isIncluded = file ? (path: string) => path === file : include ? matcher(include, cwd) : () => true
             const fewer = file ? ["--max-depth=1"] : include ? narrowing(include) : []
             const args = ["--json", ...fewer, "-e", pattern, "--", "./"]
             const found = await matches(start(args), isIncluded, limit + 1)
@@ -131,8 +131,10 @@ const byPath = (a: FileMatch, b: FileMatch) => {
  * ripgrep's own filter would do the opposite of what we want with ignored files: a glob that names them brings them
  * back. Parentheses are parts of names.
  */
-const matcher = (glob: string): ((path: string) => boolean) => {
-  const text = native("/") === "/" ? glob : glob.replaceAll("\\", "/")
+const matcher = (glob: string, cwd: string): ((path: string) => boolean) => {
+  // results are absolute, and models go on with what they have seen
+  const inside = glob.startsWith(cwd + sep) ? glob.slice(cwd.length) : glob
+  const text = native("/") === "/" ? inside : inside.replaceAll("\\", "/")
   const pattern = text.replace(/^!?(\.?\/)?/, "").replace(/[()]/g, "\\$&")
   const matches = picomatch(pattern, { dot: true, nonegate: true, basename: !text.includes("/") })
   return text.startsWith("!") ? (path) => !matches(path) : (path) => matches(path)
