@@ -1,4 +1,4 @@
-// Cutting a text to a number of lines and bytes.
+// Texts as lines: cutting them to a size, and finding some of them in others.
 export interface Limits {
   readonly maxLines: number
   /** As UTF-8. */
@@ -30,4 +30,32 @@ export const tail = (text: string, maxLines: number, maxBytes: number): { text: 
   let start = bytes.length - maxBytes
   while ((bytes[start]! & 0xc0) === 0x80) start++
   return { text: bytes.toString("utf8", start), cut: true }
+}
+
+/**
+ * Where the wanted lines stand one after the other, from `start` on. `plain` takes away what doesn't count, and has been
+ * over the wanted ones. Reads every line once, however much the text repeats itself.
+ */
+export function* runsOf(
+  lines: ReadonlyArray<string>,
+  wanted: ReadonlyArray<string>,
+  plain: (line: string) => string,
+  start = 0,
+): Generator<number> {
+  /** For every beginning of the wanted lines, how many of its last lines are a beginning again. */
+  const again: number[] = []
+  const follow = (count: number, line: string) => {
+    let next = count
+    while (next && line !== wanted[next]) next = again[next - 1]!
+    return line === wanted[next] ? next + 1 : 0
+  }
+  let count = 0
+  wanted.forEach((line, index) => again.push((count = index ? follow(count, line) : 0)))
+  count = 0
+  for (let at = start; at < lines.length; at++) {
+    count = follow(count, plain(lines[at]!))
+    if (count < wanted.length) continue
+    yield at + 1 - count
+    count = again[count - 1]!
+  }
 }

@@ -1,4 +1,5 @@
 // The patch format in which a model changes several files at once.
+import { runsOf } from "./lines.ts"
 import { withLineEnd, lineEndOf } from "./text-file.ts"
 
 export interface Chunk {
@@ -146,9 +147,9 @@ export const seekSequence = (
   if (!pattern.length) return -1
   for (const plain of comparisons) {
     const wanted = pattern.map(plain)
-    const matches = (at: number) => wanted.every((line, index) => plain(lines[at + index]!) === line)
-    if (endOfFile && last >= start && matches(last)) return last
-    for (let at = start; at <= last; at++) if (matches(at)) return at
+    const isLast = endOfFile && last >= start && wanted.every((line, index) => plain(lines[last + index]!) === line)
+    const { value: found } = isLast ? { value: last } : runsOf(lines, wanted, plain, start).next()
+    if (typeof found === "number") return found
   }
   return -1
 }
@@ -210,11 +211,14 @@ export const patchedText = (path: string, chunks: ReadonlyArray<Chunk>, text: st
   const lines = text.split("\n")
   const open = lines.pop()
   if (open) lines.push(ended(open))
-  const result: string[] = []
+  const result: string[][] = []
   let done = 0
   for (const { start, count, lines: put } of computeReplacements(lines, path, chunks)) {
-    result.push(...lines.slice(done, start), ...put.map(ended))
+    result.push(lines.slice(done, start), put.map(ended))
     done = start + count
   }
-  return [...result, ...lines.slice(done)].map((line) => `${line}\n`).join("")
+  return [...result, lines.slice(done)]
+    .flat()
+    .map((line) => `${line}\n`)
+    .join("")
 }

@@ -7,6 +7,7 @@ test.for([
   ["other indentation", "{\n\tfoo()\n}\n", "    foo()\n", "\tbar()\n", "{\n\tbar()\n}\n"],
   ["other indentation, Windows line ends", "{\r\n\tfoo()\r\n}\r\n", "  foo()", "\tbar()", "{\r\n\tbar()\r\n}\r\n"],
   ["other spaces between words", "x  =  1; y = 2", "x = 1;", "x = 3;", "x = 3; y = 2"],
+  ["other spaces in a call", "  f(a,  b,\n    c)  + 1", "a, b,\nc", "d", "  f(d)  + 1"],
   ["one line remembered badly", "begin\none\ntwo\nthree!\nend\n", "begin\none\ntwo\nthree\nend\n", "new\n", "new\n"],
   ["too many escapes", 'say("hi")', String.raw`say(\"hi\")`, "say()", "say()"],
   ["blank lines left out", "a()\n\n\nb()\nc()", "a()\nb()", "d()", "d()\nc()"],
@@ -44,10 +45,11 @@ test("anchors without a middle are enough", () => {
   expect([...BlockAnchorReplacer("x\n{\n1\n}\n", "{\n}", "")]).toEqual([])
 })
 
-test("a tolerant search through 2 MB without line breaks ends soon", () => {
+test("a tolerant search through 2 MB without line breaks, or with many lines that are alike, ends soon", () => {
   const content = "function a(b){return b+1};".repeat(80_000)
   const begin = performance.now()
   expect(() => replace(content, "function a( b ) {\n  return b + 2\n}", "x")).toThrow(none)
+  expect(() => replace("a  \n".repeat(100_000), `${"a\n".repeat(2000)}b`, "x")).toThrow(none)
   const long = "x".repeat(100_000)
   expect(() => replace(`{\n${long}\n}`, `{\n${long.slice(1)}y\n}`, "x")).toThrow(none)
   expect(performance.now() - begin).toBeLessThan(5000)

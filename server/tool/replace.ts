@@ -1,5 +1,6 @@
 // Finds the place that a model means, although it doesn't quote it to the letter. A place that a person wouldn't call the
 // same is worse than none: the model can read the file again.
+import { runsOf } from "./lines.ts"
 import { settings } from "./settings.ts"
 import { ToolError } from "./tool.ts"
 
@@ -19,29 +20,37 @@ const span = (lines: ReadonlyArray<string>, from: number, count: number) =>
     .slice(from, from + count)
     .join("\n")
     .replace(/\r$/, "")
-/** Several places that differ leave it open which one is meant. */
-const onlyOne = (found: ReadonlyArray<string>) => (new Set(found).size === 1 ? found.slice(0, 1) : [])
+/** Several places that differ leave it open which one is meant. Of very many the first are enough to know. */
+const onlyOne = (found: Iterable<string>): string[] => {
+  let [first, count]: [string | undefined, number] = [undefined, 0]
+  for (const text of found) {
+    first ??= text
+    if (text !== first) return []
+    if (++count === 100) break
+  }
+  return first === undefined ? [] : [first]
+}
+const trim = (line: string) => line.trim()
+/** Whether a word goes on at one of the ends. */
+const isPartOfWord = (text: string, start: number, end: number) =>
+  [start, end].some((at) => /^[\p{L}\p{N}_$]{2}/u.test(text.slice(Math.max(at - 1, 0), at + 1)))
 
 /** Every place whose lines are the same once `plain` has taken away what doesn't count. */
-const sameLines = (content: string, find: string, plain: (lines: ReadonlyArray<string>) => ReadonlyArray<string>) => {
+function* sameLines(content: string, find: string, plain: (lines: ReadonlyArray<string>) => ReadonlyArray<string>) {
   const lines = linesOf(content)
   const sought = soughtLines(find)
   const wanted = plain(sought)
-  if (!wanted.some((line) => line.trim())) return []
-  const first = sought[0]!.trim()
-  const found: string[] = []
-  for (let at = 0; at + sought.length <= lines.length; at++) {
-    if (lines[at]!.trim() !== first) continue
+  if (!wanted.some(trim)) return
+  for (const at of runsOf(lines, sought.map(trim), trim)) {
     const candidate = plain(lines.slice(at, at + sought.length))
-    if (candidate.every((line, index) => line === wanted[index])) found.push(span(lines, at, sought.length))
+    if (candidate.every((line, index) => line === wanted[index])) yield span(lines, at, sought.length)
   }
-  return onlyOne(found)
 }
 
 export const SimpleReplacer: Replacer = (_content, find) => [find]
 
 export const LineTrimmedReplacer: Replacer = (content, find) =>
-  sameLines(content, find, (lines) => lines.map((line) => line.trim()))
+  onlyOne(sameLines(content, find, (lines) => lines.map(trim)))
 
 const levenshtein = (a: string, b: string): number => {
   let row = Array.from({ length: b.length + 1 }, (_, index) => index)
@@ -57,25 +66,24 @@ const levenshtein = (a: string, b: string): number => {
 export const BlockAnchorReplacer: Replacer = (content, find) => {
   if (linesOf(find).length < 3) return []
   const lines = linesOf(content)
-  const sought = soughtLines(find).map((line) => line.trim())
+  const trimmed = lines.map(trim)
+  const sought = soughtLines(find).map(trim)
   const count = sought.length
   const tolerance = Math.max(1, Math.floor(count * 0.25))
   const candidates: Array<{ readonly from: number; readonly size: number }> = []
-  for (let from = 0; from < lines.length; from++) {
-    if (lines[from]!.trim() !== sought[0]) continue
-    for (let size = 3; size <= count + tolerance && from + size <= lines.length; size++)
-      if (lines[from + size - 1]!.trim() === sought.at(-1)) {
-        if (Math.abs(size - count) <= tolerance) candidates.push({ from, size })
-        break
-      }
+  for (let from = lines.length - 3, last = -1; from >= 0; from--) {
+    if (trimmed[from + 2] === sought.at(-1)) last = from + 2
+    const size = last - from + 1
+    if (trimmed[from] === sought[0] && last >= 0 && Math.abs(size - count) <= tolerance) candidates.push({ from, size })
   }
+  candidates.reverse()
   let work: number = settings.similarityWork
   const similarity = ({ from, size }: (typeof candidates)[number]) => {
     const pairs = Math.min(count, size) - 2
     if (pairs <= 0) return 1
     let sum = 0
     for (let index = 1; index <= pairs; index++) {
-      const [a, b] = [lines[from + index]!.trim(), sought[index]!]
+      const [a, b] = [trimmed[from + index]!, sought[index]!]
       const longest = Math.max(a.length, b.length)
       if (!longest) continue
       work -= a.length * b.length
@@ -94,23 +102,33 @@ export const BlockAnchorReplacer: Replacer = (content, find) => {
   return best && best.similarity >= threshold ? [span(lines, best.from, best.size)] : []
 }
 
-export const WhitespaceNormalizedReplacer: Replacer = (content, find) => {
-  const words = find.trim().split(/(\s+)/)
-  if (words.length < 3 || find.length > settings.longestTolerantText) return []
-  const pattern = words.map((word, index) =>
-    index % 2 ? (word.includes("\n") ? String.raw`[^\S\n]*\n\s*` : String.raw`[^\S\n]+`) : RegExp.escape(word),
-  )
-  // never a part of a word
-  const found = content.match(new RegExp(String.raw`(?<![\w$])${pattern.join("")}(?![\w$])`, "g"))
-  return onlyOne(found ?? [])
+/** One character for each run of white space. */
+const squeezed = (text: string) => text.replace(/\s+/g, (space) => (space.includes("\n") ? "\n" : " "))
+function* otherwiseSpaced(content: string, find: string) {
+  const [text, sought] = [squeezed(content), squeezed(find.trim())]
+  if (!/\s/.test(sought)) return
+  const spaces = content.matchAll(/\s+/g)
+  let [space, left] = [spaces.next().value, 0]
+  /** The place in the content; asked for in rising order. */
+  const original = (at: number) => {
+    for (; space && space.index - left < at; space = spaces.next().value) left += space[0].length - 1
+    return at + left
+  }
+  for (let at = text.indexOf(sought); at >= 0; at = text.indexOf(sought, at + sought.length)) {
+    const end = at + sought.length
+    if (!isPartOfWord(text, at, end)) yield content.slice(original(at), original(end))
+  }
 }
+export const WhitespaceNormalizedReplacer: Replacer = (content, find) => onlyOne(otherwiseSpaced(content, find))
 
 export const IndentationFlexibleReplacer: Replacer = (content, find) =>
-  sameLines(content, find, (lines) => {
-    const depths = lines.filter((line) => line.trim()).map((line) => line.length - line.trimStart().length)
-    const common = depths.reduce((least, depth) => Math.min(least, depth), Infinity)
-    return lines.map((line) => line.slice(common).trimEnd())
-  })
+  onlyOne(
+    sameLines(content, find, (lines) => {
+      const depths = lines.filter(trim).map((line) => line.length - line.trimStart().length)
+      const common = depths.reduce((least, depth) => Math.min(least, depth), Infinity)
+      return lines.map((line) => line.slice(common).trimEnd())
+    }),
+  )
 
 const escapes: Readonly<Record<string, string>> = { n: "\n", r: "\r", t: "\t" }
 const unescape = (text: string) => text.replace(/\\([nrt'"`\\$])/g, (_, char: string) => escapes[char] ?? char)
@@ -126,16 +144,15 @@ export const TrimmedBoundaryReplacer: Replacer = (_content, find) => {
 /** Blank lines between don't count: those around them fix the place. */
 export const ContextAwareReplacer: Replacer = (content, find) => {
   const lines = linesOf(content)
-  const filled = lines.flatMap((line, at) => (line.trim() ? [{ text: line.trim(), at }] : []))
-  const sought = linesOf(find).flatMap((line) => line.trim() || [])
+  const filled = lines.flatMap((line, at) => (line.trim() ? [at] : []))
+  const sought = linesOf(find).map(trim).filter(Boolean)
   if (sought.length < 2) return []
-  const found: string[] = []
-  for (let from = 0; from + sought.length <= filled.length; from++)
-    if (sought.every((line, index) => filled[from + index]!.text === line)) {
-      const [first, last] = [filled[from]!.at, filled[from + sought.length - 1]!.at]
-      found.push(span(lines, first, last - first + 1))
-    }
-  return onlyOne(found)
+  const runs = runsOf(
+    filled.map((at) => lines[at]!),
+    sought,
+    trim,
+  )
+  return onlyOne(runs.map((from) => span(lines, filled[from]!, filled[from + sought.length - 1]! - filled[from]! + 1)))
 }
 
 const chain: ReadonlyArray<Replacer> = [
@@ -154,21 +171,14 @@ const weight = (text: string) => text.replace(/\s+/g, "").length
 const isDisproportionate = (candidate: string, sought: string) =>
   candidate.length > sought.length && weight(candidate) > weight(sought) * 1.5 + 20
 
-const isWord = (char: string | undefined) => char !== undefined && /[\p{L}\p{N}_$]/u.test(char)
-
 /** Where the candidate stands. When it isn't what was `sought` to the letter, never as a part of a word or of a line. */
-const placesOf = (content: string, candidate: string, sought?: string): number[] => {
-  const places: number[] = []
+function* placesOf(content: string, candidate: string, sought?: string): Generator<number> {
   const endsLine = sought?.endsWith("\n") && !candidate.endsWith("\n")
   for (let at = content.indexOf(candidate); at >= 0; at = content.indexOf(candidate, at + 1)) {
     const end = at + candidate.length
-    const isPart =
-      (isWord(content[at - 1]) && isWord(candidate[0])) ||
-      (isWord(candidate.at(-1)) && isWord(content[end])) ||
-      (endsLine && !/^\r?(?:\n|$)/.test(content.slice(end, end + 2)))
-    if (sought === undefined || !isPart) places.push(at)
+    const isPart = isPartOfWord(content, at, end) || (endsLine && !/^\r?(?:\n|$)/.test(content.slice(end, end + 2)))
+    if (sought === undefined || !isPart) yield at
   }
-  return places
 }
 
 /** The candidate's place, with the line breaks around it that the sought text has as well. */
@@ -189,18 +199,19 @@ export const replace = (content: string, oldString: string, newString: string, r
   for (const replacer of chain)
     for (const candidate of replacer(content, oldString, newString)) {
       const places = placesOf(content, candidate, replacer === SimpleReplacer ? undefined : oldString)
-      if (!places.length) continue
+      const { value: first } = places.next()
+      if (first === undefined) continue
       wasFound = true
       if (isDisproportionate(candidate, oldString))
         throw new ToolError({
           message:
             "Refusing replacement because the matched span is much larger than oldString. Re-read the file and provide the full exact oldString for the intended replacement.",
         })
-      if (!replaceAll && places.length > 1) continue
+      if (!replaceAll && !places.next().done) continue
       // by position: the new text is never a pattern
       let result = ""
       let done = 0
-      for (const at of places) {
+      for (const at of [first, ...places]) {
         if (at < done) continue
         const { start, end } = place(content, at, candidate, oldString)
         result += content.slice(done, Math.max(start, done)) + newString

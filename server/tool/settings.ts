@@ -71,8 +71,6 @@ export const settings = {
   longestComparedLine: 1000,
   /** Pairs of characters that are compared in one search. */
   similarityWork: 20_000_000,
-  /** Characters of the longest text that is looked for with other spaces in it. */
-  longestTolerantText: 20_000,
   /** How long a formatter may take over one file. */
   formatTimeout: "10 seconds",
   /** Other files whose errors a written file's answer names. */
