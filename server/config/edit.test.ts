@@ -31,3 +31,9 @@ test.each([
   expect(change(text, patch)).toBe(expected)
   expect(change(expected, patch)).toBe(expected)
 })
+
+test("a longer list still refers to the key that it referred to", () => {
+  const text = '{ "plugin": [["a", { "token": "{env:T}" }]] }'
+  const a = ["a", { token: "sk-planted" }]
+  expect(edit(text, parse(text), { plugin: [a] }, { plugin: ["b", a] })).toContain('"{env:T}"')
+})

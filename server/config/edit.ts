@@ -12,6 +12,11 @@ const isWhole = ([section, ...names]: ReadonlyArray<string>) =>
 /** A patch made from the document as it was read must not put a key in the place of the reference to it. */
 const keepReferences = (value: unknown, written: unknown, read: unknown): unknown => {
   if (isDeepStrictEqual(value, read)) return written
+  if (Array.isArray(value) && Array.isArray(written) && Array.isArray(read))
+    return value.map((item) => {
+      const index = read.findIndex((known) => isDeepStrictEqual(known, item))
+      return index < 0 ? item : written[index]
+    })
   if (!isRecord(value) || !isRecord(written) || !isRecord(read)) return value
   return Object.fromEntries(
     Object.entries(value).map(([key, item]) => [
