@@ -26,6 +26,12 @@ test.each([
     entry,
     '{\n  "mcp": {\n    // none\n    "b": {\n      "url": "u"\n    }\n  }\n}',
   ],
+  [
+    "an exception leaves the rule for everything",
+    '{ "permission": "deny" }',
+    { permission: { read: "allow" } },
+    '{ "permission": {\n  "*": "deny",\n  "read": "allow"\n} }',
+  ],
   ["a file of one line", '{"a": 1}', { b: 2 }, '{"a": 1, "b": 2}'],
 ])("%s", (_, text, patch, expected) => {
   expect(change(text, patch)).toBe(expected)

@@ -82,6 +82,9 @@ export const edit = (text: string, written: Fields, read: Fields, patch: Fields)
         (text, [key, item]) => apply(text, [...path, key], item, written[key], read[key]),
         text,
       )
+    // one word was the rule for everything, and still is for the rest
+    if (path.at(-1) === "permission" && isRecord(value) && typeof read === "string")
+      return put(text, path, { "*": read, ...value })
     return put(text, path, keepReferences(value, written, read))
   }
   return apply(text, [], patch, written, read)
