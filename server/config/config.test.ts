@@ -75,6 +75,10 @@ layer(compile(configNode))("configuration", (it) => {
       process.env.KESTRUNE_CONFIG_DIR = directory
       const entry = yield* Effect.flip(config.get().pipe(inside(join(tree, "nowhere"))))
       assert.match(entry.data.path, /colour\.md$/)
+      // rules that this server can't follow don't vanish
+      const agent = '---\npermissions: [{ action: edit, resource: "*", effect: deny }]\n---\nLook.'
+      yield* Effect.promise(() => writeFile(join(directory, "agent/colour.md"), agent))
+      assert.include((yield* Effect.flip(config.get().pipe(inside(join(tree, "nowhere"))))).message, "V2 permissions")
       delete process.env.KESTRUNE_DISABLE_PROJECT_CONFIG
       delete process.env.KESTRUNE_CONFIG_DIR
     }),

@@ -118,6 +118,12 @@ const joinSection = <S extends Schema.ConstraintDecoder<unknown>>(
   return before || Object.keys(joined).length ? { [to]: joined } : {}
 }
 
+/** Dropping such rules would allow what they forbid. */
+export const refusePermissions = (path: string, places: ReadonlyArray<ReadonlyArray<string>>) => {
+  const message = 'V2 permissions are not supported by Kestrune V1. Use V1 "permission" rules or run kestrune2.'
+  return new ConfigInvalidError({ data: { path, issues: places.map((path) => ({ message, path })) } })
+}
+
 const permissionPaths = (document: Fields) => [
   ...(document.permissions === undefined ? [] : [["permissions"]]),
   ...["agents", "agent", "mode"].flatMap((section) =>
@@ -132,11 +138,7 @@ export const lower = Effect.fnUntraced(function* (document: unknown, source = "c
   const diagnostics: Diagnostic[] = []
   if (!isRecord(document)) return { value: document, diagnostics }
   const refused = permissionPaths(document)
-  if (refused.length) {
-    const message = 'V2 permissions are not supported by Kestrune V1. Use V1 "permission" rules or run kestrune2.'
-    const issues = refused.map((path) => ({ message, path }))
-    return yield* new ConfigInvalidError({ data: { path: source, issues } })
-  }
+  if (refused.length) return yield* refusePermissions(source, refused)
   const report: Report = (kind, ...path) => void diagnostics.push({ kind, path })
   const result: Record<string, unknown> = { ...document }
   const add = (key: string, value: unknown) => {

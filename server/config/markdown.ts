@@ -3,6 +3,7 @@ import { sep } from "node:path"
 import { parse } from "yaml"
 import { AgentConfig, CommandConfig } from "../../contract/config.ts"
 import { FSUtil } from "../runtime/file-system.ts"
+import { refusePermissions } from "./lower.ts"
 import { schema } from "./parse.ts"
 
 const frontmatter = /^---\r?\n([\s\S]*?)\r?\n---(?:\r?\n|$)/
@@ -76,10 +77,13 @@ const entriesOf = Effect.fnUntraced(function* (
   return files.flat()
 })
 
+const readAgent = (fields: Record<string, unknown>, file: string) =>
+  "permissions" in fields ? Effect.fail(refusePermissions(file, [["permissions"]])) : schema(AgentConfig, fields, file)
+
 export const loadAgents = Effect.fn("Config.loadAgents")(function* (directory: string) {
   const files = yield* entriesOf(directory, ["agent", "agents"], "**/*", "prompt")
   const agents = yield* Effect.forEach(files, ({ file, entry: { name, ...fields } }) =>
-    Effect.map(schema(AgentConfig, fields, file), (agent) => [String(name), agent] as const),
+    Effect.map(readAgent(fields, file), (agent) => [String(name), agent] as const),
   )
   return Object.fromEntries(agents)
 })
@@ -88,7 +92,7 @@ export const loadAgents = Effect.fn("Config.loadAgents")(function* (directory: s
 export const loadModes = Effect.fn("Config.loadModes")(function* (directory: string) {
   const files = yield* entriesOf(directory, ["mode", "modes"], "*", "prompt")
   const modes = yield* Effect.forEach(files, ({ file, entry: { name, ...fields } }) =>
-    Effect.option(schema(AgentConfig, fields, file)).pipe(
+    Effect.option(readAgent(fields, file)).pipe(
       Effect.map(Option.map((mode) => [String(name), { ...mode, mode: "primary" as const }] as const)),
     ),
   )
