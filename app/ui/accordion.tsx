@@ -2,6 +2,7 @@ import { Accordion as Primitive } from "@kobalte/core/accordion"
 import type { ParentProps } from "solid-js"
 import { classesOf, type ClassProps } from "./class-list.ts"
 import { part } from "./part.tsx"
+import "./collapsible.css"
 import "./accordion.css"
 
 export const Accordion = Object.assign(part(Primitive, { "data-component": "accordion" }), {

@@ -2,6 +2,7 @@ import { Dialog as Primitive } from "@kobalte/core/dialog"
 import { Show, type JSX, type ParentProps } from "solid-js"
 import { classesOf, type ClassProps } from "./class-list.ts"
 import { useI18n } from "./i18n.tsx"
+import "./dialog.css"
 import "./dialog-v2.css"
 
 export interface DialogV2Props extends ParentProps, ClassProps {

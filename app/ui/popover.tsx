@@ -14,6 +14,7 @@ import { IconButton } from "./button.tsx"
 import { classesOf, type ClassProps } from "./class-list.ts"
 import { useI18n } from "./i18n.tsx"
 import { aboveDialogs, useOpenThing } from "./layers.ts"
+import "./menu.css"
 import "./popover.css"
 
 export interface PopoverProps extends Omit<ComponentProps<typeof Primitive>, "children">, ParentProps, ClassProps {
