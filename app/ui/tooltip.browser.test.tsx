@@ -43,6 +43,28 @@ test("a tooltip comes after a rest, goes with a press and stays away until point
   await expect.poll(tooltip).toBeNull()
 })
 
+test("a tooltip comes with Tab, goes with the focus, and does not come back with a focus that is given back", async () => {
+  mountKit(() => (
+    <>
+      <input />
+      <Tooltip value="Explains">
+        <button type="button">Menu</button>
+      </Tooltip>
+      <button type="button">next</button>
+    </>
+  ))
+  const menu = page.getByRole("button", { name: "Menu" }).element() as HTMLElement
+  document.querySelector("input")!.focus()
+  await userEvent.keyboard("{Tab}")
+  expect(document.activeElement).toBe(menu)
+  await expect.poll(tooltip).not.toBeNull()
+  await userEvent.keyboard("{Tab}")
+  await expect.poll(tooltip).toBeNull()
+  menu.focus()
+  await new Promise((done) => setTimeout(done, 100))
+  expect(tooltip()).toBeNull()
+})
+
 test("forced open it stays, inactive it leaves the children alone, and it takes the trigger's theme", async () => {
   const [forced, setForced] = createSignal(true)
   const [inactive, setInactive] = createSignal(false)

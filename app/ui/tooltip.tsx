@@ -53,9 +53,18 @@ const ActiveTooltip = (props: TooltipProps & { component: "tooltip" | "tooltip-v
       if (!hasFocus(element)) setOpen(false)
       release(element)
     }
-    const onFocusOut = () => requestAnimationFrame(() => release(element))
+    // who comes by Tab reads it too; a focus that a menu gives back on closing explains nothing
+    const onKeyUp = (event: KeyboardEvent) => {
+      if (event.key === "Tab" && !event.altKey && !blocked) setOpen(true)
+    }
+    const onFocusOut = () =>
+      requestAnimationFrame(() => {
+        if (!hasFocus(element) && !element.matches(":hover")) setOpen(false)
+        release(element)
+      })
     element.addEventListener("pointerdown", block, true)
     element.addEventListener("keydown", onKeyDown, true)
+    element.addEventListener("keyup", onKeyUp)
     element.addEventListener("pointerleave", onLeave)
     element.addEventListener("focusout", onFocusOut)
     const observer = new MutationObserver(watchExpanded)
