@@ -1,5 +1,6 @@
 // Which project directory the running code works for.
 import { Context, Effect } from "effect"
+import { parse } from "node:path"
 import type { WorkspaceID } from "../../contract/identifier.ts"
 import type { Project } from "../../contract/project.ts"
 import { unbound } from "./node.ts"
@@ -11,6 +12,10 @@ export interface InstanceContext {
   readonly worktree: string
   readonly project: Project
 }
+
+/** Where the names of files begin that rules and people see: outside a checkout the directory itself. */
+export const namingRoot = ({ directory, worktree }: Pick<InstanceContext, "directory" | "worktree">): string =>
+  worktree === parse(worktree).root ? directory : worktree
 
 /** `undefined` outside every instance. */
 export const CurrentInstance = Context.Reference<InstanceContext | undefined>("@kestrune/CurrentInstance", {

@@ -5,7 +5,7 @@ import type { PermissionRule } from "../../contract/permission.ts"
 import { Config, configNode } from "../config/config.ts"
 import { permissions } from "../config/migrate.ts"
 import { Global, globalNode } from "../runtime/global.ts"
-import { requireInstance } from "../runtime/instance.ts"
+import { namingRoot, requireInstance } from "../runtime/instance.ts"
 import { makeGlobalNode } from "../runtime/node.ts"
 import { builtInAgents, commonRules } from "./agents.ts"
 
@@ -75,7 +75,7 @@ const layer = Layer.effect(
 
     const read = Effect.gen(function* () {
       const document = yield* Effect.orDie(config.get())
-      const places = { ...directories, worktree: (yield* requireInstance).worktree }
+      const places = { ...directories, worktree: namingRoot(yield* requireInstance) }
       const shared = configuredRules(document.permission, directories.home)
       const agents = new Map<string, Info>(
         builtInAgents(places).map((agent) => [agent.name, { ...agent, permission: [...agent.permission, ...shared] }]),

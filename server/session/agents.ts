@@ -60,6 +60,7 @@ const table: ReadonlyArray<BuiltIn> = [
       ...rules("deny", "edit"),
       rule("edit", ".kestrune/plans/*.md", "allow"),
       rule("edit", relative(worktree, join(data, "plans", "*.md")).replaceAll(sep, "/"), "allow"),
+      rule("edit", join(data, "plans", "*.md"), "allow"),
     ],
   },
   {

@@ -143,10 +143,11 @@ layer(toolLayer, { excludeTestServices: true })("tools that change files", (it) 
     Effect.gen(function* () {
       const { directory, outside } = yield* project
       const update = (path: string, line: string) => [`*** Update File: ${path}`, "@@", `-${line}`, "+changed"]
+      const secret = join(outside, "secret.txt")
       const files = [
         ...["*** Add File: new.txt", "+new"],
         ...update("src/main.ts", "first line"),
-        ...update(join(outside, "secret.txt"), "secret"),
+        ...update(secret, "secret"),
       ]
       const broken = yield* tryTool(
         "apply_patch",
@@ -167,7 +168,7 @@ layer(toolLayer, { excludeTestServices: true })("tools that change files", (it) 
         asks.map(({ permission, patterns }) => [permission, patterns]),
         [
           ["external_directory", [`${outside}/*`]],
-          ["edit", ["new.txt", "src/main.ts", "../outside/secret.txt", "i.tsx", "src/moved.tsx"]],
+          ["edit", ["new.txt", "src/main.ts", "../outside/secret.txt", secret, "i.tsx", "src/moved.tsx"]],
         ],
       )
       assert.equal((asks[1]!.metadata.diff as string).match(/^\+changed$/gm)?.length, 2)
@@ -218,6 +219,17 @@ layer(toolLayer, { excludeTestServices: true })("tools that change files", (it) 
       )
       assert.isUndefined(removed.error)
       assert.equal(readFileSync(join(directory, "secrets/key"), "utf8"), "old\n")
+    }),
+  )
+
+  it.effect("rules may name files from the folder without a checkout, or by the whole path", () =>
+    Effect.gen(function* () {
+      const { directory, outside } = yield* project
+      const rules = { edit: { "secrets/*": "deny" }, read: { [join(directory, "src/*")]: "deny" } }
+      writeFiles(outside, { "kestrune.json": JSON.stringify({ permission: rules }), "secrets/key": "old" })
+      const write = yield* tryTool("write", { filePath: "secrets/key", content: "new" }, { directory: outside })
+      const read = yield* tryTool("read", { filePath: join(directory, "src/main.ts") }, { directory: outside })
+      for (const { error } of [write, read]) assert.include(error?.message, "a rule which prevents")
     }),
   )
 

@@ -2,7 +2,7 @@
 import { Effect } from "effect"
 import { chmodSync, statSync } from "node:fs"
 import { readFile, stat } from "node:fs/promises"
-import { basename, dirname, join, relative, resolve } from "node:path"
+import { basename, dirname, join, resolve } from "node:path"
 import { FileEdited, FileWatcherUpdated } from "../../contract/file-watcher.ts"
 import { Format } from "../lsp/format.ts"
 import { joinBom, sameBytes, splitBom } from "../runtime/bytes.ts"
@@ -12,7 +12,7 @@ import { requireInstance } from "../runtime/instance.ts"
 import { windowsPath } from "../runtime/path.ts"
 import { difference, trimDiff } from "./diff.ts"
 import type { Difference } from "./diff.ts"
-import { askForDirectories, realTarget } from "./external-directory.ts"
+import { askForDirectories, nameOf, namesInRules, realTarget } from "./external-directory.ts"
 import { FileMutation } from "./file-mutation.ts"
 import type { MutationTarget } from "./file-mutation.ts"
 import { settings } from "./settings.ts"
@@ -81,8 +81,8 @@ export interface Editor<E> {
   /** The file's name in questions and answers. */
   readonly nameOf: (path: string) => string
   readonly show: (path: string, before: string, after: string) => Difference
-  /** Succeeds when the user agrees. The names are those of the files that really change, wherever links led from. */
-  readonly ask: (names: ReadonlyArray<string>, changes: ReadonlyArray<Changed>) => Effect.Effect<void, E>
+  /** Succeeds when the user agrees. The paths are those of the files that really change, wherever links led from. */
+  readonly ask: (paths: ReadonlyArray<string>, changes: ReadonlyArray<Changed>) => Effect.Effect<void, E>
 }
 
 export const makeChangeFiles = Effect.gen(function* () {
@@ -121,7 +121,7 @@ export const makeChangeFiles = Effect.gen(function* () {
       })
       const twice = touched.find((path, index) => touched.indexOf(path) < index)
       if (twice) return yield* new ToolError({ message: `Two changes of one file don't go together: ${nameOf(twice)}` })
-      yield* ask(touched.map(nameOf), changes)
+      yield* ask(touched, changes)
 
       for (const [path, now] of yield* readAll) {
         const found = before.get(path)
@@ -222,13 +222,15 @@ export const editorOf = Effect.fnUntraced(function* (
   const targets = paths.map((path) => ({ path, sure: "certain" as const }))
   yield* askForDirectories(context, instance, targets, { filepath: paths.join(", ") })
   const editor: Editor<Effect.Error<ReturnType<ToolContext["ask"]>>> = {
-    nameOf: (path) => relative(instance.worktree, path).replaceAll("\\", "/"),
+    nameOf: (path) => nameOf(instance, path),
     show: (path, before, after) => {
       const { patch, ...counts } = difference(path, before, after)
       return { patch: trimDiff(patch), ...counts }
     },
-    ask: (patterns, changes) =>
-      context.ask({ permission: "edit", patterns, always: ["*"], metadata: metadata(changes) }),
+    ask: (paths, changes) => {
+      const patterns = paths.flatMap((path) => namesInRules(instance, path))
+      return context.ask({ permission: "edit", patterns, always: ["*"], metadata: metadata(changes) })
+    },
   }
   return editor
 })

@@ -78,8 +78,13 @@ const register = Effect.gen(function* () {
       const editor: Editor<Effect.Error<ReturnType<typeof ask>>> = {
         nameOf,
         show: (path, before, after) => difference(nameOf(path), before, after),
-        ask: (patterns, changes) =>
-          ask({ permission: "edit", patterns, always: ["*"], metadata: { files: changes.map(fileDiff) } }),
+        ask: (paths, changes) =>
+          ask({
+            permission: "edit",
+            patterns: paths.map(nameOf),
+            always: ["*"],
+            metadata: { files: changes.map(fileDiff) },
+          }),
       }
       return yield* changeFiles(editor, names.map(at), (read) => plan(at, read))
     },

@@ -2,7 +2,7 @@
 import { Effect } from "effect"
 import { existsSync, realpathSync, statSync } from "node:fs"
 import { dirname, join, parse, relative } from "node:path"
-import { requireInstance } from "../runtime/instance.ts"
+import { namingRoot, requireInstance } from "../runtime/instance.ts"
 import type { InstanceContext } from "../runtime/instance.ts"
 import { contains } from "../runtime/path.ts"
 import type { NamedPath } from "./command-line.ts"
@@ -21,6 +21,13 @@ export const realTarget = (path: string): string => {
 type Project = Pick<InstanceContext, "directory" | "worktree">
 const isInProject = ({ directory, worktree }: Project, path: string): boolean =>
   contains(directory, path) || (worktree !== parse(worktree).root && contains(worktree, path))
+
+/** A file's name for people. */
+export const nameOf = (project: Project, path: string): string =>
+  relative(namingRoot(project), path).replaceAll("\\", "/") || "."
+/** By which names rules know a real path: one outside the project also by the whole path. */
+export const namesInRules = (project: Project, path: string): string[] =>
+  isInProject(project, path) ? [nameOf(project, path)] : [nameOf(project, path), path]
 
 type Asking = Pick<ToolContext, "ask">
 const askFor = ({ ask }: Asking, directories: ReadonlyArray<string>, metadata: Readonly<Record<string, unknown>>) => {

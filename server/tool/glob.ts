@@ -2,7 +2,7 @@
 import { Effect, Schema } from "effect"
 import { relative, resolve } from "node:path"
 import { FSUtil } from "../runtime/file-system.ts"
-import { requireInstance } from "../runtime/instance.ts"
+import { namingRoot, requireInstance } from "../runtime/instance.ts"
 import { windowsPath } from "../runtime/path.ts"
 import { assertExternalDirectoryEffect } from "./external-directory.ts"
 import { Search } from "./search.ts"
@@ -36,8 +36,8 @@ export const globTool = define(
       parameters: Parameters,
       execute: Effect.fnUntraced(function* ({ pattern, path }: typeof Parameters.Type, context: ToolContext) {
         yield* context.ask({ permission: "glob", patterns: [pattern], always: ["*"], metadata: { pattern, path } })
-        const { directory, worktree } = yield* requireInstance
-        const given = resolve(directory, windowsPath(path ?? "."))
+        const instance = yield* requireInstance
+        const given = resolve(instance.directory, windowsPath(path ?? "."))
         if (yield* files.isFile(given))
           return yield* new ToolError({ message: `glob path must be a directory: ${given}` })
         const cwd = yield* assertExternalDirectoryEffect(context, given, { kind: "directory" })
@@ -47,7 +47,7 @@ export const globTool = define(
         const notice = `(Results are truncated: showing first ${limit} results. Consider using a more specific path or pattern.)`
         const lines = found.length ? found.map((entry) => resolve(given, entry.path)) : ["No files found"]
         return {
-          title: relative(worktree, given),
+          title: relative(namingRoot(instance), given),
           metadata: { count: found.length, truncated },
           output: [...lines, ...(truncated ? ["", notice] : [])].join("\n"),
         }

@@ -21,9 +21,12 @@ layer(toolLayer)("tools that look", (it) => {
       const external = `external_directory ${outside}/*`
       const read = (filePath: string) => Effect.map(call("read", { filePath }), permissions)
       assert.deepEqual(yield* read("src/main.ts"), ["read src/main.ts"])
-      assert.deepEqual(yield* read("../outside/secret.txt"), [external, "read ../outside/secret.txt"])
-      assert.deepEqual(yield* read("link.txt"), [external, "read ../outside/secret.txt"])
-      assert.deepEqual(yield* read("linked"), [external, "read ../outside"])
+      assert.deepEqual(yield* read("../outside/secret.txt"), [
+        external,
+        `read ../outside/secret.txt,${outside}/secret.txt`,
+      ])
+      assert.deepEqual(yield* read("link.txt"), [external, `read ../outside/secret.txt,${outside}/secret.txt`])
+      assert.deepEqual(yield* read("linked"), [external, `read ../outside,${outside}`])
 
       const found = yield* call("grep", { pattern: "secret", path: "linked" })
       assert.deepEqual(permissions(found), ["grep secret", external])

@@ -1,11 +1,11 @@
 // The tool "read": a page of a text file or of a folder, or a picture.
 import { Effect, Schema } from "effect"
-import { relative, resolve } from "node:path"
+import { resolve } from "node:path"
 import { FSUtil } from "../runtime/file-system.ts"
 import { requireInstance } from "../runtime/instance.ts"
 import { windowsPath } from "../runtime/path.ts"
 import { Instruction } from "../session/instruction.ts"
-import { assertExternalDirectoryEffect } from "./external-directory.ts"
+import { assertExternalDirectoryEffect, nameOf, namesInRules } from "./external-directory.ts"
 import { Image } from "./image.ts"
 import { listForModel, readForModel } from "./read-file.ts"
 import { settings } from "./settings.ts"
@@ -42,13 +42,13 @@ export const readTool = define(
       { filePath, offset = 1, limit }: typeof Parameters.Type,
       context: ToolContext,
     ) {
-      const { directory, worktree } = yield* requireInstance
-      const path = resolve(directory, windowsPath(filePath))
+      const instance = yield* requireInstance
+      const path = resolve(instance.directory, windowsPath(filePath))
       const isDirectory = yield* files.isDir(path)
       const real = yield* assertExternalDirectoryEffect(context, path, { kind: isDirectory ? "directory" : "file" })
-      const nameOf = (path: string) => relative(worktree, path).replaceAll("\\", "/") || "."
-      const title = nameOf(path)
-      yield* context.ask({ permission: "read", patterns: [nameOf(real)], always: ["*"], metadata: { filePath: path } })
+      const title = nameOf(instance, path)
+      const patterns = namesInRules(instance, real)
+      yield* context.ask({ permission: "read", patterns, always: ["*"], metadata: { filePath: path } })
       if (!(yield* files.existsSafe(real))) return yield* new ToolError({ message: `File not found: ${path}` })
 
       const limits = yield* truncate.limits()
