@@ -86,6 +86,14 @@ test("options add up, and the user's variant wins except in small requests", asy
   expect(signedIn.params.options.instructions).toBe("Be brief.\nMore.\nMine.")
 })
 
+test("asks of a model only what it is known to do", async () => {
+  const limit = { context: 0, output: 0 }
+  const local = await request(makeModel("m", { limit, tool_call: false }))
+  expect(local.params.maxOutputTokens).toBeUndefined()
+  expect(local.tools).toEqual({})
+  expect((await request(makeModel("m", { limit, npm: "@ai-sdk/anthropic" }))).params.maxOutputTokens).toBe(32_000)
+})
+
 test("headers name the session, and later ones win", async () => {
   const model = { ...makeModel("m", { providerID: "kestrune-brisk" }), headers: { "user-agent": "model" } }
   const { headers } = await request(

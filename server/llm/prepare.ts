@@ -116,7 +116,8 @@ const noop: ModelTool = {
 
 /** In the order of their names, so that the provider finds the same text again in its cache. */
 const toolSet = ({ tools, user, messages, model }: LLMInput): ModelTools => {
-  const entries = Object.entries(tools).filter(([name]) => user.tools?.[name] !== false)
+  const offered = model.capabilities.toolcall ? Object.entries(tools) : [] // providers refuse what a model can't call
+  const entries = offered.filter(([name]) => user.tools?.[name] !== false)
   const called = () =>
     messages.some(({ content }) => typeof content !== "string" && content.some(({ type }) => type === "tool-call"))
   if (entries.length === 0 && model.providerID.includes("github-copilot") && called()) return { _noop: noop }

@@ -34,9 +34,14 @@ export const topK = ({ api }: ProviderModel): number | undefined => {
   return hasGeminiSamplingDefaults(id) ? 64 : undefined
 }
 
-export const maxOutputTokens = ({ limit }: ProviderModel, outputTokenMax?: number): number => {
+/**
+ * Nothing when nobody has said how much the model can write: small models refuse a number that exceeds their context.
+ * Only the Anthropic protocol asks for one.
+ */
+export const maxOutputTokens = ({ api, limit }: ProviderModel, outputTokenMax?: number): number | undefined => {
   const most = outputTokenMax ?? llmSettings.outputTokenMax
-  return limit.output > 0 ? Math.min(limit.output, most) : most
+  if (limit.output > 0) return Math.min(limit.output, most)
+  return sdkKey(api.npm) === "anthropic" ? most : outputTokenMax
 }
 
 export const INCLUDE_ENCRYPTED_REASONING: ReadonlyArray<string> = ["reasoning.encrypted_content"]
