@@ -14,7 +14,9 @@ import { bridgeState, failureOf, toLLMEvents } from "./adapter-events.ts"
 import { eventOrder } from "./event-order.ts"
 import type { LLMEvent } from "./event.ts"
 import { prepare } from "./prepare.ts"
+import type { PreparedRequest } from "./prepare.ts"
 import { ModelNotFoundError, Provider, providerNode } from "./provider.ts"
+import { isRecord } from "./transform/merge.ts"
 import * as ProviderTransform from "./transform/messages.ts"
 import { providerOptions } from "./transform/options.ts"
 import { schema } from "./transform/schema.ts"
@@ -76,7 +78,7 @@ const layer = Layer.effect(
         messages: ProviderTransform.message(messages, model, options),
         tools: toolSet(tools, model, ai),
         ...(toolChoice && { toolChoice }),
-        ...defined(sampling),
+        ...defined({ ...sampling, maxOutputTokens: answerLength(params) }),
         providerOptions: providerOptions(model, options) as NonNullable<ModelMessage["providerOptions"]>,
         headers,
         maxRetries: input.retries ?? 0,
@@ -114,6 +116,13 @@ const library = Effect.promise(async () => {
   Object.assign(globalThis, { AI_SDK_LOG_WARNINGS: false })
   return import("ai")
 })
+
+/** Thinking is part of what a model may write, but adapters that are given a budget for it add that on top. */
+const answerLength = ({ maxOutputTokens, options }: PreparedRequest["params"]) => {
+  const thinking = [options.thinking, options.reasoningConfig].find((slot) => isRecord(slot) && slot.type === "enabled")
+  const { budgetTokens = 0 } = (thinking ?? {}) as { budgetTokens?: number }
+  return maxOutputTokens && Math.max(1, maxOutputTokens - budgetTokens)
+}
 
 type Library = Effect.Success<typeof library>
 
