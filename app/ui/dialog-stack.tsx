@@ -14,7 +14,7 @@ import {
   type Owner,
   type ParentProps,
 } from "solid-js"
-import { dialogLayer, enterOpenThing } from "./layers.ts"
+import { dialogLayer, enterOpenThing, openedFrom } from "./layers.ts"
 import "./dialog-stack.css"
 
 export interface DialogOptions {
@@ -35,12 +35,17 @@ interface StackItem {
 /** A dialog that closes stays this long, so that it can leave the screen softly. */
 const leaveTime = 100
 
-/** Where the focus goes back to; from a menu, which closes as well, to the button that opened it. */
+const outsideMenus = (element: Element | null): Element | null => {
+  const menu = element?.closest("[role=menu]")
+  return menu ? outsideMenus(openedFrom.get(menu) ?? null) : element
+}
+
+/** Where the focus goes back to; from a menu, which closes as well, to where the menu was opened. */
 const focusBefore = (): (() => void) => {
   const element = document.activeElement
-  const trigger = element?.closest("[role=menu]")?.getAttribute("aria-labelledby")
+  const origin = outsideMenus(element)
   return () => {
-    const target = element?.isConnected || !trigger ? element : document.getElementById(trigger)
+    const target = element?.isConnected ? element : origin
     const lost = document.activeElement === null || document.activeElement === document.body
     if (lost && target instanceof HTMLElement) target.focus({ preventScroll: true })
   }

@@ -54,3 +54,6 @@ export const OpenThing = (): null => {
   onCleanup(enterOpenThing())
   return null
 }
+
+/** By menu, what had the focus when it opened. */
+export const openedFrom = new WeakMap<Element, Element | null>()

@@ -1,6 +1,9 @@
+import { Show } from "solid-js"
 import { beforeEach, expect, test, vi } from "vitest"
 import { page, userEvent } from "vitest/browser"
 import { mountKit } from "../../testkit/gallery/mount-kit.tsx"
+import { useDialog } from "./dialog-stack.tsx"
+import { Dialog } from "./dialog.tsx"
 import { DropdownMenu, MenuV2 } from "./menu.tsx"
 import { Select, SelectV2 } from "./select.tsx"
 
@@ -132,3 +135,56 @@ test("the option that is chosen already closes the list and reports nothing", as
   await userEvent.keyboard("a")
   expect(onSelect.mock.calls).toEqual([["a"]])
 })
+
+test.for(["menu", "submenu", "context menu"])(
+  "a dialog opened from a %s gives the focus back to its button",
+  async (from) => {
+    const Item = () => {
+      const dialog = useDialog()
+      return <MenuV2.Item onSelect={() => void dialog.show(() => <Dialog title="dialog" />)}>open</MenuV2.Item>
+    }
+    mountKit(() => (
+      <>
+        <MenuV2>
+          <MenuV2.Trigger>menu</MenuV2.Trigger>
+          <MenuV2.Portal>
+            <MenuV2.Content>
+              <Show when={from === "submenu"} fallback={<Item />}>
+                <MenuV2.Sub>
+                  <MenuV2.SubTrigger>more</MenuV2.SubTrigger>
+                  <MenuV2.Portal>
+                    <MenuV2.SubContent>
+                      <Item />
+                    </MenuV2.SubContent>
+                  </MenuV2.Portal>
+                </MenuV2.Sub>
+              </Show>
+            </MenuV2.Content>
+          </MenuV2.Portal>
+        </MenuV2>
+        <MenuV2.Context>
+          <MenuV2.Context.Trigger as="button">context</MenuV2.Context.Trigger>
+          <MenuV2.Context.Portal>
+            <MenuV2.Context.Content>
+              <Item />
+            </MenuV2.Context.Content>
+          </MenuV2.Context.Portal>
+        </MenuV2.Context>
+      </>
+    ))
+    const isContext = from === "context menu"
+    const button = page.getByRole("button", { name: isContext ? "context" : "menu" }).element() as HTMLElement
+    button.focus()
+    await userEvent.keyboard(isContext ? "{Shift>}{F10}{/Shift}" : "{Enter}")
+    await expect.poll(() => document.activeElement?.closest("[role=menu]")).toBeTruthy()
+    if (isContext) await userEvent.keyboard("{ArrowDown}")
+    if (from === "submenu") await userEvent.keyboard("{ArrowRight}")
+    await expect
+      .poll(() => document.activeElement?.matches("[role=menuitem]") && document.activeElement.textContent)
+      .toBe("open")
+    await userEvent.keyboard("{Enter}")
+    await expect.poll(() => document.activeElement?.closest("[role=dialog]")).toBeTruthy()
+    await userEvent.keyboard("{Escape}")
+    await expect.poll(() => document.activeElement).toBe(button)
+  },
+)

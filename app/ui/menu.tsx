@@ -3,7 +3,7 @@ import { DropdownMenu as Primitive } from "@kobalte/core/dropdown-menu"
 import { Show, splitProps, type Component, type ComponentProps, type JSX, type ParentProps } from "solid-js"
 import type { ClassProps } from "./class-list.ts"
 import { Icon } from "./icon.tsx"
-import { aboveDialogs, OpenThing } from "./layers.ts"
+import { aboveDialogs, openedFrom, OpenThing } from "./layers.ts"
 import { part } from "./part.tsx"
 import "./menu.css"
 
@@ -22,6 +22,7 @@ const content = <Content extends (props: never) => JSX.Element>(primitive: Conte
     const [own, rest] = splitProps(props, ["ref", "onCloseAutoFocus", "children"])
     const listen = (element: HTMLElement) => {
       own.ref?.(element)
+      openedFrom.set(element, document.activeElement)
       element.addEventListener("focusScope.autoFocusOnUnmount", (event) => {
         own.onCloseAutoFocus?.(event)
         if (event.defaultPrevented) event.stopImmediatePropagation()

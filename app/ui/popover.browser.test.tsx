@@ -44,6 +44,7 @@ test("a select in a popover opens, takes a choice and its own Escape without clo
     </Popover>
   ))
   const select = page.getByRole("button", { name: "letter", exact: false })
+  await expect.poll(() => document.activeElement).toBe(select.element())
   await select.click()
   await page.getByRole("option", { name: "b" }).click()
   expect(onSelect).toHaveBeenCalledWith("b")

@@ -89,12 +89,14 @@ export const Popover = (props: PopoverProps) => {
       classList={classesOf(own)}
       style={own.style}
       onOpenAutoFocus={(event) => {
-        // past the close button, to what the popover is for
-        const body = contentRef()?.querySelector("[data-slot=popover-header] ~ [data-slot=popover-body]")
-        if (!body) return
         event.preventDefault()
-        const wanted = body.querySelector<HTMLElement>("input, textarea, button, a[href], [tabindex='0']")
-        ;(wanted ?? contentRef())?.focus({ preventScroll: true })
+        // past the close button, to what the popover is for; some of it learns only now that it takes the focus
+        queueMicrotask(() => {
+          const wanted = contentRef()?.querySelector<HTMLElement>(
+            "[data-slot=popover-body] :is(input, textarea, button, a[href], [tabindex='0']):not(:disabled)",
+          )
+          ;(wanted ?? contentRef())?.focus({ preventScroll: true })
+        })
       }}
       onInteractOutside={(event) => event.preventDefault()}
       onCloseAutoFocus={(event) => {
