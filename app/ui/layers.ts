@@ -50,8 +50,8 @@ export const useOpenThing = (open: () => boolean, escape?: (event: KeyboardEvent
 }
 
 /** Enters what it stands in among the things that are open, for as long as it stands there. */
-export const OpenThing = (): null => {
-  onCleanup(enterOpenThing())
+export const OpenThing = (props: { escape?: (() => void) | undefined }): null => {
+  onCleanup(enterOpenThing(props.escape))
   return null
 }
 

@@ -136,6 +136,38 @@ test("the option that is chosen already closes the list and reports nothing", as
   expect(onSelect.mock.calls).toEqual([["a"]])
 })
 
+test("Escape leads from a submenu back into its menu, and then out of that", async () => {
+  mountKit(() => (
+    <MenuV2>
+      <MenuV2.Trigger>menu</MenuV2.Trigger>
+      <MenuV2.Portal>
+        <MenuV2.Content>
+          <MenuV2.Sub>
+            <MenuV2.SubTrigger>more</MenuV2.SubTrigger>
+            <MenuV2.Portal>
+              <MenuV2.SubContent>
+                <MenuV2.Item>one</MenuV2.Item>
+              </MenuV2.SubContent>
+            </MenuV2.Portal>
+          </MenuV2.Sub>
+        </MenuV2.Content>
+      </MenuV2.Portal>
+    </MenuV2>
+  ))
+  const heard = () => document.activeElement?.textContent
+  ;(page.getByRole("button").element() as HTMLElement).focus()
+  await userEvent.keyboard("{Enter}")
+  await expect.poll(heard).toBe("more")
+  await userEvent.keyboard("{ArrowRight}")
+  await expect.poll(heard).toBe("one")
+  await userEvent.keyboard("{Escape}")
+  await expect.poll(heard).toBe("more")
+  expect(page.getByRole("menu").elements()).toHaveLength(1)
+  await userEvent.keyboard("{Escape}")
+  await expect.poll(heard).toBe("menu")
+  expect(page.getByRole("menu").elements()).toHaveLength(0)
+})
+
 test.for(["menu", "submenu", "context menu"])(
   "a dialog opened from a %s gives the focus back to its button",
   async (from) => {

@@ -16,11 +16,22 @@ interface ContentProps extends ParentProps {
  * The content of a menu, which takes its place among the open things: Escape closes what opened last, and only that.
  * The headless menu focuses its button even when `onCloseAutoFocus` prevents it, so it only hears of what is left to it.
  */
-const content = <Content extends (props: never) => JSX.Element>(primitive: Content, component: string): Content => {
+const content = <Content extends (props: never) => JSX.Element>(
+  primitive: Content,
+  component: string,
+  isSubmenu = false,
+): Content => {
   const Marked = part(primitive, { "data-component": component, ...aboveDialogs }) as unknown as Component<ContentProps>
   const Registered: Component<ContentProps> = (props) => {
     const [own, rest] = splitProps(props, ["ref", "onCloseAutoFocus", "children"])
+    let menu!: HTMLElement
+    // the headless submenu takes all menus with it on Escape, but not on the arrow that leads back
+    const goBack = () => {
+      const key = getComputedStyle(menu).direction === "rtl" ? "ArrowRight" : "ArrowLeft"
+      menu.dispatchEvent(new KeyboardEvent("keydown", { key, bubbles: true }))
+    }
     const listen = (element: HTMLElement) => {
+      menu = element
       own.ref?.(element)
       openedFrom.set(element, document.activeElement)
       element.addEventListener("focusScope.autoFocusOnUnmount", (event) => {
@@ -30,7 +41,7 @@ const content = <Content extends (props: never) => JSX.Element>(primitive: Conte
     }
     return (
       <Marked {...rest} ref={listen}>
-        <OpenThing />
+        <OpenThing escape={isSubmenu ? goBack : undefined} />
         {own.children}
       </Marked>
     )
@@ -59,7 +70,7 @@ export const DropdownMenu = Object.assign((props: ComponentProps<typeof Primitiv
   CheckboxItem: slot(Primitive.CheckboxItem, "checkbox-item"),
   Sub: Primitive.Sub,
   SubTrigger: slot(Primitive.SubTrigger, "sub-trigger"),
-  SubContent: content(Primitive.SubContent, "dropdown-menu-sub-content"),
+  SubContent: content(Primitive.SubContent, "dropdown-menu-sub-content", true),
 })
 
 interface ItemProps extends ParentProps, ClassProps {
@@ -110,7 +121,7 @@ export const MenuV2 = Object.assign((props: ComponentProps<typeof Primitive>) =>
   Group: Primitive.Group,
   Sub: Primitive.Sub,
   Content: content(Primitive.Content, "menu-v2-content"),
-  SubContent: content(Primitive.SubContent, "menu-v2-content"),
+  SubContent: content(Primitive.SubContent, "menu-v2-content", true),
   Item: item(Primitive.Item<"div">),
   CheckboxItem: item(Primitive.CheckboxItem<"div">, Check),
   RadioItem: item(Primitive.RadioItem<string>, Check),
