@@ -64,13 +64,7 @@ const matching = <Item>(
 }
 
 const groupsOf = <Item>(items: readonly Item[], options: FilteredListOptions<Item>): ListGroup<Item>[] => {
-  const groups = new Map<string, Item[]>()
-  for (const item of items) {
-    const category = options.groupBy?.(item) ?? ""
-    const group = groups.get(category)
-    if (group) group.push(item)
-    else groups.set(category, [item])
-  }
+  const groups = Map.groupBy(items, (item) => options.groupBy?.(item) ?? "")
   const grouped = [...groups].map(([category, members]) => ({
     category,
     items: options.sortBy ? members.toSorted(options.sortBy) : members,

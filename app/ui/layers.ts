@@ -1,4 +1,4 @@
-import { createEffect, onCleanup } from "solid-js"
+import { createEffect, onCleanup, untrack } from "solid-js"
 
 /** Dialogs lie ten apart; the other layers are in tokens.css. Menus and toasts lie above every dialog. */
 export const dialogLayer = (depth: number): number => 50 + 10 * depth
@@ -51,7 +51,7 @@ export const useOpenThing = (open: () => boolean, escape?: (event: KeyboardEvent
 
 /** Enters what it stands in among the things that are open, for as long as it stands there. */
 export const OpenThing = (props: { escape?: (() => void) | undefined }): null => {
-  onCleanup(enterOpenThing(props.escape))
+  onCleanup(enterOpenThing(untrack(() => props.escape)))
   return null
 }
 

@@ -91,11 +91,12 @@ export const Popover = (props: PopoverProps) => {
       onOpenAutoFocus={(event) => {
         event.preventDefault()
         // past the close button, to what the popover is for; some of it learns only now that it takes the focus
+        const content = contentRef()
         queueMicrotask(() => {
-          const wanted = contentRef()?.querySelector<HTMLElement>(
+          const wanted = content?.querySelector<HTMLElement>(
             "[data-slot=popover-body] :is(input, textarea, button, a[href], [tabindex='0']):not(:disabled)",
           )
-          ;(wanted ?? contentRef())?.focus({ preventScroll: true })
+          ;(wanted ?? content)?.focus({ preventScroll: true })
         })
       }}
       onInteractOutside={(event) => event.preventDefault()}

@@ -12,16 +12,11 @@ interface Group<Option> {
   options: Option[]
 }
 
-const groupsOf = <Option,>(options: readonly Option[], groupBy?: (option: Option) => string): Group<Option>[] => {
-  const groups = new Map<string, Option[]>()
-  for (const option of options) {
-    const category = groupBy?.(option) ?? ""
-    const group = groups.get(category)
-    if (group) group.push(option)
-    else groups.set(category, [option])
-  }
-  return [...groups].map(([category, members]) => ({ category, options: members }))
-}
+const groupsOf = <Option,>(options: readonly Option[], groupBy?: (option: Option) => string): Group<Option>[] =>
+  [...Map.groupBy(options, (option) => groupBy?.(option) ?? "")].map(([category, members]) => ({
+    category,
+    options: members,
+  }))
 
 interface CommonProps<Option> extends ClassProps {
   options: readonly Option[]
