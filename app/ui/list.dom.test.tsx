@@ -32,6 +32,15 @@ test("a click and Enter report the place in the whole list, not in the group", (
   ])
 })
 
+test("who can't see hears which row the arrows have reached", () => {
+  const { container, input } = mount({ items: ["a 1", "a 2"], current: "a 1" })
+  const heard = () => document.getElementById(input.getAttribute("aria-activedescendant")!)
+  fireEvent.keyDown(input, { key: "ArrowDown" })
+  expect(heard()?.textContent).toBe("a 2")
+  expect(document.getElementById(input.getAttribute("aria-controls")!)!.contains(heard())).toBe(true)
+  expect(container.querySelector("[aria-current=true]")!.textContent).toBe("a 1")
+})
+
 test("letters edit the filter, and who hears a key first may keep it", () => {
   const onKeyEvent = vi.fn((event: KeyboardEvent) => event.key === "Enter" && event.preventDefault())
   const { onSelect, input, active } = mount({ onKeyEvent })

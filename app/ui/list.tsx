@@ -3,6 +3,7 @@ import {
   createMemo,
   createSelector,
   createSignal,
+  createUniqueId,
   For,
   on,
   onCleanup,
@@ -95,6 +96,8 @@ export const List = <Item,>(props: ListProps<Item>) => {
   const list = useFilteredList(props)
   const [container, setContainer] = createSignal<HTMLElement>()
   const [internalFilter, setInternalFilter] = createSignal("")
+  const id = createUniqueId()
+  const idOf = (key: string) => `${id}-${encodeURIComponent(key)}`
   // the pointer decides what is active, so the list does not scroll after it
   let mouseActive = false
   let input: HTMLInputElement | undefined
@@ -219,10 +222,12 @@ export const List = <Item,>(props: ListProps<Item>) => {
     const node = (
       <button
         type="button"
+        id={idOf(key)}
         data-slot="list-item"
         data-key={key}
         data-active={isActive(key)}
         data-selected={isCurrent(key)}
+        aria-current={isCurrent(key) || undefined}
         onClick={() => props.onSelect?.(item, list.flat().indexOf(item))}
         onKeyDown={onKeyDown}
         // before the focus that follows: what is pressed must not scroll away
@@ -299,6 +304,9 @@ export const List = <Item,>(props: ListProps<Item>) => {
                   onKeyDown={onKeyDown}
                   placeholder={options().placeholder}
                   aria-label={options().placeholder}
+                  // the focus stays here while the arrows walk through the rows: who can't see hears which one is active
+                  aria-controls={id}
+                  aria-activedescendant={activeItem() === undefined ? undefined : idOf(list.active())}
                   autofocus={options().autofocus}
                   spellcheck={false}
                   autocorrect="off"
@@ -320,7 +328,7 @@ export const List = <Item,>(props: ListProps<Item>) => {
           </div>
         )}
       </Show>
-      <div data-slot="list-scroll" ref={(element) => setContainer((given) => given ?? element)}>
+      <div id={id} data-slot="list-scroll" ref={(element) => setContainer((given) => given ?? element)}>
         <Show
           when={list.flat().length || props.add}
           fallback={
