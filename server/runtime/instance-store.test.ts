@@ -186,6 +186,21 @@ test("a service that asks for its directory while it lets go doesn't close it fo
     }).pipe(Effect.scoped),
   ))
 
+test("a folder that was missing boots anew when it is there", () =>
+  run((store) =>
+    Effect.gen(function* () {
+      const input = { directory: join(root, "drive") }
+      const before = yield* store.load(input)
+      expect(yield* store.load(input)).toBe(before)
+      mkdirSync(input.directory)
+      const loads = Array.from({ length: 5 }, () => store.load(input))
+      const after = new Set(yield* Effect.all(loads, { concurrency: "unbounded" }))
+      expect([after.size, after.has(before)]).toEqual([1, false])
+      const [looked, booted] = ["look up drive", "boot drive"]
+      expect(log).toEqual([looked, booted, "server.instance.disposed drive", looked, booted])
+    }),
+  ))
+
 test("a turn keeps its instance until it ends; the server's end doesn't wait", async () => {
   const scope = Scope.makeUnsafe()
   const context = await Effect.runPromise(Layer.buildWithScope(layer, scope))
