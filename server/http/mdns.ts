@@ -1,4 +1,5 @@
 import { Effect, Scope } from "effect"
+import type { EventEmitter } from "node:events"
 import type { ListenOptions } from "./security.ts"
 
 /** Tells the local network about the listener, until the scope closes or the result runs. */
@@ -9,7 +10,12 @@ export const setupMdns = Effect.fnUntraced(function* (options: ListenOptions, po
     return undefined
   }
   const { Bonjour } = yield* Effect.promise(() => import("bonjour-service"))
-  const bonjour = new Bonjour()
+  const run = Effect.runForkWith(yield* Effect.context<never>())
+  // another program may keep the port to itself, or the network go away: unheard, either would end the server
+  const report = (error: Error) => void run(Effect.logWarning("mDNS failed", { error: error.message }))
+  const bonjour = new Bonjour({}, report)
+  const { server } = bonjour as unknown as { readonly server: { readonly mdns: EventEmitter } }
+  server.mdns.on("error", report)
   const host = options.mdnsDomain ?? "corvane.local"
   bonjour.publish({ name: `corvane-${port}`, type: "http", host, port, txt: { path: "/" } })
   const withdraw = yield* Effect.cached(
