@@ -79,9 +79,12 @@ const inInstance = Effect.fnUntraced(function* (match: Match, request: Request, 
   if (plan.type === "InvalidWorkspace")
     return yield* invalidRequest("Invalid workspace query parameter", { kind: "Query", field: "workspace" })
   if (plan.type === "MissingWorkspace") return yield* notFound(`Workspace not found: ${plan.workspaceID}`)
-  return yield* instances
-    .provide({ directory: plan.directory }, handle(match, request, url))
-    .pipe(Effect.provideService(CurrentWorkspace, plan.workspaceID))
+  // a server that stops doesn't wait for a folder that is slow to start
+  const instance = yield* Effect.interruptible(instances.load({ directory: plan.directory }))
+  return yield* handle(match, request, url).pipe(
+    Effect.provideService(CurrentInstance, instance),
+    Effect.provideService(CurrentWorkspace, plan.workspaceID),
+  )
 })
 
 /**
