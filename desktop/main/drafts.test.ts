@@ -46,17 +46,22 @@ test("writes are gathered for half a second from the first one, and can be read 
   expect(documents()).toEqual([["two", "2"]])
 })
 
-test("what can't be written is kept and tried again", async () => {
-  const drafts = openDraftStore(file)
+test("what can't be written is kept and tried again, and whoever types on hears of it", async () => {
+  settings.draftFlush = 20
+  const failures: unknown[] = []
+  const drafts = openDraftStore(file, (error) => failures.push(error))
   const other = new DatabaseSync(file)
   other.exec("CREATE TRIGGER full BEFORE INSERT ON document BEGIN SELECT RAISE(ABORT, 'disk is full'); END")
   drafts.set("typed", "text")
-  expect(() => drafts.flush()).toThrow("disk is full")
-  expect(drafts.get("typed")).toBe("text")
+  await sleep(100)
+  expect(() => drafts.set("typed", "text, and more")).toThrow("disk is full")
+  expect([drafts.get("typed"), failures.length]).toEqual(["text, and more", 1])
   other.exec("DROP TRIGGER full")
   other.close()
+  await sleep(100)
+  expect(documents()).toEqual([["typed", "text, and more"]])
+  drafts.set("typed", "again")
   drafts.close()
-  expect(documents()).toEqual([["typed", "text"]])
 })
 
 test("an image is stored once, and goes at a later start when no draft shows it", () => {

@@ -68,13 +68,16 @@ export const openDraftStore = (path: string, onFailure: (error: unknown) => void
   /** What the database doesn't have yet; null removes the document. */
   let pending = new Map<string, string | null>()
   let timer: NodeJS.Timeout | undefined
+  /** Of the last attempt to write. */
+  let failure: unknown
 
   const arm = () => {
     timer ??= setTimeout(() => {
       try {
         flush()
       } catch (error) {
-        onFailure(error)
+        if (!failure) onFailure(error)
+        failure = error
         arm()
       }
     }, settings.draftFlush)
@@ -95,16 +98,18 @@ export const openDraftStore = (path: string, onFailure: (error: unknown) => void
       throw error
     }
     pending = new Map() // only now: what a full disk refuses is tried again
+    failure = undefined
   }
   return {
     get(key: string): string | null {
       const value = pending.get(key)
       return value === undefined ? ((read.get(key)?.value as string | undefined) ?? null) : value
     },
-    /** null removes the document. It is written within half a second. */
+    /** null removes the document. It is written within half a second, or as soon as that works again: then this throws. */
     set(key: string, value: string | null) {
       pending.set(key, value)
       arm()
+      if (failure) throw failure
     },
     putBlob(data: Uint8Array): string {
       const id = createHash("sha256").update(data).digest("hex")
