@@ -22,17 +22,22 @@ const start = (program: string, args: string[], options: { verbatim?: boolean } 
     child.unref()
   })
 
-const opener = { darwin: "open", win32: "explorer.exe" }[process.platform as string] ?? "xdg-open"
+/** By whatever the system has chosen for it. */
+const open = (target: string) => {
+  // it takes a comma for the end of the path, except between quotes
+  if (process.platform === "win32") return start("explorer.exe", [`"${target}"`], { verbatim: true })
+  return start(process.platform === "darwin" ? "open" : "xdg-open", [target])
+}
 
 export const shell: Shell = {
   async openUrl(url) {
     const { protocol, href } = new URL(url)
     if (!["http:", "https:", "mailto:"].includes(protocol)) throw new Error(`Links with ${protocol} are not opened`)
-    await start(opener, [href])
+    await open(href.replaceAll('"', "%22"))
   },
   async openPath(path, app) {
     const target = resolve(path)
-    if (!app) await start(opener, [target])
+    if (!app) await open(target)
     else if (process.platform === "darwin") await start("open", ["-a", app, target])
     else await start(app, [target])
   },
@@ -45,7 +50,7 @@ export const shell: Shell = {
       const url = pathToFileURL(target).href.replaceAll(",", "%2C") // a comma would begin the next entry
       const call = ["--session", "--print-reply", `--dest=${files}`, "/org/freedesktop/FileManager1"]
       return start("dbus-send", [...call, `${files}.ShowItems`, `array:string:${url}`, "string:"]).catch(() =>
-        start(opener, [dirname(target)]),
+        open(dirname(target)),
       )
     }
     return show().then(
