@@ -78,12 +78,12 @@ export const startApplication = async (platform: Platform, launch: Launch, pageF
     }
     await Promise.all([flushStores(), localServer.killSidecar()])
   })
-  restartWithBrowser(services, setQuitting)
+  const hasCrashed = restartWithBrowser(services, setQuitting)
 
   registerAppProtocol(services, pageFolder)
   registerBridge({ ...services, launch, windows, drafts, localServer, serverAccess, deepLinks })
   await reopen().catch((reason: unknown) => {
-    if (!ending) throw reason
+    if (!ending && !hasCrashed()) throw reason
   })
   // WSL servers, updater and telemetry come here
   return true
@@ -123,4 +123,5 @@ const restartWithBrowser = (services: Services, setQuitting: () => void) => {
     services.desktopLog.log("main", "the browser has ended", { reason, code }, "error")
     offerRecovery(services, "terminated", { window: app.name, reason, code }).catch(() => app.quit())
   })
+  return () => crash !== undefined
 }
