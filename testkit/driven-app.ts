@@ -5,7 +5,7 @@ import { createServer } from "node:http"
 import { join } from "node:path"
 import { text } from "node:stream/consumers"
 import { home } from "./home.ts"
-import type { Platform } from "../desktop/platform/types.ts"
+import type { Page, Platform } from "../desktop/platform/types.ts"
 
 if (!process.env.CORVANE_TEST_SHELL) {
   const shell = join(home, "shell") // the real one would forget our PATH
@@ -16,12 +16,23 @@ if (!process.env.CORVANE_TEST_SHELL) {
 const application = join(import.meta.dirname, "..", "dist", "main.js")
 const { platform } = (await import(application)) as { platform: Platform }
 
+/** In bytes, without what is only waiting to be collected. */
+const heapOf = async ({ protocol }: Page) => {
+  protocol.attach()
+  try {
+    await protocol.send("HeapProfiler.collectGarbage")
+    return (await protocol.send("Runtime.getHeapUsage")).usedSize
+  } finally {
+    protocol.detach()
+  }
+}
+
 const server = createServer((request, response) => {
   const answer = async () => {
-    const { window: name, script, quit, picture } = JSON.parse(await text(request))
+    const { window: name, script, quit, picture, heap } = JSON.parse(await text(request))
     if (quit) return void platform.app.quit()
     const windows = platform.windows.all()
-    if (script === undefined && picture === undefined)
+    if (name === undefined)
       return windows.map((window) => {
         const { id, page } = window
         return { id, url: page.url(), loading: page.isLoading(), bounds: window.bounds(), processId: process.pid }
@@ -29,7 +40,7 @@ const server = createServer((request, response) => {
     const window = typeof name === "number" ? windows[name] : windows.find(({ id }) => id === name)
     if (!window) throw new Error(`There is no window ${name}`)
     if (picture !== undefined) return writeFileSync(picture, await window.page.capture({ type: "png" }))
-    return window.page.run(script, "page")
+    return heap ? heapOf(window.page) : window.page.run(script, "page")
   }
   answer().then(
     (value) => response.end(JSON.stringify({ value })),

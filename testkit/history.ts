@@ -5,7 +5,8 @@ import type { SessionID } from "../contract/identifier.ts"
 import { noTokens } from "../contract/message.ts"
 import type { AssistantMessage, Part, ToolPart, UserMessage, WithParts } from "../contract/message.ts"
 import type { SessionRevert } from "../contract/session.ts"
-import { Database } from "../server/runtime/database.ts"
+import { Database, databaseNode } from "../server/runtime/database.ts"
+import { compile } from "../server/runtime/node.ts"
 
 type Content<P> = P extends Part ? Omit<P, "id" | "sessionID" | "messageID"> : never
 
@@ -113,3 +114,7 @@ export const store = Effect.fnUntraced(function* (messages: ReadonlyArray<WithPa
     )
   }
 })
+
+/** Into the database of this home, also while another process serves it. */
+export const storeBeside = (messages: ReadonlyArray<WithParts>) =>
+  Effect.runPromise(Effect.provide(store(messages), compile(databaseNode)))

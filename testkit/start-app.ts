@@ -24,6 +24,8 @@ export interface RunningApp {
   run(script: string, window?: number | string): Promise<any>
   /** Writes a picture of the window's page into a file. */
   picture(file: string, window?: number | string): Promise<void>
+  /** How many bytes the window's page needs. */
+  heap(window?: number | string): Promise<number>
   quit(): Promise<void>
   /** Every entry of the shell's log, also of earlier starts in this home. */
   logs(): Record<string, any>[]
@@ -77,6 +79,7 @@ export const connectApp = (home: string): RunningApp => {
       }, 60)
     },
     picture: (file, window = 0) => ask({ picture: file, window }),
+    heap: (window = 0) => ask({ heap: true, window }),
     quit: () => ask({ quit: true }),
     run: (script, window = 0) => ask({ script: `(async () => ${script})()`, window }),
     logs() {

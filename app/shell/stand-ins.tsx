@@ -2,6 +2,7 @@
 // its stand-in out of here.
 import { useNavigate, useParams, useSearchParams } from "@solidjs/router"
 import {
+  createComputed,
   createEffect,
   createMemo,
   createRoot,
@@ -141,9 +142,10 @@ const FoundSession = (props: { server: ServerKey; sessionID: string }) => {
   const [sync, tabs] = [useServerSync(), useTabs()]
   const [problem, setProblem] = createSignal<unknown>()
   const lineage = createMemo(() => sync().session.lineage.peek(props.sessionID))
-  createEffect(
+  createComputed(
     on([sync, () => props.sessionID], ([sync, id]) => {
       setProblem(undefined)
+      void sync.session.sync(id).catch(() => {}) // first of all: the folder has many more questions to the server
       sync.session.lineage.resolve(id).catch((error: unknown) => setProblem(() => error))
     }),
   )

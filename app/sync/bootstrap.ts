@@ -62,6 +62,8 @@ interface DirectoryInput {
   readonly live: LiveState
   readonly language: Language
   readonly loadSessions: () => Promise<void>
+  /** Settles when the messages that are on their way have come. */
+  readonly messages: () => Promise<unknown>
   /** Whether the page still has the store. */
   readonly isKept: () => boolean
 }
@@ -81,15 +83,18 @@ export const bootstrapDirectory = (input: DirectoryInput): void => {
 }
 
 const loadDirectory = async (
-  { directory, child, server, sdk, client, cache, queryOptions, live, loadSessions, language, isKept }: DirectoryInput,
+  input: DirectoryInput,
   { isFirst, project, isPathKnown }: { isFirst: boolean; project: string | undefined; isPathKnown: boolean },
 ) => {
+  const { directory, child, server, sdk, client, cache, queryOptions, live, language } = input
   const { setStore } = child
-  // what the user looks for comes first: a browser has only six requests at a time for one server
-  const sessions = loadSessions()
+  // what the user looks at comes first: a browser has only six requests at a time for one server, and the rest of the
+  // folder keeps the server busy
+  const sessions = input.loadSessions()
   const isFirstGeneration = (await sdk.protocol) === "v1"
   await afterPaint()
-  if (!isKept()) return
+  await Promise.race([input.messages(), patience()])
+  if (!input.isKept()) return
   // what the store's own views have just asked for serves as well
   const staleTime = isFirst ? settings.JUST_ASKED_MS : 0
   const setProject = (id: string | undefined) => id && setStore("project", id)

@@ -74,6 +74,21 @@ test("a folder's sessions follow the server, and an answer that is older than an
   await vi.waitFor(() => expect(status()).toBe("complete"))
 })
 
+test("messages that are looked at come before the rest of their folder", async () => {
+  const [healthy, messages] = [Promise.withResolvers<unknown>(), Promise.withResolvers<unknown>()]
+  const { answers, asked, seen, status } = open(session("ses_a"))
+  Object.assign(answers, { "global.health": healthy.promise, "session.messages": messages.promise })
+  await vi.waitFor(() => expect(seen.sync).toBeDefined())
+  void seen.sync.session.sync("ses_a")
+  healthy.resolve({ healthy: true })
+  await vi.waitFor(() => expect(asked).toContain("session.messages"))
+  await new Promise((resolve) => setTimeout(resolve, 100))
+  expect(asked).not.toContain("vcs.get")
+  messages.resolve([])
+  await vi.waitFor(() => expect(asked).toContain("vcs.get"))
+  await vi.waitFor(() => expect(status()).toBe("complete"))
+})
+
 test("a turn that ends before the stream is connected doesn't go on for ever", async () => {
   settings.BOOT_GRACE_MS = 60_000
   const connected = Promise.withResolvers<void>()

@@ -159,6 +159,7 @@ export const createServerSyncContext = (sdk: ServerSDK): ServerSync => {
       ...{ directory, child, server: data, sdk, cache, queryOptions, live, language },
       client: clientFor(directory),
       loadSessions: () => lists.load(directory),
+      messages: session.settled,
       isKept: () => children.get(directory) === child,
     })
   }

@@ -69,6 +69,8 @@ export interface SessionCache {
   }
   /** Loads the session and its newest messages, if they aren't here. With `force` the result holds all that was stored before the call. */
   sync(id: string, options?: { force?: boolean; messageLimit?: number }): Promise<void>
+  /** Settles when the conversations that are loading now are here, or have failed. */
+  settled(): Promise<unknown>
   prefetch(id: string, limit: number): Promise<void>
   shouldPrefetch(id: string, limit: number): boolean
   /** Whether the messages were loaded in the last `ttl` milliseconds. */
@@ -535,6 +537,7 @@ export const createServerSession = (
     resolve,
     lineage,
     sync,
+    settled: () => Promise.allSettled(syncs.values()),
     async prefetch(id, limit) {
       touch(id)
       await syncs.get(id)
