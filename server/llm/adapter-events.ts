@@ -1,5 +1,4 @@
 // Turns what an adapter streams into our own events.
-import { APICallError, InvalidResponseDataError, TypeValidationError } from "@ai-sdk/provider"
 import type { LanguageModelUsage, TextStreamPart, ToolSet } from "ai"
 import { errorMessage } from "../runtime/error.ts"
 import { LLMEvent } from "./event.ts"
@@ -20,51 +19,6 @@ type Part = TextStreamPart<ToolSet>
 
 const reason = (given: Extract<Part, { type: "finish" }>["finishReason"]): FinishReason =>
   given === "interrupted" ? "other" : given
-
-/** What a provider says instead of the rest of its answer. The class comes with the library, which is loaded late. */
-const isStreamError = (
-  error: unknown,
-): error is Error & Pick<APICallError, "statusCode" | "isRetryable"> & { type?: string; code?: string | number } =>
-  error instanceof Error && error.name === "AI_StreamProviderError"
-
-/** What the client says of a request that it can't send; it quotes the value, which can hold a key. */
-const unsendable: ReadonlyArray<readonly [RegExp, string]> = [
-  [
-    /invalid header value|ByteString/,
-    "The provider's key or one of its headers has a character that can't be sent, such as a line break",
-  ],
-  [
-    /URL that includes credentials/,
-    "The provider's address holds a user name or password, which can only be sent in a header",
-  ],
-]
-
-/**
- * What really happened, where adapters and the library wrap it or only say that the stream ended too early. It holds no
- * credential: it is shown and stored.
- */
-export const failureOf = (error: unknown): unknown => {
-  if (
-    InvalidResponseDataError.isInstance(error) ||
-    (error instanceof Error && error.name === "AI_NoOutputGeneratedError")
-  )
-    return new ResponseStreamError(error.message, { cause: error })
-  // an adapter that doesn't know the form of an error: it is read as it came
-  if (TypeValidationError.isInstance(error) && isRecord(error.value) && error.value.type === "error") return error.value
-  if (isStreamError(error)) {
-    const { message, type, code, isRetryable, statusCode = 200 } = error
-    const responseBody = JSON.stringify({ error: { type, code, message } })
-    return new APICallError({ message, statusCode, isRetryable, responseBody, url: "", requestBodyValues: {} })
-  }
-  if (error instanceof TypeError) {
-    const [, message] = unsendable.find(([said]) => said.test(error.message)) ?? []
-    return message ? new Error(message) : error
-  }
-  if (!APICallError.isInstance(error)) return error
-  // the provider had begun to answer: the connection failed, not the request
-  if ((error.statusCode ?? 500) < 300 && error.cause instanceof Error) return error.cause
-  return Object.assign(error, { url: error.url.split("?")[0] })
-}
 
 /** Throws what the provider or the connection failed with. */
 export const toLLMEvents = (state: BridgeState, part: Part): ReadonlyArray<LLMEvent> => {

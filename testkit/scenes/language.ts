@@ -1,6 +1,6 @@
 // npm run -s drive -- testkit/scenes/language.ts PROVIDER/MODEL --dir DIRECTORY: streams one answer of the model itself.
 import { Effect, Stream } from "effect"
-import { failureOf } from "../../server/llm/adapter-events.ts"
+import { failureOf } from "../../server/llm/failure.ts"
 import { Provider, parseModel } from "../../server/llm/provider.ts"
 
 export default (name: string, text = "Hello") =>

@@ -1,0 +1,57 @@
+// What really happened when a request failed: adapters and the library wrap it, or speak of its form only.
+import { APICallError, InvalidResponseDataError, JSONParseError, TypeValidationError } from "@ai-sdk/provider"
+import { ResponseStreamError } from "./timeout-fetch.ts"
+import { isRecord } from "./transform/merge.ts"
+
+/** What the client says of a request that it can't send; it quotes the value, which can hold a key. */
+const unsendable: ReadonlyArray<readonly [RegExp, string]> = [
+  [
+    /invalid header value|ByteString/,
+    "The provider's key or one of its headers has a character that can't be sent, such as a line break",
+  ],
+  [
+    /URL that includes credentials/,
+    "The provider's address holds a user name or password, which can only be sent in a header",
+  ],
+]
+
+/** An error that a provider sends instead of the rest of its answer. */
+interface Told {
+  readonly message: string
+  readonly type?: unknown
+  readonly code?: unknown
+  readonly statusCode?: number | undefined
+  readonly isRetryable?: boolean
+}
+const told = (error: Error): Told | undefined => {
+  // its class comes with the library, which is loaded late
+  if (error.name === "AI_StreamProviderError") return error
+  // an adapter that expects another form of errors
+  const { error: value } = TypeValidationError.isInstance(error) && isRecord(error.value) ? error.value : {}
+  if (!isRecord(value) || typeof value.message !== "string") return undefined
+  const { message, type, code } = value
+  return { message, type, code, ...(typeof code === "number" && { statusCode: code }) }
+}
+
+/** It holds no credential: it is shown and stored. */
+export const failureOf = (error: unknown): unknown => {
+  if (!(error instanceof Error)) return error
+  const said = told(error)
+  if (said) {
+    const { message, type, code, isRetryable, statusCode = 200 } = said
+    const responseBody = JSON.stringify({ error: { type, code, message } })
+    return new APICallError({ message, statusCode, isRetryable, responseBody, url: "", requestBodyValues: {} })
+  }
+  if (JSONParseError.isInstance(error) || error.message.startsWith("Expected a normalized"))
+    return new ResponseStreamError("The provider sent something that is no answer", { cause: error })
+  if (InvalidResponseDataError.isInstance(error) || error.name === "AI_NoOutputGeneratedError")
+    return new ResponseStreamError(error.message, { cause: error })
+  if (error instanceof TypeError) {
+    const [, message] = unsendable.find(([quoted]) => quoted.test(error.message)) ?? []
+    return message ? new Error(message) : error
+  }
+  if (!APICallError.isInstance(error)) return error
+  // the provider had begun to answer: the connection failed, not the request
+  if ((error.statusCode ?? 500) < 300 && error.cause instanceof Error) return error.cause
+  return Object.assign(error, { url: error.url.split("?")[0] })
+}
