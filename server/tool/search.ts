@@ -72,7 +72,7 @@ export const searchNode = makeGlobalNode({
 
       return Search.of({
         glob: Effect.fn("Search.glob")(function* ({ cwd, pattern, limit }) {
-          const found = (yield* run(cwd, names)).filter(matcher(pattern, cwd))
+          const found = yield* run(cwd, (start) => names(start, matcher(pattern, cwd)))
           return sorted(found)
             .slice(0, limit)
             .map((path) => ({ path: native(path), type: "file" as const }))
@@ -91,7 +91,7 @@ export const searchNode = makeGlobalNode({
           }),
         ),
         find: Effect.fn("Search.find")(function* ({ cwd, query, type, limit = Infinity }) {
-          const files = yield* run(cwd, names)
+          const files = yield* run(cwd, (start) => names(start))
           const all = [...(type === "file" ? [] : foldersOf(files)), ...(type === "directory" ? [] : files)]
           return (query.trim() ? bestPaths(query, all, limit) : sorted(all).slice(0, limit)).map((path) => ({
             path: native(path),
@@ -149,14 +149,23 @@ const narrowing = (include: string): string[] => {
     : [`--type-add=wanted:${name}`, "--type=wanted"]
 }
 
-const names = async (start: Start): Promise<string[]> => {
+/** Only what is wanted is kept: a whole disk has millions. */
+const names = async (start: Start, isWanted?: (path: string) => boolean): Promise<string[]> => {
   const child = start(["--files", "--null", "./"])
-  const [output] = await Promise.all([buffer(child.stdout!), ended(child)])
-  return output
-    .toString()
-    .split("\0")
-    .slice(0, -1)
-    .map((path) => path.slice(2))
+  const end = ended(child)
+  end.catch(() => {}) // looked at below
+  const found: string[] = []
+  let rest = ""
+  for await (const text of child.stdout!.setEncoding("utf8") as AsyncIterable<string>) {
+    const paths = (rest + text).split("\0")
+    rest = paths.pop()!
+    for (const path of paths) {
+      const name = path.slice(2)
+      if (!isWanted || isWanted(name)) found.push(name)
+    }
+  }
+  await end
+  return found
 }
 
 const foldersOf = (files: ReadonlyArray<string>) => {
