@@ -11,6 +11,7 @@ import {
   readlinkSync,
   statSync,
   symlinkSync,
+  truncateSync,
   writeFileSync,
 } from "node:fs"
 import { join } from "node:path"
@@ -288,6 +289,8 @@ layer(toolLayer, { excludeTestServices: true })("tools that change files", (it) 
         { directory },
       )
       assert.equal(empty.error?.message, "The patch has no changes for i.tsx")
+      truncateSync(join(directory, "old.txt"), 1e9)
+      assert.match((yield* edit("old.txt", "a"))!, /too large/)
       execFileSync("mkfifo", [join(directory, "pipe")])
       assert.match((yield* edit("pipe", "a"))!, /not a regular file/)
     }),

@@ -56,6 +56,8 @@ const readFound = async (path: string): Promise<Found | undefined> => {
     const info = await stat(path)
     if (info.isDirectory()) throw new ToolError({ message: `Path is a directory, not a file: ${path}` })
     if (!info.isFile()) throw new ToolError({ message: `Path is not a regular file: ${path}` }) // a pipe may never end
+    if (info.size > settings.largestChangedFile)
+      throw new ToolError({ message: `The file is too large to be changed by this tool: ${path}` })
     const bytes = await readFile(path)
     return { bytes, ...(decodeText(bytes) ?? { text: undefined, bom: false }) }
   } catch (error) {

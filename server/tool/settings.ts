@@ -15,6 +15,8 @@ export const settings = {
 
   /** Bytes of a file that a client can have as a whole: it is held in memory more than once on its way. */
   largestShownFile: 50 * 1024 * 1024,
+  /** Bytes of a file that tools change: all of it is compared, and shown as a difference. */
+  largestChangedFile: 50 * 1024 * 1024,
   /** Bytes that tell what kind of file it is. */
   headBytes: 4096,
   /** Characters that a model sees of one line. */
