@@ -1,0 +1,30 @@
+import { beforeEach, expect, test } from "vitest"
+import { page } from "vitest/browser"
+import { mountKit } from "../../testkit/gallery/mount-kit.tsx"
+import { SelectV2 } from "./select.tsx"
+import { SettingsListV2, SettingsRowV2 } from "./settings-list.tsx"
+import { SplitButtonV2, SplitButtonV2Action, SplitButtonV2MenuTrigger } from "./split-button.tsx"
+
+beforeEach(() => page.viewport(700, 400))
+
+const path = `/home/${"folder/".repeat(20)}`
+const shell = path.slice(0, 90) // nearly as wide as its row
+
+test("a long value leaves the words of its setting room, and a split button stays in its place", () => {
+  const { container } = mountKit(() => (
+    <>
+      <SettingsListV2>
+        <SettingsRowV2 title="Shell" description="The agent runs its commands in it.">
+          <SelectV2 options={[shell]} current={shell} aria-label="Shell" />
+        </SettingsRowV2>
+      </SettingsListV2>
+      <SplitButtonV2>
+        <SplitButtonV2Action>{path}</SplitButtonV2Action>
+        <SplitButtonV2MenuTrigger />
+      </SplitButtonV2>
+    </>
+  ))
+  const width = (selector: string) => container.querySelector(selector)!.getBoundingClientRect().width
+  expect(width("[data-slot=settings-v2-row-copy]")).toBeGreaterThan(200)
+  expect(width("[data-component=split-button-v2]")).toBeLessThanOrEqual(container.clientWidth)
+})
