@@ -23,6 +23,7 @@ export const engineArguments = (profile: string) => [
   "--no-default-browser-check",
   "--hide-crash-restore-bubble",
   "--disable-background-networking",
+  "--disable-background-timer-throttling", // or a hidden window hears of a question a minute late
   "--disable-breakpad",
   "--disable-component-update",
   "--disable-default-apps",

@@ -207,6 +207,20 @@ async function tryEverything() {
       await inPage(first, "{ const sound = new AudioContext(); await sound.resume(); return sound.state }"),
     )
   })
+  await check("timers of a minimised window keep their pace", undefined, async () => {
+    const window = await open("minimised")
+    window.minimize()
+    await until(async () => (await inPage(window, "document.visibilityState")) === "hidden")
+    const twenty = `{
+      const start = performance.now()
+      for (let count = 0; count < 20; count++) await new Promise((resolve) => setTimeout(resolve))
+      return performance.now() - start
+    }`
+    const time = (await inPage(window, twenty)) as number
+    if (time > 3000) throw new Error(`Twenty turns took ${Math.round(time)} ms`)
+    window.close()
+    await until(() => !window.alive)
+  })
   await check("1 and 8 MiB over the bridge, both ways", undefined, async () => {
     for (const size of [2 ** 20, 2 ** 23])
       expect(
