@@ -69,7 +69,12 @@ const withParts = ({ info, parts }: { info: Message; parts: Map<string, Part> })
   parts: [...parts.values()].sort((a, b) => (a.id < b.id ? -1 : 1)),
 })
 
-const notFound = (message: string) => Response.json({ name: "NotFoundError", data: { message } }, { status: 404 })
+const notFound = (message: string, more: object = {}) =>
+  Response.json({ name: "NotFoundError", data: { message }, ...more }, { status: 404 })
+const noSession = (sessionID: string) => {
+  const message = `Session not found: ${sessionID}`
+  return notFound(message, { _tag: "SessionNotFoundError", sessionID, message })
+}
 
 export class FakeServer {
   readonly memory = new Memory()
@@ -135,7 +140,7 @@ export class FakeServer {
     const notBuilt = () => Response.json({ name: "NotBuiltError", data: { message: operation } }, { status: 501 })
     if (input.sessionID === undefined) return notBuilt()
     const session = memory.sessions.get(input.sessionID)
-    if (!session) return notFound(`Session not found: ${input.sessionID}`)
+    if (!session) return noSession(input.sessionID)
     if (operation === "session.get") return Response.json(session)
     if (operation === "session.todo") return Response.json([])
     if (operation === "session.messages") {

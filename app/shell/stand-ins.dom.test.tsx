@@ -13,16 +13,14 @@ import { DialogProvider } from "../ui/dialog-stack.tsx"
 import { AppInterface } from "./application.tsx"
 import { createPlatform, PlatformProvider } from "./platform.ts"
 
-afterEach(cleanup)
+afterEach(() => {
+  cleanup()
+  vi.restoreAllMocks()
+})
 
-it("doesn't wait for ever for an agent that the server can't name", async () => {
-  settings.PROMPT_PATIENCE_MS = 100
-  vi.spyOn(console, "info").mockImplementation(() => {})
-  vi.spyOn(console, "error").mockImplementation(() => {})
-  const server = new FakeServer()
-  server.intercept = (_, operation) =>
-    operation === "app.agents" ? Response.json({ name: "Broken", data: {} }, { status: 500 }) : undefined
-  let tabs!: Tabs
+let tabs: Tabs
+const open = async (server: FakeServer) => {
+  vi.spyOn(console, "info").mockImplementation(() => {}) // what the fake doesn't have
   const Grab = () => {
     tabs = useTabs()
     return null
@@ -50,6 +48,16 @@ it("doesn't wait for ever for an agent that the server can't name", async () => 
     </PlatformProvider>
   ))
   await vi.waitFor(() => expect(tabs).toBeDefined())
+}
+const see = (text: string) => vi.waitFor(() => expect(document.body.textContent).toContain(text), 5000)
+
+it("doesn't wait for ever for an agent that the server can't name", async () => {
+  settings.PROMPT_PATIENCE_MS = 100
+  vi.spyOn(console, "error").mockImplementation(() => {})
+  const server = new FakeServer()
+  server.intercept = (_, operation) =>
+    operation === "app.agents" ? Response.json({ name: "Broken", data: {} }, { status: 500 }) : undefined
+  await open(server)
   await tabs.newDraft({ server: "sidecar", directory: "/project" }, "Hello")
   const send = await vi.waitFor(() => {
     const button = document.querySelector<HTMLButtonElement>("button[type=submit]")!
@@ -57,6 +65,18 @@ it("doesn't wait for ever for an agent that the server can't name", async () => 
     return button
   })
   send.click()
-  await vi.waitFor(() => expect(document.body.textContent).toContain("Choose an agent"))
+  await see("Choose an agent")
   expect(send.disabled).toBe(false)
+})
+
+it("says that a conversation on the screen was deleted elsewhere", async () => {
+  const server = new FakeServer()
+  const info = { id: "ses_a", title: "Mine", directory: "/project", projectID: "p", time: { created: 1, updated: 1 } }
+  server.memory.store({ sessions: [info as never] })
+  await open(server)
+  tabs.select(tabs.addSessionTab({ server: "sidecar", sessionId: "ses_a" }))
+  await see("Mine")
+  await new Promise((resolve) => setTimeout(resolve, 100)) // the stream is there
+  server.publish({ type: "session.deleted", properties: { info } }, "/project")
+  await see("Close tab")
 })

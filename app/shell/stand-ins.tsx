@@ -144,9 +144,15 @@ const FoundSession = (props: { server: ServerKey; sessionID: string }) => {
   const lineage = createMemo(() => sync().session.lineage.peek(props.sessionID))
   createComputed(
     on([sync, () => props.sessionID], ([sync, id]) => {
-      setProblem(undefined)
       void sync.session.sync(id).catch(() => {}) // first of all: the folder has many more questions to the server
-      sync.session.lineage.resolve(id).catch((error: unknown) => setProblem(() => error))
+    }),
+  )
+  const isKnown = createMemo(() => lineage() !== undefined)
+  createComputed(
+    on([sync, () => props.sessionID, isKnown], ([sync, id, isKnown]) => {
+      setProblem(undefined)
+      // also when somebody has deleted it meanwhile
+      if (!isKnown) sync.session.lineage.resolve(id).catch((error: unknown) => setProblem(() => error))
     }),
   )
   createEffect(() => {
