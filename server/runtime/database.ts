@@ -77,11 +77,10 @@ const layer = Layer.effect(
     return Database.of({
       db,
       transaction: <A, E, R>(body: Effect.Effect<A, E, R>) =>
-        Effect.catchIf(db.withTransaction(body), SqlError.isSqlError, Effect.die) as Effect.Effect<
-          A,
-          Exclude<E, SqlError.SqlError>,
-          R
-        >,
+        // what the database says is for the user: its disk may be full
+        Effect.catchIf(db.withTransaction(body), SqlError.isSqlError, ({ reason }) =>
+          Effect.die(reason.cause),
+        ) as Effect.Effect<A, Exclude<E, SqlError.SqlError>, R>,
     })
   }).pipe(Effect.orDie),
 ).pipe(Layer.provide(Reactivity.layer))

@@ -14,6 +14,7 @@ import { LLM, llmNode } from "../llm/llm.ts"
 import type { LLMInput } from "../llm/llm.ts"
 import { Provider, providerNode } from "../llm/provider.ts"
 import { application, build } from "../runtime/app.ts"
+import { Database } from "../runtime/database.ts"
 import { InstanceStore } from "../runtime/instance-store.ts"
 import { group, make } from "../runtime/node.ts"
 import { Permission, PermissionRejectedError } from "./permission.ts"
@@ -272,6 +273,35 @@ test("a prompt that is stopped while its picture is read stays, and no model ans
       expect((yield* Fiber.join(waiting)).info).toMatchObject({ role: "user" })
       expect(yield* partsOf(id)).toMatchObject([{ type: "file" }])
       expect(asked).toEqual([])
+    }),
+  ))
+
+test("a session that is deleted while a prompt is read ends it without a word", () =>
+  run(
+    Effect.gen(function* () {
+      const { id } = yield* create
+      const { events } = yield* recordEvents
+      const waiting = yield* Effect.forkChild(Effect.flip(prompt(id, "", picture)))
+      yield* Effect.sleep(50)
+      yield* Effect.flatMap(Session, ({ remove }) => remove(id))
+      expect(yield* Fiber.join(waiting)).toMatchObject({ _tag: "SessionNotFoundError" })
+      expect(events.filter(({ type }) => type === "session.error")).toEqual([])
+    }),
+  ))
+
+test("a run that can't store anything any more says so", () =>
+  run(
+    Effect.gen(function* () {
+      const { id } = yield* create
+      const { events } = yield* recordEvents
+      const { db } = yield* Database
+      answers = [later(50, say("Hello"))]
+      const waiting = yield* Effect.forkChild(Effect.exit(prompt(id, "go")))
+      yield* untilAsked(1)
+      yield* db`create trigger full before insert on event begin select raise(abort, 'database or disk is full'); end`
+      yield* Fiber.join(waiting)
+      yield* db`drop trigger full`
+      expect(events.find(({ type }) => type === "session.error")?.data.error.data.message).toContain("disk is full")
     }),
   ))
 

@@ -177,11 +177,12 @@ const layer = Layer.effect(
       })
       const failed = Effect.fnUntraced(function* (cause: Cause.Cause<never>) {
         if (titling) yield* Fiber.interrupt(titling)
+        if (!Cause.hasInterruptsOnly(cause)) {
+          const error: MessageError = { name: "UnknownError", data: { message: errorMessage(Cause.squash(cause)) } }
+          yield* events.publish(SessionError, { sessionID, error })
+        }
         // only its own: after a cancel the next run may have begun
         yield* closeLeftovers((yield* sessions.history(sessionID)).filter(({ info }) => info.id === current))
-        if (Cause.hasInterruptsOnly(cause)) return
-        const error: MessageError = { name: "UnknownError", data: { message: errorMessage(Cause.squash(cause)) } }
-        yield* events.publish(SessionError, { sessionID, error })
       })
       return yield* rounds.pipe(
         // a title that takes longer comes when it comes

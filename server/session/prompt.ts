@@ -216,6 +216,7 @@ const layer = Layer.effect(
           Effect.catchCause((cause) => refuse(session.id, cause)),
           Effect.ensuring(Effect.sync(() => coming.delete(own))),
         )
+        yield* sessions.get(session.id) // it may have been deleted meanwhile
         yield* stored
         return request.noReply || own.stopped ? message : yield* answer(message.info)
       }, Effect.scoped),
