@@ -463,6 +463,10 @@ test("an error that lasts ends the turn and is told", () =>
       answers = [() => Stream.fail(new Error("no such model"))]
       expect((yield* prompt(id, "go")).info).toMatchObject({ error: { data: { message: "no such model" } } })
       expect((yield* waitFor("session.error")).data).toMatchObject({ sessionID: id })
+      answers = [() => Stream.make(LLMEvent.stepFinish({ index: 0, reason: "content-filter" }))]
+      expect((yield* prompt(id, "go")).info).toMatchObject({
+        error: { data: { message: expect.stringContaining("content filter") } },
+      })
       expect(yield* Effect.flip(prompt(id, "go", { agent: "nobody" }))).toMatchObject({
         message: expect.stringMatching(/^Agent not found: "nobody". Available agents: build, plan/),
       })

@@ -42,6 +42,13 @@ const addTokens = (a: Tokens, b: Tokens): Tokens => ({
   cache: { read: a.cache.read + b.cache.read, write: a.cache.write + b.cache.write },
 })
 
+/** Ends that leave the user without an answer, or with half of one. */
+const brokenOff: Readonly<Record<string, MessageError | undefined>> = {
+  length: { name: "OutputLengthError", data: { message: settings.outputLengthText } },
+  "content-filter": { name: "UnknownError", data: { message: settings.filteredText } },
+  error: { name: "UnknownError", data: { message: settings.modelErrorText } },
+}
+
 const argumentsSoFar = (raw: string) => {
   const input: unknown = parse(raw) // goes as far as the text does
   return isRecord(input) ? input : {}
@@ -220,8 +227,8 @@ export const makeProcessor = (input: {
         yield* sessions.updatePart({ ...ids(), type: "step-finish", reason: event.reason, cost, tokens })
         const finish = finishOf(event.reason)
         message = { ...message, finish, cost: message.cost + cost, tokens: addTokens(message.tokens, tokens) }
-        if (finish === "length")
-          message = { ...message, error: { name: "OutputLengthError", data: { message: settings.outputLengthText } } }
+        const error = brokenOff[finish]
+        if (error) message = { ...message, error }
         yield* sessions.updateMessage(message)
         yield* Effect.ignore(sessions.addUsage({ sessionID, cost, tokens }))
         return

@@ -13,6 +13,8 @@ export const settings = {
   /** The arguments of a call are shown each time they have grown so much: seldom when they are long. */
   argumentsGrowth: 1.25,
   outputLengthText: "The model stopped because its answer reached the output limit",
+  filteredText: "The provider's content filter has stopped the answer",
+  modelErrorText: "The model ended its answer with an error",
   abortedText: "The answer was stopped",
   /** Milliseconds that a run waits at its end for the session's title. */
   titleWait: 1000,
