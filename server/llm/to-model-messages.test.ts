@@ -125,6 +125,14 @@ test("reasoning goes back only to the model that made it", () => {
   expect(toModelMessages([answer], claude)).toEqual([{ role: "assistant", content: [text("a")] }])
 })
 
+test("leaves out thoughts that led to nothing", () => {
+  const thought = { type: "reasoning" as const, text: "hm", time: { start: 0 } }
+  expect(toModelMessages([assistant([thought, text("\n")])], model)).toEqual([])
+  expect(toModelMessages([assistant([thought, text("a"), thought])], model)).toMatchObject([
+    { content: [{ type: "reasoning" }, { type: "text" }] },
+  ])
+})
+
 test("leaves out what failed before it said anything, and what isn't meant for the model", () => {
   const error = { name: "MessageAbortedError" as const, data: { message: "" } }
   expect(toModelMessages([assistant([{ type: "step-start" }, text("")], { error })], model)).toEqual([])

@@ -42,8 +42,6 @@ const file = ({ mime, url, filename }: FilePart): Content<UserModelMessage>[numb
     : { type: "file", data: url, mediaType: mime, ...(filename && { filename }) }
 
 const fromAssistant = (info: AssistantMessage, parts: ReadonlyArray<Part>, model: ProviderModel): ModelMessage[] => {
-  const said = parts.some((part) => part.type === "tool" || (part.type === "text" && part.text.trim()))
-  if (info.error && !said) return []
   const own = info.providerID === model.providerID && info.modelID === model.id
   const state = (metadata: Readonly<Record<string, unknown>> | undefined) => {
     const entries = Object.entries((own && metadata) || {}).filter(([, value]) => value && typeof value === "object")
@@ -59,17 +57,17 @@ const fromAssistant = (info: AssistantMessage, parts: ReadonlyArray<Part>, model
   }
   return steps.flatMap((step) => {
     const content = step.flatMap((part): Content<AssistantModelMessage> => {
-      if (part.type === "text") {
-        const provider = state(part.metadata)
-        return part.text || provider.providerOptions ? [{ type: "text", text: part.text, ...provider }] : []
-      }
+      if (part.type === "text")
+        return part.text.trim() ? [{ type: "text", text: part.text, ...state(part.metadata) }] : []
       if (part.type === "reasoning") return own ? [{ type: "reasoning", text: part.text, ...state(part.metadata) }] : []
       if (part.type !== "tool") return []
       const call = { toolCallId: part.callID, toolName: nameOf(part), input: part.state.input }
       return [{ type: "tool-call", ...call, ...state(part.metadata) }]
     })
-    if (!content.length) return []
-    const answer: ModelMessage = { role: "assistant", content }
+    // thinking alone is no answer, and none ends with it: providers refuse the conversation
+    const end = content.findLastIndex(({ type }) => type !== "reasoning") + 1
+    if (!end) return []
+    const answer: ModelMessage = { role: "assistant", content: content.slice(0, end) }
     const tools = step.filter((part) => part.type === "tool")
     if (!tools.length) return [answer]
     const results = tools.map((part) => ({
