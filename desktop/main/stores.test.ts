@@ -59,16 +59,17 @@ test("a damaged file is set aside, and its store begins anew", async () => {
   ])
 })
 
-test("a write that fails says so and leaves the old file; its text goes with the next one", async () => {
-  const stores = open()
-  const store = stores.store("page.dat")
-  await store.set("a", "old")
+test("a write that fails says so, and leaves the store as it was", async () => {
+  const store = open().store("page.dat")
+  await Promise.all([store.set("a", "old"), store.set("b", "old")])
   mkdirSync(join(folder, "page.dat.new")) // as good as a full disk
-  await expect(store.set("a", "typed")).rejects.toThrow()
-  expect(stored("page.dat")).toEqual({ a: "old" })
+  const changes = [store.set("a", "typed"), store.delete("b"), store.set("c", "typed")]
+  for (const change of changes) await expect(change).rejects.toThrow()
+  expect([await store.get("a"), await store.get("b"), await store.has("c")]).toEqual(["old", "old", false])
+  await store.set("a", "old")
   rmdirSync(join(folder, "page.dat.new"))
-  await stores.flush()
-  expect(stored("page.dat")).toEqual({ a: "typed" })
+  await store.set("c", "typed")
+  expect(stored("page.dat")).toEqual({ a: "old", b: "old", c: "typed" })
 })
 
 test("stores leave the memory, but nothing gets lost between two that ask for the same one", async () => {

@@ -7,7 +7,7 @@ export interface Store {
   get(key: string): Promise<unknown>
   has(key: string): Promise<boolean>
   keys(): Promise<string[]>
-  /** Settles when the value is on disk. */
+  /** Settles when the value is on disk. Where that fails, the store keeps what it had. */
   set(key: string, value: unknown): Promise<void>
   /** Makes the new value from the one that is stored, in one step. */
   update(key: string, change: (stored: unknown) => unknown): Promise<void>
@@ -37,7 +37,7 @@ export const createStores = (folder: string, report: Report) => {
       stores.set(name, store)
       return store
     },
-    /** Writes what isn't on disk yet, also what failed before. */
+    /** Writes what isn't on disk yet. */
     async flush() {
       await Promise.allSettled([...inMemory].map((store) => store.flush()))
     },
@@ -52,6 +52,8 @@ class FileStore implements Store {
   readonly #report: Report
   readonly #used: (store: FileStore) => void
   #entries: Promise<Map<string, Entry>> | undefined
+  /** What the file holds. */
+  #kept = new Map<string, Entry>()
   #users = 0
   #unsaved = false
   #running: Promise<void> = Promise.resolve()
@@ -67,6 +69,7 @@ class FileStore implements Store {
   forget() {
     if (this.#users || this.#unsaved) return false
     this.#entries = undefined
+    this.#kept = new Map()
     return true
   }
 
@@ -93,10 +96,16 @@ class FileStore implements Store {
   async #use<T>(f: (entries: Map<string, Entry>) => T | Promise<T>): Promise<T> {
     this.#users++
     this.#used(this)
-    this.#entries ??= this.#read().catch((error: unknown) => {
-      this.#entries = undefined // perhaps it can be read the next time
-      throw error
-    })
+    this.#entries ??= this.#read().then(
+      (entries) => {
+        this.#kept = new Map(entries)
+        return entries
+      },
+      (error: unknown) => {
+        this.#entries = undefined // perhaps it can be read the next time
+        throw error
+      },
+    )
     try {
       return await f(await this.#entries)
     } finally {
@@ -126,15 +135,24 @@ class FileStore implements Store {
     const entries = await this.#entries!
     const next = `${this.#file}.new`
     this.#unsaved = false // what changes from here on makes the next write
-    const content = entries.size ? await encode([...entries]) : undefined
+    const written = new Map(entries)
+    const content = written.size ? await encode([...written]) : undefined
     try {
       if (content) {
         await writeFile(next, content, { mode: 0o600, flush: true })
         await rename(next, this.#file)
       } else await rm(this.#file, { force: true })
+      this.#kept = written
     } catch (error) {
-      this.#unsaved = true // it stays in memory, and goes with the next write
+      // whoever hears of it sends the change again, and it must not meet itself then
+      for (const key of new Set([...written.keys(), ...this.#kept.keys()])) {
+        const before = this.#kept.get(key)
+        if (entries.get(key) !== written.get(key)) continue // changed again meanwhile
+        if (before) entries.set(key, before)
+        else entries.delete(key)
+      }
       await rm(next, { force: true }).catch(() => {})
+      this.#running = Promise.resolve() // the next one has not failed
       throw error
     }
   }
