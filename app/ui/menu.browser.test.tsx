@@ -1,4 +1,4 @@
-import { Show } from "solid-js"
+import { createSignal, Show } from "solid-js"
 import { beforeEach, expect, test, vi } from "vitest"
 import { page, userEvent } from "vitest/browser"
 import { mountKit } from "../../testkit/gallery/mount-kit.tsx"
@@ -136,6 +136,15 @@ test("the option that is chosen already closes the list and reports nothing", as
   expect(onSelect.mock.calls).toEqual([["a"]])
 })
 
+test("a choice that is no longer among the options leaves the placeholder", async () => {
+  const [options, setOptions] = createSignal(["a", "b"])
+  const { container } = mountKit(() => <SelectV2 options={options()} current="b" placeholder="choose" />)
+  const shown = () => container.querySelector("[data-slot=select-v2-value]")!.textContent
+  expect(shown()).toBe("b")
+  setOptions(["a"])
+  await expect.poll(shown).toBe("choose")
+})
+
 test("Escape leads from a submenu back into its menu, and then out of that", async () => {
   mountKit(() => (
     <MenuV2>
@@ -162,10 +171,10 @@ test("Escape leads from a submenu back into its menu, and then out of that", asy
   await expect.poll(heard).toBe("one")
   await userEvent.keyboard("{Escape}")
   await expect.poll(heard).toBe("more")
-  expect(page.getByRole("menu").elements()).toHaveLength(1)
+  await expect.poll(() => page.getByRole("menu").elements()).toHaveLength(1)
   await userEvent.keyboard("{Escape}")
   await expect.poll(heard).toBe("menu")
-  expect(page.getByRole("menu").elements()).toHaveLength(0)
+  await expect.poll(() => page.getByRole("menu").elements()).toHaveLength(0)
 })
 
 test.for(["menu", "submenu", "context menu"])(

@@ -173,7 +173,11 @@ export const SelectV2 = <Option,>(props: SelectV2Props<Option>) => {
       >
         <div data-slot="select-v2-value">
           <Primitive.Value<Option> data-slot="select-v2-value-text" class={own.valueClass}>
-            {(state) => choice.labelOf(state.selectedOption())}
+            {(state) => {
+              // what is chosen may no longer be among the options
+              const option = state.selectedOption()
+              return option === undefined ? own.placeholder : choice.labelOf(option)
+            }}
           </Primitive.Value>
         </div>
         <span data-slot="select-v2-chevron" aria-hidden="true">
