@@ -28,3 +28,26 @@ test("a row that the wheel has brought under a still pointer stays there when it
   expect(scroll.scrollTop).toBe(400)
   expect(row.dataset.active).toBe("true")
 })
+
+test("the chosen row of a long list stands in the middle, and the next one a row further", async () => {
+  const rows = Array.from({ length: 300 }, (_, index) => `row ${index}`)
+  const { container } = mountKit(() => (
+    <div style={{ display: "flex", height: "300px" }}>
+      <List items={rows} key={(row) => row} current="row 150" search>
+        {(row) => row}
+      </List>
+    </div>
+  ))
+  const scroll = container.querySelector("[data-slot=list-scroll]")!
+  const fromMiddle = () => {
+    const [row, box] = [container.querySelector("[data-active=true]")!, scroll].map((each) =>
+      each.getBoundingClientRect(),
+    )
+    return Math.round(Math.abs(row!.top + row!.height / 2 - box!.top - box!.height / 2))
+  }
+  await expect.poll(fromMiddle).toBeLessThan(2)
+  const before = scroll.scrollTop
+  container.querySelector("input")!.focus()
+  await userEvent.keyboard("{ArrowDown}")
+  await expect.poll(() => scroll.scrollTop - before).toBe(28)
+})
