@@ -25,6 +25,7 @@ test("a click and Enter report the place in the whole list, not in the group", (
   const { container, onSelect, input } = mount()
   fireEvent.click(container.querySelector("[data-key=b1]")!)
   fireEvent.keyDown(input, { key: "ArrowUp" })
+  fireEvent.keyDown(input, { key: "Enter", repeat: true }) // still held from opening the list
   fireEvent.keyDown(input, { key: "Enter" })
   expect(onSelect.mock.calls).toEqual([
     ["b1", 2],

@@ -155,7 +155,8 @@ export const List = <Item,>(props: ListProps<Item>) => {
     if (event.defaultPrevented) return
     if (event.key === "Enter" && !event.isComposing) {
       event.preventDefault()
-      if (active !== undefined) props.onSelect?.(active, list.flat().indexOf(active))
+      // a key still held from opening the list chooses nothing
+      if (active !== undefined && !event.repeat) props.onSelect?.(active, list.flat().indexOf(active))
       return
     }
     const moves =
