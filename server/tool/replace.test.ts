@@ -55,6 +55,14 @@ test("a tolerant search through 2 MB without line breaks, or with many lines tha
   expect(performance.now() - begin).toBeLessThan(5000)
 })
 
+test("a change in the middle of a long text is shown with its surroundings, where it stands", () => {
+  const lines = Array.from({ length: 100_000 }, (_, index) => `${index + 1}\n`)
+  const { patch } = difference("f", lines.join(""), lines.toSpliced(49_999, 1, "x\n", "y\n").join(""))
+  const around = (from: number) => [0, 1, 2, 3].map((index) => ` ${from + index}\n`).join("")
+  const hunk = `@@ -49996,9 +49996,10 @@\n${around(49_996)}-50000\n+x\n+y\n${around(50_001)}`
+  expect(patch.slice(patch.indexOf("@@"))).toBe(hunk)
+})
+
 test("a diff counts its lines, and loses the indentation that all of them share", () => {
   const { patch, additions, deletions } = difference("f", "    a\n    -- b\n", "    a\r\n    ++ c\r\n    d\r\n")
   expect({ additions, deletions }).toEqual({ additions: 2, deletions: 1 })
