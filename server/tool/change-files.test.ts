@@ -9,6 +9,7 @@ import {
   mkdirSync,
   readFileSync,
   readlinkSync,
+  rmSync,
   statSync,
   symlinkSync,
   truncateSync,
@@ -220,6 +221,26 @@ layer(toolLayer, { excludeTestServices: true })("tools that change files", (it) 
       )
       assert.isUndefined(removed.error)
       assert.equal(readFileSync(join(directory, "secrets/key"), "utf8"), "old\n")
+    }),
+  )
+
+  it.effect("a link to a file that isn't there yet makes that file, and asks for its folder", () =>
+    Effect.gen(function* () {
+      const { directory, outside } = yield* project
+      symlinkSync(join(outside, "new"), join(directory, "later"))
+      symlinkSync("circle", join(directory, "circle"))
+      const external = { permission: "external_directory", patterns: [`${outside}/*`] }
+      const calls = [
+        ["bash", { command: "echo a > later" }, "a\n"],
+        ["write", { filePath: "later", content: "b" }, "b"],
+      ] as const
+      for (const [tool, args, expected] of calls) {
+        const { asks } = yield* tryTool(tool, args, { directory })
+        assert.deepInclude(asks[0], external)
+        assert.equal(readFileSync(join(outside, "new"), "utf8"), expected)
+        rmSync(join(outside, "new"))
+      }
+      assert.isDefined((yield* tryTool("write", { filePath: "circle", content: "b" }, { directory })).error)
     }),
   )
 

@@ -1,20 +1,35 @@
 // Tools ask before they reach out of the project.
 import { Effect } from "effect"
-import { existsSync, realpathSync, statSync } from "node:fs"
-import { dirname, join, parse, relative } from "node:path"
+import { existsSync, readlinkSync, realpathSync, statSync } from "node:fs"
+import { dirname, join, parse, relative, resolve } from "node:path"
 import { namingRoot, requireInstance } from "../runtime/instance.ts"
 import type { InstanceContext } from "../runtime/instance.ts"
 import { contains } from "../runtime/path.ts"
 import type { NamedPath } from "./command-line.ts"
 import type { ToolContext } from "./tool.ts"
 
-/** Where the path really leads. What doesn't exist yet counts from its nearest ancestor that does. */
-export const realTarget = (path: string): string => {
+const linkAt = (path: string): string | undefined => {
+  try {
+    return readlinkSync(path)
+  } catch {
+    return undefined
+  }
+}
+
+/**
+ * Where the path really leads. What doesn't exist yet counts from its nearest ancestor that does, also when a link leads
+ * there: whoever writes to the link makes it.
+ */
+export const realTarget = (path: string, links = 40): string => {
   for (let ancestor = path; ; ancestor = dirname(ancestor))
     try {
       return join(realpathSync.native(ancestor), relative(ancestor, path))
     } catch {
-      if (ancestor === dirname(ancestor)) return path
+      const parent = dirname(ancestor)
+      if (ancestor === parent) return path
+      const link = links > 0 ? linkAt(ancestor) : undefined // some lead in circles
+      if (link !== undefined)
+        return realTarget(join(resolve(realTarget(parent), link), relative(ancestor, path)), links - 1)
     }
 }
 
