@@ -32,6 +32,7 @@ test.each([
     { permission: { read: "allow" } },
     '{ "permission": {\n  "*": "deny",\n  "read": "allow"\n} }',
   ],
+  ["a list in a line", '{\n  "l": ["a", "b"] // ab\n}', { l: ["b", "c"] }, '{\n  "l": ["b", "c"] // ab\n}'],
   ["a file of one line", '{"a": 1}', { b: 2 }, '{"a": 1, "b": 2}'],
 ])("%s", (_, text, patch, expected) => {
   expect(change(text, patch)).toBe(expected)

@@ -65,9 +65,15 @@ const put = (text: string, path: ReadonlyArray<string>, value: unknown): string 
   const object = nodeAt(text, path.slice(0, -1))!
   const name = path.at(-1)!
   const [, old] = propertyOf(object, name)?.children ?? []
-  return old
-    ? text.slice(0, old.offset) + json(indentAt(text, old.offset)) + text.slice(old.offset + old.length)
-    : insert(text, object, (indent) => `${JSON.stringify(name)}: ${json(indent)}`, unit, eol)
+  if (!old) return insert(text, object, (indent) => `${JSON.stringify(name)}: ${json(indent)}`, unit, eol)
+  const [before, after] = [text.slice(0, old.offset), text.slice(old.offset + old.length)]
+  // a short list stays on its line
+  const isShort = Array.isArray(value) && !value.some((item) => typeof item === "object")
+  const inLine = isShort && !text.slice(old.offset, old.offset + old.length).includes("\n")
+  const written = inLine
+    ? `[${value.map((item) => JSON.stringify(item)).join(", ")}]`
+    : json(indentAt(text, old.offset))
+  return before + written + after
 }
 
 /**
