@@ -3,6 +3,8 @@ import { MemoryRouter } from "@solidjs/router"
 import { QueryClientProvider } from "@tanstack/solid-query"
 import { afterEach, expect, it, vi } from "vitest"
 import { FakeServer } from "../../testkit/fake-server.ts"
+import { conversation, text } from "../../testkit/history.ts"
+import type { SessionID } from "../../contract/identifier.ts"
 import { createQueryClient } from "../client/query-client.ts"
 import { LanguageProvider } from "../i18n/language.tsx"
 import { settings } from "../settings.ts"
@@ -79,4 +81,20 @@ it("says that a conversation on the screen was deleted elsewhere", async () => {
   await new Promise((resolve) => setTimeout(resolve, 100)) // the stream is there
   server.publish({ type: "session.deleted", properties: { info } }, "/project")
   await see("Close tab")
+})
+
+it("shows the newest messages, and older ones when they are asked for", async () => {
+  const server = new FakeServer()
+  const info = { id: "ses_a", title: "Mine", directory: "/project", projectID: "p", time: { created: 1, updated: 1 } }
+  const talk = conversation(info.id as SessionID)
+  for (let message = 0; message < 30; message++) talk.user(text(`Message ${message}.`))
+  server.memory.store({ sessions: [info as never], messages: talk.messages })
+  await open(server)
+  tabs.select(tabs.addSessionTab({ server: "sidecar", sessionId: "ses_a" }))
+  await see("Message 29.")
+  expect(document.body.textContent).not.toContain("Message 0.")
+  await see("Earlier messages")
+  ;[...document.querySelectorAll("button")].find((button) => button.textContent === "Earlier messages")!.click()
+  await see("Message 0.")
+  await vi.waitFor(() => expect(document.body.textContent).not.toContain("Earlier messages"))
 })

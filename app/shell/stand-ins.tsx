@@ -182,15 +182,16 @@ const FoundSession = (props: { server: ServerKey; sessionID: string }) => {
 }
 
 export const SessionPage = () => {
-  const [data, sync, { t }] = [useData(), useSync(), useI18n()]
+  const [data, sync, ui, { t }] = [useData(), useSync(), useI18n(), useLanguage()]
   const id = () => data.sessionID ?? ""
   const messages = () => sync().data.message[id()] ?? []
   const retry = () => {
     const status = sync().data.session_status[id()]
     return status?.type === "retry"
-      ? t("ui.sessionTurn.retry.attemptLine", { line: status.message, attempt: status.attempt })
+      ? ui.t("ui.sessionTurn.retry.attemptLine", { line: status.message, attempt: status.attempt })
       : undefined
   }
+  const history = () => sync().session.history
   let view!: HTMLDivElement
   // the newest text stays in sight, unless the reader has gone back
   let isAtEnd = true
@@ -208,6 +209,19 @@ export const SessionPage = () => {
         onScroll={() => (isAtEnd = view.scrollHeight - view.scrollTop - view.clientHeight < 40)}
       >
         <div data-slot="column" translate="no" ref={(column) => observer.observe(column)}>
+          <Show when={history().more(id())}>
+            <ButtonV2
+              variant="ghost"
+              disabled={history().loading(id())}
+              onClick={() =>
+                void history()
+                  .loadMore(id())
+                  .catch((error: unknown) => showFailure(t, "common.requestFailed", error))
+              }
+            >
+              {t("session.plain.older")}
+            </ButtonV2>
+          </Show>
           <For each={messages()}>{(message) => <MessageText message={message} />}</For>
           <Show when={retry()}>
             {(line) => (

@@ -140,6 +140,7 @@ export const dict = {
   "session.error.notFound": "This session no longer exists on the server {{server}}.",
   "session.plain.agent": "Agent",
   "session.plain.model": "Model",
+  "session.plain.older": "Earlier messages",
   "session.plain.permission": "Permission needed",
   "session.plain.question.reject": "Do not answer",
   "session.plain.stopped": "Stopped",

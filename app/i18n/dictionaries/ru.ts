@@ -245,6 +245,7 @@ export const dict = {
   "session.error.notFound": "Этой сессии больше нет на сервере {{server}}.",
   "session.plain.agent": "Агент",
   "session.plain.model": "Модель",
+  "session.plain.older": "Предыдущие сообщения",
   "session.plain.permission": "Нужно разрешение",
   "session.plain.question.reject": "Не отвечать",
   "session.plain.stopped": "Остановлено",
