@@ -30,7 +30,11 @@ export const storageCalls = ({ settingsStore, drafts }: Application) => {
     storeKeys: (_, name) => open(name).keys(),
     storeLength: async (_, name) => (await open(name).keys()).length,
     draftGet: (_, key) => drafts.get(key),
-    draftSet: (_, key, value, base) => drafts.set(key, mergeStored(drafts.get(key), base, value)),
+    draftSet(_, key, value, base) {
+      if (base !== undefined) drafts.check() // the page sends the change again, and it must not meet itself then
+      drafts.set(key, mergeStored(drafts.get(key), base, value))
+      drafts.check()
+    },
     draftDelete: (_, key) => drafts.set(key, null),
     draftBlobPut: (_, bytes) => drafts.putBlob(bytes),
     draftBlobGet: (_, id) => drafts.getBlob(id) as Uint8Array<ArrayBuffer> | null,

@@ -46,7 +46,7 @@ test("writes are gathered for half a second from the first one, and can be read 
   expect(documents()).toEqual([["two", "2"]])
 })
 
-test("what can't be written is kept and tried again, and whoever types on hears of it", async () => {
+test("what can't be written is kept and tried again, and can be told meanwhile", async () => {
   settings.draftFlush = 20
   const failures: unknown[] = []
   const drafts = openDraftStore(file, (error) => failures.push(error))
@@ -54,13 +54,14 @@ test("what can't be written is kept and tried again, and whoever types on hears 
   other.exec("CREATE TRIGGER full BEFORE INSERT ON document BEGIN SELECT RAISE(ABORT, 'disk is full'); END")
   drafts.set("typed", "text")
   await sleep(100)
-  expect(() => drafts.set("typed", "text, and more")).toThrow("disk is full")
+  drafts.set("typed", "text, and more")
+  expect(() => drafts.check()).toThrow("disk is full")
   expect([drafts.get("typed"), failures.length]).toEqual(["text, and more", 1])
   other.exec("DROP TRIGGER full")
   other.close()
   await sleep(100)
   expect(documents()).toEqual([["typed", "text, and more"]])
-  drafts.set("typed", "again")
+  drafts.check()
   drafts.close()
 })
 

@@ -38,6 +38,7 @@ export const openDrafts = (
   return {
     get: (key) => opened().get(key),
     set: (key, value) => opened().set(key, value),
+    check: () => opened().check(),
     putBlob: (data) => opened().putBlob(data),
     getBlob: (id) => opened().getBlob(id),
     flush: () => drafts?.flush(),
@@ -105,10 +106,13 @@ export const openDraftStore = (path: string, onFailure: (error: unknown) => void
       const value = pending.get(key)
       return value === undefined ? ((read.get(key)?.value as string | undefined) ?? null) : value
     },
-    /** null removes the document. It is written within half a second, or as soon as that works again: then this throws. */
+    /** null removes the document. It is written within half a second, or as soon as that works again. */
     set(key: string, value: string | null) {
       pending.set(key, value)
       arm()
+    },
+    /** Throws while nothing can be written. */
+    check() {
       if (failure) throw failure
     },
     putBlob(data: Uint8Array): string {
