@@ -2,6 +2,7 @@ import { setTimeout as sleep } from "node:timers/promises"
 import { callFailure } from "../../contract/bridge.ts"
 import { pageOrigin } from "../../contract/origins.ts"
 import { settings } from "../settings.ts"
+import { fromBrowser } from "./address.ts"
 import { bridge, type FromPage, type ToPage } from "./in-page/bridge.ts"
 import { codec } from "./in-page/codec.ts"
 import type { BrowserPage } from "./page.ts"
@@ -137,7 +138,7 @@ export class Bridge implements Ipc {
         listener?.gone?.()
       } else if ("files" in message) void findFiles(message, caller)
       else if ("key" in message) pressed(message.key)
-      else if ("open" in message) page.emit("windowRequested", { url: message.open })
+      else if ("open" in message) page.emit("windowRequested", { url: fromBrowser(message.open) })
       else page.emit("bridgeFailed", { error: message.failed })
     }
 

@@ -112,7 +112,11 @@ export class BrowserWindows implements Windows, Scheme {
       answer: ({ request }) => this.#serve(request),
       foreign: false,
     })
-    page.allowNavigation(({ url }) => url.startsWith(`${schemeOrigin}/`))
+    page.allowNavigation(({ url, redirect }) => {
+      const isOurs = url.startsWith(`${schemeOrigin}/`)
+      if (!isOurs && !redirect) page.emit("windowRequested", { url }) // a plain link that leads outside
+      return isOurs
+    })
     const window = new BrowserWindow(browser.root, {
       id: options.id,
       page,

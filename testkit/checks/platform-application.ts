@@ -150,6 +150,25 @@ async function tryEverything() {
       [heard],
     )
   })
+  await check("page: it stays when a link leads elsewhere, and says where to", undefined, async () => {
+    const told: string[] = []
+    const off = first.page.on("windowRequested", ({ url }) => told.push(url))
+    const click = (href: string, event: object) =>
+      inPage(
+        first,
+        `{ const link = Object.assign(document.createElement("a"), { href: "${href}" })
+        document.body.append(link)
+        link.dispatchEvent(new MouseEvent("click", ${JSON.stringify({ bubbles: true, cancelable: true, ...event })})) }`,
+      )
+    await click("https://example.org/plain", {})
+    await until(() => told.length === 1)
+    await click("https://example.org/new", { ctrlKey: true })
+    await click("/own", { ctrlKey: true })
+    await until(() => told.length === 3)
+    off()
+    expect(["https://example.org/plain", "https://example.org/new", "qv://renderer/own"], told)
+    expect("qv://renderer/index.html", first.page.url())
+  })
   await check("app: a second start hands its arguments over and ends", "real", async () => {
     const again = [import.meta.filename, port, mode, "corvane://hello"]
     const second = spawn(process.execPath, again, { stdio: "inherit" })
