@@ -60,7 +60,7 @@ test("what opened last takes the Escape, and an Escape of the input method close
   const dialogs = mount()
   await dialogs.show(() => <Dialog title="one" />)
   const menu = vi.fn(() => leaveMenu())
-  const leaveMenu = enterOpenThing(menu)
+  const leaveMenu = enterOpenThing({ escape: menu })
   escape({ isComposing: true })
   expect(menu).not.toHaveBeenCalled()
   escape()

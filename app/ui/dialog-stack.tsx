@@ -14,7 +14,7 @@ import {
   type Owner,
   type ParentProps,
 } from "solid-js"
-import { dialogLayer, enterOpenThing, openedFrom } from "./layers.ts"
+import { dialogLayer, enterOpenThing, openedFrom, tookPress } from "./layers.ts"
 import "./dialog-stack.css"
 
 export interface DialogOptions {
@@ -95,14 +95,15 @@ const createDialogStack = () => {
       createRoot((dispose) => {
         const [closing, setClosing] = createSignal(false)
         onCleanup(focusBefore())
-        onCleanup(enterOpenThing(() => close()))
+        const thing = { escape: () => close() }
+        onCleanup(enterOpenThing(thing))
         const node = (
           <Primitive modal={isTop()} open={!closing()} onOpenChange={(open) => !open && untrack(isTop) && close(id)}>
             <Primitive.Portal>
               <Primitive.Overlay
                 data-component="dialog-overlay"
                 style={{ "z-index": layer, background: options?.dimBackground === false ? "transparent" : undefined }}
-                onClick={() => close(id)}
+                onClick={() => tookPress(thing) && close(id)}
               />
               <div
                 data-dialog-layer={depth}

@@ -34,6 +34,8 @@ export const DialogV2 = (props: DialogV2Props) => {
           data-slot="dialog-content"
           classList={classesOf(props)}
           onOpenAutoFocus={focusWanted}
+          // a press beside the dialog is the overlay's
+          onInteractOutside={(event) => event.preventDefault()}
         >
           {props.children}
         </Primitive.Content>

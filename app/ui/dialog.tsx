@@ -43,6 +43,8 @@ export const Dialog = (props: DialogProps) => {
           data-no-header={hasHeader() ? undefined : ""}
           classList={classesOf(props)}
           onOpenAutoFocus={focusWanted}
+          // a press beside the dialog is the overlay's
+          onInteractOutside={(event) => event.preventDefault()}
         >
           <Show when={hasHeader()}>
             <div data-slot="dialog-header">

@@ -6,12 +6,18 @@ export const dialogLayer = (depth: number): number => 50 + 10 * depth
 /** For what opens above a dialog: the dialog hides all the rest of the page from screen readers. */
 export const aboveDialogs = { "data-kb-top-layer": "" } as const
 
+/** `escape` closes it; without one the headless kit's own key handling does. */
 interface OpenThing {
   escape?: ((event: KeyboardEvent) => void) | undefined
 }
 
 // in the order in which they opened
 const openThings: OpenThing[] = []
+let topAtPress: OpenThing | undefined
+
+const onPointerDown = () => {
+  topAtPress = openThings.at(-1)
+}
 
 const onKeyDown = (event: KeyboardEvent) => {
   if (event.key !== "Escape") return
@@ -26,32 +32,39 @@ const onKeyDown = (event: KeyboardEvent) => {
 
 /**
  * Enters a dialog, menu, select or popover among the things that are open; the answer takes it out again. An Escape
- * reaches only the one that opened last: through `escape`, or, without it, by the headless kit's own key handling.
+ * reaches only the one that opened last.
  */
-export const enterOpenThing = (escape?: (event: KeyboardEvent) => void): (() => void) => enter({ escape })
-
-const enter = (thing: OpenThing): (() => void) => {
-  if (openThings.push(thing) === 1) window.addEventListener("keydown", onKeyDown, true)
+export const enterOpenThing = (thing: OpenThing): (() => void) => {
+  if (openThings.push(thing) === 1) {
+    window.addEventListener("keydown", onKeyDown, true)
+    window.addEventListener("pointerdown", onPointerDown, true)
+  }
   return () => {
     const index = openThings.indexOf(thing)
     if (index < 0) return
     openThings.splice(index, 1)
-    if (!openThings.length) window.removeEventListener("keydown", onKeyDown, true)
+    if (openThings.length) return
+    window.removeEventListener("keydown", onKeyDown, true)
+    window.removeEventListener("pointerdown", onPointerDown, true)
+    topAtPress = undefined
   }
 }
+
+/** Whether the last press was for this one: it may have closed something above it by now. */
+export const tookPress = (thing: OpenThing): boolean => !topAtPress || topAtPress === thing
 
 /** `enterOpenThing` for as long as `open` holds. The answer tells whether nothing has opened since. */
 export const useOpenThing = (open: () => boolean, escape?: (event: KeyboardEvent) => void): (() => boolean) => {
   const thing: OpenThing = { escape }
   createEffect(() => {
-    if (open()) onCleanup(enter(thing))
+    if (open()) onCleanup(enterOpenThing(thing))
   })
   return () => openThings.at(-1) === thing
 }
 
 /** Enters what it stands in among the things that are open, for as long as it stands there. */
 export const OpenThing = (props: { escape?: (() => void) | undefined }): null => {
-  onCleanup(enterOpenThing(untrack(() => props.escape)))
+  onCleanup(enterOpenThing({ escape: untrack(() => props.escape) }))
   return null
 }
 

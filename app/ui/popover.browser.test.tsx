@@ -2,6 +2,9 @@ import { createSignal } from "solid-js"
 import { beforeEach, expect, test, vi } from "vitest"
 import { page, userEvent } from "vitest/browser"
 import { mountKit } from "../../testkit/gallery/mount-kit.tsx"
+import { useDialog, type Dialogs } from "./dialog-stack.tsx"
+import { Dialog } from "./dialog.tsx"
+import { MenuV2 } from "./menu.tsx"
 import { Popover } from "./popover.tsx"
 import { SelectV2 } from "./select.tsx"
 
@@ -69,4 +72,47 @@ test("a popover whose owner keeps it open stays", async () => {
   document.body.dispatchEvent(new PointerEvent("pointerdown", { bubbles: true }))
   expect(asked).toEqual([false])
   expect(popover()).not.toBeNull()
+})
+
+test.for(["popover", "menu", "select"])("a press beside a dialog closes the %s above it first", async (name) => {
+  let dialogs!: Dialogs
+  mountKit(() => {
+    dialogs = useDialog()
+    return <></>
+  })
+  const parts = {
+    popover: () => (
+      <Popover trigger="open" triggerAs="button">
+        text
+      </Popover>
+    ),
+    menu: () => (
+      <MenuV2>
+        <MenuV2.Trigger>open</MenuV2.Trigger>
+        <MenuV2.Portal>
+          <MenuV2.Content>
+            <MenuV2.Item>one</MenuV2.Item>
+          </MenuV2.Content>
+        </MenuV2.Portal>
+      </MenuV2>
+    ),
+    select: () => <SelectV2 options={["a"]} placeholder="open" />,
+  }
+  const Part = parts[name as keyof typeof parts]
+  await dialogs.show(() => (
+    <Dialog title="dialog">
+      <Part />
+    </Dialog>
+  ))
+  await page.getByRole("button", { name: "open" }).click()
+  const above = () => document.querySelector("[data-component=popover-content], [data-component=menu-v2-content]")
+  await expect.poll(above).not.toBeNull()
+  const pressBeside = () => userEvent.click(document.body, { position: { x: 5, y: 5 }, force: true })
+  await pressBeside()
+  await expect.poll(above).toBeNull()
+  await new Promise((done) => setTimeout(done, 200))
+  const open = () => document.querySelectorAll("[data-dialog-layer]").length
+  expect(open()).toBe(1)
+  await pressBeside()
+  await expect.poll(open).toBe(0)
 })
