@@ -5,6 +5,7 @@ import { afterEach, expect, it, vi } from "vitest"
 import { FakeServer } from "../../testkit/fake-server.ts"
 import { conversation, text } from "../../testkit/history.ts"
 import type { SessionID } from "../../contract/identifier.ts"
+import { useServer, type Servers } from "../client/server.ts"
 import { createQueryClient } from "../client/query-client.ts"
 import { LanguageProvider } from "../i18n/language.tsx"
 import { settings } from "../settings.ts"
@@ -21,10 +22,12 @@ afterEach(() => {
 })
 
 let tabs: Tabs
+let servers: Servers
 const open = async (server: FakeServer) => {
   vi.spyOn(console, "info").mockImplementation(() => {}) // what the fake doesn't have
   const Grab = () => {
     tabs = useTabs()
+    servers = useServer()
     return null
   }
   render(() => (
@@ -71,9 +74,23 @@ it("doesn't wait for ever for an agent that the server can't name", async () => 
   expect(send.disabled).toBe(false)
 })
 
+const info = { id: "ses_a", title: "Mine", directory: "/project", projectID: "p", time: { created: 1, updated: 1 } }
+
+it("keeps the home page's buttons while conversations go on: a press on one isn't lost", async () => {
+  const server = new FakeServer()
+  server.intercept = (_, operation) => (operation === "experimental.session.list" ? Response.json([info]) : undefined)
+  await open(server)
+  servers.projects.open("/project")
+  await see("Mine")
+  const buttons = [...document.querySelectorAll("button")]
+  const renamed = { ...info, title: "Renamed", time: { created: 1, updated: 2 } }
+  server.publish({ type: "session.updated", properties: { info: renamed } }, "/project")
+  await see("Renamed")
+  for (const button of document.querySelectorAll("button")) expect(buttons).toContain(button)
+})
+
 it("says that a conversation on the screen was deleted elsewhere", async () => {
   const server = new FakeServer()
-  const info = { id: "ses_a", title: "Mine", directory: "/project", projectID: "p", time: { created: 1, updated: 1 } }
   server.memory.store({ sessions: [info as never] })
   await open(server)
   tabs.select(tabs.addSessionTab({ server: "sidecar", sessionId: "ses_a" }))

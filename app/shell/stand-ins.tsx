@@ -35,7 +35,7 @@ import { ProjectAvatar } from "../ui/project-avatar.tsx"
 import { showToast } from "../ui/toast.tsx"
 import { DirectoryDataProvider } from "./directory.tsx"
 import { ErrorPage } from "./error-page.tsx"
-import { projectName, useHomeList } from "./home-list.ts"
+import { projectName, useHomeList, type ProjectSessions } from "./home-list.ts"
 import { useOpenProject } from "./window-commands.tsx"
 import "./stand-ins.css"
 
@@ -54,31 +54,36 @@ export const NewHome = () => {
           {t("home.project.add")}
         </ButtonV2>
       </div>
-      <For each={list()} fallback={<p data-slot="empty">{t("home.empty")}</p>}>
-        {({ project, sessions }) => (
-          <section data-slot="project">
-            <header>
-              <ProjectAvatar fallback={projectName(project)} variant={project.icon?.color ?? "blue"} />
-              <h2 translate="no">
-                {projectName(project)}
-                <small dir="ltr">{project.worktree}</small>
-              </h2>
-              <ButtonV2
-                icon="edit"
-                onClick={() => void tabs.newDraft({ server: servers.key, directory: project.worktree })}
-              >
-                {t("command.session.new")}
-              </ButtonV2>
-            </header>
-            <For each={sessions}>
-              {(session) => (
-                <button type="button" data-slot="session" translate="no" onClick={() => open(session.id)}>
-                  {sessionTitle(session.title)}
-                </button>
-              )}
-            </For>
-          </section>
-        )}
+      {/* by their names: a press on a button isn't lost when a conversation goes on meanwhile */}
+      <For each={list().map(({ project }) => project.worktree)} fallback={<p data-slot="empty">{t("home.empty")}</p>}>
+        {(worktree) => {
+          const entry = createMemo<ProjectSessions>(
+            (last) => list().find(({ project }) => project.worktree === worktree) ?? last!,
+          )
+          const project = () => entry().project
+          const titles = createMemo(() => new Map(entry().sessions.map(({ id, title }) => [id, title])))
+          return (
+            <section data-slot="project">
+              <header>
+                <ProjectAvatar fallback={projectName(project())} variant={project().icon?.color ?? "blue"} />
+                <h2 translate="no">
+                  {projectName(project())}
+                  <small dir="ltr">{worktree}</small>
+                </h2>
+                <ButtonV2 icon="edit" onClick={() => void tabs.newDraft({ server: servers.key, directory: worktree })}>
+                  {t("command.session.new")}
+                </ButtonV2>
+              </header>
+              <For each={[...titles().keys()]}>
+                {(id) => (
+                  <button type="button" data-slot="session" translate="no" onClick={() => open(id)}>
+                    {sessionTitle(titles().get(id))}
+                  </button>
+                )}
+              </For>
+            </section>
+          )
+        }}
       </For>
     </section>
   )
