@@ -97,6 +97,14 @@ test("added servers keep their place; removing the active one goes back to the h
   expect((await open()).list).toEqual([local, http("http://two:1")])
 })
 
+test("a password in a typed address goes where passwords are kept", async () => {
+  const { servers, kept, secrets } = await start()
+  servers.add(http("http://ana:s%40cret@one:1/"))
+  expect(servers.current).toEqual(http("http://one:1", { username: "ana", password: "s@cret" }))
+  await vi.waitFor(() => expect(kept().list).toEqual([http("http://one:1", { username: "ana" })]))
+  expect(secrets.get("http://one:1")).toBe("s@cret")
+})
+
 test("each server has its own projects; the last 16 closed ones are remembered", async () => {
   const { projects } = (await start()).servers
   projects.open("/a")

@@ -60,6 +60,21 @@ const withoutPassword = ({ http, ...rest }: AddedServer): AddedServer => {
   const { password: _, ...endpoint } = http
   return { ...rest, http: endpoint }
 }
+/** An address is shown and stored in the clear, and a browser asks none that has a password in it. */
+const withoutCredentials = (endpoint: Endpoint): Endpoint => {
+  const address = URL.parse(endpoint.url)
+  if (!address?.username && !address?.password) return endpoint
+  const [username, password] = [address.username, address.password].map((text) => {
+    try {
+      return decodeURIComponent(text)
+    } catch {
+      return text
+    }
+  })
+  address.username = address.password = ""
+  const url = normalizeServerUrl(address.href)!
+  return { ...endpoint, url, ...(username && { username }), ...(password && { password }) }
+}
 
 /** An added server that is also one of the host's changes that one in its place. */
 export const resolveServerList = (
@@ -155,13 +170,14 @@ const createServers = (props: ServerInput): Servers => {
     add({ authToken: _, ...connection }) {
       const url = normalizeServerUrl(connection.http.url)
       if (!url) return undefined
-      const added: AddedServer = { ...connection, http: { ...connection.http, url } }
+      const added: AddedServer = { ...connection, http: withoutCredentials({ ...connection.http, url }) }
+      const key = ServerConnection.key(added)
       batch(() => {
-        void keepPassword(url, added.http.password)
-        const index = state.list.findIndex((entry) => connectionOf(entry).http.url === url)
+        void keepPassword(key, added.http.password)
+        const index = state.list.findIndex((entry) => connectionOf(entry).http.url === key)
         const entry = withoutPassword(added)
         setState("list", (list) => (index === -1 ? [...list, entry] : list.with(index, entry)))
-        setKey(url)
+        setKey(key)
       })
       return added
     },
