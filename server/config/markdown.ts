@@ -6,19 +6,19 @@ import { FSUtil } from "../runtime/file-system.ts"
 import { refusePermissions } from "./lower.ts"
 import { schema } from "./parse.ts"
 
-const frontmatter = /^---\r?\n([\s\S]*?)\r?\n---(?:\r?\n|$)/
+const frontmatter = /^---\r?\n(?:([\s\S]*?)\r?\n)??---(?:\r?\n|$)/
 
 /** Makes unquoted values with a colon, such as "description: Use when: tests fail", readable as YAML. */
 export const sanitize = (text: string): string => {
   const block = frontmatter.exec(text)
-  if (!block) return text
-  const lines = block[1]!.split(/\r?\n/).map((line) => {
+  if (!block?.[1]) return text
+  const lines = block[1].split(/\r?\n/).map((line) => {
     const [, key, value = ""] = /^([A-Za-z_][A-Za-z0-9_]*):\s*(.*?)\s*$/.exec(line) ?? []
     const stays = !key || !value.includes(":") || /^(>|\||['"])/.test(value)
     return stays ? line : `${key}: |-\n  ${value}`
   })
-  const from = text.indexOf(block[1]!, 3)
-  return text.slice(0, from) + lines.join("\n") + text.slice(from + block[1]!.length)
+  const from = text.indexOf(block[1], 3)
+  return text.slice(0, from) + lines.join("\n") + text.slice(from + block[1].length)
 }
 
 /** The fields at the head of a markdown file and the text below. Nothing when the head can't be read. */
@@ -26,7 +26,7 @@ export const readMarkdown = (text: string): { data: Record<string, unknown>; con
   const written = text.replace(/^\uFEFF/, "")
   const block = frontmatter.exec(written)
   if (!block) return { data: {}, content: written }
-  const fields = (source: string): unknown => parse(frontmatter.exec(source)![1]!)
+  const fields = (source: string): unknown => parse(frontmatter.exec(source)?.[1] ?? "")
   const read = () => {
     try {
       return fields(written)
