@@ -134,6 +134,9 @@ test("a fork holds what stood before the message, with links of its own", () =>
       expect(answer!.info).toMatchObject({ parentID: question!.info.id, ...ended })
       expect((yield* sessions.page({ sessionID: source.id, limit: 2 })).messages[0]!.info).toMatchObject(ended)
       expect(yield* sessions.messages({ sessionID: source.id })).toHaveLength(3)
+      const messageID = first.id
+      expect(yield* sessions.message({ sessionID: source.id, messageID })).toMatchObject({ parts: [{ text: "one" }] })
+      expect(yield* sessions.message({ sessionID: copy.id, messageID })).toBeUndefined()
     }),
   ))
 

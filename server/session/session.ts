@@ -97,6 +97,11 @@ export class Session extends Context.Service<
       readonly limit: number
       readonly before?: string
     }) => Effect.Effect<{ readonly messages: ReadonlyArray<WithParts>; readonly cursor?: string }, InvalidCursorError>
+    /** Nothing when the session doesn't have it. */
+    readonly message: (input: {
+      readonly sessionID: SessionID
+      readonly messageID: MessageID
+    }) => Effect.Effect<WithParts | undefined>
     /** What the model still sees of the conversation, oldest first. */
     readonly history: (sessionID: SessionID) => Effect.Effect<WithParts[]>
     /** The newest message that satisfies the predicate. */
@@ -363,6 +368,11 @@ const layer = Layer.effect(
         const cursor = rows.length > limit && encodeCursor(own.at(-1)!)
         return { messages: shown(yield* load(own)).reverse(), ...(cursor && { cursor }) }
       }),
+      message: Effect.fn("Session.message")(function* ({ sessionID, messageID }) {
+        const rows = yield* db<MessageRow>`select id, session_id, time_created, data from message
+          where id = ${messageID} and session_id = ${sessionID}`
+        return shown(yield* load(rows))[0]
+      }, Effect.orDie),
       history: Effect.fn("Session.history")(function* (sessionID) {
         const cut = compactionCut()
         yield* walk(sessionID, cut.add)

@@ -53,7 +53,7 @@ export const sessionHandlers = {
   "session.message": Effect.fn("SessionHttpApi.message")(function* ({ sessionID, messageID }) {
     const sessions = yield* Session
     yield* sessions.get(sessionID)
-    const found = yield* sessions.findMessage(sessionID, ({ info }) => info.id === messageID)
+    const found = yield* sessions.message({ sessionID, messageID })
     return found ?? (yield* notFound(`Message not found: ${messageID}`))
   }),
   "session.prompt": Effect.fn("SessionHttpApi.prompt")(function* (input) {
