@@ -174,16 +174,15 @@ const layer = Layer.effect(
       return { info: message.info, parts: message.parts, cancelled: true }
     })
 
-    /** Whether an answer took note of the message: it answers it or a later one. */
+    /** Whether an answer took note of the message: it answers it or a later one. The newest answer mostly tells. */
     const isSeen = Effect.fnUntraced(function* ({ id, sessionID }: Message) {
       const answered = new Set<string>()
-      const later = new Set<string>()
-      const own = yield* sessions.findMessage(sessionID, ({ info }) => {
-        if (info.role === "assistant") answered.add(info.parentID)
-        else later.add(info.id)
-        return info.id === id
+      const found = yield* sessions.findMessage(sessionID, ({ info }) => {
+        if (info.role === "user") return info.id === id || answered.has(info.id)
+        answered.add(info.parentID)
+        return info.parentID === id
       })
-      return !own || !later.isDisjointFrom(answered)
+      return found?.info.id !== id
     })
 
     /** A run that was ending while the message arrived has not read it any more: then there is another one. */
