@@ -97,6 +97,8 @@ layer(toolLayer)("tools that look", (it) => {
       assert.match(long[2]!, /^ {2}Line 1: …ж+needley+…$/)
       assert.isBelow(long[2]!.length, 600)
       assert.match(long[5]!, /^ {2}Line 1: needle \uFFFD+$/)
+      const old = yield* call("read", { filePath: "texts/old.txt" })
+      assert.match(old.result!.output, /^1\tneedle \uFFFD+\n\n\(The file is not UTF-8: /)
       const option = (yield* grep({ pattern: "--pre=touch" })).result!.output
       assert.include(option, "Line 1: a --pre=touch b")
       assert.include((yield* grep({ pattern: "-l" })).result!.output, "Line 2: -l")

@@ -68,11 +68,16 @@ export const readTool = define(
         return yield* new ToolError({ message: `There is nothing at offset ${offset}: ${path} is shorter` })
       const nested = isDirectory ? [] : yield* instructions.resolve(context.messages, real, turnOf(context))
       const body = isDirectory ? items : items.map((line, index) => `${offset + index}\t${line}`)
-      const more = next === undefined ? [] : [`(There is more. Go on with offset ${next}.)`]
+      const notices = [
+        !isDirectory &&
+          items.some((item) => item.includes("\uFFFD")) &&
+          "(The file is not UTF-8: \uFFFD stands for characters that are lost if you write this text back.)",
+        next !== undefined && `(There is more. Go on with offset ${next}.)`,
+      ].filter((notice) => notice !== false)
       return {
         title,
         metadata: { truncated: next !== undefined, loaded: nested.map(({ filepath }) => filepath) },
-        output: [items.length ? body.join("\n") : "(empty)", ...more, ...nested.map(({ content }) => content)].join(
+        output: [items.length ? body.join("\n") : "(empty)", ...notices, ...nested.map(({ content }) => content)].join(
           "\n\n",
         ),
       }
