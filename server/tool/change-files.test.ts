@@ -191,12 +191,15 @@ layer(toolLayer, { excludeTestServices: true })("tools that change files", (it) 
       const { directory } = yield* project
       mkdirSync(join(directory, "sub"))
       linkSync(join(directory, "i.tsx"), join(directory, "I.tsx")) // as on a disk that doesn't tell capitals apart
+      const { events } = yield* recordEvents
       for (const to of ["I.tsx", "i.tsx", "sub/../i.tsx"]) {
         const lines = ["*** Update File: i.tsx", `*** Move to: ${to}`, "@@", "-last line", "+last line"]
         const { error } = yield* tryTool("apply_patch", { patchText: patchText(...lines) }, { directory })
         assert.isUndefined(error)
         assert.include(readFileSync(join(directory, "i.tsx"), "utf8"), "last line")
       }
+      const here = events.filter(({ location }) => location?.directory === directory)
+      assert.notInclude(JSON.stringify(here), '"unlink"')
       yield* tryTool("apply_patch", { patchText: patchText("*** Delete File: inside.ts") }, { directory })
       assert.isUndefined(lstatSync(join(directory, "inside.ts"), { throwIfNoEntry: false }))
       assert.isTrue(existsSync(join(directory, "src/main.ts")))

@@ -138,7 +138,9 @@ export const makeChangeFiles = Effect.gen(function* () {
           ? files.writeIfUnchanged({ target: target(path), expected: found.bytes, content })
           : files.create({ target: target(path), content })
       }
-      const remove = (path: string) => files.remove({ target: { ...target(path), canonical: ownPlace(path) } })
+      const removed = new Set<string>()
+      const remove = (path: string) =>
+        Effect.map(files.remove({ target: { ...target(path), canonical: ownPlace(path) } }), () => removed.add(path))
 
       const write = Effect.fnUntraced(function* ({ path, text, movePath }: Plan) {
         const bom = before.get(path)?.bom ?? false
@@ -172,7 +174,7 @@ export const makeChangeFiles = Effect.gen(function* () {
         events.publish(FileWatcherUpdated, { file, event })
       const told = Effect.forEach(done, ({ path, text, movePath = path }) =>
         Effect.gen(function* () {
-          if (text === undefined || movePath !== path) yield* tell(path, "unlink")
+          if (removed.has(path)) yield* tell(path, "unlink")
           if (text === undefined) return
           yield* events.publish(FileEdited, { file: movePath })
           yield* tell(movePath, before.get(movePath) ? "change" : "add")
