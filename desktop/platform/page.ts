@@ -164,9 +164,10 @@ export class BrowserPage implements Page {
       this.#console("error", exception?.description ?? text, { url: url ?? "", lineNumber }),
     )
     session.on("Debugger.paused", ({ callFrames }) => {
-      this.#stackWanted?.(callFrames)
+      const wanted = this.#stackWanted
       this.#stackWanted = undefined
-      session.tell("Debugger.resume") // nobody sits at this debugger
+      wanted?.(callFrames)
+      if (wanted || !this.#devTools) session.tell("Debugger.resume") // nobody sits at this debugger
     })
     session.on("Fetch.requestPaused", (event) => void this.#paused(event, target))
     session.on("Fetch.authRequired", (event) => void this.#authenticate(event))
@@ -175,7 +176,10 @@ export class BrowserPage implements Page {
         if (targetId === target) this.#tell("gone", { reason: status, exitCode: errorCode })
       }),
       root.on("Target.targetDestroyed", ({ targetId }) => {
-        if (targetId === this.#devTools) this.#devTools = undefined
+        if (targetId === this.#devTools) {
+          this.#devTools = undefined
+          session.tell("Debugger.resume") // whoever stood at a breakpoint has gone
+        }
         if (targetId === target) this.ended()
       }),
     )

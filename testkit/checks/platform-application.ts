@@ -261,6 +261,16 @@ async function tryEverything() {
     window.close()
     await until(() => !window.alive)
   })
+  await check("page: breakpoints hold as long as the developer tools are open", undefined, async () => {
+    first.page.devTools.toggle()
+    await until(() => first.page.devTools.isOpen())
+    let passed = false
+    const script = inPage(first, "{ debugger }").then(() => (passed = true))
+    await sleep(700)
+    expect(false, passed)
+    first.page.devTools.toggle()
+    await script
+  })
   await check("windows: bounds, states and zoom", "real", async () => {
     const window = await open("moves")
     await window.setZoom(1.5)
