@@ -9,6 +9,7 @@ import {
   type JSX,
 } from "solid-js"
 import { Portal } from "solid-js/web"
+import { callHandler } from "./call-handler.ts"
 import { useI18n } from "./i18n.tsx"
 import { isScrollKeyTarget, scrollKey, scrollKeyOwner } from "./scroll-keys.ts"
 import "./scroll-view.css"
@@ -49,11 +50,6 @@ export interface ScrollViewProps extends Omit<ComponentProps<"div">, "style"> {
   thumbContainer?: Element$
   thumbHoverTarget?: Element$
   orientation?: "vertical" | undefined
-}
-
-const call = <E extends Event>(handler: unknown, event: E) => {
-  if (typeof handler === "function") handler(event)
-  else if (Array.isArray(handler)) handler[0](handler[1], event)
 }
 
 /** Scrolls its content, with a thumb that lies over it and keys that work without a focus inside. */
@@ -220,15 +216,15 @@ export const ScrollView = (props: ScrollViewProps) => {
         onScroll={(event) => {
           updateThumb()
           markScrolling()
-          call(handlers.onScroll, event)
+          callHandler(handlers.onScroll, event)
         }}
         onWheel={(event) => {
           markScrolling()
-          call(handlers.onWheel, event)
+          callHandler(handlers.onWheel, event)
         }}
         onKeyDown={(event) => {
           onKeyDown(event)
-          call(handlers.onKeyDown, event)
+          callHandler(handlers.onKeyDown, event)
         }}
       >
         {own.children}

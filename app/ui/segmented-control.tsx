@@ -1,4 +1,5 @@
 import { createContext, createSignal, splitProps, useContext, type ComponentProps, type JSX } from "solid-js"
+import { callHandler } from "./call-handler.ts"
 import { classesOf, type ClassProps } from "./class-list.ts"
 import "./segmented-control.css"
 
@@ -79,11 +80,6 @@ export const SegmentedControlV2 = (props: SegmentedControlV2Props) => {
   )
 }
 
-const call = <E extends Event>(handler: unknown, event: E) => {
-  if (typeof handler === "function") handler(event)
-  else if (Array.isArray(handler)) handler[0](handler[1], event)
-}
-
 export interface SegmentedControlItemV2Props
   extends Omit<ComponentProps<"button">, "value" | "class" | "classList" | "children">, ClassProps {
   value: string
@@ -98,13 +94,13 @@ export const SegmentedControlItemV2 = (props: SegmentedControlItemV2Props) => {
   const disabled = () => own.disabled || control.disabled()
 
   const onClick = (event: MouseEvent) => {
-    call(own.onClick, event)
+    callHandler(own.onClick, event)
     if (event.defaultPrevented || disabled()) return
     if (pressed()) control.clearIfAllowed(own.value)
     else control.select(own.value)
   }
   const onKeyDown = (event: KeyboardEvent & { currentTarget: HTMLButtonElement }) => {
-    call(own.onKeyDown, event)
+    callHandler(own.onKeyDown, event)
     if (event.defaultPrevented || disabled()) return
     const forward = getComputedStyle(event.currentTarget).direction === "rtl" ? -1 : 1
     const moves: Record<string, () => void> = {

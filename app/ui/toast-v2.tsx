@@ -14,6 +14,7 @@ import {
 } from "solid-js"
 import { Portal } from "solid-js/web"
 import { toast, Toaster, type ToasterProps } from "solid-sonner"
+import { callHandler } from "./call-handler.ts"
 import { useI18n } from "./i18n.tsx"
 import { Icon } from "./icon.tsx"
 import "./toast-v2.css"
@@ -267,9 +268,7 @@ export const ToastV2CloseButton = (props: ComponentProps<"button">) => {
   const shown = useContext(ShownToast)
   const [own, rest] = splitProps(props, ["onClick", "children"])
   const dismiss: JSX.EventHandler<HTMLButtonElement, MouseEvent> = (event) => {
-    const onClick = own.onClick
-    if (typeof onClick === "function") onClick(event)
-    else onClick?.[0](onClick[1], event)
+    callHandler(own.onClick, event)
     if (!event.defaultPrevented && shown) toasterV2.dismiss(shown.toastId)
   }
   return (

@@ -1,0 +1,5 @@
+/** Calls an event handler that a component was given, in either of Solid's forms: a function, or one with its first argument. */
+export const callHandler = (handler: unknown, event: Event): void => {
+  if (typeof handler === "function") handler(event)
+  else if (Array.isArray(handler)) handler[0](handler[1], event)
+}
