@@ -88,7 +88,8 @@ test("a part of a prompt stays as it was sent, and the model reads beside it wha
     },
     Effect.gen(function* () {
       const services = { files: yield* FSUtil, images: yield* Image, instructions: yield* Instruction }
-      const resolve = (part: PromptPart) => resolveUserPart(services, part, MessageID.ascending())
+      const resolve = (part: PromptPart) =>
+        resolveUserPart(services, part, { messageID: MessageID.ascending(), history: Effect.succeed([]) })
       const url = (name: string) => pathToFileURL(join(root, "parts", name)).href
       const file = (url: string, mime = "text/plain"): PromptPart => ({ type: "file", mime, url })
       const read = Effect.fnUntraced(function* (part: PromptPart) {

@@ -2,6 +2,7 @@ import { Effect, Fiber, Layer, ManagedRuntime, Stream } from "effect"
 import { mkdtempSync, realpathSync, rmSync, writeFileSync } from "node:fs"
 import { tmpdir } from "node:os"
 import { join } from "node:path"
+import { pathToFileURL } from "node:url"
 import { afterAll, beforeEach, expect, test } from "vitest"
 import type { SessionID } from "../../contract/identifier.ts"
 import type { Part } from "../../contract/message.ts"
@@ -9,6 +10,7 @@ import { ModelID, ProviderID } from "../../contract/model.ts"
 import type { ProviderModel } from "../../contract/model.ts"
 import { recordEvents } from "../../testkit/events.ts"
 import { conversation, histories, store } from "../../testkit/history.ts"
+import { writeFiles } from "../../testkit/repository.ts"
 import { LLMEvent } from "../llm/event.ts"
 import { LLM, llmNode } from "../llm/llm.ts"
 import type { LLMInput } from "../llm/llm.ts"
@@ -314,6 +316,21 @@ test("prompts stand in the order in which they were sent, however long the first
       yield* prompt(id, "two")
       yield* Fiber.join(first)
       expect(yield* partsOf(id)).toMatchObject([{ type: "file" }, { text: "two" }, {}, { text: "Done" }, {}])
+    }),
+  ))
+
+test("the instructions of a folder come with the first of its files that prompts name", () =>
+  run(
+    Effect.gen(function* () {
+      const { id } = yield* create
+      writeFiles(directory, { "sub/AGENTS.md": "Use tabs", "sub/a.ts": "", "sub/b.ts": "" })
+      const file = (name: string) => ({
+        parts: [{ type: "file", mime: "text/plain", url: pathToFileURL(join(directory, "sub", name)).href }],
+      })
+      yield* prompt(id, "", file("a.ts"))
+      yield* prompt(id, "", file("b.ts"))
+      const texts = (yield* partsOf(id)).flatMap((part) => (part.type === "text" ? [part.text] : []))
+      expect(texts.filter((text) => text.includes("Use tabs"))).toHaveLength(1)
     }),
   ))
 

@@ -132,9 +132,10 @@ const layer = Layer.effect(
           })
         : sessions.touch(sessionID)
 
+      const target = { messageID: message.id, history: yield* Effect.cached(sessions.history(sessionID)) }
       const resolved = yield* Effect.forEach(
         request.parts,
-        (part) => resolveUserPart({ files, images, instructions }, part, message.id),
+        (part) => resolveUserPart({ files, images, instructions }, part, target),
         { concurrency: "unbounded" },
       ).pipe(withLock(`prompts:${sessionID}`)) // the next one does not overtake it
       const parts = resolved.flat().map((part): Part => ({

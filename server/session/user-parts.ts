@@ -3,7 +3,7 @@
 import { Cause, Effect } from "effect"
 import { fileURLToPath } from "node:url"
 import type { MessageID } from "../../contract/identifier.ts"
-import type { PromptPart } from "../../contract/message.ts"
+import type { PromptPart, WithParts } from "../../contract/message.ts"
 import type { FSUtil } from "../runtime/file-system.ts"
 import { errorMessage } from "../runtime/error.ts"
 import type { Image } from "../tool/image.ts"
@@ -14,6 +14,11 @@ import { settings } from "./settings.ts"
 
 type FilePart = Extract<PromptPart, { type: "file" }>
 type Images = Image["Service"]
+interface Target {
+  readonly messageID: MessageID
+  /** The conversation so far. */
+  readonly history: Effect.Effect<ReadonlyArray<WithParts>>
+}
 interface Services {
   readonly files: FSUtil["Service"]
   readonly images: Images
@@ -31,7 +36,7 @@ const isAttachment = (mime: string) => mime.startsWith("image/") || mime === "ap
 export const resolveUserPart = Effect.fn("SessionPrompt.resolveUserPart")(function* (
   services: Services,
   part: PromptPart,
-  messageID: MessageID,
+  target: Target,
 ) {
   if (part.type === "agent")
     return [part, note(`The user wants the agent "${part.name}" to do this. Give it the work with the task tool.`)]
@@ -39,7 +44,7 @@ export const resolveUserPart = Effect.fn("SessionPrompt.resolveUserPart")(functi
   const { protocol } = URL.parse(part.url) ?? {}
   const name = part.filename ?? part.url.slice(0, 200)
   if (protocol !== "file:" && protocol !== "data:") return [part, note(`${name} is not a file that can be read.`)]
-  const read = protocol === "file:" ? readFile(services, part, messageID) : readData(services.images, part)
+  const read = protocol === "file:" ? readFile(services, part, target) : readData(services.images, part)
   return yield* Effect.catchCause(read, (cause) =>
     Effect.succeed([part, note(`${name} could not be read: ${errorMessage(Cause.squash(cause))}`)]),
   )
@@ -82,7 +87,7 @@ const attach = (images: Images, part: FilePart, mime: string, bytes: Uint8Array)
 const readFile = Effect.fnUntraced(function* (
   { files, images, instructions }: Services,
   part: FilePart,
-  messageID: MessageID,
+  { messageID, history }: Target,
 ) {
   const url = new URL(part.url)
   const path = fileURLToPath(url)
@@ -105,7 +110,7 @@ const readFile = Effect.fnUntraced(function* (
   const place = first > 1 || last < Infinity ? `${path}, lines ${first} to ${last < Infinity ? last : "the end"}` : path
   const rest =
     next > last || next === Infinity ? "" : "\n(The file goes on. Read the rest with the read tool if you need it.)"
-  const nested = yield* instructions.resolve([], path, messageID)
+  const nested = yield* instructions.resolve(yield* history, path, messageID)
   return [
     part,
     note(`The user refers to the file ${place}:\n${items.join("\n")}${rest}`),
