@@ -50,14 +50,17 @@ const decodersOf = ({ operation, route, params }: Match) => {
   if (known) return known
   const descriptions: Partial<Record<Operation, Description>> = operations
   const fields = Object.entries(descriptions[operation]?.request ?? {})
-  const struct = (has: (name: string) => boolean) =>
-    Schema.Struct(Object.fromEntries(fields.filter(([name]) => has(name))) as Record<string, Schema.Codec<any, any>>)
+  const decoder = (has: (name: string) => boolean, isText: boolean): Decoder => {
+    const own = fields.filter(([name]) => has(name))
+    if (!own.length) return () => Effect.succeed({}) // a record without fields would let every field through
+    const struct = Schema.Struct(Object.fromEntries(own) as Record<string, Schema.Codec<any, any>>)
+    return Schema.decodeUnknownEffect(isText ? Schema.toCodecStringTree(struct) : struct)
+  }
   const inQuery = (name: string) => route.query?.includes(name) ?? false
-  const body = struct((name) => !(name in params) && !inQuery(name))
   const made = {
-    params: Schema.decodeUnknownEffect(Schema.toCodecStringTree(struct((name) => name in params))),
-    query: Schema.decodeUnknownEffect(Schema.toCodecStringTree(struct(inQuery))),
-    body: Schema.decodeUnknownEffect(body),
+    params: decoder((name) => name in params, true),
+    query: decoder(inQuery, true),
+    body: decoder((name) => !(name in params) && !inQuery(name), false),
   }
   decoders.set(operation, made)
   return made

@@ -129,6 +129,17 @@ test("a request to the user belongs to its folder", async () => {
   expect(await failure(client.permission.reply({ requestID, reply: "once" }))).toMatchObject({ status: 404 })
 })
 
+test("the session in the path is the one that is meant, whatever else the request names", async () => {
+  const client = openFolder("two")
+  const { id: meant } = (await client.session.create()).data
+  const { id: other } = (await client.session.create()).data
+  const address = `${server.url}/session/${meant}?sessionID=${other}`
+  expect(await (await fetch(address, { headers: server.headers })).json()).toMatchObject({ id: meant })
+  const body = JSON.stringify({ sessionID: other })
+  expect((await fetch(address, { method: "DELETE", headers: server.headers, body })).status).toBe(200)
+  expect((await client.session.list()).data.map(({ id }) => id)).toEqual([other])
+})
+
 test("what a request says wrongly comes back with a name", async () => {
   const client = openFolder("wrong")
   const { id: sessionID } = (await client.session.create()).data
