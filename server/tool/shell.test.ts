@@ -90,10 +90,10 @@ layer(toolLayer, { excludeTestServices: true })("the shell tool", (it) => {
       )
       const { largestOutputFile } = settings
       Object.assign(settings, { largestOutputFile: 1e6 })
-      const endless = yield* bash(directory, "yes", { timeout: 500 })
+      const long = yield* bash(directory, "yes | head -c 3000000")
       Object.assign(settings, { largestOutputFile })
-      assert.include(endless.result?.output, "The file is not complete: it ends after 1 MB")
-      assert.equal(readFileSync(endless.result!.metadata.outputPath as string).length, 1e6)
+      assert.include(long.result?.output, "The file is not complete: it ends after 1 MB")
+      assert.equal(readFileSync(long.result!.metadata.outputPath as string).length, 1e6)
     }),
   )
 
