@@ -25,7 +25,11 @@ export const platform = createPlatform({
 try {
   if (!(await startApplication(platform, launch, join(folder, "app")))) process.exit(0)
 } catch (error) {
-  console.error(error instanceof Error ? error.message : error)
+  const message = error instanceof Error ? error.message : String(error)
+  console.error(message)
   process.exitCode = 1
+  // whoever has started it from the desktop sees no terminal
+  const said = { kind: "error" as const, title: build.name, message, buttons: ["OK"], default: 0, cancel: 0 }
+  if (!given.includes("--headless")) await platform.dialogs.message(said).catch(() => {})
   await platform.app.quit()
 }
