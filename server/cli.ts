@@ -1,6 +1,7 @@
 // The program "corvane" on the command line: npm run -s corvane -- COMMAND
 import { parseArgs } from "node:util"
 import { build } from "../contract/build.ts"
+import { errorMessage } from "./runtime/error.ts"
 
 const commands: Readonly<Record<string, () => Promise<{ default: (args: string[]) => Promise<void> }>>> = {
   login: () => import("./auth/pelk/login.ts"),
@@ -30,6 +31,6 @@ try {
     process.exitCode = 2
   }
 } catch (error) {
-  console.error(error instanceof Error ? error.message : error)
+  console.error(errorMessage(error))
   process.exitCode = 1
 }

@@ -35,6 +35,12 @@ test("corvane serve, from its first line to SIGTERM", async () => {
   expect(output()).not.toContain(password)
 })
 
+test("a word that isn't understood ends it with a line that says so", async () => {
+  const { child, output } = corvane(["--log-level", "loud", "serve"])
+  expect(await once(child, "exit")).toEqual([1, null])
+  expect(output()).toMatch(/^.*Expected "All" \| "Fatal".*\n.*KESTRUNE_LOG_LEVEL.*\n$/)
+})
+
 test("a password that nobody chose is for a terminal only", async () => {
   const { child, output } = corvane(["serve", "--hostname", "0.0.0.0"], { KESTRUNE_SERVER_PASSWORD: "" })
   await expect.poll(output, { timeout: 30_000 }).toContain("Set KESTRUNE_SERVER_PASSWORD")
