@@ -136,6 +136,16 @@ test("the option that is chosen already closes the list and reports nothing", as
   expect(onSelect.mock.calls).toEqual([["a"]])
 })
 
+test("an invalid select shows that it has the focus", async () => {
+  const { container } = mountKit(() => <SelectV2 options={["a"]} invalid />)
+  const select = container.querySelector("[data-component=select-v2]")!
+  const ring = () => getComputedStyle(select).outline
+  const before = ring()
+  await userEvent.keyboard("{Tab}")
+  expect(document.activeElement).toBe(select)
+  expect(ring()).not.toBe(before)
+})
+
 test("a choice that is no longer among the options leaves the placeholder", async () => {
   const [options, setOptions] = createSignal(["a", "b"])
   const { container } = mountKit(() => <SelectV2 options={options()} current="b" placeholder="choose" />)
