@@ -71,6 +71,18 @@ it("says that a conversation on the screen was deleted elsewhere", async () => {
   await see("Close tab")
 })
 
+it("doesn't pass a conversation that can't be loaded off as an empty one", async () => {
+  const server = new FakeServer()
+  server.memory.store({ sessions: [info as never] })
+  server.intercept = (_, operation) =>
+    operation === "session.messages"
+      ? Response.json({ name: "Broken", data: { message: "The disk is gone" } }, { status: 500 })
+      : undefined
+  await open(server)
+  tabs.select(tabs.addSessionTab({ server: "sidecar", sessionId: "ses_a" }))
+  await see("The disk is gone")
+})
+
 it("shows the newest messages, and older ones when they are asked for", async () => {
   const server = new FakeServer()
   const info = { id: "ses_a", title: "Mine", directory: "/project", projectID: "p", time: { created: 1, updated: 1 } }

@@ -144,12 +144,15 @@ export const TargetSessionRouteContent = (props: { server: ServerKey }) => {
 }
 
 const FoundSession = (props: { server: ServerKey; sessionID: string }) => {
-  const [sync, tabs] = [useServerSync(), useTabs()]
+  const [sync, tabs, { t }] = [useServerSync(), useTabs(), useLanguage()]
   const [problem, setProblem] = createSignal<unknown>()
   const lineage = createMemo(() => sync().session.lineage.peek(props.sessionID))
   createComputed(
     on([sync, () => props.sessionID], ([sync, id]) => {
-      void sync.session.sync(id).catch(() => {}) // first of all: the folder has many more questions to the server
+      // first of all: the folder has many more questions to the server
+      sync.session.sync(id).catch((error: unknown) => {
+        if (!isSessionNotFoundError(error, id)) showFailure(t, "common.requestFailed", error)
+      })
     }),
   )
   const isKnown = createMemo(() => lineage() !== undefined)
