@@ -1,4 +1,5 @@
 import { Effect } from "effect"
+import { execFileSync } from "node:child_process"
 import { mkdtempSync, realpathSync, rmSync } from "node:fs"
 import { tmpdir } from "node:os"
 import { join } from "node:path"
@@ -105,6 +106,8 @@ test("a part of a prompt stays as it was sent, and the model reads beside it wha
       expect(yield* read(file(url("src")))).toMatch(/holds:\na.ts\ndeep\/$/)
       expect(yield* read(file(url("archive.bin")))).toContain("binary")
       expect(yield* read(file(url("missing.txt")))).toContain("could not be read")
+      execFileSync("mkfifo", [join(root, "parts", "pipe")])
+      expect(yield* read(file(url("pipe")))).toContain("not a file") // it would wait for somebody to write
       expect(yield* read(file("data:text/csv;base64,0LAsMQ=="))).toMatch(/:\nа,1$/)
       expect(yield* read({ type: "agent", name: "explore" })).toContain('"explore"')
       expect(yield* resolve(file(url("picture.txt")))).toEqual([

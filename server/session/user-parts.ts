@@ -97,6 +97,7 @@ const readFile = Effect.fnUntraced(function* (
     const { items, next } = yield* listForModel(path, { ...limits, offset: 1 })
     return [part, note(`The folder ${path} holds:\n${items.join("\n")}${next ? "\n(and more)" : ""}`)]
   }
+  if (type !== "File") return [part, note(`${path} is not a file that can be read.`)]
   const mime = sniffAttachmentMime(yield* Effect.promise(() => firstBytes(path)), part.mime)
   if (isAttachment(mime))
     return size > settings.attachmentBytes
