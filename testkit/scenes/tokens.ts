@@ -8,13 +8,14 @@ import { create } from "../../server/auth/credential-file.ts"
 import { client } from "../../server/auth/pelk/client.ts"
 import { env } from "../../server/auth/pelk/protocol.ts"
 import { Effect } from "effect"
+import { setTimeout as sleep } from "node:timers/promises"
 
 export default (what = "20") =>
   Effect.promise(async () => {
     if (what === "hold") {
       return create().locked(() => {
         console.log("holding")
-        return new Promise<never>(() => setInterval(() => {}, 1000))
+        return sleep(1e9) // a promise that nobody can settle would be collected, and the lock with it
       })
     }
     console.log("asking")
