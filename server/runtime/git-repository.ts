@@ -31,6 +31,13 @@ export const readHead = async ({ gitDirectory }: Repository): Promise<{ branch?:
   return head && /^[\da-f]{40,64}$/.test(head) ? {} : undefined
 }
 
+/** A folder around a bare repository and its worktrees, without files of its own. */
+export const isBare = async ({ gitDirectory, commonDirectory }: Repository): Promise<boolean> => {
+  if (gitDirectory !== commonDirectory) return false
+  const settings = await Promise.all(["config", "config.worktree"].map((name) => read(join(gitDirectory, name))))
+  return settings.some((text) => /^\s*bare\s*=\s*true\s*$/im.test(text ?? ""))
+}
+
 export const findRepository = async (directory: string): Promise<Repository | undefined> => {
   for (let level = resolve(directory); ; level = dirname(level)) {
     const found = await repositoryAt(level)

@@ -7,7 +7,7 @@ import { EventV2Bridge, eventBridgeNode } from "./event-bridge.ts"
 import { Git, gitNode } from "./git.ts"
 import type { Repository } from "./git.ts"
 import { parseDiff, plainDiff } from "./git-diff.ts"
-import { readHead } from "./git-repository.ts"
+import { isBare, readHead } from "./git-repository.ts"
 import { makeInstanceState } from "./instance-state.ts"
 import { makeGlobalNode } from "./node.ts"
 import { largestDiff } from "./settings.ts"
@@ -59,10 +59,7 @@ export const vcsNode = makeGlobalNode({
       const state = yield* makeInstanceState(
         Effect.fnUntraced(function* ({ directory }) {
           const repository = yield* git.discover(directory)
-          if (!repository) return undefined
-          // the folder around a bare repository and its worktrees has no files of its own
-          const asking = git.run(repository, ["rev-parse", "--is-inside-work-tree"], { operation: "diff" })
-          if (Option.getOrUndefined(yield* Effect.option(asking))?.stdout.trim() === "false") return undefined
+          if (!repository || (yield* Effect.promise(() => isBare(repository)))) return undefined
           const current = { directory, repository, branch: yield* readBranch(repository) }
           const head = join(repository.gitDirectory, "HEAD")
           yield* events.subscribe(FileWatcherUpdated).pipe(
