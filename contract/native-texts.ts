@@ -1,5 +1,6 @@
 // The languages of the page, and the texts that the desktop shell shows itself: its menus, dialogs and errors. The page
 // sends them in the chosen language; until then, and wherever a language lacks one, they are English.
+import { isRecord } from "./record.ts"
 
 /** Language tag and own name of every language, in the order of the language list. */
 const languages = {
@@ -229,6 +230,3 @@ export const isNativeTranslationBundle = (value: unknown): value is NativeTransl
     return false
   }
 }
-
-const isRecord = (value: unknown): value is Record<string, unknown> =>
-  typeof value === "object" && value !== null && !Array.isArray(value)

@@ -2,6 +2,7 @@
 import { batch } from "solid-js"
 import { produce, type SetStoreFunction, type Store } from "solid-js/store"
 import { pathKey } from "../../contract/path-key.ts"
+import { isRecord } from "../../contract/record.ts"
 import { settings } from "../settings.ts"
 import { ServerScope } from "../storage/keys.ts"
 
@@ -82,9 +83,6 @@ export const createServerProjects = (
     touch: (directory) => setState("lastProject", scope(), directory),
   }
 }
-
-const isRecord = (value: unknown): value is Record<string, unknown> =>
-  typeof value === "object" && value !== null && !Array.isArray(value)
 
 /** Projects that were stored under the local server's second key belong to the local server. */
 export const migrateCanonicalLocalServerState = (stored: unknown, canonical: string | undefined): unknown => {

@@ -1,4 +1,5 @@
 // Any failure as a text that a person can read and pass on.
+import { isRecord } from "../../contract/record.ts"
 import type { Language } from "../i18n/language.tsx"
 import { isLocalServerStartup } from "./start.ts"
 
@@ -14,8 +15,6 @@ interface Issue {
   readonly message: string
   readonly path: ReadonlyArray<string>
 }
-
-const isRecord = (value: unknown): value is Record<string, unknown> => typeof value === "object" && value !== null
 
 /** An error as the agent server names it. */
 export const isInitError = (value: unknown): value is InitError =>
@@ -34,7 +33,7 @@ export const safeJson = (value: unknown, circular: string): string => {
     value,
     (_, member: unknown) => {
       if (typeof member === "bigint") return member.toString()
-      if (!isRecord(member)) return member
+      if (typeof member !== "object" || member === null) return member
       if (seen.has(member)) return circular
       seen.add(member)
       return member

@@ -2,6 +2,7 @@ import { useParams, useSearchParams } from "@solidjs/router"
 import { batch, createEffect, createMemo, createSignal, untrack } from "solid-js"
 import { createStore, produce, unwrap } from "solid-js/store"
 import { base64Encode } from "../../contract/encode.ts"
+import { isRecord } from "../../contract/record.ts"
 import { useSettings } from "../settings/settings.tsx"
 import { Persist, ScopedKey } from "../storage/keys.ts"
 import { persisted } from "../storage/persisted.ts"
@@ -41,9 +42,6 @@ export interface ModelSelection {
 }
 
 export const WORKSPACE_KEY = "__workspace__"
-
-const isRecord = (value: unknown): value is Record<string, unknown> =>
-  typeof value === "object" && value !== null && !Array.isArray(value)
 
 export const migrateSelections = (value: unknown): { session: Record<string, ModelSelection> } => {
   if (!isRecord(value)) return { session: {} }

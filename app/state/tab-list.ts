@@ -1,4 +1,5 @@
 import { base64Encode, decode64 } from "../../contract/encode.ts"
+import { isRecord } from "../../contract/record.ts"
 
 export interface SessionTab {
   readonly type: "session"
@@ -72,7 +73,6 @@ export const currentRoute = (pathname: string, search: string): Route => {
 
 // ---- the stored list ----
 
-const isRecord = (value: unknown): value is Record<string, unknown> => typeof value === "object" && value !== null
 const isText = (value: unknown): value is string => typeof value === "string"
 
 /** The tabs in a stored value; whatever is damaged is left out. Old ones name no server. */

@@ -1,6 +1,7 @@
 import { batch, createSignal } from "solid-js"
 import { reconcile, unwrap, type SetStoreFunction, type Store } from "solid-js/store"
 import { mergeStored } from "../../contract/merge.ts"
+import { isRecord } from "../../contract/record.ts"
 import { settings } from "../settings.ts"
 import { usePlatform, type Platform } from "../shell/platform.ts"
 import { resolveTarget, type PersistTarget } from "./keys.ts"
@@ -115,9 +116,6 @@ const parse = (text: string): unknown => {
     return undefined
   }
 }
-
-const isRecord = (value: unknown): value is object =>
-  typeof value === "object" && value !== null && !Array.isArray(value)
 
 /** A stored value in the shape of the defaults: what it lacks, or holds in another kind, is theirs. */
 export const merge = (defaults: unknown, value: unknown): unknown => {

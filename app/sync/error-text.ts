@@ -1,4 +1,5 @@
 // What the user reads when a request has failed.
+import { isRecord } from "../../contract/record.ts"
 
 /** The language context's `t`. */
 export type Translate = (key: any, values?: Record<string, string>) => string
@@ -48,7 +49,6 @@ type ModelNotFound = Named<{
   readonly suggestions?: ReadonlyArray<string>
 }>
 
-const isRecord = (value: unknown): value is Record<string, unknown> => typeof value === "object" && value !== null
 const isNamed = (value: unknown, ...names: string[]) =>
   isRecord(value) && names.includes(value.name as string) && isRecord(value.data)
 

@@ -1,7 +1,7 @@
 import { parseTree } from "jsonc-parser"
 import type { Node } from "jsonc-parser"
 import { isDeepStrictEqual } from "node:util"
-import { isRecord } from "./provider-options.ts"
+import { isRecord } from "../../contract/record.ts"
 
 type Fields = Readonly<Record<string, unknown>>
 

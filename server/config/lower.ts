@@ -1,9 +1,10 @@
 import { Effect, Option, Schema } from "effect"
 import { isDeepStrictEqual } from "node:util"
 import { builtInLanguageServers, LspEntry } from "../../contract/config.ts"
+import { isRecord } from "../../contract/record.ts"
 import { AgentV2, CommandV2, McpServerV2, McpTimeout, Selection } from "./document-v2.ts"
 import { ConfigInvalidError } from "./errors.ts"
-import { isRecord, present } from "./provider-options.ts"
+import { present } from "./provider-options.ts"
 
 type Fields = Readonly<Record<string, unknown>>
 

@@ -1,6 +1,7 @@
 import { joinRules, permissionRules } from "../../contract/config.ts"
 import type { Config, PermissionRules } from "../../contract/config.ts"
-import { isRecord, present } from "./provider-options.ts"
+import { isRecord } from "../../contract/record.ts"
+import { present } from "./provider-options.ts"
 
 /** A document in which each setting has one place: older keys are already read as what they stand for. */
 export interface ConfigDocument extends Omit<Config, "permission" | "tools" | "mode" | "reference" | "autoshare"> {

@@ -7,8 +7,9 @@ import type {
   PermissionRules,
   ProviderConfig,
 } from "../../contract/config.ts"
+import { isRecord } from "../../contract/record.ts"
 import type { AgentV2, DocumentV2, McpServerV2, ModelV2, PermissionRule, ProviderV2 } from "./document-v2.ts"
-import { isRecord, lowererOf, present } from "./provider-options.ts"
+import { lowererOf, present } from "./provider-options.ts"
 
 const markers = ["logLevel", "server", "command", "reference", "snapshot", "plugin", "autoshare", "disabled_providers"]
 const olderMarkers = ["enabled_providers", "small_model", "mode", "agent", "provider", "permission", "tools"]

@@ -1,4 +1,5 @@
 // How the options of an adapter package divide into what a request is made of: address, headers, body, settings.
+import { isRecord } from "../../contract/record.ts"
 
 export type Options = Readonly<Record<string, unknown>>
 export interface ProviderOptions {
@@ -13,8 +14,6 @@ export interface Lowerer {
   readonly request: (options: Options) => Options
 }
 
-export const isRecord = (value: unknown): value is Options =>
-  typeof value === "object" && value !== null && !Array.isArray(value)
 const text = (value: unknown) => (typeof value === "string" ? value : undefined)
 const bearer = (value: unknown) => (typeof value === "string" ? `Bearer ${value}` : undefined)
 export const present = <T extends object>(record: T) =>

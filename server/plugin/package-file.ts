@@ -3,7 +3,7 @@ import { existsSync, statSync } from "node:fs"
 import { readFile } from "node:fs/promises"
 import { join } from "node:path"
 import { pathToFileURL } from "node:url"
-import { isRecord } from "../config/provider-options.ts"
+import { isRecord } from "../../contract/record.ts"
 
 export interface PackageFile {
   /** Where the file lies. */

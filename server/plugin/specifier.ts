@@ -3,7 +3,7 @@ import { existsSync, statSync } from "node:fs"
 import { dirname, isAbsolute, resolve } from "node:path"
 import { fileURLToPath, pathToFileURL } from "node:url"
 import type { PluginSpec } from "../../contract/config.ts"
-import { isRecord } from "../config/provider-options.ts"
+import { isRecord } from "../../contract/record.ts"
 import { exported, indexOf, readPackage } from "./package-file.ts"
 import type { PackageFile } from "./package-file.ts"
 

@@ -12,6 +12,7 @@ import type {
   ToolPart,
 } from "../../contract/message.ts"
 import type { ProviderModel } from "../../contract/model.ts"
+import { isRecord } from "../../contract/record.ts"
 import type { LLMEvent } from "../llm/event.ts"
 import { policy, retryable } from "../llm/retry.ts"
 import { closePart } from "./close.ts"
@@ -32,9 +33,6 @@ interface Call {
 
 type Metadata = Readonly<Record<string, unknown>> | undefined
 const withMetadata = (metadata: Metadata) => (metadata ? { metadata } : {})
-const isRecord = (value: unknown): value is Readonly<Record<string, unknown>> =>
-  typeof value === "object" && value !== null && !Array.isArray(value)
-
 const addTokens = (a: Tokens, b: Tokens): Tokens => ({
   input: a.input + b.input,
   output: a.output + b.output,
