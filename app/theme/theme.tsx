@@ -240,6 +240,8 @@ const createTheme = (options: ThemeOptions): Theme => {
       setState({ previewThemeId: null, previewScheme: null })
       const id = state.themeId
       withTheme(id, isChosen(id), showChosen)
+      // what was previewed in the other scheme must not open the next start
+      withTheme(id, isChosen(id), (theme) => cacheBoth(id, theme))
     },
   }
 }
