@@ -10,7 +10,7 @@ export const settings = {
   CACHE_MAX_ENTRIES: 500,
   CACHE_MAX_BYTES: 8 * 1024 * 1024,
 
-  /** A locked credential store counts as empty after this time, or the page would never start. */
+  /** How long the page waits with its start for passwords: their store may be locked. */
   SECRET_WAIT_MS: 2000,
 
   /** A server that hasn't told its generation by then is asked no more. */

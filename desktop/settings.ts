@@ -54,8 +54,9 @@ export const settings = {
   workspaceText: 2 * 2 ** 20,
   /** What the files of one choice may have together. */
   pickedFiles: 100 * 2 ** 20,
-  /** The system's credential store must have answered by then. */
+  /** The system's credential store must have taken a password by then; to read one, the user may have to unlock it. */
   credentialStore: 1_800,
+  credentialUnlock: 60_000,
   /** Older drafts, and those beyond so many, are removed when no tab shows them. */
   draftAge: 30 * 24 * 60 * 60 * 1000,
   drafts: 100,

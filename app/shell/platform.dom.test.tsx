@@ -3,7 +3,6 @@ import { tmpdir } from "node:os"
 import { join } from "node:path"
 import { afterEach, beforeEach, expect, test, vi } from "vitest"
 import { fakeShell, type FakeShell } from "../../testkit/bridge.ts"
-import { settings } from "../settings.ts"
 import { createPlatform } from "./platform.ts"
 
 let folder: string
@@ -61,17 +60,6 @@ test("picked files are handed over one by one, and given back whatever happens",
   ])
   expect(await files[0]!.text()).toBe(paths[0])
   expect(platform.getPathForFile!(files[0]!)).toBe(paths[0])
-})
-
-test("a locked credential store counts as empty", async () => {
-  const wait = settings.SECRET_WAIT_MS
-  settings.SECRET_WAIT_MS = 20
-  const { platform, window } = open()
-  await platform.secrets!.set("http://a", "secret")
-  expect(await platform.secrets!.get("http://a")).toBe("secret")
-  const locked = createPlatform({}, { ...window.bridge, secretGet: () => new Promise(() => {}) })
-  expect(await locked.secrets!.get("http://a")).toBeNull()
-  settings.SECRET_WAIT_MS = wait
 })
 
 test("zoom steps add up before the shell has answered, and the newest request wins", async () => {

@@ -1,7 +1,6 @@
 import { createSignal, untrack, type Accessor } from "solid-js"
 import { build } from "../../contract/build.ts"
 import type { Bridge, UpdaterState } from "../../contract/bridge.ts"
-import { settings } from "../settings.ts"
 import { createDraftStore, type DraftStore } from "../storage/drafts.ts"
 import { LEGACY_STORAGE } from "../storage/keys.ts"
 import { createSimpleContext } from "../ui/context.tsx"
@@ -22,7 +21,7 @@ export interface Platform extends PassedOn {
   /** The store of that name, by default "default.dat". */
   storage?(name?: string): PageStorage
   draftStore?: DraftStore
-  /** Passwords of added servers. A store that doesn't answer in time counts as empty. */
+  /** Passwords of added servers. A locked store answers when the user has unlocked it. */
   secrets?: {
     get(name: string): Promise<string | null>
     set(name: string, text: string): Promise<void>
@@ -218,10 +217,7 @@ const storageMembers = (bridge: Partial<Bridge>): Partial<Platform> => {
         return bytes && new Blob([bytes])
       },
     })
-  if (secretGet && secretSet && secretDelete) {
-    const late = () => new Promise<null>((resolve) => setTimeout(resolve, settings.SECRET_WAIT_MS, null))
-    members.secrets = { get: (name) => Promise.race([secretGet(name), late()]), set: secretSet, remove: secretDelete }
-  }
+  if (secretGet && secretSet && secretDelete) members.secrets = { get: secretGet, set: secretSet, remove: secretDelete }
   return members
 }
 

@@ -77,10 +77,12 @@ test("passwords go to the system's store through its input, and into a file wher
   program(
     "secret-tool",
     `echo "$@" >> ${folder}/arguments
-    case $1 in store) cat > ${folder}/kept;; lookup) cat ${folder}/kept;; clear) rm ${folder}/kept;; esac`,
+    case $1 in store) cat > ${folder}/kept;; lookup) sleep 0.5; cat ${folder}/kept;; clear) rm ${folder}/kept;; esac`,
   )
   await secrets.set("http://server", 'новый "2"\n')
-  expect(await secrets.get("http://server")).toBe('новый "2"\n')
+  settings.credentialStore = 200
+  expect(await secrets.get("http://server")).toBe('новый "2"\n') // the user had to unlock it
+  settings.credentialStore = usual.credentialStore
   expect(await file.keys()).toEqual([])
   expect(readFileSync(join(folder, "arguments"), "utf8")).not.toContain(readFileSync(join(folder, "kept"), "utf8"))
   await secrets.delete("http://server")

@@ -54,14 +54,14 @@ const credentialStores: Partial<Record<NodeJS.Platform, CredentialStore>> = {
 }
 
 /** Its output; undefined when there is no such program, it fails or takes too long. */
-const run = ([program, args, input = ""]: Command) =>
+const run = ([program, args, input = ""]: Command, limit = settings.credentialStore) =>
   new Promise<string | undefined>((resolve) => {
     const child = spawn(program, args, { stdio: ["pipe", "pipe", "ignore"], windowsHide: true })
     let output = ""
     const timer = setTimeout(() => {
       child.kill("SIGKILL")
       resolve(undefined)
-    }, settings.credentialStore)
+    }, limit)
     child.stdout.setEncoding("utf8").on("data", (text: string) => (output += text))
     child.once("error", () => {
       clearTimeout(timer)
@@ -79,7 +79,7 @@ export const createSecrets = (file: Store, credentials = credentialStores[proces
   async get(name: string): Promise<string | null> {
     const kept = await file.get(name)
     if (typeof kept === "string") return kept
-    const found = credentials && (await run(credentials.get(pack(name))))
+    const found = credentials && (await run(credentials.get(pack(name)), settings.credentialUnlock))
     return found ? unpack(found) : null
   },
   async set(name: string, value: string): Promise<void> {
