@@ -26,8 +26,14 @@ export const fileCalls = ({ platform, nativeText }: Application) => {
     },
     async openFilePicker({ window: owner, page }, options) {
       const { multiple, title = nativeText("desktop.dialog.chooseFile"), defaultPath: path, extensions } = options
-      const asked = { owner, what: "files", multiple: multiple === true, title, extensions } as const
-      const paths = await dialogs.open({ ...asked, ...(path !== undefined && { path }) })
+      const paths = await dialogs.open({
+        owner,
+        what: "files",
+        multiple: multiple === true,
+        title,
+        ...(path !== undefined && { path }),
+        ...(extensions?.length && { filter: { name: nativeText("desktop.dialog.files"), extensions } }),
+      })
       if (!paths) return null
       const files = await Promise.all(paths.map(describe))
       return { token: grants.add(page.id, paths), files }

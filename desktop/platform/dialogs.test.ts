@@ -38,6 +38,15 @@ test.runIf(process.platform === "linux")("a dialog whose window closes goes with
   expect(pids.map(isRunning)).toEqual([false, false])
 })
 
+test.runIf(process.platform === "linux")("a filter has a name, and takes names in capitals", async () => {
+  writeFileSync(join(folder, "zenity"), `#!/bin/sh\nfor word; do echo "$word"; done\n`, { mode: 0o755 })
+  process.env.PATH = [folder, PATH].join(delimiter)
+  const filter = { name: "Файлы", extensions: ["jpg", "c"] }
+  const { open } = dialogs(() => Promise.reject(new Error("zenity is there")))
+  const said = await open({ what: "files", multiple: false, title: "", filter })
+  expect(said?.join()).toContain("--file-filter=Файлы | *.jpg *.JPG *.c *.C")
+})
+
 test.runIf(process.platform === "linux").for([
   ["darwin", "osascript"],
   ["win32", "powershell"],

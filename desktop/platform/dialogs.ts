@@ -70,9 +70,9 @@ export const dialogs = (askInWindow: AskInWindow): Dialogs => ({
 type Choice = Omit<OpenOptions, "what"> & { what: OpenOptions["what"] | "save" }
 
 const choose = async (choice: Choice, askInWindow: AskInWindow): Promise<string[] | null> => {
-  const { owner, what, multiple, title, path, extensions = [] } = choice
+  const { owner, what, multiple, title, path, filter } = choice
   const split = ({ code, text }: Answer) => (code === 0 && text ? text.split(separator) : null)
-  const json = JSON.stringify({ what, multiple, title, path, extensions, separator })
+  const json = JSON.stringify({ what, multiple, title, path, filter, separator })
   // macOS hands other letters over in an old encoding
   const plain = json.replace(/[^ -~]/g, (unit) => `\\u${unit.charCodeAt(0).toString(16).padStart(4, "0")}`)
   const asked = { CORVANE_DIALOG: plain }
@@ -85,7 +85,8 @@ const choose = async (choice: Choice, askInWindow: AskInWindow): Promise<string[
     const answer = await askInWindow({ kind: "info", message: title, buttons, default: 0, cancel: 1, path: path ?? "" })
     return answer.button === 0 && answer.path ? [answer.path] : null
   }
-  const patterns = extensions.map((extension) => `*.${extension.replace(/^\./, "")}`)
+  // capitals count there, and cameras write them
+  const patterns = filter?.extensions.flatMap((ending) => [`*.${ending}`, `*.${ending.toUpperCase()}`])
   return split(
     await run(owner, "zenity", [
       "--file-selection",
@@ -95,7 +96,7 @@ const choose = async (choice: Choice, askInWindow: AskInWindow): Promise<string[
       ...(what === "directories" ? ["--directory"] : []),
       ...(what === "save" ? ["--save", "--confirm-overwrite"] : []),
       ...(path ? [`--filename=${path}`] : []),
-      ...(patterns.length ? [`--file-filter=${patterns.join(" ")}`] : []),
+      ...(patterns ? [`--file-filter=${filter!.name} | ${patterns.join(" ")}`] : []),
     ]),
   )
 }
@@ -109,7 +110,7 @@ const macChooser = `
   if (asked.what === "save") String(app.chooseFileName(options))
   else {
     options.multipleSelectionsAllowed = asked.multiple
-    if (asked.what === "files" && asked.extensions.length) options.ofType = asked.extensions
+    if (asked.filter) options.ofType = asked.filter.extensions
     const chosen = asked.what === "files" ? app.chooseFile(options) : app.chooseFolder(options)
     ;[chosen].flat().map(String).join(asked.separator)
   }`
@@ -127,7 +128,9 @@ const windowsChooser = `
     $box.Title = $asked.title
     if ($asked.path) { $box.InitialDirectory = $asked.path }
     if ($asked.what -eq 'files') { $box.Multiselect = $asked.multiple }
-    if ($asked.extensions) { $box.Filter = '|' + (($asked.extensions | ForEach-Object { '*.' + $_.TrimStart('.') }) -join ';') }
+    if ($asked.filter) {
+      $box.Filter = $asked.filter.name + '|' + (($asked.filter.extensions | ForEach-Object { '*.' + $_ }) -join ';')
+    }
   }
   $owner = New-Object Windows.Forms.Form -Property @{ TopMost = $true }
   if ($box.ShowDialog($owner) -ne 'OK') { exit 1 }

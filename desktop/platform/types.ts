@@ -268,7 +268,8 @@ export interface OpenOptions {
   multiple: boolean
   title: string
   path?: string
-  extensions?: string[]
+  /** Only files of these kinds, under a name for all of them. */
+  filter?: { name: string; extensions: string[] }
 }
 
 export interface Dialogs {
