@@ -7,6 +7,8 @@ import { text } from "node:stream/consumers"
 import { home } from "./home.ts"
 import type { Page, Platform } from "../desktop/platform/types.ts"
 
+delete process.env.XDG_STATE_HOME // few people set it
+
 if (!process.env.CORVANE_TEST_SHELL) {
   const shell = join(home, "shell") // the real one would forget our PATH
   writeFileSync(shell, "#!/bin/sh\nexec env -0\n", { mode: 0o755 })

@@ -40,7 +40,7 @@ export class BrowserApp implements App {
     this.packaged = options.packaged
   }
 
-  dir(kind: Directory) {
+  dir = (kind: Directory) => {
     const { userData, resources } = this.#options
     if (kind === "documents" || kind === "downloads") return personalFolder(kind)
     return { userData, resources, temp: tmpdir(), logs: join(userData, "logs") }[kind]

@@ -30,7 +30,7 @@ export const engineArguments = (profile: string) => [
   "--disable-sync",
   "--password-store=basic",
   "--use-mock-keychain",
-  "--disable-features=Translate,MediaRouter,AutofillServerCommunication,GlobalMediaControls",
+  "--disable-features=MediaRouter,AutofillServerCommunication,GlobalMediaControls",
   "--autoplay-policy=no-user-gesture-required",
   // the browser refuses to run as root, as in containers, any other way
   ...(process.getuid?.() === 0 ? ["--no-sandbox", "--test-type"] : []),
@@ -67,6 +67,7 @@ export const prepareProfile = async (profile: string) => {
       profile: { password_manager_enabled: false },
       autofill: { profile_enabled: false, credit_card_enabled: false },
       browser: { enable_spellchecking: false },
+      translate: { enabled: false },
     }),
   )
 }
