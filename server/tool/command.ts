@@ -2,6 +2,7 @@
 import { once } from "node:events"
 import { createWriteStream } from "node:fs"
 import type { WriteStream } from "node:fs"
+import { Socket } from "node:net"
 import { StringDecoder } from "node:string_decoder"
 import { setImmediate, setTimeout } from "node:timers/promises"
 import { Process } from "../runtime/process.ts"
@@ -125,6 +126,8 @@ export const startCommand = (
     close: () => {
       isOpen = false
       for (const stream of streams) stream.resume()
+      // a background process that has left its group must not keep the server from ending
+      for (const stream of streams) if (stream instanceof Socket) stream.unref()
     },
   }
 }
