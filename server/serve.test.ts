@@ -28,6 +28,11 @@ test("corvane serve, from its first line to SIGTERM", async () => {
   const { stream } = await createClient({ baseUrl, headers }).global.event()
   const events = recordStream(stream)
   await events.waitFor("the first event", () => true)
+  child.stderr.destroy() // nobody reads the log any more
+  for (let count = 0; count < 2; count++) {
+    const more = await fetch(`${baseUrl}/global/event`, { headers, signal: AbortSignal.timeout(20_000) })
+    await more.body!.cancel()
+  }
   child.kill("SIGTERM")
   expect(await once(child, "exit")).toEqual([0, null])
   await events.ended

@@ -38,6 +38,9 @@ const write = (line: string) => {
   }
 }
 
+// whoever read along on the terminal may go: the lines are in the file
+if (Flag.KESTRUNE_PRINT_LOGS) process.stderr.on("error", () => {})
+
 const fileLogger = Logger.map(Logger.formatStructured, (entry) => {
   const plain = JSON.parse(Formatter.formatJson(entry)) // no cycles from here on
   const line = `${JSON.stringify(plain, withoutSecrets)}\n`
