@@ -107,6 +107,22 @@ test("a refused sign-in says why", async () => {
   })
 })
 
+test("a sign-in whose tokens cannot be stored has failed", async () => {
+  const directory = join(server.home, "odd")
+  writeFiles(directory, {
+    "own.js": `export default { id: "odd", server: () => ({ auth: { provider: "odd", methods: [{
+      type: "oauth", label: "Odd", authorize: async () => ({ url: "https://odd.example", method: "auto", instructions: "",
+        callback: async () => ({ type: "success", access: "a", refresh: "r", expires: "tomorrow" }) }),
+    }] } }) }`,
+  })
+  const { authorize, callback } = folder("odd", ["./own.js"]).provider.oauth
+  await authorize({ providerID: "odd", method: 0 })
+  expect(await failure(callback({ providerID: "odd", method: 0 }))).toMatchObject({
+    body: { name: "ProviderAuthOauthCallbackFailed" },
+  })
+  expect(stored()).not.toHaveProperty("odd")
+})
+
 test("keys are stored and removed for every client", async () => {
   const [client, other] = [folder("first"), folder("second")]
   const connected = async () => (await other.provider.list()).data.connected.includes("anthropic")

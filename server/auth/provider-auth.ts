@@ -5,6 +5,7 @@ import type {
   ProviderAuthMethod,
   ProviderAuthMethods,
 } from "../../contract/provider-auth.ts"
+import { Auth as Stored } from "../../contract/auth.ts"
 import { maySpeakFor } from "../plugin/gate.ts"
 import type { AuthHook, SignInMethod, SignInResult } from "../plugin/hooks.ts"
 import { Plugin, pluginNode } from "../plugin/plugin.ts"
@@ -107,7 +108,8 @@ const layer = Layer.effect(
         })
         if (result?.type !== "success") return yield* new ProviderAuthOauthCallbackFailed({})
         const credential = credentialOf(result)
-        if (!credential) return yield* new ProviderAuthOauthCallbackFailed({})
+        if (!isStorable(credential))
+          return yield* new ProviderAuthOauthCallbackFailed({ message: "The plug-in gave no usable credential" })
         yield* auth.set(providerID, credential)
       }),
     })
@@ -142,8 +144,7 @@ const listed = ({ type, label, prompts }: SignInMethod): ProviderAuthMethod => {
 }
 
 /** Of a key and tokens the tokens are kept. */
-const credentialOf = ({ type: _, provider: __, key, metadata, ...tokens }: SignInResult & { type: "success" }) => {
-  const { access, refresh, expires } = tokens
-  if (refresh !== undefined) return { type: "oauth", ...tokens, access: access!, refresh, expires: expires! } as const
-  return key === undefined ? undefined : ({ type: "api", key, ...(metadata && { metadata }) } as const)
-}
+const credentialOf = ({ type: _, provider: __, key, metadata, ...tokens }: SignInResult & { type: "success" }) =>
+  tokens.refresh === undefined ? { type: "api", key, ...(metadata && { metadata }) } : { type: "oauth", ...tokens }
+/** Whoever reads the file passes over what isn't: the sign-in would only look like a success. */
+const isStorable = Schema.is(Stored)
