@@ -154,6 +154,18 @@ test("a refused token is renewed once", async () => {
   ])
 })
 
+test("who stops waiting for a token hears of it at once", async () => {
+  const never = () => new Promise<never>(() => {})
+  for (const session of [
+    { access: never, renew: never, signedIn: async () => true },
+    { access: async () => "revoked", renew: never, signedIn: async () => true },
+  ]) {
+    const fetch = createGuardedFetch(session, undefined, { credits: () => tracker })
+    const answer = fetch(`${fake.env.CORVANE_PELK_API}/v1/models`, { signal: AbortSignal.timeout(500) })
+    await expect(answer).rejects.toMatchObject({ name: "TimeoutError" })
+  }
+})
+
 test("refusals arrive in words for the user", async () => {
   const web = fake.env.CORVANE_PELK_WEB
   const cases: Array<[status: number, error: object, text: string | RegExp]> = [

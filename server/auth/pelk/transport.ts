@@ -210,6 +210,19 @@ const sendWith = async (fetch: Fetch, token: string, { url, headers, signal, mod
   return blocked(BLOCKED.loop, "redirect_loop")
 }
 
+/** The token may still be wanted by others. */
+const unlessAborted = async <A>(work: Promise<A>, signal: AbortSignal | undefined) => {
+  const aborted = Promise.withResolvers<never>()
+  const stop = () => aborted.reject(signal?.reason)
+  if (signal?.aborted) stop()
+  signal?.addEventListener("abort", stop)
+  try {
+    return await Promise.race([aborted.promise, work])
+  } finally {
+    signal?.removeEventListener("abort", stop)
+  }
+}
+
 interface GuardOptions {
   /** The one origin that may have the token. */
   readonly origin?: () => string
@@ -240,18 +253,22 @@ export const createGuardedFetch = (
     const model = modelOf(body)
     if (step) tracker.using(sessionID, model)
     const method = (init?.method ?? request?.method ?? "GET").toUpperCase()
-    const sending = { url, method, headers, body, signal: init?.signal ?? request?.signal, model }
+    const signal = init?.signal ?? request?.signal
+    const sending = { url, method, headers, body, signal, model }
 
     let token: string | undefined
     try {
-      token = await session.access()
+      token = await unlessAborted(session.access(), signal)
     } catch (error) {
       if (error instanceof PelkAuthError) return authFailure(error)
       throw error
     }
     let answer = await sendWith(base, token, sending)
     if (answer.status === 401) {
-      const renewed = await session.renew(token).catch(() => undefined)
+      const renewed = await unlessAborted(
+        session.renew(token).catch(() => undefined),
+        signal,
+      )
       token = renewed === token ? undefined : renewed
       if (token) {
         await answer.body?.cancel()
