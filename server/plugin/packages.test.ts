@@ -1,6 +1,6 @@
 import { assert, layer } from "@effect/vitest"
 import { Effect, Layer } from "effect"
-import { existsSync, mkdtempSync, readdirSync } from "node:fs"
+import { existsSync, mkdtempSync, readdirSync, rmSync } from "node:fs"
 import { join } from "node:path"
 import { afterAll } from "vitest"
 import { home } from "../../testkit/home.ts"
@@ -96,7 +96,16 @@ layer(installer, { excludeTestServices: true })("packages", (it) => {
       assert.strictEqual(registry.requests.length, asked)
       writeFiles(folder, { "package.json": JSON.stringify({ dependencies: { ...dependencies, planet: "1" } }) })
       yield* addAll(folder)
-      assert.isTrue(existsSync(join(folder, "node_modules/planet/lib.js")))
+      const lib = join(folder, "node_modules/planet/lib.js")
+      assert.isTrue(existsSync(lib))
+
+      // cut off in the middle of unpacking
+      rmSync(lib)
+      rmSync(join(folder, "node_modules/.gitignore"))
+      writeFiles(folder, { "node_modules/.installing": "" })
+      yield* addAll(folder)
+      assert.isTrue(existsSync(lib))
+      assert.isFalse(existsSync(join(folder, "node_modules/.installing")))
     }),
   )
 })

@@ -2,7 +2,7 @@
 import { Context, Effect, Fiber, Layer, Schema } from "effect"
 import { existsSync } from "node:fs"
 import { mkdir, rename, rm, stat, writeFile } from "node:fs/promises"
-import { dirname, join } from "node:path"
+import { join } from "node:path"
 import { errorMessage } from "../runtime/error.ts"
 import { Global, globalNode } from "../runtime/global.ts"
 import { withFileLock } from "../runtime/lock.ts"
@@ -103,7 +103,8 @@ const layer = Layer.effect(
       }),
       addAll: Effect.fn("PackageInstaller.addAll")(function* (folder) {
         // a folder in a repository, which has nothing to do with this
-        const ignored = join(folder, "node_modules", ".gitignore")
+        const modules = join(folder, "node_modules")
+        const ignored = join(modules, ".gitignore")
         const isComplete = async () => {
           const wanted = await changed(join(folder, "package.json"))
           return wanted === undefined || wanted < ((await changed(ignored)) ?? 0)
@@ -111,9 +112,17 @@ const layer = Layer.effect(
         if (yield* Effect.promise(isComplete)) return
         yield* once(folder, async () => {
           if (await isComplete()) return
-          await install(folder, { save: false })
-          await mkdir(dirname(ignored), { recursive: true })
-          await writeFile(ignored, "*\n")
+          // what is left of an installation that was cut off would look whole to this one
+          const begun = join(modules, ".installing")
+          if (existsSync(begun)) await rm(modules, { recursive: true, force: true })
+          await mkdir(modules, { recursive: true })
+          await writeFile(begun, "")
+          try {
+            await install(folder, { save: false })
+            await writeFile(ignored, "*\n")
+          } finally {
+            await rm(begun, { force: true })
+          }
         })
       }),
     })
