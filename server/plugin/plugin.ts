@@ -1,7 +1,7 @@
 // Runs the hooks of the current instance's plug-ins.
 import { Context, Effect, Layer } from "effect"
 import { SessionError } from "../../contract/session.ts"
-import { wireCredits } from "../auth/pelk/client.ts"
+import { finishRefresh, wireCredits } from "../auth/pelk/client.ts"
 import { PelkPlugin } from "../auth/pelk/plugin.ts"
 import { Config, configNode } from "../config/config.ts"
 import type { PluginOrigin } from "../config/config.ts"
@@ -45,6 +45,7 @@ const layer = Layer.effect(
     const flags = yield* RuntimeFlags
     const { version } = yield* Installation
     yield* wireCredits
+    yield* finishRefresh
 
     const reporter = Effect.gen(function* () {
       const fork = Effect.runForkWith(yield* Effect.context<never>())

@@ -71,6 +71,25 @@ test("two processes with one expired token refresh it once", { timeout: 60_000 }
   expect(refreshes() - before).toBe(1)
 })
 
+test("a server that stops while it refreshes keeps the new tokens", { timeout: 60_000 }, async () => {
+  const home = scene()
+  home.signIn(1)
+  const before = refreshes()
+  const env = { ...home.env, KESTRUNE_SERVER_PASSWORD: "secret" }
+  const child = spawn(process.execPath, ["server/cli.ts", "serve"], { env, stdio: ["ignore", "pipe", "inherit"] })
+  onTestFinished(() => void child.kill("SIGKILL"))
+  const ended = once(child, "exit")
+  const [line] = await once(child.stdout, "data")
+  fake.orders.tokenDelay = 1800
+  onTestFinished(() => void (fake.orders.tokenDelay = 0))
+  const headers = { authorization: `Basic ${btoa("kestrune:secret")}` }
+  fetch(`${/http\S+/.exec(String(line))![0]}/global/corvane/credits`, { headers }).catch(() => {})
+  await expect.poll(refreshes, { timeout: 30_000 }).toBe(before + 1)
+  child.kill("SIGTERM")
+  expect(await ended).toEqual([0, null])
+  expect(home.stored().pelk.expires).toBeGreaterThan(1)
+})
+
 test("a killed process does not keep the others from their credentials", { timeout: 60_000 }, async () => {
   const home = scene()
   home.signIn(1)

@@ -30,6 +30,8 @@ export const DEVICE_EXPIRES_IN_S = 900
 export const DEVICE_INTERVAL_S = 5
 export const MAX_INTERVAL_MS = 60_000
 export const EXPIRY_SKEW_MS = 60_000
+/** How long a server that stops waits for new tokens: less than the window gives it for all. */
+export const REFRESH_GRACE_MS = 2000
 export const TOKEN_LIFETIME_S = 3600
 export const ACCOUNT_TIMEOUT_MS = 8000
 export const MAX_REDIRECTS = 5

@@ -15,7 +15,7 @@ const [now, later, spent] = [1_000_000, 5_000_000, 1_000_001]
 
 /** A session over a credential in memory. Each refresh gives the next number; `meanwhile` happens during it. */
 const scene = (stored: OAuth | undefined, meanwhile: () => void | Promise<void> = () => {}, environment = false) => {
-  const state = { stored }
+  const state = { stored, full: false }
   let count = 0
   const refresh = vi.fn<(token: string) => Promise<{ access: string; refresh: string; expires: number }>>(async () => {
     count++
@@ -29,7 +29,10 @@ const scene = (stored: OAuth | undefined, meanwhile: () => void | Promise<void> 
       fromEnvironment: () => environment,
       locked: (action) => action(),
       unlocked: {
-        write: async (credential) => void (state.stored = credential),
+        write: async (credential) => {
+          if (state.full) throw new Error("the disk is full")
+          state.stored = credential
+        },
         remove: async () => void (state.stored = undefined),
       },
     },
@@ -86,6 +89,13 @@ test("only a refresh token that is dead, and still the stored one, signs the use
     await expect(made.session.access()).rejects.toThrow("no")
     expect(made.state.stored).toEqual(left)
   }
+})
+
+test("tokens that could not be stored are not asked for", async () => {
+  const { state, session, refresh } = scene(credential("old", spent))
+  state.full = true
+  await expect(session.access()).rejects.toThrow("full")
+  expect(refresh).not.toHaveBeenCalled()
 })
 
 test("a credential of another server, or of the environment, is not sent anywhere", async () => {

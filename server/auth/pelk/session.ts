@@ -42,7 +42,10 @@ export const create = ({
   readonly refresh?: (token: string, options: { issuer: string }) => Promise<Tokens>
   readonly revoke?: (token: string, options: { issuer: string }) => Promise<void>
   readonly now?: () => number
-}): PelkSession => {
+}): PelkSession & {
+  /** Waits for a refresh that is under way. */
+  readonly settled: () => Promise<unknown>
+} => {
   const usable = ({ expires }: OAuth) => expires - EXPIRY_SKEW_MS > now()
 
   const current = async () => {
@@ -60,6 +63,8 @@ export const create = ({
       if (credential.access !== stale && usable(credential)) return credential.access
       if (store.fromEnvironment()) throw new PelkAuthError(MESSAGES.environment, "env_credential_expired")
       const stillStored = async () => (await store.read())?.refresh === credential.refresh
+      // the old tokens are worth nothing once there are new ones: so these must be sure to find room
+      await store.unlocked.write(credential)
       let tokens: Tokens
       try {
         tokens = await refreshTokens(credential.refresh, { issuer: home })
@@ -109,5 +114,6 @@ export const create = ({
         () => true,
         () => false,
       ),
+    settled: async () => running?.result.catch(() => {}),
   }
 }
