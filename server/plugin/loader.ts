@@ -6,6 +6,7 @@ import type { PluginOrigin } from "../config/config.ts"
 import { errorMessage } from "../runtime/error.ts"
 import { mainModule } from "./package-file.ts"
 import type { PackageFile } from "./package-file.ts"
+import { pluginTimeout } from "./settings.ts"
 import {
   checkPluginCompatibility,
   packageOf,
@@ -80,6 +81,18 @@ const addressOf = async (entry: string) => {
   return addressOf(main)
 }
 
+/** One that hangs fails, or nothing in its folder would ever begin. */
+export const inTime = async <A>(work: A | Promise<A>): Promise<A> => {
+  const late = Promise.withResolvers<never>()
+  const error = new Error(`It takes longer than ${pluginTimeout / 1000} s`)
+  const timer = setTimeout(() => late.reject(error), pluginTimeout)
+  try {
+    return await Promise.race([work, late.promise])
+  } finally {
+    clearTimeout(timer)
+  }
+}
+
 export const createPluginLoader = ({
   install,
   version,
@@ -113,7 +126,7 @@ export const createPluginLoader = ({
   }
 
   const load = async (resolved: ResolvedPlugin): Promise<LoadedPlugin> => {
-    const mod: Readonly<Record<string, unknown>> = await import(await addressOf(resolved.entry))
+    const mod: Readonly<Record<string, unknown>> = await inTime(import(await addressOf(resolved.entry)))
     if (Object.keys(mod).length === 0) throw new Error(`Plugin ${resolved.spec} module is empty`)
     return { ...resolved, mod }
   }

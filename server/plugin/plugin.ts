@@ -1,5 +1,5 @@
 // Runs the hooks of the current instance's plug-ins.
-import { Context, Effect, Layer } from "effect"
+import { Cause, Context, Effect, Layer } from "effect"
 import { SessionError } from "../../contract/session.ts"
 import { finishRefresh, wireCredits } from "../auth/pelk/client.ts"
 import { PelkPlugin } from "../auth/pelk/plugin.ts"
@@ -15,7 +15,7 @@ import { makeInstanceState } from "../runtime/instance-state.ts"
 import { makeGlobalNode } from "../runtime/node.ts"
 import { createKestruneClient } from "./client.ts"
 import type { Hooks, PluginFunction, PluginInput } from "./hooks.ts"
-import { createPluginLoader } from "./loader.ts"
+import { createPluginLoader, inTime } from "./loader.ts"
 import type { LoadedPlugin, Stage } from "./loader.ts"
 import { PackageInstaller, packageInstallerNode, parsePackage } from "./packages.ts"
 import { readV1Plugin, resolvePluginId, specifierOf } from "./specifier.ts"
@@ -46,6 +46,7 @@ const layer = Layer.effect(
     const { version } = yield* Installation
     yield* wireCredits
     yield* finishRefresh
+    yield* outliveForgottenErrors
 
     const reporter = Effect.gen(function* () {
       const fork = Effect.runForkWith(yield* Effect.context<never>())
@@ -142,6 +143,17 @@ export const pluginNode = makeGlobalNode({
   dependencies: [configNode, eventBridgeNode, packageInstallerNode, runtimeFlagsNode, installationNode],
 })
 
+/** A promise that a plug-in doesn't wait for would end the server when it fails, and everybody's turns with it. */
+const outliveForgottenErrors = Effect.acquireRelease(
+  Effect.gen(function* () {
+    const fork = Effect.runForkWith(yield* Effect.context<never>())
+    const log = (error: unknown) => void fork(Effect.logError("nobody handled an error", Cause.die(error)))
+    process.on("uncaughtException", log)
+    return log
+  }),
+  (log) => Effect.sync(() => process.off("uncaughtException", log)),
+)
+
 const inputOf = ({ directory, worktree, project }: InstanceContext): PluginInput => {
   const address = listening()
   const serverUrl = () => listening()?.url ?? new URL("http://127.0.0.1:4096")
@@ -185,15 +197,15 @@ const failureText = (spec: string, stage: Stage, error: unknown) => {
 
 const apply = async ({ spec, options, mod }: LoadedPlugin, input: PluginInput) => {
   const { id, server } = readV1Plugin(mod, spec, "server")!
-  return { id, hooks: ((await server!(input, options)) ?? {}) as Hooks }
+  return { id, hooks: ((await inTime(server!(input, options))) ?? {}) as Hooks }
 }
 
-/** Calls a hook of every plug-in, one after the other. One that fails doesn't keep the others from theirs. */
+/** Calls a hook of every plug-in, one after the other. One that fails or hangs doesn't keep the others from theirs. */
 const each = (hooks: ReadonlyArray<Hooks>, name: "config" | "dispose", ...input: [object?]) =>
   Effect.forEach(
     hooks,
     (hook) =>
-      Effect.tryPromise(async () => (hook[name] as ((input?: object) => unknown) | undefined)?.(...input)).pipe(
+      Effect.tryPromise(async () => inTime((hook[name] as ((input?: object) => unknown) | undefined)?.(...input))).pipe(
         Effect.catch(({ cause }) => Effect.logError(`plugin ${name} hook failed`, { error: errorMessage(cause) })),
       ),
     { discard: true },
