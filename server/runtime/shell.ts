@@ -55,4 +55,18 @@ export const Shell = {
         return ["-c", command]
     }
   },
+
+  /**
+   * The same for `Process.spawn`. On Windows the shells write in the system's old encoding unless they are told otherwise,
+   * and cmd takes all that stands between the first and the last quote.
+   */
+  start(shell: string, command: string, directory: string, platform = process.platform) {
+    const type = platform === "win32" ? classOf(shell) : "posix"
+    const line = {
+      posix: command,
+      powershell: `try { [Console]::OutputEncoding = [Text.Encoding]::UTF8 } catch {}; ${command}`,
+      cmd: `"chcp 65001>nul & ${command}"`,
+    }[type]
+    return { argv: [shell, ...Shell.args(shell, line, directory)], verbatim: type === "cmd" }
+  },
 }

@@ -86,6 +86,7 @@ const merged = (argv: ReadonlyArray<string>) =>
 export const startCommand = (
   argv: ReadonlyArray<string>,
   options: {
+    readonly verbatim: boolean
     readonly cwd: string
     readonly env: Readonly<Record<string, string | undefined>>
     readonly log: OutputLog
@@ -117,6 +118,7 @@ export const startCommand = (
   }
   return {
     pid: child.pid,
+    exited: child.exited,
     /** The exit code, when the last output has arrived. */
     ended: child.exited.then(async (code) => {
       await Promise.race([closed, settled()])

@@ -107,9 +107,9 @@ export const makeRunShell = Effect.gen(function* () {
 
       const log = new OutputLog(limits)
       const run = yield* Effect.sync(() => {
-        const argv = [shell, ...Shell.args(shell, command, cwd)]
-        const run = startCommand(argv, { cwd, env: { ...own, TERM: "dumb" }, log })
-        commands.started(run.pid)
+        const { argv, verbatim } = Shell.start(shell, command, cwd)
+        const run = startCommand(argv, { verbatim, cwd, env: { ...own, TERM: "dumb" }, log })
+        commands.started(run.pid, run.exited)
         return run
       })
       const longest = Math.max(settings.longestCommandTimeout, defaultTimeoutMs)
@@ -163,9 +163,11 @@ export const startedCommands = Effect.acquireRelease(
       timer = undefined
     }
     return {
-      started: (group: number | undefined) => {
+      started: (group: number | undefined, exited: Promise<unknown>) => {
         if (group === undefined) return
         groups.add(group)
+        // there the number is only the program's own, and soon somebody else's
+        if (process.platform === "win32") void exited.finally(() => groups.delete(group)).catch(() => {})
         timer ??= setInterval(forget, settings.backgroundCheck).unref()
       },
       stop: (group: number | undefined) => {

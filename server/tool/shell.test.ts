@@ -1,7 +1,8 @@
-import { assert, expect, layer, test } from "@effect/vitest"
-import { Effect } from "effect"
-import { execFileSync } from "node:child_process"
-import { readFileSync } from "node:fs"
+import { assert, expect, layer, test, vi } from "@effect/vitest"
+import { Effect, Exit, Scope } from "effect"
+import { execFileSync, spawn } from "node:child_process"
+import { once } from "node:events"
+import { readFileSync, writeFileSync } from "node:fs"
 import { join } from "node:path"
 import { setTimeout } from "node:timers/promises"
 import { toolLayer, tryTool } from "../../testkit/call-tool.ts"
@@ -9,7 +10,9 @@ import type { Options } from "../../testkit/call-tool.ts"
 import { makeProject } from "../../testkit/project.ts"
 import { isRunning } from "../../testkit/running.ts"
 import { InstanceStore } from "../runtime/instance-store.ts"
+import { Shell } from "../runtime/shell.ts"
 import { settings } from "./settings.ts"
+import { startedCommands } from "./shell-run.ts"
 
 const project = Effect.acquireRelease(Effect.sync(makeProject), ({ remove }) => Effect.sync(remove))
 const bash = (directory: string, command: string, more: object = {}, options: Partial<Options> = {}) =>
@@ -27,6 +30,42 @@ test("a server that ends at once, as after a crash of the desktop, leaves no com
     process.stdout.write(String(pid), () => setTimeout(() => process.exit(), 200))`
   const pid = execFileSync(process.execPath, ["--input-type=module", "--eval", script], { encoding: "utf8" })
   expect([Number(pid) > 0, isRunning(pid)]).toEqual([true, false])
+})
+
+test("on Windows a long command ends with its scope, and a number that has become free is left alone", async () => {
+  const { directory, remove } = makeProject()
+  const log = join(directory, "log")
+  writeFileSync(join(directory, "taskkill"), `#!/bin/sh\necho "$@" >> '${log}'`, { mode: 0o755 })
+  vi.stubEnv("PATH", `${directory}:${process.env.PATH}`)
+  const platform = vi.spyOn(process, "platform", "get").mockReturnValue("win32")
+  const { backgroundCheck } = settings
+  Object.assign(settings, { backgroundCheck: 20 })
+
+  const scope = Scope.makeUnsafe()
+  const commands = await Effect.runPromise(Scope.provide(startedCommands, scope))
+  const [long, short] = ["60", "0"].map((time) => spawn("sleep", [time]))
+  for (const child of [long!, short!]) commands.started(child.pid, once(child, "exit"))
+  await setTimeout(200)
+  await Effect.runPromise(Scope.close(scope, Exit.void))
+  expect(readFileSync(log, "utf8")).toBe(`/pid ${long!.pid} /t /f\n`)
+
+  long!.kill()
+  Object.assign(settings, { backgroundCheck })
+  platform.mockRestore()
+  vi.unstubAllEnvs()
+  remove()
+})
+
+test("shells on Windows write UTF-8, and cmd gets its line with the quotes as they are", () => {
+  const start = (shell: string, platform: NodeJS.Platform) => Shell.start(shell, 'dir "a b"', "C:\\x", platform)
+  expect(start("C:\\Windows\\System32\\cmd.exe", "win32")).toEqual({
+    argv: ["C:\\Windows\\System32\\cmd.exe", "/c", '"chcp 65001>nul & dir "a b""'],
+    verbatim: true,
+  })
+  const { argv, verbatim } = start("C:\\Program Files\\PowerShell\\7\\pwsh.exe", "win32")
+  expect([argv.slice(1, 3), verbatim]).toEqual([["-NoProfile", "-Command"], false])
+  expect(argv[3]).toMatch(/^try \{ \[Console\]::OutputEncoding = .*UTF8 \} catch \{\}; dir "a b"$/)
+  expect(start("/usr/bin/pwsh", "linux").argv.at(-1)).toBe('dir "a b"')
 })
 
 layer(toolLayer, { excludeTestServices: true })("the shell tool", (it) => {
