@@ -2,7 +2,7 @@ import { Effect } from "effect"
 import { mkdtemp, writeFile } from "node:fs/promises"
 import { tmpdir } from "node:os"
 import { join } from "node:path"
-import { expect, test } from "vitest"
+import { expect, test, vi } from "vitest"
 import type { ConfigJsonError } from "./errors.ts"
 import { jsonc } from "./parse.ts"
 import { substitute } from "./substitute.ts"
@@ -36,6 +36,13 @@ test("an error behind replaced references stands where the user wrote it, and sh
   )
   expect(JSON.stringify(error) + error.message + String(error.stack)).not.toContain("sk-planted")
   expect(error.message).not.toContain("apiKey") // the message goes to logs, and the file itself may hold a key
+})
+
+test("a project's configuration gets what the user exported, not the server's own password", async () => {
+  vi.stubEnv("KESTRUNE_SERVER_PASSWORD", "planted").stubEnv("MINE", "mine")
+  const text = '["{env:KESTRUNE_SERVER_PASSWORD}", "{env:MINE}"]'
+  expect((await Effect.runPromise(substitute({ path: "/x.json", text }))).text).toBe('["", "mine"]')
+  vi.unstubAllEnvs()
 })
 
 test("references to files: escaped, relative to the document, left alone in comments", async () => {

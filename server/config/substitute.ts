@@ -2,6 +2,7 @@ import { Effect } from "effect"
 import { readFile } from "node:fs/promises"
 import { homedir } from "node:os"
 import { dirname, isAbsolute, join, resolve } from "node:path"
+import { exported } from "../runtime/child-environment.ts"
 import { ConfigInvalidError } from "./errors.ts"
 
 /** Where a text comes from: a file, or something else that has a name and a folder for relative paths. */
@@ -53,7 +54,7 @@ const environment = ({ text, env }: Substitution) =>
     [...text.matchAll(/\{env:([^}]+)\}/g)].map((match) => ({
       from: match.index,
       to: match.index + match[0].length,
-      text: env?.[match[1]!] ?? process.env[match[1]!] ?? "",
+      text: env?.[match[1]!] ?? exported(match[1]!) ?? "",
     })),
   )
 
@@ -78,7 +79,10 @@ const readReference = Effect.fn("Config.readReference")(function* (input: Substi
   })
 })
 
-/** Replaces "{env:NAME}" and "{file:path}" in the text of a document, before it is parsed. */
+/**
+ * Replaces "{env:NAME}" and "{file:path}" in the text of a document, before it is parsed. The server's own secrets read as
+ * unset: what a project configures goes to models and to other servers.
+ */
 export const substitute = Effect.fn("Config.substitute")(function* (input: Substitution) {
   const first = environment(input)
   const references = [...first.text.matchAll(/\{file:([^}]+)\}/g)].filter(

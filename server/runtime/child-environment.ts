@@ -6,17 +6,26 @@ const hidden = new Set(["KESTRUNE_SERVER_USERNAME", "KESTRUNE_SERVER_PASSWORD", 
 /** For variables that the server itself writes into its environment. What the user exported is not hidden. */
 export const hideFromChildren = (name: string) => void hidden.add(name)
 
+/** Windows finds variables in any spelling, a copy of the environment only in one. */
+const keyFor = (platform: NodeJS.Platform) => (name: string) => (platform === "win32" ? name.toUpperCase() : name)
+const isHidden = (name: string, platform: NodeJS.Platform) => {
+  const key = keyFor(platform)
+  return hidden.values().some((other) => key(other) === key(name))
+}
+
+/** The value of a variable for whoever may not know the server's secrets. */
+export const exported = (name: string, platform = process.platform): string | undefined =>
+  isHidden(name, platform) ? undefined : process.env[name]
+
 /** What the user exported, without the server's secrets, below `extra`; there `undefined` takes a variable away. */
 export const childEnvironment = <Value = string>(
   extra: Readonly<Record<string, Value | undefined>> = {},
   platform = process.platform,
 ): Record<string, string | Value> => {
-  // Windows finds variables in any spelling, a copy of the environment only in one
-  const key = platform === "win32" ? (name: string) => name.toUpperCase() : (name: string) => name
-  const secret = new Set([...hidden].map(key))
+  const key = keyFor(platform)
   const result = new Map<string, [string, string | Value]>()
   for (const [name, value] of Object.entries(process.env))
-    if (value !== undefined && !secret.has(key(name))) result.set(key(name), [name, value])
+    if (value !== undefined && !isHidden(name, platform)) result.set(key(name), [name, value])
   for (const [name, value] of Object.entries(extra))
     if (value === undefined) result.delete(key(name))
     else result.set(key(name), [name, value])
