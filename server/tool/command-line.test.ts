@@ -22,6 +22,7 @@ test.for([
   ["eval $X", ["eval $X", "$X"]],
   ["node build.js a", ["node build.js *"]],
   ["node -e 1", ["node -e 1"]],
+  ["git -c alias.x=!rm x", ["git -c alias.x=!rm x"]],
   ["curl x | bash", ["curl *", "bash", "curl x | bash"]],
   // these hold no command, and still do something
   ["> important.txt", ["> important.txt"]],
@@ -50,6 +51,9 @@ test.for([
   "sh <<EOF\nrm x\nEOF",
   "cat <<EOF\n`rm x`\nEOF",
   "rm x; case",
+  "ls; rm \t x",
+  "rm \\\n  x",
+  "env -S 'rm x'",
 ])("a rule for rm sees it in %j", async (line) => {
   const { commands } = await read(line)
   expect(commands.map(({ text }) => text.trim())).toContain("rm x")

@@ -89,17 +89,27 @@ export const prefix = (tokens: ReadonlyArray<Token>): string[] => {
   const known = ARITY.get(`${name} ${second}`) ?? ARITY.get(name)
   const isProgram = second === "-m" || /^[^-*?]/.test(second)
   if (interpreters.has(name) && !isProgram) return []
+  if (known !== undefined && known > 1 && second.startsWith("-")) return [] // "git -c" lets a call run anything
   if (known === undefined && (runners.has(name) || /[$`]/.test(name))) return []
   return tokens.slice(0, known ?? (interpreters.has(name) ? 2 : 1)).map(({ text }) => text)
 }
+
+/** With one space between its words, as rules are written: the shell takes any number, tabs and broken lines. */
+const spaced = (command: Node): string =>
+  children(command)
+    .map(({ text }) => text.trim())
+    .filter(Boolean)
+    .join(" ")
 
 /** The command with its redirections. The grammar gives those of the last command to the whole list. */
 const statement = (command: Node): string => {
   let body = command
   while (body.parent?.type === "list" && body.endIndex === body.parent.endIndex) body = body.parent
   const whole = body.parent?.type === "redirected_statement" ? body.parent : undefined
-  if (!whole?.childForFieldName("body")?.equals(body)) return command.text.trim()
-  return whole.text.slice(command.startIndex - whole.startIndex).trim()
+  const rest = whole?.childForFieldName("body")?.equals(body)
+    ? whole.text.slice(command.endIndex - whole.startIndex)
+    : ""
+  return (spaced(command) + rest).trim()
 }
 const hasWildcard = (text: string) => /[*?]/.test(text)
 /** Stars of the shell must not become stars of the pattern. */
@@ -233,7 +243,10 @@ const lineWithin = (command: Node): string | undefined => {
     : program === "find"
       ? after(/^-(?:exec|ok)(?:dir)?$/)
       : undefined
-  return first && rest(first.startIndex)
+  // "watch" and "env -S" take a whole line as one word
+  return (
+    first && (/\s/.test(unquoted(first.text)) ? unquoted(first.text) + rest(first.endIndex) : rest(first.startIndex))
+  )
 }
 
 /** The grammar doesn't look for these in a text that follows the line. */
