@@ -1,10 +1,10 @@
 // The tool "grep": lines by what stands in them.
 import { Effect, Schema } from "effect"
-import { dirname, resolve } from "node:path"
+import { dirname, join, resolve } from "node:path"
 import { FSUtil } from "../runtime/file-system.ts"
 import { requireInstance } from "../runtime/instance.ts"
 import { windowsPath } from "../runtime/path.ts"
-import { assertExternalDirectoryEffect } from "./external-directory.ts"
+import { assertExternalDirectoryEffect, namesInRules } from "./external-directory.ts"
 import { Search } from "./search.ts"
 import { settings } from "./settings.ts"
 import { define, ToolError } from "./tool.ts"
@@ -42,13 +42,21 @@ export const grepTool = define(
         if (!pattern) return yield* new ToolError({ message: "pattern is required" })
         const metadata = { pattern, path, include }
         yield* context.ask({ permission: "grep", patterns: [pattern], always: ["*"], metadata })
-        const given = resolve((yield* requireInstance).directory, windowsPath(path ?? "."))
+        const instance = yield* requireInstance
+        const given = resolve(instance.directory, windowsPath(path ?? "."))
         const isDirectory = yield* files.isDir(given)
         const real = yield* assertExternalDirectoryEffect(context, given, { kind: isDirectory ? "directory" : "file" })
         const [base, cwd] = isDirectory ? [given, real] : [dirname(given), dirname(real)]
         const limit = settings.resultsShown
-        const found = yield* search.grep({ cwd, pattern, limit, ...(include && { include }) })
-        const truncated = found.length === limit
+        const all = yield* search.grep({ cwd, pattern, limit, ...(include && { include }) })
+        const truncated = all.length === limit
+        // its lines would tell what "read" asks for, or must not show
+        const guarded = new Set(
+          all.flatMap(({ entry }) =>
+            context.mayAlready("read", namesInRules(instance, join(cwd, entry.path))) ? [] : [entry.path],
+          ),
+        )
+        const found = all.filter(({ entry }) => !guarded.has(entry.path))
         const lines: string[] = []
         let file: string | undefined
         for (const { entry, line, text } of found) {
@@ -58,11 +66,9 @@ export const grepTool = define(
         }
         const head = `Found ${found.length} matches${truncated ? " (more matches available)" : ""}`
         const notice = ["", "(Results truncated. Consider using a more specific path or pattern.)"]
-        return {
-          title: pattern,
-          metadata: { matches: found.length, truncated },
-          output: found.length ? [head, ...lines, ...(truncated ? notice : [])].join("\n") : "No files found",
-        }
+        const output = found.length ? [head, ...lines, ...(truncated ? notice : [])] : ["No files found"]
+        if (guarded.size) output.push("", `(Left out, to read them needs permission: ${[...guarded].join(", ")})`)
+        return { title: pattern, metadata: { matches: found.length, truncated }, output: output.join("\n") }
       }),
     }
   }),

@@ -116,6 +116,17 @@ layer(toolLayer)("tools that look", (it) => {
     }),
   )
 
+  it.effect("a search shows no lines of files that only the user may let it read", () =>
+    Effect.gen(function* () {
+      writeFiles(directory, { "app/.env.local": "TOKEN=planted", "app/use.ts": "env.TOKEN" })
+      const found = yield* call("grep", { pattern: "TOKEN" })
+      assert.deepEqual(permissions(found), ["grep TOKEN"])
+      assert.include(found.result?.output, "Line 1: env.TOKEN")
+      assert.include(found.result?.output, `permission: ${join("app", ".env.local")})`)
+      assert.notInclude(found.result?.output, "planted")
+    }),
+  )
+
   it.effect("a hundred results are cut, and always the same hundred", () =>
     Effect.gen(function* () {
       const many = Array.from({ length: 300 }, (_, index) => [`many/${index % 20}/${index}.txt`, "same\n"])

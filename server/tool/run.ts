@@ -1,6 +1,7 @@
 // The one way in which a tool is run, whoever calls it and wherever it comes from.
 import { Context, Effect, Layer } from "effect"
 import { PartID } from "../../contract/identifier.ts"
+import { evaluate } from "../../contract/permission.ts"
 import { Plugin, pluginNode } from "../plugin/plugin.ts"
 import { makeGlobalNode } from "../runtime/node.ts"
 import { Permission, permissionNode } from "../session/permission.ts"
@@ -50,6 +51,7 @@ const layer = Layer.effect(
 
     const context: ToolRun["Service"]["context"] = (turn, { callID, abort }) => {
       const { session, agent, assistantMessageID: messageID, messages, extra } = turn
+      const ruleset = [...agent.permission, ...(session.permission ?? [])]
       return {
         ...{ sessionID: session.id, messageID, callID, agent: agent.name, abort, messages, extra },
         metadata: (progress) => turn.report(callID, progress),
@@ -58,8 +60,10 @@ const layer = Layer.effect(
             ...request,
             sessionID: session.id,
             tool: { messageID, callID },
-            ruleset: [...agent.permission, ...(session.permission ?? [])],
+            ruleset,
           }),
+        mayAlready: (permission, patterns) =>
+          patterns.every((pattern) => evaluate(permission, pattern, ruleset).action === "allow"),
       }
     }
 

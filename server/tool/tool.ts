@@ -37,6 +37,8 @@ export interface ToolContext {
   readonly ask: (
     request: Pick<PermissionRequest, "permission" | "patterns" | "always" | "metadata">,
   ) => ReturnType<Permission["Service"]["ask"]>
+  /** Whether the rules allow it as it is, without a question. */
+  readonly mayAlready: (permission: string, patterns: ReadonlyArray<string>) => boolean
 }
 
 export interface Definition<Parameters = any> {
