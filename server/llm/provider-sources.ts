@@ -7,6 +7,7 @@ import type { ProviderInfo } from "../../contract/provider.ts"
 import type { ConfigDocument } from "../config/merge.ts"
 import { maySpeakFor } from "../plugin/gate.ts"
 import type { Hooks } from "../plugin/hooks.ts"
+import { inTime } from "../plugin/loader.ts"
 import { errorMessage } from "../runtime/error.ts"
 import { devProviders } from "../runtime/flag.ts"
 import type { Catalogue } from "./catalogue.ts"
@@ -20,6 +21,8 @@ export interface ProviderSources {
   readonly config: ConfigDocument
   readonly environment: Readonly<Record<string, string>>
   readonly credentials: Readonly<Record<string, Auth>>
+  /** As it is stored by now: a plug-in that renews tokens may do so long after this. */
+  readonly currentCredential: (providerID: string) => Promise<Auth | undefined>
   readonly hooks: ReadonlyArray<Hooks>
   /** Offer models that are only being tried out. */
   readonly experimental: boolean
@@ -66,11 +69,10 @@ export const buildProviders = Effect.fnUntraced(function* (sources: ProviderSour
 
   for (const plugin of hooks) {
     const { auth } = plugin
-    const credential = auth && credentials[auth.provider]
-    if (!auth?.loader || !credential || !maySpeakFor(auth.provider, plugin)) continue
+    if (!auth?.loader || !credentials[auth.provider] || !maySpeakFor(auth.provider, plugin)) continue
     const id = auth.provider
     if (!known.has(id)) change(id, {})
-    const options = yield* attempt(id, () => auth.loader!(async () => credential, known.get(id)!))
+    const options = yield* attempt(id, () => auth.loader!(() => sources.currentCredential(id), known.get(id)!))
     if (options && Object.keys(options).length)
       make(id, "custom", { options: mergeDeep(known.get(id)!.options, options) })
   }
@@ -94,9 +96,9 @@ export const buildProviders = Effect.fnUntraced(function* (sources: ProviderSour
   return { catalog, providers: Object.fromEntries(providers) as Providers }
 })
 
-/** A plug-in that fails costs the user one provider, not all of them. */
+/** A plug-in that fails or hangs costs the user one provider, not all of them. */
 const attempt = <A>(providerID: string, hook: () => Promise<A>) =>
-  Effect.tryPromise(hook).pipe(
+  Effect.tryPromise(() => inTime(hook())).pipe(
     Effect.catch(({ cause }) =>
       Effect.as(Effect.logWarning("provider hook failed", { providerID, error: errorMessage(cause) }), undefined),
     ),

@@ -39,7 +39,14 @@ const local = (baseURL = "http://127.0.0.1:1/v1"): Config => ({
     },
   },
 })
-const sources = { catalogue: {}, environment: {}, credentials: {}, hooks: [], experimental: false }
+const sources = {
+  catalogue: {},
+  environment: {},
+  credentials: {},
+  currentCredential: async () => undefined,
+  hooks: [],
+  experimental: false,
+}
 
 layer(compile(group([authNode, providerNode])), { excludeTestServices: true })("providers", (it) => {
   it.effect("come from the configuration, the environment and stored keys, and say so", () =>
@@ -221,6 +228,25 @@ layer(compile(group([authNode, providerNode])), { excludeTestServices: true })("
       assert.deepStrictEqual(info.models.everything!.headers, {})
     }),
   )
+
+  it.effect("let plug-ins see the credential as it is stored now", () => {
+    const file = join(mkdtempSync(join(tmpdir(), "plugin-")), "planet.js")
+    writeFileSync(
+      file,
+      `export default { id: "planet", server: () => ({ auth: { provider: "planet", methods: [],
+        loader: async (getCredential) => ({ fetch: async () => (await getCredential()).access }) } }) }`,
+    )
+    return Effect.gen(function* () {
+      const auth = yield* Auth
+      const store = (access: string) => auth.set("planet", { type: "oauth", access, refresh: "r", expires: 0 })
+      yield* store("old")
+      const planet = yield* (yield* Provider).getProvider("planet")
+      yield* store("new")
+      const fetch = planet!.options.fetch as () => Promise<string>
+      assert.strictEqual(yield* Effect.promise(fetch), "new")
+      yield* auth.remove("planet")
+    }).pipe(instance({ plugin: [file] }))
+  })
 
   it.effect("ask plug-ins for options and models", () =>
     Effect.gen(function* () {

@@ -121,6 +121,7 @@ const layer = Layer.effect(
         config: document,
         environment: yield* environment.all(),
         credentials: yield* auth.all(),
+        currentCredential: (id) => Effect.runPromise(auth.get(id)),
         hooks: yield* plugin.list(),
         experimental,
       })
