@@ -22,6 +22,7 @@ import { bootstrapNode } from "./bootstrap.ts"
 import { accountRepoNode } from "../auth/account.ts"
 import { authNode } from "../auth/auth.ts"
 import { providerAuthNode } from "../auth/provider-auth.ts"
+import { signInWatchNode } from "../auth/sign-in-watch.ts"
 import { credentialNode } from "../auth/credential.ts"
 import { databaseNode } from "./database.ts"
 import { eventBridgeNode } from "./event-bridge.ts"
@@ -67,6 +68,7 @@ export const application = group([
   quorbaNode,
   providerNode,
   providerAuthNode,
+  signInWatchNode,
   agentNode,
   // skill
   // skill discovery
