@@ -1,6 +1,7 @@
 // Lets a page edit text files of a project, and nothing outside it.
 import { chmod, open, realpath, rename, rm, stat, writeFile } from "node:fs/promises"
 import { dirname, isAbsolute, join, relative, sep } from "node:path"
+import { whenFree } from "../../contract/when-free.ts"
 import { settings } from "../settings.ts"
 
 type WorkspaceText = { target: string; text: string; mode: number }
@@ -61,7 +62,7 @@ export const writeWorkspaceText = async (
     await chmod(temporary, mode & 0o777) // the umask has taken some of it away
     const again = await read()
     if (again?.target !== target || again.text !== expected) return "conflict"
-    await rename(temporary, target)
+    await whenFree(process.platform, () => rename(temporary, target))
     return "saved"
   } catch {
     return "unavailable"

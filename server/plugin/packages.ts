@@ -3,6 +3,7 @@ import { Context, Effect, Fiber, Layer, Schema } from "effect"
 import { existsSync } from "node:fs"
 import { mkdir, rename, rm, stat, writeFile } from "node:fs/promises"
 import { join } from "node:path"
+import { whenFree } from "../../contract/when-free.ts"
 import { errorMessage } from "../runtime/error.ts"
 import { Global, globalNode } from "../runtime/global.ts"
 import { withFileLock } from "../runtime/lock.ts"
@@ -93,7 +94,7 @@ const layer = Layer.effect(
             try {
               await install(fresh, { add: [`${name}@${version}`] })
               await rm(folder, { recursive: true, force: true })
-              await rename(fresh, folder)
+              await whenFree(process.platform, () => rename(fresh, folder))
             } finally {
               await rm(fresh, { recursive: true, force: true })
             }
