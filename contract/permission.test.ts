@@ -11,6 +11,7 @@ test.for([
   ["src\\a.ts", "src/*", true],
   ["line\nbreak", "line*", true],
   ["😀.txt", "?.txt", true],
+  ["Мой/a.txt".normalize("NFD"), "Мой/*", true],
   ["ab", "a", false],
   ["", "*", true],
   ["a.b", "a?b", true],

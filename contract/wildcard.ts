@@ -1,13 +1,13 @@
 /**
  * Whether the whole text matches the pattern: "*" stands for any run of characters, "?" for one.
  * A pattern that ends in " *" also matches the text without it, so "git status *" covers "git status".
- * Both separators of paths are alike.
+ * Both separators of paths are alike, and so are both ways to write a letter with a mark: macOS takes names apart.
  */
 export const matchesWildcard = (text: string, pattern: string): boolean =>
   matches(characters(text), characters(pattern)) ||
   (pattern.endsWith(" *") && matches(characters(text), characters(pattern.slice(0, -2))))
 
-const characters = (value: string) => Array.from(value.replaceAll("\\", "/"))
+const characters = (value: string) => Array.from(value.normalize().replaceAll("\\", "/"))
 
 // No regular expression: several stars in one would take forever on a long text that a model wrote.
 const matches = (text: string[], pattern: string[]) => {

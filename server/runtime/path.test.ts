@@ -1,5 +1,5 @@
 import { expect, test } from "vitest"
-import { contains, mimeType, normalizePathPattern, overlaps, windowsPath } from "./path.ts"
+import { contains, mimeType, normalizePathPattern, overlaps, plainPath, windowsPath } from "./path.ts"
 import { programPaths } from "./which.ts"
 
 test.each([
@@ -28,6 +28,13 @@ test.each([
 ])("on Windows %s is %s", (path, expected) => {
   expect(windowsPath(path, "win32")).toBe(expected)
   expect(windowsPath(path, "linux")).toBe(path)
+})
+
+test("a path has one form on each system", () => {
+  const path = "Мой\\файл".normalize("NFD")
+  expect(plainPath(path, "darwin")).toBe("Мой\\файл")
+  expect(plainPath("src\\a.ts", "win32")).toBe("src/a.ts")
+  expect(plainPath(path, "linux")).toBe(path)
 })
 
 test.each([

@@ -22,6 +22,15 @@ export const windowsPath = (path: string, platform = process.platform): string =
       )
     : path
 
+/**
+ * A path as a program or a folder's listing names it, with slashes and whole letters: macOS keeps "й" as two characters,
+ * and takes it as one, which is how people, models and git write it.
+ */
+export const plainPath = (path: string, platform = process.platform): string => {
+  if (platform === "darwin") return path.normalize()
+  return platform === "win32" ? path.replaceAll("\\", "/") : path
+}
+
 /** One text for each file, whatever way its absolute path was written. */
 export const normalizePath = (path: string, platform = process.platform): string => {
   if (platform !== "win32") return path

@@ -4,6 +4,7 @@ import type { FSWatcher } from "node:fs"
 import { lstat, readdir } from "node:fs/promises"
 import { isAbsolute, join, relative, sep } from "node:path"
 import picomatch from "picomatch"
+import { plainPath } from "./path.ts"
 import { watchPause } from "./settings.ts"
 
 export type Change = "add" | "change" | "unlink"
@@ -37,8 +38,9 @@ export const watchTree = async (root: string, { isIgnored, onChange, onError, si
     )
 
   if (process.platform !== "linux") {
-    const watcher = watch(root, { recursive: true, persistent: false }, (event, path) => {
-      if (path === null || isIgnored(path)) return
+    const watcher = watch(root, { recursive: true, persistent: false }, (event, name) => {
+      const path = name && plainPath(name)
+      if (!path || isIgnored(path)) return
       if (event === "change") changes.add(path, "change")
       else void report(path)
     })

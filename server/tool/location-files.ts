@@ -3,7 +3,7 @@ import { Effect, Schema } from "effect"
 import { readdir, readFile, realpath, stat } from "node:fs/promises"
 import { join, relative, resolve, sep } from "node:path"
 import type { FileEntry } from "../../contract/file-search.ts"
-import { contains, mimeType } from "../runtime/path.ts"
+import { contains, mimeType, plainPath } from "../runtime/path.ts"
 import { settings } from "./settings.ts"
 
 /** Why a path can't be shown. A client may see the message. */
@@ -54,7 +54,7 @@ export const listDirectoryIn = (directory: string, path = "."): Effect.Effect<Fi
     const named = (wanted: "isDirectory" | "isFile") =>
       entries
         .filter((entry) => entry[wanted]())
-        .map(({ name }) => relative(directory, join(full, name)))
+        .map(({ name }) => relative(directory, join(full, plainPath(name))))
         .toSorted(order)
     return [
       ...named("isDirectory").map((path) => ({ path: path + sep, type: "directory" as const })),

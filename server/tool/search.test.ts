@@ -7,7 +7,7 @@ import { expect, test } from "vitest"
 import { writeFiles } from "../../testkit/repository.ts"
 import { isRunning } from "../../testkit/running.ts"
 import { compile } from "../runtime/node.ts"
-import { Search, searchNode } from "./search.ts"
+import { matcher, Search, searchNode } from "./search.ts"
 
 const cwd = mkdtempSync(join(tmpdir(), "search-"))
 const run = <A, E>(task: (search: Search["Service"]) => Effect.Effect<A, E>) =>
@@ -52,4 +52,14 @@ test("a search that nobody waits for any more ends", async () => {
   )
   delete process.env.CORVANE_RIPGREP_PATH
   await expect.poll(() => isRunning(readFileSync(pid, "utf8").trim()), { timeout: 5000 }).toBe(false)
+})
+
+test.each([
+  ["win32", "C:/Work/src/*.ts", "c:\\work", "src/a.ts"],
+  ["win32", "C:\\work\\src\\*.ts", "C:\\work", "src/a.ts"],
+  ["win32", "src\\**", "C:\\work", "src/a.ts"],
+  ["darwin", "/work/Мой/*.ts", "/work", "Мой/a.ts"],
+] as const)("on %s %s in %s means %s", (platform, glob, cwd, path) => {
+  expect(matcher(glob, cwd, platform)(path)).toBe(true)
+  expect(matcher(glob, cwd, platform)("a.ts")).toBe(false)
 })

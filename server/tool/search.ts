@@ -9,6 +9,7 @@ import type { FileEntry, FileFindInput, FileMatch } from "../../contract/file-se
 import { fuzzyMatch } from "../../contract/fuzzy.ts"
 import { findRepository } from "../runtime/git-repository.ts"
 import { makeGlobalNode } from "../runtime/node.ts"
+import { plainPath } from "../runtime/path.ts"
 import { Process } from "../runtime/process.ts"
 import { RipgrepBinary, ripgrepBinaryNode } from "./ripgrep-binary.ts"
 import type { RipgrepError } from "./ripgrep-binary.ts"
@@ -131,20 +132,26 @@ const byPath = (a: FileMatch, b: FileMatch) => {
  * ripgrep's own filter would do the opposite of what we want with ignored files: a glob that names them brings them
  * back. Parentheses are parts of names.
  */
-const matcher = (glob: string, cwd: string): ((path: string) => boolean) => {
+export const matcher = (glob: string, cwd: string, platform = process.platform): ((path: string) => boolean) => {
   // results are absolute, and models go on with what they have seen
-  const inside = glob.startsWith(cwd + sep) ? glob.slice(cwd.length) : glob
-  const text = native("/") === "/" ? inside : inside.replaceAll("\\", "/")
+  const given = plainPath(glob, platform)
+  const folder = `${plainPath(cwd, platform)}/`
+  const isInside =
+    platform === "win32" ? given.toLowerCase().startsWith(folder.toLowerCase()) : given.startsWith(folder)
+  const text = isInside ? given.slice(folder.length - 1) : given
   const pattern = text.replace(/^!?(\.?\/)?/, "").replace(/[()]/g, "\\$&")
   const matches = picomatch(pattern, { dot: true, nonegate: true, basename: !text.includes("/") })
   return text.startsWith("!") ? (path) => !matches(path) : (path) => matches(path)
 }
 
-/** Spares most of the files that `matcher` would throw away. File types respect ignore files, but know only names. */
+/**
+ * Spares most of the files that `matcher` would throw away. File types respect ignore files, but know only names, and
+ * those as the disk has them.
+ */
 const narrowing = (include: string): string[] => {
   const name = /[^/]*$/.exec(include)![0]
   const isWhole = name.split("{").length === name.split("}").length
-  return /^!|:|\*\*|\\/.test(name) || include.startsWith("!") || !name || !isWhole
+  return /^!|:|\*\*|\\|[^ -~]/.test(name) || include.startsWith("!") || !name || !isWhole
     ? []
     : [`--type-add=wanted:${name}`, "--type=wanted"]
 }
@@ -160,7 +167,7 @@ const names = async (start: Start, isWanted?: (path: string) => boolean): Promis
     const paths = (rest + text).split("\0")
     rest = paths.pop()!
     for (const path of paths) {
-      const name = path.slice(2)
+      const name = plainPath(path.slice(2))
       if (!isWanted || isWanted(name)) found.push(name)
     }
   }
@@ -271,7 +278,7 @@ const toMatch = (record: Buffer): FileMatch => {
   const lead = from ? "…" : ""
   const shift = Buffer.byteLength(lead) - from
   return {
-    entry: { path: bytesOf(path).toString().slice(2), type: "file" },
+    entry: { path: plainPath(bytesOf(path).toString().slice(2)), type: "file" },
     line: line_number,
     offset: absolute_offset,
     text: lead + line.toString("utf8", from, to).replace(/\r?\n$/, "") + (to < line.length ? "…" : ""),
