@@ -4,6 +4,7 @@ import { fileURLToPath, pathToFileURL } from "node:url"
 import type { PluginSpec } from "../../contract/config.ts"
 import type { PluginOrigin } from "../config/config.ts"
 import { errorMessage } from "../runtime/error.ts"
+import { importFresh } from "./fresh-import.ts"
 import { mainModule } from "./package-file.ts"
 import type { PackageFile } from "./package-file.ts"
 import { pluginTimeout } from "./settings.ts"
@@ -71,14 +72,13 @@ const planOf = (spec: PluginSpec): Plan => ({
   options: typeof spec === "string" ? undefined : spec[1],
 })
 
-/** Node keeps modules by their address: only another one makes a changed file act. */
-const addressOf = async (entry: string) => {
+const moduleOf = async (entry: string) => {
   const url = entry.startsWith("file://") ? entry : pathToFileURL(entry).href
-  const info = await stat(fileURLToPath(url))
-  if (!info.isDirectory()) return `${url}?changed=${info.mtime.getTime()}`
-  const main = await mainModule(fileURLToPath(url))
-  if (!main) throw new Error(`${fileURLToPath(url)} has no main module`)
-  return addressOf(main)
+  const path = fileURLToPath(url)
+  if (!(await stat(path)).isDirectory()) return url
+  const main = await mainModule(path)
+  if (!main) throw new Error(`${path} has no main module`)
+  return main
 }
 
 /** One that hangs fails, or nothing in its folder would ever begin. */
@@ -126,7 +126,7 @@ export const createPluginLoader = ({
   }
 
   const load = async (resolved: ResolvedPlugin): Promise<LoadedPlugin> => {
-    const mod: Readonly<Record<string, unknown>> = await inTime(import(await addressOf(resolved.entry)))
+    const mod = await inTime(importFresh(await moduleOf(resolved.entry)))
     if (Object.keys(mod).length === 0) throw new Error(`Plugin ${resolved.spec} module is empty`)
     return { ...resolved, mod }
   }
