@@ -1,5 +1,5 @@
 import { configTree } from "../../testkit/config-tree.ts"
-import { assert, layer } from "@effect/vitest"
+import { assert, expect, layer, test } from "@effect/vitest"
 import { Effect, Exit, Fiber, Layer } from "effect"
 import { execFile } from "node:child_process"
 import { appendFile, mkdir, open, readFile, rm, rmdir, stat, writeFile } from "node:fs/promises"
@@ -15,6 +15,7 @@ import { appProcessNode } from "../runtime/process.ts"
 import { ConfigV2, configV2Node, latestConfigValue } from "./config-v2.ts"
 import { Config, configNode } from "./config.ts"
 import { readManagedPreferences } from "./managed.ts"
+import { projectFolders } from "./sources.ts"
 
 process.env.KEY = "sk-planted"
 const tree = configTree()
@@ -161,6 +162,16 @@ layer(compile(configNode))("configuration", (it) => {
       assert.strictEqual((yield* config.get().pipe(inside(loose, "/"))).username, "you")
     }),
   )
+})
+
+test("the folders from a checkout's root down are found however the directory is written", () => {
+  const worktree = "/work/app"
+  expect(projectFolders({ worktree, directory: "/work/app/src//ui/" })).toEqual([
+    "/work/app",
+    "/work/app/src",
+    "/work/app/src/ui",
+  ])
+  expect(projectFolders({ worktree, directory: "/work/other" })).toEqual(["/work/other"])
 })
 
 layer(compile(group([fsUtilNode, appProcessNode])))("a location's configuration", (it) => {

@@ -1,8 +1,9 @@
 import { Effect } from "effect"
-import { dirname, join, relative } from "node:path"
+import { dirname, join, relative, sep } from "node:path"
 import { Flag } from "../runtime/flag.ts"
 import { FSUtil } from "../runtime/file-system.ts"
 import { Global } from "../runtime/global.ts"
+import { contains } from "../runtime/path.ts"
 import { readManagedPreferences } from "./managed.ts"
 import { documentNames, projectFolder } from "./settings.ts"
 
@@ -20,11 +21,9 @@ export const globalSources = (): Source[] => configurationDirectory(Global.direc
 
 /** The folders from the work tree's root down to the directory. Outside a checkout, where that root says nothing, only it. */
 export const projectFolders = ({ directory, worktree }: { directory: string; worktree: string }): string[] => {
-  const way = relative(worktree, directory)
-  if (dirname(worktree) === worktree || way.startsWith("..")) return [directory]
-  const folders = [directory]
-  while (folders[0] !== worktree) folders.unshift(dirname(folders[0]!))
-  return folders
+  if (dirname(worktree) === worktree || !contains(worktree, directory)) return [directory]
+  const names = relative(worktree, directory).split(sep).filter(Boolean)
+  return [worktree, ...names.map((_, index) => join(worktree, ...names.slice(0, index + 1)))]
 }
 
 /** Everything that configures one project directory, from far to near. */

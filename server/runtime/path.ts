@@ -50,11 +50,12 @@ export const normalizePathPattern = (pattern: string, platform = process.platfor
   return win32.join(normalizePath(/^[a-z]:$/i.test(head) ? `${head}\\` : head, platform), "*")
 }
 
-/** The real path; the absolute one when nothing is there. */
+/** The real path, spelt as on the disk; the absolute one when nothing is there. */
 export const resolve = (path: string): string => {
   const full = absolute(windowsPath(path))
   try {
-    return normalizePath(realpathSync(full))
+    // the system's own refuses some drives on Windows, and only it corrects the capitals on macOS
+    return process.platform === "win32" ? normalizePath(realpathSync(full)) : realpathSync.native(full)
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code !== "ENOENT") throw error
     return normalizePath(full)

@@ -1,6 +1,5 @@
 // From a path that a model or a client gives to the file that it means in the location.
 import { Context, Effect, Layer, Schema } from "effect"
-import type { PlatformError } from "effect"
 import { realpathSync, statSync } from "node:fs"
 import { dirname, isAbsolute, join, relative, resolve, sep } from "node:path"
 import { FSUtil, fsUtilNode } from "../runtime/file-system.ts"
@@ -35,11 +34,11 @@ export class LocationMutation extends Context.Service<
   }
 >()("@kestrune/v2/LocationMutation") {}
 
-const layer: Layer.Layer<LocationMutation, PlatformError.PlatformError, FSUtil | Location> = Layer.effect(
+const layer = Layer.effect(
   LocationMutation,
   Effect.gen(function* () {
     const { directory } = yield* Location
-    const root = yield* (yield* FSUtil).realPath(directory)
+    const root = yield* (yield* FSUtil).resolve(directory)
     return LocationMutation.of({
       resolve: Effect.fn("LocationMutation.resolve")(function* ({ path }) {
         const fail = (reason: PathError["reason"]) => new PathError({ path, reason })
