@@ -171,8 +171,13 @@ const layer = Layer.effect(
             system = [environmentText(yield* requireInstance), ...(yield* instructions.system())]
           }
           const isLast = agent.steps !== undefined && answers.length + 1 >= agent.steps
-          const { error } = yield* round({ history, user, agent, model, message, system, isLast })
-          if (error) yield* events.publish(SessionError, { sessionID, error })
+          const end = yield* round({ history, user, agent, model, message, system, isLast })
+          if (end.error) yield* events.publish(SessionError, { sessionID, error: end.error })
+          // mostly nothing was asked meanwhile, and the conversation needn't be read again
+          if (!isAnswer(end)) continue
+          const newest = yield* sessions.findMessage(sessionID, ({ role }) => role === "user")
+          const whole = newest?.id === user.info.id && (yield* sessions.message({ sessionID, messageID: end.id }))
+          if (whole) return whole
         }
       })
       const failed = Effect.fnUntraced(function* (cause: Cause.Cause<never>) {
@@ -182,7 +187,8 @@ const layer = Layer.effect(
           yield* events.publish(SessionError, { sessionID, error })
         }
         // only its own: after a cancel the next run may have begun
-        yield* closeLeftovers((yield* sessions.history(sessionID)).filter(({ info }) => info.id === current))
+        const own = current && (yield* sessions.message({ sessionID, messageID: current }))
+        if (own) yield* closeLeftovers([own])
       })
       return yield* rounds.pipe(
         // a title that takes longer comes when it comes

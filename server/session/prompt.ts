@@ -87,8 +87,8 @@ const layer = Layer.effect(
 
     const lastModel = Effect.fnUntraced(function* ({ id, model }: Info) {
       if (model) return { providerID: model.providerID, modelID: model.id }
-      const last = yield* sessions.findMessage(id, ({ info }) => info.role === "user")
-      return last?.info.role === "user" ? last.info.model : yield* providers.defaultModel()
+      const last = yield* sessions.findMessage(id, ({ role }) => role === "user")
+      return last?.role === "user" ? last.model : yield* providers.defaultModel()
     })
     /** An agent's variant belongs to the agent's own model. */
     const agentVariant = Effect.fnUntraced(function* (own: ModelRef | undefined, variant: string, model: ModelRef) {
@@ -169,8 +169,9 @@ const layer = Layer.effect(
 
     /** Those who wait for a run that is cancelled get the last answer as it stands. */
     const lastAnswer = Effect.fnUntraced(function* (sessionID: SessionID) {
-      const answer = yield* sessions.findMessage(sessionID, ({ info }) => info.role === "assistant")
-      const message = answer ?? (yield* sessions.findMessage(sessionID, () => true))
+      const answer = yield* sessions.findMessage(sessionID, ({ role }) => role === "assistant")
+      const last = answer ?? (yield* sessions.findMessage(sessionID, () => true))
+      const message = last && (yield* sessions.message({ sessionID, messageID: last.id }))
       if (!message) return yield* Effect.die(new Error(`Session not found: ${sessionID}`))
       return { info: message.info, parts: message.parts, cancelled: true }
     })
@@ -178,12 +179,12 @@ const layer = Layer.effect(
     /** Whether an answer took note of the message: it answers it or a later one. The newest answer mostly tells. */
     const isSeen = Effect.fnUntraced(function* ({ id, sessionID }: Message) {
       const answered = new Set<string>()
-      const found = yield* sessions.findMessage(sessionID, ({ info }) => {
+      const found = yield* sessions.findMessage(sessionID, (info) => {
         if (info.role === "user") return info.id === id || answered.has(info.id)
         answered.add(info.parentID)
         return info.parentID === id
       })
-      return found?.info.id !== id
+      return found?.id !== id
     })
 
     /** A run that was ending while the message arrived has not read it any more: then there is another one. */

@@ -137,6 +137,12 @@ export interface MessageRow {
   readonly data: string
 }
 
+export const messageOf = ({ id, session_id, data }: MessageRow): Message => ({
+  ...JSON.parse(data),
+  id,
+  sessionID: session_id,
+})
+
 /** The messages with their parts, in the order of the rows. */
 export const hydrate = Effect.fnUntraced(function* (db: SqlClient.SqlClient, rows: ReadonlyArray<MessageRow>) {
   if (rows.length === 0) return []
@@ -147,10 +153,7 @@ export const hydrate = Effect.fnUntraced(function* (db: SqlClient.SqlClient, row
     where message_id in (select value from json_each(${ids})) order by message_id, id`
   for (const { id, message_id, session_id, data } of stored)
     parts.get(message_id)!.push({ ...JSON.parse(data), id, messageID: message_id, sessionID: session_id })
-  return rows.map(({ id, session_id, data }): WithParts => ({
-    info: { ...JSON.parse(data), id, sessionID: session_id } as Message,
-    parts: parts.get(id)!,
-  }))
+  return rows.map((row): WithParts => ({ info: messageOf(row), parts: parts.get(row.id)! }))
 }, Effect.orDie)
 
 /** At most `limit` messages before a position, newest first. */

@@ -30,7 +30,7 @@ import { Slug } from "../runtime/slug.ts"
 import { closeAnswer } from "./close.ts"
 import { compactionCut, isAssistant } from "./history.ts"
 import { gone, sessionProjectorsNode } from "./projectors.ts"
-import { fromRow, hydrate, listByProject, messagesBefore } from "./rows.ts"
+import { fromRow, hydrate, listByProject, messageOf, messagesBefore } from "./rows.ts"
 import type { MessageRow, SessionQuery, SessionRow } from "./rows.ts"
 import { SessionRunState, sessionRunStateNode } from "./run-state.ts"
 import { settings } from "./settings.ts"
@@ -104,11 +104,11 @@ export class Session extends Context.Service<
     }) => Effect.Effect<WithParts | undefined>
     /** What the model still sees of the conversation, oldest first. */
     readonly history: (sessionID: SessionID) => Effect.Effect<WithParts[]>
-    /** The newest message that satisfies the predicate. */
+    /** The newest message that satisfies the predicate. No parts are read for it. */
     readonly findMessage: (
       sessionID: SessionID,
-      predicate: (message: WithParts) => boolean,
-    ) => Effect.Effect<WithParts | undefined>
+      predicate: (message: Message) => boolean,
+    ) => Effect.Effect<Message | undefined>
     /** When a new message is created: after everything that the session holds, whatever the clock says. */
     readonly nextTime: (sessionID: SessionID) => Effect.Effect<number>
 
@@ -239,11 +239,14 @@ const layer = Layer.effect(
         isOpen(message) && message.info.time.created < started ? closeAnswer(message) : message,
       )
     /** Goes through the messages, newest first, until the visitor has seen enough. */
-    const walk = Effect.fnUntraced(function* (sessionID: SessionID, visit: (message: WithParts) => boolean) {
+    const walk = Effect.fnUntraced(function* (
+      sessionID: SessionID,
+      visit: (rows: ReadonlyArray<MessageRow>) => Effect.Effect<boolean>,
+    ) {
       let before: MessageRow | undefined
       do {
         const rows = yield* messagesBefore(db, { sessionID, limit: settings.messagesRead, before })
-        if ((yield* load(rows)).some(visit)) return
+        if (yield* visit(rows)) return
         before = rows.length === settings.messagesRead ? rows.at(-1) : undefined
       } while (before)
     })
@@ -375,15 +378,17 @@ const layer = Layer.effect(
       }, Effect.orDie),
       history: Effect.fn("Session.history")(function* (sessionID) {
         const cut = compactionCut()
-        yield* walk(sessionID, cut.add)
+        yield* walk(sessionID, (rows) => Effect.map(load(rows), (messages) => messages.some(cut.add)))
         return cut.result()
       }),
       findMessage: Effect.fn("Session.findMessage")(function* (sessionID, predicate) {
-        let found: WithParts | undefined
-        yield* walk(sessionID, (message) => {
-          if (predicate(message)) found = message
-          return found !== undefined
-        })
+        let found: Message | undefined
+        yield* walk(sessionID, (rows) =>
+          Effect.sync(() => {
+            found = rows.values().map(messageOf).find(predicate)
+            return found !== undefined
+          }),
+        )
         return found
       }),
       nextTime: Effect.fn("Session.nextTime")(function* (sessionID) {
