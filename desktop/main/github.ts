@@ -13,7 +13,7 @@ export const githubAddress = (remote: string): string | undefined => {
 /** Of "origin" when that lies there, else of the first remote that does. */
 export const githubRepository = async (directory: string): Promise<string | null> => {
   const list = ["-C", directory, "config", "--get-regexp", String.raw`^remote\..*\.url$`]
-  const { stdout } = await promisify(execFile)("git", list).catch(() => ({ stdout: "" }))
+  const { stdout } = await promisify(execFile)("git", list, { windowsHide: true }).catch(() => ({ stdout: "" }))
   const remotes = stdout.split("\n").toSorted((one, other) => Number(isOrigin(other)) - Number(isOrigin(one)))
   return remotes.map((line) => githubAddress(line.slice(line.indexOf(" ") + 1))).find(Boolean) ?? null
 }
