@@ -103,6 +103,14 @@ test.for([
   expect(paths.map(({ path }) => path)).toEqual(named)
 })
 
-test("PowerShell names variables of its own way", () => {
-  expect(knownPath('"$env:OUT\\x`"y"', "powershell", { OUT: "D:" }, "C:\\ana")).toBe('D:\\x"y')
+test.each([
+  ["powershell", '"$env:OUT\\x`"y"', 'D:\\x"y'],
+  ["powershell", "$env:AppData\\x", "C:\\data\\x"],
+  ["powershell", "${env:ProgramFiles(x86)}\\x", "C:\\old\\x"],
+  ["cmd", "%appdata%\\x", "C:\\data\\x"],
+  ["cmd", '"%ProgramFiles(x86)%\\x"', "C:\\old\\x"],
+  ["posix", "$AppData/x", ""],
+] as const)("%s takes %s for %s", (shell, word, expected) => {
+  const env = { OUT: "D:", APPDATA: "C:\\data", "ProgramFiles(x86)": "C:\\old" }
+  expect(knownPath(word, shell, env, "C:\\ana")).toBe(expected)
 })

@@ -167,6 +167,9 @@ export const knownPath = (word: string, shell: ShellClass, env: NodeJS.ProcessEn
   let path = ""
   let quote = ""
   const known = () => path.replace(/[^\\/]*$/, "")
+  // the shells of Windows find variables in any spelling
+  const spelt = (name: string) => Object.keys(env).find((key) => key.toUpperCase() === name.toUpperCase()) ?? name
+  const variable = (name: string) => env[shell === "posix" ? name : spelt(name)]
   for (let index = 0; index < word.length; index++) {
     const char = word[index]!
     if (quote ? char === quote : char === '"' || (char === "'" && shell !== "cmd")) quote = quote ? "" : char
@@ -174,9 +177,9 @@ export const knownPath = (word: string, shell: ShellClass, env: NodeJS.ProcessEn
     else if (char === escape && (!quote || '"$`\\'.includes(word[index + 1] ?? ""))) path += word[++index] ?? ""
     else if (char === "$" && !quote && /['"]/.test(word[index + 1] ?? "")) continue
     else if (char === "$" || (char === "%" && shell === "cmd")) {
-      const [whole, ...names] = /^\$(?:env:)?(?:(\w+)|\{(\w+)\})|^%(\w+)%/i.exec(word.slice(index)) ?? [""]
+      const [whole, ...names] = /^\$(?:env:)?(\w+)|^\$\{(?:env:)?([^}]+)\}|^%([^%]+)%/i.exec(word.slice(index)) ?? [""]
       const name = names.find(Boolean) ?? ""
-      const value = name.toUpperCase() === "HOME" ? home : env[name]
+      const value = name.toUpperCase() === "HOME" ? home : variable(name)
       if (value === undefined) return known()
       path += value
       index += whole.length - 1
