@@ -32,7 +32,8 @@ export const withFileLock =
   <A, E, R>(effect: Effect.Effect<A, E, R>): Effect.Effect<A, E, R> =>
     Effect.acquireUseRelease(
       Effect.sync(() => {
-        const directory = join(Global.directories.state, "locks")
+        // not with the state: the window's server keeps that apart from the terminal's
+        const directory = join(Global.directories.data, "locks")
         mkdirSync(directory, { recursive: true, mode: 0o700 })
         return new DatabaseSync(join(directory, createHash("sha256").update(key).digest("hex")), { timeout: 0 })
       }),

@@ -62,12 +62,18 @@ test("corvane login, in the browser and with a code", { timeout: 60_000 }, async
   }
 })
 
-test("two processes with one expired token refresh it once", { timeout: 60_000 }, async () => {
+test("several processes with one expired token refresh it once", { timeout: 60_000 }, async () => {
   const home = scene()
   home.signIn(1)
   const before = refreshes()
+  fake.orders.tokenDelay = 2000 // time enough for all to ask
+  onTestFinished(() => void (fake.orders.tokenDelay = 0))
+  // the window's server has a directory of its own for its state
+  const env = { ...home.env, XDG_STATE_HOME: join(home.file, "../../window") }
+  const status = run(process.execPath, ["server/cli.ts", "status"], { env })
   const outputs = await Promise.all([tokens(home, "20"), tokens(home, "20")])
   for (const { stdout } of outputs) expect(stdout).toContain('{"result":{"answered":20,"others":[]}}')
+  expect((await status).stdout).toContain("claude-fake")
   expect(refreshes() - before).toBe(1)
 })
 
