@@ -4,6 +4,7 @@ import { parse, type ParseError } from "jsonc-parser"
 import { Cause, Context, Effect, Exit, Stream } from "effect"
 import { parseArgs } from "node:util"
 import { resolve } from "node:path"
+import { pathToFileURL } from "node:url"
 
 const usage = `npm run -s drive -- Service.operation [JSON …] [--dir DIRECTORY] [--home HOME]
 npm run -s drive -- testkit/scenes/NAME.ts [argument …] [--dir DIRECTORY] [--home HOME]
@@ -52,7 +53,9 @@ const task = Effect.gen(function* () {
   const services = yield* Effect.context<never>()
   const { listen } = yield* EventV2Bridge
   yield* Effect.asVoid(listen((event) => Effect.sync(() => print({ event }))))
-  const scene = what.endsWith(".ts") ? yield* Effect.promise(() => import(resolve(what))) : undefined
+  const scene = what.endsWith(".ts")
+    ? yield* Effect.promise(() => import(pathToFileURL(resolve(what)).href))
+    : undefined
   const result: unknown = scene ? scene.default(...args) : operation(services, what)
   if (Stream.isStream(result))
     return yield* Stream.runForEach(result, (element) => Effect.sync(() => print({ result: element })))

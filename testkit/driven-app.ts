@@ -4,6 +4,7 @@ import { rmSync, writeFileSync } from "node:fs"
 import { createServer } from "node:http"
 import { join } from "node:path"
 import { text } from "node:stream/consumers"
+import { pathToFileURL } from "node:url"
 import { home } from "./home.ts"
 import type { Page, Platform } from "../desktop/platform/types.ts"
 
@@ -16,7 +17,7 @@ if (!process.env.CORVANE_TEST_SHELL) {
 } else process.env.SHELL = process.env.CORVANE_TEST_SHELL
 
 const application = join(import.meta.dirname, "..", "dist", "main.js")
-const { platform } = (await import(application)) as { platform: Platform }
+const { platform } = (await import(pathToFileURL(application).href)) as { platform: Platform }
 
 /** In bytes, without what is only waiting to be collected. */
 const heapOf = async ({ protocol }: Page) => {
