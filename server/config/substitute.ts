@@ -1,8 +1,9 @@
 import { Effect } from "effect"
-import { readFile } from "node:fs/promises"
+import { readFile, stat } from "node:fs/promises"
 import { homedir } from "node:os"
 import { dirname, isAbsolute, join, resolve } from "node:path"
 import { exported } from "../runtime/child-environment.ts"
+import { readText } from "../runtime/file-system.ts"
 import { ConfigInvalidError } from "./errors.ts"
 
 /** Where a text comes from: a file, or something else that has a name and a folder for relative paths. */
@@ -64,12 +65,15 @@ const isCommentedOut = (text: string, at: number) =>
     .trimStart()
     .startsWith("//")
 
+/** Programs that keep secrets hand them out through pipes. */
+const readSecret = async (path: string) => ((await stat(path)).isFIFO() ? readFile(path, "utf8") : readText(path))
+
 const readReference = Effect.fn("Config.readReference")(function* (input: Substitution, reference: string) {
   const folder = input.type === "virtual" ? input.dir : dirname(input.path)
   const written = reference.slice("{file:".length, -1)
   const home = written.startsWith("~/") ? join(process.env.KESTRUNE_TEST_HOME ?? homedir(), written.slice(2)) : written
   const path = isAbsolute(home) ? home : resolve(folder, home)
-  const content = yield* Effect.promise(() => readFile(path, "utf8").catch((error: NodeJS.ErrnoException) => error))
+  const content = yield* Effect.promise(() => readSecret(path).catch((error: NodeJS.ErrnoException) => error))
   if (typeof content === "string") return JSON.stringify(content.trim()).slice(1, -1)
   if (input.missing === "empty") return ""
   const reason = content.code === "ENOENT" ? ` ${path} does not exist` : ""

@@ -5,7 +5,7 @@ import { tmpdir } from "node:os"
 import { dirname, join } from "node:path"
 import { afterEach, beforeEach, expect, test } from "vitest"
 import { hasUtf8Bom, joinBom, sameBytes, splitBom } from "./bytes.ts"
-import { FSUtil, fsUtilNode, writeAtomic } from "./file-system.ts"
+import { FSUtil, fsUtilNode, readText, writeAtomic } from "./file-system.ts"
 import { compile } from "./node.ts"
 
 let root = ""
@@ -20,6 +20,13 @@ const write = (...files: string[]) => {
 }
 const run = <A, E>(use: (files: FSUtil["Service"]) => Effect.Effect<A, E>) =>
   Effect.runPromise(Effect.flatMap(FSUtil, use).pipe(Effect.provide(compile(fsUtilNode))))
+
+test("a repository's link to a device is no file to read", async () => {
+  symlinkSync("/dev/zero", at("AGENTS.md"))
+  await expect(run((files) => files.readFile(at("AGENTS.md")))).rejects.toThrow("not a regular file")
+  await expect(run((files) => files.readFileStringSafe(at("AGENTS.md")))).rejects.toThrow("not a regular file")
+  await expect(readText(at("AGENTS.md"))).rejects.toThrow("Not a regular file")
+})
 
 test("searches upwards, nearest first, and stops after the given directory", async () => {
   write("a.md", "b.md", "x/a.md", "x/y/b.md", "x/y/a.md")

@@ -1,7 +1,8 @@
 // Finds repositories by their files alone. That also answers for a repository that belongs to another user, where git
 // itself refuses, and costs no process.
-import { readFile, stat } from "node:fs/promises"
+import { stat } from "node:fs/promises"
 import { dirname, join, resolve } from "node:path"
+import { readText } from "./file-system.ts"
 
 export interface Repository {
   /** The root of the work tree. */
@@ -11,7 +12,7 @@ export interface Repository {
   readonly commonDirectory: string
 }
 
-const read = (path: string) => readFile(path, "utf8").catch(() => undefined)
+const read = (path: string) => readText(path).catch(() => undefined)
 
 /** The repository whose work tree begins at this directory. */
 export const repositoryAt = async (worktree: string): Promise<Repository | undefined> => {
