@@ -106,6 +106,8 @@ const layer = Layer.effect(
       readonly message: AssistantMessage
       readonly system: ReadonlyArray<string>
       readonly isLast: boolean
+      /** What can wait until the request is ready to leave. */
+      readonly afterwards: Effect.Effect<void>
     }) {
       const { user, agent, model, message, system, isLast } = input
       const session = yield* Effect.orDie(sessions.get(message.sessionID))
@@ -120,11 +122,13 @@ const layer = Layer.effect(
           assistantMessageID: message.id,
         }
         const conversation = toModelMessages(messages, model)
+        const available = yield* tools.forTurn(turn)
+        yield* input.afterwards
         return llm.stream({
           ...{ sessionID: session.id, parentSessionID: session.parentID, model, agent, user: user.info, system },
           messages: isLast ? [...conversation, { role: "user", content: lastRoundReminder }] : conversation,
           // forbidden, but still there: providers want to know the tools that a conversation speaks of
-          tools: yield* tools.forTurn(turn),
+          tools: available,
           ...(isLast && { toolChoice: "none" }),
         })
       })
@@ -165,13 +169,14 @@ const layer = Layer.effect(
             continue
           }
           const [agent, model] = found.value
-          if (!system) {
+          system ??= [environmentText(yield* requireInstance), ...(yield* instructions.system())]
+          const afterwards = Effect.gen(function* () {
+            if (titling) return
             const session = yield* Effect.orDie(sessions.get(sessionID))
             titling = yield* Effect.forkIn(title({ session, history, providerID, modelID }), yield* background.get)
-            system = [environmentText(yield* requireInstance), ...(yield* instructions.system())]
-          }
+          })
           const isLast = agent.steps !== undefined && answers.length + 1 >= agent.steps
-          const end = yield* round({ history, user, agent, model, message, system, isLast })
+          const end = yield* round({ history, user, agent, model, message, system, isLast, afterwards })
           if (end.error) yield* events.publish(SessionError, { sessionID, error: end.error })
           // mostly nothing was asked meanwhile, and the conversation needn't be read again
           if (!isAnswer(end)) continue
