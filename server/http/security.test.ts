@@ -32,6 +32,9 @@ test("names under which a server without a password may be called", () => {
     "localhost.evil.example",
     "me@localhost",
     "localhost:123456",
+    "0.0.0.0:80",
+    "[::]:80",
+    "[::ffff:7f00:1]:80",
   ]
   for (const host of refused) expect(isAllowedHost(host, options), host).toBe(false)
   expect(isAllowedHost("corvane.local", { ...options, mdns: false })).toBe(false)

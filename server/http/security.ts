@@ -50,13 +50,16 @@ const hostOf = (header: string): string | undefined => {
   return name && normalize(name)
 }
 
+/** They lead to this computer too, but browsers don't know that, and don't say there which page makes them ask. */
+const isDisguised = (host: string) => /^(?:0\.|::$|::ffff:)/.test(host)
+
 export const isAllowedHost = (
   header: string | undefined,
   { hostname, mdns, mdnsDomain }: Pick<ListenOptions, "hostname" | "mdns" | "mdnsDomain">,
 ): boolean => {
   if (header === undefined) return true
   const host = hostOf(header)
-  if (!host) return false
+  if (!host || isDisguised(host)) return false
   if (isLoopbackHostname(host) || /^\d{1,3}(\.\d{1,3}){3}$/.test(host) || host.includes(":")) return true
   const own = normalize(hostname)
   return (own === host && own !== "") || (mdns === true && mdnsDomain !== undefined && normalize(mdnsDomain) === host)
