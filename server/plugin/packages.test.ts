@@ -1,8 +1,8 @@
 import { assert, layer } from "@effect/vitest"
-import { Effect, Layer } from "effect"
+import { Effect, Fiber, Layer } from "effect"
 import { existsSync, mkdtempSync, readdirSync, rmSync } from "node:fs"
 import { join } from "node:path"
-import { afterAll } from "vitest"
+import { afterAll, vi } from "vitest"
 import { home } from "../../testkit/home.ts"
 import { startRegistry } from "../../testkit/registry.ts"
 import { writeFiles } from "../../testkit/repository.ts"
@@ -98,6 +98,18 @@ layer(installer, { excludeTestServices: true })("packages", (it) => {
       yield* addAll(folder)
       const lib = join(folder, "node_modules/planet/lib.js")
       assert.isTrue(existsSync(lib))
+
+      // edited while an installation runs
+      const file = (more: object) => ({ "package.json": JSON.stringify({ dependencies: { planet: "1", ...more } }) })
+      writeFiles(folder, file({ moon: "1" }))
+      registry.publish({ name: "moon", version: "1.0.0" }, {})
+      registry.publish({ name: "star", version: "1.0.0" }, {})
+      const running = yield* Effect.forkChild(addAll(folder))
+      yield* Effect.promise(() => vi.waitFor(() => assert.include(registry.requests, "moon")))
+      writeFiles(folder, file({ star: "1" }))
+      yield* Fiber.join(running)
+      yield* addAll(folder)
+      assert.isTrue(existsSync(join(folder, "node_modules/star")))
 
       // cut off in the middle of unpacking
       rmSync(lib)

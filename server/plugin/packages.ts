@@ -108,7 +108,7 @@ const layer = Layer.effect(
         const ignored = join(modules, ".gitignore")
         const isComplete = async () => {
           const wanted = await changed(join(folder, "package.json"))
-          return wanted === undefined || wanted < ((await changed(ignored)) ?? 0)
+          return wanted === undefined || wanted <= ((await changed(ignored)) ?? 0)
         }
         if (yield* Effect.promise(isComplete)) return
         yield* once(folder, async () => {
@@ -117,10 +117,10 @@ const layer = Layer.effect(
           const begun = join(modules, ".installing")
           if (existsSync(begun)) await rm(modules, { recursive: true, force: true })
           await mkdir(modules, { recursive: true })
-          await writeFile(begun, "")
+          await writeFile(begun, "*\n")
           try {
             await install(folder, { save: false })
-            await writeFile(ignored, "*\n")
+            await rename(begun, ignored) // with its time: the package file may have changed since
           } finally {
             await rm(begun, { force: true })
           }
