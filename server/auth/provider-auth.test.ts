@@ -123,6 +123,17 @@ test("a sign-in whose tokens cannot be stored has failed", async () => {
   expect(stored()).not.toHaveProperty("odd")
 })
 
+test("a plug-in that only uses a credential takes nobody's sign-in away", async () => {
+  writeFiles(join(server.home, "loader"), {
+    "own.js": `export default { id: "own", server: async () => ({ auth: { provider: "own", loader: async () => ({}) } }) }`,
+  })
+  const client = folder("loader", ["./own.js"])
+  expect((await client.provider.auth()).data).toMatchObject({ pelk: [{ type: "oauth" }, { type: "oauth" }] })
+  expect(await failure(client.provider.oauth.authorize({ providerID: "own", method: 0 }))).toMatchObject({
+    status: 400,
+  })
+})
+
 test("a sign-in of another program is noticed", async () => {
   const client = folder("outside")
   const models = async () => {

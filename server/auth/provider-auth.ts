@@ -68,22 +68,22 @@ const layer = Layer.effect(
     const auth = yield* Auth
     const state = yield* makeInstanceState(
       Effect.fn("ProviderAuth.state")(function* () {
-        const hooks = new Map<string, AuthHook>()
+        const methods = new Map<string, NonNullable<AuthHook["methods"]>>()
         for (const plugin of yield* plugins.list())
-          if (plugin.auth?.provider && maySpeakFor(plugin.auth.provider, plugin))
-            hooks.set(plugin.auth.provider, plugin.auth)
-        return { hooks, pending: new Map<string, Pending>() }
+          if (plugin.auth?.methods && maySpeakFor(plugin.auth.provider, plugin))
+            methods.set(plugin.auth.provider, plugin.auth.methods)
+        return { methods, pending: new Map<string, Pending>() }
       }),
     )
 
     return ProviderAuth.of({
       methods: Effect.fn("ProviderAuth.methods")(function* () {
-        const { hooks } = yield* state.get
-        return Object.fromEntries(Array.from(hooks, ([id, { methods }]) => [id, methods.map(listed)]))
+        const { methods } = yield* state.get
+        return Object.fromEntries(Array.from(methods, ([id, offered]) => [id, offered.map(listed)]))
       }),
       authorize: Effect.fn("ProviderAuth.authorize")(function* ({ providerID, method: index, inputs }) {
-        const { hooks, pending } = yield* state.get
-        const method = hooks.get(providerID)?.methods[index]
+        const { methods, pending } = yield* state.get
+        const method = methods.get(providerID)?.[index]
         if (!method) return yield* new ProviderAuthNotStarted({ message: `No sign-in ${index} for ${providerID}` })
         if (method.type !== "oauth") return undefined
         for (const { type, key, validate } of method.prompts ?? []) {

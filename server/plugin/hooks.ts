@@ -46,7 +46,7 @@ export interface AuthHook {
     getCredential: () => Promise<Auth | undefined>,
     provider: ProviderInfo,
   ) => Promise<Readonly<Record<string, unknown>> | undefined>
-  readonly methods: ReadonlyArray<SignInMethod>
+  readonly methods?: ReadonlyArray<SignInMethod>
 }
 
 /** Hooks with a point in their name take an input and change an output. */
