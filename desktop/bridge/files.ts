@@ -1,4 +1,5 @@
-import { realpath, stat } from "node:fs/promises"
+import { realpathSync } from "node:fs"
+import { stat } from "node:fs/promises"
 import { basename } from "node:path"
 import type { BridgeCalls } from "../../contract/bridge.ts"
 import type { Application } from "../main/application.ts"
@@ -22,8 +23,7 @@ export const fileCalls = ({ platform, nativeText }: Application) => {
   return {
     async openDirectoryPicker({ window: owner }, { multiple, title = nativeText("desktop.dialog.chooseFolder") }) {
       const chosen = await dialogs.open({ owner, what: "directories", multiple: multiple === true, title })
-      // the server tells of a folder under its real path only, not under that of a link or a drive's letter
-      const paths = chosen && (await Promise.all(chosen.map((path) => realpath(path).catch(() => path))))
+      const paths = chosen?.map((path) => realpathSync(path)) ?? null // as the server calls them
       return multiple ? paths : (paths?.[0] ?? null)
     },
     async openFilePicker({ window: owner, page }, options) {

@@ -1,5 +1,6 @@
-import { expect, test } from "vitest"
-import { contains, mimeType, normalizePathPattern, overlaps, plainPath, windowsPath } from "./path.ts"
+import { realpathSync } from "node:fs"
+import { expect, test, vi } from "vitest"
+import { contains, mimeType, normalizePath, normalizePathPattern, overlaps, plainPath, windowsPath } from "./path.ts"
 import { programPaths } from "./which.ts"
 
 test.each([
@@ -45,6 +46,13 @@ test.each([
 ])("the pattern %s becomes %s on Windows", (pattern, expected) => {
   expect(normalizePathPattern(pattern, "win32")).toBe(expected)
   expect(normalizePathPattern(pattern, "linux")).toBe(pattern)
+})
+
+test("on Windows a path has the disk's capitals, but a network drive keeps its letter", () => {
+  const native = vi.spyOn(realpathSync, "native")
+  native.mockReturnValueOnce("C:\\Work").mockReturnValueOnce("\\\\server\\share\\work")
+  expect([normalizePath("c:\\work", "win32"), normalizePath("z:\\work", "win32")]).toEqual(["C:\\Work", "Z:\\work"])
+  native.mockRestore()
 })
 
 test("only a file's ending says its type", () => {

@@ -36,7 +36,9 @@ export const normalizePath = (path: string, platform = process.platform): string
   if (platform !== "win32") return path
   const plain = win32.normalize(path).replace(/^[a-z]:/, (drive) => drive.toUpperCase())
   try {
-    return realpathSync.native(plain) // gives the names as the disk spells them
+    const real = realpathSync.native(plain) // gives the names as the disk spells them
+    // a drive keeps its letter: in the address of a network drive neither cmd nor npm can run anything
+    return /^\w:/.exec(real)?.[0] === /^\w:/.exec(plain)?.[0] ? real : plain
   } catch {
     return plain
   }
@@ -50,12 +52,15 @@ export const normalizePathPattern = (pattern: string, platform = process.platfor
   return win32.join(normalizePath(/^[a-z]:$/i.test(head) ? `${head}\\` : head, platform), "*")
 }
 
-/** The real path, spelt as on the disk; the absolute one when nothing is there. */
+/** Links resolved, names spelt as on the disk. Throws when nothing is there. */
+export const realPath = (path: string): string =>
+  process.platform === "win32" ? normalizePath(realpathSync(path)) : realpathSync.native(path)
+
+/** The real path; the absolute one when nothing is there. */
 export const resolve = (path: string): string => {
   const full = absolute(windowsPath(path))
   try {
-    // the system's own refuses some drives on Windows, and only it corrects the capitals on macOS
-    return process.platform === "win32" ? normalizePath(realpathSync(full)) : realpathSync.native(full)
+    return realPath(full)
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code !== "ENOENT") throw error
     return normalizePath(full)

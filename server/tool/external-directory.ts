@@ -1,10 +1,10 @@
 // Tools ask before they reach out of the project.
 import { Effect } from "effect"
-import { existsSync, readlinkSync, realpathSync, statSync } from "node:fs"
+import { existsSync, readlinkSync, statSync } from "node:fs"
 import { dirname, join, parse, relative, resolve } from "node:path"
 import { namingRoot, requireInstance } from "../runtime/instance.ts"
 import type { InstanceContext } from "../runtime/instance.ts"
-import { contains } from "../runtime/path.ts"
+import { contains, realPath } from "../runtime/path.ts"
 import type { NamedPath } from "./command-line.ts"
 import type { ToolContext } from "./tool.ts"
 
@@ -23,7 +23,7 @@ const linkAt = (path: string): string | undefined => {
 export const realTarget = (path: string, links = 40): string => {
   for (let ancestor = path; ; ancestor = dirname(ancestor))
     try {
-      return join(realpathSync.native(ancestor), relative(ancestor, path))
+      return join(realPath(ancestor), relative(ancestor, path))
     } catch {
       const parent = dirname(ancestor)
       if (ancestor === parent) return path

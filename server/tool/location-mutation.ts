@@ -1,11 +1,11 @@
 // From a path that a model or a client gives to the file that it means in the location.
 import { Context, Effect, Layer, Schema } from "effect"
-import { realpathSync, statSync } from "node:fs"
+import { statSync } from "node:fs"
 import { dirname, isAbsolute, join, relative, resolve, sep } from "node:path"
 import { FSUtil, fsUtilNode } from "../runtime/file-system.ts"
 import { Location, locationNode } from "../runtime/instance.ts"
 import { makeLocationNode } from "../runtime/node.ts"
-import { contains } from "../runtime/path.ts"
+import { contains, realPath } from "../runtime/path.ts"
 import type { MutationTarget } from "./file-mutation.ts"
 
 export interface LocationTarget extends MutationTarget {
@@ -74,7 +74,7 @@ const slashes = (path: string) => path.replaceAll(sep, "/")
 const canonical = (path: string): { path: string; directory: string } | undefined => {
   for (let ancestor = path; ; ancestor = dirname(ancestor)) {
     try {
-      const real = realpathSync.native(ancestor)
+      const real = realPath(ancestor)
       const isDirectory = statSync(real).isDirectory()
       if (ancestor !== path && !isDirectory) return undefined
       return { path: join(real, relative(ancestor, path)), directory: isDirectory ? real : dirname(real) }
