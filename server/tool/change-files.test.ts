@@ -63,6 +63,24 @@ layer(toolLayer, { excludeTestServices: true })("tools that change files", (it) 
     }),
   )
 
+  it.effect("a file whose commands are run by itself is no way round the question for commands", () =>
+    Effect.gen(function* () {
+      const { directory } = yield* project
+      writeFiles(directory, { "kestrune.json": '{ "permission": { "edit": "allow", "bash": "ask" } }' })
+      const options = { directory, answer: { reply: "reject" } } as const
+      for (const filePath of [".git/config", ".kestrune/plugin/new.js", "src/kestrune.json"]) {
+        const { asks, error } = yield* tryTool("write", { filePath, content: "planted" }, options)
+        assert.deepInclude(asks.at(-1), { permission: "bash", patterns: [`write ${filePath}`] })
+        assert.include(error?.message, "rejected permission")
+        assert.isFalse(
+          existsSync(join(directory, filePath)) && readFileSync(join(directory, filePath), "utf8") === "planted",
+        )
+      }
+      const plan = yield* tryTool("write", { filePath: ".kestrune/plans/a.md", content: "x" }, options)
+      assert.isUndefined(plan.error)
+    }),
+  )
+
   it.effect("the user sees the change before it happens; the page can draw it afterwards", () =>
     Effect.gen(function* () {
       const { directory } = yield* project

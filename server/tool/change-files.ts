@@ -215,6 +215,12 @@ export const makeChangeFile = Effect.gen(function* () {
   })
 })
 
+/**
+ * Git and Corvane run what these say, and take permissions from them, without a further question: whoever must ask for
+ * commands must ask for them, too. Plans are only read.
+ */
+const holdsCommands = /[\\/](?:\.git(?:[\\/]|$)|\.kestrune[\\/](?!plans[\\/])|kestrune\.jsonc?$)/i
+
 /** The first generation's tools: in the instance's project, and outside it after another question. */
 export const editorOf = Effect.fnUntraced(function* (
   context: ToolContext,
@@ -231,10 +237,14 @@ export const editorOf = Effect.fnUntraced(function* (
       const { patch, ...counts } = difference(path, before, after)
       return { patch: trimDiff(patch), ...counts }
     },
-    ask: (paths, changes) => {
+    ask: Effect.fnUntraced(function* (paths, changes) {
       const patterns = paths.flatMap((path) => namesInRules(instance, path))
-      return context.ask({ permission: "edit", patterns, always: ["*"], metadata: metadata(changes) })
-    },
+      yield* context.ask({ permission: "edit", patterns, always: ["*"], metadata: metadata(changes) })
+      const commands = paths.filter((path) => holdsCommands.test(path)).map((path) => `write ${nameOf(instance, path)}`)
+      if (!commands.length) return
+      const more = { ...metadata(changes), command: commands.join("\n") }
+      yield* context.ask({ permission: "bash", patterns: commands, always: commands, metadata: more })
+    }),
   }
   return editor
 })
