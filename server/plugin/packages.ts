@@ -35,6 +35,9 @@ export class PackageInstaller extends Context.Service<
   }
 >()("@kestrune/PackageInstaller") {}
 
+/** How folders are removed: on Windows somebody may have one of the files open for a moment. */
+const wholly = { recursive: true, force: true, maxRetries: 5 }
+
 /** Name and version of a package; a version that isn't named is the newest. */
 export const parsePackage = (spec: string): { readonly name: string; readonly version: string } => {
   const at = spec.indexOf("@", 1)
@@ -89,14 +92,14 @@ const layer = Layer.effect(
           yield* once(folder, async () => {
             if (isInstalled()) return // by another process, while this one waited
             const fresh = `${folder}.new`
-            await rm(fresh, { recursive: true, force: true })
+            await rm(fresh, wholly)
             await mkdir(fresh, { recursive: true })
             try {
               await install(fresh, { add: [`${name}@${version}`] })
-              await rm(folder, { recursive: true, force: true })
+              await rm(folder, wholly)
               await whenFree(process.platform, () => rename(fresh, folder))
             } finally {
-              await rm(fresh, { recursive: true, force: true })
+              await rm(fresh, wholly)
             }
           })
         const entrypoint = yield* Effect.promise(() => mainModule(directory))
@@ -115,12 +118,13 @@ const layer = Layer.effect(
           if (await isComplete()) return
           // what is left of an installation that was cut off would look whole to this one
           const begun = join(modules, ".installing")
-          if (existsSync(begun)) await rm(modules, { recursive: true, force: true })
+          if (existsSync(begun)) await rm(modules, wholly)
           await mkdir(modules, { recursive: true })
           await writeFile(begun, "*\n")
           try {
             await install(folder, { save: false })
-            await rename(begun, ignored) // with its time: the package file may have changed since
+            // with its time: the package file may have changed since
+            await whenFree(process.platform, () => rename(begun, ignored))
           } finally {
             await rm(begun, { force: true })
           }

@@ -2,7 +2,7 @@ import { Context, Effect, Layer, Schema } from "effect"
 import { ChildProcess } from "effect/process"
 import { isUtf8 } from "node:buffer"
 import { copyFile, lstat, mkdir, readdir, writeFile } from "node:fs/promises"
-import { dirname, join, relative } from "node:path"
+import { dirname, join, relative, resolve } from "node:path"
 import { FSUtil, fsUtilNode } from "./file-system.ts"
 import { plainDiff } from "./git-diff.ts"
 import { findRepository, repositoryAt } from "./git-repository.ts"
@@ -444,7 +444,7 @@ const layer = Layer.effect(
             items(output)
               .filter((line) => line.startsWith("worktree "))
               .map((line, index) => ({
-                directory: line.slice("worktree ".length),
+                directory: resolve(line.slice("worktree ".length)), // git writes slashes on Windows too
                 kind: index === 0 ? ("main" as const) : ("linked" as const),
               })),
         ),
