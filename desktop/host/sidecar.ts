@@ -52,6 +52,8 @@ const start = async ({ hostname, port, password, userDataPath }: Extract<Sidecar
     attempt("system certificates", useSystemCertificates)
     attempt("proxy environment", useEnvProxy)
     server = (await import(pathToFileURL(join(import.meta.dirname, "server.js")).href)) as AgentServer
+    // it knows its directories by now; the programs that it runs keep theirs where they do without us
+    if (env.XDG_STATE_HOME === userDataPath) delete env.XDG_STATE_HOME
     server.GlobalBus.on("event", onEvent)
     const options = { port, hostname, username: "kestrune", password, cors: [schemeOrigin] }
     listener = await server.Server.listen(options)

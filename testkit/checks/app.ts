@@ -69,9 +69,9 @@ const killed = () =>
     await app.see("100 101")
     process.kill(app.serverPid(), "SIGKILL")
     await app.see("Остановлено", 30)
-    await ask(app, "run echo again")
+    await ask(app, "run echo again, state in [$XDG_STATE_HOME]")
     await app.click("Разрешить один раз")
-    await app.see("Команда ответила:\nagain")
+    await app.see("Команда ответила:\nagain, state in []") // the server's own folder isn't the command's
     await app.checkTexts()
   })
 
