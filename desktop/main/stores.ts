@@ -159,10 +159,12 @@ class FileStore implements Store {
   }
 
   async #read(): Promise<Map<string, Entry>> {
-    const content = await readFile(this.#file).catch((error: NodeJS.ErrnoException) => {
-      if (error.code === "ENOENT") return undefined
-      throw error
-    })
+    const content = await whenFree(process.platform, () => readFile(this.#file)).catch(
+      (error: NodeJS.ErrnoException) => {
+        if (error.code === "ENOENT") return undefined
+        throw error
+      },
+    )
     if (content === undefined) return new Map()
     try {
       await turn()

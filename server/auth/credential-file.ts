@@ -4,6 +4,7 @@ import { constants } from "node:fs"
 import { chmod, copyFile, readFile } from "node:fs/promises"
 import { join } from "node:path"
 import { OAuth } from "../../contract/auth.ts"
+import { whenFree } from "../../contract/when-free.ts"
 import { writeAtomic } from "../runtime/file-system.ts"
 import { Global } from "../runtime/global.ts"
 import { withFileLock } from "../runtime/lock.ts"
@@ -26,7 +27,7 @@ const parse = (text: string | undefined): Entries | undefined => {
 export const environmentEntries = () => parse(process.env.KESTRUNE_AUTH_CONTENT)
 
 export const fileEntries = Effect.promise(
-  async () => parse(await readFile(credentialFile, "utf8").catch(() => "")) ?? {},
+  async () => parse(await whenFree(process.platform, () => readFile(credentialFile, "utf8")).catch(() => "")) ?? {},
 )
 
 /** One process at a time. */

@@ -3,6 +3,7 @@ import { dirname, join } from "node:path"
 import { Config as Document } from "../../contract/config.ts"
 import type { PluginSpec } from "../../contract/config.ts"
 import { isRecord } from "../../contract/record.ts"
+import { whenFree } from "../../contract/when-free.ts"
 import { PackageInstaller, packageInstallerNode } from "../plugin/packages.ts"
 import { resolvePluginSpec } from "../plugin/specifier.ts"
 import { FSUtil, fsUtilNode, readText as readFileText, writeTextAtomic } from "../runtime/file-system.ts"
@@ -124,7 +125,9 @@ const emptyInfo: ConfigInfo = { plugin_origins: [] }
 
 /** The text of a document; nothing when there is no file. One that can't be read is not the same as none. */
 const textOf = Effect.fnUntraced(function* (path: string) {
-  const content = yield* Effect.promise(() => readFileText(path).catch((error: NodeJS.ErrnoException) => error))
+  const content = yield* Effect.promise(() =>
+    whenFree(process.platform, () => readFileText(path)).catch((error: NodeJS.ErrnoException) => error),
+  )
   if (typeof content === "string") return content.replace(/^\uFEFF/, "")
   const { code } = content
   if (code === "ENOENT" || code === "ENOTDIR") return undefined
