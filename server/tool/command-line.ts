@@ -218,6 +218,10 @@ const unquoted = (text: string) =>
 /** Options of the wrappers that take the next word. */
 const takesValue = /^-[CDIUadgsu]$/
 
+/** Only Linux minds the capitals of a program's name, and Windows knows it with and without its ending. */
+const spelling = (name: string) =>
+  process.platform === "linux" || name.includes("/") ? name : name.toLowerCase().replace(/\.exe$/, "")
+
 /** The command line that a command runs, where the grammar sees only its words. */
 const lineWithin = (command: Node): string | undefined => {
   const nodes = children(command)
@@ -225,7 +229,7 @@ const lineWithin = (command: Node): string | undefined => {
   const name = nodes[at]
   if (!name) return undefined
   const rest = (from: number) => command.text.slice(from - command.startIndex)
-  const program = unquoted(name.text).replace(/^\/(?:usr\/)?(?:local\/)?s?bin\//, "")
+  const program = spelling(unquoted(name.text).replace(/^\/(?:usr\/)?(?:local\/)?s?bin\//, ""))
   // variables set for it, redirections before it, quotes: the same command, written so that no rule knows it
   if (at || (program !== name.text && !/\s/.test(program))) return program + rest(name.endIndex)
 
