@@ -152,13 +152,15 @@ test("a storage records the files with the project's objects and ignore rules", 
   git(root, "check-ignore", ".env")
 })
 
-test("a diff names every file once, with its own patch", async () => {
+test("a diff names every file once, with its own patch, and starts no hook", async () => {
   change(root)
+  writeFileSync(join(root, ".git/hooks/post-index-change"), `#!/bin/sh\ntouch '${root}/.git/hooked'\n`, { mode: 0o755 })
   const repository = await found(root)
   const options = ["diff", ...plainDiff, "--raw", "--numstat", "--patch", "-z"]
   const files = parseDiff(
     new TextDecoder().decode(await run((service) => service.diff({ repository, path: root, options }))),
   )
+  expect(existsSync(join(root, ".git/hooked"))).toBe(false)
   const byName = new Map(files.map((file) => [file.file, file]))
   for (const name of trickyNames.slice(0, -1)) {
     expect(byName.get(name)).toMatchObject({ additions: 2, status: "modified" })

@@ -222,7 +222,8 @@ const layer = Layer.effect(
           const own = join(repository.gitDirectory, "index")
           if (yield* files.existsSafe(own)) yield* files.copyFile(own, index)
           env = { GIT_INDEX_FILE: index }
-          const adding = ["add", "--intent-to-add", "--sparse", ...fromInput]
+          // who only looks starts no hook
+          const adding = ["-c", "core.hooksPath=/dev/null", "add", "--intent-to-add", "--sparse", ...fromInput]
           const result = yield* start(repository.worktree, [...at, ...adding], { stdin: list(added), env })
           if (result.exitCode !== 0)
             return yield* failure(text(result.stderr).trim() || `Failed to capture untracked change: ${added[0]}`)
