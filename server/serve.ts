@@ -31,6 +31,10 @@ export default async (args: string[]): Promise<void> => {
   }
   process.once("SIGTERM", end).once("SIGINT", end)
   console.log(`Corvane listens on ${listener.url.origin}`)
+  if (!listener.generatedPassword && !process.env.KESTRUNE_SERVER_PASSWORD)
+    console.log(
+      "Every user of this computer can run commands through it, as you. KESTRUNE_SERVER_PASSWORD prevents that.",
+    )
   if (!listener.generatedPassword) return
   // never into a file or another program
   if (process.stdout.isTTY) console.log(`User: kestrune\nPassword: ${listener.generatedPassword}`)
