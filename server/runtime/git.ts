@@ -10,6 +10,7 @@ import type { Repository } from "./git-repository.ts"
 import { makeGlobalNode } from "./node.ts"
 import { AppProcess, appProcessNode } from "./process.ts"
 import { largestPatch } from "./settings.ts"
+import { systemProgram, which } from "./which.ts"
 
 export type { Repository }
 
@@ -134,6 +135,10 @@ const storageSettings = [
   ["core.untrackedCache", "true"],
 ] as const
 
+/** Windows would rather start a "git.exe" that lies in the project, whoever has put it there. */
+const program = () => (process.platform === "win32" ? ((installed ??= which("git")) ?? systemProgram("git")) : "git")
+let installed: string | undefined
+
 const decoder = new TextDecoder()
 const text = (bytes: Uint8Array) => decoder.decode(bytes)
 const items = (output: string) => output.split("\0").filter(Boolean)
@@ -157,7 +162,7 @@ const layer = Layer.effect(
       const literal = args.includes("check-ignore") ? [] : ["--literal-pathspecs"]
       const fixed = ["-c", "core.quotePath=false", "-c", "diff.suppressBlankEmpty=false", ...literal]
       const options = { cwd, env: { ...environment, ...env }, extendEnv: true }
-      return processes.run(ChildProcess.make("git", [...fixed, ...args], options), limits)
+      return processes.run(ChildProcess.make(program(), [...fixed, ...args], options), limits)
     }
 
     /**

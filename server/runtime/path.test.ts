@@ -1,7 +1,7 @@
 import { realpathSync } from "node:fs"
 import { expect, test, vi } from "vitest"
 import { contains, mimeType, normalizePath, normalizePathPattern, overlaps, plainPath, windowsPath } from "./path.ts"
-import { programPaths } from "./which.ts"
+import { programPaths, systemProgram } from "./which.ts"
 
 test.each([
   ["/a/b", "/a/b", true],
@@ -71,4 +71,10 @@ test("programs are looked for on the search path and then among the downloaded o
   expect(programPaths("rg", windows)).toEqual(["C:\\a\\rg.EXE", "C:\\a\\rg.CMD", "D:\\own\\rg.EXE", "D:\\own\\rg.CMD"])
   expect(programPaths("rg.exe", windows)).toEqual(["C:\\a\\rg.exe", "D:\\own\\rg.exe"])
   expect(programPaths("/opt/x/rg", { env, bin: "/own", platform: "linux" })).toEqual(["/opt/x/rg"])
+})
+
+test("programs of Windows are named in full: a project may hold others of the same name", () => {
+  vi.stubEnv("SystemRoot", "C:\\Windows")
+  expect(systemProgram("taskkill")).toBe("C:\\Windows\\System32\\taskkill")
+  vi.unstubAllEnvs()
 })

@@ -12,6 +12,7 @@ import { childEnvironment } from "./child-environment.ts"
 import { errorMessage } from "./error.ts"
 import { makeGlobalNode } from "./node.ts"
 import { killGrace } from "./settings.ts"
+import { systemProgram } from "./which.ts"
 
 export class AppProcessError extends Schema.TaggedError<AppProcessError>()("AppProcessError", {
   command: Schema.String,
@@ -306,8 +307,8 @@ export const Process = {
 const endTree = (pid: number, wait = true): Promise<void> | void => {
   const args = ["/pid", `${pid}`, "/t", "/f"]
   const options = { windowsHide: true, env: childEnvironment() }
-  if (!wait) return void spawnSync("taskkill", args, options) // a process that is ending takes along what it starts
-  return new Promise((done) => void execFile("taskkill", args, options, () => done()))
+  if (!wait) return void spawnSync(systemProgram("taskkill"), args, options) // a process that is ending takes along what it starts
+  return new Promise((done) => void execFile(systemProgram("taskkill"), args, options, () => done()))
 }
 
 /** Whether the program that `Process.spawn` started, or (except on Windows) anything that it has started, is still there. */

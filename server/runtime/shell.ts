@@ -65,7 +65,7 @@ export const Shell = {
     const line = {
       posix: command,
       powershell: `try { [Console]::OutputEncoding = [Text.Encoding]::UTF8 } catch {}; ${command}`,
-      cmd: `"chcp 65001>nul & ${command}"`,
+      cmd: `"%SystemRoot%\\System32\\chcp.com 65001>nul & ${command}"`,
     }[type]
     return { argv: [shell, ...Shell.args(shell, line, directory)], verbatim: type === "cmd" }
   },

@@ -15,6 +15,12 @@ export const programPaths = (
   return folders.flatMap((folder) => (!windows || named ? [""] : endings).map((ending) => join(folder, name + ending)))
 }
 
+/** A program of Windows itself. By its mere name one that lies in the current folder would be started. */
+export const systemProgram = (name: string): string => {
+  const { SystemRoot } = process.env
+  return SystemRoot ? win32.join(SystemRoot, "System32", name) : name
+}
+
 /** The full path of a program on the search path or among the downloaded ones. */
 export const which = (name: string): string | undefined =>
   programPaths(name, { env: process.env, bin: Global.directories.bin, platform: process.platform }).find((path) => {

@@ -59,7 +59,7 @@ test("on Windows a long command ends with its scope, and a number that has becom
 test("shells on Windows write UTF-8, and cmd gets its line with the quotes as they are", () => {
   const start = (shell: string, platform: NodeJS.Platform) => Shell.start(shell, 'dir "a b"', "C:\\x", platform)
   expect(start("C:\\Windows\\System32\\cmd.exe", "win32")).toEqual({
-    argv: ["C:\\Windows\\System32\\cmd.exe", "/c", '"chcp 65001>nul & dir "a b""'],
+    argv: ["C:\\Windows\\System32\\cmd.exe", "/c", '"%SystemRoot%\\System32\\chcp.com 65001>nul & dir "a b""'],
     verbatim: true,
   })
   const { argv, verbatim } = start("C:\\Program Files\\PowerShell\\7\\pwsh.exe", "win32")
