@@ -10,6 +10,7 @@ const commands: Readonly<Record<string, () => Promise<{ default: (args: string[]
 }
 const options = {
   version: { type: "boolean" },
+  help: { type: "boolean" },
   /** Writes the log on the terminal too. */
   "print-logs": { type: "boolean" },
   "log-level": { type: "string" },
@@ -24,10 +25,12 @@ try {
   if (values["print-logs"]) process.env.KESTRUNE_PRINT_LOGS = "true"
   const level = values["log-level"]?.toLowerCase()
   if (level) process.env.KESTRUNE_LOG_LEVEL = level.replace(/^./, (letter) => letter.toUpperCase())
+  const usage = `corvane ${Object.keys(commands).join(" | ")}`
   if (values.version) console.log(build.version)
+  else if (values.help) console.log(usage)
   else if (Object.hasOwn(commands, name)) await (await commands[name]!()).default(args)
   else {
-    console.error(`corvane ${Object.keys(commands).join(" | ")}`)
+    console.error(usage)
     process.exitCode = 2
   }
 } catch (error) {

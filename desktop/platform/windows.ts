@@ -246,6 +246,9 @@ export class BrowserWindows implements Windows, Scheme {
 
   async #start(list: string[]): Promise<Engine> {
     const program = findEngine()
+    const { DISPLAY, WAYLAND_DISPLAY } = process.env
+    if (process.platform === "linux" && !this.#options.headless && !DISPLAY && !WAYLAND_DISPLAY)
+      throw new Error("Corvane needs a screen, and finds none: neither DISPLAY nor WAYLAND_DISPLAY is set.")
     await this.#ending
     await prepareProfile(join(this.#options.userData, "engine"))
     const browser = (this.#browser = new BrowserProcess(program, list))
