@@ -12,7 +12,6 @@ export const startCalls = (application: Application) => {
   const { platform, launch, desktopLog, deepLinks, serverAccess, settingsStore, setNativeTranslations } = application
   const settings = settingsStore("kestrune.settings")
   const own = settingsStore()
-  const documents = launch.onboardingTest?.documents ?? platform.app.dir("documents")
   const isPending = async () => (await own.get("onboardingDone")) !== true
 
   return {
@@ -40,6 +39,7 @@ export const startCalls = (application: Application) => {
       }
       let directory: string | null = null
       if (createDefaultProject) {
+        const documents = launch.onboardingTest?.documents ?? platform.app.dir("documents")
         await mkdir(join(documents, defaultProject), { recursive: true })
         directory = await realpath(join(documents, defaultProject))
       }
