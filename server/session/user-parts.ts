@@ -41,8 +41,9 @@ export const resolveUserPart = Effect.fn("SessionPrompt.resolveUserPart")(functi
   if (part.type === "agent")
     return [part, note(`The user wants the agent "${part.name}" to do this. Give it the work with the task tool.`)]
   if (part.type !== "file") return [part]
-  const { protocol } = URL.parse(part.url) ?? {}
-  const name = part.filename ?? part.url.slice(0, 200)
+  const start = part.url.slice(0, 200) // an attachment's whole content stands in its address
+  const { protocol } = URL.parse(start) ?? {}
+  const name = part.filename ?? start
   if (protocol !== "file:" && protocol !== "data:") return [part, note(`${name} is not a file that can be read.`)]
   const read = protocol === "file:" ? readFile(services, part, target) : readData(services.images, part)
   return yield* Effect.catchCause(read, (cause) =>
@@ -51,10 +52,10 @@ export const resolveUserPart = Effect.fn("SessionPrompt.resolveUserPart")(functi
 })
 
 /** `fetch` reads every form of these addresses, but large ones slowly. */
-const dataBytes = (url: string) => {
+const dataBytes = (url: string): Effect.Effect<Uint8Array> => {
   const comma = url.indexOf(",")
   return url.slice(0, comma).endsWith(";base64") && !url.includes("%", comma)
-    ? Effect.succeed(new Uint8Array(Buffer.from(url.slice(comma + 1), "base64")))
+    ? Effect.succeed(Buffer.from(url.slice(comma + 1), "base64"))
     : Effect.promise(async () => new Uint8Array(await (await fetch(url)).arrayBuffer()))
 }
 
