@@ -18,26 +18,24 @@ export type LocalServer = ReturnType<typeof createLocalServer>
 
 const hostname = "127.0.0.1"
 
-const freePort = async () => {
-  const server = createServer().listen(0, hostname)
-  await once(server, "listening")
-  const { port } = server.address() as AddressInfo
-  server.close()
-  await once(server, "close")
-  return port
-}
-
 export const createLocalServer = ({ platform, desktopLog }: Services) => {
   const { log, error } = desktopLog.scoped("main")
   const password = randomBytes(24).toString("base64url")
   desktopLog.hide(password)
   let handle: SidecarHandle | undefined
   const stopped = new AbortController()
+  // The port stays ours while the server is down: pages tell whoever listens there the password.
+  const door = createServer({ pauseOnConnect: true }, (connection) => {
+    connection.on("error", () => {})
+    if (handle) handle.listener.accept(connection)
+    else connection.destroy()
+  })
 
   const launch = async (port: number) => {
     stopped.signal.throwIfAborted()
     const started = performance.now()
     let healthy = false
+    let own: SidecarHandle | undefined
     const options: SidecarOptions = {
       userDataPath: platform.app.dir("userData"),
       signal: stopped.signal,
@@ -45,10 +43,11 @@ export const createLocalServer = ({ platform, desktopLog }: Services) => {
       onStderr: (text) => error("server output", { text }),
       onExit: (code) => {
         log("server host ended", { code })
+        if (handle === own) handle = undefined
         if (healthy && !stopped.signal.aborted) void restart(port, performance.now() - started)
       },
     }
-    handle = await startSidecar(platform, hostname, port, password, options)
+    handle = own = await startSidecar(platform, hostname, port, password, options)
     const late = new Error(`The server does not answer within ${settings.serverHealthy / 1000} seconds`)
     const { promise: tooLate, reject } = Promise.withResolvers<never>()
     const timer = setTimeout(reject, settings.serverHealthy, late)
@@ -82,21 +81,20 @@ export const createLocalServer = ({ platform, desktopLog }: Services) => {
   return {
     /** Rejects with a sentence for the user. */
     async start(): Promise<ServerAccess> {
-      for (let attempt = 1; ; attempt++) {
-        const port = await freePort()
-        try {
-          await launch(port)
-          return { url: `http://${hostname}:${port}`, username: "kestrune", password }
-        } catch (reason) {
-          error("server could not be started", { reason })
-          const taken = reason instanceof Error && reason.message.includes("EADDRINUSE") // since we asked for it
-          if (!taken || attempt === 3) throw reason
-        }
+      await once(door.listen(0, hostname), "listening")
+      const { port } = door.address() as AddressInfo
+      try {
+        await launch(port)
+      } catch (reason) {
+        error("server could not be started", { reason })
+        throw reason
       }
+      return { url: `http://${hostname}:${port}`, username: "kestrune", password }
     },
     /** Stops the server for good. Whoever asks a second time doesn't wait. */
     async killSidecar() {
       stopped.abort()
+      door.close()
       const held = handle
       handle = undefined
       await held?.listener.stop()

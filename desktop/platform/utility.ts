@@ -25,7 +25,9 @@ export const utility = (gone: (process: ProcessGone) => void): Utility => ({
     return {
       stdout: child.stdout!,
       stderr: child.stderr!,
-      post: (message) => void child.send(message as object, () => {}), // it may be gone: "exit" tells
+      // it may be gone: "exit" tells
+      post: (message, connection) =>
+        void child.send(message as object, connection, (error) => void (error && connection?.destroy())),
       onMessage: (f) => events.on("message", f),
       onExit: (f) => events.on("exit", f),
       onError: (f) => events.on("error", f),
