@@ -97,7 +97,7 @@ const layer = Layer.effect(
       return Option.isSome(found) && found.value.variants[variant] ? variant : undefined
     })
 
-    const writeUserMessage = Effect.fn("SessionPrompt.writeUserMessage")(function* (request: Request, session: Info) {
+    const readRequest = Effect.fnUntraced(function* (request: Request, session: Info) {
       const { sessionID, tools, system, format } = request
       const agent = yield* request.agent === undefined ? agents.defaultInfo() : requireAgent(agents, request.agent)
       const { providerID, modelID } = request.model ?? agent.model ?? (yield* lastModel(session))
@@ -137,13 +137,20 @@ const layer = Layer.effect(
         request.parts,
         (part) => resolveUserPart({ files, images, instructions }, part, target),
         { concurrency: "unbounded" },
-      ).pipe(withLock(`prompts:${sessionID}`)) // the next one does not overtake it
+      )
       const parts = resolved.flat().map((part): Part => ({
         ...part,
         id: PartID.ascending(part.id),
         sessionID,
         messageID: message.id,
       }))
+      return { message, parts }
+    })
+
+    const writeUserMessage = Effect.fn("SessionPrompt.writeUserMessage")(function* (request: Request, session: Info) {
+      const { sessionID } = request
+      // the next one does not overtake it
+      const read = yield* readRequest(request, session).pipe(withLock(`prompts:${sessionID}`))
       const output = yield* plugins.trigger(
         "chat.message",
         {
@@ -153,7 +160,7 @@ const layer = Layer.effect(
           messageID: request.messageID,
           variant: request.variant,
         },
-        { message, parts },
+        read,
       )
       yield* checkRecords(output)
       return yield* transaction(
