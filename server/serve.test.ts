@@ -21,7 +21,7 @@ test("corvane serve, from its first line to SIGTERM", async () => {
   const { child, output } = corvane(["--print-logs", "--log-level", "INFO", "serve"], {
     KESTRUNE_SERVER_PASSWORD: password,
   })
-  await expect.poll(output, { timeout: 30_000 }).toContain("Corvane listens on http://127.0.0.1:")
+  await expect.poll(output).toContain("Corvane listens on http://127.0.0.1:")
   const baseUrl = /http:\S+/.exec(output())![0]
   const headers = { authorization: `Basic ${btoa(`kestrune:${password}`)}` }
   expect((await fetch(`${baseUrl}/global/health`)).status).toBe(401)
@@ -48,7 +48,7 @@ test("a word that isn't understood ends it with a line that says so", async () =
 
 test("a password that nobody chose is for a terminal only", async () => {
   const { child, output } = corvane(["serve", "--hostname", "0.0.0.0"], { KESTRUNE_SERVER_PASSWORD: "" })
-  await expect.poll(output, { timeout: 30_000 }).toContain("Set KESTRUNE_SERVER_PASSWORD")
+  await expect.poll(output).toContain("Set KESTRUNE_SERVER_PASSWORD")
   expect(output()).not.toMatch(/[\w-]{32}/)
   const port = /:(\d+)$/m.exec(output())![1]
   expect((await fetch(`http://127.0.0.1:${port}/global/health`)).status).toBe(401)

@@ -5,7 +5,7 @@ import { expect, onTestFinished, test } from "vitest"
 import { checkBridge } from "./bridge-contract.ts"
 import { fakeShell } from "./bridge.ts"
 
-test("the fake does what every bridge must do", { timeout: 20_000 }, async () => {
+test("the fake does what every bridge must do", async () => {
   const folder = mkdtempSync(join(tmpdir(), "bridge-"))
   onTestFinished(() => rmSync(folder, { recursive: true }))
   const start = () => fakeShell(join(folder, "shell"), { delay: 20 })

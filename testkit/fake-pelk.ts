@@ -11,7 +11,6 @@
 import { randomBytes, randomInt } from "node:crypto"
 import { createServer, type IncomingHttpHeaders, type Server, type ServerResponse } from "node:http"
 import type { AddressInfo } from "node:net"
-import { setTimeout as sleep } from "node:timers/promises"
 import {
   ACCOUNT_OBJECT,
   BALANCE_HEADER,
@@ -32,10 +31,8 @@ export interface Orders {
   /** Seconds that an access token lives, and that the client waits between two questions about a code. */
   lifetime: number
   interval: number
-  /** How long the token endpoint thinks, in milliseconds. */
-  tokenDelay: number
   /** In place of the usual answer of "/v1/models" or "/v1/me". */
-  api: Record<string, { status?: number; body?: unknown; delay?: number }>
+  api: Record<string, { status?: number; body?: unknown }>
   /** For the next model steps, one each. `spent` is what a step costs. */
   answers: Array<Answer & { readonly spent?: number }>
   models: ReadonlyArray<object>
@@ -63,7 +60,6 @@ const initial = (): Orders => ({
   token: [],
   lifetime: 3600,
   interval: 1,
-  tokenDelay: 0,
   api: {},
   answers: [],
   models: [
@@ -93,6 +89,7 @@ export const startFakePelk = async ({ mirrors = false } = {}) => {
   const orders = initial()
   const log: Logged[] = []
   const servers = new Map<ServerName, Server>()
+  const held = new Map<string, Promise<void>>()
 
   // ---- sign-in
 
@@ -148,8 +145,7 @@ export const startFakePelk = async ({ mirrors = false } = {}) => {
     return issue()
   }
 
-  const token = async (form: Record<string, string>, response: ServerResponse) => {
-    if (orders.tokenDelay) await sleep(orders.tokenDelay)
+  const token = (form: Record<string, string>, response: ServerResponse) => {
     const ordered = orders.token.shift()
     if (typeof ordered === "number") return json(response, ordered, {})
     const result = ordered ?? grant(form)
@@ -226,11 +222,10 @@ export const startFakePelk = async ({ mirrors = false } = {}) => {
     return respond({ ...answer, headers, steps: [...answer.steps, { event }] }, path, body, response)
   }
 
-  const api = async ({ method, path, headers, body }: Logged, response: ServerResponse) => {
+  const api = ({ method, path, headers, body }: Logged, response: ServerResponse) => {
     const known = accessTokens.get(headers.authorization?.replace(/^Bearer /, "") ?? "") ?? 0
     if (known < Date.now()) return json(response, 401, { error: { code: "invalid_token", message: "Unknown token" } })
     const ordered = orders.api[path]
-    if (ordered?.delay) await sleep(ordered.delay)
     if (ordered?.status || ordered?.body) return json(response, ordered.status ?? 200, ordered.body ?? {})
     switch (`${method} ${path}`) {
       case "GET /v1/models":
@@ -279,6 +274,7 @@ export const startFakePelk = async ({ mirrors = false } = {}) => {
       response.once("close", () => {
         logged.ended = { how: response.writableFinished ? "answered" : "client hung up", at: Date.now() }
       })
+      await held.get(path)
       await handle(logged, response)
     })
     servers.set(name, server)
@@ -327,6 +323,15 @@ export const startFakePelk = async ({ mirrors = false } = {}) => {
       return code ? approve(code) : (await fetch(url)).ok
     },
     stop,
+    /** Answers nothing that arrives at the path, until the function that this gives is called. */
+    hold: (path: string) => {
+      const { promise, resolve } = Promise.withResolvers<void>()
+      held.set(path, promise)
+      return () => {
+        held.delete(path)
+        resolve()
+      }
+    },
     close: () => Promise.all([...servers.keys()].map(stop)),
   }
 }

@@ -102,6 +102,11 @@ export class FakeServer {
     this.send({ directory, payload: event })
   }
 
+  /** How many streams are open. */
+  get listeners() {
+    return this.#streams.size
+  }
+
   /** Only to the streams. */
   send(data: unknown) {
     for (const stream of this.#streams) stream.enqueue(Buffer.from(`data: ${JSON.stringify(data)}\n\n`))

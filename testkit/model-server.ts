@@ -18,8 +18,8 @@ export type Step =
   | { readonly reasoning: string | ReadonlyArray<string> }
   /** A tool call. A string is sent as it stands; with `cut` the answer ends after so many characters of it. */
   | { readonly call: string; readonly input: unknown; readonly id?: string; readonly cut?: number }
-  /** Milliseconds. */
-  | { readonly pause: number }
+  /** Milliseconds, or until the promise has settled. */
+  | { readonly pause: number | Promise<unknown> }
   | { readonly error: string }
   /** An event of the server's own, sent as it stands. */
   | { readonly event: object }
@@ -107,7 +107,7 @@ const answerWith = async (
   for (const step of answer.steps ?? []) {
     if (response.destroyed) return
     if ("pause" in step) {
-      await setTimeout(step.pause)
+      await (typeof step.pause === "number" ? setTimeout(step.pause) : step.pause)
       continue
     }
     if ("stop" in step) {

@@ -42,14 +42,12 @@ test("two windows that change different settings keep both", async () => {
   windows[0]!.settings.appearance.setFontSize(16)
   windows[1]!.settings.general.setAutoSave(false)
   windows[1]!.settings.keybinds.set("session.new", "mod+n")
-  await vi.waitFor(
-    async () =>
-      expect(await storedIn(shell)).toMatchObject({
-        appearance: { fontSize: 16 },
-        general: { autoSave: false },
-        keybinds: { "session.new": "mod+n" },
-      }),
-    { timeout: 4000 },
+  await vi.waitFor(async () =>
+    expect(await storedIn(shell)).toMatchObject({
+      appearance: { fontSize: 16 },
+      general: { autoSave: false },
+      keybinds: { "session.new": "mod+n" },
+    }),
   )
   expect(windows[0]!.settings.general.autoSave()).toBe(true)
 })
@@ -86,7 +84,7 @@ test("a stored record with gaps and old values reads as today's", async () => {
   await ready(window)
   const { general, sounds, keybinds } = window.settings
   expect([general.autoSave(), general.followup(), sounds.agent()]).toEqual([false, "steer", "staplebops-01"])
-  await vi.waitFor(async () => expect((await storedIn(shell)).general.followup).toBe("steer"), { timeout: 4000 })
+  await vi.waitFor(async () => expect((await storedIn(shell)).general.followup).toBe("steer"))
   keybinds.reset("a")
   expect(keybinds.get("a")).toBe(undefined)
 })

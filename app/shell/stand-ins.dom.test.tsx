@@ -10,6 +10,7 @@ import { useTabs, type Tabs } from "../state/tabs.ts"
 
 afterEach(() => {
   cleanup()
+  localStorage.clear()
   vi.restoreAllMocks()
 })
 
@@ -17,15 +18,17 @@ let tabs: Tabs
 let servers: Servers
 const open = async (server: FakeServer) => {
   vi.spyOn(console, "info").mockImplementation(() => {}) // what the fake doesn't have
+  const begun = Promise.withResolvers<void>()
   const Grab = () => {
     tabs = useTabs()
     servers = useServer()
+    begun.resolve()
     return null
   }
   renderApplication({ server, inside: Grab })
-  await vi.waitFor(() => expect(tabs).toBeDefined())
+  await begun.promise
 }
-const see = (text: string) => vi.waitFor(() => expect(document.body.textContent).toContain(text), 5000)
+const see = (text: string) => vi.waitFor(() => expect(document.body.textContent).toContain(text))
 
 it("doesn't wait for ever for an agent that the server can't name", async () => {
   settings.PROMPT_PATIENCE_MS = 100
@@ -66,7 +69,7 @@ it("says that a conversation on the screen was deleted elsewhere", async () => {
   await open(server)
   tabs.select(tabs.addSessionTab({ server: "sidecar", sessionId: "ses_a" }))
   await see("Mine")
-  await new Promise((resolve) => setTimeout(resolve, 100)) // the stream is there
+  await vi.waitUntil(() => server.listeners)
   server.publish({ type: "session.deleted", properties: { info } }, "/project")
   await see("Close tab")
 })

@@ -28,7 +28,6 @@ const writes = (shell: FakeShell) => shell.calls.filter(({ name }) => name === "
 // the shell answers late: what passes with an instant fake may lose the first keystrokes of each start
 describe.each([0, 300])("a shell that answers after %i ms", (delay) => {
   const start = () => fakeShell(mkdtempSync(join(folder, `${folders++}-`)), { delay })
-  const wait = (shell: FakeShell, check: () => void) => vi.waitFor(check, { timeout: 5000 + shell.delay })
 
   test.concurrent("defaults show at once, and a change made before the stored value arrives is a change of that value", async () => {
     const shell = start()
@@ -47,7 +46,7 @@ describe.each([0, 300])("a shell that answers after %i ms", (delay) => {
     expect(ready()).toBe(true)
     const all = { font: "Mono", size: 14, list: ["a", "b", "c"] }
     expect(state).toEqual(all)
-    await wait(shell, () => expect(writes(shell)).toHaveLength(2))
+    await vi.waitFor(() => expect(writes(shell)).toHaveLength(2))
     expect(JSON.parse((await bridge.storeGet("default.dat", "settings.v3"))!)).toEqual(all)
   })
 
@@ -82,10 +81,10 @@ describe.each([0, 300])("a shell that answers after %i ms", (delay) => {
     one!.setState("view", "theme", "b")
     two!.setState("list", [{ http: { url: "http://two" } }])
     two!.setState("view", "size", 2)
-    await wait(shell, () => expect(writes(shell)).toHaveLength(2))
+    await vi.waitFor(() => expect(writes(shell)).toHaveLength(2))
     one!.setState("list", (list) => list.slice(0, 1))
     two!.setState("list", 0, "name", "Two")
-    await wait(shell, () => expect(writes(shell)).toHaveLength(4))
+    await vi.waitFor(() => expect(writes(shell)).toHaveLength(4))
     const after = open(fakeShell(shell.folder).window(), target, defaults)
     await after.ready.promise
     expect(after.state.view).toEqual({ theme: "b", size: 2 })
@@ -103,7 +102,7 @@ describe.each([0, 300])("a shell that answers after %i ms", (delay) => {
       setState("text", text)
       await new Promise((resolve) => setTimeout(resolve, 40))
     }
-    await wait(shell, () => expect(writes(shell).at(-1)?.args[2]).toBe('{"text":"abcd"}'))
+    await vi.waitFor(() => expect(writes(shell).at(-1)?.args[2]).toBe('{"text":"abcd"}'))
     expect(writes(shell).map(({ args }) => args[2])).toEqual(['{"text":"a"}', '{"text":"abcd"}'])
   })
 
@@ -116,7 +115,7 @@ describe.each([0, 300])("a shell that answers after %i ms", (delay) => {
     setState("text", "ab")
     window.dispatchEvent(new Event("pagehide"))
     shell.delay = 0
-    await wait(shell, () => expect(writes(shell)).toHaveLength(2))
+    await vi.waitFor(() => expect(writes(shell)).toHaveLength(2))
     expect(JSON.parse((await shell.window().bridge.storeGet("default.dat", "going"))!)).toEqual({ text: "ab" })
   })
 
@@ -133,8 +132,8 @@ describe.each([0, 300])("a shell that answers after %i ms", (delay) => {
     await new Promise((resolve) => setTimeout(resolve, 400))
     expect(writes(shell)).toHaveLength(1)
     shell.failures.clear()
-    await wait(shell, () => expect(state).toEqual({ old: 1, fresh: 1 }))
-    await wait(shell, () => expect(writes(shell)).toHaveLength(2))
+    await vi.waitFor(() => expect(state).toEqual({ old: 1, fresh: 1 }))
+    await vi.waitFor(() => expect(writes(shell)).toHaveLength(2))
     expect(JSON.parse((await bridge.storeGet("default.dat", "unread"))!)).toEqual({ old: 1, fresh: 1 })
   })
 
@@ -142,18 +141,21 @@ describe.each([0, 300])("a shell that answers after %i ms", (delay) => {
     const shell = start()
     const told = vi.fn()
     onTestFinished(onSavingFailed(told))
+    const { STORAGE_RETRY_MS } = settings
+    settings.STORAGE_RETRY_MS = 60_000 // only the next write counts here
+    onTestFinished(() => void Object.assign(settings, { STORAGE_RETRY_MS }))
     const { setState, ready } = open(shell.window(), "failing", { a: 0, b: 0, c: 0 })
     await ready.promise
     shell.failures.set("storeSet", "disk is full")
     setState("a", 1)
-    await wait(shell, () => expect(writes(shell)).toHaveLength(1))
-    await wait(shell, () => expect(told).toHaveBeenCalledTimes(1))
+    await vi.waitFor(() => expect(writes(shell)).toHaveLength(1))
+    await vi.waitFor(() => expect(told).toHaveBeenCalledTimes(1))
     setState("b", 1)
-    await wait(shell, () => expect(writes(shell)).toHaveLength(2))
+    await vi.waitFor(() => expect(writes(shell)).toHaveLength(2))
     shell.failures.clear()
     setState("c", 1)
     const { bridge } = shell.window()
-    await wait(shell, async () =>
+    await vi.waitFor(async () =>
       expect(JSON.parse((await bridge.storeGet("default.dat", "failing"))!)).toEqual({ a: 1, b: 1, c: 1 }),
     )
     expect(told).toHaveBeenCalledTimes(1)
@@ -209,7 +211,7 @@ describe.each([0, 300])("a shell that answers after %i ms", (delay) => {
       { ...image, dataUrl },
       { ...image, blob: { id: dataUrl, url: dataUrl } },
     ])
-    await wait(shell, () => expect(writes(shell)).toHaveLength(1))
+    await vi.waitFor(() => expect(writes(shell)).toHaveLength(1))
     expect(writes(shell)[0]!.args[1]).not.toContain("data:")
 
     const after = open(fakeShell(shell.folder, { delay }).window(), target, empty)

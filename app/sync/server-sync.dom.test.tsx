@@ -53,7 +53,7 @@ const open = (...sessions: Session[]) => {
   return {
     ...{ server, answers, asked, seen },
     status: () => container.querySelector("p")!.textContent,
-    shows: (...expected: string[]) => vi.waitFor(() => expect(lines()).toEqual(expected), { timeout: 5000 }),
+    shows: (...expected: string[]) => vi.waitFor(() => expect(lines()).toEqual(expected)),
   }
 }
 
@@ -62,8 +62,7 @@ test("a folder's sessions follow the server, and an answer that is older than an
   const { server, answers, asked, shows, status } = open(session("ses_a"), session("ses_b"))
   answers["session.list"] = answer.promise
   await vi.waitFor(() => expect(asked).toContain("session.list"))
-  await vi.waitFor(() => expect(asked).toContain("global.event"))
-  await new Promise((resolve) => setTimeout(resolve, 50))
+  await vi.waitUntil(() => server.listeners)
   server.publish({ type: "session.deleted", properties: { info: session("ses_b") } }, "/project")
   server.publish({ type: "session.created", properties: { info: session("ses_c") } }, "/project")
   await shows("ses_c")
@@ -143,7 +142,7 @@ test("a child's question stands in the list with its parent, and stays the same 
   const before = data.permission.ses_child![0]
   answers["permission.list"] = [request("per_0", "ses_child"), request("per_1", "ses_child")]
   server.publish({ type: "global.disposed", properties: {} })
-  await vi.waitFor(() => expect(data.permission.ses_child).toHaveLength(2), 5000)
+  await vi.waitFor(() => expect(data.permission.ses_child).toHaveLength(2))
   expect(data.permission.ses_child![1]).toBe(before)
   await shows("ses_child waits", "ses_root")
 })

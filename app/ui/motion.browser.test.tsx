@@ -58,7 +58,7 @@ test("a spring animates to its target and jumps when the snap key changes", asyn
   setSnap(1)
   expect(value()).toBe(100)
   setTarget(0)
-  await expect.poll(() => value(), { timeout: 5000 }).toBeLessThan(1)
+  await expect.poll(() => value()).toBeLessThan(1)
 })
 
 test("a text that goes on only grows, another one swaps, and the place never shrinks", async () => {

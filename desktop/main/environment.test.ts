@@ -39,15 +39,17 @@ test("a shell that fails as an interactive one is asked again; one that hangs en
   const load = (shell: string) => loadShellEnv(shell, { log: (line) => lines.push(line) })
   const failing = program("failing", `[ "$1" = -l ] && FOUND=yes exec env -0; exit 1`)
   expect((await load(failing))?.FOUND).toBe("yes")
-  settings.shellProbe = 300
+  settings.shellProbe = 2000
   const hanging = program("hanging", `sleep 1000 & echo $! > ${folder}/pid; wait`)
   expect(await load(hanging)).toBeUndefined()
   await vi.waitUntil(() => !isRunning(readFileSync(join(folder, "pid"), "utf8").trim()))
   expect(lines.at(-1)).toBe(`[server] Interactive shell env probe timed out: ${hanging}`)
   expect(await load("/usr/bin/nu")).toBeUndefined()
   expect(await load(join(folder, "missing"))).toBeUndefined()
-  const busy = program("busy", `sleep 5 & FOUND=yes exec env -0`)
+  settings.shellProbe = 20_000
+  const busy = program("busy", `sleep 1000 & echo $! > ${folder}/pid; FOUND=yes exec env -0`)
   expect((await load(busy))?.FOUND).toBe("yes") // it doesn't wait for what stays in the background
+  process.kill(Number(readFileSync(join(folder, "pid"), "utf8")))
 })
 
 test("no proxy stands before this computer", () => {
@@ -74,6 +76,7 @@ test("passwords go to the system's store through its input, and into a file wher
   expect(readFileSync(join(folder, "secrets.json"), "utf8")).toContain("пароль")
 
   process.env.PATH = [folder, PATH].join(delimiter)
+  settings.credentialStore = 60_000
   program(
     "secret-tool",
     `echo "$@" >> ${folder}/arguments
@@ -82,7 +85,7 @@ test("passwords go to the system's store through its input, and into a file wher
   await secrets.set("http://server", 'новый "2"\n')
   settings.credentialStore = 200
   expect(await secrets.get("http://server")).toBe('новый "2"\n') // the user had to unlock it
-  settings.credentialStore = usual.credentialStore
+  settings.credentialStore = 60_000
   expect(await file.keys()).toEqual([])
   expect(readFileSync(join(folder, "arguments"), "utf8")).not.toContain(readFileSync(join(folder, "kept"), "utf8"))
   await secrets.delete("http://server")

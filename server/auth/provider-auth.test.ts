@@ -85,13 +85,11 @@ test("a sign-in that the user approves after the dialog has gone is stored all t
   const dialog = new AbortController()
   const callback = client.provider.oauth.callback({ providerID: "pelk", method: 1 }, { signal: dialog.signal })
   callback.catch(() => {})
-  await expect.poll(() => fake.received("/api/pelk/token").length, { timeout: 10_000 }).toBeGreaterThan(0)
+  await expect.poll(() => fake.received("/api/pelk/token").length).toBeGreaterThan(0)
   dialog.abort()
   await expect(callback).rejects.toThrow()
   expect(await fake.approveSignIn(started)).toBe(true)
-  await expect
-    .poll(() => stored().pelk, { timeout: 10_000 })
-    .toMatchObject({ type: "oauth", enterpriseUrl: fake.issuer })
+  await expect.poll(() => stored().pelk).toMatchObject({ type: "oauth", enterpriseUrl: fake.issuer })
   await expect.poll(async () => (await client.provider.list()).data.connected).toContain("pelk")
 })
 

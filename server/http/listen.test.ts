@@ -187,7 +187,7 @@ test("a stop doesn't wait for a folder that is slow to start", async () => {
   const stopping = await startServer()
   const answer = expect(stopping.client({ directory }).path.get()).rejects.toThrow()
   const asked = join(directory, "asked")
-  await expect.poll(() => existsSync(asked), { timeout: 20_000 }).toBe(true)
+  await expect.poll(() => existsSync(asked)).toBe(true)
   await stopping.stop()
   await answer
   const [pid] = readFileSync(asked, "utf8").split("\n")

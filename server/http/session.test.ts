@@ -75,12 +75,14 @@ test("sessions of all folders in pages, each once", async () => {
 test("a prompt is stored before its answer is awaited, and answered", async () => {
   const client = openFolder("prompt")
   const { id: sessionID } = (await client.session.create()).data
-  script.push({ steps: [{ pause: 300 }, { text: "Here I am." }] })
+  const thought = Promise.withResolvers<void>()
+  script.push({ steps: [{ pause: thought.promise }, { text: "Here I am." }] })
   const messageID = MessageID.ascending()
   expect((await client.session.promptAsync({ sessionID, messageID, parts: text("Hello?") })).data).toBe(true)
   expect((await client.session.message({ sessionID, messageID })).data.parts).toMatchObject([{ text: "Hello?" }])
   expect((await client.session.status()).data).toMatchObject({ [sessionID]: { type: "busy" } })
-  await expect.poll(async () => (await client.session.status()).data, { timeout: 20_000 }).toEqual({})
+  thought.resolve()
+  await expect.poll(async () => (await client.session.status()).data).toEqual({})
   const { data: messages } = await client.session.messages({ sessionID })
   expect(messages.map(({ info }) => info.role)).toEqual(["user", "assistant"])
   expect(JSON.stringify(messages[1])).toContain("Here I am.")
@@ -100,15 +102,17 @@ test("a turn goes on when the client that asked for it has left", async () => {
   const client = openFolder("left")
   const { id: sessionID } = (await client.session.create()).data
   const asked = model.requests.length
-  script.push({ steps: [{ pause: 300 }, { text: "Anybody there?" }] })
+  const thought = Promise.withResolvers<void>()
+  script.push({ steps: [{ pause: thought.promise }, { text: "Anybody there?" }] })
   const leave = new AbortController()
   const waiting = client.session.prompt({ sessionID, parts: text("Wait for me") }, { signal: leave.signal })
   const left = expect(waiting).rejects.toThrow("aborted")
   await model.request(asked + 1)
   leave.abort()
   await left
+  thought.resolve()
   const read = async () => JSON.stringify((await client.session.messages({ sessionID })).data)
-  await expect.poll(read, { timeout: 20_000 }).toContain("Anybody there?")
+  await expect.poll(read).toContain("Anybody there?")
 })
 
 test("a request to the user belongs to its folder", async () => {
@@ -118,7 +122,7 @@ test("a request to the user belongs to its folder", async () => {
   const input = { command: "echo allowed", description: "Says it" }
   script.push({ steps: [{ call: "bash", input }] }, { steps: [{ text: "Done." }] })
   const turn = client.session.prompt({ sessionID, parts: text("Try it") })
-  await expect.poll(async () => (await client.permission.list()).data, { timeout: 20_000 }).toHaveLength(1)
+  await expect.poll(async () => (await client.permission.list()).data).toHaveLength(1)
   const requestID = (await client.permission.list()).data[0]!.id
   expect((await other.permission.list()).data).toEqual([])
   expect(await failure(other.permission.reply({ requestID, reply: "once" }))).toMatchObject({ status: 404 })

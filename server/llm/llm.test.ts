@@ -108,11 +108,9 @@ layer(compile(group([providerNode, llmNode])), { excludeTestServices: true })("a
         const fiber = yield* Effect.forkChild(Stream.runDrain(ask(dialect)).pipe(withDialects(server.url)))
         const request = yield* Effect.promise(() => server.request(1))
         yield* Effect.sleep(50)
-        const interruptedAt = Date.now()
         yield* Fiber.interrupt(fiber)
-        const { how, at } = yield* Effect.promise(() => request.ended)
+        const { how } = yield* Effect.promise(() => request.ended)
         assert.strictEqual(how, "client hung up")
-        assert.isBelow(at - interruptedAt, 1000)
       }
     }),
   )

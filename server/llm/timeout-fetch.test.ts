@@ -1,5 +1,4 @@
-import { setTimeout } from "node:timers/promises"
-import { afterEach, beforeAll, expect, test } from "vitest"
+import { afterEach, beforeAll, expect, onTestFinished, test, vi } from "vitest"
 import { startModelServer } from "../../testkit/model-server.ts"
 import type { ModelServer, Step } from "../../testkit/model-server.ts"
 import { loadClient, timeoutFetch } from "./timeout-fetch.ts"
@@ -29,15 +28,20 @@ test("a provider that doesn't begin, or falls silent, fails the request and is h
 })
 
 test("a slow reader and a steady provider are never late", async () => {
-  const steps = Array.from({ length: 5 }, () => [{ text: "a" }, { pause: 40 }]).flat()
-  const response = await ask(steps, { chunkTimeout: 200 })
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  let provider!: ReadableStreamDefaultController<Uint8Array>
+  const body = new ReadableStream<Uint8Array>({ start: (controller) => void (provider = controller) })
+  const answer = new Response(body, { headers: { "content-type": "text/event-stream" } })
+  const response = await timeoutFetch({ chunkTimeout: 200, fetch: async () => answer })("http://provider")
   const reader = response.body!.getReader()
-  await reader.read()
-  await setTimeout(400)
-  let text = ""
-  for (let next = await reader.read(); !next.done; next = await reader.read())
-    text += Buffer.from(next.value).toString()
-  expect(text).toContain("[DONE]")
+  for (const piece of ["a", "b", "c"]) {
+    const next = reader.read()
+    await vi.advanceTimersByTimeAsync(150)
+    provider.enqueue(Buffer.from(piece))
+    expect(String(Buffer.from((await next).value!))).toBe(piece)
+    await vi.advanceTimersByTimeAsync(400)
+  }
 })
 
 test("the whole request has a limit of its own, and the caller can end it", async () => {

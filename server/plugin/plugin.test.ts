@@ -94,14 +94,20 @@ test("one that throws fails that one call", async () => {
 })
 
 test("a slow one holds up its own turn only", async () => {
-  const { prompt } = await openFolder("slow", [[ready("slow"), { milliseconds: 3000 }]])
-  let answered = false
-  const turn = prompt().finally(() => (answered = true))
-  for (let count = 0; count < 10; count++) {
-    await server.client().global.health()
-    await sleep(20)
-  }
-  expect(answered).toBe(false)
+  const { directory, prompt } = await openFolder("slow", ["./own.js"], {
+    "own.js": `import { existsSync, writeFileSync } from "node:fs"
+      import { setTimeout } from "node:timers/promises"
+      export default { id: "own", server: ({ directory }) => ({
+        "chat.message": async () => {
+          writeFileSync(directory + "/begun", "")
+          while (!existsSync(directory + "/enough")) await setTimeout(20)
+        },
+      }) }`,
+  })
+  const turn = prompt()
+  await expect.poll(() => existsSync(join(directory, "begun"))).toBe(true)
+  await (await openFolder("quick", [])).prompt()
+  writeFiles(directory, { enough: "" })
   expect((await turn).text).toBe("Done")
 })
 

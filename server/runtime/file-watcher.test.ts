@@ -23,7 +23,7 @@ const recordChanges = async () => {
   const expectAfter = async (act: () => void, expected: ReadonlyArray<string>) => {
     changes.length = 0
     act()
-    await expect.poll(() => changes.toSorted(), { timeout: 10_000 }).toEqual(expected.toSorted())
+    await expect.poll(() => changes.toSorted()).toEqual(expected.toSorted())
     await setTimeout(200)
     expect(changes).toHaveLength(expected.length)
   }

@@ -26,10 +26,10 @@ test("an exit code is a result, and the outputs are capped", async () => {
   expect((await run("cat")).exitCode).toBe(0) // nobody writes to it, so it must find the end
 })
 
-test.each([
-  ["a time-out", { timeout: "300 millis" }, "Timed out"],
-  ["an abort", { signal: AbortSignal.timeout(300) }, "aborted"],
-] as const)("%s ends the program and what it started", async (_, options, message) => {
+test.each<[string, () => RunOptions, string]>([
+  ["a time-out", () => ({ timeout: "300 millis" }), "Timed out"],
+  ["an abort", () => ({ signal: AbortSignal.timeout(300) }), "aborted"],
+])("%s ends the program and what it started", async (_, limit, message) => {
   const started: string[] = []
   const failure = await use((processes) =>
     Effect.scoped(
@@ -41,7 +41,7 @@ test.each([
             .split(" "),
         )
       }),
-    ).pipe(Effect.andThen(Effect.flip(processes.run(sh("sleep 60 & wait"), options)))),
+    ).pipe(Effect.andThen(Effect.flip(processes.run(sh("sleep 60 & wait"), limit())))),
   )
   expect(failure.message).toMatch(new RegExp(`^Command failed: sh -c .*${message}`))
   expect(started.map(isRunning)).toEqual([false, false])
@@ -116,7 +116,7 @@ test("Process asks politely first, then kills", async () => {
     expect(String(await asked)).toBe("asked\n")
     return child
   }
-  const killed = await stubborn(200)
+  const killed = await stubborn(1500)
   expect([await killed.exited, killed.signalCode]).toEqual([1, "SIGKILL"])
   const spared = await stubborn(0)
   await new Promise((done) => setTimeout(done, 300))

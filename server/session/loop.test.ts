@@ -45,8 +45,9 @@ type Answer = (input: LLMInput) => Stream.Stream<LLMEvent, unknown>
 let answers: Answer[] = []
 let asked: LLMInput[] = []
 let tool: (turn: Turn, callID: string) => Promise<unknown> = async () => undefined
-/** Milliseconds. */
-let titleTakes = 0
+/** The title comes when this has settled, and so does a picture that is read. */
+let titleFound: Promise<unknown>
+let reading: { readonly begun: PromiseWithResolvers<void>; readonly done: PromiseWithResolvers<void> }
 
 const say =
   (text: string): Answer =>
@@ -59,10 +60,15 @@ const say =
       LLMEvent.stepFinish({ index: 0, reason: "stop", usage: { inputTokens: 10, outputTokens: 5 } }),
       LLMEvent.finish({ reason: "stop" }),
     )
-const later =
-  (milliseconds: number, answer: Answer): Answer =>
+const after =
+  (cause: Promise<unknown>, answer: Answer): Answer =>
   (input) =>
-    Stream.unwrap(Effect.as(Effect.sleep(milliseconds), answer(input)))
+    Stream.unwrap(
+      Effect.as(
+        Effect.promise(() => cause),
+        answer(input),
+      ),
+    )
 /** Calls the tool, whose result follows in the stream. */
 const call =
   (
@@ -95,7 +101,7 @@ const fakes = [
       implementation: Layer.succeed(LLM, {
         stream: (input) =>
           Stream.suspend(() => {
-            if (input.small) return later(titleTakes, say("A short title"))(input)
+            if (input.small) return after(titleFound, say("A short title"))(input)
             asked.push(input)
             return (answers.shift() ?? say("Done"))(input)
           }),
@@ -132,7 +138,12 @@ const fakes = [
     imageNode,
     make({
       service: Image,
-      implementation: Layer.mock(Image, { normalize: (image) => Effect.as(Effect.sleep(100), image) }),
+      implementation: Layer.mock(Image, {
+        normalize: (image) => {
+          reading.begun.resolve()
+          return Effect.promise(() => reading.done.promise.then(() => image))
+        },
+      }),
     }),
   ],
 ] as const
@@ -149,7 +160,8 @@ beforeEach(() => {
   answers = []
   asked = []
   tool = async () => "worked"
-  titleTakes = 0
+  titleFound = Promise.resolve()
+  reading = { begun: Promise.withResolvers(), done: Promise.withResolvers() }
 })
 const run = <A, E>(task: Effect.Effect<A, E, any>, inRuntime = runtime) =>
   inRuntime.runPromise(
@@ -159,11 +171,9 @@ const run = <A, E>(task: Effect.Effect<A, E, any>, inRuntime = runtime) =>
 const prompt = (sessionID: SessionID, text: string, more = {}) =>
   Effect.flatMap(SessionPrompt, ({ prompt }) => prompt({ sessionID, parts: [{ type: "text", text }], ...more }))
 const create = Effect.flatMap(Session, ({ create }) => create())
+const messagesOf = (sessionID: SessionID) => Effect.flatMap(Session, ({ messages }) => messages({ sessionID }))
 const partsOf = (sessionID: SessionID) =>
-  Effect.map(
-    Effect.flatMap(Session, ({ messages }) => messages({ sessionID })),
-    (messages) => messages.flatMap(({ parts }) => parts),
-  )
+  Effect.map(messagesOf(sessionID), (messages) => messages.flatMap(({ parts }) => parts))
 const states = (parts: ReadonlyArray<Part>) => parts.flatMap((part) => (part.type === "tool" ? [part.state] : []))
 const untilAsked = (count: number) =>
   Effect.gen(function* () {
@@ -223,12 +233,15 @@ test("cancelled in a tool call that never ends: nothing is left open, and the ne
     Effect.gen(function* () {
       const { id } = yield* create
       const { cancel } = yield* SessionPrompt
-      tool = (turn, callID) =>
-        Effect.runPromise(turn.report(callID, { metadata: { output: "half" } })).then(() => new Promise(() => {}))
+      const reported = Promise.withResolvers<void>()
+      tool = async (turn, callID) => {
+        await Effect.runPromise(turn.report(callID, { metadata: { output: "half" } }))
+        reported.resolve()
+        return new Promise(() => {})
+      }
       answers = [call()]
       const waiting = yield* Effect.forkChild(prompt(id, "go"))
-      yield* untilAsked(1)
-      yield* Effect.sleep(50)
+      yield* Effect.promise(() => reported.promise)
       yield* cancel(id)
       expect((yield* Fiber.join(waiting)).info).toMatchObject({ error: { name: "MessageAbortedError" } })
       expect(states(yield* partsOf(id))).toMatchObject([
@@ -251,27 +264,36 @@ test("a prompt that is sent while the last run is still being stopped is left al
       const { id } = yield* create
       const { cancel } = yield* SessionPrompt
       const { events } = yield* recordEvents
-      tool = () => new Promise(() => {})
-      answers = [call(), later(400, say("Here"))]
+      const [called, stopped] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()]
+      tool = () => (called.resolve(), new Promise(() => {}))
+      answers = [call(), after(stopped.promise, say("Here"))]
       yield* Effect.forkChild(prompt(id, "one"))
-      yield* untilAsked(1)
-      yield* Effect.sleep(20)
-      yield* Effect.forkChild(cancel(id), { startImmediately: true })
-      const { info } = yield* prompt(id, "two")
+      yield* Effect.promise(() => called.promise)
+      const stopping = yield* Effect.forkChild(cancel(id), { startImmediately: true })
+      const second = yield* Effect.forkChild(prompt(id, "two"))
+      yield* Fiber.join(stopping)
+      stopped.resolve()
+      const { info } = yield* Fiber.join(second)
       const told = events.filter(({ type, data }) => type === "message.updated" && data.info.id === info.id)
       expect(told.filter(({ data }) => data.info.error)).toEqual([])
     }),
   ))
 
-/** It takes a while to read. */
 const picture = { parts: [{ type: "file", mime: "image/png", url: "data:image/png;base64,AA==" }] }
+/** Starts a prompt with a picture and comes back when that is being read. */
+const showPicture = Effect.fnUntraced(function* (id: SessionID) {
+  const waiting = yield* Effect.forkChild(prompt(id, "", picture))
+  yield* Effect.promise(() => reading.begun.promise)
+  return waiting
+})
+
 test("a prompt that is stopped while its picture is read stays, and no model answers it", () =>
   run(
     Effect.gen(function* () {
       const { id } = yield* create
-      const waiting = yield* Effect.forkChild(prompt(id, "", picture))
-      yield* Effect.sleep(50)
+      const waiting = yield* showPicture(id)
       yield* Effect.flatMap(SessionPrompt, ({ cancel }) => cancel(id))
+      reading.done.resolve()
       expect((yield* Fiber.join(waiting)).info).toMatchObject({ role: "user" })
       expect(yield* partsOf(id)).toMatchObject([{ type: "file" }])
       expect(asked).toEqual([])
@@ -283,10 +305,10 @@ test("a session that is deleted while a prompt is read ends it without a word", 
     Effect.gen(function* () {
       const { id } = yield* create
       const { events } = yield* recordEvents
-      const waiting = yield* Effect.forkChild(Effect.flip(prompt(id, "", picture)))
-      yield* Effect.sleep(50)
+      const waiting = yield* showPicture(id)
       yield* Effect.flatMap(Session, ({ remove }) => remove(id))
-      expect(yield* Fiber.join(waiting)).toMatchObject({ _tag: "SessionNotFoundError" })
+      reading.done.resolve()
+      expect(yield* Effect.flip(Fiber.join(waiting))).toMatchObject({ _tag: "SessionNotFoundError" })
       expect(events.filter(({ type }) => type === "session.error")).toEqual([])
     }),
   ))
@@ -297,10 +319,12 @@ test("a run that can't store anything any more says so", () =>
       const { id } = yield* create
       const { events } = yield* recordEvents
       const { db } = yield* Database
-      answers = [later(50, say("Hello"))]
+      const full = Promise.withResolvers<void>()
+      answers = [after(full.promise, say("Hello"))]
       const waiting = yield* Effect.forkChild(Effect.exit(prompt(id, "go")))
       yield* untilAsked(1)
       yield* db`create trigger full before insert on event begin select raise(abort, 'database or disk is full'); end`
+      full.resolve()
       yield* Fiber.join(waiting)
       yield* db`drop trigger full`
       expect(events.find(({ type }) => type === "session.error")?.data.error.data.message).toContain("disk is full")
@@ -311,11 +335,13 @@ test("prompts stand in the order in which they were sent, however long the first
   run(
     Effect.gen(function* () {
       const { id } = yield* create
-      const first = yield* Effect.forkChild(prompt(id, "", picture))
-      yield* Effect.sleep(20)
-      yield* prompt(id, "two")
-      yield* Fiber.join(first)
-      expect(yield* partsOf(id)).toMatchObject([{ type: "file" }, { text: "two" }, {}, { text: "Done" }, {}])
+      const first = yield* showPicture(id)
+      const second = yield* Effect.forkChild(prompt(id, "two"))
+      yield* Effect.sleep(50) // in which it must not overtake the first
+      reading.done.resolve()
+      yield* Fiber.joinAll([first, second])
+      const sent = (yield* messagesOf(id)).filter(({ info }) => info.role === "user")
+      expect(sent.map(({ parts }) => parts[0]!.type)).toEqual(["file", "text"])
     }),
   ))
 
@@ -338,11 +364,17 @@ test("a prompt whose picture takes long to read stands behind the answer that wa
   run(
     Effect.gen(function* () {
       const { id } = yield* create
-      answers = [later(50, call()), later(200, say("First"))]
+      const stored = Promise.withResolvers<void>()
+      answers = [after(reading.begun.promise, call()), after(stored.promise, say("First"))]
       yield* Effect.forkChild(prompt(id, "one"))
       yield* untilAsked(1)
-      yield* prompt(id, "two", picture)
-      const messages = yield* Effect.flatMap(Session, ({ messages }) => messages({ sessionID: id }))
+      const second = yield* showPicture(id)
+      yield* untilAsked(2)
+      reading.done.resolve()
+      while ((yield* messagesOf(id)).length < 4) yield* Effect.sleep(1)
+      stored.resolve()
+      yield* Fiber.join(second)
+      const messages = yield* messagesOf(id)
       expect(messages.map(({ info }) => info.role)).toEqual(["user", "assistant", "assistant", "user", "assistant"])
       expect(asked.at(-1)!.messages.at(-1)!.role).toBe("user")
     }),
@@ -438,10 +470,12 @@ test("a title that the user gives while the model looks for one stays", () =>
     Effect.gen(function* () {
       const { id } = yield* create
       const { setTitle, get } = yield* Session
-      titleTakes = 50
+      const found = Promise.withResolvers<void>()
+      titleFound = found.promise
       const waiting = yield* Effect.forkChild(prompt(id, "go"))
       yield* untilAsked(1)
       yield* setTitle({ sessionID: id, title: "Mine" })
+      found.resolve()
       yield* Fiber.join(waiting)
       expect((yield* get(id)).title).toBe("Mine")
     }),

@@ -339,7 +339,9 @@ layer(toolLayer, { excludeTestServices: true })("tools that change files", (it) 
   )
 })
 
-const slow = make({ service: Format, implementation: Layer.succeed(Format, { file: () => Effect.never }) })
+const formatting = Promise.withResolvers<void>()
+const file = () => Effect.andThen(Effect.sync(formatting.resolve), Effect.never)
+const slow = make({ service: Format, implementation: Layer.succeed(Format, { file }) })
 layer(toolLayerWith([formatNode, slow]), { excludeTestServices: true })("with a formatter that hangs", (it) => {
   it.effect("a patch is written wholly, and told, although the call is stopped", () =>
     Effect.gen(function* () {
@@ -349,7 +351,7 @@ layer(toolLayerWith([formatNode, slow]), { excludeTestServices: true })("with a 
       const files = ["one", "two", "three"]
       const lines = files.flatMap((name) => [`*** Add File: ${name}`, "+new"])
       const call = tryTool("apply_patch", { patchText: patchText(...lines) }, { directory, abort: abort.signal })
-      setTimeout(() => abort.abort(), 1500)
+      void formatting.promise.then(() => abort.abort())
       yield* call
       const told = events.flatMap(({ type, data }) => (type === "file.edited" ? [(data as { file: string }).file] : []))
       const expected = files.map((name) => join(directory, name))

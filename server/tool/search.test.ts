@@ -51,7 +51,7 @@ test("a search that nobody waits for any more ends", async () => {
     }),
   )
   delete process.env.CORVANE_RIPGREP_PATH
-  await expect.poll(() => isRunning(readFileSync(pid, "utf8").trim()), { timeout: 5000 }).toBe(false)
+  await expect.poll(() => isRunning(readFileSync(pid, "utf8").trim())).toBe(false)
 })
 
 test.each([

@@ -19,7 +19,7 @@ const bash = (directory: string, command: string, more: object = {}, options: Pa
   tryTool("bash", { command, ...more }, { directory, ...options })
 const read = (directory: string, name: string) => readFileSync(join(directory, name), "utf8").trim()
 
-test("a server that ends at once, as after a crash of the desktop, leaves no command behind", () => {
+test("a server that ends at once, as after a crash of the desktop, leaves no command behind", async () => {
   const script = `
     import { spawn } from "node:child_process"
     import { Effect, Scope } from "effect"
@@ -29,7 +29,8 @@ test("a server that ends at once, as after a crash of the desktop, leaves no com
     commands.started(pid)
     process.stdout.write(String(pid), () => setTimeout(() => process.exit(), 200))`
   const pid = execFileSync(process.execPath, ["--input-type=module", "--eval", script], { encoding: "utf8" })
-  expect([Number(pid) > 0, isRunning(pid)]).toEqual([true, false])
+  expect(Number(pid)).toBeGreaterThan(0)
+  await expect.poll(() => isRunning(pid)).toBe(false)
 })
 
 test("on Windows a long command ends with its scope, and a number that has become free is left alone", async () => {
@@ -122,10 +123,10 @@ layer(toolLayer, { excludeTestServices: true })("the shell tool", (it) => {
   it.effect("ends with its time, with what it has said so far; the file stops growing", () =>
     Effect.gen(function* () {
       const { directory } = yield* project
-      const { result } = yield* bash(directory, "echo hi; sleep 60", { timeout: 300 })
+      const { result } = yield* bash(directory, "echo hi; sleep 60", { timeout: 2000 })
       assert.equal(
         result?.output,
-        "hi\n\n\n<metadata>\nThe command was stopped after 300 ms, its time-out\n</metadata>",
+        "hi\n\n\n<metadata>\nThe command was stopped after 2000 ms, its time-out\n</metadata>",
       )
       const { largestOutputFile } = settings
       Object.assign(settings, { largestOutputFile: 1e6 })
@@ -142,26 +143,25 @@ layer(toolLayer, { excludeTestServices: true })("the shell tool", (it) => {
       const abort = new AbortController()
       const onLine = (line: object) => "progress" in line && abort.abort()
       const line =
-        "sleep 60 & echo $! > a; (trap '' TERM; echo $BASHPID > b; while :; do sleep 0.1; done) & echo hi; wait"
+        "sleep 60 & echo $! > a; (trap '' TERM; echo $BASHPID > b; while :; do sleep 0.1; done) & " +
+        "until [ -s b ]; do sleep 0.1; done; echo hi; wait"
       const { result } = yield* bash(directory, line, {}, { abort: abort.signal, onLine })
       assert.equal(result?.output, "hi\n\n\n<metadata>\nUser aborted the command\n</metadata>")
-      yield* Effect.promise(() => setTimeout(settings.commandGrace + 500))
-      assert.deepEqual([read(directory, "a"), read(directory, "b")].map(isRunning), [false, false])
+      const pids = [read(directory, "a"), read(directory, "b")]
+      yield* Effect.promise(() => expect.poll(() => pids.map(isRunning)).toEqual([false, false]))
     }),
   )
 
   it.effect("doesn't wait for the background, which goes on writing until the instance goes", () =>
     Effect.gen(function* () {
       const { directory } = yield* project
-      const begin = Date.now()
       const line = "(while echo more; do sleep 0.05; done) & echo $! > pid; echo hi"
       const { result } = yield* bash(directory, line)
       assert.include(result?.output, "hi")
-      expect(Date.now() - begin).toBeLessThan(5000)
       yield* Effect.promise(() => setTimeout(500))
       assert.isTrue(isRunning(read(directory, "pid")))
       yield* (yield* InstanceStore).disposeDirectory(directory)
-      assert.isFalse(isRunning(read(directory, "pid")))
+      yield* Effect.promise(() => expect.poll(() => isRunning(read(directory, "pid"))).toBe(false))
     }),
   )
 

@@ -4,4 +4,4 @@ import { checkShell } from "./bridge.ts"
 test("the shell does what every bridge must do", async () => {
   const outcome = Object.entries(await checkShell())
   expect(outcome.filter(([, result]) => !/^(?:passed|waits for)/.test(result))).toEqual([])
-}, 240_000)
+})

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest"
 import { checkClient } from "./client.ts"
 
-test("a page talks to a real server, and to one that fails", { timeout: 180_000 }, async () => {
+test("a page talks to a real server, and to one that fails", async () => {
   const lines: string[] = []
   expect(await checkClient((line) => lines.push(line)), lines.join("\n")).toBe(true)
 })

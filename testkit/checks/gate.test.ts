@@ -1,4 +1,4 @@
 import { test } from "vitest"
 import { checkGate } from "./gate.ts"
 
-test("a new user signs in, gets an answer and signs out", { timeout: 120_000 }, () => checkGate(() => {}))
+test("a new user signs in, gets an answer and signs out", () => checkGate(() => {}))

@@ -1,5 +1,4 @@
-import { afterAll, beforeEach, expect, test } from "vitest"
-import { setTimeout as sleep } from "node:timers/promises"
+import { afterAll, beforeEach, expect, test, vi } from "vitest"
 import { startFakePelk } from "../../../testkit/fake-pelk.ts"
 import { home } from "../../../testkit/home.ts"
 
@@ -35,15 +34,15 @@ test("a kept list helps out when the service is slow or broken, and never hides 
   answer({ status: 500 })
   expect(await offered(credential)).toEqual(all)
 
-  answer({ delay: 400, body: { data: [{ id: "new" }] } })
+  const release = fake.hold("/v1/models")
   const load = (wait?: number) =>
     loadListing(client.fetch, listingName(credential.access), wait === undefined ? {} : { wait })
-  const start = performance.now()
   expect(Object.keys(modelsOf(await load(50)))).toEqual(all.models)
-  expect(performance.now() - start).toBeLessThan(350)
-  await sleep(500)
+  answer({ body: { data: [{ id: "new" }] } })
+  release()
+  await vi.waitUntil(() => fake.received("/v1/models").at(-1)!.ended)
   answer({ status: 500 })
-  expect(await offered(credential)).toEqual({ models: ["new"] })
+  await expect.poll(() => offered(credential)).toEqual({ models: ["new"] })
 
   const check = (kind: string, message: string | RegExp) =>
     expect(offered(credential)).resolves.toEqual({

@@ -41,7 +41,7 @@ const says = async ({ child }: ReturnType<typeof tokens>, word: string) => {
 const refreshes = () =>
   fake.received("/api/pelk/token").filter(({ body }) => body.grant_type === "refresh_token").length
 
-test("corvane login, in the browser and with a code", { timeout: 60_000 }, async () => {
+test("corvane login, in the browser and with a code", async () => {
   for (const args of [["login"], ["login", "--device"]]) {
     const home = scene()
     const child = spawn(process.execPath, ["server/cli.ts", ...args], {
@@ -62,22 +62,24 @@ test("corvane login, in the browser and with a code", { timeout: 60_000 }, async
   }
 })
 
-test("several processes with one expired token refresh it once", { timeout: 60_000 }, async () => {
+test("several processes with one expired token refresh it once", async () => {
   const home = scene()
   home.signIn(1)
   const before = refreshes()
-  fake.orders.tokenDelay = 2000 // time enough for all to ask
-  onTestFinished(() => void (fake.orders.tokenDelay = 0))
+  const release = fake.hold("/api/pelk/token")
   // the window's server has a directory of its own for its state
   const env = { ...home.env, XDG_STATE_HOME: join(home.file, "../../window") }
   const status = run(process.execPath, ["server/cli.ts", "status"], { env })
-  const outputs = await Promise.all([tokens(home, "20"), tokens(home, "20")])
-  for (const { stdout } of outputs) expect(stdout).toContain('{"result":{"answered":20,"others":[]}}')
+  const others = [tokens(home, "20"), tokens(home, "20")]
+  await Promise.all(others.map((other) => says(other, "asking")))
+  await sleep(1000) // time enough for all to ask
+  release()
+  for (const { stdout } of await Promise.all(others)) expect(stdout).toContain('{"result":{"answered":20,"others":[]}}')
   expect((await status).stdout).toContain("claude-fake")
   expect(refreshes() - before).toBe(1)
 })
 
-test("a server that stops while it refreshes keeps the new tokens", { timeout: 60_000 }, async () => {
+test("a server that stops while it refreshes keeps the new tokens", async () => {
   const home = scene()
   home.signIn(1)
   const before = refreshes()
@@ -86,17 +88,18 @@ test("a server that stops while it refreshes keeps the new tokens", { timeout: 6
   onTestFinished(() => void child.kill("SIGKILL"))
   const ended = once(child, "exit")
   const [line] = await once(child.stdout, "data")
-  fake.orders.tokenDelay = 1800
-  onTestFinished(() => void (fake.orders.tokenDelay = 0))
+  const release = fake.hold("/api/pelk/token")
   const headers = { authorization: `Basic ${btoa("kestrune:secret")}` }
   fetch(`${/http\S+/.exec(String(line))![0]}/global/corvane/credits`, { headers }).catch(() => {})
-  await expect.poll(refreshes, { timeout: 30_000 }).toBe(before + 1)
+  await expect.poll(refreshes).toBe(before + 1)
   child.kill("SIGTERM")
+  await sleep(1000) // in which it must not end
+  release()
   expect(await ended).toEqual([0, null])
   expect(home.stored().pelk.expires).toBeGreaterThan(1)
 })
 
-test("a killed process does not keep the others from their credentials", { timeout: 60_000 }, async () => {
+test("a killed process does not keep the others from their credentials", async () => {
   const home = scene()
   home.signIn(1)
   const before = refreshes()

@@ -34,7 +34,7 @@ test("in the browser: the page says it worked, the tokens are the user's", async
 })
 
 test("a foreign state does not end the sign-in, and a code counts once", async () => {
-  fake.orders.tokenDelay = 200
+  const release = fake.hold("/api/pelk/token")
   const login = await startBrowserLogin()
   const callback = await callbackOf(login.url)
   const foreign = new URL(callback)
@@ -44,6 +44,7 @@ test("a foreign state does not end the sign-in, and a code counts once", async (
   const first = browse(callback)
   await vi.waitFor(() => expect(fake.received("/api/pelk/token")).toHaveLength(1))
   expect(await browse(callback)).toMatchObject({ status: 400, text: expect.stringContaining("уже использован") })
+  release()
   expect((await first).status).toBe(200)
   await login.tokens
 })
@@ -121,11 +122,12 @@ test("the authorization server is found at either address, and believed only abo
 test("a refresh token is not spent at the mirror when it may have arrived", async () => {
   const { refresh_token } = fake.issue()
   await discover()
-  fake.orders.tokenDelay = 300
+  const release = fake.hold("/api/pelk/token")
   const lost = refresh(refresh_token, {})
   lost.catch(() => {})
   await vi.waitFor(() => expect(fake.received("/api/pelk/token")).toHaveLength(1))
   await fake.stop("web")
+  release()
   await expect(lost).rejects.toMatchObject({ code: "network" })
   expect(fake.received("/api/pelk/token", "mirror")).toEqual([])
   // now nothing can arrive, so the mirror may be asked

@@ -109,11 +109,13 @@ test("a step that may have arrived is not sent a second time", async () => {
 })
 
 test("words are handed on as they come, and what they cost is counted in passing", async () => {
-  fake.orders.answers.push({ spent: 7, bytes: true, steps: [{ text: ["раз "] }, { pause: 500 }, { text: ["два"] }] })
+  const more = Promise.withResolvers<void>()
+  const steps = [{ text: ["раз "] }, { pause: more.promise }, { text: ["два"] }]
+  fake.orders.answers.push({ spent: 7, bytes: true, steps })
   const reader = (await chat()).body!.pipeThrough(new TextDecoderStream()).getReader()
   let text = ""
   while (!text.includes("раз")) text += (await reader.read()).value
-  expect(fake.received("/v1/chat/completions")[0]!.ended).toBeUndefined() // there is more to come
+  more.resolve()
   for (let part = await reader.read(); !part.done; part = await reader.read()) text += part.value
   expect(text).toContain("два")
   expect(tracker.snapshot("ses_1")).toMatchObject({
