@@ -149,7 +149,7 @@ test("a sign-in of another program is noticed", async () => {
   const { access_token: access, refresh_token: refresh } = fake.issue()
   const pelk = { type: "oauth", access, refresh, expires: Date.now() + 1e6, enterpriseUrl: fake.issuer }
   writeFileSync(file, JSON.stringify({ ...stored(), pelk }))
-  await expect.poll(told, { timeout: 20_000 }).toEqual([{ integrationID: "anthropic" }, { integrationID: "pelk" }])
+  await expect.poll(told).toEqual([{ integrationID: "anthropic" }, { integrationID: "pelk" }])
   expect(await models()).toContain("corvane-coder")
   await client.auth.remove({ providerID: "anthropic" })
 })

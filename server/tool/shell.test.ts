@@ -45,8 +45,11 @@ test("on Windows a long command ends with its scope, and a number that has becom
   const scope = Scope.makeUnsafe()
   const commands = await Effect.runPromise(Scope.provide(startedCommands, scope))
   const [long, short] = ["60", "0"].map((time) => spawn("sleep", [time]))
-  for (const child of [long!, short!]) commands.started(child.pid, once(child, "exit"))
-  await setTimeout(200)
+  const ended = once(short!, "exit")
+  commands.started(long!.pid, once(long!, "exit"))
+  commands.started(short!.pid, ended)
+  await ended
+  await setTimeout(100) // some looks at what has been left
   await Effect.runPromise(Scope.close(scope, Exit.void))
   expect(readFileSync(log, "utf8")).toBe(`/pid ${long!.pid} /t /f\n`)
 
