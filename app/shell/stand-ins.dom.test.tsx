@@ -27,6 +27,7 @@ const open = async (server: FakeServer) => {
   }
   renderApplication({ server, inside: Grab })
   await begun.promise
+  await vi.waitUntil(() => server.listeners)
 }
 const see = (text: string) => vi.waitFor(() => expect(document.body.textContent).toContain(text))
 
@@ -69,7 +70,6 @@ it("says that a conversation on the screen was deleted elsewhere", async () => {
   await open(server)
   tabs.select(tabs.addSessionTab({ server: "sidecar", sessionId: "ses_a" }))
   await see("Mine")
-  await vi.waitUntil(() => server.listeners)
   server.publish({ type: "session.deleted", properties: { info } }, "/project")
   await see("Close tab")
 })
