@@ -8,7 +8,8 @@ const given = process.env.KESTRUNE_TEST_HOME
 export const home = given ?? mkdtempSync(join(tmpdir(), "corvane-home-"))
 
 for (const name of Object.keys(process.env)) if (!given && name.startsWith("KESTRUNE_")) delete process.env[name]
-const temporary = join(home, "tmp")
+// one within the other would be too long for the names of a browser's sockets
+const temporary = given ? tmpdir() : join(home, "tmp")
 mkdirSync(temporary, { recursive: true })
 Object.assign(process.env, {
   KESTRUNE_TEST_HOME: home,
