@@ -12,9 +12,10 @@ import type { Browser, Page } from "playwright"
 import { pageOrigin } from "../contract/origins.ts"
 import type { FakeShell } from "./bridge.ts"
 import { processesOf } from "./checks/platform.ts"
-import { startApp, until, type StartedApp } from "./start-app.ts"
+import { startApp, type StartedApp } from "./start-app.ts"
 import { assertTexts } from "./texts.ts"
 import { prepareTrial } from "./trial.ts"
+import { until } from "./until.ts"
 
 const commandLine = (pid: number) => readFileSync(`/proc/${pid}/cmdline`, "latin1")
 

@@ -4,6 +4,7 @@ import { mkdirSync, writeFileSync } from "node:fs"
 import { join } from "node:path"
 import { setTimeout as sleep } from "node:timers/promises"
 import { bridgeMembers, type Bridge } from "../contract/bridge.ts"
+import { comesTrue } from "./until.ts"
 
 export interface BridgeDesk {
   /** The bridge as the page of a new window has it. `buildBridge` makes one from any way to call the shell. */
@@ -45,12 +46,9 @@ const hear = async <Values extends unknown[]>(
   const heard: Values[] = []
   const off = subscribe((...values) => heard.push(values))
   await cause()
-  for (let wait = 0; wait < 100 && !heard.some((values) => wanted(...values)); wait++) await sleep(30)
+  const isTold = await comesTrue(() => heard.some((values) => wanted(...values)))
   off()
-  assert(
-    heard.some((values) => wanted(...values)),
-    `the page isn't told; it heard ${JSON.stringify(heard)}`,
-  )
+  assert(isTold, `the page isn't told; it heard ${JSON.stringify(heard)}`)
 }
 
 const isState = ({ status }: { status: string }) => assert.match(status, /^(idle|loading|ready|error)$/)

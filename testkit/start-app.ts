@@ -10,9 +10,9 @@ import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync } from "n
 import { request } from "node:http"
 import { join } from "node:path"
 import { text } from "node:stream/consumers"
-import { setTimeout as sleep } from "node:timers/promises"
 import type { Rect } from "../desktop/platform/types.ts"
 import { home as ownHome } from "./home.ts"
+import { until } from "./until.ts"
 
 /** The application that runs in a home, also after it has started itself again. */
 export interface RunningApp {
@@ -95,17 +95,3 @@ export const connectApp = (home: string): RunningApp => {
 }
 
 export const userData = (home: string): string => join(home, "config", "Corvane-Dev")
-
-/** Tries until it gets something true. What throws counts as "not yet". */
-export const until = async <T>(look: () => T | Promise<T>, seconds = 20): Promise<NonNullable<T>> => {
-  for (const end = Date.now() + seconds * 1000; ; await sleep(25)) {
-    try {
-      const found = await look()
-      if (found) return found as NonNullable<T>
-      if (Date.now() > end) throw new Error(`It took longer than ${seconds} s: ${String(look)}`)
-    } catch (error) {
-      if (Date.now() > end || (error instanceof Error && error.message.startsWith("The application has ended")))
-        throw error
-    }
-  }
-}

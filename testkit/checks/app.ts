@@ -10,7 +10,7 @@ import { openApp, openPage, type OpenApp } from "../app.ts"
 import { fakeShell } from "../bridge.ts"
 import { launchBrowser } from "../serve-page.ts"
 import { startServerProcess } from "../server-process.ts"
-import { until } from "../start-app.ts"
+import { until } from "../until.ts"
 
 const names = { open: "Новая сессия", send: "Отправить", home: "Папки проектов", broken: "Что-то" }
 const modelSays = "выполнить команду"

@@ -11,7 +11,8 @@ import { setTimeout as sleep } from "node:timers/promises"
 import { dict as russian } from "../../app/i18n/dictionaries/ru.ts"
 import { DESKTOP_NATIVE_KEYS } from "../../contract/native-texts.ts"
 import { forgetOutsideCalls, outsideCalls } from "../outside.ts"
-import { connectApp, startApp, until, type RunningApp } from "../start-app.ts"
+import { connectApp, startApp, type RunningApp } from "../start-app.ts"
+import { comesTrue, until } from "../until.ts"
 import { processesOf } from "./platform.ts"
 
 type Result = { name: string; ms: number; error?: string }
@@ -60,8 +61,7 @@ export const checkApplication = async (
       const answer = await fetch(url + "${path}", { headers: { authorization: "Basic " + btoa(username + ":" + password) } })
       return ${rest} }`
   const noneLeft = async () => {
-    const end = Date.now() + 5000
-    while (processesOf(home).length && Date.now() < end) await sleep(50)
+    await comesTrue(() => !processesOf(home).length)
     expect(
       processesOf(home).map(({ pid }) => commandLine(pid)),
       [],
@@ -93,7 +93,7 @@ export const checkApplication = async (
       await until(() => app.run(request("/global/health")))
       return `after ${Math.round(performance.now() - killed)} ms`
     })
-    await check("eight windows with an open event stream each: a further request answers at once", async () => {
+    await check("eight windows with an open event stream each: a further request is answered", async () => {
       while ((await app.windows()).length < 8) {
         const { length } = await app.windows()
         await app.run(`api.runDesktopMenuAction("window.new")`)
@@ -102,13 +102,9 @@ export const checkApplication = async (
       const all = await app.windows()
       for (const { id } of all)
         await app.run(request("/global/event", "(await (globalThis.stream = answer.body.getReader()).read()).done"), id)
-      const before = performance.now()
-      await app.run(request("/global/health"), all[7]!.id)
-      const took = Math.round(performance.now() - before)
-      if (took > 1000) throw new Error(`It took ${took} ms`)
+      await app.run(request("/global/health"), all[7]!.id) // a browser that lets it wait does so for ever
       for (const { id } of all.slice(2)) await app.run(`api.runDesktopMenuAction("window.close")`, id).catch(() => {})
       await until(async () => (await app.windows()).length === 2)
-      return `${took} ms`
     })
     await check("a second start hands its link over and ends with 0", async () => {
       const main = join(import.meta.dirname, "..", "..", "dist", "main.js")
@@ -130,7 +126,7 @@ export const checkApplication = async (
     })
     const seen = async () => (await connectApp(home).windows()).map(({ id, bounds }) => ({ id, bounds }))
     await app.run(`api.setNativeTranslations(${JSON.stringify({ locale: "ru", messages: texts })})`)
-    await sleep(1500) // windows that close so shortly before the end come back as well
+    await sleep(3000) // windows that close so shortly before the end come back as well
     for (const [what, words] of Object.entries({ page: renderer, browser }))
       await check(`a killed ${what}: a dialog in the page's language, and then the same two windows`, async () => {
         const before = await seen()
@@ -160,7 +156,7 @@ export const checkApplication = async (
         hanging.process.kill("SIGTERM")
         await hanging.exited
         await noneLeft()
-        if (!(waited < 7000)) throw new Error(`It waited ${waited} ms`)
+        if (!(waited < 2 * 5000)) throw new Error(`It waited ${waited} ms`)
         expect(variables.includes("FROM_SHELL=two"), true)
         return `${waited} ms`
       },

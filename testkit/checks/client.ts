@@ -42,7 +42,7 @@ export const checkClient = async (report: (line: string) => void): Promise<boole
         `probe.open(${JSON.stringify({ url, password: server.password })}, ${JSON.stringify(directory)}); return probe.protocol`,
       )
     const arrived = (condition: string) =>
-      page.waitForFunction(`probe.events.some(({ type, properties }) => ${condition})`, undefined, { timeout: 30_000 })
+      page.waitForFunction(`probe.events.some(({ type, properties }) => ${condition})`)
     const connections = `probe.events.filter(({ type }) => type === "server.connected").length`
 
     expect("the page finds out the server's generation", await connect(server.url), "v1")

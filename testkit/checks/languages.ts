@@ -13,6 +13,7 @@ import { fakeShell } from "../bridge.ts"
 import { launchChromium } from "../chromium.ts"
 import { startGallery } from "../gallery-server.ts"
 import { assertTexts } from "../texts.ts"
+import { comesTrue } from "../until.ts"
 
 /** Names in the gallery's samples. */
 const sampleNames = "Anthropic,Sonnet,Opus,Mistral,Mistral Large,Alibaba,Qwen 3 Coder,Deepseek,Deepseek V3".split(",")
@@ -48,8 +49,7 @@ export const checkLanguages = async (): Promise<{ problems: string[]; loaded: nu
 
     const read = async (code: Locale) => {
       await page.waitForFunction((lang) => document.documentElement.lang === lang, DESKTOP_NATIVE_LOCALE_TAGS[code])
-      for (let wait = 0; wait < 100 && (bundles().at(-1) as { locale?: string })?.locale !== code; wait++)
-        await page.waitForTimeout(20)
+      await comesTrue(() => (bundles().at(-1) as { locale?: string })?.locale === code)
       const bundle = bundles().at(-1)
       const valid = isNativeTranslationBundle(bundle) && bundle.locale === code
       expect(valid, `${code}: the shell would not take the texts it was sent`)

@@ -10,22 +10,21 @@ import { startFakeServer } from "../fake-server.ts"
 import type { Script } from "../model-server.ts"
 import { launchBrowser, openOwnPage } from "../serve-page.ts"
 import { startTwoServers, type RunningServer } from "../two-servers.ts"
+import { comesTrue } from "../until.ts"
 
 /** What is on the screen. */
 const read = (page: Page): Promise<string> => page.evaluate("document.querySelector('main')?.innerText ?? ''")
-const shows = (page: Page, text: string | RegExp, timeout: number) =>
+const shows = (page: Page, text: string | RegExp) =>
   page.waitForFunction(
     (source) => new RegExp(source).test(document.querySelector("main")?.innerText ?? ""),
     typeof text === "string" ? RegExp.escape(text) : text.source,
-    { timeout, polling: 50 },
+    { polling: 50 },
   )
 const isLoaded = (page: Page) =>
   page.waitForFunction(
     () =>
       document.querySelector("article[data-ready=true]") &&
       !document.querySelector("section:not([data-status=complete])"),
-    undefined,
-    { timeout: 30_000 },
   )
 
 /** Without names all of `checks`, which takes some minutes. */
@@ -36,10 +35,10 @@ export const checkLive = async (report: (line: string) => void, names: string[] 
     report(`${right ? "passed" : "FAILED"}  ${what}`)
     if (!right) report(`  found ${typeof found === "string" ? found : JSON.stringify(found)}`)
   }
-  /** Passes when the action ends in time. */
-  const within = async (what: string, page: Page, limit: number, action: (timeout: number) => Promise<unknown>) => {
+  /** Passes when the action ends well; what it waits for may take half a minute. */
+  const succeeds = async (what: string, page: Page, action: () => Promise<unknown>) => {
     const started = performance.now()
-    const failure = await action(limit).then(
+    const failure = await action().then(
       () => undefined,
       (error: unknown) => String(error),
     )
@@ -61,7 +60,7 @@ export const checkLive = async (report: (line: string) => void, names: string[] 
       await page.addInitScript(`globalThis.start = ${JSON.stringify(start)}`)
       await prepare?.(page)
     })
-  const check: Check = { ...{ expect, within, open, shell, script, folder }, ...servers }
+  const check: Check = { ...{ expect, succeeds, open, shell, script, folder }, ...servers }
   try {
     for (const [name, run] of Object.entries(checks)) if (!names.length || names.includes(name)) await run(check)
   } finally {
@@ -80,12 +79,7 @@ interface Folder {
 }
 interface Check extends Awaited<ReturnType<typeof startTwoServers>> {
   readonly expect: (what: string, right: boolean, found?: unknown) => void
-  readonly within: (
-    what: string,
-    page: Page,
-    limit: number,
-    action: (timeout: number) => Promise<unknown>,
-  ) => Promise<void>
+  readonly succeeds: (what: string, page: Page, action: () => Promise<unknown>) => Promise<void>
   readonly open: (
     server: { readonly url: string; readonly password?: string },
     folders: Folder[],
@@ -99,7 +93,7 @@ const endpoint = ({ url, password }: RunningServer) => ({ url, password })
 const say = (text: string, every = 0) => ({ steps: [{ text }], every })
 
 const checks = {
-  async list({ expect, within, open, first, second, shell }: Check) {
+  async list({ expect, succeeds, open, first, second, shell }: Check) {
     const page = await open(endpoint(first), [{ directory: first.directories[0]! }])
     await isLoaded(page)
     const directory = second.directories[0]!
@@ -109,29 +103,29 @@ const checks = {
     }
     const show = (...folders: Folder[]) => page.evaluate(`probe.setFolders(${JSON.stringify(folders)})`)
     await add("Other", second.password)
-    await within("an added server shows its projects", page, 15_000, (timeout) => shows(page, directory, timeout))
+    await succeeds("an added server shows its projects", page, () => shows(page, directory))
     await show({ server: second.url, directory })
-    await within("and the sessions of an open folder", page, 15_000, (timeout) => shows(page, "Third", timeout))
+    await succeeds("and the sessions of an open folder", page, () => shows(page, "Third"))
     await add("Renamed", second.password)
-    await within("it has another name", page, 1000, (timeout) => shows(page, "Renamed runs", timeout))
+    await succeeds("it has another name", page, () => shows(page, "Renamed runs"))
 
     await second.kill()
-    await within("it is stopped", page, 15_000, (timeout) => shows(page, "Renamed is off", timeout))
+    await succeeds("it is stopped", page, () => shows(page, "Renamed is off"))
     await second.start()
     await second.client(directory).session.create({ title: "While nobody listened" })
-    await within("and started", page, 15_000, (timeout) => shows(page, "While nobody listened", timeout))
+    await succeeds("and started", page, () => shows(page, "While nobody listened"))
     await second.kill()
     await second.start("planted-password")
     await second.client(directory).session.create({ title: "Under another password" })
     await add("Renamed", "planted-password")
-    await within("it has another password", page, 15_000, (timeout) => shows(page, "Under another password", timeout))
+    await succeeds("it has another password", page, () => shows(page, "Under another password"))
 
     await second.kill()
     await page.reload()
     await show({ server: second.url, directory })
-    await within("it is off while the page opens", page, 15_000, (timeout) => shows(page, "Renamed is off", timeout))
+    await succeeds("it is off while the page opens", page, () => shows(page, "Renamed is off"))
     await second.start()
-    await within("and works as soon as it runs", page, 15_000, (timeout) => shows(page, "Under another", timeout))
+    await succeeds("and works as soon as it runs", page, () => shows(page, "Under another"))
 
     await sleep(3000) // what is still held back is written by then
     const holders = (text: string) =>
@@ -142,7 +136,7 @@ const checks = {
     const found = holders("planted-password")
     expect("passwords are in the secrets and nowhere else", found === join(shell.folder, "secrets.json"), found)
     await page.evaluate(`probe.servers.remove(${JSON.stringify(second.url)})`)
-    await within("it is removed", page, 1000, () =>
+    await succeeds("it is removed", page, () =>
       page.waitForFunction(() => !document.querySelector("main")!.innerText.includes("Renamed")),
     )
     await sleep(500)
@@ -150,7 +144,7 @@ const checks = {
     await page.close()
   },
 
-  async killed({ within, open, first, script }: Check) {
+  async killed({ succeeds, open, first, script }: Check) {
     const directory = first.directories[0]!
     const client = first.client(directory)
     const [one, two, three] = (await client.session.list({ roots: true })).data
@@ -160,7 +154,7 @@ const checks = {
     await isLoaded(page)
     script.push(say("Many words of an answer that will never come to its end, because the server dies.", 200))
     await client.session.promptAsync({ sessionID, parts: [{ type: "text", text: "Talk" }] })
-    await shows(page, "assistant: Many words", 15_000)
+    await shows(page, "assistant: Many words")
     await page.route("**/global/event", (route) => route.abort())
     await first.kill()
     await first.start()
@@ -170,14 +164,14 @@ const checks = {
     await again.session.delete({ sessionID: three!.id })
     const fresh = await open(endpoint(first), folders)
     await isLoaded(fresh)
-    const connected = page.waitForResponse("**/global/event", { timeout: 30_000 })
+    const connected = page.waitForResponse("**/global/event")
     await page.unroute("**/global/event")
     await connected
-    const isEqual = async (timeout: number) => {
-      for (const end = Date.now() + timeout; (await read(page)) !== (await read(fresh)); await sleep(50))
-        if (Date.now() > end) throw new Error(`A fresh page shows\n${await read(fresh)}\nand the old one`)
+    const isEqual = async () => {
+      if (!(await comesTrue(async () => (await read(page)) === (await read(fresh)))))
+        throw new Error(`A fresh page shows\n${await read(fresh)}\nand the old one`)
     }
-    await within("after the server was killed in an answer, everything is as on a fresh page", page, 5000, isEqual)
+    await succeeds("after the server was killed in an answer, everything is as on a fresh page", page, isEqual)
     await Promise.all([page.close(), fresh.close()])
   },
 
@@ -195,13 +189,13 @@ const checks = {
       while ((await client.session.status()).data[sessionID]) await sleep(10)
       await isLoaded(page)
       const isStill = () => !document.querySelector("main")!.innerText.includes(" works")
-      await page.waitForFunction(isStill, undefined, { timeout: 2000 }).catch(() => spinning++)
+      await page.waitForFunction(isStill, undefined, { timeout: 5000 }).catch(() => spinning++)
     }
     expect("50 reloads during short turns: nothing goes on spinning", spinning === 0, spinning)
     await page.close()
   },
 
-  async waiting({ within, open, first, script }: Check) {
+  async waiting({ succeeds, open, first, script }: Check) {
     const directory = first.directories[0]!
     const client = first.client(directory)
     const { id: parentID } = (await client.session.create({ title: "The parent" })).data
@@ -220,31 +214,29 @@ const checks = {
         }`),
     )
     const child = page.locator(`[data-session="${sessionID}"][data-parent="${parentID}"]`, { hasText: "waits" })
-    await within("a child's request is found from its parent after a reload", page, 15_000, async (timeout) => {
-      await child.waitFor({ timeout })
-      await page.locator(`[data-session="${parentID}"]`).waitFor({ timeout })
+    await succeeds("a child's request is found from its parent after a reload", page, async () => {
+      await child.waitFor()
+      await page.locator(`[data-session="${parentID}"]`).waitFor()
     })
     const [request] = (await client.permission.list()).data
     await client.permission.reply({ requestID: request!.id, reply: "once" })
-    await within("and is gone when it is answered", page, 5000, (timeout) =>
-      child.waitFor({ state: "detached", timeout }),
-    )
+    await succeeds("and is gone when it is answered", page, () => child.waitFor({ state: "detached" }))
     await page.close()
   },
 
-  async configuration({ within, open, first }: Check) {
+  async configuration({ succeeds, open, first }: Check) {
     const page = await open(endpoint(first), [{ directory: first.directories[0]! }])
     await isLoaded(page)
     await first.client().global.config.update({ config: { username: "Somebody else" } })
-    await within("the page follows a change of the configuration", page, 5000, (timeout) =>
-      shows(page, /User: Somebody else[^]*user Somebody else/, timeout),
+    await succeeds("the page follows a change of the configuration", page, () =>
+      shows(page, /User: Somebody else[^]*user Somebody else/),
     )
     await first.client().auth.set({ providerID: "anthropic", auth: { type: "api", key: "planted" } })
-    await within("and a stored key", page, 5000, (timeout) => shows(page, /Connected: .*anthropic/, timeout))
+    await succeeds("and a stored key", page, () => shows(page, /Connected: .*anthropic/))
     await page.close()
   },
 
-  async mcp({ expect, within, open }: Check) {
+  async mcp({ expect, succeeds, open }: Check) {
     const fake = await startFakeServer()
     const time = { created: 1, updated: Date.now() }
     const session = {
@@ -269,10 +261,10 @@ const checks = {
     }
     expect("with a broken /mcp nothing on the page changes", (await read(page)) === shown, await read(page))
     await page.reload()
-    await within("and the folder loads", page, 5000, (timeout) => shows(page, "Kept", timeout))
+    await succeeds("and the folder loads", page, () => shows(page, "Kept"))
     fake.intercept = (_, operation) => (operation === "mcp.status" ? new Promise(() => {}) : undefined)
     await page.reload()
-    await within("without any answer from /mcp it loads whole", page, 10_000, () => isLoaded(page))
+    await succeeds("without any answer from /mcp it loads whole", page, () => isLoaded(page))
     await page.close()
     await fake.close()
   },

@@ -2,7 +2,7 @@
 // With --sheets it also writes contact sheets to dist/themes, one for each scheme.
 import { mkdir, readdir, readFile } from "node:fs/promises"
 import { basename, join, resolve } from "node:path"
-import type { Page } from "playwright"
+import type { Page, Route } from "playwright"
 import sharp, { type OverlayOptions } from "sharp"
 import { CODE_COLOR_PRESETS } from "../../app/theme/code-colors.ts"
 import { contrastRatio, hexToOklch } from "../../app/theme/colour.ts"
@@ -10,6 +10,7 @@ import { declarationsOf, ruleOf, type Mode } from "../../app/theme/css.ts"
 import type { DesktopTheme } from "../../app/theme/desktop-theme.ts"
 import { launchChromium } from "../chromium.ts"
 import { startBuiltGallery, startGallery } from "../gallery-server.ts"
+import { comesTrue } from "../until.ts"
 
 const project = resolve(import.meta.dirname, "../..")
 /** Their colours are given: they are measured and left as they are. */
@@ -257,12 +258,8 @@ export const checkStart = async (): Promise<string[]> => {
       })
     const expect = async (what: string, page: Page, wanted: string) => {
       await page.waitForFunction(`document.readyState !== "loading"`)
-      let found = await colours(page)
-      for (let wait = 0; wait < 40 && found !== wanted; wait++) {
-        await page.waitForTimeout(50)
-        found = await colours(page)
-      }
-      if (found !== wanted) problems.push(`${what}: ${found}, not ${wanted}`)
+      if (!(await comesTrue(async () => (await colours(page)) === wanted)))
+        problems.push(`${what}: ${await colours(page)}, not ${wanted}`)
     }
     const open = async (options: { held?: boolean; fresh?: boolean } = {}) => {
       const page = await (options.fresh ? await browser.newContext() : context).newPage()
@@ -292,14 +289,16 @@ export const checkStart = async (): Promise<string[]> => {
     await first.waitForTimeout(300)
     await expect("a theme whose file can't be read", first, chosen)
 
-    await first.route(/monokai-[^/]*\.js$/, async (route) => {
-      await new Promise((resolve) => setTimeout(resolve, 600))
-      await route.continue()
-    })
+    const asked = Promise.withResolvers<Route>()
+    await first.route(/monokai-[^/]*\.js$/, asked.resolve)
     await choose(first, "monokai")
+    const slow = await asked.promise
     await choose(first, "gruvbox")
-    await first.waitForTimeout(900)
-    if (!(await colours(first)).startsWith("gruvbox")) problems.push("a slow file wins over a later choice")
+    const isGruvbox = async () => (await colours(first)).startsWith("gruvbox")
+    if (!(await comesTrue(isGruvbox))) problems.push("a slow file keeps a later choice waiting")
+    await slow.continue()
+    await first.waitForTimeout(500)
+    if (!(await isGruvbox())) problems.push("a slow file wins over a later choice")
   } finally {
     await browser.close()
     await close()

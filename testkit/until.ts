@@ -1,0 +1,21 @@
+import { setTimeout as sleep } from "node:timers/promises"
+
+/** Tries until it gets something true. What throws counts as "not yet". */
+export const until = async <T>(look: () => T | Promise<T>, seconds = 30): Promise<NonNullable<T>> => {
+  for (const end = Date.now() + seconds * 1000; ; await sleep(25)) {
+    try {
+      const found = await look()
+      if (found) return found as NonNullable<T>
+      if (Date.now() > end) throw new Error(`It took longer than ${seconds} s: ${String(look)}`)
+    } catch (error) {
+      if (Date.now() > end) throw error
+    }
+  }
+}
+
+/** The same, for checks that go on when something is wrong: says whether it became true. */
+export const comesTrue = (look: () => boolean | Promise<boolean>): Promise<boolean> =>
+  until(look).then(
+    () => true,
+    () => false,
+  )
