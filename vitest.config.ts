@@ -60,7 +60,6 @@ export default defineConfig({
           name: "browser",
           include: ["app/**/*.browser.test.tsx"],
           setupFiles: [patience, "testkit/page-setup.ts", "testkit/gallery/browser-setup.ts"],
-          isolate: false,
           browser: {
             enabled: true,
             headless: true,
