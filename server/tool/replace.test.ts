@@ -47,12 +47,12 @@ test("anchors without a middle are enough", () => {
 
 test("a tolerant search through 2 MB without line breaks, or with many lines that are alike, ends soon", () => {
   const content = "function a(b){return b+1};".repeat(80_000)
-  const begin = performance.now()
+  const begin = process.cpuUsage() // whatever else the machine does
   expect(() => replace(content, "function a( b ) {\n  return b + 2\n}", "x")).toThrow(none)
   expect(() => replace("a  \n".repeat(100_000), `${"a\n".repeat(2000)}b`, "x")).toThrow(none)
   const long = "x".repeat(100_000)
   expect(() => replace(`{\n${long}\n}`, `{\n${long.slice(1)}y\n}`, "x")).toThrow(none)
-  expect(performance.now() - begin).toBeLessThan(5000)
+  expect(process.cpuUsage(begin).user).toBeLessThan(5_000_000)
 })
 
 test("a change in the middle of a long text is shown with its surroundings, where it stands", () => {
