@@ -263,7 +263,7 @@ export const startFakePelk = async ({ mirrors = false } = {}) => {
   }
 
   const listen = async (name: ServerName, handle: (request: Logged, response: ServerResponse) => unknown) => {
-    const server = createServer(async (request, response) => {
+    const server = createServer({ keepAliveTimeout: 0 }, async (request, response) => {
       const chunks: Buffer[] = []
       for await (const chunk of request) chunks.push(chunk)
       const text = Buffer.concat(chunks).toString()

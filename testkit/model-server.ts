@@ -195,7 +195,8 @@ export const startModelServer = async (
     return inTurn ?? { status: 400, body: { error: { message: `The script has no answer number ${next}` } } }
   }
 
-  const server = createServer(async (request, response) => {
+  // without an end to idle connections: a test that holds both sides may stand still for longer
+  const server = createServer({ keepAliveTimeout: 0 }, async (request, response) => {
     const receivedAt = now()
     const chunks: Buffer[] = []
     for await (const chunk of request) chunks.push(chunk)

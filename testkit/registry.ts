@@ -18,7 +18,7 @@ interface Published {
 export const startRegistry = async () => {
   const packages = new Map<string, Published[]>()
   const requests: string[] = []
-  const server = createServer((request, response) => {
+  const server = createServer({ keepAliveTimeout: 0 }, (request, response) => {
     const path = decodeURIComponent(request.url ?? "").slice(1)
     requests.push(path)
     const [name = "", version] = path.split("/-/")

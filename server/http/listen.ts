@@ -13,7 +13,7 @@ import { Stopping } from "./events.ts"
 import { setupMdns } from "./mdns.ts"
 import { credentials, listenerSecurity } from "./security.ts"
 import type { ListenOptions } from "./security.ts"
-import { stopGrace } from "./settings.ts"
+import { idleConnection, stopGrace } from "./settings.ts"
 
 export interface Listener {
   readonly url: URL
@@ -34,7 +34,7 @@ class ListenerServerService extends Context.Service<
 >()("@kestrune/ListenerServer") {}
 
 const serverLayer = ({ port, hostname }: Pick<ListenOptions, "port" | "hostname">) => {
-  const server = createServer()
+  const server = createServer({ keepAliveTimeout: idleConnection })
   let closing = false
   let forced = false
   const close = server.close.bind(server)

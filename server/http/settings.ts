@@ -1,5 +1,10 @@
 /** How long open requests may take to finish when the server stops, in milliseconds. */
 export const stopGrace = 1000
+/**
+ * How long a connection stays open without a request, in milliseconds. Clients should be the first to close it: a
+ * request that arrives while we do, as after a sleep of the computer, is lost.
+ */
+export const idleConnection = 300_000
 /** How often an event stream shows that it is alive, in milliseconds. */
 export const heartbeat = 10_000
 /** Shorter answers leave uncompressed, in bytes. */

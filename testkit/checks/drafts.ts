@@ -12,6 +12,7 @@ import { configuration } from "../model-server.ts"
 import { draftTab, leaveOpen, sessionTab, writtenPrompt } from "../prompts.ts"
 import { buildPage, launchBrowser, openOwnPage } from "../serve-page.ts"
 import { startServerProcess } from "../server-process.ts"
+import { comesTrue } from "../until.ts"
 
 interface Opened {
   shell: FakeShell
@@ -81,6 +82,14 @@ export const prepareDrafts = async () => {
   return { folder, directory, server, http, createDesk, close }
 }
 
+/** Waits until pages have told the shell nothing more for a while: they hold changes back. */
+const allSent = async (shell: ReturnType<typeof fakeShell>) => {
+  let before: number
+  do {
+    before = shell.calls.length
+    await sleep(1000 + 3 * shell.delay)
+  } while (shell.calls.length !== before)
+}
 const run = (page: Page, script: string): Promise<any> => page.evaluate(`(async () => { ${script} })()`)
 const shown = (page: Page): Promise<string[]> =>
   run(page, `return probe.tabs.store.map((tab) => tab.draftID ?? tab.sessionId)`)
@@ -147,7 +156,7 @@ export const checkDrafts = async (report: (line: string) => void, promotions = 5
     await fields.first().focus()
     await page.keyboard.press("ArrowLeft")
     await page.keyboard.type("!")
-    await sleep(1000)
+    await allSent(shell)
     await kill(page)
 
     const again = await open({ shell: createShell("type", delay), more: "+" })
@@ -229,7 +238,8 @@ export const checkDrafts = async (report: (line: string) => void, promotions = 5
       wrong,
       [],
     )
-    await sleep(1000 + 3 * delay)
+    await comesTrue(() => !drafts.some((id) => tracesOf(id, shell).length))
+    await allSent(shell)
     expect(
       `${delay} ms: nothing stored of them is left`,
       drafts.flatMap((id) => tracesOf(id, shell)),
@@ -266,16 +276,17 @@ export const checkDrafts = async (report: (line: string) => void, promotions = 5
         )
       }),
     )
-    await sleep(1000 + 3 * delay)
     const { bridge } = shell.window()
-    const { user, variant, recent } = JSON.parse((await bridge.storeGet("kestrune.global.dat", "model"))!)
     const ids = (list: { modelID: string }[]) => list.map(({ modelID }) => modelID).sort()
+    const kept = async () => {
+      const { user, variant, recent } = JSON.parse((await bridge.storeGet("kestrune.global.dat", "model"))!)
+      return [ids(user), Object.keys(variant).sort(), ids(recent)]
+    }
     const all = ["00", "01", "10", "11"]
-    expect(
-      `${delay} ms: what two windows with two contexts each prefer is all kept`,
-      [ids(user), Object.keys(variant).sort(), ids(recent)],
-      [all, all.map((id) => `local/${id}`), all],
-    )
+    const wanted = [all, all.map((id) => `local/${id}`), all]
+    await comesTrue(async () => isDeepStrictEqual(await kept(), wanted))
+    await allSent(shell)
+    expect(`${delay} ms: what two windows with two contexts each prefer is all kept`, await kept(), wanted)
   }
 
   /** A server in WSL comes late, or is never heard of, or is removed. One stored tab is damaged. */
@@ -310,13 +321,13 @@ export const checkDrafts = async (report: (line: string) => void, promotions = 5
         ["", "Издалека", ""],
       ],
     )
-    await sleep(500 + 2 * delay)
+    await allSent(shell)
     await page.close()
 
     shell = start("stopped")
     const silent = await open({ shell, before: `api.wslServers.getState = () => new Promise(() => {})` })
     await run(silent, `probe.tabs.addSessionTab({ server: "sidecar", sessionId: "ses_new" })`)
-    await sleep(500 + 2 * delay)
+    await allSent(shell)
     const stored = async () =>
       JSON.parse((await shell.window("window").bridge.storeGet("kestrune.window.window.dat", "tabs"))!).map(
         ({ draftID, sessionId }: { draftID?: string; sessionId?: string }) => draftID ?? sessionId,
@@ -336,7 +347,7 @@ export const checkDrafts = async (report: (line: string) => void, promotions = 5
       last,
       `await api.wslServers.removeServer("wsl:Ubuntu"); await new Promise((resolve) => setTimeout(resolve, 100)); probe.tabs.removeServer("wsl:Ubuntu")`,
     )
-    await sleep(500 + 2 * delay)
+    await allSent(shell)
     expect(
       `${delay} ms: with its server a tab and its draft are gone`,
       [await stored(), tracesOf("draft-far", shell)],

@@ -7,6 +7,7 @@ import { isDeepStrictEqual } from "node:util"
 import type { Page } from "playwright"
 import { fakeShell } from "../bridge.ts"
 import { launchBrowser, servePage } from "../serve-page.ts"
+import { until } from "../until.ts"
 
 const delay = 300
 
@@ -15,6 +16,8 @@ interface Desk {
   open(): Promise<Page>
   /** A window after everything was ended and started again. */
   restart(): Promise<Page>
+  /** Waits until the picture has left the page. */
+  pictureSent(): Promise<unknown>
 }
 
 /** What the page shows, with the width of each picture that could be drawn. */
@@ -54,11 +57,16 @@ export const checkStorage = async (report: (line: string) => void): Promise<bool
       return page
     }
     const shell = fakeShell(place, { delay })
-    return { open: () => openIn(shell), restart: () => openIn(fakeShell(place, { delay })) }
+    return {
+      open: () => openIn(shell),
+      restart: () => openIn(fakeShell(place, { delay })),
+      pictureSent: () =>
+        until(() => shell.calls.some(({ name, args }) => name === "draftSet" && String(args[1]).includes("image/png"))),
+    }
   }
   const withLocalStorage = async (): Promise<Desk> => {
     const context = await browser.newContext()
-    return { open: () => context.newPage(), restart: () => context.newPage() }
+    return { open: () => context.newPage(), restart: () => context.newPage(), pictureSent: async () => {} }
   }
 
   /** Types at once, does something to the page as soon as it shows text and picture, and looks what is left. */
@@ -154,7 +162,11 @@ export const checkStorage = async (report: (line: string) => void): Promise<bool
       const desks = await Promise.all([desk(), desk(), desk(), desk(), desk()])
       await Promise.all([
         type(where, desks[0], "reload", async (page) => page),
-        type(where, desks[1], "killed page", (page) => kill(page).then(desks[1].open)),
+        type(where, desks[1], "killed page", async (page) => {
+          await desks[1].pictureSent()
+          await kill(page)
+          return desks[1].open()
+        }),
         type(where, desks[2], "second window", desks[2].open),
         share(where, desks[3]),
         typeOn(where, desks[4]),
