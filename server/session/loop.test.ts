@@ -212,7 +212,7 @@ test(
       Effect.gen(function* () {
         const { id } = yield* create
         for (let round = 0; round < 20; round++) {
-          const first = yield* Effect.forkChild(prompt(id, "one"))
+          const first = yield* Effect.forkChild(prompt(id, "one"), { startImmediately: true })
           yield* Effect.sleep(round)
           // from a page whose clock is ahead
           const messageID = `msg_ffffffff${round}`
