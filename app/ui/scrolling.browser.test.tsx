@@ -1,6 +1,6 @@
 import { createSignal, For } from "solid-js"
 import { beforeEach, expect, test, vi } from "vitest"
-import { page } from "vitest/browser"
+import { page, userEvent } from "vitest/browser"
 import { mountKit } from "../../testkit/gallery/mount-kit.tsx"
 import { ResizeHandle } from "./resize-handle.tsx"
 import { isRootGesture, isScrollKeyTarget, scrollKey } from "./scroll-keys.ts"
@@ -11,10 +11,14 @@ beforeEach(() => page.viewport(600, 400))
 test("the thumb appears with the first px too many, is never too small, and its end is the content's end", async () => {
   const [height, setHeight] = createSignal(200)
   const { container } = mountKit(() => (
-    <ScrollView style={{ height: "200px" }}>
-      <div style={{ height: `${height()}px` }} />
-    </ScrollView>
+    <>
+      <ScrollView style={{ height: "200px" }}>
+        <div style={{ height: `${height()}px` }} />
+      </ScrollView>
+      <p>away</p>
+    </>
   ))
+  await userEvent.hover(page.getByText("away")) // an earlier test may have left the pointer on the scroll view
   const thumb = () => container.querySelector<HTMLElement>(".scroll-view__thumb")
   await new Promise(requestAnimationFrame)
   expect(thumb()).toBeNull()
