@@ -13,6 +13,7 @@ import { draftTab, leaveOpen, sessionTab, writtenPrompt } from "../prompts.ts"
 import { buildPage, launchBrowser, openOwnPage } from "../serve-page.ts"
 import { startServerProcess } from "../server-process.ts"
 import { comesTrue } from "../until.ts"
+import { startComparisons } from "./comparisons.ts"
 
 interface Opened {
   shell: FakeShell
@@ -106,13 +107,7 @@ const choose = async (page: Page, values: Record<string, string>) => {
 
 /** `promotions`: how many drafts become sessions. */
 export const checkDrafts = async (report: (line: string) => void, promotions = 50): Promise<boolean> => {
-  let passed = true
-  const expect = (what: string, actual: unknown, expected: unknown) => {
-    const right = isDeepStrictEqual(actual, expected)
-    passed &&= right
-    report(`${right ? "passed" : "FAILED"}  ${what}`)
-    if (!right) report(`  expected ${JSON.stringify(expected)}\n  got      ${JSON.stringify(actual)}`)
-  }
+  const { expect, hasPassed } = startComparisons(report)
   const { folder, directory, server, http, createDesk, close } = await prepareDrafts()
   const createShell = (name: string, delay: number) => fakeShell(join(folder, `${name}-${delay}`), { delay })
   const client = server.client({ directory })
@@ -394,7 +389,7 @@ export const checkDrafts = async (report: (line: string) => void, promotions = 5
   } finally {
     await close()
   }
-  return passed
+  return hasPassed()
 }
 
 if (import.meta.main) process.exitCode = (await checkDrafts(console.log)) ? 0 : 1
