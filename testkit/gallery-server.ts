@@ -4,12 +4,12 @@ import { build, createServer, preview, type InlineConfig } from "vite"
 import { page } from "../vite.config.ts"
 
 const project = resolve(import.meta.dirname, "..")
-const config = (): InlineConfig => ({
+const config = (cache: string): InlineConfig => ({
   ...page(),
   configFile: false,
   root: resolve(project, "testkit/gallery"),
   publicDir: resolve(project, "app/public"),
-  cacheDir: resolve(project, "node_modules/.vite/gallery"),
+  cacheDir: resolve(project, "node_modules/.vite", cache),
 })
 
 interface RunningGallery {
@@ -17,8 +17,9 @@ interface RunningGallery {
   close: () => Promise<void>
 }
 
-export const startGallery = async (): Promise<RunningGallery> => {
-  const server = await createServer({ ...config(), server: { host: "127.0.0.1", fs: { allow: [project] } } })
+/** Two that run at once need caches of their own: each moves its files while the other one serves them. */
+export const startGallery = async (cache = "gallery"): Promise<RunningGallery> => {
+  const server = await createServer({ ...config(cache), server: { host: "127.0.0.1", fs: { allow: [project] } } })
   await server.listen()
   return { url: server.resolvedUrls!.local[0]!, close: () => server.close() }
 }
@@ -26,8 +27,8 @@ export const startGallery = async (): Promise<RunningGallery> => {
 /** The gallery as users would get it: built, from plain files. */
 export const startBuiltGallery = async (): Promise<RunningGallery> => {
   const outDir = resolve(project, "dist/gallery-page")
-  await build({ ...config(), logLevel: "error", build: { ...page().build, outDir, emptyOutDir: true } })
-  const server = await preview({ ...config(), build: { outDir }, preview: { host: "127.0.0.1" } })
+  await build({ ...config("built"), logLevel: "error", build: { ...page().build, outDir, emptyOutDir: true } })
+  const server = await preview({ ...config("built"), build: { outDir }, preview: { host: "127.0.0.1" } })
   return { url: server.resolvedUrls!.local[0]!, close: () => server.close() }
 }
 

@@ -33,7 +33,7 @@ export const checkLanguages = async (): Promise<{ problems: string[]; loaded: nu
   const expect = (holds: boolean, problem: string) => void (holds || problems.push(problem))
   const folder = mkdtempSync(join(tmpdir(), "languages-"))
   const shell = fakeShell(folder)
-  const { url, close } = await startGallery()
+  const { url, close } = await startGallery("languages")
   const browser = await launchChromium()
   try {
     const page = await browser.newPage({ locale: "de-DE" })

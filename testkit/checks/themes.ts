@@ -218,7 +218,7 @@ const writeSheets = async (page: Page, themes: DesktopTheme[]) => {
 export const checkThemes = async (
   options: { sheets?: boolean } = {},
 ): Promise<{ lines: string[]; problems: string[] }> => {
-  const { url, close } = await startGallery()
+  const { url, close } = await startGallery("themes")
   const browser = await launchChromium()
   try {
     const themes = await readThemes()
