@@ -9,6 +9,8 @@ import { checkBridge } from "../bridge-contract.ts"
 import { buildBridge } from "../bridge.ts"
 import { outsideAnswers } from "../outside.ts"
 import { startApp, type RunningApp } from "../start-app.ts"
+import { until } from "../until.ts"
+import { processesOf } from "./platform.ts"
 
 const { encode, decode } = codec(
   (bytes) => Buffer.from(bytes).toString("base64"),
@@ -76,6 +78,7 @@ export const checkShell = async (): Promise<Record<string, string>> => {
     )
   } finally {
     await app.quit()
+    await until(() => !processesOf(home).length) // its browser still writes
   }
 }
 
