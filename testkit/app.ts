@@ -21,6 +21,7 @@ const commandLine = (pid: number) => readFileSync(`/proc/${pid}/cmdline`, "latin
 
 /** What a person does to a page, and sees on it. */
 const handsOn = (run: (script: string) => Promise<any>) => {
+  const addressKey = `"kestrune.desktop.window." + (await api.getWindowID()) + ".last-active-url"`
   const text = (): Promise<string> => run("document.body.innerText")
   const hands = {
     run,
@@ -44,11 +45,12 @@ const handsOn = (run: (script: string) => Promise<any>) => {
       }`)
     },
     written: (): Promise<string | undefined> => run(`document.querySelector("textarea")?.value`),
+    /** Where the next start goes. */
+    address: (): Promise<string> => run(`localStorage.getItem(${addressKey})`),
     /** Goes to an address of the page's routes, as a start there does. */
     async start(address: string) {
       await run(`{
-        const key = "kestrune.desktop.window." + (await api.getWindowID()) + ".last-active-url"
-        localStorage.setItem(key, ${JSON.stringify(address)})
+        localStorage.setItem(${addressKey}, ${JSON.stringify(address)})
         globalThis.isOld = true
         setTimeout(() => location.reload())
       }`)

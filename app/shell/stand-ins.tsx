@@ -231,13 +231,7 @@ export const SessionPage = () => {
             </ButtonV2>
           </Show>
           <For each={messages()}>{(message) => <MessageText message={message} />}</For>
-          <Show when={retry()}>
-            {(line) => (
-              <p data-slot="error" role="alert">
-                {line()}
-              </p>
-            )}
-          </Show>
+          <Problem text={retry()} />
         </div>
       </div>
       <Bench sessionID={id()} />
@@ -260,16 +254,20 @@ const MessageText = (props: { message: Message }) => {
   return (
     <article data-role={props.message.role}>
       <For each={parts()}>{(part) => <PartText part={part} />}</For>
-      <Show when={failure()}>
-        {(text) => (
-          <p data-slot="error" role="alert">
-            {text()}
-          </p>
-        )}
-      </Show>
+      <Problem text={failure()} />
     </article>
   )
 }
+
+const Problem = (props: { text: string | undefined }) => (
+  <Show when={props.text}>
+    {(text) => (
+      <p data-slot="error" role="alert">
+        {text()}
+      </p>
+    )}
+  </Show>
+)
 
 const PartText = (props: { part: Part }) => {
   const [sync, { t }] = [useSync(), useLanguage()]

@@ -12,7 +12,13 @@ import { launchBrowser } from "../serve-page.ts"
 import { startServerProcess } from "../server-process.ts"
 import { until } from "../until.ts"
 
-const names = { open: "Новая сессия", send: "Отправить", home: "Папки проектов", broken: "Что-то" }
+const names = {
+  open: "Новая сессия",
+  send: "Отправить",
+  home: "Папки проектов",
+  broken: "Что-то",
+  restart: "Перезапустить",
+}
 const modelSays = "выполнить команду"
 
 const expect = (holds: unknown, problem: string) => {
@@ -159,16 +165,34 @@ const broken = async () => {
   rmSync(home, { recursive: true, force: true })
 }
 
+/** A home page that can't be drawn brings the error page, whose button is pressed as soon as it is there. */
+const breakAndRestart = `{
+  const clone = Node.prototype.cloneNode
+  Node.prototype.cloneNode = function (deep) {
+    if (this.dataset?.page === "home") throw new Error("broken")
+    return clone.call(this, deep)
+  }
+  const button = (label) =>
+    [...document.querySelectorAll("button")].find(({ innerText, ariaLabel }) => (innerText + ariaLabel).includes(label))
+  button("${names.home}").click()
+  const press = () => (button("${names.restart}") ? button("${names.restart}").click() : setTimeout(press, 2))
+  press()
+}`
+
 /** Whatever way the application ends right after a key was pressed, the text is there at the next start. */
 const typed = async (times = 10) => {
   const home = mkdtempSync(join(tmpdir(), "corvane-app-"))
   const ends: Record<string, (app: OpenApp) => Promise<unknown>> = {
     "Ctrl+C": async ({ app }) => app.process.kill("SIGINT"),
     "the window's cross": ({ app }) => app.run(`void api.runDesktopMenuAction("window.close")`).catch(() => {}),
-    "a restart": ({ app }) => app.run(`void api.killSidecar().then(() => api.relaunch())`).catch(() => {}),
+    "the error page's restart": ({ app }) => app.run(breakAndRestart),
   }
-  await withApp((app) => app.click(names.open), home)
-  let expected = ""
+  let [draft, expected] = ["", ""]
+  await withApp(async (app) => {
+    await app.click(names.open)
+    await until(async () => (await app.written()) === expected)
+    draft = await app.address()
+  }, home)
   for (const [name, end] of Object.entries(ends))
     for (let time = 1; time <= times; time++) {
       const app = await openApp({ home })
@@ -180,8 +204,10 @@ const typed = async (times = 10) => {
         await app.write(expected)
         await sleep(Math.random() * 200)
         await end(app)
-        if (name === "a restart") await app.app.loaded(1, app.app.process.pid)
-        else await app.app.exited
+        if (end === ends["the error page's restart"]) {
+          await app.app.loaded(1, app.app.process.pid)
+          await app.start(draft) // after an error the next start is at home
+        } else await app.app.exited
       } finally {
         await app.close()
       }
