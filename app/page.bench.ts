@@ -1,5 +1,5 @@
-import { launchChromium } from "../testkit/chromium.ts"
-import { startBuiltGallery } from "../testkit/gallery-server.ts"
+import { launchChromium } from "../testkit/drivers/chromium.ts"
+import { startBuiltGallery } from "../testkit/commands/gallery-server.ts"
 
 // from the start of the navigation to the first frame that shows the components in their own fonts
 const gallery = await startBuiltGallery()

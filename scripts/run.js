@@ -136,7 +136,7 @@ if (stale || file(node) !== file(process.execPath)) {
   await run(node, [...flags, "dist/main.js", ...rest])
 } else if (task === "bench") {
   await build()
-  await run(node, [...flags, "testkit/bench.ts", ...rest])
+  await run(node, [...flags, "testkit/commands/bench.ts", ...rest])
 } else if (task === "check") {
   await check()
 } else {

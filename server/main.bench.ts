@@ -1,7 +1,7 @@
 import { execFileSync, spawn } from "node:child_process"
 import { once } from "node:events"
 import { setTimeout } from "node:timers/promises"
-import { home } from "../testkit/home.ts"
+import { home } from "../testkit/setup/home.ts"
 
 const start = async () => {
   const before = performance.now()

@@ -1,7 +1,7 @@
 // The bundle of the agent server: the desktop's server host loads it. Started by itself it is "corvane serve".
 export { Server } from "./http/listen.ts"
-export { AppRuntime } from "./runtime/app.ts"
-export { GlobalBus } from "./runtime/bus.ts"
+export { AppRuntime } from "./app.ts"
+export { GlobalBus } from "./runtime/store/bus.ts"
 
 if (import.meta.main) {
   const { default: serve } = await import("./serve.ts")

@@ -16,7 +16,7 @@ export default async (args: string[]): Promise<void> => {
   const port = Number(values.port)
   if (values.help) return console.log(usage)
   if (!Number.isInteger(port) || port < 0 || port > 65535) throw new Error(`This is no port: ${values.port}`)
-  const [{ Server }, { AppRuntime }] = await Promise.all([import("./http/listen.ts"), import("./runtime/app.ts")])
+  const [{ Server }, { AppRuntime }] = await Promise.all([import("./http/listen.ts"), import("./app.ts")])
   const listener = await Server.listen({
     port,
     hostname: values.hostname,

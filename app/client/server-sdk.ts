@@ -1,7 +1,7 @@
 // Everything that talks to one server.
 import { createSignal, onCleanup, type Accessor } from "solid-js"
 import type { Client, ClientOptions } from "../../contract/client.ts"
-import { usePlatform } from "../shell/platform.ts"
+import { usePlatform } from "../shell/platform/platform.ts"
 import type { ServerScope } from "../storage/keys.ts"
 import { createApiForServer, createSdkForServer, type Api } from "./api.ts"
 import { ServerConnection } from "./connection.ts"

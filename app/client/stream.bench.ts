@@ -1,4 +1,4 @@
-import { openBenchPage } from "../../testkit/bench-page.ts"
+import { openBenchPage } from "../../testkit/drivers/bench-page.ts"
 
 const page = await openBenchPage()
 const now = () => performance.timeOrigin + performance.now()

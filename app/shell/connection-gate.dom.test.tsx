@@ -4,7 +4,7 @@ import type { ServerConnection } from "../client/connection.ts"
 import { ServerProvider } from "../client/server.ts"
 import { LanguageProvider } from "../i18n/language.tsx"
 import { ConnectionGate } from "./connection-gate.tsx"
-import { createPlatform, PlatformProvider } from "./platform.ts"
+import { createPlatform, PlatformProvider } from "./platform/platform.ts"
 
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => {

@@ -5,8 +5,8 @@ import { useCheckServerHealth } from "../client/health.ts"
 import { useServer } from "../client/server.ts"
 import { useLanguage } from "../i18n/language.tsx"
 import { settings } from "../settings.ts"
-import { ButtonV2 } from "../ui/button.tsx"
-import { CorvaneMark } from "../ui/corvane-mark.tsx"
+import { ButtonV2 } from "../ui/controls/button.tsx"
+import { CorvaneMark } from "../ui/icons/corvane-mark.tsx"
 import "./alone.css"
 
 const sleep = (time: number) => new Promise<void>((resolve) => setTimeout(resolve, time))

@@ -8,7 +8,7 @@ import { DataProvider, decodeDirectory } from "../state/data.ts"
 import { LocalProvider } from "../state/local.ts"
 import { legacySessionHref, sessionHref } from "../state/tab-list.ts"
 import { SDKProvider, useServerSync, useSync } from "../sync/contexts.ts"
-import { showToast } from "../ui/toast.tsx"
+import { showToast } from "../ui/overlays/toast.tsx"
 
 interface DirectoryDataProps {
   directory: string | Accessor<string>

@@ -4,7 +4,7 @@ import { createStore } from "solid-js/store"
 import { useSettings } from "../settings/settings.tsx"
 import { persisted } from "../storage/persisted.ts"
 import { createSimpleContext } from "../ui/context.tsx"
-import { usePlatform } from "./platform.ts"
+import { usePlatform } from "./platform/platform.ts"
 
 const createHighlights = () => {
   const [{ version }, settings] = [usePlatform(), useSettings()]

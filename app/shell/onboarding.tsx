@@ -4,7 +4,7 @@ import { ServerConnection } from "../client/connection.ts"
 import { useServer } from "../client/server.ts"
 import { useSettings } from "../settings/settings.tsx"
 import { useTabs } from "../state/tabs.ts"
-import { pageBridge } from "./platform.ts"
+import { pageBridge } from "./platform/platform.ts"
 
 export const DesktopFirstLaunchOnboarding = (props: { initialUrl: string; onLoaded: () => void }) => {
   const [servers, settings, tabs] = [useServer(), useSettings(), useTabs()]

@@ -3,9 +3,9 @@ import { useServer } from "../client/server.ts"
 import { useLanguage } from "../i18n/language.tsx"
 import { currentRoute, type Tab } from "../state/tab-list.ts"
 import { useTabs } from "../state/tabs.ts"
-import { useCommand, type CommandOption } from "./command.tsx"
+import { useCommand, type CommandOption } from "../settings/command.tsx"
 import { useHomeList } from "./home-list.ts"
-import { usePlatform } from "./platform.ts"
+import { usePlatform } from "./platform/platform.ts"
 
 /** Opens a folder that the user picks, with a new conversation in it. */
 export const useOpenProject = () => {

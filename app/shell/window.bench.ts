@@ -1,9 +1,9 @@
-import { home } from "../../testkit/home.ts"
+import { home } from "../../testkit/setup/home.ts"
 import { createClient } from "../../contract/client.ts"
 import type { BridgeCalls } from "../../contract/bridge.ts"
-import { openApp } from "../../testkit/app.ts"
-import { conversation, histories, storeBeside, text } from "../../testkit/history.ts"
-import { until } from "../../testkit/until.ts"
+import { openApp } from "../../testkit/drivers/app.ts"
+import { conversation, histories, storeBeside, text } from "../../testkit/fixtures/history.ts"
+import { until } from "../../testkit/drivers/until.ts"
 
 const log = (what: string, value: number, unit = "ms") => console.log(`${what}: ${Math.round(value)} ${unit}`)
 const names = (count: number, name: string) => Array.from({ length: count }, (_, index) => `${name} ${index}`)

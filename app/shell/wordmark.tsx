@@ -1,4 +1,4 @@
-import { CorvaneMark } from "../ui/corvane-mark.tsx"
+import { CorvaneMark } from "../ui/icons/corvane-mark.tsx"
 import "./wordmark.css"
 
 /** The product's name as it is drawn. */

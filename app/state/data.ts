@@ -1,6 +1,6 @@
 // What the views of a conversation need to know about their surroundings.
 import { decode64 } from "../../contract/encode.ts"
-import type { DirectoryData } from "../sync/directory-store.ts"
+import type { DirectoryData } from "../sync/directory/directory-store.ts"
 import { createSimpleContext } from "../ui/context.tsx"
 
 interface DataInput {

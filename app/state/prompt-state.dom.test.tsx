@@ -1,6 +1,6 @@
 import { createStore } from "solid-js/store"
 import { expect, test } from "vitest"
-import { writtenPrompt } from "../../testkit/prompts.ts"
+import { writtenPrompt } from "../../testkit/fixtures/prompts.ts"
 import { createPromptStateValue, joinPrompts, promptStore, type PromptStart } from "./prompt-state.ts"
 
 const start = (initial?: PromptStart) => {

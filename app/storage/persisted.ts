@@ -3,7 +3,7 @@ import { reconcile, unwrap, type SetStoreFunction, type Store } from "solid-js/s
 import { mergeStored } from "../../contract/merge.ts"
 import { isRecord } from "../../contract/record.ts"
 import { settings } from "../settings.ts"
-import { usePlatform, type Platform } from "../shell/platform.ts"
+import { usePlatform, type Platform } from "../shell/platform/platform.ts"
 import { resolveTarget, type PersistTarget } from "./keys.ts"
 import { localStoreDirect, localStoreWithPrefix } from "./local.ts"
 import { savingFailed, savingWorks } from "./saving.ts"

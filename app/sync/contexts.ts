@@ -6,7 +6,7 @@ import type { DirectorySDK, ServerSDK } from "../client/server-sdk.ts"
 import { useServer } from "../client/server.ts"
 import { useLanguage } from "../i18n/language.tsx"
 import { createSimpleContext } from "../ui/context.tsx"
-import type { DirectorySync } from "./directory-sync.ts"
+import type { DirectorySync } from "./directory/directory-sync.ts"
 import { useGlobal, type ServerContext } from "./global.ts"
 import type { ServerSync } from "./server-sync.ts"
 

@@ -8,7 +8,7 @@ import type { ServerKey } from "../client/connection.ts"
 import type { PageEvent } from "../client/event.ts"
 import type { SessionV2 } from "../client/records.ts"
 import { settings } from "../settings.ts"
-import { trimSessions } from "./trim.ts"
+import { trimSessions } from "./directory/trim.ts"
 
 export interface HomeSessionIndex {
   readonly sessions: ReadonlyArray<Session>

@@ -11,7 +11,7 @@ import type { Listener } from "./heard.ts"
 import { byID } from "./ordered.ts"
 import { load } from "./queries.ts"
 import { normalizePermissionRequest } from "./records.ts"
-import type { SessionCache } from "./session-cache.ts"
+import type { SessionCache } from "./conversation/session-cache.ts"
 
 type Kind = "permission" | "question"
 type Request = PermissionRequest | QuestionRequest

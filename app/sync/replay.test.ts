@@ -1,6 +1,6 @@
 import { expect, test } from "vitest"
 import { readRecording, replayWithCuts } from "../../testkit/checks/replay.ts"
-import { FakeServer } from "../../testkit/fake-server.ts"
+import { FakeServer } from "../../testkit/fakes/fake-server.ts"
 
 const names = ["words", "tools", "rejected", "stopped"]
 

@@ -1,5 +1,5 @@
-import { launchChromium } from "../../testkit/chromium.ts"
-import { startBuiltGallery } from "../../testkit/gallery-server.ts"
+import { launchChromium } from "../../testkit/drivers/chromium.ts"
+import { startBuiltGallery } from "../../testkit/commands/gallery-server.ts"
 
 // from the choice to the frame that shows it, once with the theme's file still to be read
 const gallery = await startBuiltGallery()

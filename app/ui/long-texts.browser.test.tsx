@@ -1,9 +1,9 @@
 import { beforeEach, expect, test } from "vitest"
 import { page } from "vitest/browser"
 import { mountKit } from "../../testkit/gallery/mount-kit.tsx"
-import { SelectV2 } from "./select.tsx"
-import { SettingsListV2, SettingsRowV2 } from "./settings-list.tsx"
-import { SplitButtonV2, SplitButtonV2Action, SplitButtonV2MenuTrigger } from "./split-button.tsx"
+import { SelectV2 } from "./controls/select.tsx"
+import { SettingsListV2, SettingsRowV2 } from "./layout/settings-list.tsx"
+import { SplitButtonV2, SplitButtonV2Action, SplitButtonV2MenuTrigger } from "./controls/split-button.tsx"
 
 beforeEach(() => page.viewport(700, 400))
 

@@ -1,7 +1,7 @@
 import { expect, test, vi } from "vitest"
 import { DESKTOP_MENU, desktopMenuVisible } from "../../contract/desktop-menu.ts"
 import { DESKTOP_NATIVE_ENGLISH } from "../../contract/native-texts.ts"
-import { fakePlatform } from "../../testkit/platform.ts"
+import { fakePlatform } from "../../testkit/fakes/platform.ts"
 import type { Application } from "./application.ts"
 import { buildNativeMenuItem, dispatchMenuCommand, installMenu } from "./menu.ts"
 

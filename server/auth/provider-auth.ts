@@ -10,10 +10,10 @@ import { maySpeakFor } from "../plugin/gate.ts"
 import type { AuthHook, SignInMethod, SignInResult } from "../plugin/hooks.ts"
 import { Plugin, pluginNode } from "../plugin/plugin.ts"
 import { errorMessage } from "../runtime/error.ts"
-import { makeInstanceState } from "../runtime/instance-state.ts"
+import { makeInstanceState } from "../runtime/project/instance-state.ts"
 import { makeGlobalNode } from "../runtime/node.ts"
-import { Auth, authNode } from "./auth.ts"
-import type { AuthError } from "./auth.ts"
+import { Auth, authNode } from "./store/auth.ts"
+import type { AuthError } from "./store/auth.ts"
 
 const provider = { providerID: Schema.String }
 export class ProviderAuthOauthMissing extends Schema.TaggedError<ProviderAuthOauthMissing>()(

@@ -3,12 +3,12 @@ import { Effect, Layer } from "effect"
 import { mkdirSync, watch } from "node:fs"
 import { basename, dirname } from "node:path"
 import { ConnectionUpdated } from "../../contract/provider-auth.ts"
-import { Provider, providerNode } from "../llm/provider.ts"
+import { Provider, providerNode } from "../llm/provider/provider.ts"
 import { errorMessage } from "../runtime/error.ts"
-import { EventV2Bridge, eventBridgeNode } from "../runtime/event-bridge.ts"
+import { EventV2Bridge, eventBridgeNode } from "../runtime/store/event-bridge.ts"
 import { makeGlobalNode } from "../runtime/node.ts"
-import { Auth, authNode } from "./auth.ts"
-import { credentialFile } from "./credential-file.ts"
+import { Auth, authNode } from "./store/auth.ts"
+import { credentialFile } from "./store/credential-file.ts"
 
 /** In milliseconds: what this server has stored itself is told by then. */
 const pause = 200

@@ -3,9 +3,9 @@ import { Cause, Context, Effect, Queue, Stream } from "effect"
 import { HttpServerResponse } from "effect/http"
 import type { GlobalEvent } from "../../contract/event.ts"
 import { EventID } from "../../contract/identifier.ts"
-import { GlobalBus } from "../runtime/bus.ts"
-import { EventV2Bridge } from "../runtime/event-bridge.ts"
-import { CurrentWorkspace, requireInstance } from "../runtime/instance.ts"
+import { GlobalBus } from "../runtime/store/bus.ts"
+import { EventV2Bridge } from "../runtime/store/event-bridge.ts"
+import { CurrentWorkspace, requireInstance } from "../runtime/project/instance.ts"
 import { heartbeat } from "./settings.ts"
 
 /** Aborted when the server stops: streams end then, and nobody waits for them. */

@@ -3,8 +3,8 @@ import type { Effect, Layer, Scope } from "effect"
 import type { HttpServerRequest, HttpServerResponse } from "effect/http"
 import type { Answer, Fields } from "../../contract/client.ts"
 import type { Operation } from "../../contract/routes.ts"
-import type { AppLayer } from "../runtime/app.ts"
-import type { LocationServiceMap } from "../runtime/location.ts"
+import type { AppLayer } from "../app.ts"
+import type { LocationServiceMap } from "../location.ts"
 
 /** An answer with a status or headers of its own. */
 export class Reply<out A> {

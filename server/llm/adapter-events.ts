@@ -3,7 +3,7 @@ import type { LanguageModelUsage, TextStreamPart, ToolSet } from "ai"
 import { errorMessage } from "../runtime/error.ts"
 import { LLMEvent } from "./event.ts"
 import type { FinishReason, Usage } from "./event.ts"
-import { ResponseStreamError } from "./timeout-fetch.ts"
+import { ResponseStreamError } from "../runtime/system/timeout-fetch.ts"
 import { isRecord } from "./transform/merge.ts"
 
 export interface BridgeState {

@@ -1,6 +1,6 @@
 // What really happened when a request failed: adapters and the library wrap it, or speak of its form only.
 import { APICallError, InvalidResponseDataError, JSONParseError, TypeValidationError } from "@ai-sdk/provider"
-import { ResponseStreamError } from "./timeout-fetch.ts"
+import { ResponseStreamError } from "../runtime/system/timeout-fetch.ts"
 import { isRecord } from "./transform/merge.ts"
 
 /** What the client says of a request that it can't send; it quotes the value, which can hold a key. */

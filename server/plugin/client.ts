@@ -2,7 +2,7 @@
 import { setTimeout as sleep } from "node:timers/promises"
 import { createClient } from "../../contract/client.ts"
 import type { Client, ClientOptions } from "../../contract/client.ts"
-import { patientFetch } from "../llm/timeout-fetch.ts"
+import { patientFetch } from "../runtime/system/timeout-fetch.ts"
 import { reconnectDelay, reconnectDelayMost } from "./settings.ts"
 
 export type KestruneClient = Client

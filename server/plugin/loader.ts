@@ -2,11 +2,11 @@
 import { stat } from "node:fs/promises"
 import { fileURLToPath, pathToFileURL } from "node:url"
 import type { PluginSpec } from "../../contract/config.ts"
-import type { PluginOrigin } from "../config/config.ts"
+import type { PluginOrigin } from "../runtime/config/config.ts"
 import { errorMessage } from "../runtime/error.ts"
 import { importFresh } from "./fresh-import.ts"
-import { mainModule } from "./package-file.ts"
-import type { PackageFile } from "./package-file.ts"
+import { mainModule } from "../runtime/packages/package-file.ts"
+import type { PackageFile } from "../runtime/packages/package-file.ts"
 import { pluginTimeout } from "./settings.ts"
 import {
   checkPluginCompatibility,
@@ -15,8 +15,8 @@ import {
   resolvePluginEntrypoint,
   sourceOf,
   specifierOf,
-} from "./specifier.ts"
-import type { PluginKind, PluginSource } from "./specifier.ts"
+} from "../runtime/packages/specifier.ts"
+import type { PluginKind, PluginSource } from "../runtime/packages/specifier.ts"
 
 export interface Plan {
   readonly spec: string

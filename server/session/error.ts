@@ -5,7 +5,7 @@ import { STATUS_CODES } from "node:http"
 import { MessageError } from "../../contract/message.ts"
 import type { ApiError } from "../../contract/message.ts"
 import { isContextOverflow } from "../llm/overflow.ts"
-import { ModelNotFoundError } from "../llm/provider.ts"
+import { ModelNotFoundError } from "../llm/provider/provider.ts"
 import { errorMessage } from "../runtime/error.ts"
 
 /** Never fails. `aborted`: the user had stopped the request by then. */

@@ -2,8 +2,8 @@
 import { Effect, Layer } from "effect"
 import { MessageRemoved, MessageUpdated, PartRemoved, PartUpdated } from "../../contract/message.ts"
 import { SessionCreated, SessionDeleted, SessionUpdated } from "../../contract/session.ts"
-import { Database, databaseNode } from "../runtime/database.ts"
-import { Event, eventNode } from "../runtime/event.ts"
+import { Database, databaseNode } from "../runtime/store/database.ts"
+import { Event, eventNode } from "../runtime/store/event.ts"
 import { makeGlobalNode } from "../runtime/node.ts"
 import { toRow } from "./rows.ts"
 

@@ -5,7 +5,7 @@ import type { MessageID, SessionID } from "../../contract/identifier.ts"
 import { noTokens } from "../../contract/message.ts"
 import type { Message, Part, WithParts } from "../../contract/message.ts"
 import type { Session } from "../../contract/session.ts"
-import { columns } from "../runtime/database.ts"
+import { columns } from "../runtime/store/database.ts"
 import { settings } from "./settings.ts"
 
 type Nullable<T> = { readonly [Key in keyof T]: T[Key] | null }

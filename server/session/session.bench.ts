@@ -1,9 +1,9 @@
-import "../../testkit/home.ts"
+import "../../testkit/setup/home.ts"
 import { Effect } from "effect"
-import { conversation, histories, store } from "../../testkit/history.ts"
-import { inInstance } from "../../testkit/instance.ts"
+import { conversation, histories, store } from "../../testkit/fixtures/history.ts"
+import { inInstance } from "../../testkit/drivers/instance.ts"
 
-const { AppRuntime } = await import("../runtime/app.ts")
+const { AppRuntime } = await import("../app.ts")
 const { Session } = await import("./session.ts")
 
 const measure = Effect.fnUntraced(function* (name: string, task: Effect.Effect<ReadonlyArray<unknown>>) {

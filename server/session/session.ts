@@ -21,10 +21,10 @@ import type {
   SessionRevert,
   SessionSummary,
 } from "../../contract/session.ts"
-import { Database, databaseNode } from "../runtime/database.ts"
-import { EventV2Bridge, eventBridgeNode } from "../runtime/event-bridge.ts"
+import { Database, databaseNode } from "../runtime/store/database.ts"
+import { EventV2Bridge, eventBridgeNode } from "../runtime/store/event-bridge.ts"
 import { Installation, installationNode } from "../runtime/installation.ts"
-import { requireInstance } from "../runtime/instance.ts"
+import { requireInstance } from "../runtime/project/instance.ts"
 import { makeGlobalNode } from "../runtime/node.ts"
 import { Slug } from "../runtime/slug.ts"
 import { closeAnswer } from "./close.ts"

@@ -2,8 +2,8 @@ import { Context, Effect, Layer } from "effect"
 import type { SessionID } from "../../contract/identifier.ts"
 import { SessionIdle, SessionStatusChanged } from "../../contract/session.ts"
 import type { SessionStatus as Status } from "../../contract/session.ts"
-import { EventV2Bridge, eventBridgeNode } from "../runtime/event-bridge.ts"
-import { requireInstance } from "../runtime/instance.ts"
+import { EventV2Bridge, eventBridgeNode } from "../runtime/store/event-bridge.ts"
+import { requireInstance } from "../runtime/project/instance.ts"
 import { makeGlobalNode } from "../runtime/node.ts"
 
 /** What each session is doing. */

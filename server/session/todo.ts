@@ -2,8 +2,8 @@ import { Array, Context, Effect, Layer } from "effect"
 import type { SessionID } from "../../contract/identifier.ts"
 import { TodoUpdated } from "../../contract/todo.ts"
 import type { Todo } from "../../contract/todo.ts"
-import { Database, databaseNode } from "../runtime/database.ts"
-import { EventV2Bridge, eventBridgeNode } from "../runtime/event-bridge.ts"
+import { Database, databaseNode } from "../runtime/store/database.ts"
+import { EventV2Bridge, eventBridgeNode } from "../runtime/store/event-bridge.ts"
 import { makeGlobalNode } from "../runtime/node.ts"
 
 /** Each session's todo list, which is always replaced as a whole. */

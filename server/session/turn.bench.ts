@@ -1,4 +1,4 @@
-import { home } from "../../testkit/home.ts"
+import { home } from "../../testkit/setup/home.ts"
 import { spawn } from "node:child_process"
 import { once } from "node:events"
 import { writeFileSync } from "node:fs"
@@ -7,11 +7,11 @@ import { setTimeout } from "node:timers/promises"
 import { createOpenAICompatible } from "@ai-sdk/openai-compatible"
 import { streamText } from "ai"
 import { Effect } from "effect"
-import type { Script } from "../../testkit/model-server.ts"
+import type { Script } from "../../testkit/fakes/model-server.ts"
 
-const { configuration } = await import("../../testkit/model-server.ts")
-const { createSession, prompt, withModel, withTestTools } = await import("../../testkit/turns.ts")
-const { GlobalBus } = await import("../runtime/bus.ts")
+const { configuration } = await import("../../testkit/fakes/model-server.ts")
+const { createSession, prompt, withModel, withTestTools } = await import("../../testkit/drivers/turns.ts")
+const { GlobalBus } = await import("../runtime/store/bus.ts")
 
 const firstDelta = () =>
   new Promise<number>((resolve) => {
@@ -75,7 +75,9 @@ const load = Effect.gen(function* () {
   const script: Script = [answer, answer, { when: "Generate a title", steps: [{ text: "Words" }] }]
   const file = join(home, "script.json")
   writeFileSync(file, JSON.stringify(script))
-  const server = spawn(process.execPath, ["testkit/model-server.ts", file], { stdio: ["ignore", "pipe", "inherit"] })
+  const server = spawn(process.execPath, ["testkit/fakes/model-server.ts", file], {
+    stdio: ["ignore", "pipe", "inherit"],
+  })
   yield* Effect.addFinalizer(() => Effect.sync(() => server.kill()))
   const [output] = yield* Effect.promise(() => once(server.stdout, "data"))
   server.stdout.resume()

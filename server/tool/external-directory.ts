@@ -2,10 +2,10 @@
 import { Effect } from "effect"
 import { existsSync, readlinkSync, statSync } from "node:fs"
 import { dirname, join, parse, relative, resolve } from "node:path"
-import { namingRoot, requireInstance } from "../runtime/instance.ts"
-import type { InstanceContext } from "../runtime/instance.ts"
-import { contains, realPath } from "../runtime/path.ts"
-import type { NamedPath } from "./command-line.ts"
+import { namingRoot, requireInstance } from "../runtime/project/instance.ts"
+import type { InstanceContext } from "../runtime/project/instance.ts"
+import { contains, realPath } from "../runtime/system/path.ts"
+import type { NamedPath } from "./shell/command-line.ts"
 import type { ToolContext } from "./tool.ts"
 
 const linkAt = (path: string): string | undefined => {

@@ -3,10 +3,10 @@ import { Effect, Schema } from "effect"
 import type { MessageID, SessionID } from "../../contract/identifier.ts"
 import type { FilePart, WithParts } from "../../contract/message.ts"
 import type { PermissionRequest } from "../../contract/permission.ts"
-import type { Agent } from "../session/agent.ts"
-import type { Permission } from "../session/permission.ts"
+import type { Agent } from "../session/agent/agent.ts"
+import type { Permission } from "../session/asking/permission.ts"
 import type { ToolResult } from "../session/turn.ts"
-import type { Truncate } from "./truncate.ts"
+import type { Truncate } from "./output/truncate.ts"
 
 /** A file that goes to the model together with the output. */
 export type Attachment = Omit<FilePart, "id" | "sessionID" | "messageID">

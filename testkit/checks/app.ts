@@ -6,11 +6,11 @@ import { join } from "node:path"
 import { setTimeout as sleep } from "node:timers/promises"
 import { base64Encode } from "../../contract/encode.ts"
 import { bridgeMembers, type BridgeCalls } from "../../contract/bridge.ts"
-import { openApp, openPage, type OpenApp } from "../app.ts"
-import { fakeShell } from "../bridge.ts"
-import { launchBrowser } from "../serve-page.ts"
-import { startServerProcess } from "../server-process.ts"
-import { until } from "../until.ts"
+import { openApp, openPage, type OpenApp } from "../drivers/app.ts"
+import { fakeShell } from "../fakes/bridge.ts"
+import { launchBrowser } from "../drivers/serve-page.ts"
+import { startServerProcess } from "../drivers/server-process.ts"
+import { until } from "../drivers/until.ts"
 
 const names = {
   open: "Новая сессия",

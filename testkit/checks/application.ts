@@ -10,9 +10,9 @@ import { text } from "node:stream/consumers"
 import { setTimeout as sleep } from "node:timers/promises"
 import { dict as russian } from "../../app/i18n/dictionaries/ru.ts"
 import { DESKTOP_NATIVE_KEYS } from "../../contract/native-texts.ts"
-import { forgetOutsideCalls, outsideCalls } from "../outside.ts"
-import { connectApp, startApp, type RunningApp } from "../start-app.ts"
-import { comesTrue, until } from "../until.ts"
+import { forgetOutsideCalls, outsideCalls } from "../fakes/outside.ts"
+import { connectApp, startApp, type RunningApp } from "../drivers/start-app.ts"
+import { comesTrue, until } from "../drivers/until.ts"
 import { processesOf } from "./platform.ts"
 
 type Result = { name: string; ms: number; error?: string }

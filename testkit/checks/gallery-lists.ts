@@ -1,6 +1,6 @@
 // What the gallery's check tries with lists, scroll areas, the resize handle and the counter.
 import type { Page } from "playwright"
-import { comesTrue } from "../until.ts"
+import { comesTrue } from "../drivers/until.ts"
 
 type Expect = (holds: boolean, problem: string) => void
 

@@ -9,11 +9,11 @@ import {
   isNativeTranslationBundle,
   type Locale,
 } from "../../contract/native-texts.ts"
-import { fakeShell } from "../bridge.ts"
-import { launchChromium } from "../chromium.ts"
-import { startGallery } from "../gallery-server.ts"
-import { assertTexts } from "../texts.ts"
-import { comesTrue } from "../until.ts"
+import { fakeShell } from "../fakes/bridge.ts"
+import { launchChromium } from "../drivers/chromium.ts"
+import { startGallery } from "../commands/gallery-server.ts"
+import { assertTexts } from "../drivers/texts.ts"
+import { comesTrue } from "../drivers/until.ts"
 
 /** Names in the gallery's samples. */
 const sampleNames = "Anthropic,Sonnet,Opus,Mistral,Mistral Large,Alibaba,Qwen 3 Coder,Deepseek,Deepseek V3".split(",")

@@ -17,15 +17,15 @@ import {
 } from "../../app/client/stream-queue.ts"
 import { createEventStream } from "../../app/client/stream.ts"
 import { settings } from "../../app/settings.ts"
-import { createServerSession, type SessionCache } from "../../app/sync/session-cache.ts"
+import { createServerSession, type SessionCache } from "../../app/sync/conversation/session-cache.ts"
 import type { Message, Part } from "../../contract/message.ts"
-import { FakeServer } from "../fake-server.ts"
-import { configuration, startModelServer } from "../model-server.ts"
-import type { Recording } from "../record.ts"
-import { startServerProcess } from "../server-process.ts"
+import { FakeServer } from "../fakes/fake-server.ts"
+import { configuration, startModelServer } from "../fakes/model-server.ts"
+import type { Recording } from "../commands/record.ts"
+import { startServerProcess } from "../drivers/server-process.ts"
 
 export const readRecording = (name: string): Recording =>
-  JSON.parse(readFileSync(new URL(`../recordings/${name}.json`, import.meta.url), "utf8"))
+  JSON.parse(readFileSync(new URL(`../fixtures/recordings/${name}.json`, import.meta.url), "utf8"))
 
 /** Numbers from 0 to 1 that a seed repeats. */
 const randomFrom = (seed: number) => () => {

@@ -8,9 +8,9 @@ import { CODE_COLOR_PRESETS } from "../../app/theme/code-colors.ts"
 import { contrastRatio, hexToOklch } from "../../app/theme/colour.ts"
 import { declarationsOf, ruleOf, type Mode } from "../../app/theme/css.ts"
 import type { DesktopTheme } from "../../app/theme/desktop-theme.ts"
-import { launchChromium } from "../chromium.ts"
-import { startBuiltGallery, startGallery } from "../gallery-server.ts"
-import { comesTrue } from "../until.ts"
+import { launchChromium } from "../drivers/chromium.ts"
+import { startBuiltGallery, startGallery } from "../commands/gallery-server.ts"
+import { comesTrue } from "../drivers/until.ts"
 
 const project = resolve(import.meta.dirname, "../..")
 /** Their colours are given: they are measured and left as they are. */

@@ -7,7 +7,7 @@ import "../../app/fonts.ts"
 import { useLanguage } from "../../app/i18n/language.tsx"
 import "./gallery.css"
 import { useTheme } from "../../app/theme/theme.tsx"
-import { ButtonV2 } from "../../app/ui/button.tsx"
+import { ButtonV2 } from "../../app/ui/controls/button.tsx"
 import { Kit } from "./kit.tsx"
 import { sections } from "./sections.ts"
 

@@ -3,10 +3,10 @@ import { Effect, Fiber, Stream } from "effect"
 import { existsSync } from "node:fs"
 import { join } from "node:path"
 import type { PermissionReplyBody } from "../../contract/permission.ts"
-import { Permission } from "../../server/session/permission.ts"
+import { Permission } from "../../server/session/asking/permission.ts"
 import { Session } from "../../server/session/session.ts"
-import type { Answer } from "../model-server.ts"
-import { createSession, prompt, withModel } from "../turns.ts"
+import type { Answer } from "../fakes/model-server.ts"
+import { createSession, prompt, withModel } from "../drivers/turns.ts"
 
 const say = (text: string): Answer => ({ steps: [{ text }] })
 const call = (name: string, input: object): Answer => ({ steps: [{ call: name, input }] })

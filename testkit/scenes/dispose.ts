@@ -9,10 +9,10 @@ import { setFlagsFromString } from "node:v8"
 import { runInNewContext } from "node:vm"
 import { createClient } from "../../contract/client.ts"
 import { Server } from "../../server/http/listen.ts"
-import { home } from "../home.ts"
-import { configuration, startModelServer } from "../model-server.ts"
-import { writeFiles } from "../repository.ts"
-import { openThings } from "../running.ts"
+import { home } from "../setup/home.ts"
+import { configuration, startModelServer } from "../fakes/model-server.ts"
+import { writeFiles } from "../fixtures/repository.ts"
+import { openThings } from "../drivers/running.ts"
 
 /** Counts those that are there. */
 const plugin = `export default { id: "counts", server: () => {

@@ -1,11 +1,11 @@
 // Many loads of one folder boot it once, and loading and disposing it again and again leaves nothing behind.
 import { Effect, Logger } from "effect"
 import { deepEqual, equal } from "node:assert/strict"
-import { GlobalBus } from "../../server/runtime/bus.ts"
-import { InstanceStore } from "../../server/runtime/instance-store.ts"
-import { Vcs } from "../../server/runtime/vcs.ts"
-import { makeRepository } from "../repository.ts"
-import { openThings } from "../running.ts"
+import { GlobalBus } from "../../server/runtime/store/bus.ts"
+import { InstanceStore } from "../../server/runtime/project/instance-store.ts"
+import { Vcs } from "../../server/runtime/git/vcs.ts"
+import { makeRepository } from "../fixtures/repository.ts"
+import { openThings } from "../drivers/running.ts"
 
 export default (times = "50") =>
   Effect.gen(function* () {

@@ -3,9 +3,9 @@ import { Effect } from "effect"
 import { deepEqual } from "node:assert/strict"
 import { writeFileSync } from "node:fs"
 import { join } from "node:path"
-import { InstanceStore } from "../../server/runtime/instance-store.ts"
-import { Vcs } from "../../server/runtime/vcs.ts"
-import { git, makeRepository, trickyNames, writeFiles } from "../repository.ts"
+import { InstanceStore } from "../../server/runtime/project/instance-store.ts"
+import { Vcs } from "../../server/runtime/git/vcs.ts"
+import { git, makeRepository, trickyNames, writeFiles } from "../fixtures/repository.ts"
 
 const files = (directory: string) => {
   git(directory, "add", "--all")

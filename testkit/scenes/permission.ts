@@ -2,8 +2,8 @@
 // remembers what was granted for the project, and asks again for what was not.
 import { Effect, Fiber } from "effect"
 import { SessionID } from "../../contract/identifier.ts"
-import { Permission } from "../../server/session/permission.ts"
-import { recordEvents } from "../events.ts"
+import { Permission } from "../../server/session/asking/permission.ts"
+import { recordEvents } from "../drivers/events.ts"
 
 export default () =>
   Effect.gen(function* () {

@@ -4,7 +4,7 @@
 //
 // Run it twice at the same time, and the fake's log shows one refresh. With "hold" it only takes the credentials'
 // lock, says so, and keeps it until it is killed.
-import { create } from "../../server/auth/credential-file.ts"
+import { create } from "../../server/auth/store/credential-file.ts"
 import { client } from "../../server/auth/pelk/client.ts"
 import { env } from "../../server/auth/pelk/protocol.ts"
 import { Effect } from "effect"

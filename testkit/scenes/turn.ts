@@ -6,13 +6,13 @@ import { join } from "node:path"
 import { setTimeout } from "node:timers/promises"
 import type { SessionID } from "../../contract/identifier.ts"
 import type { Part, WithParts } from "../../contract/message.ts"
-import { Permission } from "../../server/session/permission.ts"
-import { SessionPrompt } from "../../server/session/prompt.ts"
+import { Permission } from "../../server/session/asking/permission.ts"
+import { SessionPrompt } from "../../server/session/loop/prompt.ts"
 import { Session } from "../../server/session/session.ts"
 import { SessionStatus } from "../../server/session/status.ts"
-import { recordEvents } from "../events.ts"
-import type { Answer, ModelServer, Script } from "../model-server.ts"
-import { createSession, prompt, readScript, withModel, withTestTools } from "../turns.ts"
+import { recordEvents } from "../drivers/events.ts"
+import type { Answer, ModelServer, Script } from "../fakes/model-server.ts"
+import { createSession, prompt, readScript, withModel, withTestTools } from "../drivers/turns.ts"
 
 const say = (text: string): Answer => ({ steps: [{ text }] })
 const call = (name: string, input: object): Answer => ({ steps: [{ text: "One moment." }, { call: name, input }] })

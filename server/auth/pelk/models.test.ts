@@ -1,11 +1,11 @@
 import { afterAll, beforeEach, expect, test, vi } from "vitest"
-import { startFakePelk } from "../../../testkit/fake-pelk.ts"
-import { home } from "../../../testkit/home.ts"
+import { startFakePelk } from "../../../testkit/fakes/fake-pelk.ts"
+import { home } from "../../../testkit/setup/home.ts"
 
 const fake = await startFakePelk()
 afterAll(fake.close)
 Object.assign(process.env, fake.env, { KESTRUNE_TEST_HOME: home })
-const { create } = await import("../credential-file.ts")
+const { create } = await import("../store/credential-file.ts")
 const { credentialOf, toTokens } = await import("./authorization-server.ts")
 const { client } = await import("./client.ts")
 const { listingName, loadListing, modelsOf, NO_MODELS, pitchOf, toCatalogModel } = await import("./models.ts")

@@ -6,7 +6,7 @@ import { getCACertificates } from "node:tls"
 import type { Dispatcher } from "undici"
 import { build } from "../../../contract/build.ts"
 import { pelkClient } from "../../../contract/pelk.ts"
-import { childEnvironment } from "../../runtime/child-environment.ts"
+import { childEnvironment } from "../../runtime/system/child-environment.ts"
 import { CONNECT_TIMEOUT_MS } from "./protocol.ts"
 
 export type Fetch = (url: string | URL, init?: RequestInit) => Promise<Response>

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest"
-import { startFakePelk } from "../../../testkit/fake-pelk.ts"
+import { startFakePelk } from "../../../testkit/fakes/fake-pelk.ts"
 import { callbackPage } from "./callback-page.ts"
 import { describeOAuthError, discover, refresh, refused } from "./authorization-server.ts"
 import { startBrowserLogin, startDeviceLogin, verificationUrl } from "./sign-in.ts"

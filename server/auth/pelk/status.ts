@@ -1,4 +1,4 @@
-import { create as createStore } from "../credential-file.ts"
+import { create as createStore } from "../store/credential-file.ts"
 import { accountSummary, client } from "./client.ts"
 import { fetchListing, ModelsError, modelsOf, NO_MODELS } from "./models.ts"
 import { cause } from "./network.ts"

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest"
-import { startFakePelk } from "../../../testkit/fake-pelk.ts"
+import { startFakePelk } from "../../../testkit/fakes/fake-pelk.ts"
 import { createTracker } from "./credits.ts"
 import { fetchWithMirror } from "./mirror.ts"
 import { type Fetch, networkFetch } from "./network.ts"

@@ -1,7 +1,7 @@
 import { For } from "solid-js"
-import { Button, ButtonV2, IconButton, IconButtonV2 } from "../../../app/ui/button.tsx"
-import { Icon } from "../../../app/ui/icon.tsx"
-import { KeybindV2 } from "../../../app/ui/keybind.tsx"
+import { Button, ButtonV2, IconButton, IconButtonV2 } from "../../../app/ui/controls/button.tsx"
+import { Icon } from "../../../app/ui/icons/icon.tsx"
+import { KeybindV2 } from "../../../app/ui/status/keybind.tsx"
 import { samples } from "../language.ts"
 
 const say = samples({

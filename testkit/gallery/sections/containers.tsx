@@ -1,10 +1,10 @@
 import { For } from "solid-js"
-import { Accordion, StickyAccordionHeader } from "../../../app/ui/accordion.tsx"
-import { Card, CardDescription } from "../../../app/ui/card.tsx"
-import { Collapsible } from "../../../app/ui/collapsible.tsx"
-import { DividerV2 } from "../../../app/ui/divider.tsx"
-import { Icon$1 } from "../../../app/ui/icon.tsx"
-import { Tabs, TabsV2 } from "../../../app/ui/tabs.tsx"
+import { Accordion, StickyAccordionHeader } from "../../../app/ui/layout/accordion.tsx"
+import { Card, CardDescription } from "../../../app/ui/layout/card.tsx"
+import { Collapsible } from "../../../app/ui/layout/collapsible.tsx"
+import { DividerV2 } from "../../../app/ui/layout/divider.tsx"
+import { Icon$1 } from "../../../app/ui/icons/icon.tsx"
+import { Tabs, TabsV2 } from "../../../app/ui/layout/tabs.tsx"
 import { samples } from "../language.ts"
 
 const say = samples({

@@ -1,9 +1,15 @@
-import { Button, ButtonV2 } from "../../../app/ui/button.tsx"
-import { useDialog } from "../../../app/ui/dialog-stack.tsx"
-import { Dialog } from "../../../app/ui/dialog.tsx"
-import { DialogBody, DialogFooter, DialogHeader, DialogTitleGroup, DialogV2 } from "../../../app/ui/dialog-v2.tsx"
-import { SelectV2 } from "../../../app/ui/select.tsx"
-import { TextInputV2 } from "../../../app/ui/text-field.tsx"
+import { Button, ButtonV2 } from "../../../app/ui/controls/button.tsx"
+import { useDialog } from "../../../app/ui/overlays/dialog-stack.tsx"
+import { Dialog } from "../../../app/ui/overlays/dialog.tsx"
+import {
+  DialogBody,
+  DialogFooter,
+  DialogHeader,
+  DialogTitleGroup,
+  DialogV2,
+} from "../../../app/ui/overlays/dialog-v2.tsx"
+import { SelectV2 } from "../../../app/ui/controls/select.tsx"
+import { TextInputV2 } from "../../../app/ui/controls/text-field.tsx"
 import { samples } from "../language.ts"
 
 const say = samples({

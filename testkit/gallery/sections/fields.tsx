@@ -1,8 +1,8 @@
 import { createSignal, For } from "solid-js"
-import { FieldV2 } from "../../../app/ui/field.tsx"
-import { Icon } from "../../../app/ui/icon.tsx"
-import { Select, SelectV2 } from "../../../app/ui/select.tsx"
-import { InlineInput, TextareaV2, TextField, TextInputV2 } from "../../../app/ui/text-field.tsx"
+import { FieldV2 } from "../../../app/ui/controls/field.tsx"
+import { Icon } from "../../../app/ui/icons/icon.tsx"
+import { Select, SelectV2 } from "../../../app/ui/controls/select.tsx"
+import { InlineInput, TextareaV2, TextField, TextInputV2 } from "../../../app/ui/controls/text-field.tsx"
 import { samples } from "../language.ts"
 
 const say = samples({

@@ -1,6 +1,11 @@
 import { For } from "solid-js"
-import { firstIcons, secondIcons, type FirstIconName, type SecondIconName } from "../../../app/ui/icon-drawings.ts"
-import { Icon, Icon$1 } from "../../../app/ui/icon.tsx"
+import {
+  firstIcons,
+  secondIcons,
+  type FirstIconName,
+  type SecondIconName,
+} from "../../../app/ui/icons/icon-drawings.ts"
+import { Icon, Icon$1 } from "../../../app/ui/icons/icon.tsx"
 import { samples } from "../language.ts"
 
 const say = samples({ title: ["Знаки", "Icons", "Symbole", "الرموز"] })

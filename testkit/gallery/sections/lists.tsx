@@ -1,9 +1,9 @@
 import { createSignal, For, Show } from "solid-js"
-import { List } from "../../../app/ui/list.tsx"
-import { ProviderIcon } from "../../../app/ui/provider-icon.tsx"
-import { providerIds } from "../../../app/ui/provider-ids.ts"
+import { List } from "../../../app/ui/layout/list.tsx"
+import { ProviderIcon } from "../../../app/ui/icons/provider-icon.tsx"
+import { providerIds } from "../../../app/ui/icons/provider-ids.ts"
 import { samples } from "../language.ts"
-import { slowSource } from "../../slow-source.ts"
+import { slowSource } from "../../fakes/slow-source.ts"
 
 const say = samples({
   title: ["Списки", "Lists", "Listen", "القوائم الطويلة"],

@@ -1,9 +1,9 @@
 import { createSignal, For, Show } from "solid-js"
-import { ButtonV2, IconButton } from "../../../app/ui/button.tsx"
-import { Icon, Icon$1 } from "../../../app/ui/icon.tsx"
-import { KeybindV2 } from "../../../app/ui/keybind.tsx"
-import { DropdownMenu, MenuV2 } from "../../../app/ui/menu.tsx"
-import { SplitButtonV2, SplitButtonV2Action, SplitButtonV2MenuTrigger } from "../../../app/ui/split-button.tsx"
+import { ButtonV2, IconButton } from "../../../app/ui/controls/button.tsx"
+import { Icon, Icon$1 } from "../../../app/ui/icons/icon.tsx"
+import { KeybindV2 } from "../../../app/ui/status/keybind.tsx"
+import { DropdownMenu, MenuV2 } from "../../../app/ui/overlays/menu.tsx"
+import { SplitButtonV2, SplitButtonV2Action, SplitButtonV2MenuTrigger } from "../../../app/ui/controls/split-button.tsx"
 import { samples } from "../language.ts"
 
 const say = samples({

@@ -1,10 +1,10 @@
 import { createSignal, onCleanup, Show } from "solid-js"
-import { AnimatedNumber } from "../../../app/ui/animated-number.tsx"
-import { ButtonV2 } from "../../../app/ui/button.tsx"
-import { Spinner } from "../../../app/ui/spinner.tsx"
-import { TextReveal } from "../../../app/ui/text-reveal.tsx"
-import { TextShimmer } from "../../../app/ui/text-shimmer.tsx"
-import { TextStrikethrough } from "../../../app/ui/text-strikethrough.tsx"
+import { AnimatedNumber } from "../../../app/ui/status/animated-number.tsx"
+import { ButtonV2 } from "../../../app/ui/controls/button.tsx"
+import { Spinner } from "../../../app/ui/status/spinner.tsx"
+import { TextReveal } from "../../../app/ui/status/text-reveal.tsx"
+import { TextShimmer } from "../../../app/ui/status/text-shimmer.tsx"
+import { TextStrikethrough } from "../../../app/ui/status/text-strikethrough.tsx"
 import { samples } from "../language.ts"
 
 const say = samples({

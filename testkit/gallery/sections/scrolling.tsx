@@ -1,7 +1,7 @@
 import { createSignal, For } from "solid-js"
-import { ButtonV2 } from "../../../app/ui/button.tsx"
-import { ResizeHandle } from "../../../app/ui/resize-handle.tsx"
-import { ScrollView } from "../../../app/ui/scroll-view.tsx"
+import { ButtonV2 } from "../../../app/ui/controls/button.tsx"
+import { ResizeHandle } from "../../../app/ui/layout/resize-handle.tsx"
+import { ScrollView } from "../../../app/ui/layout/scroll-view.tsx"
 import { samples } from "../language.ts"
 
 const say = samples({

@@ -1,5 +1,5 @@
-import { ButtonV2 } from "../../../app/ui/button.tsx"
-import { showToast } from "../../../app/ui/toast.tsx"
+import { ButtonV2 } from "../../../app/ui/controls/button.tsx"
+import { showToast } from "../../../app/ui/overlays/toast.tsx"
 import { samples } from "../language.ts"
 
 const say = samples({

@@ -1,7 +1,7 @@
-import { ButtonV2, IconButtonV2 } from "../../../app/ui/button.tsx"
-import { Icon } from "../../../app/ui/icon.tsx"
-import { KeybindV2 } from "../../../app/ui/keybind.tsx"
-import { Tooltip, TooltipV2 } from "../../../app/ui/tooltip.tsx"
+import { ButtonV2, IconButtonV2 } from "../../../app/ui/controls/button.tsx"
+import { Icon } from "../../../app/ui/icons/icon.tsx"
+import { KeybindV2 } from "../../../app/ui/status/keybind.tsx"
+import { Tooltip, TooltipV2 } from "../../../app/ui/overlays/tooltip.tsx"
 import { samples } from "../language.ts"
 
 const say = samples({

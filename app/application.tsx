@@ -1,0 +1,345 @@
+// The tree of providers that every window is, and the routes in it.
+import { Navigate, Route, Router, useParams, useSearchParams, type BaseRouterProps } from "@solidjs/router"
+import { QueryClientProvider } from "@tanstack/solid-query"
+import {
+  createEffect,
+  createMemo,
+  createRenderEffect,
+  ErrorBoundary,
+  on,
+  Show,
+  untrack,
+  type Component,
+  type JSX,
+  type ParentProps,
+} from "solid-js"
+import type { NativeTranslationBundle } from "../contract/native-texts.ts"
+import { ServerConnection, type ServerKey } from "./client/connection.ts"
+import { createQueryClient } from "./client/query-client.ts"
+import { ServerProvider, useServer } from "./client/server.ts"
+import { LanguageProvider, UiI18nBridge, useLanguage, type Locale } from "./i18n/language.tsx"
+import { SettingsProvider } from "./settings/settings.tsx"
+import { CommentsProvider } from "./state/comments.ts"
+import { ModelsProvider } from "./state/models.ts"
+import { PromptProvider } from "./state/prompt.ts"
+import { legacySessionServer, requireServerKey, sessionHref, type DraftTab } from "./state/tab-list.ts"
+import { TabsProvider, useTabs } from "./state/tabs.ts"
+import { useWslServers, WslServersProvider } from "./state/wsl-servers.ts"
+import { SDKProvider, ServerSDKProvider, ServerSyncProvider, useSDK } from "./sync/contexts.ts"
+import { GlobalProvider } from "./sync/global.ts"
+import { ThemeProvider } from "./theme/theme.tsx"
+import { DialogProvider } from "./ui/overlays/dialog-stack.tsx"
+import { FileComponentProvider } from "./ui/file-component.tsx"
+import { CommandProvider, useCommand } from "./settings/command.tsx"
+import { ConnectionGate } from "./shell/connection-gate.tsx"
+import { crashReporter } from "./shell/crash-reporter.ts"
+import { DirectoryDataProvider, Layout } from "./shell/directory.tsx"
+import { ErrorPage } from "./shell/error-page.tsx"
+import { WindowFrame } from "./frame/frame.tsx"
+import { HighlightsProvider } from "./shell/highlights.tsx"
+import { usePlatform } from "./shell/platform/platform.ts"
+import {
+  File,
+  NewHome,
+  NewSession,
+  SessionPage,
+  SessionRouteErrorBoundary,
+  TargetSessionRouteContent,
+} from "./shell/stand-ins.tsx"
+import { isLocalServerStartup, setLastActiveUrl } from "./shell/start.ts"
+
+/** One cache of queries. The live copy of the servers fills the outer one, pages find the nearest. */
+export const QueryProvider = (props: ParentProps) => {
+  const client = createQueryClient() // not in the tag: each reader would make one of its own
+  return <QueryClientProvider client={client}>{props.children}</QueryClientProvider>
+}
+
+interface BaseProps {
+  locale: Locale
+  onNativeTranslations: (bundle: NativeTranslationBundle) => void
+}
+
+/** What needs no agent server. */
+export const AppBaseProviders = (props: ParentProps<BaseProps>) => {
+  const { windowID = "browser" } = usePlatform()
+  const fail = (error: unknown) => {
+    console.error(error)
+    crashReporter.report(error)
+    // a page that can't be drawn must not come back at the next start
+    if (!isLocalServerStartup(error)) setLastActiveUrl(windowID, "/")
+    return <ErrorPage error={error} />
+  }
+  return (
+    <ThemeProvider defaultTheme="corvane">
+      <LanguageProvider
+        locale={untrack(() => props.locale)}
+        onNativeTranslations={(bundle) => props.onNativeTranslations(bundle)}
+      >
+        <UiI18nBridge>
+          <ErrorBoundary fallback={fail}>
+            <QueryProvider>
+              <WslServersProvider>
+                <DialogProvider>
+                  <FileComponentProvider component={File}>{props.children}</FileComponentProvider>
+                </DialogProvider>
+              </WslServersProvider>
+            </QueryProvider>
+          </ErrorBoundary>
+        </UiI18nBridge>
+      </LanguageProvider>
+    </ThemeProvider>
+  )
+}
+
+interface InterfaceProps {
+  defaultServer: ServerKey
+  servers: ReadonlyArray<ServerConnection>
+  canonicalLocalServer?: ServerKey
+  disableHealthCheck?: boolean
+  /** The window stays covered until this has settled. */
+  startup?: Promise<unknown>
+  router?: Component<BaseRouterProps>
+  /** Mounted anew for each active server. */
+  serverScoped?: Component
+}
+
+/** All that works with agent servers. */
+export const AppInterface = (props: ParentProps<InterfaceProps>) => {
+  const Root = (page: ParentProps) => (
+    <TabsProvider>
+      <QueryProvider>
+        <SharedProviders>
+          {props.children}
+          <NewAppLayout serverScoped={props.serverScoped}>{page.children}</NewAppLayout>
+        </SharedProviders>
+      </QueryProvider>
+    </TabsProvider>
+  )
+  const Chosen = untrack(() => props.router) ?? Router
+  return (
+    <ServerProvider
+      servers={props.servers}
+      defaultServer={props.defaultServer}
+      {...(props.canonicalLocalServer !== undefined && { canonicalLocalServer: props.canonicalLocalServer })}
+    >
+      <FollowStartServer server={props.defaultServer} />
+      <GlobalProvider>
+        <SettingsProvider>
+          <ConnectionGate
+            disableHealthCheck={props.disableHealthCheck ?? false}
+            {...(props.startup && { startup: props.startup })}
+          >
+            <Chosen root={Root}>{routes()}</Chosen>
+          </ConnectionGate>
+        </SettingsProvider>
+      </GlobalProvider>
+    </ServerProvider>
+  )
+}
+
+/** A WSL server that the window should have started with may come up late, or go down: who still has it goes along. */
+const FollowStartServer = (props: { server: ServerKey }) => {
+  const servers = useServer()
+  createEffect(
+    on(
+      () => props.server,
+      (next, last) => last !== undefined && next !== last && servers.key === last && servers.setActive(next),
+    ),
+  )
+  return null
+}
+
+const SharedProviders = (props: ParentProps) => (
+  <>
+    <BodyDesignClass />
+    <CommandProvider>
+      <DesktopCommands />
+      <HighlightsProvider>{props.children}</HighlightsProvider>
+    </CommandProvider>
+  </>
+)
+
+const BodyDesignClass = () => {
+  createRenderEffect(() => {
+    document.body.toggleAttribute("data-new-layout", true)
+    document.body.classList.remove("text-12-regular")
+    document.body.classList.add("font-(family-name:--font-family-text)", "text-[13px]", "font-[440]")
+  })
+  return null
+}
+
+const DesktopCommands = () => {
+  const [{ platform, exportDebugLogs }, command, { t }] = [usePlatform(), useCommand(), useLanguage()]
+  command.register("desktop", () =>
+    platform === "desktop" && exportDebugLogs
+      ? [
+          {
+            id: "logs.export",
+            title: t("command.logs.export"),
+            category: t("command.category.settings"),
+            onSelect: () => void exportDebugLogs(),
+          },
+        ]
+      : [],
+  )
+  return null
+}
+
+/**
+ * The frame lives once in a window, and its contexts follow the active server: what is open in it stays when a server is
+ * added. Only the page is built anew.
+ */
+const NewAppLayout = (props: ParentProps<{ serverScoped: Component | undefined }>) => (
+  <ServerSDKProvider>
+    <ServerSyncProvider>
+      <ModelsProvider>
+        <WindowFrame>
+          <ServerKeyed>
+            <Show when={props.serverScoped} keyed>
+              {(Scoped) => <Scoped />}
+            </Show>
+            {props.children}
+          </ServerKeyed>
+        </WindowFrame>
+      </ModelsProvider>
+    </ServerSyncProvider>
+  </ServerSDKProvider>
+)
+
+const ServerKeyed = (props: { children: JSX.Element }) => {
+  const servers = useServer()
+  return (
+    <Show when={servers.key} keyed>
+      {(_key) => props.children}
+    </Show>
+  )
+}
+
+// ---- routes ----
+
+const routes = () => (
+  <>
+    <Route path="/" component={NewHome} />
+    <Route path="/server/:serverKey/session/:id" component={TargetSessionRoute} />
+    <Route path="/new-session" component={DraftRoute} />
+    <Route path="/:dir" component={Layout}>
+      <Route path="/" component={() => <Navigate href="session" />} />
+      <Route path="/session/:id?" component={SessionRoute} />
+    </Route>
+    <Route path="*" component={() => <Navigate href="/" />} />
+  </>
+)
+
+/** An older link, or a new conversation in the directory. */
+const SessionRoute = () => {
+  const params = useParams<{ id?: string }>()
+  const [tabs, servers] = [useTabs(), useServer()]
+  return (
+    <Show when={untrack(() => params.id)} fallback={<NewSessionRoute />}>
+      {(id) => (
+        <Show when={tabs.ready()}>
+          <Navigate href={sessionHref(legacySessionServer(tabs.store, id(), servers.key), id())} />
+        </Show>
+      )}
+    </Show>
+  )
+}
+
+const NewSessionRoute = () => {
+  const params = useParams<{ id?: string }>()
+  const [search] = useSearchParams<{ draftId?: string; prompt?: string }>()
+  const [tabs, servers, sdk] = [useTabs(), useServer(), useSDK()]
+  createEffect(() => {
+    if (params.id || search.draftId || !tabs.ready() || !sdk().directory) return
+    const [server, { directory }, text] = [servers.key, sdk(), search.prompt]
+    untrack(() => void tabs.newDraft({ server, directory }, text))
+  })
+  return (
+    <SessionRouteErrorBoundary sessionID={params.id}>
+      <SessionPage />
+    </SessionRouteErrorBoundary>
+  )
+}
+
+/**
+ * The server that a route names. One that isn't listed falls back to the active server, unless it is a WSL server on its
+ * way up: the prompt would run on the wrong machine.
+ */
+const RouteServer = (props: ParentProps<{ server: ServerKey }>) => {
+  const [servers, wsl, { t }] = [useServer(), useWslServers(), useLanguage()]
+  const connection = createMemo(() => servers.list.find((server) => ServerConnection.key(server) === props.server))
+  const isAwaited = () =>
+    !connection() &&
+    props.server.startsWith("wsl:") &&
+    (wsl.isLoading || Boolean(wsl.data?.servers.some(({ config }) => `wsl:${config.distro}` === props.server)))
+  return (
+    <Show
+      when={!isAwaited()}
+      fallback={<p data-component="page-notice">{t("app.server.awaited", { server: props.server.slice(4) })}</p>}
+    >
+      <ServerSDKProvider server={connection}>
+        <ServerSyncProvider server={connection}>{props.children}</ServerSyncProvider>
+      </ServerSDKProvider>
+    </Show>
+  )
+}
+
+const TargetSessionRoute = () => {
+  const params = useParams<{ serverKey: string }>()
+  const key = createMemo(() => decodedServerKey(params.serverKey))
+  return (
+    <Show when={key()} keyed fallback={<Navigate href="/" />}>
+      {(key) => (
+        <RouteServer server={key}>
+          <TargetSessionRouteContent server={key} />
+        </RouteServer>
+      )}
+    </Show>
+  )
+}
+const decodedServerKey = (segment: string): ServerKey | undefined => {
+  try {
+    return requireServerKey(segment)
+  } catch {
+    return undefined
+  }
+}
+
+const DraftRoute = () => {
+  const [search] = useSearchParams<{ draftId?: string }>()
+  const tabs = useTabs()
+  const draft = createMemo(() =>
+    tabs.store.find((tab): tab is DraftTab => tab.type === "draft" && tab.draftID === search.draftId),
+  )
+  return (
+    <Show when={tabs.ready()}>
+      <Show when={draft()} keyed fallback={<Navigate href="/" />}>
+        {(tab) => <ResolvedDraftRoute draft={tab} />}
+      </Show>
+    </Show>
+  )
+}
+
+const ResolvedDraftRoute = (props: { draft: DraftTab }) => (
+  <Show when={`${props.draft.server}\0${props.draft.directory}`} keyed>
+    {(_place) => (
+      <RouteServer server={props.draft.server}>
+        <ModelsProvider directory={() => props.draft.directory}>
+          <SDKProvider directory={() => props.draft.directory}>
+            <DirectoryDataProvider
+              directory={() => props.draft.directory}
+              server={() => props.draft.server}
+              draftID={props.draft.draftID}
+            >
+              <PromptProvider>
+                <CommentsProvider>
+                  <NewSession />
+                </CommentsProvider>
+              </PromptProvider>
+            </DirectoryDataProvider>
+          </SDKProvider>
+        </ModelsProvider>
+      </RouteServer>
+    )}
+  </Show>
+)

@@ -1,0 +1,313 @@
+import { createEffect, createRoot } from "solid-js"
+import { unwrap } from "solid-js/store"
+import { beforeEach, expect, test, vi } from "vitest"
+import { MessageID, PartID, SessionID } from "../../../contract/identifier.ts"
+import type { Message, Part, TextPart, UserMessage } from "../../../contract/message.ts"
+import type { Session } from "../../../contract/session.ts"
+import { FakeServer, type ServerEvent } from "../../../testkit/fakes/fake-server.ts"
+import { createSdkForServer } from "../../client/api.ts"
+import { settings } from "../../settings.ts"
+import { createServerSession, type SessionCache } from "./session-cache.ts"
+
+let server: FakeServer
+let cache: SessionCache
+const open = () =>
+  createServerSession(createSdkForServer({ server: { url: "http://fake" }, fetch: server.fetch, throwOnError: true }))
+/** Stored by the server and heard by the page. */
+const publish = (type: string, properties: object) => {
+  const event: ServerEvent = { type, properties }
+  server.publish(event)
+  cache.apply(event)
+}
+
+const session = (id: string, more: Partial<Session> = {}): Session => ({
+  ...{ id: id as SessionID, slug: id, projectID: "p", directory: "/a", title: id, version: "1" },
+  time: { created: 1, updated: 1 },
+  ...more,
+})
+const user = (id: string, created: number, sessionID = "ses_a"): UserMessage => ({
+  ...{ id: id as MessageID, sessionID: sessionID as SessionID, role: "user", time: { created }, agent: "build" },
+  model: { providerID: "p", modelID: "m" },
+})
+const text = (id: string, messageID: string, text: string, more: Partial<TextPart> = {}): TextPart => ({
+  ...{ id: id as PartID, messageID: messageID as MessageID, sessionID: "ses_a" as SessionID, type: "text", text },
+  ...more,
+})
+const delta = (delta: string, length?: number) => ({
+  ...{ sessionID: "ses_a", messageID: "msg_1", partID: "prt_1", field: "text", delta, length },
+})
+const texts = (of = cache) =>
+  (of.data.message.ses_a ?? []).map(({ id }) =>
+    (of.data.part[id] ?? [])
+      .map((part) => of.data.part_text_accum_delta[part.id] ?? ("text" in part && part.text))
+      .join(""),
+  )
+const countRequests = (path: string) => server.requests.filter((line) => line.includes(path)).length
+
+beforeEach(() => {
+  server = new FakeServer()
+  server.memory.store({ sessions: [session("ses_a")] })
+  cache = open()
+})
+
+test("one request for a session that is asked for twice; circles among parents are found", async () => {
+  const [one, two] = await Promise.all([cache.resolve("ses_a"), cache.resolve("ses_a", { force: true })])
+  expect(one).toBe(two)
+  expect(server.requests).toEqual(["GET /session/ses_a"])
+  await expect(cache.resolve("ses_gone")).rejects.toMatchObject({ cause: { status: 404 } })
+
+  server.memory.store({ sessions: [session("ses_child", { parentID: "ses_a" as SessionID })] })
+  expect(cache.lineage.peek("ses_child")).toBeUndefined()
+  expect((await cache.lineage.resolve("ses_child")).root.id).toBe("ses_a")
+  expect(cache.lineage.peek("ses_child")?.root.id).toBe("ses_a")
+  cache.remember(session("ses_a", { parentID: "ses_child" as SessionID }))
+  expect(() => cache.lineage.peek("ses_a")).toThrow("Session parent cycle: ses_a")
+})
+
+test("a session is asked for again when the network fails for a moment", async () => {
+  let isOff = true
+  server.intercept = () => {
+    if (!isOff) return undefined
+    isOff = false
+    throw new TypeError("Failed to fetch")
+  }
+  expect(await cache.resolve("ses_a")).toMatchObject({ id: "ses_a" })
+})
+
+test("history comes in pages; a forced sync loads as much as was there", async () => {
+  const numbers = Array.from({ length: 50 }, (_, index) => index + 10)
+  server.memory.store({
+    messages: numbers.map((number) => ({
+      info: user(`msg_${number}`, number),
+      parts: [text("prt_1", `msg_${number}`, `${number}`)],
+    })),
+  })
+  await cache.sync("ses_a")
+  await cache.sync("ses_a")
+  expect([texts().length, cache.history.more("ses_a"), countRequests("message")]).toEqual([20, true, 1])
+  await Promise.all([cache.history.loadMore("ses_a", 10), cache.history.loadMore("ses_a", 10)])
+  expect([texts().length, countRequests("message")]).toEqual([30, 2])
+  await cache.sync("ses_a", { force: true })
+  expect(server.requests.at(-1)).toContain("limit=30")
+  await cache.history.loadMore("ses_a")
+  expect([texts(), cache.history.more("ses_a")]).toEqual([numbers.map(String), false])
+})
+
+test("a forced sync that meets a running load waits for it, and loads what came since", async () => {
+  const answers: (() => void)[] = []
+  server.intercept = async (request) => {
+    if (!request.url.includes("/message")) return undefined
+    const { messages } = server.memory.page({ sessionID: "ses_a" })
+    await new Promise<void>((resolve) => answers.push(resolve))
+    return Response.json(messages)
+  }
+  const first = cache.sync("ses_a")
+  await vi.waitFor(() => expect(answers).toHaveLength(1))
+  server.memory.store({ messages: [{ info: user("msg_1", 1), parts: [text("prt_1", "msg_1", "missed")] }] })
+  const forced = [cache.sync("ses_a", { force: true }), cache.sync("ses_a", { force: true })]
+  answers.shift()!()
+  await first
+  expect(texts()).toEqual([])
+  await vi.waitFor(() => expect(answers).toHaveLength(1))
+  answers.shift()!()
+  await Promise.all(forced)
+  expect(texts()).toEqual(["missed"])
+  expect(countRequests("/message")).toBe(2)
+})
+
+test("text joins on, is cut where it overlaps, and is fetched where it has a gap", async () => {
+  await cache.sync("ses_a")
+  publish("message.updated", { info: user("msg_1", 1) })
+  publish("message.part.updated", { part: text("prt_1", "msg_1", "he", { time: { start: 1 } }) })
+  cache.apply({ type: "message.part.delta", properties: delta("llo", 5) })
+  cache.apply({ type: "message.part.delta", properties: delta("lo, w", 8) })
+  expect(texts()).toEqual(["hello, w"])
+  // two deltas are lost on the way; the server has them
+  server.memory.apply({
+    type: "message.part.updated",
+    properties: { part: text("prt_1", "msg_1", "hello, world", { time: { start: 1 } }) },
+  })
+  cache.apply({ type: "message.part.delta", properties: delta("d", 12) })
+  expect(texts()).toEqual(["hello, w"])
+  await vi.waitFor(() => expect(texts()).toEqual(["hello, world"]))
+  // an event of an earlier moment takes nothing back
+  cache.apply({
+    type: "message.part.updated",
+    properties: { part: text("prt_1", "msg_1", "he", { time: { start: 1 } }) },
+  })
+  expect(texts()).toEqual(["hello, world"])
+  publish("message.part.updated", { part: text("prt_1", "msg_1", "hello", { time: { start: 1, end: 2 } }) })
+  expect(texts()).toEqual(["hello"])
+  expect(cache.data.part_text_accum_delta).toEqual({})
+})
+
+test("servers that don't tell the length are taken at their word", () => {
+  cache.apply({ type: "message.part.delta", properties: delta("lost") })
+  publish("message.updated", { info: user("msg_1", 1) })
+  publish("message.part.updated", { part: text("prt_1", "msg_1", "he") })
+  cache.apply({ type: "message.part.delta", properties: delta("ll") })
+  cache.apply({ type: "message.part.delta", properties: delta("o") })
+  expect(texts()).toEqual(["hello"])
+})
+
+test("records that didn't change stay the same objects, and their readers are left alone", async () => {
+  const [info, parts] = [user("msg_1", 1), [text("prt_1", "msg_1", "one")]]
+  const question = { id: "que_1", sessionID: "ses_a", questions: [{ question: "?", header: "?", options: [] }] }
+  server.memory.store({ messages: [{ info, parts }] })
+  await cache.sync("ses_a")
+  publish("question.asked", question)
+  const [runs, changes] = [vi.fn<(...records: unknown[]) => void>(), vi.fn<(text: string) => void>()]
+  await createRoot(async (dispose) => {
+    createEffect(() =>
+      runs(cache.data.message.ses_a![0], cache.data.part.msg_1![0], cache.data.question.ses_a![0]!.questions),
+    )
+    createEffect(() => changes((cache.data.part.msg_1![0] as TextPart).text))
+    await Promise.resolve()
+    publish("message.updated", { info: user("msg_2", 2) })
+    publish("message.updated", { info })
+    publish("message.part.updated", { part: text("prt_1", "msg_1", "two") })
+    publish("question.asked", structuredClone(question))
+    await cache.sync("ses_a", { force: true })
+    dispose()
+  })
+  expect(runs).toHaveBeenCalledTimes(1)
+  expect(changes.mock.calls).toEqual([["one"], ["two"]])
+  expect(texts()).toEqual(["two", ""])
+  // the event's own record is not the cache's: others keep it too
+  expect(unwrap(cache.data.message.ses_a!)[0]).not.toBe(info)
+})
+
+test("removed messages and parts don't come back with a page that was asked for before", async () => {
+  const messages = ["msg_1", "msg_2"].map((id, index) => ({ info: user(id, index), parts: [text("prt_1", id, id)] }))
+  server.memory.store({ messages })
+  let answer = () => {}
+  server.intercept = async (request) => {
+    if (!request.url.includes("/message")) return undefined
+    await new Promise<void>((resolve) => (answer = resolve))
+    return Response.json(messages)
+  }
+  const sync = cache.sync("ses_a")
+  await vi.waitFor(() => expect(countRequests("/message")).toBe(1))
+  cache.apply({ type: "message.removed", properties: { sessionID: "ses_a", messageID: "msg_1" } })
+  cache.apply({ type: "message.part.removed", properties: { sessionID: "ses_a", messageID: "msg_2", partID: "prt_1" } })
+  answer()
+  await sync
+  expect(texts()).toEqual([""])
+})
+
+test("kinds of parts that no view shows are left out; requests come and go", () => {
+  publish("message.updated", { info: user("msg_1", 1) })
+  publish("message.part.updated", { part: { ...text("prt_1", "msg_1", ""), type: "step-start" } })
+  expect(cache.data.part.msg_1).toBeUndefined()
+  publish("permission.asked", { id: "per_2", sessionID: "ses_a" })
+  publish("permission.asked", { id: "per_1", sessionID: "ses_a" })
+  expect(cache.data.permission.ses_a!.map(({ id }) => id)).toEqual(["per_1", "per_2"])
+  cache.evict("ses_a")
+  expect(texts()).toHaveLength(1)
+  for (const requestID of ["per_1", "per_2"]) publish("permission.replied", { sessionID: "ses_a", requestID })
+  expect(cache.data.permission.ses_a).toEqual([])
+  publish("session.status", { sessionID: "ses_a", status: { type: "busy" } })
+  expect(cache.data.session_working("ses_a")).toBe(true)
+  publish("session.diff", { sessionID: "ses_a", diff: [{ file: "a" }] })
+  expect(cache.data.session_diff.ses_a).toEqual([{ file: "a" }])
+})
+
+test("40 conversations stay in memory, and those in use; being renamed is no use", async () => {
+  const ids = Array.from({ length: 45 }, (_, index) => `ses_${index + 10}`)
+  server.memory.store({ sessions: ids.map((id) => session(id)) })
+  cache.pin("ses_10")
+  for (const id of ids) await cache.sync(id)
+  expect(Object.keys(cache.data.message)).toEqual(["ses_10", ...ids.slice(6)])
+  for (const id of ids) publish("session.updated", { sessionID: id, info: session(id, { title: "New" }) })
+  expect(Object.keys(cache.data.message)).toHaveLength(40)
+  publish("session.updated", {
+    sessionID: "ses_10",
+    info: session("ses_10", { time: { created: 1, updated: 1, archived: 2 } }),
+  })
+  expect(cache.data.message.ses_10).toBeUndefined()
+  expect(cache.get("ses_10")).toBeDefined()
+  publish("session.deleted", { sessionID: "ses_20", info: session("ses_20") })
+  expect([cache.data.message.ses_20, cache.get("ses_20")]).toEqual([undefined, undefined])
+})
+
+test("records of sessions are trimmed, but not those above one that is in use", () => {
+  cache.remember(session("ses_root"))
+  cache.remember(session("ses_child", { parentID: "ses_root" as SessionID }))
+  cache.set("permission", "ses_child", [{ id: "per_1" } as never])
+  for (let index = 0; index < settings.SESSION_INFO_LIMIT; index++) cache.remember(session(`ses_${index}`))
+  expect(["ses_root", "ses_child", "ses_0", "ses_1", "ses_2"].map((id) => cache.get(id) !== undefined)).toEqual([
+    ...[true, true, false, false, true],
+  ])
+})
+
+// ---- the user's own messages ----
+
+const clock = { page: Date.now(), server: Date.now() + 60_000 }
+const compose = (messageID = MessageID.ascending()) => {
+  const part = { ...text(PartID.ascending(), messageID, "Hello") }
+  return { message: { ...user(messageID, clock.page) }, parts: [part] as Part[] }
+}
+/** As the composer does it. */
+const send = async ({ message, parts }: ReturnType<typeof compose>) => {
+  cache.optimistic.add({ sessionID: "ses_a", message, parts })
+  const client = createSdkForServer({ server: { url: "http://fake" }, fetch: server.fetch, throwOnError: true })
+  const prompt = parts.map((part) => ({ id: part.id, type: "text" as const, text: (part as TextPart).text }))
+  await client.session
+    .promptAsync({ sessionID: "ses_a" as SessionID, messageID: message.id, parts: prompt })
+    .catch(() => cache.optimistic.remove({ sessionID: "ses_a", messageID: message.id }))
+}
+
+const lost = () => Promise.reject<Response>(new TypeError("Failed to fetch"))
+test.each<[string, number, (store: () => Promise<unknown>) => Promise<Response | undefined>]>([
+  ["taken", 1, async () => undefined],
+  ["refused", 0, async () => Response.json({ name: "BadRequest", data: {} }, { status: 400 })],
+  ["lost on its way", 0, lost],
+  ["stored, and the answer lost", 1, (store) => store().then(lost)],
+])("a prompt that is %s stands there %i times, as after a load", async (_, count, answer) => {
+  server.memory.store({ messages: [{ info: user("msg_0", clock.server), parts: [text("prt_0", "msg_0", "Before")] }] })
+  await cache.sync("ses_a")
+  for (const early of [true, false]) {
+    const events: ServerEvent[] = []
+    const publish = server.publish.bind(server)
+    server.publish = (event) => {
+      publish(event)
+      if (early) cache.apply(event)
+      else events.push(event)
+    }
+    server.intercept = async (request, operation) => {
+      if (operation !== "session.promptAsync") return undefined
+      const body = await request.clone().text()
+      const intercept = server.intercept
+      return answer(async () => {
+        server.intercept = () => undefined
+        await server.fetch(request.url, { method: "POST", body })
+        server.intercept = intercept
+      })
+    }
+    // its id may be older than the messages before it
+    const prompt = compose(`msg_${early ? 1 : 2}` as MessageID)
+    const sent = send(prompt)
+    expect(texts().at(-1)).toBe("Hello")
+    await sent
+    for (const event of events) cache.apply(event)
+    server.publish = publish
+    server.intercept = () => undefined
+    const fresh = open()
+    await fresh.sync("ses_a")
+    expect(texts()).toEqual(texts(fresh))
+    expect(texts(fresh).filter((text) => text === "Hello")).toHaveLength(early ? count : 2 * count)
+  }
+})
+
+test("a load that runs while a prompt is sent neither hides nor doubles it", async () => {
+  const prompt = compose()
+  const first = cache.sync("ses_a")
+  cache.optimistic.add({ sessionID: "ses_a", ...prompt })
+  await first
+  expect(texts()).toEqual(["Hello"])
+  publish("message.updated", { info: { ...prompt.message, time: { created: clock.server } } as Message })
+  await cache.sync("ses_a", { force: true })
+  expect(texts()).toEqual(["Hello"])
+  cache.optimistic.remove({ sessionID: "ses_a", messageID: prompt.message.id })
+  expect(texts()).toEqual([""])
+})

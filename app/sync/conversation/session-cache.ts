@@ -1,0 +1,595 @@
+// All that the page knows about the conversations of one server.
+import { batch } from "solid-js"
+import { createStore, produce, reconcile, unwrap, type SetStoreFunction } from "solid-js/store"
+import type { Client } from "../../../contract/client.ts"
+import type { FileDiff } from "../../../contract/file-diff.ts"
+import type { MessageID, SessionID } from "../../../contract/identifier.ts"
+import type { Message, Part, WithParts } from "../../../contract/message.ts"
+import type { PermissionRequest } from "../../../contract/permission.ts"
+import type { QuestionRequest } from "../../../contract/question.ts"
+import type { Session, SessionStatus } from "../../../contract/session.ts"
+import type { Todo } from "../../../contract/todo.ts"
+import type { Api } from "../../client/api.ts"
+import type { KnownEvent, PageEvent } from "../../client/event.ts"
+import type { Protocol } from "../../client/protocol.ts"
+import type { EventV2, SessionMessageV2 } from "../../client/records.ts"
+import { settings } from "../../settings.ts"
+import { createConversations } from "./conversations.ts"
+import { sessionNotFoundError } from "../error-text.ts"
+import { Binary, compareMessages, idOf, messageKey } from "../ordered.ts"
+import { message, normalizeSessionInfo } from "../records.ts"
+import { retry } from "../retry.ts"
+import { dropSessionCaches, pickSessionCacheEvictions } from "../directory/trim.ts"
+import { createHistories, type LoadedPage } from "./v2-conversations.ts"
+
+/** By session, unless it says otherwise. An absent entry was never loaded, or is gone again. */
+export interface SessionData {
+  info: Record<string, Session | undefined>
+  /** Absent: idle. */
+  session_status: Record<string, SessionStatus | undefined>
+  session_diff: Record<string, ReadonlyArray<FileDiff> | undefined>
+  todo: Record<string, ReadonlyArray<Todo> | undefined>
+  permission: Record<string, PermissionRequest[] | undefined>
+  question: Record<string, QuestionRequest[] | undefined>
+  /** The loaded window, in the conversation's order. */
+  message: Record<string, Message[] | undefined>
+  /** The history as a second-generation server tells it. */
+  session_message: Record<string, SessionMessageV2[] | undefined>
+  /** By message, in the order of their ids. */
+  part: Record<string, Part[] | undefined>
+  /** By part: the whole text while it grows. Show it in place of the part's own. */
+  part_text_accum_delta: Record<string, string | undefined>
+  session_working(id: string): boolean
+}
+
+export interface Lineage {
+  session: Session
+  /** The conversation that it belongs to: itself, or the parent of all its parents. */
+  root: Session
+}
+
+export interface OptimisticInput {
+  sessionID: string
+  message: Message
+  parts: Part[]
+}
+
+export interface SessionCache {
+  readonly data: SessionData
+  readonly set: SetStoreFunction<SessionData>
+  /** What is known; no request. */
+  get(id: string): Session | undefined
+  peek(id: string): Session | undefined
+  remember(session: Session): Session
+  /** Asks the server for what isn't known, or with `force` in any case. */
+  resolve(id: string, options?: { force?: boolean }): Promise<Session>
+  readonly lineage: {
+    peek(id: string): Lineage | undefined
+    resolve(id: string): Promise<Lineage>
+  }
+  /** Loads the session and its newest messages, if they aren't here. With `force` the result holds all that was stored before the call. */
+  sync(id: string, options?: { force?: boolean; messageLimit?: number }): Promise<void>
+  /** Settles when the conversations that are loading now are here, or have failed. */
+  settled(): Promise<unknown>
+  prefetch(id: string, limit: number): Promise<void>
+  shouldPrefetch(id: string, limit: number): boolean
+  /** Whether the messages were loaded in the last `ttl` milliseconds. */
+  fresh(id: string, ttl: number): boolean
+  /** Messages that the user sees before the server has them. */
+  readonly optimistic: {
+    add(input: OptimisticInput): void
+    remove(input: { sessionID: string; messageID: string }): void
+  }
+  todo(id: string, request?: { force?: boolean }): Promise<void>
+  readonly history: {
+    /** Whether the server has older messages. */
+    more(id: string): boolean
+    loading(id: string): boolean
+    loadMore(id: string, count?: number): Promise<void>
+  }
+  /** Forgets the content, unless somebody needs it. */
+  evict(id: string): void
+  /** Keeps the content until as many `unpin` calls. */
+  pin(id: string): void
+  unpin(id: string): void
+  pinned(): string[]
+  apply(event: KnownEvent | PageEvent): void
+  applyV2(event: EventV2): void
+}
+
+/** How much of a conversation is here. */
+interface LoadedWindow {
+  /** Messages after the last load. */
+  limit?: number
+  /** Where the next older page begins. */
+  cursor?: string
+  complete?: boolean
+  loading?: boolean
+  at?: number
+}
+
+interface Options {
+  /** The server's generation; without it the first. */
+  readonly protocol?: Promise<Protocol>
+}
+
+/**
+ * One for each server. Give it every event of the server's stream: `applyV2` with the second generation's form, if the
+ * event has one, then `apply`.
+ */
+export const createServerSession = (
+  client: Client<true>,
+  sessionApi?: Api["session"],
+  messageApi?: Api["message"],
+  { protocol = Promise.resolve("v1") }: Options = {},
+): SessionCache => {
+  const [data, set]: [SessionData, SetStoreFunction<SessionData>] = createStore<SessionData>({
+    ...{ info: {}, session_status: {}, session_diff: {}, todo: {}, permission: {}, question: {} },
+    ...{ message: {}, session_message: {}, part: {}, part_text_accum_delta: {} },
+    session_working: (id): boolean => (data.session_status[id]?.type ?? "idle") !== "idle",
+  })
+  const [meta, setMeta] = createStore<Record<string, LoadedWindow | undefined>>({})
+  // reading these makes nobody depend on them
+  const [known, windows] = [unwrap(data), unwrap(meta)]
+
+  const infoRequests = new Map<string, Promise<Session>>()
+  const syncs = new Map<string, Promise<void>>()
+  const forced = new Map<string, Promise<void>>()
+  const todos = new Map<string, Promise<void>>()
+  const loads = new Map<string, Promise<void>>()
+  /** Sessions by their last use, the oldest first: those with content, and those with a record. */
+  const [seen, infoSeen] = [new Set<string>(), new Set<string>()]
+  const pinned = new Map<string, number>()
+  /** Sessions with events that the server couldn't give, and when: not every word is a reason to ask again. */
+  const unresolved = new Map<string, number>()
+  /** What was asked for in one life of a session is not stored in the next. */
+  const lives = new Map<string, symbol>()
+  const liveOf = (id: string) => {
+    if (!lives.has(id)) lives.set(id, Symbol(id))
+    const life = lives.get(id)
+    return () => lives.get(id) === life
+  }
+  /** The task that runs already for the session, or a new one. */
+  const share = <Result>(
+    running: Map<string, Promise<Result>>,
+    id: string,
+    task: (isLive: () => boolean) => Promise<Result>,
+  ): Promise<Result> => {
+    const known = running.get(id)
+    if (known) return known
+    const isLive = liveOf(id)
+    const promise = Promise.resolve()
+      .then(() => task(isLive))
+      .finally(() => running.get(id) === promise && running.delete(id))
+    running.set(id, promise)
+    return promise
+  }
+  let isSecond = false
+  void protocol.then((protocol) => (isSecond = protocol === "v2"))
+  const conversations = createConversations(data, set, (id, messageID) => void refetch(id, messageID).catch(() => {}))
+  const histories = createHistories(data, set, conversations, sessionApi, messageApi)
+
+  // ---- what stays in memory ----
+
+  const protectedSessions = () => {
+    const waiting = [known.permission, known.question].flatMap((requests) =>
+      Object.keys(requests).filter((id) => requests[id]?.length),
+    )
+    const working = Object.keys(known.session_status).filter(
+      (id) => (known.session_status[id]?.type ?? "idle") !== "idle",
+    )
+    const busy = [pinned, infoRequests, syncs, forced, todos, loads].flatMap((map) => [...map.keys()])
+    return new Set([...busy, ...waiting, ...working, ...conversations.sending()])
+  }
+
+  const touch = (id: string) =>
+    drop(
+      pickSessionCacheEvictions({ seen, keep: id, limit: settings.SESSION_CACHE_LIMIT, preserve: protectedSessions }),
+    )
+
+  /** Forgets the content. Requests run on, and their answers are not stored. */
+  const drop = (ids: ReadonlyArray<string>) => {
+    if (!ids.length) return
+    for (const id of ids) for (const map of [lives, infoRequests, syncs, forced, todos, loads]) map.delete(id)
+    conversations.drop(ids)
+    ids.forEach(histories.clear)
+    batch(() => {
+      set(produce((draft) => dropSessionCaches(draft, ids)))
+      setMeta(Object.fromEntries(ids.map((id) => [id, undefined])))
+    })
+  }
+
+  const remember = (session: Session): Session => {
+    const { id } = session
+    set("info", id, reconcile(copy(session)))
+    infoSeen.delete(id)
+    infoSeen.add(id)
+    if (infoSeen.size > settings.SESSION_INFO_LIMIT) trimInfo(id)
+    return session
+  }
+  const trimInfo = (newest: string) => {
+    const kept = new Set([newest])
+    for (const id of protectedSessions())
+      for (let next: string | undefined = id; next && !kept.has(next); next = known.info[next]?.parentID) kept.add(next)
+    const gone: string[] = []
+    for (const id of infoSeen) {
+      if (infoSeen.size - gone.length <= settings.SESSION_INFO_LIMIT) break
+      if (!kept.has(id)) gone.push(id)
+    }
+    for (const id of gone) {
+      infoSeen.delete(id)
+      lives.delete(id)
+    }
+    set("info", Object.fromEntries(gone.map((id) => [id, undefined])))
+  }
+
+  // ---- sessions ----
+
+  const resolve = (id: string, { force = false } = {}): Promise<Session> => {
+    const found = known.info[id]
+    if (found && !force) return Promise.resolve(data.info[id]!)
+    return share(infoRequests, id, async (isLive) => {
+      const session = await retry(() => requestSession(id))
+      if (isLive()) remember(session)
+      return session
+    })
+  }
+  const requestSession = async (id: string) => {
+    if (sessionApi) return normalizeSessionInfo(await sessionApi.get({ sessionID: id }))
+    const { data } = await client.session.get({ sessionID: id as SessionID })
+    if (!data) throw sessionNotFoundError(id)
+    return data
+  }
+
+  /** The way up from a session, checked for circles. */
+  const parentOf = ({ parentID }: Session, visited: Set<string>): SessionID | undefined => {
+    if (parentID && visited.has(parentID)) throw new Error(`Session parent cycle: ${parentID}`)
+    if (parentID) visited.add(parentID)
+    return parentID
+  }
+  const lineage: SessionCache["lineage"] = {
+    peek(id) {
+      const session = data.info[id]
+      const visited = new Set([id])
+      let root = session
+      while (root) {
+        const parent = parentOf(root, visited)
+        if (!parent) return { session: session!, root }
+        root = data.info[parent]
+      }
+      return undefined
+    },
+    async resolve(id) {
+      const session = await resolve(id)
+      const visited = new Set([id])
+      let root = session
+      for (let parent = parentOf(root, visited); parent; parent = parentOf(root, visited)) root = await resolve(parent)
+      return { session, root }
+    },
+  }
+
+  // ---- messages ----
+
+  /** The last message of those that are here without a gap. */
+  const edgeOf = (id: string) => {
+    const last = isCached(id) && known.message[id]!.at(-1)
+    return last ? messageKey(last) : ""
+  }
+
+  /** One load at a time for each session. */
+  const load = (id: string, limit: number, before?: string, edge = edgeOf(id)) =>
+    share(loads, id, async (isLive) => {
+      setMeta(id, { loading: true })
+      try {
+        const isHistory = messageApi && (await protocol) === "v2"
+        const page = await (isHistory ? histories.load : loadPage)(id, limit, before, isLive, edge)
+        if (page) setMeta(id, { ...page, limit: known.message[id]!.length, at: Date.now() })
+      } finally {
+        if (isLive()) setMeta(id, { loading: false })
+      }
+    })
+
+  const loadPage = async (
+    id: string,
+    limit: number,
+    before: string | undefined,
+    isLive: () => boolean,
+    edge: string,
+  ): Promise<LoadedPage | undefined> => {
+    const changes = conversations.begin(id)
+    try {
+      const { messages, cursor } = await retry(() => requestPage(id, limit, before))
+      const roots = before === undefined ? await requestRoots(id, messages) : []
+      if (!isLive()) return undefined
+      const [oldest] = messages
+      // those before the page are still right, unless there may be others between them
+      const joins = cursor !== undefined && (!oldest || messageKey(oldest.info) <= edge)
+      const keeps = (message: Message) =>
+        before !== undefined || (joins && (!oldest || compareMessages(message, oldest.info) < 0))
+      batch(() => {
+        conversations.merge(id, [...roots, ...messages], changes, keeps)
+        listMessages(id, true)
+      })
+      return { cursor, complete: cursor === undefined }
+    } finally {
+      changes.end()
+    }
+  }
+
+  /** The same list that a second-generation server gives, made of the messages. */
+  const listMessages = (id: string, isNew = false) => {
+    const messages = known.message[id] ?? []
+    if (isSecond || (!isNew && known.session_message[id]?.length === messages.length)) return
+    const list = messages.map((message): SessionMessageV2 => {
+      const { id, time } = message
+      if (message.role === "assistant") {
+        const model = { id: message.modelID, providerID: message.providerID, variant: message.variant }
+        return { id, type: "assistant", agent: message.agent || message.mode, model, content: [], time }
+      }
+      const texts = (known.part[id] ?? []).flatMap((part) => (part.type === "text" ? [part.text] : []))
+      return { id, type: "user", text: texts.join("\n"), time }
+    })
+    set("session_message", id, reconcile(list, { key: "id" }))
+  }
+
+  const requestPage = async (id: string, limit: number, before?: string) => {
+    const { data, response } = await client.session.messages({ sessionID: id as SessionID, limit, before })
+    const messages = data.filter(({ info }) => info?.id).map(({ info, parts }) => ({ info: message(info), parts }))
+    const cursor = response.headers.get("x-next-cursor") || undefined
+    return { messages: messages.toSorted((a, b) => compareMessages(a.info, b.info)), cursor }
+  }
+
+  /** Questions whose answers are on the page, but not they themselves. */
+  const requestRoots = async (id: string, page: ReadonlyArray<WithParts>): Promise<WithParts[]> => {
+    const users = new Set(page.flatMap(({ info }) => (info.role === "user" ? [info.id] : [])))
+    const parents = new Set(page.flatMap(({ info }) => (info.role === "assistant" ? [info.parentID] : [])))
+    const roots: WithParts[] = []
+    for (const messageID of parents.difference(users)) {
+      const root = await requestMessage(id, messageID)
+      if (root && root.info.role !== "user") throw new Error(`Assistant parent is not a user message: ${messageID}`)
+      if (root) roots.push(root)
+    }
+    return roots
+  }
+
+  /** Nothing for one that is gone. */
+  const requestMessage = async (id: string, messageID: string): Promise<WithParts | undefined> => {
+    const ids = { sessionID: id as SessionID, messageID: messageID as MessageID }
+    try {
+      const { data } = await retry(() => client.session.message(ids))
+      if (!data?.info?.id) throw new Error(`Message not found: ${messageID}`)
+      return { info: message(data.info), parts: data.parts }
+    } catch (error) {
+      if (error instanceof Error && (error.cause as { status?: number } | undefined)?.status === 404) return undefined
+      throw error
+    }
+  }
+
+  const refetch = async (id: string, messageID: string) => {
+    const isLive = liveOf(id)
+    const changes = conversations.begin(id)
+    try {
+      const found = await requestMessage(id, messageID)
+      if (found && isLive()) conversations.merge(id, [found], changes, () => true)
+    } finally {
+      changes.end()
+    }
+  }
+
+  const isCached = (id: string) => known.message[id] !== undefined && windows[id]?.limit !== undefined
+
+  const refresh = async (
+    id: string,
+    { force = false, messageLimit }: { force?: boolean; messageLimit?: number },
+    edge: string,
+  ) => {
+    const limit = messageLimit ?? (windows[id]?.limit || settings.INITIAL_MESSAGE_PAGE_SIZE)
+    await Promise.all([resolve(id, { force }), (force || !isCached(id)) && load(id, limit, undefined, edge)])
+  }
+
+  const sync: SessionCache["sync"] = async (id, options = {}) => {
+    touch(id)
+    const edge = edgeOf(id)
+    const start = async (isLive: () => boolean) => {
+      if (isLive()) await refresh(id, options, edge)
+    }
+    // what runs may have been answered before the change that the caller has heard of
+    const running = () => [syncs, loads, infoRequests].flatMap((map): Promise<unknown>[] => [map.get(id) ?? []].flat())
+    const startAnew = async (isLive: () => boolean) => {
+      while (running().length) await Promise.allSettled(running())
+      forced.delete(id)
+      if (isLive()) await share(syncs, id, start)
+    }
+    await (options.force ? share(forced, id, startAnew) : share(syncs, id, start))
+  }
+
+  /** Whether a message is one of those that the next older page brings. */
+  const isOlder = (message: Message) => {
+    const [first] = known.message[message.sessionID] ?? []
+    return first !== undefined && Boolean(windows[message.sessionID]?.cursor) && compareMessages(message, first) < 0
+  }
+
+  const fresh: SessionCache["fresh"] = (id, ttl) => Date.now() - (meta[id]?.at ?? 0) <= ttl
+  const history: SessionCache["history"] = {
+    more: (id) => data.message[id] !== undefined && !meta[id]?.complete && Boolean(meta[id]?.limit && meta[id].cursor),
+    loading: (id) => meta[id]?.loading ?? false,
+    async loadMore(id, count = settings.HISTORY_MESSAGE_PAGE_SIZE) {
+      touch(id)
+      const { complete, cursor } = windows[id] ?? {}
+      if (!loads.has(id) && !complete && cursor) await load(id, count, cursor)
+    },
+  }
+
+  // ---- events ----
+
+  const putRequest = (kind: "permission" | "question", request: PermissionRequest | QuestionRequest) => {
+    const list = (known[kind][request.sessionID] ?? []) as { id: string }[]
+    const others = list.filter(({ id }) => id !== request.id)
+    set(kind, request.sessionID, reconcile(Binary.insert(others, copy(request), idOf) as never[], { key: "id" }))
+  }
+  const removeRequest = (kind: "permission" | "question", { sessionID, requestID }: Answered) => {
+    const rest = (known[kind][sessionID] as { id: string }[] | undefined)?.filter(({ id }) => id !== requestID)
+    if (rest) set(kind, sessionID, reconcile(rest as never[], { key: "id" }))
+  }
+
+  const change = ({ type, properties }: KnownEvent) => {
+    switch (type) {
+      case "session.created":
+        return void remember(properties.info)
+      case "session.updated":
+        remember(properties.info)
+        return properties.info.time.archived ? drop([properties.info.id]) : undefined
+      case "session.deleted": {
+        const id = properties.info?.id ?? properties.sessionID
+        if (!id) return
+        infoSeen.delete(id)
+        seen.delete(id)
+        set("info", id, undefined)
+        return drop([id])
+      }
+      case "session.diff":
+        return set("session_diff", properties.sessionID, reconcile([...copy(properties.diff)], { key: "file" }))
+      case "session.status":
+        return set("session_status", properties.sessionID, reconcile(copy(properties.status)))
+      case "todo.updated":
+        return set("todo", properties.sessionID, reconcile([...copy(properties.todos)]))
+      case "message.updated":
+        if (isOlder(properties.info)) return
+        conversations.updateMessage(message(copy(properties.info)))
+        return listMessages(properties.info.sessionID)
+      case "message.removed":
+        conversations.removeMessage(properties)
+        return listMessages(properties.sessionID)
+      case "message.part.updated":
+        return conversations.updatePart(copy(properties.part))
+      case "message.part.removed":
+        return conversations.removePart(properties)
+      case "message.part.delta":
+        return conversations.appendText(properties)
+      case "permission.asked":
+        return putRequest("permission", properties)
+      case "question.asked":
+        return putRequest("question", properties)
+      case "permission.replied":
+        return removeRequest("permission", properties)
+      case "question.replied":
+      case "question.rejected":
+        return removeRequest("question", properties)
+    }
+  }
+
+  /** Renamed sessions in the background are not in use, though our server names them in these events too. */
+  const apply: SessionCache["apply"] = ({ type, properties }) => {
+    const isAboutList = type === "session.created" || type === "session.updated" || type === "session.deleted"
+    const id = [properties.sessionID, properties.info?.sessionID, properties.part?.sessionID].find(
+      (id) => typeof id === "string",
+    )
+    if (id && !isAboutList) {
+      touch(id)
+      if (!known.info[id] && Date.now() - (unresolved.get(id) ?? 0) > settings.SESSION_FRESH_MS)
+        resolve(id).catch(() => unresolved.set(id, Date.now()))
+    }
+    change({ type, properties } as KnownEvent)
+  }
+
+  // ---- servers of the second generation ----
+
+  const applyV2: SessionCache["applyV2"] = (event) => {
+    const { type, data: fields, created } = event
+    const id: unknown = fields.sessionID
+    if (typeof id !== "string") return
+    histories.apply(event, liveOf(id))
+    const info = known.info[id]
+    const change = (fields: object) => void (info && remember({ ...info, ...fields }))
+    const time = info && { ...info.time, updated: created }
+    const setStatus = (status: SessionStatus) => set("session_status", id, reconcile(status))
+    switch (type) {
+      case "session.renamed":
+        return change({ title: fields.title, time })
+      case "session.moved": {
+        const { projectID = info?.projectID, location, subpath: path } = fields
+        return change({ projectID, workspaceID: location.workspaceID, directory: location.directory, path, time })
+      }
+      case "session.usage.updated":
+        return change({ cost: fields.cost, tokens: fields.tokens })
+      case "session.execution.started":
+        return setStatus({ type: "busy" })
+      case "session.execution.succeeded":
+      case "session.execution.failed":
+      case "session.execution.interrupted":
+        return setStatus({ type: "idle" })
+      case "session.retry.scheduled":
+        return setStatus({ type: "retry", attempt: fields.attempt, message: fields.error.message, next: fields.at })
+      case "session.forked":
+      case "session.revert.staged":
+      case "session.revert.cleared":
+      case "session.revert.committed":
+        resolve(id, { force: true }).catch(() => {})
+    }
+  }
+
+  return {
+    data,
+    set,
+    get: (id) => data.info[id],
+    peek: (id) => data.info[id],
+    remember,
+    resolve,
+    lineage,
+    sync,
+    settled: () => Promise.allSettled(syncs.values()),
+    async prefetch(id, limit) {
+      touch(id)
+      await syncs.get(id)
+      const { at = 0, complete } = windows[id] ?? {}
+      const isEnough = complete || (known.message[id]?.length ?? 0) >= limit
+      if (Date.now() - at <= settings.SESSION_FRESH_MS && isEnough) return
+      await share(syncs, id, () => load(id, limit))
+    },
+    shouldPrefetch(id, limit) {
+      if (!data.message[id] || !fresh(id, settings.SESSION_FRESH_MS)) return true
+      return !meta[id]?.complete && (meta[id]?.limit ?? 0) <= limit
+    },
+    fresh,
+    optimistic: conversations.optimistic,
+    async todo(id, { force = false } = {}) {
+      touch(id)
+      if (known.todo[id] && !force) return
+      if ((await protocol) === "v2") return set("todo", id, [])
+      await share(todos, id, async (isLive) => {
+        const { data } = await retry(() => client.session.todo({ sessionID: id as SessionID }))
+        if (isLive()) set("todo", id, reconcile([...(data ?? [])]))
+      })
+    },
+    history,
+    evict(id) {
+      if (protectedSessions().has(id)) return
+      seen.delete(id)
+      drop([id])
+    },
+    pin(id) {
+      pinned.set(id, (pinned.get(id) ?? 0) + 1)
+      touch(id)
+    },
+    unpin(id) {
+      const count = pinned.get(id) ?? 0
+      if (count > 1) pinned.set(id, count - 1)
+      else pinned.delete(id)
+    },
+    pinned: () => [...pinned.keys()],
+    apply,
+    applyV2,
+  }
+}
+
+interface Answered {
+  readonly sessionID: string
+  readonly requestID: string
+}
+
+/** Other stores keep the same events: each has to have records of its own, since a store changes them in place. */
+const copy = <Value>(value: Value): Value => {
+  if (Array.isArray(value)) return value.map(copy) as Value
+  if (typeof value !== "object" || value === null) return value
+  return Object.fromEntries(Object.entries(value).map(([key, member]) => [key, copy(member)])) as Value
+}

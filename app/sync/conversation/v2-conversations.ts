@@ -1,0 +1,125 @@
+// The conversations of a second-generation server: its histories, shown as the messages and parts that every view reads.
+import { batch } from "solid-js"
+import { reconcile, unwrap, type SetStoreFunction } from "solid-js/store"
+import type { Api } from "../../client/api.ts"
+import type { EventV2, SessionMessageV2 } from "../../client/records.ts"
+import type { createConversations } from "./conversations.ts"
+import { compareMessages, idOf } from "../ordered.ts"
+import { retry } from "../retry.ts"
+import type { SessionData } from "./session-cache.ts"
+import { normalizeSessionMessages } from "./v2-history.ts"
+import { createV2SessionReducer } from "./v2-reducer.ts"
+
+export interface LoadedPage {
+  /** Where the next older page begins. */
+  readonly cursor: string | undefined
+  readonly complete: boolean
+}
+
+export const createHistories = (
+  store: SessionData,
+  set: SetStoreFunction<SessionData>,
+  conversations: ReturnType<typeof createConversations>,
+  sessionApi?: Api["session"],
+  messageApi?: Api["message"],
+) => {
+  const data = unwrap(store)
+  const reducer = createV2SessionReducer()
+  /** Entries that events have changed while a page was on its way. */
+  const changedEntries = new Map<string, Set<string>>()
+
+  /** Shows a changed history; `touched` are its entries that aren't as before. */
+  const project = (id: string, history: SessionMessageV2[], touched: Iterable<string>) => {
+    const shown = withTurns(history, touched)
+    const { messages, parts } = normalizeSessionMessages(id, history)
+    batch(() => {
+      set("session_message", id, reconcile(history, { key: "id" }))
+      for (const message of messages) if (shown.has(message.id)) conversations.updateMessage(message)
+      for (const messageID of shown) {
+        const own = parts.get(messageID) ?? []
+        own.forEach(conversations.updatePart)
+        const gone = (data.part[messageID] ?? []).filter((part) => !own.some((other) => other.id === part.id))
+        for (const { id: partID } of gone) conversations.removePart({ sessionID: id, messageID, partID })
+      }
+    })
+  }
+
+  /** An input that was taken before this page began to listen. */
+  const fetchEntry = async (id: string, messageID: string, isLive: () => boolean) => {
+    const entry = await sessionApi?.message({ sessionID: id, messageID })
+    if (!entry || !isLive()) return
+    const others = (data.session_message[id] ?? []).filter((other) => other.id !== messageID)
+    project(id, [...others, entry].toSorted(compareMessages), [messageID])
+  }
+
+  return {
+    clear: reducer.clear,
+    apply(event: EventV2, isLive: () => boolean) {
+      const id: string = event.data.sessionID
+      const reduction = reducer.reduce(data.session_message[id] ?? [], event)
+      if (!reduction) return
+      const { messages, touched, missing } = reduction
+      for (const entry of touched) changedEntries.get(id)?.add(entry)
+      if (touched.length) project(id, messages, touched)
+      if (missing) fetchEntry(id, missing, isLive).catch(() => {})
+    },
+    /** Reads on until the page begins with a question. */
+    async load(
+      id: string,
+      limit: number,
+      before: string | undefined,
+      isLive: () => boolean,
+    ): Promise<LoadedPage | undefined> {
+      const changed = new Set<string>()
+      changedEntries.set(id, changed)
+      try {
+        const fetched: SessionMessageV2[] = []
+        let cursor = before
+        let page: SessionMessageV2[]
+        do {
+          const from = cursor === undefined ? { order: "desc" as const } : { cursor }
+          const answer = await retry(() => messageApi!.list({ sessionID: id, limit, ...from }))
+          page = answer.data
+          fetched.unshift(...page.toReversed())
+          cursor = answer.cursor.next
+        } while (page.length && cursor && beginsWithinTurn(fetched))
+        if (!isLive()) return undefined
+        const here = data.session_message[id] ?? []
+        const answered = new Set(fetched.map(idOf))
+        const rest = here.filter((entry) => !answered.has(entry.id))
+        const isNewer = ({ id }: SessionMessageV2) => before !== undefined || changed.has(id)
+        const current = fetched.map(
+          (entry) => (changed.has(entry.id) && here.find((own) => own.id === entry.id)) || entry,
+        )
+        const history = [...rest.filter((entry) => !isNewer(entry)), ...current, ...rest.filter(isNewer)]
+        project(id, history, history.map(idOf))
+        if (!data.message[id]) set("message", id, [])
+        return { cursor, complete: !page.length }
+      } finally {
+        changedEntries.delete(id)
+      }
+    },
+  }
+}
+
+const isTurnRoot = (entry: SessionMessageV2) =>
+  entry.type === "user" || (entry.type === "synthetic" && Boolean(entry.description?.trim()))
+
+/** Whether the question to the first answer is on an older page. */
+const beginsWithinTurn = (history: ReadonlyArray<SessionMessageV2>) =>
+  history.find((entry) => isTurnRoot(entry) || entry.type === "shell" || entry.type === "assistant")?.type ===
+  "assistant"
+
+/** The messages that show these entries: an answer also changes the question it belongs to. */
+const withTurns = (history: ReadonlyArray<SessionMessageV2>, touched: Iterable<string>) => {
+  const shown = new Set(touched)
+  let root: string | undefined
+  for (const entry of history) {
+    if (isTurnRoot(entry)) root = entry.id
+    if (entry.type === "shell") root = undefined
+    if (!shown.has(entry.id)) continue
+    if (entry.type === "shell") shown.add(`${entry.id}:assistant`)
+    if (root && (entry.type === "assistant" || entry.type === "compaction")) shown.add(root)
+  }
+  return shown
+}

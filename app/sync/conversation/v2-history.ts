@@ -1,0 +1,205 @@
+// A second-generation server's history as the messages and parts that views read. The same history always gives the same
+// records: every id comes from the ids and places in it.
+import type { AssistantMessage, Message, Part, UserMessage } from "../../../contract/message.ts"
+import type {
+  AssistantV2,
+  ContentV2,
+  Mention,
+  ModelReference,
+  SessionMessageV2,
+  ShellV2,
+  ToolItemV2,
+} from "../../client/records.ts"
+import { emptyModel, emptyTokens } from "../records.ts"
+
+type Data = Record<string, unknown>
+type UserV2 = Extract<SessionMessageV2, { type: "user" }>
+
+/** Messages in the order of the history, which begins with the oldest. */
+export const normalizeSessionMessages = (
+  sessionID: string,
+  source: ReadonlyArray<SessionMessageV2>,
+): { messages: Message[]; parts: Map<string, Part[]> } => {
+  const messages: Message[] = []
+  const parts = new Map<string, Part[]>()
+  let [agent, model, turn] = ["", emptyModel, ""]
+  const add = (message: Message, own: Part[]) => {
+    messages.push(message)
+    parts.set(message.id, own)
+  }
+  for (const message of source) {
+    if (message.type === "agent-switched") agent = message.agent
+    else if (message.type === "model-switched") model = message.model
+    else if (message.type === "user") {
+      turn = message.id
+      add(userMessage(sessionID, message, agent, model), userParts(sessionID, message))
+    } else if (message.type === "synthetic" && message.description?.trim()) {
+      turn = message.id
+      add(userMessage(sessionID, message, agent, model), [textPart(sessionID, turn, 0, message.description, true)])
+    } else if (message.type === "shell") {
+      const [asked, answer] = shellMessages(sessionID, message, agent, model)
+      add(asked, [textPart(sessionID, message.id, 0, message.command)])
+      add(answer, [shellPart(sessionID, message)])
+      turn = ""
+    } else if (message.type === "assistant") {
+      agent = message.agent
+      model = message.model
+      if (!turn) continue
+      // a question shows who answered it
+      const asked = messages.findLastIndex(({ id }) => id === turn)
+      if (messages[asked]?.role === "user")
+        messages[asked] = { ...messages[asked], agent, model: modelRef(model) } as UserMessage
+      add(assistantMessage(sessionID, turn, message), assistantParts(sessionID, message))
+    } else if (message.type === "compaction" && turn) {
+      const id = `${message.id}:compaction`
+      parts
+        .get(turn)!
+        .push(record({ id, sessionID, messageID: turn, type: "compaction", auto: message.reason === "auto" }))
+    }
+  }
+  return { messages, parts }
+}
+
+/** Ids here are made of others: they have no prefix of their own. */
+const record = <Record>(record: Data) => record as Record
+
+export const sessionMessagePartID = (messageID: string, type: string, ordinal: number) =>
+  `${messageID}:${type}:${ordinal}`
+
+const modelRef = ({ providerID, id, variant }: ModelReference) => ({ providerID, modelID: id, variant })
+
+const userMessage = (
+  sessionID: string,
+  { id, time }: Pick<SessionMessageV2, "id" | "time">,
+  agent: string,
+  model: ModelReference,
+): UserMessage => record({ id, sessionID, role: "user", time, agent, model: modelRef(model) })
+
+const textPart = (sessionID: string, messageID: string, ordinal: number, text: string, synthetic?: boolean): Part =>
+  record({
+    ...{ id: sessionMessagePartID(messageID, "text", ordinal), sessionID, messageID, type: "text", text },
+    ...(synthetic && { synthetic }),
+  })
+
+const spot = ({ text, start, end }: Mention) => ({ value: text, start, end })
+
+const userParts = (sessionID: string, { id: messageID, text, files = [], agents = [] }: UserV2): Part[] => [
+  textPart(sessionID, messageID, 0, text),
+  ...files.map(({ mime, name, source, data, mention }, index): Part => {
+    const url = source.type === "uri" ? source.uri : `data:${mime};base64,${data}`
+    const path = mention?.text.startsWith("@") ? mention.text.slice(1) : (name ?? mention?.text)
+    return record({
+      ...{ id: sessionMessagePartID(messageID, "file", index), sessionID, messageID, type: "file" },
+      ...{ mime, filename: name, url, source: mention && { type: "file", text: spot(mention), path } },
+    })
+  }),
+  ...agents.map(({ name, mention }, index): Part => {
+    const id = sessionMessagePartID(messageID, "agent", index)
+    return record({ id, sessionID, messageID, type: "agent", name, source: mention && spot(mention) })
+  }),
+]
+
+const assistantMessage = (sessionID: string, parentID: string, message: AssistantV2): AssistantMessage => {
+  const { id, time, agent, model, error, cost = 0, tokens = emptyTokens, finish } = message
+  const name = /abort|interrupt/i.test(error?.type ?? "") ? "MessageAbortedError" : "UnknownError"
+  return record({
+    ...{ id, sessionID, role: "assistant", time, parentID, ...modelRef(model), mode: agent, agent },
+    ...{ path: { cwd: "", root: "" }, cost, tokens, finish },
+    error: error && { name, data: { message: error.message } },
+  })
+}
+
+const assistantParts = (sessionID: string, { id: messageID, time, content }: AssistantV2): Part[] => {
+  const counts = { text: 0, reasoning: 0 }
+  return content.flatMap((item: ContentV2): Part[] => {
+    if (item.type === "tool") return [toolPart(sessionID, messageID, item)]
+    // a blank item has its number too, or the others would move when it fills
+    const ordinal = counts[item.type]++
+    if (!item.text.trim()) return []
+    if (item.type === "text") return [textPart(sessionID, messageID, ordinal, item.text)]
+    const id = sessionMessagePartID(messageID, "reasoning", ordinal)
+    const own = { start: item.time?.created ?? time.created, end: item.time?.completed }
+    return [record({ id, sessionID, messageID, type: "reasoning", text: item.text, metadata: item.state, time: own })]
+  })
+}
+
+const toolPart = (sessionID: string, messageID: string, tool: ToolItemV2): Part => {
+  const { id, name, state, time, providerState, providerResultState } = tool
+  const part = { id, callID: id, sessionID, messageID, type: "tool", tool: name }
+  const metadata = { providerState, providerResultState }
+  if (state.status === "streaming") {
+    const input = normalizeToolInput(name, decodeToolInput(state.input) ?? {})
+    return record({ ...part, metadata, state: { status: "pending", input, raw: state.input } })
+  }
+  const start = time.ran ?? time.created
+  const known = {
+    input: normalizeToolInput(name, state.input),
+    metadata: normalizeToolMetadata(name, state.metadata ?? {}),
+  }
+  if (state.status === "running")
+    return record({ ...part, metadata, state: { status: "running", ...known, time: { start } } })
+  const ended = { ...known, time: { start, end: time.completed ?? start } }
+  if (state.status === "error")
+    return record({ ...part, metadata, state: { status: "error", ...ended, error: state.error.message } })
+  const attachments = state.content.flatMap((item, index) => {
+    if (item.type !== "file") return []
+    const own = { id: sessionMessagePartID(id, "file", index), sessionID, messageID, type: "file" }
+    return [{ ...own, mime: item.mime, filename: item.name, url: item.uri }]
+  })
+  const output = state.content.flatMap((item) => (item.type === "text" ? [item.text] : [])).join("\n")
+  const result = { status: "completed", ...ended, output, title: name }
+  return record({ ...part, metadata, state: { ...result, ...(attachments.length && { attachments }) } })
+}
+
+const shellMessages = (
+  sessionID: string,
+  { id, time }: ShellV2,
+  agent: string,
+  model: ModelReference,
+): [UserMessage, AssistantMessage] => [
+  userMessage(sessionID, { id, time: { created: time.created } }, agent, model),
+  record({
+    ...{ id: `${id}:assistant`, sessionID, role: "assistant", time, parentID: id, ...modelRef(model) },
+    ...{ mode: agent, agent, path: { cwd: "", root: "" }, cost: 0, tokens: emptyTokens },
+  }),
+]
+
+const shellPart = (sessionID: string, message: ShellV2): Part => {
+  const { id, shellID, command, status, exit, output, time } = message
+  const start = time.created
+  const ended = {
+    ...{ status: "completed", output: output?.output ?? "", title: "Shell" },
+    ...{ metadata: { status, exit, truncated: output?.truncated }, time: { start, end: time.completed ?? start } },
+  }
+  const state = { input: { command }, ...(status === "running" ? { status, time: { start } } : ended) }
+  const own = { id: `${id}:tool`, sessionID, messageID: `${id}:assistant`, type: "tool", callID: shellID, tool: "bash" }
+  return record({ ...own, state })
+}
+
+/** Views look for `filePath`. */
+export const normalizeToolInput = (name: string, input: Data): Data =>
+  (name === "edit" || name === "write") && typeof input.path === "string" && typeof input.filePath !== "string"
+    ? { ...input, filePath: input.path }
+    : input
+
+export const normalizeToolMetadata = (name: string, metadata: Data): Data => {
+  if (name !== "edit" || !Array.isArray(metadata.files)) return metadata
+  const first = metadata.files.find((file) => typeof file === "object" && file && !Array.isArray(file)) as
+    | Data
+    | undefined
+  if (typeof first?.file !== "string") return metadata
+  const { file, patch, additions, deletions } = first
+  const number = (value: unknown) => (typeof value === "number" ? value : 0)
+  const filediff = { file, additions: number(additions), deletions: number(deletions) }
+  return { ...metadata, filediff: { ...filediff, ...(typeof patch === "string" && { patch }) } }
+}
+
+/** The arguments that a model is still writing, once they make a record. */
+export const decodeToolInput = (text: string): Data | undefined => {
+  try {
+    const value: unknown = JSON.parse(text)
+    return typeof value === "object" && value && !Array.isArray(value) ? (value as Data) : undefined
+  } catch {
+    return undefined
+  }
+}

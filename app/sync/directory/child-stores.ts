@@ -1,0 +1,254 @@
+// The stores of the directories that the page has looked at on one server.
+import type { QueryClient } from "@tanstack/solid-query"
+import { batch, createRoot, createSignal, getOwner, onCleanup, untrack, type Owner } from "solid-js"
+import { createStore, unwrap } from "solid-js/store"
+import type { VcsInfo } from "../../../contract/operations.ts"
+import { pathKey } from "../../../contract/path-key.ts"
+import { createQueryView } from "../../client/query-client.ts"
+import { settings } from "../../settings.ts"
+import { Persist, type ServerScope } from "../../storage/keys.ts"
+import { persisted } from "../../storage/persisted.ts"
+import type { DirectoryStore, ProjectMeta, SetDirectoryStore } from "./directory-store.ts"
+import { emptyPaths, emptyProviders, type QueryOptionsApi } from "../queries.ts"
+import type { PageProviderList } from "../records.ts"
+
+interface ChildStoresInput {
+  readonly scope: ServerScope
+  readonly cache: QueryClient
+  readonly queryOptions: QueryOptionsApi
+  /** The server's own list, for directories that have none. */
+  readonly providers: () => PageProviderList
+  readonly onBootstrap: (directory: string) => void
+  /** MCP servers are wanted in a directory that was loaded without them. */
+  readonly onMcp: (directory: string, setStore: SetDirectoryStore) => void
+  readonly onDispose: (key: string) => void
+}
+
+export interface Child {
+  readonly directory: string
+  readonly store: DirectoryStore
+  readonly setStore: SetDirectoryStore
+  readonly isActive: () => boolean
+  readonly activate: () => void
+  readonly hasMcp: () => boolean
+  readonly setMcp: (on: boolean) => void
+  readonly keepVcs: (vcs: VcsInfo | undefined) => void
+  readonly keepMeta: (meta: ProjectMeta | undefined) => void
+  readonly keepIcon: (icon: string | undefined) => void
+  readonly dispose: () => void
+  lastAccessAt: number
+}
+
+export type ChildStores = ReturnType<typeof createChildStores>
+
+/** A store goes when nobody has it pinned and there are too many, or when it wasn't used for a while. */
+export const createChildStores = (input: ChildStoresInput) => {
+  const owner = getOwner()
+  const children = new Map<string, Child>()
+  const pins = new Map<string, number>()
+  const pinnedBy = new WeakMap<Owner, Set<string>>()
+
+  const ensure = (directory: string): Child => {
+    const key = pathKey(directory)
+    const child = children.get(key) ?? createRoot((dispose) => createChild(input, directory, dispose), owner)
+    children.set(key, child)
+    mark(key)
+    return child
+  }
+
+  const mark = (key: string) => {
+    const child = children.get(key)
+    if (child) child.lastAccessAt = Date.now()
+    // not at once: a computation that runs again lets go of its stores, and takes them back in the same turn
+    if (spared === undefined) queueMicrotask(evict)
+    spared = key
+  }
+  const pin = (key: string) => {
+    pins.set(key, (pins.get(key) ?? 0) + 1)
+    mark(key)
+  }
+  const unpin = (key: string) => {
+    const count = (pins.get(key) ?? 0) - 1
+    if (count > 0) return pins.set(key, count)
+    pins.delete(key)
+    mark(key) // it was in use until now
+  }
+  /** Once for each owner, however often it reads the store. */
+  const pinForCaller = (key: string) => {
+    const caller = getOwner()
+    if (!caller || caller === owner) return
+    const own = pinnedBy.get(caller) ?? new Set()
+    if (own.has(key)) return
+    pinnedBy.set(caller, own.add(key))
+    pin(key)
+    onCleanup(() => {
+      own.delete(key)
+      unpin(key)
+    })
+  }
+
+  /** The last one used, until too many stores have been looked for. */
+  let spared: string | undefined
+  const evict = () => {
+    const unpinned = [...children].filter(([key]) => !pins.has(key))
+    const candidates = pickDirectoriesToEvict(
+      unpinned.map(([key, { lastAccessAt }]) => ({ key, lastAccessAt })),
+      children.size - settings.MAX_DIRECTORY_STORES,
+    )
+    for (const key of candidates) if (key !== spared) dispose(key)
+    spared = undefined
+  }
+  const dispose = (key: string) => {
+    const child = children.get(key)
+    if (!child || pins.has(key)) return
+    children.delete(key)
+    child.dispose()
+    input.onDispose(key)
+  }
+
+  return {
+    /** Makes no request. */
+    ensure,
+    /** The store, if there is one. */
+    get: (directory: string) => children.get(pathKey(directory)),
+    all: () => [...children.values()],
+    /** Keeps the store for the calling owner. It loads what it shows, unless `bootstrap` is false. */
+    child(directory: string, { bootstrap = true, mcp = false } = {}): [DirectoryStore, SetDirectoryStore] {
+      return untrack(() => {
+        const child = ensure(directory)
+        const { store, setStore } = child
+        pinForCaller(pathKey(directory))
+        const isLoaded = store.status !== "loading"
+        if (bootstrap && !isLoaded) input.onBootstrap(directory)
+        batch(() => {
+          if (bootstrap) child.activate()
+          if (!mcp || child.hasMcp()) return
+          child.setMcp(true)
+          if (isLoaded) input.onMcp(directory, setStore)
+        })
+        return [store, setStore]
+      })
+    },
+    disableMcp: (directory: string) => children.get(pathKey(directory))?.setMcp(false),
+    projectMeta(directory: string, patch: ProjectMeta) {
+      const { store, setStore, keepMeta } = ensure(directory)
+      const old = unwrap(store).projectMeta
+      const meta = {
+        ...old,
+        ...patch,
+        ...((old?.icon ?? patch.icon) && { icon: { ...old?.icon, ...patch.icon } }),
+        ...((old?.commands ?? patch.commands) && { commands: { ...old?.commands, ...patch.commands } }),
+      }
+      setStore("projectMeta", () => meta)
+      keepMeta(meta)
+    },
+    projectIcon(directory: string, value: string | undefined) {
+      const { store, setStore, keepIcon } = ensure(directory)
+      if (unwrap(store).icon === value) return
+      setStore("icon", value)
+      keepIcon(value)
+    },
+    mark: (directory: string) => mark(pathKey(directory)),
+    pin: (directory: string) => pin(pathKey(directory)),
+    unpin: (directory: string) => unpin(pathKey(directory)),
+    /** Also those that somebody still looks at. */
+    disposeAll() {
+      children.forEach(({ dispose }) => dispose())
+      children.clear()
+    },
+  }
+}
+
+/** The least recently used first: all that are idle, and at least as many as there are too many. */
+export const pickDirectoriesToEvict = (
+  unpinned: ReadonlyArray<{ readonly key: string; readonly lastAccessAt: number }>,
+  overflow: number,
+  now = Date.now(),
+): string[] =>
+  unpinned
+    .toSorted((a, b) => a.lastAccessAt - b.lastAccessAt)
+    .filter(({ lastAccessAt }, index) => index < overflow || now - lastAccessAt >= settings.DIRECTORY_IDLE_MS)
+    .map(({ key }) => key)
+
+const createChild = (input: ChildStoresInput, directory: string, dispose: () => void): Child => {
+  const { cache, queryOptions, scope } = input
+  const [isActive, setActive] = createSignal(false)
+  const [hasMcp, setMcp] = createSignal(false)
+  const path = createQueryView(cache, queryOptions.path(directory), isActive)
+  const lsp = createQueryView(cache, queryOptions.lsp(directory), isActive)
+  const providers = createQueryView(cache, queryOptions.providers(directory), isActive)
+  const references = createQueryView(cache, queryOptions.references(directory), isActive)
+  const mcp = createQueryView(cache, queryOptions.mcp(directory), hasMcp)
+  const mcpResources = createQueryView(cache, queryOptions.mcpResources(directory), hasMcp)
+
+  /** A value that is kept on this computer. What the store has by then wins over what is read late. */
+  const keep = <Value>(name: string, onRead: (value: Value | undefined) => void) => {
+    const target = Persist.serverWorkspace(scope, directory, name, [`${name}.v1`])
+    const [state, setState, , ready] = persisted(target, createStore<{ value?: Value }>({}))
+    const read = () => onRead(untrack(() => unwrap(state).value))
+    if (ready.promise) void ready.promise.then(read)
+    return {
+      initial: unwrap(state).value,
+      write: (value: Value | undefined) => setState({ value }),
+    }
+  }
+  const vcs = keep<VcsInfo>("vcs", (value) => {
+    if (value?.branch && !store.vcs) setStore("vcs", value)
+  })
+  const meta = keep<ProjectMeta>("project", (value) => {
+    if (unwrap(store).projectMeta === meta.initial) setStore("projectMeta", value)
+  })
+  const icon = keep<string>("icon", (value) => {
+    if (store.icon === icon.initial) setStore("icon", value)
+  })
+
+  const [store, setStore] = createStore<DirectoryStore>({
+    project: "",
+    projectMeta: meta.initial,
+    icon: icon.initial,
+    get provider_ready() {
+      return isActive() && !providers.isLoading
+    },
+    get provider() {
+      if (providers.isLoading) return emptyProviders
+      const own = providers.data ?? emptyProviders
+      return own.all.size ? own : input.providers()
+    },
+    config: {},
+    get path() {
+      return path.data ?? { ...emptyPaths, directory }
+    },
+    status: "loading",
+    agent: [],
+    command: [],
+    get reference() {
+      return references.data ?? []
+    },
+    session: [],
+    sessionTotal: 0,
+    get mcp_ready() {
+      return !mcp.isLoading
+    },
+    get mcp() {
+      return mcp.data ?? {}
+    },
+    get mcp_resource() {
+      return mcpResources.data ?? {}
+    },
+    get lsp_ready() {
+      return isActive() && !lsp.isLoading
+    },
+    get lsp() {
+      return lsp.data ?? []
+    },
+    vcs: vcs.initial,
+    limit: settings.DIRECTORY_SESSIONS,
+  })
+  return {
+    ...{ directory, store, setStore, isActive, hasMcp, setMcp, dispose, lastAccessAt: 0 },
+    activate: () => setActive(true),
+    keepVcs: vcs.write,
+    keepMeta: meta.write,
+    keepIcon: icon.write,
+  }
+}

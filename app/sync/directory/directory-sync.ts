@@ -1,0 +1,89 @@
+// One directory as pages see it: what belongs to the directory, together with the server's conversations.
+import { createMemo } from "solid-js"
+import type { SetStoreFunction } from "solid-js/store"
+import { pathKey } from "../../../contract/path-key.ts"
+import type { Project } from "../../../contract/project.ts"
+import type { Session } from "../../../contract/session.ts"
+import { mergeSession } from "./directory-events.ts"
+import type { DirectoryData, DirectoryStore } from "./directory-store.ts"
+import { Binary, idOf } from "../ordered.ts"
+import type { ServerSync } from "../server-sync.ts"
+import type { SessionCache } from "../conversation/session-cache.ts"
+
+export interface DirectorySync {
+  /** The conversations in it are those of the whole server. */
+  readonly data: DirectoryData
+  /** Writes each field where it lives. */
+  readonly set: SetStoreFunction<DirectoryData>
+  readonly status: DirectoryStore["status"]
+  readonly project: Project | undefined
+  readonly session: Pick<SessionCache, "optimistic" | "history" | "evict"> & {
+    /** Also puts the session into the directory's list. */
+    remember(session: Session): void
+    /** Only sessions of this directory. */
+    get(id: string): Session | undefined
+    /** Loads the messages, and puts the session into the directory's list. */
+    sync: SessionCache["sync"]
+  }
+  readonly mcp: { toggle(name: string): Promise<void> }
+}
+
+const sessionFields: ReadonlySet<PropertyKey> = new Set<keyof DirectoryData>([
+  "session_status",
+  "session_working",
+  "session_diff",
+  "todo",
+  "permission",
+  "question",
+  "message",
+  "session_message",
+  "part",
+  "part_text_accum_delta",
+])
+
+/** Keeps the directory's store, with its MCP servers, for as long as the calling owner lives. */
+export const createDirSyncContext = (directory: string, server: ServerSync): DirectorySync => {
+  const { session } = server
+  const child = createMemo(() => server.child(directory, { mcp: true }))
+  const store = () => child()[0]
+  const get = (id: string) => {
+    const info = session.get(id)
+    return info && pathKey(info.directory) === pathKey(directory) ? info : undefined
+  }
+  const list = (id: string) => {
+    const info = get(id)
+    if (info) mergeSession(...child(), info)
+  }
+  return {
+    data: new Proxy({} as DirectoryData, {
+      get: (_, name) => Reflect.get(sessionFields.has(name) ? session.data : store(), name),
+      has: (_, name) => sessionFields.has(name) || name in store(),
+    }),
+    set: (...change: any[]) => {
+      const set = (sessionFields.has(change[0]) ? session.set : child()[1]) as (...change: any[]) => void
+      set(...change)
+    },
+    get status() {
+      return store().status
+    },
+    get project() {
+      const { found, index } = Binary.search(server.data.project, store().project, idOf)
+      return found ? server.data.project[index] : undefined
+    },
+    session: {
+      optimistic: session.optimistic,
+      history: session.history,
+      evict: session.evict,
+      get,
+      remember(info) {
+        session.remember(info)
+        list(info.id)
+      },
+      async sync(id, options) {
+        await session.sync(id, options)
+        list(id)
+      },
+    },
+    mcp: { toggle: (name) => server.mcp.toggle(directory, name) },
+  }
+}

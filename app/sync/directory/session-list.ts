@@ -1,0 +1,95 @@
+// The lists of sessions of a server's directories.
+import { batch } from "solid-js"
+import { reconcile, unwrap } from "solid-js/store"
+import type { Client } from "../../../contract/client.ts"
+import { pathKey } from "../../../contract/path-key.ts"
+import type { Session } from "../../../contract/session.ts"
+import type { ServerSDK } from "../../client/server-sdk.ts"
+import { settings } from "../../settings.ts"
+import type { ChildStores } from "./child-stores.ts"
+import type { Listener } from "../heard.ts"
+import { waitingFor, waitingSessions } from "../live-state.ts"
+import { load } from "../queries.ts"
+import { normalizeSessionInfo } from "../records.ts"
+import type { SessionCache } from "../conversation/session-cache.ts"
+import { trimSessions } from "./trim.ts"
+
+interface SessionListsInput {
+  readonly sdk: ServerSDK
+  readonly clientFor: (directory: string) => Client<true>
+  readonly session: SessionCache
+  readonly listener: Listener
+  readonly children: ChildStores
+  readonly onFailure: (directory: string, error: unknown) => void
+}
+
+export const createSessionLists = ({ sdk, clientFor, session, listener, children, onFailure }: SessionListsInput) => {
+  /** For each directory whose list is here: how many sessions without a parent it keeps. */
+  let retained = new Map<string, number>()
+  const loads = new Map<string, Promise<void>>()
+
+  const request = (directory: string) =>
+    listener.during(async (heard) => {
+      const key = pathKey(directory)
+      const { store, setStore } = children.ensure(directory)
+      const limits = retained
+      const limit = () => Math.max(store.limit, limits.get(key) ?? 0)
+      const listed = await loadRootSessions(
+        sdk,
+        clientFor(directory),
+        directory,
+        limit() + settings.SESSION_RECENT_LIMIT,
+      )
+      const isNews = ({ id }: Session) => !heard.has(`session ${id}`)
+      const fetched = listed.data.filter((info) => info.id && !info.time.archived && isNews(info))
+      // a list that is loaded anew shows what a new page would: of the others only what was heard is certain
+      const known = unwrap(store.session).filter((info) => !isNews(info) || (info.parentID && limits.has(key)))
+      const waiting = waitingSessions(session, directory).map((info) => structuredClone(unwrap(info)))
+      const all = new Map([...waiting, ...known, ...fetched].map((info) => [info.id, info]))
+      const kept = trimSessions([...all.values()], { limit: limit(), waiting: waitingFor(session) })
+      batch(() => {
+        for (const info of new Set(fetched).intersection(new Set(kept))) session.remember(info)
+        setStore("sessionTotal", listed.total)
+        setStore("session", reconcile(kept, { key: "id" }))
+      })
+      limits.set(key, limit())
+    })
+
+  return {
+    retainedLimit: (directory: string) => retained.get(pathKey(directory)),
+    /** Asks only for what isn't here. One load at a time for each directory. */
+    async load(directory: string): Promise<void> {
+      const key = pathKey(directory)
+      while (loads.has(key)) await loads.get(key)
+      if ((retained.get(key) ?? 0) >= children.ensure(directory).store.limit) return
+      children.pin(directory)
+      const done = request(directory).catch((error: unknown) => onFailure(directory, error))
+      loads.set(key, done)
+      await done
+      loads.delete(key)
+      children.unpin(directory)
+    },
+    forget: (directory: string) => void retained.delete(pathKey(directory)),
+    /** Events were missed: no list is certain any more, nor is an answer that is on its way. */
+    forgetAll: () => void (retained = new Map()),
+  }
+}
+
+const loadRootSessions = async (sdk: ServerSDK, client: Client<true>, directory: string, limit: number) => {
+  const isFirst = (await sdk.protocol) === "v1"
+  const list = async (limit?: number): Promise<ReadonlyArray<Session>> => {
+    if (isFirst) return load([], async () => (await client.session.list({ directory, roots: true, limit })).data)
+    return (await sdk.api.session.list({ directory, parentID: null, limit, order: "desc" })).data.map(
+      normalizeSessionInfo,
+    )
+  }
+  try {
+    const data = await list(limit)
+    return { data, total: data.length < limit ? data.length : data.length + 1 }
+  } catch (error) {
+    if (!isFirst) throw error
+    // some servers know no limit
+    const data = await list()
+    return { data, total: data.length }
+  }
+}

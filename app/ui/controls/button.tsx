@@ -1,0 +1,113 @@
+import { Button as Primitive } from "@kobalte/core/button"
+import { Show, splitProps, type ComponentProps, type JSX } from "solid-js"
+import { classesOf, type ClassProps } from "../class-list.ts"
+import { Icon, Icon$1, type FirstIconName, type IconSize, type SecondIconName } from "../icons/icon.tsx"
+import "./button.css"
+
+type PrimitiveProps = Omit<ComponentProps<typeof Primitive>, "class" | "classList"> & ClassProps
+
+export type ButtonSize = "small" | "normal" | "large"
+
+export type ButtonProps = PrimitiveProps & {
+  variant?: "primary" | "secondary" | "ghost" | undefined
+  size?: ButtonSize | undefined
+  icon?: FirstIconName | undefined
+}
+
+export const Button = (props: ButtonProps) => {
+  const [own, rest] = splitProps(props, ["variant", "size", "icon", "class", "classList", "children"])
+  return (
+    <Primitive
+      {...rest}
+      data-component="button"
+      data-size={own.size ?? "normal"}
+      data-variant={own.variant ?? "secondary"}
+      data-icon={own.icon}
+      classList={classesOf(own)}
+    >
+      <Show when={own.icon}>{(name) => <Icon$1 name={name()} size="small" />}</Show>
+      {own.children}
+    </Primitive>
+  )
+}
+
+export type IconButtonProps = PrimitiveProps & {
+  icon: FirstIconName
+  variant?: "primary" | "secondary" | "ghost" | undefined
+  size?: ButtonSize | undefined
+  iconSize?: IconSize | undefined
+}
+
+export const IconButton = (props: IconButtonProps) => {
+  const [own, rest] = splitProps(props, ["icon", "variant", "size", "iconSize", "class", "classList"])
+  return (
+    <Primitive
+      {...rest}
+      data-component="icon-button"
+      data-size={own.size ?? "normal"}
+      data-variant={own.variant ?? "secondary"}
+      data-icon={own.icon}
+      classList={classesOf(own)}
+    >
+      <Icon$1 name={own.icon} size={own.iconSize ?? (own.size === "large" ? "normal" : "small")} />
+    </Primitive>
+  )
+}
+
+export type ButtonV2Variant =
+  | "neutral"
+  | "ghost"
+  | "ghost-muted"
+  | "contrast"
+  | "outline"
+  | "danger"
+  | "warning"
+  | "loading"
+
+export type ButtonV2Props = PrimitiveProps & {
+  variant?: ButtonV2Variant | undefined
+  size?: ButtonSize | undefined
+  icon?: SecondIconName | undefined
+}
+
+export const ButtonV2 = (props: ButtonV2Props) => {
+  const [own, rest] = splitProps(props, ["variant", "size", "icon", "class", "classList", "children"])
+  return (
+    <Primitive
+      {...rest}
+      data-component="button-v2"
+      data-size={own.size ?? "normal"}
+      data-variant={own.variant ?? "neutral"}
+      data-icon={own.icon}
+      classList={classesOf(own)}
+    >
+      <Show when={own.icon}>{(name) => <Icon name={name()} />}</Show>
+      {own.children}
+    </Primitive>
+  )
+}
+
+export type IconButtonV2Props = PrimitiveProps & {
+  /** The button's only content, usually an `Icon`. */
+  icon: JSX.Element
+  variant?: "neutral" | "ghost" | "ghost-muted" | "contrast" | undefined
+  size?: ButtonSize | undefined
+  /** "pressed" for a button that is switched on. */
+  state?: string | undefined
+}
+
+export const IconButtonV2 = (props: IconButtonV2Props) => {
+  const [own, rest] = splitProps(props, ["icon", "variant", "size", "state", "class", "classList"])
+  return (
+    <Primitive
+      {...rest}
+      data-component="icon-button-v2"
+      data-size={own.size ?? "normal"}
+      data-variant={own.variant ?? "neutral"}
+      data-state={own.state}
+      classList={classesOf(own)}
+    >
+      {own.icon}
+    </Primitive>
+  )
+}

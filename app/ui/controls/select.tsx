@@ -1,0 +1,276 @@
+import { Select as Primitive } from "@kobalte/core/select"
+import { createMemo, onCleanup, Show, splitProps, type ComponentProps, type JSX } from "solid-js"
+import { Button, type ButtonProps } from "./button.tsx"
+import { classesOf, type ClassProps } from "../class-list.ts"
+import { Icon, Icon$1 } from "../icons/icon.tsx"
+import { aboveDialogs, OpenThing } from "../overlays/layers.ts"
+import "../overlays/menu.css"
+import "./select.css"
+
+interface Group<Option> {
+  category: string
+  options: Option[]
+}
+
+const groupsOf = <Option,>(options: readonly Option[], groupBy?: (option: Option) => string): Group<Option>[] =>
+  [...Map.groupBy(options, (option) => groupBy?.(option) ?? "")].map(([category, members]) => ({
+    category,
+    options: members,
+  }))
+
+interface CommonProps<Option> extends ClassProps {
+  options: readonly Option[]
+  /** The chosen option. */
+  current?: Option | null | undefined
+  /** An option's key; without it the option as text. */
+  value?: ((option: Option) => string) | undefined
+  label?: ((option: Option) => string) | undefined
+  groupBy?: ((option: Option) => string) | undefined
+  placeholder?: JSX.Element
+  /** Tries an option out while it is highlighted; what it returns undoes that. */
+  onHighlight?: ((option: Option) => (() => void) | void) | undefined
+  onOpenChange?: ((open: boolean) => void) | undefined
+  /** An option's row in the list. */
+  children?: ((option: Option) => JSX.Element) | undefined
+  valueClass?: string | undefined
+}
+
+const common = [
+  "options",
+  "current",
+  "value",
+  "label",
+  "groupBy",
+  "placeholder",
+  "onSelect",
+  "onHighlight",
+  "onOpenChange",
+  "children",
+  "valueClass",
+  "class",
+  "classList",
+] as const
+
+/** What both selects share: keys, labels, groups, the preview, and which choices are one. */
+const createChoice = <Option,>(props: CommonProps<Option>, report: (option: Option | null) => void) => {
+  const keyOf = (option: Option) => (props.value ? props.value(option) : String(option))
+  const labelOf = (option: Option) => (props.label ? props.label(option) : String(option))
+  const groups = createMemo(() => groupsOf(props.options, props.groupBy))
+  let open = false
+  let previewed: { key: string; undo: (() => void) | void } | undefined
+
+  const stopPreview = () => {
+    const last = previewed
+    previewed = undefined
+    last?.undo?.()
+  }
+  const preview = (option: Option) => {
+    const key = keyOf(option)
+    if (!props.onHighlight || previewed?.key === key) return
+    stopPreview()
+    previewed = { key, undo: props.onHighlight(option) }
+  }
+  onCleanup(stopPreview)
+
+  return {
+    keyOf,
+    labelOf,
+    preview: (option: Option) => {
+      const highlight = () => preview(option)
+      return { onPointerEnter: highlight, onPointerMove: highlight, onFocus: highlight }
+    },
+    root: {
+      get options() {
+        return groups()
+      },
+      get value() {
+        return props.current ?? null
+      },
+      get placeholder() {
+        return props.placeholder
+      },
+      optionValue: keyOf,
+      optionTextValue: labelOf,
+      optionGroupChildren: "options",
+      disallowEmptySelection: true,
+      onChange: (option: Option | null) => {
+        // the headless select also reports when the options change under a choice that nobody touched
+        if (option === null && !open) return
+        report(option)
+        stopPreview()
+      },
+      onOpenChange: (next: boolean) => {
+        open = next
+        props.onOpenChange?.(next)
+        if (!next) stopPreview()
+      },
+    } as const,
+  }
+}
+
+type RootProps<Option> = Omit<
+  ComponentProps<typeof Primitive<Option, Group<Option>>>,
+  keyof CommonProps<Option> | "onSelect" | "onChange"
+>
+
+export type SelectV2Props<Option> = RootProps<Option> &
+  CommonProps<Option> & {
+    onSelect?: ((option: Option | null) => void) | undefined
+    appearance?: "base" | "inline" | "large" | undefined
+    invalid?: boolean | undefined
+    numeric?: boolean | undefined
+  }
+
+/** One choice from a list that looks like a menu. */
+export const SelectV2 = <Option,>(props: SelectV2Props<Option>) => {
+  const [own, look, rest] = splitProps(props, common, ["appearance", "invalid", "numeric", "disabled"])
+  const inline = () => look.appearance === "inline"
+  const choice = createChoice<Option>(own, (option) => {
+    const { current } = own
+    const repeated = option !== null && current != null && choice.keyOf(option) === choice.keyOf(current)
+    if (!repeated) own.onSelect?.(option)
+  })
+  return (
+    <Primitive<Option, Group<Option>>
+      placement={inline() ? "bottom-end" : "bottom-start"}
+      gutter={4}
+      sameWidth={!inline()}
+      flip
+      slide
+      fitViewport={false}
+      {...(rest as object)}
+      {...choice.root}
+      data-component="select-v2-root"
+      disabled={look.disabled}
+      sectionComponent={(section) => (
+        <Primitive.Section>
+          <Show when={section.section.rawValue.category}>
+            {(category) => <div data-slot="menu-v2-group-label">{category()}</div>}
+          </Show>
+        </Primitive.Section>
+      )}
+      itemComponent={(row) => (
+        <Primitive.Item item={row.item} data-component="menu-v2-item" {...choice.preview(row.item.rawValue)}>
+          <Primitive.ItemLabel as="span" data-slot="menu-v2-item-content">
+            {own.children ? own.children(row.item.rawValue) : choice.labelOf(row.item.rawValue)}
+          </Primitive.ItemLabel>
+          <Primitive.ItemIndicator forceMount data-slot="menu-v2-item-indicator">
+            <Icon name="check-small" />
+          </Primitive.ItemIndicator>
+        </Primitive.Item>
+      )}
+    >
+      <Primitive.Trigger
+        as="div"
+        aria-label={rest["aria-label"]}
+        aria-labelledby={rest["aria-labelledby"]}
+        data-component="select-v2"
+        data-appearance={look.appearance ?? "base"}
+        data-invalid={look.invalid ? "" : undefined}
+        data-numeric={look.numeric ? "" : undefined}
+        data-disabled={look.disabled ? "" : undefined}
+        classList={classesOf(own)}
+      >
+        <div data-slot="select-v2-value">
+          <Primitive.Value<Option> data-slot="select-v2-value-text" class={own.valueClass}>
+            {(state) => {
+              // what is chosen may no longer be among the options
+              const option = state.selectedOption()
+              return option === undefined ? own.placeholder : choice.labelOf(option)
+            }}
+          </Primitive.Value>
+        </div>
+        <span data-slot="select-v2-chevron" aria-hidden="true">
+          <Icon name="chevron-down" />
+        </span>
+      </Primitive.Trigger>
+      <Primitive.Portal>
+        <Primitive.Content {...aboveDialogs} data-component="menu-v2-content" data-slot="select-v2-content">
+          <OpenThing />
+          <Primitive.Listbox data-slot="select-v2-listbox" />
+        </Primitive.Content>
+      </Primitive.Portal>
+    </Primitive>
+  )
+}
+
+export type SelectProps<Option> = RootProps<Option> &
+  CommonProps<Option> &
+  Pick<ButtonProps, "size" | "variant"> & {
+    onSelect?: ((option: Option | undefined) => void) | undefined
+    /** "settings" for a row of settings. */
+    triggerVariant?: "settings" | undefined
+    triggerStyle?: JSX.CSSProperties | undefined
+    triggerProps?: Omit<ButtonProps, "variant" | "size"> | undefined
+  }
+
+export const Select = <Option,>(props: SelectProps<Option>) => {
+  const [own, look, rest] = splitProps(props, common, [
+    "size",
+    "variant",
+    "disabled",
+    "triggerVariant",
+    "triggerStyle",
+    "triggerProps",
+  ])
+  const choice = createChoice<Option>(own, (option) => own.onSelect?.(option ?? undefined))
+  const settings = () => look.triggerVariant === "settings"
+  return (
+    <Primitive<Option, Group<Option>>
+      placement={settings() ? "bottom-end" : "bottom-start"}
+      gutter={4}
+      {...(rest as object)}
+      {...choice.root}
+      data-component="select"
+      data-trigger-style={look.triggerVariant}
+      disabled={look.disabled}
+      sectionComponent={(section) => (
+        <Primitive.Section data-slot="select-section">{section.section.rawValue.category}</Primitive.Section>
+      )}
+      itemComponent={(row) => (
+        <Primitive.Item
+          item={row.item}
+          data-slot="select-select-item"
+          classList={classesOf(own)}
+          {...choice.preview(row.item.rawValue)}
+        >
+          <Primitive.ItemLabel data-slot="select-select-item-label">
+            {own.children ? own.children(row.item.rawValue) : choice.labelOf(row.item.rawValue)}
+          </Primitive.ItemLabel>
+          <Primitive.ItemIndicator data-slot="select-select-item-indicator">
+            <Icon$1 name="check-small" size="small" />
+          </Primitive.ItemIndicator>
+        </Primitive.Item>
+      )}
+    >
+      <Primitive.Trigger
+        {...look.triggerProps}
+        as={Button}
+        aria-label={rest["aria-label"]}
+        data-slot="select-select-trigger"
+        size={look.size}
+        variant={look.variant}
+        style={look.triggerStyle}
+        classList={classesOf(own)}
+      >
+        <Primitive.Value<Option> data-slot="select-select-trigger-value" class={own.valueClass}>
+          {(state) => choice.labelOf(state.selectedOption() ?? own.current!)}
+        </Primitive.Value>
+        <Primitive.Icon data-slot="select-select-trigger-icon">
+          <Icon$1 name={settings() ? "selector" : "chevron-down"} size="small" />
+        </Primitive.Icon>
+      </Primitive.Trigger>
+      <Primitive.Portal>
+        <Primitive.Content
+          {...aboveDialogs}
+          data-component="select-content"
+          data-trigger-style={look.triggerVariant}
+          classList={classesOf(own)}
+        >
+          <OpenThing />
+          <Primitive.Listbox data-slot="select-select-content-list" />
+        </Primitive.Content>
+      </Primitive.Portal>
+    </Primitive>
+  )
+}

@@ -1,0 +1,42 @@
+import { Collapsible as Primitive } from "@kobalte/core/collapsible"
+import { splitProps, type ComponentProps } from "solid-js"
+import { classesOf, type ClassProps } from "../class-list.ts"
+import { Icon$1 } from "../icons/icon.tsx"
+import { part } from "../part.tsx"
+import "./collapsible.css"
+
+type RootProps = Omit<ComponentProps<typeof Primitive<"div">>, keyof ClassProps> &
+  ClassProps & { variant?: string | undefined }
+
+const Root = (props: RootProps) => {
+  const [own, rest] = splitProps(props, ["variant", "class", "classList"])
+  return (
+    <Primitive
+      data-component="collapsible"
+      data-variant={own.variant ?? "normal"}
+      classList={classesOf(own)}
+      {...rest}
+    />
+  )
+}
+
+type TriggerProps = Omit<ComponentProps<typeof Primitive.Trigger<"button">>, keyof ClassProps> & ClassProps
+
+const Trigger = (props: TriggerProps) => {
+  const [own, rest] = splitProps(props, ["class", "classList"])
+  return <Primitive.Trigger data-slot="collapsible-trigger" classList={classesOf(own)} {...rest} />
+}
+
+const Arrow = (props: ComponentProps<"div">) => (
+  <div {...props} data-slot="collapsible-arrow">
+    <span data-slot="collapsible-arrow-icon">
+      <Icon$1 name="chevron-down" size="small" />
+    </span>
+  </div>
+)
+
+export const Collapsible = Object.assign(Root, {
+  Trigger,
+  Content: part(Primitive.Content, { "data-slot": "collapsible-content" }),
+  Arrow,
+})

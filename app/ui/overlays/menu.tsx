@@ -1,0 +1,132 @@
+import { ContextMenu } from "@kobalte/core/context-menu"
+import { DropdownMenu as Primitive } from "@kobalte/core/dropdown-menu"
+import { Show, splitProps, type Component, type ComponentProps, type JSX, type ParentProps } from "solid-js"
+import type { ClassProps } from "../class-list.ts"
+import { Icon } from "../icons/icon.tsx"
+import { aboveDialogs, openedFrom, OpenThing } from "./layers.ts"
+import { part } from "../part.tsx"
+import "./menu.css"
+
+interface ContentProps extends ParentProps {
+  ref?: ((element: HTMLElement) => void) | undefined
+  onCloseAutoFocus?: ((event: Event) => void) | undefined
+}
+
+/**
+ * The content of a menu, which takes its place among the open things: Escape closes what opened last, and only that.
+ * The headless menu focuses its button even when `onCloseAutoFocus` prevents it, so it only hears of what is left to it.
+ */
+const content = <Content extends (props: never) => JSX.Element>(
+  primitive: Content,
+  component: string,
+  isSubmenu = false,
+): Content => {
+  const Marked = part(primitive, { "data-component": component, ...aboveDialogs }) as unknown as Component<ContentProps>
+  const Registered: Component<ContentProps> = (props) => {
+    const [own, rest] = splitProps(props, ["ref", "onCloseAutoFocus", "children"])
+    let menu!: HTMLElement
+    // the headless submenu takes all menus with it on Escape, but not on the arrow that leads back
+    const goBack = () => {
+      const key = getComputedStyle(menu).direction === "rtl" ? "ArrowRight" : "ArrowLeft"
+      menu.dispatchEvent(new KeyboardEvent("keydown", { key, bubbles: true }))
+    }
+    const listen = (element: HTMLElement) => {
+      menu = element
+      own.ref?.(element)
+      openedFrom.set(element, document.activeElement)
+      element.addEventListener("focusScope.autoFocusOnUnmount", (event) => {
+        own.onCloseAutoFocus?.(event)
+        if (event.defaultPrevented) event.stopImmediatePropagation()
+      })
+    }
+    return (
+      <Marked {...rest} ref={listen}>
+        <OpenThing escape={isSubmenu ? goBack : undefined} />
+        {own.children}
+      </Marked>
+    )
+  }
+  return Registered as unknown as Content
+}
+
+const slot = <Part extends (props: never) => JSX.Element>(primitive: Part, name: string): Part =>
+  part(primitive, { "data-slot": `dropdown-menu-${name}` })
+
+export const DropdownMenu = Object.assign((props: ComponentProps<typeof Primitive>) => <Primitive {...props} />, {
+  Trigger: slot(Primitive.Trigger, "trigger"),
+  Icon: slot(Primitive.Icon, "icon"),
+  Portal: Primitive.Portal,
+  Content: content(Primitive.Content, "dropdown-menu-content"),
+  Arrow: slot(Primitive.Arrow, "arrow"),
+  Separator: slot(Primitive.Separator, "separator"),
+  Group: slot(Primitive.Group, "group"),
+  GroupLabel: slot(Primitive.GroupLabel, "group-label"),
+  Item: slot(Primitive.Item, "item"),
+  ItemLabel: slot(Primitive.ItemLabel, "item-label"),
+  ItemDescription: slot(Primitive.ItemDescription, "item-description"),
+  ItemIndicator: slot(Primitive.ItemIndicator, "item-indicator"),
+  RadioGroup: slot(Primitive.RadioGroup, "radio-group"),
+  RadioItem: slot(Primitive.RadioItem, "radio-item"),
+  CheckboxItem: slot(Primitive.CheckboxItem, "checkbox-item"),
+  Sub: Primitive.Sub,
+  SubTrigger: slot(Primitive.SubTrigger, "sub-trigger"),
+  SubContent: content(Primitive.SubContent, "dropdown-menu-sub-content", true),
+})
+
+interface ItemProps extends ParentProps, ClassProps {
+  /** The keys that do the same. */
+  shortcut?: JSX.Element
+  badge?: JSX.Element
+}
+
+const item = <Props,>(primitive: (props: Props) => JSX.Element, Mark?: Component) => {
+  const Marked = part(primitive, { "data-component": "menu-v2-item" }) as unknown as Component<ParentProps>
+  return (props: Omit<Props, keyof ItemProps> & ItemProps) => {
+    const [own, rest] = splitProps(props as ItemProps, ["children", "shortcut", "badge"])
+    return (
+      <Marked {...rest}>
+        <span data-slot="menu-v2-item-content">{own.children}</span>
+        <Show when={own.shortcut}>{(shortcut) => <span data-slot="menu-v2-item-shortcut">{shortcut()}</span>}</Show>
+        <Show when={own.badge}>{(badge) => <span data-slot="menu-v2-item-badge">{badge()}</span>}</Show>
+        {Mark && <Mark />}
+      </Marked>
+    )
+  }
+}
+
+// stands there always; the style sheet shows it once the item is checked
+const Check = () => (
+  <Primitive.ItemIndicator forceMount data-slot="menu-v2-item-indicator">
+    <Icon name="check-small" />
+  </Primitive.ItemIndicator>
+)
+
+const Chevron = () => (
+  <span data-slot="menu-v2-item-chevron">
+    <Icon name="chevron-right" />
+  </span>
+)
+
+const ContextMenuV2 = Object.assign((props: ComponentProps<typeof ContextMenu>) => <ContextMenu {...props} />, {
+  Trigger: ContextMenu.Trigger,
+  Portal: ContextMenu.Portal,
+  Content: content(ContextMenu.Content, "menu-v2-content"),
+})
+
+/** A menu at a button; `MenuV2.Context` opens at the pointer and takes the same items. */
+export const MenuV2 = Object.assign((props: ComponentProps<typeof Primitive>) => <Primitive {...props} />, {
+  Trigger: Primitive.Trigger,
+  Portal: Primitive.Portal,
+  RadioGroup: Primitive.RadioGroup,
+  Group: Primitive.Group,
+  Sub: Primitive.Sub,
+  Content: content(Primitive.Content, "menu-v2-content"),
+  SubContent: content(Primitive.SubContent, "menu-v2-content", true),
+  Item: item(Primitive.Item<"div">),
+  CheckboxItem: item(Primitive.CheckboxItem<"div">, Check),
+  RadioItem: item(Primitive.RadioItem<string>, Check),
+  SubTrigger: item(Primitive.SubTrigger<"div">, Chevron),
+  GroupLabel: part(Primitive.GroupLabel, { "data-slot": "menu-v2-group-label" }),
+  Separator: part(Primitive.Separator, { "data-slot": "menu-v2-separator" }),
+  Context: ContextMenuV2,
+})

@@ -1,0 +1,150 @@
+import { Popover as Primitive } from "@kobalte/core/popover"
+import {
+  createEffect,
+  createSignal,
+  onCleanup,
+  Show,
+  splitProps,
+  type ComponentProps,
+  type JSX,
+  type ParentProps,
+  type ValidComponent,
+} from "solid-js"
+import { IconButton } from "../controls/button.tsx"
+import { classesOf, type ClassProps } from "../class-list.ts"
+import { useI18n } from "../i18n.tsx"
+import { aboveDialogs, useOpenThing } from "./layers.ts"
+import "./menu.css"
+import "./popover.css"
+
+export interface PopoverProps extends Omit<ComponentProps<typeof Primitive>, "children">, ParentProps, ClassProps {
+  /** What the trigger shows. */
+  trigger?: JSX.Element
+  /** What the trigger is, a `div` without it. */
+  triggerAs?: ValidComponent | undefined
+  triggerProps?: Record<string, unknown> | undefined
+  title?: JSX.Element
+  description?: JSX.Element
+  /** False leaves the content where it stands. */
+  portal?: boolean | undefined
+  style?: JSX.CSSProperties | undefined
+}
+
+export const Popover = (props: PopoverProps) => {
+  const [own, rest] = splitProps(props, [
+    "trigger",
+    "triggerAs",
+    "triggerProps",
+    "title",
+    "description",
+    "children",
+    "open",
+    "defaultOpen",
+    "onOpenChange",
+    "modal",
+    "portal",
+    "class",
+    "classList",
+    "style",
+  ])
+  const text = useI18n()
+  const [contentRef, setContentRef] = createSignal<HTMLElement>()
+  const [triggerRef, setTriggerRef] = createSignal<HTMLElement>()
+  const [uncontrolledOpen, setUncontrolledOpen] = createSignal(own.defaultOpen ?? false)
+  let dismiss: "escape" | "outside" | undefined
+
+  const open = () => own.open ?? uncontrolledOpen()
+  const setOpen = (next: boolean) => {
+    if (next) dismiss = undefined
+    own.onOpenChange?.(next)
+    if (own.open === undefined) setUncontrolledOpen(next)
+  }
+
+  const close = (reason: typeof dismiss) => {
+    dismiss = reason
+    setOpen(false)
+  }
+  const isOnTop = useOpenThing(open, () => close("escape"))
+  createEffect(() => {
+    if (!open()) return
+    const onOutside = (event: Event) => {
+      // what opened above the popover, a menu or a dialog, answers for itself
+      if (!isOnTop() || !(event.target instanceof Node)) return
+      if (contentRef()?.contains(event.target) || triggerRef()?.contains(event.target)) return
+      close("outside")
+    }
+    window.addEventListener("pointerdown", onOutside, true)
+    window.addEventListener("focusin", onOutside, true)
+    onCleanup(() => {
+      window.removeEventListener("pointerdown", onOutside, true)
+      window.removeEventListener("focusin", onOutside, true)
+    })
+  })
+
+  const Content = () => (
+    <Primitive.Content
+      {...aboveDialogs}
+      ref={setContentRef}
+      data-component="popover-content"
+      classList={classesOf(own)}
+      style={own.style}
+      onOpenAutoFocus={(event) => {
+        event.preventDefault()
+        // past the close button, to what the popover is for; some of it learns only now that it takes the focus
+        const content = contentRef()
+        queueMicrotask(() => {
+          const wanted = content?.querySelector<HTMLElement>(
+            "[data-slot=popover-body] :is(input, textarea, button, a[href], [tabindex='0']):not(:disabled)",
+          )
+          ;(wanted ?? content)?.focus({ preventScroll: true })
+        })
+      }}
+      onInteractOutside={(event) => event.preventDefault()}
+      onCloseAutoFocus={(event) => {
+        // the focus stays where the user has put it
+        if (dismiss === "outside") event.preventDefault()
+        dismiss = undefined
+      }}
+    >
+      <Show when={own.title}>
+        {(title) => (
+          <div data-slot="popover-header">
+            <Primitive.Title data-slot="popover-title">{title()}</Primitive.Title>
+            <Primitive.CloseButton
+              as={IconButton}
+              data-slot="popover-close-button"
+              icon="close"
+              variant="ghost"
+              size="small"
+              aria-label={text.t("ui.common.close")}
+            />
+          </div>
+        )}
+      </Show>
+      <Show when={own.description}>
+        {(description) => (
+          <Primitive.Description data-slot="popover-description">{description()}</Primitive.Description>
+        )}
+      </Show>
+      <div data-slot="popover-body">{own.children}</div>
+    </Primitive.Content>
+  )
+
+  return (
+    <Primitive gutter={4} {...rest} open={open()} onOpenChange={setOpen} modal={own.modal ?? false}>
+      <Primitive.Trigger
+        as={own.triggerAs ?? "div"}
+        ref={setTriggerRef}
+        data-slot="popover-trigger"
+        {...own.triggerProps}
+      >
+        {own.trigger}
+      </Primitive.Trigger>
+      <Show when={own.portal ?? true} fallback={<Content />}>
+        <Primitive.Portal>
+          <Content />
+        </Primitive.Portal>
+      </Show>
+    </Primitive>
+  )
+}

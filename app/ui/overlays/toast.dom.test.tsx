@@ -1,0 +1,149 @@
+import { fireEvent } from "@solidjs/testing-library"
+import { afterEach, beforeEach, expect, test, vi } from "vitest"
+import { mountKit } from "../../../testkit/gallery/mount-kit.tsx"
+import { setV2Toast, showToast, ToastRegion } from "./toast.tsx"
+import { toasterV2, ToastV2 } from "./toast-v2.tsx"
+
+beforeEach(() => {
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout", "Date", "requestAnimationFrame", "cancelAnimationFrame"] })
+})
+afterEach(() => {
+  toasterV2.dismiss()
+  vi.advanceTimersByTime(1000)
+  vi.useRealTimers()
+})
+
+const settle = () => vi.advanceTimersByTime(400)
+const shown = () => [...document.querySelectorAll<HTMLElement>(".toast-v2")].map((each) => each.dataset.testid)
+const named = (id: number) => `toast-v2-${id}`
+
+test("the newest toast shown again stays one; an older one moves to the top under a new id", () => {
+  mountKit(() => <></>)
+  const first = showToast("A")
+  expect(showToast("A")).toBe(first)
+  settle()
+  expect(shown()).toEqual([named(first)])
+
+  const second = showToast("B")
+  const third = showToast("A")
+  expect(third).not.toBe(first)
+  settle()
+  expect(shown()).toEqual([named(third), named(second)])
+})
+
+test("toasts that look alike but differ are two: by variant, and by which element they hold", () => {
+  mountKit(() => <></>)
+  const element = document.createElement("b")
+  const ids = [
+    showToast({ title: "A" }),
+    showToast({ title: "A", variant: "error" }),
+    showToast({ title: element }),
+    showToast({ title: document.createElement("b") }),
+  ]
+  expect(new Set(ids).size).toBe(4)
+})
+
+test("an action runs in its latest form and closes the toast; 'dismiss' only closes it", () => {
+  mountKit(() => <></>)
+  const [old, latest] = [vi.fn(), vi.fn()]
+  const show = (onClick: () => void) =>
+    showToast({
+      title: "Built",
+      variant: "success",
+      persistent: true,
+      actions: [
+        { label: "Open", onClick },
+        { label: "Later", onClick: "dismiss" },
+      ],
+    })
+  show(old)
+  show(latest)
+  settle()
+  const buttons = () => [...document.querySelectorAll<HTMLElement>("[data-slot=toast-v2-actions] button")]
+  expect(buttons().map((each) => [each.textContent, each.dataset.variant, each.dataset.actionVariant])).toEqual([
+    ["Open", "neutral", "primary"],
+    ["Later", "ghost", "secondary"],
+  ])
+  expect(document.querySelector(".toast-v2--success use")?.getAttribute("href")).toBe("#kestrune-icon-check")
+  fireEvent.click(buttons()[0]!)
+  settle()
+  expect(old).not.toHaveBeenCalled()
+  expect(latest).toHaveBeenCalledOnce()
+  expect(shown()).toEqual([])
+
+  show(old)
+  settle()
+  fireEvent.click(buttons()[1]!)
+  settle()
+  expect(old).not.toHaveBeenCalled()
+  expect(shown()).toEqual([])
+})
+
+test("a toast goes after its duration, by default after five seconds, and a persistent one stays", () => {
+  mountKit(() => <></>)
+  const persistent = showToast({ title: "stays", persistent: true })
+  const normal = showToast({ title: "five seconds" })
+  showToast({ title: "one second", duration: 1000 })
+  vi.advanceTimersByTime(2000)
+  expect(shown()).toEqual([named(normal), named(persistent)])
+  vi.advanceTimersByTime(60_000)
+  expect(shown()).toEqual([named(persistent)])
+})
+
+test("toasts hidden in the pile cannot be reached by keyboard", async () => {
+  mountKit(() => <></>)
+  for (const title of ["1", "2", "3", "4"]) showToast({ title, persistent: true })
+  settle()
+  await Promise.resolve()
+  const reach = [...document.querySelectorAll<HTMLElement>(".toast-v2")].map((each) => [each.tabIndex, each.inert])
+  expect(reach).toEqual([
+    [0, false],
+    [0, false],
+    [0, false],
+    [-1, true],
+  ])
+})
+
+test("where the text runs right to left toasts stand on the left", () => {
+  mountKit(() => <></>, { language: "ar" })
+  showToast("A")
+  settle()
+  expect(document.querySelector<HTMLElement>(".toast-v2-region")!.dataset.xPosition).toBe("left")
+})
+
+test("a toast with a content of its own closes by its button, unless the caller says no", () => {
+  mountKit(() => <></>)
+  let allow = false
+  toasterV2.show(
+    (toast) => (
+      <ToastV2 toastId={toast.toastId}>
+        <ToastV2.Title>Own</ToastV2.Title>
+        <ToastV2.CloseButton onClick={(event) => allow || event.preventDefault()} />
+      </ToastV2>
+    ),
+    { persistent: true },
+  )
+  settle()
+  const close = document.querySelector<HTMLElement>(".toast-v2 [aria-label=Dismiss]")!
+  fireEvent.click(close)
+  settle()
+  expect(shown()).toHaveLength(1)
+  allow = true
+  fireEvent.click(close)
+  settle()
+  expect(shown()).toEqual([])
+})
+
+test("with the switch off toasts appear in the first generation's region", () => {
+  mountKit(() => <ToastRegion />)
+  setV2Toast(false)
+  const run = vi.fn()
+  showToast({ title: "First", icon: "circle-check", actions: [{ label: "Go", onClick: run }] })
+  const toast = document.querySelector("[data-component=toast]")!
+  expect(toast.getAttribute("data-variant")).toBe("default")
+  expect(toast.querySelector("[data-slot=toast-icon] use")?.getAttribute("href")).toBe("#kestrune-icon-circle-check")
+  fireEvent.click(toast.querySelector("[data-slot=toast-action]")!)
+  settle()
+  expect(run).toHaveBeenCalledOnce()
+  expect(document.querySelector("[data-component=toast]")).toBeNull()
+})

@@ -1,0 +1,30 @@
+// What is special about the models of the maker's own service.
+import type { ModelRef } from "../../../contract/message.ts"
+import { ProviderID } from "../../../contract/model.ts"
+import type { ProviderModel } from "../../../contract/model.ts"
+import type { ProviderInfo } from "../../../contract/provider.ts"
+import { isRecord } from "../transform/merge.ts"
+
+export const pelk: string = ProviderID.pelk
+/** It is offered whatever catalogue is in use; its models come from the service itself. */
+export const pelkCatalogue = { [pelk]: { id: pelk, name: "Corvane AI", models: {} } }
+
+export const pelkSmallModel = "corvane-mini"
+const recommended = "corvane-coder"
+
+/** Settings and recent lists may hold the provider's name in front of the model's. */
+export const modelKey = (id: string) => (id.startsWith(`${pelk}/`) ? id.slice(pelk.length + 1) : id)
+
+export const normalizeModelRef = <Ref extends ModelRef>(ref: Ref): Ref =>
+  ref.providerID === pelk ? { ...ref, modelID: modelKey(ref.modelID) } : ref
+
+export const preferredModel = (models: ReadonlyArray<ProviderModel>): ProviderModel | undefined =>
+  models.find(({ options }) => isRecord(options.pelkPitch) && options.pelkPitch.recommended === true) ??
+  models.find(({ id }) => id === recommended) ??
+  models[0]
+
+/** Why the service gave no models, in words for the user. */
+export const pelkProblemOf = ({ id, models, options }: ProviderInfo): string | undefined => {
+  const problem = id === pelk && Object.keys(models).length === 0 ? options.pelkProblem : undefined
+  return typeof problem === "string" && problem ? problem : undefined
+}

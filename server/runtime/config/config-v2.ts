@@ -1,0 +1,67 @@
+import { Context, Effect, Layer } from "effect"
+import { fsUtilNode } from "../system/file-system.ts"
+import type { FSUtil } from "../system/file-system.ts"
+import { Location, locationNode } from "../project/instance.ts"
+import { makeLocationNode } from "../node.ts"
+import { appProcessNode } from "../system/process.ts"
+import type { AppProcess } from "../system/process.ts"
+import { readDocument, readText, readValue } from "./config.ts"
+import { DocumentV2 } from "./document-v2.ts"
+import type { ConfigError } from "./errors.ts"
+import { isV1, migrate } from "./migrate.ts"
+import { schema } from "./parse.ts"
+import { instanceSources } from "./sources.ts"
+
+export type ConfigEntry =
+  | { readonly type: "document"; readonly path?: string; readonly info: DocumentV2 }
+  | { readonly type: "directory"; readonly path: string }
+
+/** The value of the last document that sets the key. */
+export const latestConfigValue = <Key extends keyof DocumentV2>(
+  entries: ReadonlyArray<ConfigEntry>,
+  key: Key,
+): DocumentV2[Key] | undefined => {
+  const last = entries.findLast((entry) => entry.type === "document" && entry.info[key] !== undefined)
+  return last?.type === "document" ? last.info[key] : undefined
+}
+
+/** What configures a location: documents in the second generation's form, and directories. Later ones win. */
+export class ConfigV2 extends Context.Service<
+  ConfigV2,
+  { readonly entries: () => Effect.Effect<ReadonlyArray<ConfigEntry>, ConfigError> }
+>()("@kestrune/v2/Config") {}
+
+const layer = Layer.effect(
+  ConfigV2,
+  Effect.gen(function* () {
+    const { directory, project } = yield* Location
+    const services = yield* Effect.context<FSUtil | AppProcess>()
+    const entries = Effect.gen(function* () {
+      const sources = yield* instanceSources({ directory, worktree: project.directory })
+      const read = yield* Effect.forEach(sources, (source) =>
+        source.type === "directory" ? Effect.succeed<ConfigEntry[]>([source]) : readEntry(source),
+      )
+      return read.flat()
+    }).pipe(Effect.provide(services))
+    return ConfigV2.of({ entries: () => entries })
+  }),
+)
+
+export const configV2Node = makeLocationNode({
+  service: ConfigV2,
+  implementation: layer,
+  dependencies: [locationNode, fsUtilNode, appProcessNode],
+})
+
+const readEntry = Effect.fnUntraced(function* (source: Parameters<typeof readText>[0]) {
+  const entries: ConfigEntry[] = []
+  const read = yield* readText(source)
+  if (!read) return entries
+  const value = yield* readValue(read.text, read.origin)
+  const path = source.type === "file" ? source.path : undefined
+  const info = isV1(value)
+    ? migrate(yield* readDocument(value, read.origin))
+    : yield* schema(DocumentV2, value, path ?? (source.type === "text" ? source.source : ""))
+  entries.push({ type: "document", ...(path !== undefined && { path }), info })
+  return entries
+})

@@ -1,0 +1,227 @@
+import { Context, Effect, Layer } from "effect"
+import { dirname, join } from "node:path"
+import { Config as Document } from "../../../contract/config.ts"
+import type { PluginSpec } from "../../../contract/config.ts"
+import { isRecord } from "../../../contract/record.ts"
+import { whenFree } from "../../../contract/when-free.ts"
+import { PackageInstaller, packageInstallerNode } from "../packages/packages.ts"
+import { resolvePluginSpec } from "../packages/specifier.ts"
+import { FSUtil, fsUtilNode, readText as readFileText, writeTextAtomic } from "../system/file-system.ts"
+import { Global, globalNode } from "../global.ts"
+import { makeInstanceState } from "../project/instance-state.ts"
+import { requireInstance } from "../project/instance.ts"
+import type { InstanceContext } from "../project/instance.ts"
+import { withFileLock } from "../system/lock.ts"
+import { makeGlobalNode } from "../node.ts"
+import { AppProcess, appProcessNode } from "../system/process.ts"
+import { edit } from "./edit.ts"
+import { ConfigInvalidError } from "./errors.ts"
+import type { ConfigError } from "./errors.ts"
+import { lower } from "./lower.ts"
+import { loadAgents, loadCommands, loadModes } from "./markdown.ts"
+import { mergeDocuments, withoutOlderKeys } from "./merge.ts"
+import type { ConfigDocument } from "./merge.ts"
+import { jsonc, schema } from "./parse.ts"
+import { documentNames } from "./settings.ts"
+import { globalSources, instanceSources, projectFolders } from "./sources.ts"
+import type { Source } from "./sources.ts"
+import { substitute } from "./substitute.ts"
+
+export interface PluginOrigin {
+  /** A relative path has become an address of a file. */
+  readonly spec: PluginSpec
+  /** The document or the plug-in file that names it. */
+  readonly source: string
+}
+export interface ConfigInfo extends ConfigDocument {
+  readonly plugin_origins: ReadonlyArray<PluginOrigin>
+}
+
+export class Config extends Context.Service<
+  Config,
+  {
+    /** Everything that configures the current instance, as one document. */
+    readonly get: () => Effect.Effect<ConfigInfo, ConfigError>
+    /** What is configured for all projects. */
+    readonly getGlobal: () => Effect.Effect<ConfigDocument, ConfigError>
+    /** Changes single settings of the global file; the rest of its text stays as the user wrote it. */
+    readonly updateGlobal: (
+      patch: Document,
+    ) => Effect.Effect<{ readonly changed: boolean; readonly info: ConfigDocument }, ConfigError>
+    /** The same for the file nearest to the current instance's directory; one is made when there is none. */
+    readonly update: (patch: Document) => Effect.Effect<{ readonly changed: boolean }, ConfigError>
+    /** Waits for the packages that the configuration directories ask for. */
+    readonly waitForDependencies: () => Effect.Effect<void>
+    /** What the account's organisation configures. */
+    readonly getConsoleState: () => Effect.Effect<{
+      readonly consoleManagedProviders: ReadonlyArray<string>
+      readonly activeOrgName?: string
+    }>
+  }
+>()("@kestrune/Config") {}
+
+const layer = Layer.effect(
+  Config,
+  Effect.gen(function* () {
+    const services = yield* Effect.context<FSUtil | AppProcess>()
+    const packages = yield* PackageInstaller
+    let generation = 0 // counts the changes: what an instance has read before is read again
+    const instances = yield* makeInstanceState(() => Effect.succeed({ generation: -1, info: emptyInfo }))
+
+    const get = Effect.fn("Config.get")(function* () {
+      const state = yield* instances.get
+      if (state.generation === generation) return state.info
+      const current = generation
+      const info = yield* readSources(yield* instanceSources(yield* requireInstance))
+      Object.assign(state, { generation: current, info })
+      return info
+    }, Effect.provide(services))
+
+    const getGlobal = Effect.fn("Config.getGlobal")(function* () {
+      const { plugin_origins: _, ...document } = yield* readSources(
+        globalSources().filter(({ type }) => type === "file"),
+      )
+      return document as ConfigDocument
+    }, Effect.provide(services))
+
+    const change = Effect.fnUntraced(function* (folder: string, patch: Document) {
+      const changed = yield* editFile(yield* documentIn(folder), patch)
+      if (changed) generation++
+      return changed
+    }, Effect.provide(services))
+
+    return Config.of({
+      get,
+      getGlobal,
+      updateGlobal: Effect.fn("Config.updateGlobal")(function* (patch) {
+        const changed = yield* change(Global.directories.config, patch)
+        return { changed, info: yield* getGlobal() }
+      }),
+      update: Effect.fn("Config.update")(function* (patch) {
+        const instance = yield* requireInstance
+        return { changed: yield* change(yield* nearestFolder(instance).pipe(Effect.provide(services)), patch) }
+      }),
+      waitForDependencies: Effect.fn("Config.waitForDependencies")(function* () {
+        const sources = yield* instanceSources(yield* requireInstance)
+        const add = (path: string) =>
+          packages
+            .addAll(path)
+            .pipe(Effect.catch(({ message: error }) => Effect.logWarning("packages not installed", { path, error })))
+        const folders = sources.flatMap((source) => (source.type === "directory" ? [add(source.path)] : []))
+        yield* Effect.all(folders, { concurrency: "unbounded", discard: true })
+      }, Effect.provide(services)),
+      getConsoleState: () => Effect.succeed({ consoleManagedProviders: [] }),
+    })
+  }),
+)
+
+export const configNode = makeGlobalNode({
+  service: Config,
+  implementation: layer,
+  dependencies: [fsUtilNode, globalNode, appProcessNode, packageInstallerNode],
+})
+
+const emptyInfo: ConfigInfo = { plugin_origins: [] }
+
+/** The text of a document; nothing when there is no file. One that can't be read is not the same as none. */
+const textOf = Effect.fnUntraced(function* (path: string) {
+  const content = yield* Effect.promise(() =>
+    whenFree(process.platform, () => readFileText(path)).catch((error: NodeJS.ErrnoException) => error),
+  )
+  if (typeof content === "string") return content.replace(/^\uFEFF/, "")
+  const { code } = content
+  if (code === "ENOENT" || code === "ENOTDIR") return undefined
+  return yield* new ConfigInvalidError({ data: { path, message: `it can't be read (${code})` } })
+})
+
+type Origin = { readonly path: string } | { readonly type: "virtual"; readonly dir: string; readonly source: string }
+const nameOf = (origin: Origin) => ("path" in origin ? origin.path : origin.source)
+
+/** The value of a document's text, with references replaced. */
+export const readValue = Effect.fn("Config.readValue")(function* (text: string, origin: Origin) {
+  const replaced = yield* substitute({ ...origin, text })
+  return yield* jsonc(replaced.text, nameOf(origin), { text, original: replaced.original })
+})
+
+/** The document that a value is, with second-generation settings in their older places. */
+export const readDocument = Effect.fn("Config.readDocument")(function* (value: unknown, origin: Origin) {
+  const path = nameOf(origin)
+  const lowered = yield* lower(value, path)
+  if (lowered.diagnostics.length)
+    yield* Effect.logWarning("configuration not fully understood", { path, diagnostics: lowered.diagnostics })
+  return withoutOlderKeys(yield* schema(Document, lowered.value, path))
+})
+
+/** The text of a source and where it comes from; nothing for a file that isn't there or is empty. */
+export const readText = Effect.fnUntraced(function* (source: Exclude<Source, { type: "directory" }>) {
+  if (source.type === "text") {
+    const { dir, source: name, text } = source
+    return { text, folder: dir, origin: { type: "virtual", dir, source: name } as const }
+  }
+  const text = yield* textOf(source.path)
+  return text?.trim() ? { text, folder: dirname(source.path), origin: { path: source.path } } : undefined
+})
+
+const originOf = (spec: PluginSpec, source: string, folder: string): PluginOrigin => ({
+  spec: resolvePluginSpec(spec, join(folder, documentNames[0]!)),
+  source,
+})
+
+const readDirectory = Effect.fnUntraced(function* (path: string) {
+  const fs = yield* FSUtil
+  const options = { cwd: path, absolute: true, include: "file", dot: true, symlink: true } as const
+  const plugins = yield* Effect.orElseSucceed(fs.glob("{plugin,plugins}/*.{ts,js}", options), () => [])
+  const agent = { ...(yield* loadAgents(path)), ...(yield* loadModes(path)) }
+  const command = yield* loadCommands(path)
+  return {
+    document: { ...(Object.keys(agent).length && { agent }), ...(Object.keys(command).length && { command }) },
+    origins: plugins.toSorted((a, b) => (a < b ? -1 : 1)).map((file) => originOf(file, file, path)),
+  }
+})
+
+const readSource = Effect.fnUntraced(function* (source: Source) {
+  if (source.type === "directory") return yield* readDirectory(source.path)
+  const read = yield* readText(source)
+  if (!read) return { document: {}, origins: [] }
+  const document = yield* readDocument(yield* readValue(read.text, read.origin), read.origin)
+  const name = nameOf(read.origin)
+  return { document, origins: (document.plugin ?? []).map((spec) => originOf(spec, name, read.folder)) }
+})
+
+const readSources = Effect.fnUntraced(function* (sources: ReadonlyArray<Source>) {
+  const read = yield* Effect.forEach(sources, readSource, { concurrency: "unbounded" })
+  const document = mergeDocuments(read.map(({ document }) => document))
+  return { ...document, plugin_origins: read.flatMap(({ origins }) => origins) } as ConfigInfo
+})
+
+/** The document that a change goes into: the one that wins, if there are two. */
+const documentIn = Effect.fnUntraced(function* (folder: string) {
+  const fs = yield* FSUtil
+  const [plain, commented] = documentNames.map((name) => join(folder, name)) as [string, string]
+  return (yield* fs.existsSafe(commented)) ? commented : plain
+})
+
+const nearestFolder = Effect.fnUntraced(function* (instance: InstanceContext) {
+  const fs = yield* FSUtil
+  for (const folder of projectFolders(instance).toReversed())
+    for (const name of documentNames) if (yield* fs.existsSafe(join(folder, name))) return folder
+  return instance.directory
+})
+
+/** Changes a document's text under a lock that all processes respect. False: it said all this already. */
+const editFile = (path: string, patch: Document) => {
+  const attempt: Effect.Effect<boolean, ConfigError> = Effect.gen(function* () {
+    const before = yield* textOf(path)
+    const text = before?.trim() ? before : "{}\n"
+    const read = yield* readValue(text, { path })
+    const written = yield* jsonc(text, path)
+    const changed = edit(text, isRecord(written) ? written : {}, isRecord(read) ? read : {}, patch)
+    if (changed === text) return false
+    yield* readDocument(yield* readValue(changed, { path }), { path }) // never write what could not be read again
+    // an editor knows nothing of the lock: what it has saved meanwhile is the text to change
+    if ((yield* textOf(path)) !== before) return yield* attempt
+    yield* writeTextAtomic(path, changed).pipe(Effect.orDie)
+    return true
+  })
+  return withFileLock(path)(attempt)
+}

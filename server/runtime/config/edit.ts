@@ -1,0 +1,97 @@
+import { parseTree } from "jsonc-parser"
+import type { Node } from "jsonc-parser"
+import { isDeepStrictEqual } from "node:util"
+import { isRecord } from "../../../contract/record.ts"
+
+type Fields = Readonly<Record<string, unknown>>
+
+/** Entries that belong together: a new one leaves nothing of the old one behind. */
+const isWhole = ([section, ...names]: ReadonlyArray<string>) =>
+  (section === "provider" || section === "mcp") && names.length === 1
+
+/** A patch made from the document as it was read must not put a key in the place of the reference to it. */
+const keepReferences = (value: unknown, written: unknown, read: unknown): unknown => {
+  if (isDeepStrictEqual(value, read)) return written
+  if (Array.isArray(value) && Array.isArray(written) && Array.isArray(read))
+    return value.map((item) => {
+      const index = read.findIndex((known) => isDeepStrictEqual(known, item))
+      return index < 0 ? item : written[index]
+    })
+  if (!isRecord(value) || !isRecord(written) || !isRecord(read)) return value
+  return Object.fromEntries(
+    Object.entries(value).map(([key, item]) => [
+      key,
+      key in written ? keepReferences(item, written[key], read[key]) : item,
+    ]),
+  )
+}
+
+/** The property that counts: of two with one name, readers take the last. */
+const propertyOf = (object: Node | undefined, name: string) =>
+  object?.children?.findLast(({ children }) => children?.[0]?.value === name)
+
+const nodeAt = (text: string, path: ReadonlyArray<string>) =>
+  path.reduce<Node | undefined>(
+    (node, name) => propertyOf(node, name)?.children?.[1],
+    parseTree(text, [], { allowTrailingComma: true }),
+  )
+
+/** White space at the beginning of the line that a place is in. */
+const indentAt = (text: string, offset: number) =>
+  /^[ \t]*/.exec(text.slice(text.lastIndexOf("\n", offset - 1) + 1, offset))![0]
+
+/** Puts a new property behind the last one and behind the comment that belongs to it. */
+const insert = (text: string, object: Node, written: (indent: string) => string, unit: string, eol: string) => {
+  const last = object.children?.at(-1)
+  const start = last ? last.offset + last.length : object.offset + 1
+  const end = object.offset + object.length - 1
+  const code = text.slice(start, end).replace(/\/\/.*|\/\*[\s\S]*?\*\//g, (comment) => "x".repeat(comment.length))
+  const comma = last ? code.indexOf(",") + 1 : 0
+  const line = code.slice(comma).search(/\r?\n/)
+  const at = start + (line < 0 || !last ? code.trimEnd().length : comma + line)
+  const before = text.slice(0, start) + (last && !comma ? "," : "") + text.slice(start, at)
+  const after = (comma ? "," : "") + text.slice(at)
+  if (last && line < 0) return `${before} ${written(indentAt(text, object.offset))}${after}`
+  const indent = last ? indentAt(text, last.offset) : indentAt(text, object.offset) + unit
+  const close = last || code.slice(at - start).includes("\n") ? "" : eol + indentAt(text, object.offset)
+  return before + eol + indent + written(indent) + close + after
+}
+
+/** The text with a value at a path whose parent is there. */
+const put = (text: string, path: ReadonlyArray<string>, value: unknown): string => {
+  const unit = /\n([ \t]+)\S/.exec(text)?.[1] ?? "  "
+  const eol = text.includes("\r\n") ? "\r\n" : "\n"
+  const json = (indent: string) => JSON.stringify(value, null, unit).replaceAll("\n", eol + indent)
+  const object = nodeAt(text, path.slice(0, -1))!
+  const name = path.at(-1)!
+  const [, old] = propertyOf(object, name)?.children ?? []
+  if (!old) return insert(text, object, (indent) => `${JSON.stringify(name)}: ${json(indent)}`, unit, eol)
+  const [before, after] = [text.slice(0, old.offset), text.slice(old.offset + old.length)]
+  // a short list stays on its line
+  const isShort = Array.isArray(value) && !value.some((item) => typeof item === "object")
+  const inLine = isShort && !text.slice(old.offset, old.offset + old.length).includes("\n")
+  const written = inLine
+    ? `[${value.map((item) => JSON.stringify(item)).join(", ")}]`
+    : json(indentAt(text, old.offset))
+  return before + written + after
+}
+
+/**
+ * The text of a document with the values of a partial document in it; the same text when it has them already.
+ * `written` is the value of the text, `read` the same with its references replaced.
+ */
+export const edit = (text: string, written: Fields, read: Fields, patch: Fields): string => {
+  const apply = (text: string, path: string[], value: unknown, written: unknown, read: unknown): string => {
+    if (value === undefined || isDeepStrictEqual(value, read)) return text
+    if (isRecord(value) && isRecord(written) && isRecord(read) && !isWhole(path))
+      return Object.entries(value).reduce(
+        (text, [key, item]) => apply(text, [...path, key], item, written[key], read[key]),
+        text,
+      )
+    // one word was the rule for everything, and still is for the rest
+    if (path.at(-1) === "permission" && isRecord(value) && typeof read === "string")
+      return put(text, path, { "*": read, ...value })
+    return put(text, path, keepReferences(value, written, read))
+  }
+  return apply(text, [], patch, written, read)
+}

@@ -1,0 +1,44 @@
+import { joinRules, permissionRules } from "../../../contract/config.ts"
+import type { Config, PermissionRules } from "../../../contract/config.ts"
+import { isRecord } from "../../../contract/record.ts"
+import { present } from "./provider-options.ts"
+
+/** A document in which each setting has one place: older keys are already read as what they stand for. */
+export interface ConfigDocument extends Omit<Config, "permission" | "tools" | "mode" | "reference" | "autoshare"> {
+  readonly permission?: PermissionRules
+}
+
+export const withoutOlderKeys = (document: Config): ConfigDocument => {
+  const { permission, tools, mode, reference, autoshare, ...rest } = document
+  const modes = Object.entries(mode ?? {}).map(([name, entry]) => [name, { ...entry, mode: "primary" }] as const)
+  return present({
+    ...rest,
+    permission: permissionRules(permission, tools),
+    agent: rest.agent || mode ? { ...rest.agent, ...Object.fromEntries(modes) } : undefined,
+    references: rest.references ?? reference,
+    share: rest.share ?? (autoshare ? "auto" : undefined),
+  }) as ConfigDocument
+}
+
+const joinLists = (first: ReadonlyArray<unknown>, then: ReadonlyArray<unknown>) => {
+  const known = new Set(first.map((item) => JSON.stringify(item)))
+  return [...first, ...then.filter((item) => !known.has(JSON.stringify(item)))]
+}
+
+/** Records key by key, everything else replaced; but rules, plug-ins and instructions add up. */
+const merge = (first: unknown, then: unknown, path: ReadonlyArray<string>): unknown => {
+  const [section = "", , field] = path
+  if (Array.isArray(first) && Array.isArray(then) && (section === "plugin" || section === "instructions"))
+    return joinLists(first, then)
+  if (!isRecord(first) || !isRecord(then)) return then
+  if (section === "permission" || (section === "agent" && field === "permission"))
+    return joinRules(first as PermissionRules, then as PermissionRules)
+  const changed = Object.entries(then).map(([key, value]) => [
+    key,
+    key in first ? merge(first[key], value, [...path, key]) : value,
+  ])
+  return { ...first, ...Object.fromEntries(changed) }
+}
+
+export const mergeDocuments = (documents: ReadonlyArray<ConfigDocument>): ConfigDocument =>
+  documents.reduce((first, then) => merge(first, then, []) as ConfigDocument, {})

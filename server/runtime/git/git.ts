@@ -1,0 +1,472 @@
+import { Context, Effect, Layer, Schema } from "effect"
+import { ChildProcess } from "effect/process"
+import { isUtf8 } from "node:buffer"
+import { copyFile, lstat, mkdir, readdir, writeFile } from "node:fs/promises"
+import { dirname, join, relative, resolve } from "node:path"
+import { FSUtil, fsUtilNode } from "../system/file-system.ts"
+import { plainDiff } from "./git-diff.ts"
+import { findRepository, repositoryAt } from "./git-repository.ts"
+import type { Repository } from "./git-repository.ts"
+import { makeGlobalNode } from "../node.ts"
+import { AppProcess, appProcessNode } from "../system/process.ts"
+import { largestPatch } from "../settings.ts"
+import { systemProgram, which } from "../system/which.ts"
+
+export type { Repository }
+
+export class OperationError extends Schema.TaggedError<OperationError>()("OperationError", {
+  operation: Schema.String,
+  directory: Schema.String,
+  message: Schema.String,
+  cause: Schema.optionalKey(Schema.Defect()),
+}) {}
+
+export class PatchError extends Schema.TaggedError<PatchError>()("PatchError", {
+  operation: Schema.Literals(["capture", "apply", "discard"]),
+  directory: Schema.String,
+  message: Schema.String,
+  cause: Schema.optionalKey(Schema.Defect()),
+}) {}
+
+export interface GitResult {
+  readonly exitCode: number
+  readonly stdout: string
+  readonly stderr: string
+}
+
+export interface Worktree {
+  readonly directory: string
+  readonly kind: "main" | "linked"
+}
+
+/** Runs git. What it prints never depends on the user's settings. */
+export class Git extends Context.Service<
+  Git,
+  {
+    /** The repository that contains the directory. */
+    readonly discover: (directory: string) => Effect.Effect<Repository | undefined>
+    /** Makes the directory a repository. */
+    readonly init: (directory: string) => Effect.Effect<void, OperationError>
+    readonly remoteUrl: (repository: Repository) => Effect.Effect<string | undefined>
+    readonly rootCommits: (repository: Repository) => Effect.Effect<ReadonlyArray<string>>
+    /** `ref` is what to reset to, such as origin/main; `name` is the branch. */
+    readonly defaultBranch: (worktree: string) => Effect.Effect<{ ref: string; name: string } | undefined>
+
+    readonly createWorktree: (input: {
+      repository: Repository
+      directory: string
+    }) => Effect.Effect<void, OperationError>
+    readonly removeWorktree: (input: {
+      repository: Repository
+      directory: string
+      force: boolean
+    }) => Effect.Effect<void, OperationError>
+    readonly listWorktrees: (repository: Repository) => Effect.Effect<ReadonlyArray<Worktree>, OperationError>
+
+    /** The uncommitted changes under the path, new files included, as one patch. Empty when there are none. */
+    readonly captureChanges: (input: { repository: Repository; path: string }) => Effect.Effect<string, PatchError>
+    readonly applyChanges: (input: {
+      repository: Repository
+      path: string
+      changes: string
+    }) => Effect.Effect<void, PatchError>
+    /** Takes the uncommitted changes under the path back and deletes new files; the index stays as it is. */
+    readonly discardChanges: (input: {
+      repository: Repository
+      path: string
+      index: "preserve"
+      untracked: "remove"
+    }) => Effect.Effect<void, PatchError>
+
+    /** A private repository that records the work tree's files; it reads the seed's objects without copying them. */
+    readonly createStorage: (input: {
+      worktree: string
+      gitDirectory: string
+      seed?: Repository
+    }) => Effect.Effect<Repository, OperationError>
+    /** Brings the index up to the files under `scope`. One at a time for each storage. */
+    readonly refreshStorage: (input: {
+      repository: Repository
+      scope: string
+      /** Its ignore rules apply as well. */
+      ignores?: Repository
+      maximumUntrackedFileBytes?: number
+    }) => Effect.Effect<{ readonly skipped: ReadonlyArray<string> }, OperationError>
+
+    /** Compares the work tree with a commit, new files included, and answers what `git diff` prints. */
+    readonly diff: (input: {
+      repository: Repository
+      /** What to look at: an absolute path. */
+      path: string
+      /** HEAD unless told otherwise; without a commit, nothing. */
+      base?: string
+      options: ReadonlyArray<string>
+    }) => Effect.Effect<Uint8Array, PatchError>
+
+    /** Runs in the work tree's root. Any exit code is a result. */
+    readonly run: (
+      repository: Repository,
+      args: ReadonlyArray<string>,
+      options: { operation: string; stdin?: string },
+    ) => Effect.Effect<GitResult, OperationError>
+  }
+>()("@kestrune/Git") {}
+
+// These lead to another repository, index or set of files than the one that is meant: a git hook sets some of them.
+const misleading = [
+  ...["DIR", "WORK_TREE", "INDEX_FILE", "COMMON_DIR", "OBJECT_DIRECTORY", "ALTERNATE_OBJECT_DIRECTORIES", "NAMESPACE"],
+  ...["PREFIX", "CONFIG", "GRAFT_FILE", "SHALLOW_FILE", "EXTERNAL_DIFF", "DIFF_OPTS", "DEFAULT_HASH"],
+  ...["LITERAL_PATHSPECS", "GLOB_PATHSPECS", "NOGLOB_PATHSPECS", "ICASE_PATHSPECS"],
+]
+const environment = {
+  ...Object.fromEntries(misleading.map((name) => [`GIT_${name}`, undefined])),
+  GIT_OPTIONAL_LOCKS: "0", // never in the way of the user's own git
+  GIT_TERMINAL_PROMPT: "0",
+}
+
+const storageSettings = [
+  ["core.autocrlf", "false"],
+  ["core.longpaths", "true"],
+  ["core.symlinks", "true"],
+  ["core.fsmonitor", "false"],
+  ["feature.manyFiles", "true"],
+  ["index.version", "4"],
+  ["index.threads", "true"],
+  ["core.untrackedCache", "true"],
+] as const
+
+/** Windows would rather start a "git.exe" that lies in the project, whoever has put it there. */
+const program = () => (process.platform === "win32" ? ((installed ??= which("git")) ?? systemProgram("git")) : "git")
+let installed: string | undefined
+
+const decoder = new TextDecoder()
+const text = (bytes: Uint8Array) => decoder.decode(bytes)
+const items = (output: string) => output.split("\0").filter(Boolean)
+const list = (paths: ReadonlyArray<string>) => paths.map((path) => `${path}\0`).join("")
+const fromInput = ["--pathspec-from-file=-", "--pathspec-file-nul"]
+const said = ({ stdout, stderr }: { stdout: string; stderr: string }, otherwise: string) =>
+  stderr.trim() || stdout.trim() || otherwise
+
+const layer = Layer.effect(
+  Git,
+  Effect.gen(function* () {
+    const processes = yield* AppProcess
+    const files = yield* FSUtil
+
+    const start = (
+      cwd: string,
+      args: ReadonlyArray<string>,
+      { env, ...limits }: { stdin?: string; env?: Record<string, string>; maxOutputBytes?: number } = {},
+    ) => {
+      // a path is a path, also when it reads like a pattern; only check-ignore knows no patterns and refuses this
+      const literal = args.includes("check-ignore") ? [] : ["--literal-pathspecs"]
+      const fixed = ["-c", "core.quotePath=false", "-c", "diff.suppressBlankEmpty=false", ...literal]
+      const options = { cwd, env: { ...environment, ...env }, extendEnv: true }
+      return processes.run(ChildProcess.make(program(), [...fixed, ...args], options), limits)
+    }
+
+    /**
+     * Names the git directory only where git would not find it: where it finds a repository itself, it first makes sure
+     * that it belongs to the user, because a repository's configuration can start programs.
+     */
+    const place = Effect.fnUntraced(function* ({ worktree, gitDirectory }: Repository) {
+      const found = yield* Effect.promise(() => repositoryAt(worktree))
+      return found?.gitDirectory === gitDirectory ? [] : ["--git-dir", gitDirectory, "--work-tree", worktree]
+    })
+
+    const run: Git["Service"]["run"] = Effect.fn("Git.run")(function* (repository, args, { operation, stdin }) {
+      return yield* start(repository.worktree, [...(yield* place(repository)), ...args], { stdin }).pipe(
+        Effect.map(({ exitCode, stdout, stderr }) => ({ exitCode, stdout: text(stdout), stderr: text(stderr) })),
+        Effect.mapError(
+          (cause) => new OperationError({ operation, directory: repository.worktree, message: cause.message, cause }),
+        ),
+      )
+    })
+
+    /** For steps that have to succeed. */
+    const demand = Effect.fnUntraced(function* (
+      repository: Repository,
+      args: ReadonlyArray<string>,
+      options: { operation: string; stdin?: string },
+    ) {
+      const result = yield* run(repository, args, options)
+      if (result.exitCode === 0) return result.stdout
+      return yield* new OperationError({
+        operation: options.operation,
+        directory: repository.worktree,
+        message: said(result, `git ${args[0]} failed`),
+      })
+    })
+
+    const inside = ({ worktree }: Repository, path: string) => relative(worktree, path).replaceAll("\\", "/") || "."
+
+    /** The commit, or the empty tree where there is none yet. */
+    const tree = Effect.fnUntraced(function* (repository: Repository, operation: string) {
+      const head = yield* run(repository, ["rev-parse", "--verify", "--quiet", "HEAD^{commit}"], { operation })
+      if (head.exitCode === 0) return head.stdout.trim()
+      return (yield* demand(repository, ["hash-object", "-t", "tree", "--stdin"], { operation, stdin: "" })).trim()
+    })
+
+    const diff: Git["Service"]["diff"] = Effect.fn("Git.diff")(function* ({ repository, path, base, options }) {
+      const operation = "capture"
+      const failure = (message: string, cause?: unknown) =>
+        new PatchError({ operation, directory: path, message, ...(cause !== undefined && { cause }) })
+      const where = inside(repository, path)
+      return yield* Effect.gen(function* () {
+        const from = base ?? (yield* tree(repository, operation))
+        const listing = ["ls-files", "--others", "--exclude-standard", "-z", "--", where]
+        const others = yield* run(repository, listing, { operation })
+        if (others.exitCode !== 0) return yield* failure(said(others, "Failed to list untracked changes"))
+        // a repository inside this one ends with a slash: its files aren't ours
+        const added = items(others.stdout).filter((file) => !file.endsWith("/"))
+        const at = yield* place(repository)
+        let env: Record<string, string> | undefined
+        if (added.length) {
+          // an index of our own that also names the new files, so that git compares all of them at once
+          const index = join(yield* files.makeTempDirectoryScoped({ prefix: "corvane-index-" }), "index")
+          const own = join(repository.gitDirectory, "index")
+          if (yield* files.existsSafe(own)) yield* files.copyFile(own, index)
+          env = { GIT_INDEX_FILE: index }
+          // who only looks starts no hook
+          const adding = ["-c", "core.hooksPath=/dev/null", "add", "--intent-to-add", "--sparse", ...fromInput]
+          const result = yield* start(repository.worktree, [...at, ...adding], { stdin: list(added), env })
+          if (result.exitCode !== 0)
+            return yield* failure(text(result.stderr).trim() || `Failed to capture untracked change: ${added[0]}`)
+        }
+        const comparing = [...at, ...options, from, "--", where]
+        const result = yield* start(repository.worktree, comparing, { env, maxOutputBytes: largestPatch })
+        if (result.stdoutTruncated) return yield* failure("There are too many changes: should some files be ignored?")
+        if (result.exitCode === 0) return result.stdout
+        const output = { stdout: text(result.stdout), stderr: text(result.stderr) }
+        return yield* failure(said(output, "Failed to capture tracked changes"))
+      }).pipe(
+        Effect.scoped,
+        Effect.mapError((cause) => (cause instanceof PatchError ? cause : failure(cause.message, cause))),
+      )
+    })
+
+    const captureChanges: Git["Service"]["captureChanges"] = Effect.fn("Git.captureChanges")(function* (input) {
+      const options = ["diff", ...plainDiff, "--binary", "--unified=3"]
+      const patch = yield* diff({ ...input, options })
+      if (isUtf8(patch)) return text(patch)
+      // text in another encoding would not survive in ours: let git write all files as binary ones
+      const failure = (cause?: unknown) =>
+        new PatchError({
+          operation: "capture",
+          directory: input.path,
+          message: "Some changed files are in an encoding that a patch cannot carry",
+          ...(cause !== undefined && { cause }),
+        })
+      const encoded = yield* files.makeTempFileScoped().pipe(
+        Effect.tap((attributes) => files.writeFileString(attributes, "* -diff\n")),
+        Effect.mapError(failure),
+        Effect.flatMap((attributes) =>
+          diff({ ...input, options: ["-c", `core.attributesFile=${attributes}`, ...options] }),
+        ),
+        Effect.scoped,
+      )
+      return isUtf8(encoded) ? text(encoded) : yield* failure()
+    })
+
+    const applyChanges: Git["Service"]["applyChanges"] = Effect.fn("Git.applyChanges")(function* (input) {
+      const { repository, path: directory, changes } = input
+      if (!changes) return
+      const operation = "apply"
+      const result = yield* run(repository, ["apply", "--whitespace=nowarn", "-"], { operation, stdin: changes }).pipe(
+        Effect.mapError((cause) => new PatchError({ operation, directory, message: cause.message, cause })),
+      )
+      if (result.exitCode !== 0)
+        return yield* new PatchError({ operation, directory, message: said(result, "Failed to apply changes") })
+    })
+
+    const discardChanges: Git["Service"]["discardChanges"] = Effect.fn("Git.discardChanges")(
+      function* ({ repository, path }) {
+        const operation = "discard"
+        const where = inside(repository, path)
+        const from = yield* tree(repository, operation)
+        const changed = yield* demand(repository, ["diff", "--name-only", "--no-renames", "-z", from, "--", where], {
+          operation,
+        })
+        if (changed) {
+          const restore = ["restore", `--source=${from}`, "--worktree", ...fromInput]
+          yield* demand(repository, restore, { operation, stdin: changed })
+        }
+        yield* demand(repository, ["clean", "--force", "-d", "--quiet", "--", where], { operation })
+      },
+      (effect, { path: directory }) =>
+        Effect.mapError(
+          effect,
+          (cause) => new PatchError({ operation: "discard", directory, message: cause.message, cause }),
+        ),
+    )
+
+    const createStorage: Git["Service"]["createStorage"] = Effect.fn("Git.createStorage")(function* (input) {
+      const { worktree, gitDirectory, seed } = input
+      const operation = "create"
+      const step = (message: string, run: () => Promise<unknown>) =>
+        Effect.tryPromise({
+          try: run,
+          catch: (cause) => new OperationError({ operation, directory: gitDirectory, message, cause }),
+        })
+      yield* step("Failed to create Git storage", () => mkdir(gitDirectory, { recursive: true, mode: 0o700 }))
+      const repository = { worktree, gitDirectory, commonDirectory: gitDirectory }
+      yield* demand(repository, ["init", "--quiet", "--template="], { operation })
+      for (const [key, value] of storageSettings) yield* demand(repository, ["config", key, value], { operation })
+      if (!seed) return repository
+      const objects = join(seed.commonDirectory, "objects")
+      yield* step("Failed to configure shared Git objects", async () => {
+        await mkdir(join(gitDirectory, "objects", "info"), { recursive: true })
+        const line = /^["#]|\n/.test(objects) ? JSON.stringify(objects) : objects
+        await writeFile(join(gitDirectory, "objects", "info", "alternates"), `${line}\n`)
+      })
+      yield* Effect.promise(async () => {
+        // an index in two parts is useless without its other part
+        if ((await readdir(seed.gitDirectory)).some((name) => name.startsWith("sharedindex."))) return
+        await copyFile(join(seed.gitDirectory, "index"), join(gitDirectory, "index"))
+      }).pipe(Effect.ignoreCause)
+      return repository
+    })
+
+    const refreshStorage: Git["Service"]["refreshStorage"] = Effect.fn("Git.refreshStorage")(function* (input) {
+      const { repository, scope, ignores, maximumUntrackedFileBytes: limit } = input
+      const operation = "refresh"
+      const listings = [
+        ["diff-files", "--name-only", "-z", "--", scope],
+        ["ls-files", "--others", "--exclude-standard", "-z", "--", scope],
+      ]
+      const [changed = [], untracked = []] = yield* Effect.forEach(
+        listings,
+        (args) => Effect.map(demand(repository, args, { operation }), items),
+        { concurrency: 2 },
+      )
+      const candidates = [...new Set([...changed, ...untracked])]
+      if (!candidates.length) return { skipped: [] }
+      const check = ["check-ignore", "--no-index", "--stdin", "-z"]
+      const ignored = new Set(
+        ignores &&
+          (yield* run(ignores, check, { operation, stdin: list(candidates) }).pipe(
+            Effect.map(({ exitCode, stdout }) => (exitCode === 0 ? items(stdout) : [])),
+            Effect.orElseSucceed(() => []),
+          )),
+      )
+      const isLarge = (file: string) =>
+        Effect.promise(async () => {
+          const info = await lstat(join(repository.worktree, file)).catch(() => undefined)
+          return limit !== undefined && info !== undefined && info.isFile() && info.size > limit
+        })
+      const skipped =
+        limit === undefined
+          ? []
+          : yield* Effect.filter(
+              untracked.filter((file) => !ignored.has(file)),
+              isLarge,
+              { concurrency: 8 },
+            )
+      const dropped = new Set([...ignored, ...skipped])
+      if (dropped.size) {
+        const remove = ["rm", "--cached", "-f", "--quiet", "--ignore-unmatch", ...fromInput]
+        yield* demand(repository, remove, { operation, stdin: list([...dropped]) })
+      }
+      const staged = candidates.filter((file) => !dropped.has(file))
+      if (staged.length)
+        yield* demand(repository, ["add", "--all", "--sparse", ...fromInput], { operation, stdin: list(staged) })
+      return { skipped }
+    })
+
+    const references = Effect.fnUntraced(function* (worktree: string, patterns: ReadonlyArray<string>) {
+      const result = yield* start(worktree, ["for-each-ref", "--format=%(refname) %(symref)", ...patterns])
+      return text(result.stdout)
+        .split("\n")
+        .filter(Boolean)
+        .map((line) => line.split(" ") as [string, string])
+    })
+
+    const defaultBranch: Git["Service"]["defaultBranch"] = Effect.fn("Git.defaultBranch")(
+      function* (worktree) {
+        // one question for all: to start a process holds the whole server for milliseconds
+        const all = yield* references(worktree, ["refs/remotes/*/HEAD", "refs/remotes/*/ma*", "refs/heads"])
+        const pick = (ending: string) => {
+          const matching = all.filter(([name]) => name.startsWith("refs/remotes/") && name.endsWith(`/${ending}`))
+          return matching.find(([name]) => name.startsWith("refs/remotes/origin/")) ?? matching[0]
+        }
+        const remote = pick("HEAD")?.[1] || pick("main")?.[0] || pick("master")?.[0]
+        if (remote) {
+          const ref = remote.slice("refs/remotes/".length)
+          return { ref, name: ref.slice(ref.indexOf("/") + 1) }
+        }
+        const preferred = text((yield* start(worktree, ["config", "init.defaultBranch"])).stdout).trim()
+        const name = [preferred, "main", "master"].find((name) => all.some(([ref]) => ref === `refs/heads/${name}`))
+        return name ? { ref: name, name } : undefined
+      },
+      Effect.orElseSucceed(() => undefined),
+    )
+
+    return Git.of({
+      discover: (directory) => Effect.promise(() => findRepository(directory)),
+      init: (worktree) => {
+        const gitDirectory = join(worktree, ".git")
+        const repository = { worktree, gitDirectory, commonDirectory: gitDirectory }
+        return Effect.asVoid(demand(repository, ["init", "--quiet"], { operation: "init" }))
+      },
+      remoteUrl: Effect.fn("Git.remoteUrl")(
+        function* ({ worktree, commonDirectory }) {
+          const args = [
+            "config",
+            "--file",
+            join(commonDirectory, "config"),
+            "-z",
+            "--get-regexp",
+            "^remote\\..*\\.url$",
+          ]
+          const urls = items(text((yield* start(worktree, args)).stdout)).map((entry) => entry.split("\n"))
+          return (urls.find(([key]) => key === "remote.origin.url") ?? urls[0])?.[1]
+        },
+        Effect.orElseSucceed(() => undefined),
+      ),
+      rootCommits: Effect.fn("Git.rootCommits")(
+        function* ({ worktree, gitDirectory }) {
+          // naming the directory asks no question about its owner; reading the history starts none of its programs
+          const args = ["--git-dir", gitDirectory, "rev-list", "--max-parents=0", "--reverse", "HEAD"]
+          const env = { GIT_ALLOW_PROTOCOL: "", GIT_NO_LAZY_FETCH: "1" }
+          return text((yield* start(worktree, args, { env })).stdout)
+            .split("\n")
+            .filter(Boolean)
+        },
+        Effect.orElseSucceed(() => []),
+      ),
+      defaultBranch,
+      createWorktree: ({ repository, directory }) =>
+        Effect.asVoid(demand(repository, ["worktree", "add", "--detach", directory], { operation: "worktree create" })),
+      removeWorktree: ({ repository: { commonDirectory }, directory, force }) => {
+        // the repository may have been found through the very worktree that goes: stand somewhere else
+        const main = { worktree: dirname(commonDirectory), gitDirectory: commonDirectory, commonDirectory }
+        const args = ["worktree", "remove", ...(force ? ["--force", "--force"] : []), directory]
+        return Effect.asVoid(demand(main, args, { operation: "worktree remove" }))
+      },
+      listWorktrees: (repository) =>
+        Effect.map(
+          demand(repository, ["worktree", "list", "--porcelain", "-z"], { operation: "worktree list" }),
+          (output) =>
+            items(output)
+              .filter((line) => line.startsWith("worktree "))
+              .map((line, index) => ({
+                directory: resolve(line.slice("worktree ".length)), // git writes slashes on Windows too
+                kind: index === 0 ? ("main" as const) : ("linked" as const),
+              })),
+        ),
+      captureChanges,
+      applyChanges,
+      discardChanges,
+      createStorage,
+      refreshStorage,
+      diff,
+      run,
+    })
+  }),
+)
+
+export const gitNode = makeGlobalNode({
+  service: Git,
+  implementation: layer,
+  dependencies: [appProcessNode, fsUtilNode],
+})

@@ -1,0 +1,86 @@
+import { Context, Effect, Layer } from "effect"
+import { realpath } from "node:fs/promises"
+import { FileWatcherUpdated } from "../../../contract/file-watcher.ts"
+import { Config, configNode } from "../config/config.ts"
+import { EventV2Bridge, eventBridgeNode } from "../store/event-bridge.ts"
+import { Flag } from "../flag.ts"
+import { findRepository } from "../git/git-repository.ts"
+import { makeInstanceState } from "./instance-state.ts"
+import { makeGlobalNode } from "../node.ts"
+import { SUBSCRIBE_TIMEOUT_MS } from "../settings.ts"
+import { getBackend, PATTERNS, protecteds } from "./watch-lists.ts"
+import { ignoring, watchTree } from "./watch-tree.ts"
+import type { Change } from "./watch-tree.ts"
+
+/**
+ * Publishes what changes in an instance's repository, whoever changes it: always which commit is checked out, and all
+ * files when KESTRUNE_EXPERIMENTAL_FILEWATCHER is set.
+ */
+export class FileWatcher extends Context.Service<
+  FileWatcher,
+  {
+    /** For the current instance, in the background, until that goes. */
+    readonly start: Effect.Effect<void>
+  }
+>()("@kestrune/v2/FileWatcher") {}
+
+export const fileWatcherNode = makeGlobalNode({
+  service: FileWatcher,
+  dependencies: [configNode, eventBridgeNode],
+  implementation: Layer.effect(
+    FileWatcher,
+    Effect.gen(function* () {
+      const config = yield* Config
+      const events = yield* EventV2Bridge
+
+      const watchInstance = Effect.fnUntraced(function* (directory: string) {
+        const backend = getBackend()
+        const place = { directory, platform: process.platform }
+        if (!backend) return yield* Effect.logError("watcher backend not supported", place)
+        const repository = yield* Effect.promise(() => findRepository(directory))
+        if (!repository) return
+        yield* Effect.logInfo("watcher backend", { ...place, backend })
+        const configured = (yield* config.get()).watcher?.ignore ?? []
+
+        const run = Effect.runForkWith(yield* Effect.context<never>())
+        const onChange = (file: string, event: Change) => void run(events.publish(FileWatcherUpdated, { file, event }))
+        let hasFailed = false
+        const onError = (cause: Error) => {
+          // such as no watches left: the same for every further directory
+          if (!hasFailed) run(Effect.logError("some files are not watched", { directory, cause: cause.message }))
+          hasFailed = true
+        }
+        const subscribe = (path: string, isIgnored: (path: string) => boolean) =>
+          Effect.acquireRelease(
+            Effect.tryPromise((signal) => watchTree(path, { isIgnored, onChange, onError, signal })).pipe(
+              Effect.timeout(SUBSCRIBE_TIMEOUT_MS),
+            ),
+            ({ close }) => Effect.sync(close),
+            { interruptible: true },
+          ).pipe(
+            Effect.catchCause((cause) => Effect.logError("failed to subscribe", { directory: path }, cause)),
+            Effect.forkScoped,
+          )
+
+        if (Flag.KESTRUNE_EXPERIMENTAL_FILEWATCHER) {
+          // packages within packages have folders of their own: watching these would use up the system's watches
+          const lists = [...PATTERNS, "**/node_modules", ...configured, ...protecteds(directory)]
+          yield* subscribe(directory, ignoring(directory, lists))
+        }
+        const { gitDirectory } = repository
+        const real = yield* Effect.promise(() => realpath(gitDirectory).catch(() => gitDirectory))
+        if (![".git", gitDirectory, real].some((path) => configured.includes(path)))
+          yield* subscribe(gitDirectory, (path) => path !== "HEAD")
+      })
+
+      const state = yield* makeInstanceState(({ directory }) =>
+        Flag.KESTRUNE_EXPERIMENTAL_DISABLE_FILEWATCHER
+          ? Effect.void
+          : Effect.catchCause(watchInstance(directory), (cause) =>
+              Effect.logError("failed to init watcher service", { directory }, cause),
+            ),
+      )
+      return FileWatcher.of({ start: state.get })
+    }),
+  ),
+})

@@ -1,0 +1,53 @@
+// What a service keeps for each instance: built once at first use, let go together with the instance.
+import { Effect, Exit, Fiber, ScopedCache } from "effect"
+import { AfterAnswer, requireInstance } from "./instance.ts"
+import type { InstanceContext } from "./instance.ts"
+import { disposeLimit } from "../settings.ts"
+
+export interface InstanceState<A, E = never> {
+  /** The value of the current instance. */
+  readonly get: Effect.Effect<A, E>
+}
+
+const disposers = new Set<(directory: string) => Effect.Effect<void>>()
+
+/**
+ * Belongs into a service's layer. The finalisers that `build` registers run when the instance goes, at the latest
+ * when the layer does. A failed build is tried again at the next use.
+ */
+export const makeInstanceState = Effect.fnUntraced(function* <A, E, R>(
+  build: (instance: InstanceContext) => Effect.Effect<A, E, R>,
+) {
+  const cache = yield* ScopedCache.makeWith({
+    capacity: Infinity,
+    // it outlives the request that came first
+    lookup: (_directory: string) =>
+      Effect.provideService(Effect.flatMap(requireInstance, build), AfterAnswer, undefined),
+    timeToLive: (exit) => (Exit.isSuccess(exit) ? "Infinity" : 0),
+  })
+  const dispose = Effect.fnUntraced(function* (directory: string) {
+    const ending = Effect.catchCause(ScopedCache.invalidate(cache, directory), (cause) =>
+      Effect.logError("instance state dispose failed", { directory }, cause),
+    )
+    const fiber = yield* Effect.forkDetach(ending, { startImmediately: true })
+    // a plug-in's end may never come, or ask this server for the very directory that waits for it
+    yield* Effect.interruptible(Fiber.await(fiber)).pipe(
+      Effect.timeoutOrElse({
+        duration: disposeLimit,
+        orElse: () => Effect.logError("instance state dispose takes too long", { directory }),
+      }),
+    )
+  })
+  yield* Effect.acquireRelease(
+    Effect.sync(() => disposers.add(dispose)),
+    () => Effect.sync(() => disposers.delete(dispose)),
+  )
+  const state: InstanceState<A, E> = {
+    get: Effect.flatMap(requireInstance, ({ directory }) => ScopedCache.get(cache, directory)),
+  }
+  return state
+})
+
+/** Lets go what all services keep for the directory. */
+export const disposeInstance = (directory: string): Effect.Effect<void> =>
+  Effect.forEach([...disposers], (dispose) => dispose(directory), { concurrency: "unbounded", discard: true })

@@ -1,0 +1,59 @@
+// Which project directory the running code works for.
+import { Context, Effect } from "effect"
+import { parse } from "node:path"
+import type { WorkspaceID } from "../../../contract/identifier.ts"
+import type { Project } from "../../../contract/project.ts"
+import { unbound } from "../node.ts"
+
+export interface InstanceContext {
+  /** The directory that is served: absolute, links resolved. */
+  readonly directory: string
+  /** The root of the checkout that contains it. */
+  readonly worktree: string
+  readonly project: Project
+}
+
+/** Where the names of files begin that rules and people see: outside a checkout the directory itself. */
+export const namingRoot = ({ directory, worktree }: Pick<InstanceContext, "directory" | "worktree">): string =>
+  worktree === parse(worktree).root ? directory : worktree
+
+/** `undefined` outside every instance. */
+export const CurrentInstance = Context.Reference<InstanceContext | undefined>("@kestrune/CurrentInstance", {
+  defaultValue: () => undefined,
+})
+/** The workspace that the code works for, if any. */
+export const CurrentWorkspace = Context.Reference<WorkspaceID | undefined>("@kestrune/CurrentWorkspace", {
+  defaultValue: () => undefined,
+})
+
+// Services of the second generation are made for one location and take it as a dependency.
+export interface LocationRef {
+  readonly directory: string
+  readonly workspaceID?: WorkspaceID
+}
+
+/** The location that a service works for. */
+export class Location extends Context.Service<
+  Location,
+  LocationRef & {
+    readonly project: { readonly id: string; readonly directory: string }
+    readonly vcs?: { readonly type: "git"; readonly store: string }
+  }
+>()("@kestrune/v2/Location") {}
+
+export const locationNode = unbound(Location, "location")
+
+/** The current instance, for code that only makes sense inside one. */
+export const requireInstance: Effect.Effect<InstanceContext> = Effect.filterOrElse(
+  CurrentInstance,
+  (instance) => instance !== undefined,
+  () => Effect.die(new Error("This runs only for a project directory")),
+)
+
+/**
+ * What the current request wants done once its answer is out. The HTTP server gives each request an empty list and
+ * runs what stands in it, in the background, when the answer has been sent.
+ */
+export const AfterAnswer = Context.Reference<Array<Effect.Effect<void>> | undefined>("@kestrune/AfterAnswer", {
+  defaultValue: () => undefined,
+})

@@ -1,0 +1,345 @@
+import { Context, Effect, Layer, Schema } from "effect"
+import { randomUUID } from "node:crypto"
+import { basename, dirname, join, parse, resolve as absolute, sep } from "node:path"
+import { globalProjectID, Project as Info, ProjectUpdated } from "../../../contract/project.ts"
+import type { ProjectCommands, ProjectDirectory, ProjectIcon } from "../../../contract/project.ts"
+import { GlobalBus } from "../store/bus.ts"
+import { columns, Database, databaseNode } from "../store/database.ts"
+import type { Statement } from "effect/sql"
+import { FSUtil, fsUtilNode } from "../system/file-system.ts"
+import { Git, gitNode } from "../git/git.ts"
+import { fastHash } from "../hash.ts"
+import { makeGlobalNode } from "../node.ts"
+
+export class ProjectNotFoundError extends Schema.TaggedError<ProjectNotFoundError>()("Project.NotFoundError", {
+  projectID: Schema.String,
+}) {}
+
+export class ProjectError extends Schema.TaggedError<ProjectError>()("ProjectError", {
+  directory: Schema.String,
+  message: Schema.String,
+  cause: Schema.optionalKey(Schema.Defect()),
+}) {}
+
+/** The projects that the server knows. */
+export class Project extends Context.Service<
+  Project,
+  {
+    /** The project that owns the directory, which is recorded at first sight, and the root of its checkout. */
+    readonly fromDirectory: (directory: string) => Effect.Effect<{ readonly project: Info; readonly sandbox: string }>
+    readonly list: () => Effect.Effect<ReadonlyArray<Info>>
+    readonly get: (projectID: string) => Effect.Effect<Info | undefined>
+    readonly initGit: (input: { directory: string; project: Info }) => Effect.Effect<Info, ProjectError>
+    /** What isn't given stays, within the icon too. */
+    readonly update: (input: {
+      projectID: string
+      name?: string
+      icon?: ProjectIcon
+      commands?: ProjectCommands
+    }) => Effect.Effect<Info, ProjectNotFoundError>
+    /** The project's further checkouts that still exist. */
+    readonly sandboxes: (projectID: string) => Effect.Effect<ReadonlyArray<string>>
+    readonly addSandbox: (projectID: string, directory: string) => Effect.Effect<void>
+    readonly removeSandbox: (projectID: string, directory: string) => Effect.Effect<void>
+  }
+>()("@kestrune/Project") {}
+
+export interface ResolvedProject {
+  readonly id: string
+  /** The work tree's root, or the file system's for "global". */
+  readonly directory: string
+  readonly vcs?: { readonly type: "git"; readonly store: string }
+  /** The identifier that the repository's id file holds. */
+  readonly previous?: string
+}
+
+/** Which project a directory belongs to. */
+export class ProjectV2 extends Context.Service<
+  ProjectV2,
+  {
+    readonly directories: (input: { projectID: string }) => Effect.Effect<ReadonlyArray<ProjectDirectory>>
+    readonly resolve: (directory: string) => Effect.Effect<ResolvedProject>
+    /** Writes the identifier into the repository, so that it stays the same without a remote. */
+    readonly commit: (input: { store: string; id: string }) => Effect.Effect<void>
+  }
+>()("@kestrune/ProjectV2") {}
+
+/** Which directories belong to a project, and how each was made. */
+export class ProjectDirectories extends Context.Service<
+  ProjectDirectories,
+  {
+    /** True when a row was written. Both changes may run inside a transaction that is open in the calling fiber. */
+    readonly create: (input: {
+      projectID: string
+      directory: string
+      strategy?: string
+      /** What happens to a known directory: "ignore" unless told otherwise. */
+      behavior?: "ignore" | "replace"
+    }) => Effect.Effect<boolean>
+    readonly remove: (input: { projectID: string; directory: string }) => Effect.Effect<boolean>
+    readonly list: (projectID: string) => Effect.Effect<ReadonlyArray<ProjectDirectory>>
+    readonly contains: (input: { projectID: string; directory: string }) => Effect.Effect<boolean>
+    readonly get: (input: { projectID: string; directory: string }) => Effect.Effect<ProjectDirectory | undefined>
+  }
+>()("@kestrune/ProjectDirectories") {}
+
+interface DirectoryRow {
+  readonly directory: string
+  readonly strategy: string | null
+}
+const toDirectory = ({ directory, strategy }: DirectoryRow): ProjectDirectory => ({
+  directory,
+  ...(strategy !== null && { strategy }),
+})
+
+export const projectDirectoriesNode = makeGlobalNode({
+  service: ProjectDirectories,
+  dependencies: [databaseNode],
+  implementation: Layer.effect(
+    ProjectDirectories,
+    Effect.gen(function* () {
+      const { db } = yield* Database
+      const rows = (condition: Statement.Fragment) =>
+        db<DirectoryRow>`select directory, strategy from project_directory where ${condition}
+          order by time_created desc, directory`.pipe(
+          Effect.orDie,
+          Effect.map((found) => found.map(toDirectory)),
+        )
+      const get: ProjectDirectories["Service"]["get"] = Effect.fn("ProjectDirectories.get")((input) =>
+        Effect.map(rows(db`project_id = ${input.projectID} and directory = ${input.directory}`), ([found]) => found),
+      )
+      return ProjectDirectories.of({
+        create: Effect.fn("ProjectDirectories.create")(function* ({ projectID, directory, strategy, behavior }) {
+          const row = columns({ project_id: projectID, directory, strategy, time_created: Date.now() })
+          const conflict =
+            behavior === "replace"
+              ? db`do update set strategy = excluded.strategy where strategy is not excluded.strategy`
+              : db`do nothing`
+          const written = yield* db`insert into project_directory ${db.insert(row)}
+            on conflict (project_id, directory) ${conflict} returning directory`
+          return written.length > 0
+        }, Effect.orDie),
+        remove: Effect.fn("ProjectDirectories.remove")(function* ({ projectID, directory }) {
+          const removed = yield* db`delete from project_directory
+            where project_id = ${projectID} and directory = ${directory} returning directory`
+          return removed.length > 0
+        }, Effect.orDie),
+        list: Effect.fn("ProjectDirectories.list")((projectID) => rows(db`project_id = ${projectID}`)),
+        contains: Effect.fn("ProjectDirectories.contains")((input) =>
+          Effect.map(get(input), (found) => found !== undefined),
+        ),
+        get,
+      })
+    }),
+  ),
+})
+
+/** Host and path of a remote, the same for every way to write it. Nothing for a local one. */
+export const remoteKey = (remote: string): string | undefined => {
+  const text = remote.trim()
+  const url = text.includes("://") && URL.canParse(text) ? new URL(text) : undefined
+  if (url?.protocol === "file:") return undefined
+  const [, , host, path] = url
+    ? [undefined, undefined, url.hostname, url.pathname]
+    : (/^([^@/:]+@)?([^/:]{2,}):(.+)$/.exec(text) ?? []) // a single letter is a drive
+  const plain = path
+    ?.replace(/^\/+/, "")
+    .replace(/\.git\/?$/, "")
+    .replace(/\/+$/, "")
+  return host && plain ? `${host.toLowerCase()}/${plain}` : undefined
+}
+
+export const projectV2Node = makeGlobalNode({
+  service: ProjectV2,
+  dependencies: [fsUtilNode, gitNode, projectDirectoriesNode],
+  implementation: Layer.effect(
+    ProjectV2,
+    Effect.gen(function* () {
+      const files = yield* FSUtil
+      const git = yield* Git
+      const directories = yield* ProjectDirectories
+      const idFile = (store: string) => join(store, "kestrune")
+      return ProjectV2.of({
+        directories: Effect.fn("Project.directories")(({ projectID }) => directories.list(projectID)),
+        resolve: Effect.fn("Project.resolve")(function* (directory) {
+          const repository = yield* git.discover(directory)
+          if (!repository) return { id: globalProjectID, directory: parse(absolute(directory)).root }
+          const store = repository.commonDirectory
+          const text = yield* Effect.orElseSucceed(files.readFileString(idFile(store)), () => "")
+          const previous = text.trim() || undefined
+          const key = remoteKey((yield* git.remoteUrl(repository)) ?? "")
+          const id = key
+            ? fastHash(`git-remote:${key}`)
+            : // in a long history the first commit takes seconds to find
+              (previous ?? (yield* git.rootCommits(repository))[0] ?? globalProjectID)
+          return { id, directory: repository.worktree, vcs: { type: "git", store }, ...(previous && { previous }) }
+        }),
+        commit: Effect.fn("Project.commit")(({ store, id }) => Effect.ignore(files.writeFileString(idFile(store), id))),
+      })
+    }),
+  ),
+})
+
+interface ProjectRow {
+  readonly id: string
+  readonly worktree: string
+  readonly vcs: string | null
+  readonly name: string | null
+  readonly icon_url: string | null
+  readonly icon_url_override: string | null
+  readonly icon_color: string | null
+  readonly time_created: number
+  readonly time_updated: number
+  readonly time_initialized: number | null
+  readonly sandboxes: string
+  readonly commands: string | null
+}
+
+const present = <const Fields extends Readonly<Record<string, unknown>>>(fields: Fields) =>
+  Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== null && value !== undefined))
+
+const fromRow = (row: ProjectRow): Info => {
+  const icon = present({ url: row.icon_url, override: row.icon_url_override, color: row.icon_color })
+  return {
+    id: row.id,
+    worktree: row.worktree,
+    ...(row.vcs === "git" && { vcs: "git" }),
+    ...present({ name: row.name }),
+    ...(Object.keys(icon).length > 0 && { icon }),
+    ...(row.commands !== null && { commands: JSON.parse(row.commands) as ProjectCommands }),
+    time: {
+      created: row.time_created,
+      updated: row.time_updated,
+      ...present({ initialized: row.time_initialized }),
+    },
+    sandboxes: JSON.parse(row.sandboxes) as string[],
+  }
+}
+
+export const projectNode = makeGlobalNode({
+  service: Project,
+  dependencies: [databaseNode, fsUtilNode, gitNode, projectV2Node, projectDirectoriesNode],
+  implementation: Layer.effect(
+    Project,
+    Effect.gen(function* () {
+      const { db, transaction } = yield* Database
+      const files = yield* FSUtil
+      const git = yield* Git
+      const resolver = yield* ProjectV2
+      const directories = yield* ProjectDirectories
+
+      const get: Project["Service"]["get"] = Effect.fn("Project.get")(function* (projectID) {
+        const [row] = yield* Effect.orDie(db<ProjectRow>`select * from project where id = ${projectID}`)
+        return row && fromRow(row)
+      })
+
+      /** Changes a row and tells the pages; nothing when there is no such project. */
+      const change = Effect.fnUntraced(function* (projectID: string, fields: Readonly<Record<string, unknown>>) {
+        const values = columns({ ...fields, time_updated: Date.now() })
+        yield* Effect.orDie(db`update project set ${db.update(values)} where id = ${projectID}`)
+        const project = yield* get(projectID)
+        if (project)
+          GlobalBus.emit("event", { directory: "global", payload: { type: ProjectUpdated.type, properties: project } })
+        return project
+      })
+
+      const editSandboxes = (projectID: string, edit: (before: ReadonlyArray<string>) => ReadonlyArray<string>) =>
+        transaction(
+          Effect.gen(function* () {
+            const before = (yield* get(projectID))?.sandboxes
+            const sandboxes = before && edit(before)
+            if (sandboxes?.length !== before?.length) yield* change(projectID, { sandboxes })
+          }),
+        )
+      const addSandbox: Project["Service"]["addSandbox"] = Effect.fn("Project.addSandbox")((projectID, directory) =>
+        editSandboxes(projectID, (sandboxes) =>
+          sandboxes.includes(directory) ? sandboxes : [...sandboxes, directory],
+        ),
+      )
+
+      /** What was kept while the checkout had another identifier, or none, follows it to the new one. */
+      const adopt = Effect.fnUntraced(function* (from: string, to: string, root: string, worktree: string) {
+        const inside = root.endsWith(sep) ? root : root + sep
+        const here = db`(directory = ${root} or substr(directory, 1, ${inside.length}) = ${inside})`
+        yield* db`update session set project_id = ${to} where project_id = ${from} and ${here}`
+        yield* db`update workspace set project_id = ${to} where project_id = ${from} and ${here}`
+        if (from === globalProjectID) return
+        const left = db`select 1 from session where project_id = ${from} union select 1 from workspace where project_id = ${from}`
+        const [old] =
+          yield* db<ProjectRow>`select * from project where id = ${from} and worktree = ${worktree} and not exists (${left})`
+        if (!old) return
+        const { name, icon_url, icon_url_override, icon_color, commands, time_created, time_initialized } = old
+        const kept = { name, icon_url, icon_url_override, icon_color, commands, time_created, time_initialized }
+        yield* db`update project set ${db.update(kept)} where id = ${to} and name is null`
+        yield* db`update or ignore permission set project_id = ${to} where project_id = ${from}`
+        yield* db`update or ignore project_directory set project_id = ${to} where project_id = ${from}`
+        yield* db`delete from project where id = ${from}`
+      })
+
+      const fromDirectory: Project["Service"]["fromDirectory"] = Effect.fn("Project.fromDirectory")(
+        function* (directory) {
+          const { id, directory: sandbox, vcs, previous } = yield* resolver.resolve(directory)
+          const isGlobal = id === globalProjectID
+          const root = isGlobal ? parse(sandbox).root : sandbox
+          const main = vcs && basename(vcs.store) === ".git" ? dirname(vcs.store) : root
+          const worktree = isGlobal ? root : main
+          const now = Date.now()
+          const row = { id, worktree, vcs: isGlobal ? undefined : vcs?.type, sandboxes: [] }
+          yield* transaction(
+            Effect.gen(function* () {
+              const time = { time_created: now, time_updated: now }
+              const inserted = yield* db`insert into project ${db.insert(columns({ ...row, ...time }))}
+                on conflict (id) do nothing returning id`
+              if (isGlobal || (previous === id && !inserted.length)) return
+              for (const from of new Set([previous, globalProjectID]))
+                if (from && from !== id) yield* adopt(from, id, sandbox, worktree)
+            }),
+          ).pipe(Effect.orDie)
+          if (vcs && !isGlobal && previous !== id) yield* resolver.commit({ store: vcs.store, id })
+          const project = (yield* get(id))!
+          // a repository without a commit has no identifier of its own yet
+          if (isGlobal) return { project: vcs ? { ...project, worktree: sandbox, vcs: vcs.type } : project, sandbox }
+          yield* directories.create({ projectID: id, directory: sandbox })
+          if (project.worktree !== worktree && !(yield* files.isDir(project.worktree))) yield* change(id, { worktree })
+          else if (project.worktree !== sandbox) yield* addSandbox(id, sandbox)
+          return { project: (yield* get(id))!, sandbox }
+        },
+      )
+
+      return Project.of({
+        fromDirectory,
+        get,
+        list: Effect.fn("Project.list")(() =>
+          db<ProjectRow>`select * from project order by time_updated desc, id`.pipe(
+            Effect.orDie,
+            Effect.map((rows) => rows.map(fromRow)),
+          ),
+        ),
+        initGit: Effect.fn("Project.initGit")(function* ({ directory, project }) {
+          if (project.vcs) return project
+          yield* Effect.mapError(
+            git.init(directory),
+            (cause) => new ProjectError({ directory, message: cause.message, cause }),
+          )
+          // there is no commit yet that could name it
+          const { id, vcs } = yield* resolver.resolve(directory)
+          if (vcs && id === globalProjectID) yield* resolver.commit({ store: vcs.store, id: fastHash(randomUUID()) })
+          return (yield* fromDirectory(directory)).project
+        }),
+        update: Effect.fn("Project.update")(function* ({ projectID, name, icon, commands }) {
+          const { url: icon_url, override: icon_url_override, color: icon_color } = icon ?? {}
+          const given = present({ name, icon_url, icon_url_override, icon_color, commands })
+          const project = yield* change(projectID, given)
+          return project ?? (yield* new ProjectNotFoundError({ projectID }))
+        }),
+        sandboxes: Effect.fn("Project.sandboxes")(function* (projectID) {
+          return yield* Effect.filter((yield* get(projectID))?.sandboxes ?? [], files.isDir)
+        }),
+        addSandbox,
+        removeSandbox: Effect.fn("Project.removeSandbox")((projectID, directory) =>
+          editSandboxes(projectID, (sandboxes) => sandboxes.filter((sandbox) => sandbox !== directory)),
+        ),
+      })
+    }),
+  ),
+})

@@ -1,0 +1,125 @@
+import { Effect, Stream } from "effect"
+import { ChildProcess } from "effect/process"
+import { afterEach, expect, test, vi } from "vitest"
+import { isRunning } from "../../../testkit/drivers/running.ts"
+import { childEnvironment, hideFromChildren } from "./child-environment.ts"
+import { compile } from "../node.ts"
+import { AppProcess, appProcessNode, Process, stopGroup } from "./process.ts"
+import type { RunOptions, StreamOptions } from "./process.ts"
+
+afterEach(() => vi.unstubAllEnvs())
+const use = <A, E>(task: (processes: AppProcess["Service"]) => Effect.Effect<A, E>) =>
+  Effect.runPromise(Effect.flatMap(AppProcess, task).pipe(Effect.provide(compile(appProcessNode))))
+const sh = (script: string) => ChildProcess.make("sh", ["-c", script])
+const run = (script: string, options?: RunOptions) => use((processes) => processes.run(sh(script), options))
+const lines = (script: string, options?: StreamOptions) =>
+  use((processes) => Stream.runCollect(processes.runStream(sh(script), options)))
+const text = (bytes?: Uint8Array) => new TextDecoder().decode(bytes)
+
+test("an exit code is a result, and the outputs are capped", async () => {
+  const result = await run("printf 1234567890abc; printf problem >&2; exit 3", { maxOutputBytes: 10 })
+  expect(result).toMatchObject({ exitCode: 3, stdoutTruncated: true, stderrTruncated: false })
+  expect([text(result.stdout), text(result.stderr)]).toEqual(["1234567890", "problem"])
+  const both = await run("printf a; printf b >&2", { combineOutput: true })
+  expect([text(both.output).length, both.stdout.length, both.outputTruncated]).toEqual([2, 0, false])
+  expect(text((await run("cat", { stdin: "größe" })).stdout)).toBe("größe")
+  expect((await run("cat")).exitCode).toBe(0) // nobody writes to it, so it must find the end
+})
+
+test.each<[string, () => RunOptions, string]>([
+  ["a time-out", () => ({ timeout: "300 millis" }), "Timed out"],
+  ["an abort", () => ({ signal: AbortSignal.timeout(300) }), "aborted"],
+])("%s ends the program and what it started", async (_, limit, message) => {
+  const started: string[] = []
+  const failure = await use((processes) =>
+    Effect.scoped(
+      Effect.gen(function* () {
+        const child = yield* processes.spawn(sh("sleep 60 & echo $! $$; wait"))
+        started.push(
+          ...text((yield* Stream.runCollect(Stream.take(child.stdout, 1)))[0])
+            .trim()
+            .split(" "),
+        )
+      }),
+    ).pipe(Effect.andThen(Effect.flip(processes.run(sh("sleep 60 & wait"), limit())))),
+  )
+  expect(failure.message).toMatch(new RegExp(`^Command failed: sh -c .*${message}`))
+  expect(started.map(isRunning)).toEqual([false, false])
+})
+
+test("input for a pipe of programs is refused before anything starts", async () => {
+  const piped = ChildProcess.pipeTo(sh("echo a"), ChildProcess.make("cat"))
+  expect(text((await use((processes) => processes.run(piped))).stdout)).toBe("a\n")
+  await expect(use((processes) => processes.run(piped, { stdin: "x" }))).rejects.toThrow(
+    "stdin option only supports StandardCommand; received PipedCommand",
+  )
+})
+
+test("a stream gives the lines and fails at its end for an exit code that isn't fine", async () => {
+  const script = (code: number) => `echo one; echo; echo two; echo why >&2; exit ${code}`
+  expect(await lines(script(1), { okExitCodes: [0, 1] })).toEqual(["one", "two"])
+  expect(await lines(script(2))).toEqual(["one", "two"])
+  expect((await lines(script(0), { includeStderr: true })).toSorted()).toEqual(["one", "two", "why"])
+  await expect(lines(script(2), { okExitCodes: [0, 1] })).rejects.toThrow(/^Command failed \(exit 2\): sh .*: why$/)
+  await expect(lines("sleep 9", { signal: AbortSignal.timeout(50) })).rejects.toThrow("aborted")
+})
+
+test("children see what the user exported, not what belongs to the server", async () => {
+  vi.stubEnv("KESTRUNE_SERVER_PASSWORD", "secret")
+  vi.stubEnv("CLOUD_KEY", "secret")
+  vi.stubEnv("MINE", "kept")
+  hideFromChildren("CLOUD_KEY")
+  const command = (env?: Record<string, string>) => ChildProcess.make("env", [], { env, extendEnv: true })
+  for (const output of [
+    text((await use((processes) => processes.run(command()))).stdout),
+    text((await use((processes) => processes.run(command({ EXTRA: "1" })))).stdout),
+    text((await Process.run(["env"])).stdout),
+  ]) {
+    expect(output).toContain("MINE=kept")
+    expect(output).not.toContain("secret")
+  }
+  expect(text((await Process.run(["/usr/bin/env"], { env: null })).stdout)).toBe("")
+  expect(childEnvironment({ mine: "new" }, "win32")).toMatchObject({ mine: "new" })
+  expect(childEnvironment({ mine: "new" }, "win32")).not.toHaveProperty("MINE")
+  expect(childEnvironment({ MINE: undefined })).not.toHaveProperty("MINE")
+})
+
+test("Process reports how a program ended", async () => {
+  expect(() => Process.spawn([])).toThrow("Command is required")
+  expect(() => Process.spawn(["true"], { abort: AbortSignal.abort(new Error("late")) })).toThrow("late")
+  await expect(Process.run(["sh", "-c", "echo why >&2; exit 4"])).rejects.toMatchObject({ code: 4 })
+  expect(await Process.run(["sh", "-c", "exit 4"], { nothrow: true })).toMatchObject({ code: 4 })
+  const missing = await Process.run(["no-such-program"], { nothrow: true })
+  expect([missing.code, text(missing.stderr)]).toEqual([1, "spawn no-such-program ENOENT"])
+})
+
+test("a program that belongs to somebody else can't be stopped, and that is no error", async () => {
+  const kill = vi.spyOn(process, "kill").mockImplementation(() => {
+    throw Object.assign(new Error("kill EPERM"), { code: "EPERM" })
+  })
+  await expect(stopGroup(12345, 50)).resolves.toBeUndefined()
+  expect(kill).toHaveBeenCalledWith(-12345, "SIGKILL")
+  kill.mockRestore()
+})
+
+test("Process asks politely first, then kills", async () => {
+  const stubborn = async (timeout: number) => {
+    const abort = new AbortController()
+    const child = Process.spawn(["sh", "-c", "trap 'echo asked' TERM; echo ready; while :; do sleep 0.05; done"], {
+      abort: abort.signal,
+      stdout: "pipe",
+      timeout,
+    })
+    await new Promise((done) => child.stdout!.once("data", done))
+    const asked = new Promise((done) => child.stdout!.once("data", done))
+    abort.abort()
+    expect(String(await asked)).toBe("asked\n")
+    return child
+  }
+  const killed = await stubborn(1500)
+  expect([await killed.exited, killed.signalCode]).toEqual([1, "SIGKILL"])
+  const spared = await stubborn(0)
+  await new Promise((done) => setTimeout(done, 300))
+  expect(spared.exitCode ?? spared.signalCode).toBeNull()
+  process.kill(-spared.pid!, "SIGKILL")
+})

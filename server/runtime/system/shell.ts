@@ -1,0 +1,72 @@
+// The user's own shell, for command lines and terminals.
+import { win32 } from "node:path"
+import { Flag } from "../flag.ts"
+import { which } from "./which.ts"
+
+/** What its program file is called, without folders, ending or capitals. */
+const nameOf = (shell: string): string =>
+  win32
+    .basename(shell)
+    .toLowerCase()
+    .replace(/\.exe$/, "")
+
+/** The kind of language that a shell speaks. */
+export type ShellClass = "posix" | "powershell" | "cmd"
+const classOf = (shell: string): ShellClass => {
+  const name = nameOf(shell)
+  if (name === "cmd") return "cmd"
+  return name === "powershell" || name.startsWith("pwsh") ? "powershell" : "posix"
+}
+
+// The command line comes as an argument of its own: the wrapper must not read any of it.
+const zsh = `[[ -f ~/.zshenv ]] && source ~/.zshenv >/dev/null 2>&1 || true
+[[ -f "\${ZDOTDIR:-$HOME}/.zshrc" ]] && source "\${ZDOTDIR:-$HOME}/.zshrc" >/dev/null 2>&1 || true
+cd -- "$1"
+eval "$2"`
+const bash = `shopt -s expand_aliases
+[[ -f ~/.bashrc ]] && source ~/.bashrc >/dev/null 2>&1 || true
+cd -- "$1"
+eval "$2"`
+
+export const Shell = {
+  name: nameOf,
+  class: classOf,
+
+  /** The one that the configuration names, or the system's. */
+  preferred(configured?: string): string {
+    const wanted = configured && which(configured)
+    if (wanted) return wanted
+    if (process.platform === "win32")
+      return Flag.KESTRUNE_GIT_BASH_PATH ?? which("pwsh") ?? which("powershell") ?? process.env.ComSpec ?? "cmd.exe"
+    return process.env.SHELL || (which("bash") ?? "/bin/sh")
+  },
+
+  /** The arguments with which the shell runs the command line as in the user's own terminal, aliases and all. */
+  args(shell: string, command: string, directory: string): string[] {
+    const name = nameOf(shell)
+    if (name === "zsh" || name === "bash")
+      return ["-l", "-c", name === "zsh" ? zsh : bash, "kestrune", directory, command]
+    switch (classOf(shell)) {
+      case "cmd":
+        return ["/c", command]
+      case "powershell":
+        return ["-NoProfile", "-Command", command]
+      case "posix":
+        return ["-c", command]
+    }
+  },
+
+  /**
+   * The same for `Process.spawn`. On Windows the shells write in the system's old encoding unless they are told otherwise,
+   * and cmd takes all that stands between the first and the last quote.
+   */
+  start(shell: string, command: string, directory: string, platform = process.platform) {
+    const type = platform === "win32" ? classOf(shell) : "posix"
+    const line = {
+      posix: command,
+      powershell: `try { [Console]::OutputEncoding = [Text.Encoding]::UTF8 } catch {}; ${command}`,
+      cmd: `"%SystemRoot%\\System32\\chcp.com 65001>nul & ${command}"`,
+    }[type]
+    return { argv: [shell, ...Shell.args(shell, line, directory)], verbatim: type === "cmd" }
+  },
+}

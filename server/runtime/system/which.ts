@@ -1,0 +1,33 @@
+import { accessSync, constants, statSync } from "node:fs"
+import { posix, win32 } from "node:path"
+import { Global } from "../global.ts"
+
+/** The places where a program of that name could lie, in the order in which they count. */
+export const programPaths = (
+  name: string,
+  { env, bin, platform }: { env: NodeJS.ProcessEnv; bin: string; platform: NodeJS.Platform },
+): string[] => {
+  const windows = platform === "win32"
+  const { delimiter, join } = windows ? win32 : posix
+  const folders = /[\\/]/.test(name) ? [""] : [...(env.PATH ?? env.Path ?? "").split(delimiter), bin].filter(Boolean)
+  const endings = windows ? (env.PATHEXT ?? env.PathExt ?? ".COM;.EXE;.BAT;.CMD").split(";").filter(Boolean) : []
+  const named = endings.some((ending) => name.toLowerCase().endsWith(ending.toLowerCase()))
+  return folders.flatMap((folder) => (!windows || named ? [""] : endings).map((ending) => join(folder, name + ending)))
+}
+
+/** A program of Windows itself. By its mere name one that lies in the current folder would be started. */
+export const systemProgram = (name: string): string => {
+  const { SystemRoot } = process.env
+  return SystemRoot ? win32.join(SystemRoot, "System32", name) : name
+}
+
+/** The full path of a program on the search path or among the downloaded ones. */
+export const which = (name: string): string | undefined =>
+  programPaths(name, { env: process.env, bin: Global.directories.bin, platform: process.platform }).find((path) => {
+    try {
+      accessSync(path, constants.X_OK)
+      return statSync(path).isFile()
+    } catch {
+      return false
+    }
+  })

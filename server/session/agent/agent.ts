@@ -1,0 +1,117 @@
+import { Context, Effect, Layer, Schema } from "effect"
+import type { Agent as Info } from "../../../contract/agent.ts"
+import type { AgentConfig, PermissionRules } from "../../../contract/config.ts"
+import type { PermissionRule } from "../../../contract/permission.ts"
+import { Config, configNode } from "../../runtime/config/config.ts"
+import { permissions } from "../../runtime/config/migrate.ts"
+import { Global, globalNode } from "../../runtime/global.ts"
+import { namingRoot, requireInstance } from "../../runtime/project/instance.ts"
+import { makeGlobalNode } from "../../runtime/node.ts"
+import { builtInAgents, commonRules } from "./agents.ts"
+
+/** The agents of the instance: ours, changed and extended by the configuration. */
+export class Agent extends Context.Service<
+  Agent,
+  {
+    readonly get: (name: string) => Effect.Effect<Info | undefined>
+    readonly list: () => Effect.Effect<ReadonlyArray<Info>>
+    /** The agent of a prompt that names none. */
+    readonly defaultInfo: () => Effect.Effect<Info>
+  }
+>()("@kestrune/Agent") {}
+
+export class AgentNotFoundError extends Schema.TaggedError<AgentNotFoundError>()("AgentNotFoundError", {
+  message: Schema.String,
+}) {}
+
+/** The agent of that name, or the names of those that can be called. */
+export const requireAgent = Effect.fnUntraced(function* (agents: Agent["Service"], name: string) {
+  const agent = yield* agents.get(name)
+  if (agent) return agent
+  const names = (yield* agents.list()).filter(({ hidden }) => !hidden).map(({ name }) => name)
+  const available = names.length ? ` Available agents: ${names.join(", ")}` : ""
+  return yield* new AgentNotFoundError({ message: `Agent not found: "${name}".${available}` })
+})
+
+const pathPermissions = ["external_directory", "read", "edit"]
+
+/** The configuration's rules in their order. Paths may begin with the user's home. */
+export const configuredRules = (rules: PermissionRules | undefined, home: string): PermissionRule[] =>
+  (permissions(rules) ?? []).map(({ action, resource, effect }) => ({
+    permission: action,
+    pattern: pathPermissions.includes(action) ? resource.replace(/^(~|\$HOME)(?=[\\/]|$)/, () => home) : resource,
+    action: effect,
+  }))
+
+const modelRef = (model: string | undefined) => {
+  const slash = model?.indexOf("/") ?? -1
+  return model && slash > 0 ? { providerID: model.slice(0, slash), modelID: model.slice(slash + 1) } : undefined
+}
+
+/** The agent with what the configuration says about it. */
+export const configureAgent = (agent: Info, entry: AgentConfig, home: string): Info => ({
+  ...agent,
+  description: entry.description ?? agent.description,
+  mode: entry.mode ?? agent.mode,
+  hidden: entry.hidden ?? agent.hidden,
+  color: entry.color ?? agent.color,
+  model: modelRef(entry.model) ?? agent.model,
+  variant: entry.variant ?? agent.variant,
+  prompt: entry.prompt ?? agent.prompt,
+  temperature: entry.temperature ?? agent.temperature,
+  topP: entry.top_p ?? agent.topP,
+  steps: entry.steps ?? agent.steps,
+  options: { ...agent.options, ...entry.options },
+  permission: [...agent.permission, ...configuredRules(entry.permission, home)],
+})
+
+const isSelectable = ({ mode, hidden }: Info) => mode !== "subagent" && !hidden
+
+const layer = Layer.effect(
+  Agent,
+  Effect.gen(function* () {
+    const directories = yield* Global
+    const config = yield* Config
+
+    const read = Effect.gen(function* () {
+      const document = yield* Effect.orDie(config.get())
+      const places = { ...directories, worktree: namingRoot(yield* requireInstance) }
+      const shared = configuredRules(document.permission, directories.home)
+      const agents = new Map<string, Info>(
+        builtInAgents(places).map((agent) => [agent.name, { ...agent, permission: [...agent.permission, ...shared] }]),
+      )
+      for (const [name, entry] of Object.entries(document.agent ?? {})) {
+        if (!entry) continue
+        const own: Info = {
+          ...{ name, mode: "all", native: false, options: {} },
+          permission: [...commonRules(places), ...shared],
+        }
+        if (entry.disable) agents.delete(name)
+        else agents.set(name, configureAgent(agents.get(name) ?? own, entry, directories.home))
+      }
+      return { agents, preferred: document.default_agent }
+    })
+
+    return Agent.of({
+      get: Effect.fn("Agent.get")(function* (name) {
+        return (yield* read).agents.get(name)
+      }),
+      list: Effect.fn("Agent.list")(function* () {
+        return [...(yield* read).agents.values()]
+      }),
+      defaultInfo: Effect.fn("Agent.defaultInfo")(function* () {
+        const { agents, preferred } = yield* read
+        const selectable = [...agents.values()].filter(isSelectable)
+        const found = [preferred, "build"].map((name) => selectable.find((agent) => agent.name === name))
+        const agent = found.find(Boolean) ?? selectable[0]
+        return agent ?? (yield* Effect.die(new Error("The configuration leaves no agent that can be chosen")))
+      }),
+    })
+  }),
+)
+
+export const agentNode = makeGlobalNode({
+  service: Agent,
+  implementation: layer,
+  dependencies: [globalNode, configNode],
+})

@@ -1,0 +1,96 @@
+// The agents that come with Corvane.
+import { join, relative, sep } from "node:path"
+import type { Agent } from "../../../contract/agent.ts"
+import type { PermissionAction, PermissionRule } from "../../../contract/permission.ts"
+import { compaction_default, explore_default, summary_default, title_default } from "../../llm/prompts/hidden-agents.ts"
+
+interface Places {
+  readonly data: string
+  readonly tmp: string
+  /** Tools name files relative to it. */
+  readonly worktree: string
+}
+
+const rules = (action: PermissionAction, ...names: string[]): PermissionRule[] =>
+  names.map((permission) => ({ permission, pattern: "*", action }))
+const rule = (permission: string, pattern: string, action: PermissionAction): PermissionRule => ({
+  permission,
+  pattern,
+  action,
+})
+
+/** What the agent's tools may reach outside the project. */
+const outsideRules = ({ data, tmp }: Places) => [
+  rule("external_directory", "*", "ask"),
+  rule("external_directory", join(data, "tool-output", "*"), "allow"),
+  rule("external_directory", join(tmp, "*"), "allow"),
+]
+
+/** The rules that every agent begins with, the user's own too. */
+export const commonRules = (places: Places): PermissionRule[] => [
+  ...rules("allow", "*"),
+  ...outsideRules(places),
+  ...rules("deny", "question", "plan_enter", "plan_exit"),
+  ...rules("allow", "read"),
+  rule("read", "*.env", "ask"),
+  rule("read", "*.env.*", "ask"),
+  rule("read", "*.env.example", "allow"),
+]
+
+interface BuiltIn extends Omit<Agent, "native" | "options" | "permission"> {
+  /** After the common ones. */
+  readonly rules: (places: Places) => PermissionRule[]
+}
+
+const nothing = () => rules("deny", "*")
+const table: ReadonlyArray<BuiltIn> = [
+  {
+    name: "build",
+    mode: "primary",
+    description: "The default agent. Executes tools based on configured permissions.",
+    rules: () => rules("allow", "question", "plan_enter"),
+  },
+  {
+    name: "plan",
+    mode: "primary",
+    description: "Plan mode. Disallows all edit tools.",
+    rules: ({ data, worktree }) => [
+      ...rules("allow", "question", "plan_exit"),
+      rule("external_directory", join(data, "plans", "*"), "allow"),
+      ...rules("deny", "edit"),
+      rule("edit", ".kestrune/plans/*.md", "allow"),
+      rule("edit", relative(worktree, join(data, "plans", "*.md")).replaceAll(sep, "/"), "allow"),
+      rule("edit", join(data, "plans", "*.md"), "allow"),
+    ],
+  },
+  {
+    name: "general",
+    mode: "subagent",
+    description:
+      "General-purpose agent for researching complex questions and executing multi-step tasks. Use this agent to execute multiple units of work in parallel.",
+    rules: () => rules("deny", "todowrite"),
+  },
+  {
+    name: "explore",
+    mode: "subagent",
+    description:
+      'Fast agent specialized for exploring codebases. Use this when you need to quickly find files by patterns (eg. "src/components/**/*.tsx"), search code for keywords (eg. "API endpoints"), or answer questions about the codebase (eg. "how do API endpoints work?"). When calling this agent, specify the desired thoroughness level: "quick" for basic searches, "medium" for moderate exploration, or "very thorough" for comprehensive analysis across multiple locations and naming conventions.',
+    prompt: explore_default,
+    rules: (places) => [
+      ...rules("deny", "*"),
+      ...rules("allow", "grep", "glob", "webfetch", "websearch", "read"),
+      ...outsideRules(places),
+    ],
+  },
+  { name: "compaction", mode: "primary", hidden: true, prompt: compaction_default, rules: nothing },
+  { name: "title", mode: "primary", hidden: true, prompt: title_default, rules: nothing },
+  { name: "summary", mode: "primary", hidden: true, prompt: summary_default, rules: nothing },
+]
+
+export const builtInAgents = (places: Places): Agent[] =>
+  table.map(({ rules, ...agent }) => ({
+    ...agent,
+    native: true,
+    options: {},
+    permission: [...commonRules(places), ...rules(places)],
+  }))

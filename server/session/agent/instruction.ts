@@ -1,0 +1,168 @@
+import { Context, Effect, Layer, Option } from "effect"
+import { HttpClient } from "effect/http"
+import { basename, dirname, isAbsolute, join } from "node:path"
+import type { MessageID } from "../../../contract/identifier.ts"
+import type { WithParts } from "../../../contract/message.ts"
+import { Config, configNode } from "../../runtime/config/config.ts"
+import { FSUtil, fsUtilNode } from "../../runtime/system/file-system.ts"
+import { Flag, RuntimeFlags, runtimeFlagsNode } from "../../runtime/flag.ts"
+import { Global, globalNode } from "../../runtime/global.ts"
+import { httpClientNode } from "../../runtime/system/http-client.ts"
+import { requireInstance } from "../../runtime/project/instance.ts"
+import { makeInstanceState } from "../../runtime/project/instance-state.ts"
+import { makeGlobalNode } from "../../runtime/node.ts"
+import { contains } from "../../runtime/system/path.ts"
+import { settings } from "../settings.ts"
+
+export interface NestedInstruction {
+  readonly filepath: string
+  /** As the model reads it. */
+  readonly content: string
+}
+
+/** What users tell the agent in files: for the whole project, and for single folders of it. */
+export class Instruction extends Context.Service<
+  Instruction,
+  {
+    readonly systemPaths: () => Effect.Effect<ReadonlySet<string>>
+    /** The sections of the system text. */
+    readonly system: () => Effect.Effect<ReadonlyArray<string>>
+    /** The instruction file of a directory. */
+    readonly find: (directory: string) => Effect.Effect<string | undefined>
+    /**
+     * The instructions of the folders between a file and the project's directory, nearest first, each once for a user
+     * message. Whoever hands them to the model names them in the part's metadata, as the list `loaded`.
+     */
+    readonly resolve: (
+      messages: ReadonlyArray<WithParts>,
+      filepath: string,
+      messageID: MessageID,
+    ) => Effect.Effect<ReadonlyArray<NestedInstruction>>
+    /** The message has its answer. */
+    readonly clear: (messageID: MessageID) => Effect.Effect<void>
+  }
+>()("@kestrune/Instruction") {}
+
+const isRemote = (entry: string) => /^https?:\/\//.test(entry)
+const section = (source: string, content: string) => `Instructions from: ${source}\n${content}`
+
+/** The instruction files that the model has in front of it already. */
+const loadedFiles = (messages: ReadonlyArray<WithParts>): ReadonlySet<unknown> =>
+  new Set(
+    messages
+      .flatMap(({ parts }) => parts)
+      .flatMap((part) => {
+        if (part.type === "text") return part.metadata?.loaded ?? []
+        if (part.type !== "tool" || part.state.status !== "completed" || part.state.time.compacted) return []
+        return part.state.metadata.loaded ?? []
+      }),
+  )
+
+const layer = Layer.effect(
+  Instruction,
+  Effect.gen(function* () {
+    const files = yield* FSUtil
+    const directories = yield* Global
+    const { disableClaudeCodePrompt } = yield* RuntimeFlags
+    const config = yield* Config
+    const names = disableClaudeCodePrompt ? ["AGENTS.md", "CONTEXT.md"] : ["AGENTS.md", "CLAUDE.md", "CONTEXT.md"]
+    const claims = yield* makeInstanceState(() => Effect.sync(() => new Map<MessageID, Set<string>>()))
+
+    const configured = Effect.option(config.get()).pipe(
+      Effect.map((document) => (Option.isSome(document) ? (document.value.instructions ?? []) : [])),
+    )
+    const none = Effect.orElseSucceed((): string[] => [])
+    const search = Effect.fnUntraced(function* (entry: string) {
+      const path = entry.startsWith("~/") ? join(directories.home, entry.slice(2)) : entry
+      if (isAbsolute(path))
+        return yield* files
+          .glob(basename(path), { cwd: dirname(path), absolute: true, include: "file", dot: true })
+          .pipe(none)
+      const { directory, worktree } = yield* requireInstance
+      if (Flag.KESTRUNE_DISABLE_PROJECT_CONFIG)
+        return yield* files.globUp(path, directories.config, directories.config).pipe(none)
+      return yield* files.globUp(path, directory, worktree).pipe(none)
+    })
+
+    const systemPaths = Effect.fn("Instruction.systemPaths")(function* () {
+      const { directory, worktree } = yield* requireInstance
+      const found: string[] = []
+      const shared = [join(directories.config, "AGENTS.md"), join(directories.home, ".claude", "CLAUDE.md")]
+      for (const path of disableClaudeCodePrompt ? shared.slice(0, 1) : shared)
+        if (found.length === 0 && (yield* files.existsSafe(path))) found.push(path)
+      if (!Flag.KESTRUNE_DISABLE_PROJECT_CONFIG)
+        for (const name of names) {
+          const own = yield* files.findUp(name, directory, worktree)
+          found.push(...own)
+          if (own.length) break
+        }
+      for (const entry of yield* configured) if (!isRemote(entry)) found.push(...(yield* search(entry)))
+      return new Set(yield* Effect.forEach(found, files.resolve))
+    })
+    const http = yield* HttpClient.HttpClient
+    const fetchText = (url: string) =>
+      http.get(url).pipe(
+        Effect.flatMap(({ text }) => text),
+        Effect.timeout(settings.instructionTimeout),
+        Effect.orElseSucceed(() => ""),
+      )
+    const read = (path: string) =>
+      files.readFileStringSafe(path).pipe(
+        Effect.orElseSucceed(() => undefined),
+        Effect.map((text) => text ?? ""),
+      )
+
+    const find = Effect.fn("Instruction.find")(function* (directory: string) {
+      for (const name of names) {
+        const path = join(directory, name)
+        if (yield* files.existsSafe(path)) return yield* files.resolve(path)
+      }
+      return undefined
+    })
+
+    return Instruction.of({
+      systemPaths,
+      system: Effect.fn("Instruction.system")(function* () {
+        const paths = [...(yield* systemPaths())]
+        const remote = (yield* configured).filter(isRemote)
+        const [local, fetched] = yield* Effect.all(
+          [Effect.forEach(paths, read, { concurrency: 8 }), Effect.forEach(remote, fetchText, { concurrency: 4 })],
+          { concurrency: 2 },
+        )
+        const texts = [...local, ...fetched]
+        return [...paths, ...remote].flatMap((source, index) => (texts[index] ? [section(source, texts[index])] : []))
+      }),
+      find,
+      resolve: Effect.fn("Instruction.resolve")(function* (messages, filepath, messageID) {
+        const target = yield* files.resolve(filepath)
+        const root = yield* files.resolve((yield* requireInstance).directory)
+        const known = new Set([...(yield* systemPaths()), ...loadedFiles(messages), target])
+        const claimed = yield* claims.get
+        const own = claimed.get(messageID) ?? new Set()
+        claimed.set(messageID, own)
+        const found: NestedInstruction[] = []
+        for (
+          let directory = dirname(target);
+          directory !== root && contains(root, directory);
+          directory = dirname(directory)
+        ) {
+          const path = yield* find(directory)
+          if (path === undefined || known.has(path) || own.has(path)) continue
+          own.add(path)
+          const content = yield* read(path)
+          if (content) found.push({ filepath: path, content: section(path, content) })
+        }
+        return found
+      }),
+      clear: Effect.fn("Instruction.clear")(function* (messageID) {
+        ;(yield* claims.get).delete(messageID)
+      }),
+    })
+  }),
+)
+
+export const instructionNode = makeGlobalNode({
+  service: Instruction,
+  implementation: layer,
+  dependencies: [configNode, fsUtilNode, globalNode, runtimeFlagsNode, httpClientNode],
+})

@@ -1,0 +1,80 @@
+import { Context, Effect, Layer } from "effect"
+import { dirname } from "node:path"
+import type { Agent } from "../../../contract/agent.ts"
+import { PartID } from "../../../contract/identifier.ts"
+import type { TextPart, WithParts } from "../../../contract/message.ts"
+import type { Session as Info } from "../../../contract/session.ts"
+import { build_switch_default, plan_default, plan_mode_default } from "../../llm/prompts/reminders.ts"
+import { FSUtil, fsUtilNode } from "../../runtime/system/file-system.ts"
+import { RuntimeFlags, runtimeFlagsNode } from "../../runtime/flag.ts"
+import { requireInstance } from "../../runtime/project/instance.ts"
+import { makeGlobalNode } from "../../runtime/node.ts"
+import { planPath } from "./plan.ts"
+import { Session, sessionNode } from "../session.ts"
+
+/** Tells the model about plan mode, in the last message of the user. */
+export class SessionReminders extends Context.Service<
+  SessionReminders,
+  {
+    readonly apply: (input: {
+      readonly messages: ReadonlyArray<WithParts>
+      readonly agent: Pick<Agent, "name">
+      readonly session: Info
+    }) => Effect.Effect<ReadonlyArray<WithParts>>
+  }
+>()("@kestrune/SessionReminders") {}
+
+const layer = Layer.effect(
+  SessionReminders,
+  Effect.gen(function* () {
+    const sessions = yield* Session
+    const files = yield* FSUtil
+    const { experimentalPlanMode } = yield* RuntimeFlags
+
+    /** With a plan file: said once at each change of the mode, and kept. */
+    const atChange = Effect.fnUntraced(function* (session: Info, agent: string, before: string | undefined) {
+      if (agent !== "plan" && before !== "plan") return undefined
+      if (agent === "plan" && before === "plan") return undefined
+      const path = planPath(session, yield* requireInstance)
+      const exists = yield* files.existsSafe(path)
+      if (agent !== "plan") {
+        const plan = `A plan file exists at ${path}. You should execute on the plan defined within it`
+        return exists ? `${build_switch_default}\n${plan}` : build_switch_default
+      }
+      if (!exists) yield* Effect.orDie(files.ensureDir(dirname(path)))
+      const info = exists
+        ? `A plan file already exists at ${path}. You can read it and make incremental edits using the edit tool.`
+        : `No plan file exists yet. You should create your plan at ${path} using the write tool.`
+      return plan_mode_default.replace("${planInfo}", () => info)
+    })
+
+    return SessionReminders.of({
+      apply: Effect.fn("SessionReminders.apply")(function* ({ messages, agent, session }) {
+        const index = messages.findLastIndex(({ info }) => info.role === "user")
+        const target = messages[index]
+        if (!target) return messages
+        const answeredBy = messages.flatMap(({ info }) => (info.role === "assistant" ? [info.agent] : []))
+        const texts: (string | undefined)[] = []
+        if (experimentalPlanMode) texts.push(yield* atChange(session, agent.name, answeredBy.at(-1)))
+        else {
+          if (agent.name === "plan") texts.push(plan_default)
+          if (agent.name === "build" && answeredBy.includes("plan")) texts.push(build_switch_default)
+        }
+        const parts = texts
+          .filter((text) => text !== undefined)
+          .map((text): TextPart => {
+            const { id: messageID, sessionID } = target.info
+            return { id: PartID.ascending(), messageID, sessionID, type: "text", text, synthetic: true }
+          })
+        if (experimentalPlanMode) yield* Effect.forEach(parts, sessions.updatePart)
+        return messages.with(index, { info: target.info, parts: [...target.parts, ...parts] })
+      }),
+    })
+  }),
+)
+
+export const sessionRemindersNode = makeGlobalNode({
+  service: SessionReminders,
+  implementation: layer,
+  dependencies: [sessionNode, fsUtilNode, runtimeFlagsNode],
+})

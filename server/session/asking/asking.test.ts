@@ -1,0 +1,159 @@
+import { Effect, Fiber } from "effect"
+import { afterAll, expect, test } from "vitest"
+import { SessionID } from "../../../contract/identifier.ts"
+import type { PermissionRuleset } from "../../../contract/permission.ts"
+import { recordEvents } from "../../../testkit/drivers/events.ts"
+import { inInstance } from "../../../testkit/drivers/instance.ts"
+import { AppRuntime } from "../../app.ts"
+import { disposeInstance } from "../../runtime/project/instance-state.ts"
+import { grantLifetime, isGrantable, Permission } from "./permission.ts"
+import { PermissionSaved } from "./permission-saved.ts"
+import { Question } from "./question.ts"
+import { SessionStatus } from "../status.ts"
+
+afterAll(() => AppRuntime.dispose())
+const run = <A, E>(task: Effect.Effect<A, E, any>) =>
+  AppRuntime.runPromise(Effect.scoped(inInstance("/work/app")(task)) as Effect.Effect<A, E>)
+
+const ask = (
+  permission: string,
+  patterns: string[],
+  { sessionID = SessionID.descending("ses_a"), always = [] as string[], ruleset = [] as PermissionRuleset } = {},
+) => Effect.flatMap(Permission, ({ ask }) => ask({ sessionID, permission, patterns, always, metadata: {}, ruleset }))
+
+/** Starts the calls and waits until so many of them stand before the user. */
+const waiting = Effect.fnUntraced(function* (count: number, ...calls: ReturnType<typeof ask>[]) {
+  const { list } = yield* Permission
+  const fibers = yield* Effect.forEach(calls, (call) => Effect.forkChild(call, { startImmediately: true }))
+  while ((yield* list()).length < count) yield* Effect.sleep(1)
+  return { requests: yield* list(), results: () => Effect.forEach(fibers, (fiber) => Effect.result(Fiber.join(fiber))) }
+})
+
+test("a denied pattern fails at once, an allowed one runs, and neither asks", () =>
+  run(
+    Effect.gen(function* () {
+      const rules = { ruleset: [{ permission: "bash", pattern: "rm *", action: "deny" }] } as const
+      expect(yield* Effect.flip(ask("bash", ["ls", "rm x"], rules))).toMatchObject({
+        _tag: "PermissionDeniedError",
+        ...rules,
+      })
+      yield* ask("bash", [])
+      yield* ask("bash", ["ls"], { ruleset: [{ permission: "*", pattern: "*", action: "allow" }] })
+      expect(yield* (yield* Permission).list()).toEqual([])
+    }),
+  ))
+
+test("always also lets the session's other calls through that it covers", () =>
+  run(
+    Effect.gen(function* () {
+      const { reply, list } = yield* Permission
+      const { events } = yield* recordEvents
+      const { requests, results } = yield* waiting(
+        3,
+        ask("bash", ["git status --short"], { always: ["git status *"] }),
+        ask("bash", ["git status"]),
+        ask("read", ["git status"]),
+      )
+      yield* reply({ requestID: requests[0]!.id, reply: "always" })
+      expect((yield* list()).map(({ permission }) => permission)).toEqual(["read"])
+      expect(events.filter(({ type }) => type === "permission.replied").map(({ data }) => data.reply)).toEqual([
+        "always",
+        "always",
+      ])
+      yield* ask("bash", ["git status -b"])
+      expect(yield* (yield* PermissionSaved).list({ projectID: "project" })).toMatchObject([
+        { action: "bash", resource: "git status *" },
+      ])
+      yield* reply({ requestID: requests[2]!.id, reply: "once" })
+      expect((yield* results()).map(({ _tag }) => _tag)).toEqual(["Success", "Success", "Success"])
+    }),
+  ))
+
+test("a refusal ends the session's other calls too, and only the first answer counts", () =>
+  run(
+    Effect.gen(function* () {
+      const { reply, list } = yield* Permission
+      const { requests, results } = yield* waiting(
+        3,
+        ask("edit", ["a"]),
+        ask("edit", ["b"]),
+        ask("edit", ["c"], { sessionID: SessionID.descending("ses_b") }),
+      )
+      const refuse = reply({ requestID: requests[0]!.id, reply: "reject", message: "use the other file" })
+      const [first, second] = yield* Effect.all([Effect.result(refuse), Effect.result(refuse)], { concurrency: 2 })
+      expect([first._tag, second]).toMatchObject(["Success", { failure: { _tag: "Permission.NotFoundError" } }])
+      expect((yield* list()).map(({ patterns }) => patterns)).toEqual([["c"]])
+      yield* disposeInstance("/work/app")
+      const failures = (yield* results()).map((result) => "failure" in result && result.failure)
+      expect(failures).toMatchObject([
+        { _tag: "PermissionCorrectedError", message: expect.stringMatching(/use the other file$/) },
+        { _tag: "PermissionRejectedError" },
+        { _tag: "PermissionRejectedError" },
+      ])
+    }),
+  ))
+
+test("who only hears the events learns that a cancelled call no longer asks", () =>
+  run(
+    Effect.gen(function* () {
+      const { events, waitFor } = yield* recordEvents
+      const sessionID = SessionID.descending("ses_a")
+      const question = Effect.flatMap(Question, ({ ask }) => ask({ sessionID, questions: [] }))
+      for (const [call, asked, answered] of [
+        [ask("edit", ["x"]), "permission.asked", "permission.replied"],
+        [question, "question.asked", "question.rejected"],
+      ] as const) {
+        const fiber = yield* Effect.forkChild(call as Effect.Effect<unknown, unknown, Permission | Question>)
+        const request = yield* waitFor(asked)
+        yield* Fiber.interrupt(fiber)
+        expect(events.at(-1)).toMatchObject({ type: answered, data: { requestID: request.data.id, sessionID } })
+      }
+    }),
+  ))
+
+test("a grant for the desktop ends with the turn", () =>
+  run(
+    Effect.gen(function* () {
+      const sessionID = SessionID.descending("ses_a")
+      const status = yield* SessionStatus
+      yield* status.set(sessionID, { type: "busy" })
+      const { requests, results } = yield* waiting(1, ask("desktop_click", ["*"]))
+      yield* (yield* Permission).reply({ requestID: requests[0]!.id, reply: "always" })
+      yield* results()
+      yield* ask("desktop_click", ["*"])
+      yield* status.set(sessionID, { type: "idle" })
+      const again = yield* waiting(1, ask("desktop_click", ["*"]))
+      expect(again.requests).toHaveLength(1)
+    }),
+  ))
+
+test.for([
+  ["external_directory", "*", false],
+  ["external_directory", "/*", false],
+  ["external_directory", "C:\\*", false],
+  ["external_directory", "/home/me/*", true],
+  ["read", "/**", false],
+  ["edit", "*", true],
+] as const)("%s for %s may be granted: %s", ([permission, pattern, expected]) => {
+  expect(isGrantable(permission, pattern)).toBe(expected)
+  expect(grantLifetime(permission, pattern)).toBe(permission === "edit" ? "instance" : "project")
+})
+
+test("questions give their answers back, or say that they were dismissed", () =>
+  run(
+    Effect.gen(function* () {
+      const { ask, reply, reject, list } = yield* Question
+      const { waitFor } = yield* recordEvents
+      const sessionID = SessionID.descending("ses_q")
+      const first = yield* Effect.forkChild(ask({ sessionID, questions: [] }))
+      const { data } = yield* waitFor("question.asked")
+      yield* reply({ requestID: data.id, answers: [["a"], ["b", "c"]] })
+      expect(yield* Fiber.join(first)).toEqual([["a"], ["b", "c"]])
+      expect(yield* Effect.flip(reject(data.id))).toMatchObject({ _tag: "Question.NotFoundError" })
+      const second = yield* Effect.forkChild(ask({ sessionID, questions: [] }))
+      const next = yield* waitFor("question.asked", ({ id }) => id !== data.id)
+      yield* reject(next.data.id)
+      expect(yield* Effect.flip(Fiber.join(second))).toMatchObject({ message: "The user dismissed this question" })
+      expect(yield* list()).toEqual([])
+    }),
+  ))

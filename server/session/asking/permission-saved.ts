@@ -1,0 +1,53 @@
+import { Array, Context, Effect, Layer } from "effect"
+import { Identifier } from "../../../contract/identifier.ts"
+import type { SavedPermission } from "../../../contract/permission.ts"
+import { Database, databaseNode } from "../../runtime/store/database.ts"
+import { makeGlobalNode } from "../../runtime/node.ts"
+
+/** Answers "always" that hold for a whole project, also after a restart. */
+export class PermissionSaved extends Context.Service<
+  PermissionSaved,
+  {
+    readonly list: (input?: { readonly projectID?: string }) => Effect.Effect<ReadonlyArray<SavedPermission>>
+    readonly add: (input: {
+      readonly projectID: string
+      readonly action: string
+      readonly resources: ReadonlyArray<string>
+    }) => Effect.Effect<void>
+    readonly remove: (id: string) => Effect.Effect<void>
+  }
+>()("@kestrune/v2/PermissionSaved") {}
+
+const layer = Layer.effect(
+  PermissionSaved,
+  Effect.map(Database, ({ db }) =>
+    PermissionSaved.of({
+      list: Effect.fn("PermissionSaved.list")(
+        ({ projectID } = {}) =>
+          db<SavedPermission>`select id, project_id as "projectID", action, resource from permission
+            where ${projectID === undefined ? db`true` : db`project_id = ${projectID}`} order by id`,
+        Effect.orDie,
+      ),
+      add: Effect.fn("PermissionSaved.add")(function* ({ projectID, action, resources }) {
+        const rows = resources.map((resource) => ({
+          id: `psv_${Identifier.create(false)}`,
+          project_id: projectID,
+          action,
+          resource,
+        }))
+        if (!Array.isArrayNonEmpty(rows)) return
+        yield* db`insert into permission ${db.insert(rows)} on conflict do nothing`
+      }, Effect.orDie),
+      remove: Effect.fn("PermissionSaved.remove")(
+        (id) => Effect.asVoid(db`delete from permission where id = ${id}`),
+        Effect.orDie,
+      ),
+    }),
+  ),
+)
+
+export const permissionSavedNode = makeGlobalNode({
+  service: PermissionSaved,
+  implementation: layer,
+  dependencies: [databaseNode],
+})

@@ -1,0 +1,225 @@
+import { Context, Deferred, Effect, Layer, Schema } from "effect"
+import { PermissionID } from "../../../contract/identifier.ts"
+import type { SessionID } from "../../../contract/identifier.ts"
+import { evaluate, PermissionAsked, PermissionReplied, PermissionRuleset } from "../../../contract/permission.ts"
+import type {
+  PermissionReply,
+  PermissionReplyBody,
+  PermissionRequest,
+  PermissionRule,
+} from "../../../contract/permission.ts"
+import { SessionStatusChanged } from "../../../contract/session.ts"
+import { matchesWildcard } from "../../../contract/wildcard.ts"
+import { EventV2Bridge, eventBridgeNode } from "../../runtime/store/event-bridge.ts"
+import { makeInstanceState } from "../../runtime/project/instance-state.ts"
+import { makeGlobalNode } from "../../runtime/node.ts"
+import { PermissionSaved, permissionSavedNode } from "./permission-saved.ts"
+
+export class PermissionRejectedError extends Schema.TaggedError<PermissionRejectedError>()(
+  "PermissionRejectedError",
+  {},
+) {
+  override get message() {
+    return "The user rejected permission to use this specific tool call."
+  }
+}
+
+export class PermissionCorrectedError extends Schema.TaggedError<PermissionCorrectedError>()(
+  "PermissionCorrectedError",
+  { feedback: Schema.String },
+) {
+  override get message() {
+    return `The user rejected permission to use this specific tool call with the following feedback: ${this.feedback}`
+  }
+}
+
+export class PermissionDeniedError extends Schema.TaggedError<PermissionDeniedError>()("PermissionDeniedError", {
+  ruleset: PermissionRuleset,
+}) {
+  override get message() {
+    const rules = JSON.stringify(this.ruleset)
+    return `The user has specified a rule which prevents you from using this specific tool call. Here are some of the relevant rules ${rules}`
+  }
+}
+
+export class PermissionNotFoundError extends Schema.TaggedError<PermissionNotFoundError>()("Permission.NotFoundError", {
+  requestID: Schema.String,
+}) {}
+
+/** What a failed call means for its turn: "rejected" ends it, the others let the model read the error and go on. */
+export const blockKinds: Readonly<Record<string, "rejected" | "corrected" | "denied">> = {
+  PermissionRejectedError: "rejected",
+  PermissionCorrectedError: "corrected",
+  PermissionDeniedError: "denied",
+}
+
+/** Asks the user whether a tool call may run. */
+export class Permission extends Context.Service<
+  Permission,
+  {
+    /** Succeeds when the call may run. The rules are the agent's, then the session's. */
+    readonly ask: (
+      input: Omit<PermissionRequest, "id"> & { readonly id?: PermissionID; readonly ruleset: PermissionRuleset },
+    ) => Effect.Effect<void, PermissionDeniedError | PermissionRejectedError | PermissionCorrectedError>
+    readonly reply: (
+      input: PermissionReplyBody & { readonly requestID: PermissionID },
+    ) => Effect.Effect<void, PermissionNotFoundError>
+    /** The instance's requests that wait for an answer. */
+    readonly list: () => Effect.Effect<ReadonlyArray<PermissionRequest>>
+  }
+>()("@kestrune/Permission") {}
+
+/** Whether "always" may allow it at all. Nothing may open the whole disk. */
+export const isGrantable = (permission: string, pattern: string): boolean =>
+  permission === "external_directory"
+    ? !/^([a-z]:)?[\\/*?]*$/i.test(pattern)
+    : !/^([a-z]:)?[\\/]+[\\/*?]*$/i.test(pattern)
+
+/**
+ * How long "always" holds. Everything for "edit" or "bash" is too much to keep without a list in which to take it back;
+ * the control of the desktop is granted for one turn.
+ */
+export const grantLifetime = (permission: string, pattern: string): "turn" | "instance" | "project" => {
+  if (permission.startsWith("desktop_")) return "turn"
+  return pattern === "*" && (permission === "edit" || permission === "bash") ? "instance" : "project"
+}
+
+type AskError = PermissionDeniedError | PermissionRejectedError | PermissionCorrectedError
+interface Pending {
+  readonly info: PermissionRequest
+  readonly ruleset: PermissionRuleset
+  readonly done: Deferred.Deferred<void, AskError>
+}
+
+const layer = Layer.effect(
+  Permission,
+  Effect.gen(function* () {
+    const events = yield* EventV2Bridge
+    const saved = yield* PermissionSaved
+    const turns = new Map<SessionID, PermissionRule[]>()
+    const state = yield* makeInstanceState(({ project }) =>
+      Effect.acquireRelease(
+        Effect.sync(() => ({
+          projectID: project.id,
+          pending: new Map<PermissionID, Pending>(),
+          approved: [] as PermissionRule[],
+        })),
+        ({ pending }) =>
+          Effect.suspend(() => {
+            const left = [...pending.values()]
+            pending.clear()
+            return Effect.forEach(left, ({ done }) => Deferred.fail(done, new PermissionRejectedError()), {
+              discard: true,
+            })
+          }),
+      ),
+    )
+    const stop = yield* events.listen(({ type, data }) =>
+      Effect.sync(() => {
+        if (type === SessionStatusChanged.type && data.status.type === "idle") turns.delete(data.sessionID)
+      }),
+    )
+    yield* Effect.addFinalizer(() => stop)
+
+    /** Everything that the user has allowed for good, in rules. */
+    const grants = Effect.fnUntraced(function* (sessionID: SessionID) {
+      const { projectID, approved } = yield* state.get
+      const stored = yield* saved.list({ projectID })
+      return [
+        ...stored.map(({ action, resource }) => allow(action, resource)),
+        ...approved,
+        ...(turns.get(sessionID) ?? []),
+      ]
+    })
+    const isAllowed = ({ permission, patterns }: PermissionRequest, ...rules: PermissionRuleset[]) =>
+      patterns.every((pattern) => evaluate(permission, pattern, ...rules).action === "allow")
+
+    const tell = ({ id: requestID, sessionID }: PermissionRequest, reply: PermissionReply) =>
+      events.publish(PermissionReplied, { sessionID, requestID, reply })
+    /** Settles a request that the answer to another one has decided. */
+    const follow = Effect.fnUntraced(function* ({ info, done }: Pending, reply: "always" | "reject") {
+      const { pending } = yield* state.get
+      if (!pending.delete(info.id)) return
+      yield* tell(info, reply)
+      yield* reply === "always" ? Deferred.succeed(done, undefined) : Deferred.fail(done, new PermissionRejectedError())
+    })
+
+    const grant = Effect.fnUntraced(function* ({ sessionID, permission, patterns, always }: PermissionRequest) {
+      const { approved, projectID } = yield* state.get
+      const granted = always.filter((pattern) => isGrantable(permission, pattern))
+      for (const pattern of patterns)
+        if (isGrantable(permission, pattern) && !granted.some((given) => matchesWildcard(pattern, given)))
+          granted.push(pattern)
+      const lasting = (lifetime: ReturnType<typeof grantLifetime>) =>
+        granted.filter((pattern) => grantLifetime(permission, pattern) === lifetime)
+      const rules = (patterns: string[]) => patterns.map((pattern) => allow(permission, pattern))
+      approved.push(...rules(lasting("instance")))
+      const turn = rules(lasting("turn"))
+      if (turn.length) turns.set(sessionID, [...(turns.get(sessionID) ?? []), ...turn])
+      yield* saved.add({ projectID, action: permission, resources: lasting("project") })
+    })
+
+    return Permission.of({
+      ask: Effect.fn("Permission.ask")(function* ({ ruleset, id = PermissionID.ascending(), ...request }) {
+        const { permission, patterns, sessionID } = request
+        let needsAnswer = false
+        for (const pattern of patterns) {
+          const rule = evaluate(permission, pattern, ruleset)
+          yield* Effect.logDebug("evaluated", { permission, pattern, action: rule })
+          if (rule.action === "deny")
+            return yield* new PermissionDeniedError({
+              ruleset: ruleset.filter((rule) => matchesWildcard(permission, rule.permission)),
+            })
+          needsAnswer ||= rule.action === "ask"
+        }
+        if (!needsAnswer) return
+        const info: PermissionRequest = { ...request, id }
+        if (isAllowed(info, ruleset, yield* grants(sessionID))) return
+
+        const { pending } = yield* state.get
+        const done = yield* Deferred.make<void, AskError>()
+        yield* Effect.logInfo("asking", { id, permission, patterns })
+        // whoever shows the request learns that nobody waits for its answer any more
+        const withdraw = Effect.suspend(() => (pending.delete(id) ? tell(info, "reject") : Effect.void))
+        pending.set(id, { info, ruleset, done })
+        yield* events
+          .publish(PermissionAsked, info)
+          .pipe(Effect.andThen(Deferred.await(done)), Effect.ensuring(withdraw))
+      }),
+      reply: Effect.fn("Permission.reply")(function* ({ requestID, reply, message }) {
+        const { pending } = yield* state.get
+        const found = pending.get(requestID)
+        if (!found) return yield* new PermissionNotFoundError({ requestID })
+        pending.delete(requestID)
+        const { info, done } = found
+        yield* tell(info, reply)
+        const others = () => [...pending.values()].filter((other) => other.info.sessionID === info.sessionID)
+        if (reply === "reject") {
+          yield* Deferred.fail(
+            done,
+            message ? new PermissionCorrectedError({ feedback: message }) : new PermissionRejectedError(),
+          )
+          return yield* Effect.forEach(others(), (other) => follow(other, "reject"), { discard: true })
+        }
+        if (reply === "always") yield* grant(info)
+        yield* Deferred.succeed(done, undefined)
+        if (reply === "once") return
+        const granted = yield* grants(info.sessionID)
+        for (const other of others())
+          if (other.info.permission === info.permission && isAllowed(other.info, other.ruleset, granted))
+            yield* follow(other, "always")
+      }, Effect.uninterruptible),
+      list: Effect.fn("Permission.list")(function* () {
+        return [...(yield* state.get).pending.values()].map(({ info }) => info)
+      }),
+    })
+  }),
+)
+
+const allow = (permission: string, pattern: string): PermissionRule => ({ permission, pattern, action: "allow" })
+
+export const permissionNode = makeGlobalNode({
+  service: Permission,
+  implementation: layer,
+  dependencies: [eventBridgeNode, permissionSavedNode],
+})

@@ -1,0 +1,110 @@
+import { Context, Deferred, Effect, Layer, Schema } from "effect"
+import { QuestionID } from "../../../contract/identifier.ts"
+import { QuestionAsked, QuestionRejected, QuestionReplied } from "../../../contract/question.ts"
+import type { QuestionAnswer, QuestionRequest } from "../../../contract/question.ts"
+import { EventV2Bridge, eventBridgeNode } from "../../runtime/store/event-bridge.ts"
+import { makeInstanceState } from "../../runtime/project/instance-state.ts"
+import { makeGlobalNode } from "../../runtime/node.ts"
+
+export class QuestionRejectedError extends Schema.TaggedError<QuestionRejectedError>()("QuestionRejectedError", {}) {
+  override get message() {
+    return "The user dismissed this question"
+  }
+}
+
+export class QuestionNotFoundError extends Schema.TaggedError<QuestionNotFoundError>()("Question.NotFoundError", {
+  requestID: Schema.String,
+}) {}
+
+/** Lets an agent ask the user. */
+export class Question extends Context.Service<
+  Question,
+  {
+    /** The answers, one for each question. */
+    readonly ask: (
+      input: Omit<QuestionRequest, "id">,
+    ) => Effect.Effect<ReadonlyArray<QuestionAnswer>, QuestionRejectedError>
+    readonly reply: (input: {
+      readonly requestID: QuestionID
+      readonly answers: ReadonlyArray<QuestionAnswer>
+    }) => Effect.Effect<void, QuestionNotFoundError>
+    readonly reject: (requestID: QuestionID) => Effect.Effect<void, QuestionNotFoundError>
+    /** The instance's requests that wait for an answer. */
+    readonly list: () => Effect.Effect<ReadonlyArray<QuestionRequest>>
+  }
+>()("@kestrune/Question") {}
+
+interface Pending {
+  readonly info: QuestionRequest
+  readonly done: Deferred.Deferred<ReadonlyArray<QuestionAnswer>, QuestionRejectedError>
+}
+
+const layer = Layer.effect(
+  Question,
+  Effect.gen(function* () {
+    const events = yield* EventV2Bridge
+    const state = yield* makeInstanceState(() =>
+      Effect.acquireRelease(
+        Effect.sync(() => new Map<QuestionID, Pending>()),
+        (pending) =>
+          Effect.suspend(() => {
+            const left = [...pending.values()]
+            pending.clear()
+            return Effect.forEach(left, ({ done }) => Deferred.fail(done, new QuestionRejectedError()), {
+              discard: true,
+            })
+          }),
+      ),
+    )
+    /** Takes the request out, so that only one answer counts. */
+    const settle = Effect.fnUntraced(function* (requestID: QuestionID, answer: string) {
+      const pending = yield* state.get
+      const found = pending.get(requestID)
+      if (!found) {
+        yield* Effect.logWarning(`${answer} for unknown request`, { requestID })
+        return yield* new QuestionNotFoundError({ requestID })
+      }
+      pending.delete(requestID)
+      return found
+    })
+
+    return Question.of({
+      ask: Effect.fn("Question.ask")(function* (input) {
+        const pending = yield* state.get
+        const info: QuestionRequest = { id: QuestionID.ascending(), ...input }
+        const done = yield* Deferred.make<ReadonlyArray<QuestionAnswer>, QuestionRejectedError>()
+        const { id: requestID, sessionID } = info
+        yield* Effect.logInfo("asking", { id: requestID, questions: info.questions.length })
+        // whoever shows the question learns that nobody waits for its answer any more
+        const withdraw = Effect.suspend(() =>
+          pending.delete(requestID) ? events.publish(QuestionRejected, { sessionID, requestID }) : Effect.void,
+        )
+        pending.set(requestID, { info, done })
+        return yield* events
+          .publish(QuestionAsked, info)
+          .pipe(Effect.andThen(Deferred.await(done)), Effect.ensuring(withdraw))
+      }),
+      reply: Effect.fn("Question.reply")(function* ({ requestID, answers }) {
+        const { info, done } = yield* settle(requestID, "reply")
+        yield* Effect.logInfo("replied", { requestID, answers })
+        yield* events.publish(QuestionReplied, { sessionID: info.sessionID, requestID, answers })
+        yield* Deferred.succeed(done, answers)
+      }, Effect.uninterruptible),
+      reject: Effect.fn("Question.reject")(function* (requestID) {
+        const { info, done } = yield* settle(requestID, "reject")
+        yield* Effect.logInfo("rejected", { requestID })
+        yield* events.publish(QuestionRejected, { sessionID: info.sessionID, requestID })
+        yield* Deferred.fail(done, new QuestionRejectedError())
+      }, Effect.uninterruptible),
+      list: Effect.fn("Question.list")(function* () {
+        return [...(yield* state.get).values()].map(({ info }) => info)
+      }),
+    })
+  }),
+)
+
+export const questionNode = makeGlobalNode({
+  service: Question,
+  implementation: layer,
+  dependencies: [eventBridgeNode],
+})

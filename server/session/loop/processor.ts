@@ -1,0 +1,317 @@
+// Turns the events of one answer into stored parts.
+import { Cause, Deferred, Effect, Exit, Stream } from "effect"
+import { parse } from "jsonc-parser"
+import { PartID } from "../../../contract/identifier.ts"
+import type {
+  AssistantMessage,
+  MessageError,
+  Part,
+  ReasoningPart,
+  TextPart,
+  Tokens,
+  ToolPart,
+} from "../../../contract/message.ts"
+import type { ProviderModel } from "../../../contract/model.ts"
+import { isRecord } from "../../../contract/record.ts"
+import type { LLMEvent } from "../../llm/event.ts"
+import { policy, retryable } from "../../llm/retry.ts"
+import { closePart } from "../close.ts"
+import { fromError } from "../error.ts"
+import { blockKinds } from "../asking/permission.ts"
+import type { Session } from "../session.ts"
+import { settings } from "../settings.ts"
+import type { SessionStatus } from "../status.ts"
+import type { ToolResult, Turn } from "../turn.ts"
+import { computeUsage } from "../usage.ts"
+
+interface Call {
+  part: ToolPart
+  /** The arguments as far as the model has written them. */
+  raw: string
+  readonly done: Deferred.Deferred<void>
+}
+
+type Metadata = Readonly<Record<string, unknown>> | undefined
+const withMetadata = (metadata: Metadata) => (metadata ? { metadata } : {})
+const addTokens = (a: Tokens, b: Tokens): Tokens => ({
+  input: a.input + b.input,
+  output: a.output + b.output,
+  reasoning: a.reasoning + b.reasoning,
+  cache: { read: a.cache.read + b.cache.read, write: a.cache.write + b.cache.write },
+})
+
+/** Ends that leave the user without an answer, or with half of one. */
+const brokenOff: Readonly<Record<string, MessageError | undefined>> = {
+  length: { name: "OutputLengthError", data: { message: settings.outputLengthText } },
+  "content-filter": { name: "UnknownError", data: { message: settings.filteredText } },
+  error: { name: "UnknownError", data: { message: settings.modelErrorText } },
+}
+
+const argumentsSoFar = (raw: string) => {
+  const input: unknown = parse(raw) // goes as far as the text does
+  return isRecord(input) ? input : {}
+}
+
+/** What a tool gave back. Tools that the provider runs itself answer in a form of their own. */
+const toolResult = (result: unknown): ToolResult =>
+  isRecord(result) && typeof result.output === "string"
+    ? { title: "", metadata: {}, ...result, output: result.output }
+    : { title: "", metadata: {}, output: typeof result === "string" ? result : (JSON.stringify(result) ?? "") }
+
+export interface Processor extends Pick<Turn, "report" | "complete"> {
+  /**
+   * Asks the model and stores what it answers; asks again as long as the policy says so. Afterwards the message is
+   * closed, whatever happened: it holds a `finish` or an `error`, and none of its parts is open.
+   */
+  readonly answer: (request: Stream.Stream<LLMEvent, unknown>) => Effect.Effect<AssistantMessage>
+}
+
+export const makeProcessor = (input: {
+  readonly sessions: Session["Service"]
+  readonly statuses: SessionStatus["Service"]
+  readonly model: ProviderModel
+  readonly message: AssistantMessage
+}): Processor => {
+  const { sessions, statuses, model } = input
+  const { id: messageID, sessionID } = input.message
+  let message = input.message
+  /** Text and reasoning that the model is writing, by block. */
+  const blocks = new Map<string, TextPart | ReasoningPart>()
+  const calls = new Map<string, Call>()
+  /** What a tool reported before its call was stored. */
+  const early = new Map<string, Parameters<Turn["report"]>[1]>()
+  /** What the current request has brought. */
+  let attempt = { parts: new Set<PartID>(), toolRan: false }
+  let corrected = false
+  /** Opens when the user has refused a call: nothing more is waited for. */
+  const refused = Deferred.makeUnsafe<void>()
+
+  const ids = () => {
+    const id = PartID.ascending()
+    attempt.parts.add(id)
+    return { id, messageID, sessionID }
+  }
+  const addMetadata = <P extends Part & { readonly metadata?: Metadata }>(part: P, metadata: Metadata): P =>
+    metadata ? { ...part, metadata: { ...part.metadata, ...metadata } } : part
+
+  const say = Effect.fnUntraced(function* (
+    id: string,
+    start: () => TextPart | ReasoningPart,
+    text: string,
+    metadata: Metadata,
+  ) {
+    const part = addMetadata(blocks.get(id) ?? (yield* sessions.updatePart(start())), metadata)
+    blocks.set(id, text ? yield* sessions.appendToPart(part, text) : part)
+  })
+  const end = Effect.fnUntraced(function* (id: string, metadata: Metadata) {
+    const part = blocks.get(id)
+    if (!part) return
+    blocks.delete(id)
+    yield* sessions.updatePart(closePart(addMetadata(part, metadata), Date.now()) ?? part)
+  })
+  const text = (): TextPart => ({ ...ids(), type: "text", text: "", time: { start: Date.now() } })
+  const reasoning = (): ReasoningPart => ({ ...ids(), type: "reasoning", text: "", time: { start: Date.now() } })
+
+  const callOf = Effect.fnUntraced(function* (callID: string, tool: string) {
+    const found = calls.get(callID)
+    if (found) return found
+    const state = { status: "pending", input: {}, raw: "" } as const
+    const part: ToolPart = { ...ids(), type: "tool", callID, tool, state }
+    const call: Call = { part, raw: "", done: yield* Deferred.make<void>() }
+    calls.set(callID, call)
+    return call
+  })
+  const set = (call: Call, state: ToolPart["state"]) => {
+    call.part = { ...call.part, state }
+    return sessions.updatePart(call.part)
+  }
+  /** The first end of a call counts. */
+  const finish = Effect.fnUntraced(function* (callID: string, state: (start: number) => ToolPart["state"]) {
+    const call = calls.get(callID)
+    if (!call || call.part.state.status === "completed" || call.part.state.status === "error") return
+    yield* set(call, state(call.part.state.status === "running" ? call.part.state.time.start : Date.now()))
+    yield* Deferred.succeed(call.done, undefined)
+  })
+
+  const report: Turn["report"] = Effect.fnUntraced(function* (callID, progress) {
+    const call = calls.get(callID)
+    if (call && call.part.state.status !== "pending" && call.part.state.status !== "running") return
+    if (call?.part.state.status !== "running") {
+      const before = early.get(callID)
+      early.set(callID, { ...before, ...progress, metadata: { ...before?.metadata, ...progress.metadata } })
+      return
+    }
+    const { state } = call.part
+    const title = progress.title ?? state.title
+    const metadata = { ...state.metadata, ...progress.metadata }
+    call.part = { ...call.part, state: { ...state, title, metadata } }
+    yield* sessions.progressPart(call.part)
+  })
+
+  const complete: Turn["complete"] = (callID, result) =>
+    finish(callID, (start) => ({
+      status: "completed",
+      input: calls.get(callID)!.part.state.input,
+      output: result.output,
+      title: result.title,
+      metadata: result.metadata,
+      time: { start, end: Date.now() },
+      ...(result.attachments?.length && { attachments: result.attachments }),
+    }))
+
+  /** What was called counts, not what the provider says: "stop" with calls, or calls that it never made. */
+  const finishOf = (reason: string) => {
+    if (attempt.toolRan && reason !== "length") return "tool-calls"
+    return reason === "tool-calls" && calls.size === 0 ? "stop" : reason
+  }
+
+  const handle = Effect.fnUntraced(function* (event: LLMEvent) {
+    switch (event.type) {
+      case "step-start":
+        yield* sessions.updatePart({ ...ids(), type: "step-start" })
+        return
+      case "text-delta":
+        if (event.text) yield* say(event.id, text, event.text, event.providerMetadata)
+        return
+      case "reasoning-start":
+        return yield* say(event.id, reasoning, "", event.providerMetadata)
+      case "reasoning-delta":
+        return yield* say(event.id, reasoning, event.text, event.providerMetadata)
+      case "text-end":
+      case "reasoning-end":
+        return yield* end(event.id, event.providerMetadata)
+      case "tool-input-start": {
+        const call = yield* callOf(event.id, event.name)
+        yield* set(call, call.part.state)
+        return
+      }
+      case "tool-input-delta": {
+        const call = calls.get(event.id)
+        if (call?.part.state.status !== "pending") return
+        const raw = (call.raw += event.text)
+        if (raw.length < call.part.state.raw.length * settings.argumentsGrowth) return
+        call.part = { ...call.part, state: { status: "pending", input: argumentsSoFar(raw), raw } }
+        yield* sessions.progressPart(call.part)
+        return
+      }
+      case "tool-call": {
+        const call = yield* callOf(event.id, event.name)
+        attempt.toolRan ||= !event.providerExecuted
+        call.part = addMetadata(call.part, event.providerMetadata)
+        const progress = early.get(event.id)
+        early.delete(event.id)
+        const state = { status: "running", input: isRecord(event.input) ? event.input : {}, ...progress } as const
+        yield* set(call, { ...state, time: { start: Date.now() } })
+        return
+      }
+      case "tool-result":
+        return yield* complete(event.id, toolResult(event.result))
+      case "tool-error": {
+        yield* callOf(event.id, event.name)
+        const kind = isRecord(event.error) ? blockKinds[String(event.error._tag)] : undefined
+        yield* finish(event.id, (start) => {
+          const { state } = calls.get(event.id)!.part
+          const metadata = state.status === "running" ? state.metadata : undefined
+          const time = { start, end: Date.now() }
+          return { status: "error", input: state.input, error: event.message, ...withMetadata(metadata), time }
+        })
+        // a correction also refuses the calls beside it, but the model goes on from what the user has said
+        corrected ||= kind === "corrected"
+        if (kind === "rejected" && !corrected) yield* Deferred.succeed(refused, undefined)
+        return
+      }
+      case "step-finish": {
+        const { cost, tokens } = computeUsage({ usage: event.usage ?? {}, metadata: event.providerMetadata, model })
+        yield* sessions.updatePart({ ...ids(), type: "step-finish", reason: event.reason, cost, tokens })
+        const finish = finishOf(event.reason)
+        message = { ...message, finish, cost: message.cost + cost, tokens: addTokens(message.tokens, tokens) }
+        const error = brokenOff[finish]
+        if (error) message = { ...message, error }
+        yield* sessions.updateMessage(message)
+        yield* Effect.ignore(sessions.addUsage({ sessionID, cost, tokens }))
+        return
+      }
+      case "provider-error":
+        return yield* Effect.fail<MessageError>(
+          event.classification === "context-overflow"
+            ? { name: "ContextOverflowError", data: { message: event.message } }
+            : { name: "APIError", data: { message: event.message, isRetryable: event.retryable } },
+        )
+    }
+  })
+
+  /** Takes back what a request brought that broke off. */
+  const drop = Effect.fnUntraced(function* () {
+    for (const partID of attempt.parts) yield* sessions.removePart({ sessionID, messageID, partID })
+    blocks.clear()
+    calls.clear()
+    early.clear()
+  })
+
+  const close = Effect.fnUntraced(function* (exit: Exit.Exit<unknown, unknown>) {
+    for (const id of blocks.keys()) yield* end(id, undefined)
+    yield* Effect.forEach([...calls.values()], ({ done }) => Deferred.await(done), { concurrency: "unbounded" }).pipe(
+      Effect.timeoutOption(settings.lastResults),
+    )
+    for (const { part } of calls.values()) {
+      const closed = closePart(part, Date.now())
+      if (closed) yield* sessions.updatePart(closed)
+    }
+    calls.clear()
+    if (Exit.isFailure(exit) && !message.error) {
+      const stopped = Cause.hasInterruptsOnly(exit.cause)
+      const error = stopped ? new DOMException(settings.abortedText, "AbortError") : Cause.squash(exit.cause)
+      message = { ...message, error: fromError(error, { providerID: model.providerID, aborted: stopped }) }
+    }
+    message = { ...message, time: { ...message.time, completed: Date.now() } }
+    yield* sessions.updateMessage(message)
+  })
+  const toRecord = (error: unknown) => fromError(error, { providerID: model.providerID })
+  const read = (request: Stream.Stream<LLMEvent, unknown>) =>
+    request.pipe(
+      Stream.runForEach(handle),
+      Effect.catchDefect(Effect.fail),
+      // other calls may still end, but the user has said no: don't wait for them
+      Effect.raceFirst(Effect.andThen(Deferred.await(refused), Effect.sleep(settings.lastResults))),
+    )
+  const waitAfter = policy({
+    parse: toRecord,
+    provider: model.providerID,
+    set: (status) => statuses.set(sessionID, status),
+  })
+  const ask = Effect.fnUntraced(function* (request: Stream.Stream<LLMEvent, unknown>) {
+    for (let count = 1; ; count++) {
+      attempt = { parts: new Set(), toolRan: false }
+      const result = yield* Effect.result(read(request))
+      if (Deferred.isDoneUnsafe(refused)) {
+        message = { ...message, finish: "stop" }
+        return
+      }
+      if (result._tag === "Success") return
+      const error = toRecord(result.failure)
+      if (attempt.toolRan && retryable(error, model.providerID)) {
+        // what a tool has done is not done twice: the next round goes on from there
+        message = { ...message, finish: "tool-calls" }
+        return
+      }
+      const wait = yield* waitAfter(result.failure, count)
+      if (wait === undefined) {
+        message = { ...message, error }
+        return
+      }
+      yield* drop()
+      yield* Effect.sleep(wait)
+      yield* statuses.set(sessionID, { type: "busy" })
+    }
+  })
+
+  return {
+    report,
+    complete,
+    answer: (request) =>
+      ask(request).pipe(
+        Effect.onExit((exit) => close(exit)),
+        Effect.map(() => message),
+      ),
+  }
+}

@@ -1,0 +1,256 @@
+import { Cause, Context, Effect, Layer, Option, Schema } from "effect"
+import { MessageID, PartID } from "../../../contract/identifier.ts"
+import type { SessionID } from "../../../contract/identifier.ts"
+import { Part, UserMessage } from "../../../contract/message.ts"
+import type { Message, ModelRef, Prompt, WithParts } from "../../../contract/message.ts"
+import { SessionError } from "../../../contract/session.ts"
+import type { Session as Info } from "../../../contract/session.ts"
+import { Provider, providerNode } from "../../llm/provider/provider.ts"
+import { Plugin, pluginNode } from "../../plugin/plugin.ts"
+import { Database, databaseNode } from "../../runtime/store/database.ts"
+import { errorMessage } from "../../runtime/error.ts"
+import { EventV2Bridge, eventBridgeNode } from "../../runtime/store/event-bridge.ts"
+import { FSUtil, fsUtilNode } from "../../runtime/system/file-system.ts"
+import { InstanceStore, instanceStoreNode } from "../../runtime/project/instance-store.ts"
+import { withLock } from "../../runtime/system/lock.ts"
+import { makeGlobalNode } from "../../runtime/node.ts"
+import { Image, imageNode } from "../../tool/look/image.ts"
+import { Agent, agentNode, requireAgent } from "../agent/agent.ts"
+import { Instruction, instructionNode } from "../agent/instruction.ts"
+import { SessionLoop, sessionLoopNode } from "./loop.ts"
+import { SessionRunState, sessionRunStateNode } from "../run-state.ts"
+import { Session, sessionNode } from "../session.ts"
+import type { SessionNotFoundError } from "../session.ts"
+import { resolveUserPart } from "./user-parts.ts"
+
+/** A prompt that could not be stored; the session's "session.error" says the same. */
+export class PromptError extends Schema.TaggedError<PromptError>()("PromptError", {
+  message: Schema.String,
+  cause: Schema.optionalKey(Schema.Defect()),
+}) {}
+
+type Request = Prompt & { readonly sessionID: SessionID }
+
+/** Where every turn of a session begins. */
+export class SessionPrompt extends Context.Service<
+  SessionPrompt,
+  {
+    /** Stores the prompt, then runs `stored`, and waits for the answer, or for the message itself when none comes. */
+    readonly prompt: (
+      input: Request,
+      stored?: Effect.Effect<unknown>,
+    ) => Effect.Effect<WithParts, PromptError | SessionNotFoundError>
+    /** Ends whatever the session is doing. */
+    readonly cancel: (sessionID: SessionID) => Effect.Effect<void>
+  }
+>()("@kestrune/SessionPrompt") {}
+
+/** Plug-ins change what is stored; what nobody could read again is refused. */
+const checkRecords = Effect.fnUntraced(function* ({
+  message,
+  parts,
+}: {
+  readonly message: UserMessage
+  readonly parts: ReadonlyArray<Part>
+}) {
+  const { id: messageID, sessionID, agent, model } = message
+  const refuse = Effect.fnUntraced(function* (text: string, fields: object, cause: Schema.SchemaError) {
+    yield* Effect.logError(text, { sessionID, messageID, ...fields, cause: cause.message })
+    return yield* new PromptError({ message: `${text}: ${cause.message}` })
+  })
+  yield* Schema.decodeUnknownEffect(UserMessage)(message).pipe(
+    Effect.catch((cause) => refuse("invalid user message before save", { agent, model }, cause)),
+  )
+  for (const [index, part] of parts.entries())
+    yield* Schema.decodeUnknownEffect(Part)(part).pipe(
+      Effect.catch((cause) =>
+        refuse("invalid user part before save", { partID: part.id, partType: part.type, index }, cause),
+      ),
+    )
+})
+
+const layer = Layer.effect(
+  SessionPrompt,
+  Effect.gen(function* () {
+    const { transaction } = yield* Database
+    const sessions = yield* Session
+    const agents = yield* Agent
+    const providers = yield* Provider
+    const plugins = yield* Plugin
+    const runs = yield* SessionRunState
+    const events = yield* EventV2Bridge
+    const instructions = yield* Instruction
+    const files = yield* FSUtil
+    const images = yield* Image
+    const instances = yield* InstanceStore
+    const { run } = yield* SessionLoop
+
+    const lastModel = Effect.fnUntraced(function* ({ id, model }: Info) {
+      if (model) return { providerID: model.providerID, modelID: model.id }
+      const last = yield* sessions.findMessage(id, ({ role }) => role === "user")
+      return last?.role === "user" ? last.model : yield* providers.defaultModel()
+    })
+    /** An agent's variant belongs to the agent's own model. */
+    const agentVariant = Effect.fnUntraced(function* (own: ModelRef | undefined, variant: string, model: ModelRef) {
+      if (own?.providerID !== model.providerID || own.modelID !== model.modelID) return undefined
+      const found = yield* Effect.option(providers.getModel(model.providerID, model.modelID))
+      return Option.isSome(found) && found.value.variants[variant] ? variant : undefined
+    })
+
+    const readRequest = Effect.fnUntraced(function* (request: Request, session: Info) {
+      const { sessionID, tools, system, format } = request
+      const agent = yield* request.agent === undefined ? agents.defaultInfo() : requireAgent(agents, request.agent)
+      const { providerID, modelID } = request.model ?? agent.model ?? (yield* lastModel(session))
+      const model = { providerID, modelID }
+      const variant = request.variant ?? (agent.variant && (yield* agentVariant(agent.model, agent.variant, model)))
+      const now = Date.now()
+      const message: UserMessage = {
+        id: MessageID.ascending(request.messageID),
+        sessionID,
+        role: "user",
+        time: { created: now },
+        agent: agent.name,
+        model: { ...model, ...(variant !== undefined && { variant }) },
+        ...(tools && { tools }),
+        ...(system !== undefined && { system }),
+        ...(format && { format }),
+      }
+      yield* Effect.addFinalizer(() => instructions.clear(message.id))
+
+      const chosen = session.model?.variant === "default" ? undefined : session.model?.variant
+      const changed =
+        session.agent !== agent.name ||
+        session.model?.providerID !== providerID ||
+        session.model.id !== modelID ||
+        chosen !== variant
+      yield* changed
+        ? sessions.setAgentModel({
+            sessionID,
+            agent: agent.name,
+            model: { id: modelID, providerID, variant },
+            time: now,
+          })
+        : sessions.touch(sessionID)
+
+      const target = { messageID: message.id, history: yield* Effect.cached(sessions.history(sessionID)) }
+      const resolved = yield* Effect.forEach(
+        request.parts,
+        (part) => resolveUserPart({ files, images, instructions }, part, target),
+        { concurrency: "unbounded" },
+      )
+      const parts = resolved.flat().map((part): Part => ({
+        ...part,
+        id: PartID.ascending(part.id),
+        sessionID,
+        messageID: message.id,
+      }))
+      return { message, parts }
+    })
+
+    const writeUserMessage = Effect.fn("SessionPrompt.writeUserMessage")(function* (request: Request, session: Info) {
+      const { sessionID } = request
+      // the next one does not overtake it
+      const read = yield* readRequest(request, session).pipe(withLock(`prompts:${sessionID}`))
+      const output = yield* plugins.trigger(
+        "chat.message",
+        {
+          sessionID,
+          agent: request.agent,
+          model: request.model,
+          messageID: request.messageID,
+          variant: request.variant,
+        },
+        read,
+      )
+      yield* checkRecords(output)
+      return yield* transaction(
+        Effect.gen(function* () {
+          // reading the parts takes time: an answer that has begun meanwhile stands before the message
+          const time = { created: yield* sessions.nextTime(sessionID) }
+          const info = yield* sessions.updateMessage({ ...output.message, time })
+          yield* Effect.forEach(output.parts, sessions.updatePart, { discard: true })
+          return { info, parts: output.parts }
+        }),
+      )
+    })
+
+    /** Those who wait for a run that is cancelled get the last answer as it stands. */
+    const lastAnswer = Effect.fnUntraced(function* (sessionID: SessionID) {
+      const answer = yield* sessions.findMessage(sessionID, ({ role }) => role === "assistant")
+      const last = answer ?? (yield* sessions.findMessage(sessionID, () => true))
+      const message = last && (yield* sessions.message({ sessionID, messageID: last.id }))
+      if (!message) return yield* Effect.die(new Error(`Session not found: ${sessionID}`))
+      return { info: message.info, parts: message.parts, cancelled: true }
+    })
+
+    /** Whether an answer took note of the message: it answers it or a later one. The newest answer mostly tells. */
+    const isSeen = Effect.fnUntraced(function* ({ id, sessionID }: Message) {
+      const answered = new Set<string>()
+      const found = yield* sessions.findMessage(sessionID, (info) => {
+        if (info.role === "user") return info.id === id || answered.has(info.id)
+        answered.add(info.parentID)
+        return info.parentID === id
+      })
+      return found?.id !== id
+    })
+
+    /** A run that was ending while the message arrived has not read it any more: then there is another one. */
+    const answer = Effect.fnUntraced(function* (message: Message) {
+      const { sessionID } = message
+      const work = Effect.orDie(instances.holdInstance(run(sessionID)))
+      for (;;) {
+        const { cancelled, ...result } = yield* runs.ensureRunning(sessionID, lastAnswer(sessionID), work)
+        if (cancelled || (yield* isSeen(message))) return result
+      }
+    })
+
+    const refuse = Effect.fnUntraced(function* (sessionID: SessionID, cause: Cause.Cause<unknown>) {
+      if (Cause.hasInterruptsOnly(cause)) return yield* Effect.interrupt
+      const reason = Cause.squash(cause)
+      const message = errorMessage(reason)
+      yield* events.publish(SessionError, { sessionID, error: { name: "UnknownError", data: { message } } })
+      return yield* new PromptError({ message, cause: reason })
+    })
+
+    /** Prompts that aren't stored yet: a stop is meant for them too. */
+    const coming = new Set<{ readonly sessionID: SessionID; stopped: boolean }>()
+
+    return SessionPrompt.of({
+      prompt: Effect.fn("SessionPrompt.prompt")(function* (request, stored = Effect.void) {
+        const session = yield* sessions.get(request.sessionID)
+        const own = { sessionID: session.id, stopped: false }
+        coming.add(own)
+        const message = yield* writeUserMessage(request, session).pipe(
+          Effect.catchCause((cause) => refuse(session.id, cause)),
+          Effect.ensuring(Effect.sync(() => coming.delete(own))),
+        )
+        yield* sessions.get(session.id) // it may have been deleted meanwhile
+        yield* stored
+        return request.noReply || own.stopped ? message : yield* answer(message.info)
+      }, Effect.scoped),
+      cancel: Effect.fn("SessionPrompt.cancel")(function* (sessionID) {
+        for (const prompt of coming) if (prompt.sessionID === sessionID) prompt.stopped = true
+        yield* runs.cancel(sessionID)
+      }),
+    })
+  }),
+)
+
+export const sessionPromptNode = makeGlobalNode({
+  service: SessionPrompt,
+  implementation: layer,
+  dependencies: [
+    databaseNode,
+    sessionNode,
+    agentNode,
+    providerNode,
+    pluginNode,
+    sessionRunStateNode,
+    eventBridgeNode,
+    instructionNode,
+    fsUtilNode,
+    imageNode,
+    instanceStoreNode,
+    sessionLoopNode,
+  ],
+})

@@ -1,0 +1,71 @@
+import { Effect, Stream } from "effect"
+import type { ModelMessage } from "ai"
+import type { WithParts } from "../../../contract/message.ts"
+import type { Session as Info } from "../../../contract/session.ts"
+import type { LLM } from "../../llm/llm.ts"
+import type { Provider } from "../../llm/provider/provider.ts"
+import { toModelMessages } from "../../llm/to-model-messages.ts"
+import type { Agent } from "../agent/agent.ts"
+import { isUser } from "../history.ts"
+import { isDefaultTitle } from "../session.ts"
+import type { Session } from "../session.ts"
+
+interface Services {
+  readonly sessions: Session["Service"]
+  readonly agents: Agent["Service"]
+  readonly providers: Provider["Service"]
+  readonly llm: LLM["Service"]
+}
+
+const longest = 100
+
+/** The first line that says something, without what the model thought before it. */
+export const titleFrom = (answer: string): string | undefined => {
+  const lines = answer.replace(/<think>[\s\S]*?<\/think>\s*/g, "").split("\n")
+  const title = lines.map((line) => line.trim()).find(Boolean)
+  return title && title.length > longest ? `${title.slice(0, longest - 3)}...` : title
+}
+
+/** Names a session after its first real message. */
+export const generateTitle = Effect.fn("SessionPrompt.generateTitle")(function* (
+  { sessions, agents, providers, llm }: Services,
+  input: {
+    readonly session: Info
+    readonly history: ReadonlyArray<WithParts>
+    readonly providerID: string
+    readonly modelID: string
+  },
+) {
+  const { session, history, providerID, modelID } = input
+  if (session.parentID || !isDefaultTitle(session.title)) return
+  const real = history
+    .filter(isUser)
+    .filter(({ parts }) => parts.some((part) => !(part.type === "text" && part.synthetic)))
+  const [user] = real
+  const agent = yield* agents.get("title")
+  if (!user || real.length > 1 || !agent) return
+
+  const model = agent.model
+    ? yield* providers.getModel(agent.model.providerID, agent.model.modelID)
+    : ((yield* providers.getSmallModel(providerID)) ?? (yield* providers.getModel(providerID, modelID)))
+  const subtasks = user.parts.filter((part) => part.type === "subtask")
+  const context: ModelMessage[] =
+    subtasks.length > 0 && subtasks.length === user.parts.length
+      ? [{ role: "user", content: subtasks.map(({ prompt }) => prompt).join("\n") }]
+      : toModelMessages(history.slice(0, history.indexOf(user) + 1), model)
+  const answer = yield* llm
+    .stream({
+      ...{ sessionID: session.id, agent, user: user.info, model, system: [], tools: {}, small: true, retries: 2 },
+      messages: [{ role: "user", content: "Generate a title for this conversation:\n" }, ...context],
+    })
+    .pipe(
+      Stream.runFold(
+        () => "",
+        (text, event) => (event.type === "text-delta" ? text + event.text : text),
+      ),
+    )
+  const title = titleFrom(answer)
+  // the user may have named it meanwhile
+  if (title && isDefaultTitle((yield* sessions.get(session.id)).title))
+    yield* sessions.setTitle({ sessionID: session.id, title })
+})

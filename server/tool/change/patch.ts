@@ -1,0 +1,224 @@
+// The patch format in which a model changes several files at once.
+import { runsOf } from "../output/lines.ts"
+import { withLineEnd, lineEndOf } from "./text-file.ts"
+
+export interface Chunk {
+  readonly oldLines: ReadonlyArray<string>
+  readonly newLines: ReadonlyArray<string>
+  /** A line that stands somewhere before the old ones. */
+  readonly changeContext?: string
+  readonly endOfFile?: true
+}
+export type Hunk =
+  | { readonly type: "add"; readonly path: string; readonly contents: string }
+  | { readonly type: "delete"; readonly path: string }
+  | {
+      readonly type: "update"
+      readonly path: string
+      readonly movePath?: string
+      readonly chunks: ReadonlyArray<Chunk>
+    }
+
+const headers = { add: "*** Add File:", delete: "*** Delete File:", update: "*** Update File:", move: "*** Move to:" }
+const endOfFile = "*** End of File"
+
+/** A model may write the patch as it would in a shell. */
+const withoutHeredoc = (text: string) =>
+  /^(?:cat\s+|apply_?patch\s+)?<<-?\s*(['"]?)(\w+)\1[^\n]*\n([^]*)\n\s*\2$/.exec(text)?.[3] ?? text
+
+/**
+ * What the patch does, in its order. `strict` refuses every line that has no meaning where it stands; otherwise such
+ * lines are passed over.
+ */
+export const parsePatch = (text: string, { strict = false } = {}): Hunk[] => {
+  const lines = withLineEnd(withoutHeredoc(text.trim()), "\n").split("\n")
+  const marker = (name: string) => lines.findIndex((line) => line.trim() === `*** ${name} Patch`)
+  const [begin, end] = [marker("Begin"), marker("End")]
+  if (begin < 0 || end < 0 || begin >= end) throw new Error("Invalid patch format: missing Begin/End markers")
+
+  const refuse = (message: string) => {
+    if (strict) throw new Error(message)
+  }
+  const hunks: Hunk[] = []
+  let at = begin + 1
+  /** The path behind a header, which is passed over. */
+  const header = (kind: keyof typeof headers): string | undefined => {
+    const line = lines[at]!
+    if (!line.startsWith(headers[kind])) return undefined
+    const path = line.slice(headers[kind].length).trim()
+    if (!path) refuse(`Invalid ${kind} file path`)
+    at++
+    return path
+  }
+
+  const readChunks = (): Chunk[] => {
+    const chunks: Chunk[] = []
+    while (at < end && !lines[at]!.startsWith("***")) {
+      const line = lines[at]!
+      const hasHeader = line.startsWith("@@")
+      if (!hasHeader) refuse(`Invalid update file line: ${line}`)
+      const isChange = /^(?:[-+]| +\S)/.test(line) // a first chunk needs no header: to pass over it would lose a change
+      if (hasHeader || !isChange) at++
+      if (!hasHeader && !isChange) continue
+      const changeContext = hasHeader ? line.slice(2).trim() : ""
+      const [oldLines, newLines]: [string[], string[]] = [[], []]
+      let isLast = false
+      for (; at < end && !isLast && !lines[at]!.startsWith("@@"); at++) {
+        const line = lines[at]!
+        isLast = line === endOfFile
+        if (isLast) continue
+        if (line.startsWith("***")) break
+        const rest = line.slice(1)
+        if (line[0] === " " || line[0] === "-") oldLines.push(rest)
+        if (line[0] === " " || line[0] === "+") newLines.push(rest)
+        if (!/^[-+ ]/.test(line)) refuse(`Invalid update chunk line: ${line}`)
+      }
+      chunks.push({
+        ...{ oldLines, newLines },
+        ...(changeContext && { changeContext }),
+        ...(isLast && { endOfFile: true as const }),
+      })
+    }
+    return chunks
+  }
+
+  while (at < end) {
+    const added = header("add")
+    if (added !== undefined) {
+      const contents: string[] = []
+      for (; at < end && !lines[at]!.startsWith("***"); at++)
+        if (lines[at]!.startsWith("+")) contents.push(`${lines[at]!.slice(1)}\n`)
+        else refuse(`Invalid patch line: ${lines[at]}`)
+      if (added) hunks.push({ type: "add", path: added, contents: contents.join("") })
+      continue
+    }
+    const deleted = header("delete")
+    if (deleted !== undefined) {
+      if (deleted) hunks.push({ type: "delete", path: deleted })
+      continue
+    }
+    const updated = header("update")
+    if (updated !== undefined) {
+      const movePath = at < end ? header("move") : undefined
+      const chunks = readChunks()
+      if (!chunks.length) refuse(`Invalid update hunk for ${updated}: expected at least one @@ chunk`)
+      if (updated) hunks.push({ type: "update", path: updated, ...(movePath && { movePath }), chunks })
+      continue
+    }
+    refuse(`Invalid patch line: ${lines[at]}`)
+    at++
+  }
+  return hunks
+}
+
+/** Every path that the hunks touch, also the new ones of moved files. */
+export const pathsOf = (hunks: ReadonlyArray<Hunk>): string[] => [
+  ...new Set(
+    hunks.flatMap((hunk) => (hunk.type === "update" && hunk.movePath ? [hunk.path, hunk.movePath] : [hunk.path])),
+  ),
+]
+export const patchPaths = (text: string): string[] => pathsOf(parsePatch(text))
+
+// ---- placing the chunks ----
+
+const plainPunctuation = (line: string) =>
+  line
+    .trim()
+    .replace(/[\u2010-\u2015\u2212]/g, "-")
+    .replace(/[\u2018-\u201B]/g, "'")
+    .replace(/[\u201C-\u201F]/g, '"')
+    .replaceAll("\u2026", "...")
+    .replace(/[\u00A0\u2000-\u200A\u202F\u205F\u3000]/g, " ")
+const comparisons: ReadonlyArray<(line: string) => string> = [
+  (line) => line,
+  (line) => line.trimEnd(),
+  (line) => line.trim(),
+  plainPunctuation,
+]
+
+/** Where the pattern's lines stand one after the other, or -1. The strictest comparison that finds a place decides. */
+export const seekSequence = (
+  lines: ReadonlyArray<string>,
+  pattern: ReadonlyArray<string>,
+  start: number,
+  endOfFile = false,
+): number => {
+  const last = lines.length - pattern.length
+  if (!pattern.length) return -1
+  for (const plain of comparisons) {
+    const wanted = pattern.map(plain)
+    const isLast = endOfFile && last >= start && wanted.every((line, index) => plain(lines[last + index]!) === line)
+    const { value: found } = isLast ? { value: last } : runsOf(lines, wanted, plain, start).next()
+    if (typeof found === "number") return found
+  }
+  return -1
+}
+
+export interface Replacement {
+  readonly start: number
+  readonly count: number
+  readonly lines: ReadonlyArray<string>
+}
+
+/** The lines for the file. Those that the patch only repeats stay as the file has them. */
+const inserted = (found: ReadonlyArray<string>, oldLines: ReadonlyArray<string>, newLines: ReadonlyArray<string>) => {
+  let next = 0
+  return newLines.map((line) => {
+    const same = oldLines.indexOf(line, next)
+    if (same < 0) return line
+    next = same + 1
+    return found[same]!
+  })
+}
+
+export const computeReplacements = (
+  lines: ReadonlyArray<string>,
+  path: string,
+  chunks: ReadonlyArray<Chunk>,
+): Replacement[] => {
+  let cursor = 0
+  const replacements: Replacement[] = []
+  for (const { changeContext, oldLines, newLines, endOfFile } of chunks) {
+    if (changeContext !== undefined) {
+      const context = seekSequence(lines, [changeContext], cursor)
+      if (context < 0) throw new Error(`Failed to find context '${changeContext}' in ${path}`)
+      cursor = context + 1
+    }
+    if (!oldLines.length) {
+      const end = /^\r?$/.test(lines.at(-1) ?? "-") ? lines.length - 1 : lines.length
+      replacements.push({ start: end, count: 0, lines: newLines })
+      continue
+    }
+    let [sought, put] = [oldLines, newLines]
+    let start = seekSequence(lines, sought, cursor, endOfFile)
+    if (start < 0 && sought.at(-1) === "") {
+      sought = sought.slice(0, -1)
+      if (put.at(-1) === "") put = put.slice(0, -1)
+      start = seekSequence(lines, sought, cursor, endOfFile)
+    }
+    if (start < 0) throw new Error(`Failed to find expected lines in ${path}:\n${oldLines.join("\n")}`)
+    const found = lines.slice(start, start + sought.length)
+    replacements.push({ start, count: sought.length, lines: inserted(found, sought, put) })
+    cursor = start + sought.length
+  }
+  return replacements.toSorted((a, b) => a.start - b.start)
+}
+
+/** The file's new text. It ends with a line break, and what is new has the style of the file's line ends. */
+export const patchedText = (path: string, chunks: ReadonlyArray<Chunk>, text: string): string => {
+  const isWindows = lineEndOf(text) === "\r\n"
+  const ended = (line: string) => (isWindows && !line.endsWith("\r") ? `${line}\r` : line)
+  const lines = text.split("\n")
+  const open = lines.pop()
+  if (open) lines.push(ended(open))
+  const result: string[][] = []
+  let done = 0
+  for (const { start, count, lines: put } of computeReplacements(lines, path, chunks)) {
+    result.push(lines.slice(done, start), put.map(ended))
+    done = start + count
+  }
+  return [...result, lines.slice(done)]
+    .flat()
+    .map((line) => `${line}\n`)
+    .join("")
+}

@@ -1,0 +1,231 @@
+// Finds the place that a model means, although it doesn't quote it to the letter. A place that a person wouldn't call the
+// same is worse than none: the model can read the file again.
+import { runsOf } from "../output/lines.ts"
+import { settings } from "../settings.ts"
+import { ToolError } from "../tool.ts"
+
+/** Gives texts that stand in the content just so. */
+type Replacer = (content: string, find: string, replacement: string) => Iterable<string>
+
+const linesOf = (text: string) => text.split("\n")
+/** Without the empty line behind a last line break. */
+const soughtLines = (find: string) => {
+  const lines = linesOf(find)
+  if (lines.at(-1) === "") lines.pop()
+  return lines
+}
+/** Lines of the content without the break that ends them. */
+const span = (lines: ReadonlyArray<string>, from: number, count: number) =>
+  lines
+    .slice(from, from + count)
+    .join("\n")
+    .replace(/\r$/, "")
+/** Several places that differ leave it open which one is meant. Of very many the first are enough to know. */
+const onlyOne = (found: Iterable<string>): string[] => {
+  let [first, count]: [string | undefined, number] = [undefined, 0]
+  for (const text of found) {
+    first ??= text
+    if (text !== first) return []
+    if (++count === 100) break
+  }
+  return first === undefined ? [] : [first]
+}
+const trim = (line: string) => line.trim()
+/** Whether a word goes on at one of the ends. */
+const isPartOfWord = (text: string, start: number, end: number) =>
+  [start, end].some((at) => /^[\p{L}\p{N}_$]{2}/u.test(text.slice(Math.max(at - 1, 0), at + 1)))
+
+/** Every place whose lines are the same once `plain` has taken away what doesn't count. */
+function* sameLines(content: string, find: string, plain: (lines: ReadonlyArray<string>) => ReadonlyArray<string>) {
+  const lines = linesOf(content)
+  const sought = soughtLines(find)
+  const wanted = plain(sought)
+  if (!wanted.some(trim)) return
+  for (const at of runsOf(lines, sought.map(trim), trim)) {
+    const candidate = plain(lines.slice(at, at + sought.length))
+    if (candidate.every((line, index) => line === wanted[index])) yield span(lines, at, sought.length)
+  }
+}
+
+export const SimpleReplacer: Replacer = (_content, find) => [find]
+
+export const LineTrimmedReplacer: Replacer = (content, find) =>
+  onlyOne(sameLines(content, find, (lines) => lines.map(trim)))
+
+const levenshtein = (a: string, b: string): number => {
+  let row = Array.from({ length: b.length + 1 }, (_, index) => index)
+  for (let i = 1; i <= a.length; i++) {
+    const next = [i]
+    for (let j = 1; j <= b.length; j++)
+      next.push(Math.min(row[j]! + 1, next[j - 1]! + 1, row[j - 1]! + Number(a[i - 1] !== b[j - 1])))
+    row = next
+  }
+  return row[b.length]!
+}
+
+export const BlockAnchorReplacer: Replacer = (content, find) => {
+  if (linesOf(find).length < 3) return []
+  const lines = linesOf(content)
+  const trimmed = lines.map(trim)
+  const sought = soughtLines(find).map(trim)
+  const count = sought.length
+  const tolerance = Math.max(1, Math.floor(count * 0.25))
+  const candidates: Array<{ readonly from: number; readonly size: number }> = []
+  for (let from = lines.length - 3, last = -1; from >= 0; from--) {
+    if (trimmed[from + 2] === sought.at(-1)) last = from + 2
+    const size = last - from + 1
+    if (trimmed[from] === sought[0] && last >= 0 && Math.abs(size - count) <= tolerance) candidates.push({ from, size })
+  }
+  candidates.reverse()
+  let work: number = settings.similarityWork
+  const similarity = ({ from, size }: (typeof candidates)[number]) => {
+    const pairs = Math.min(count, size) - 2
+    if (pairs <= 0) return 1
+    let sum = 0
+    for (let index = 1; index <= pairs; index++) {
+      const [a, b] = [trimmed[from + index]!, sought[index]!]
+      const longest = Math.max(a.length, b.length)
+      if (!longest) continue
+      work -= a.length * b.length
+      // long lines take seconds to compare
+      if (a === b) sum += 1
+      else if (longest <= settings.longestComparedLine && work > 0) sum += 1 - levenshtein(a, b) / longest
+    }
+    return sum / pairs
+  }
+  const rated = candidates.map((candidate) => ({ ...candidate, similarity: similarity(candidate) }))
+  const best = rated.reduce<(typeof rated)[number] | undefined>(
+    (best, candidate) => (best && best.similarity >= candidate.similarity ? best : candidate),
+    undefined,
+  )
+  const threshold = rated.length === 1 ? settings.singleSimilarity : settings.multipleSimilarity
+  return best && best.similarity >= threshold ? [span(lines, best.from, best.size)] : []
+}
+
+/** One character for each run of white space. */
+const squeezed = (text: string) => text.replace(/\s+/g, (space) => (space.includes("\n") ? "\n" : " "))
+function* otherwiseSpaced(content: string, find: string) {
+  const [text, sought] = [squeezed(content), squeezed(find.trim())]
+  if (!/\s/.test(sought)) return
+  const spaces = content.matchAll(/\s+/g)
+  let [space, left] = [spaces.next().value, 0]
+  /** The place in the content; asked for in rising order. */
+  const original = (at: number) => {
+    for (; space && space.index - left < at; space = spaces.next().value) left += space[0].length - 1
+    return at + left
+  }
+  for (let at = text.indexOf(sought); at >= 0; at = text.indexOf(sought, at + sought.length)) {
+    const end = at + sought.length
+    if (!isPartOfWord(text, at, end)) yield content.slice(original(at), original(end))
+  }
+}
+export const WhitespaceNormalizedReplacer: Replacer = (content, find) => onlyOne(otherwiseSpaced(content, find))
+
+export const IndentationFlexibleReplacer: Replacer = (content, find) =>
+  onlyOne(
+    sameLines(content, find, (lines) => {
+      const depths = lines.filter(trim).map((line) => line.length - line.trimStart().length)
+      const common = depths.reduce((least, depth) => Math.min(least, depth), Infinity)
+      return lines.map((line) => line.slice(common).trimEnd())
+    }),
+  )
+
+const escapes: Readonly<Record<string, string>> = { n: "\n", r: "\r", t: "\t" }
+const unescape = (text: string) => text.replace(/\\([nrt'"`\\$])/g, (_, char: string) => escapes[char] ?? char)
+export const EscapeNormalizedReplacer: Replacer = (_content, find, replacement) =>
+  // a model that escapes too much does so in both texts: the new one would be wrong
+  unescape(find) !== find && unescape(replacement) === replacement ? [unescape(find)] : []
+
+export const TrimmedBoundaryReplacer: Replacer = (_content, find) => {
+  const text = find.trim()
+  return text && text !== find ? [text] : []
+}
+
+/** Blank lines between don't count: those around them fix the place. */
+export const ContextAwareReplacer: Replacer = (content, find) => {
+  const lines = linesOf(content)
+  const filled = lines.flatMap((line, at) => (line.trim() ? [at] : []))
+  const sought = linesOf(find).map(trim).filter(Boolean)
+  if (sought.length < 2) return []
+  const runs = runsOf(
+    filled.map((at) => lines[at]!),
+    sought,
+    trim,
+  )
+  return onlyOne(runs.map((from) => span(lines, filled[from]!, filled[from + sought.length - 1]! - filled[from]! + 1)))
+}
+
+const chain: ReadonlyArray<Replacer> = [
+  SimpleReplacer,
+  LineTrimmedReplacer,
+  BlockAnchorReplacer,
+  WhitespaceNormalizedReplacer,
+  IndentationFlexibleReplacer,
+  EscapeNormalizedReplacer,
+  TrimmedBoundaryReplacer,
+  ContextAwareReplacer,
+]
+
+const weight = (text: string) => text.replace(/\s+/g, "").length
+/** Much more would go than the model has quoted. */
+const isDisproportionate = (candidate: string, sought: string) =>
+  candidate.length > sought.length && weight(candidate) > weight(sought) * 1.5 + 20
+
+/** Where the candidate stands. When it isn't what was `sought` to the letter, never as a part of a word or of a line. */
+function* placesOf(content: string, candidate: string, sought?: string): Generator<number> {
+  const endsLine = sought?.endsWith("\n") && !candidate.endsWith("\n")
+  for (let at = content.indexOf(candidate); at >= 0; at = content.indexOf(candidate, at + 1)) {
+    const end = at + candidate.length
+    const isPart = isPartOfWord(content, at, end) || (endsLine && !/^\r?(?:\n|$)/.test(content.slice(end, end + 2)))
+    if (sought === undefined || !isPart) yield at
+  }
+}
+
+/** The candidate's place, with the line breaks around it that the sought text has as well. */
+const place = (content: string, at: number, candidate: string, sought: string) => {
+  let [start, end] = [at, at + candidate.length]
+  const lineBreak = /^\r?\n/.exec(content.slice(end, end + 2))?.[0]
+  if (sought.endsWith("\n") && !candidate.endsWith("\n") && lineBreak) end += lineBreak.length
+  if (/^\r?\n/.test(sought) && !/^\r?\n/.test(candidate) && content[start - 1] === "\n")
+    start -= content[start - 2] === "\r" ? 2 : 1
+  return { start, end }
+}
+
+/** The content with the text replaced. Throws what the model should read. */
+export const replace = (content: string, oldString: string, newString: string, replaceAll = false): string => {
+  if (oldString === newString) throw new ToolError({ message: identicalText })
+  if (!oldString) throw new ToolError({ message: emptyText })
+  let wasFound = false
+  for (const replacer of chain)
+    for (const candidate of replacer(content, oldString, newString)) {
+      const places = placesOf(content, candidate, replacer === SimpleReplacer ? undefined : oldString)
+      const { value: first } = places.next()
+      if (first === undefined) continue
+      wasFound = true
+      if (isDisproportionate(candidate, oldString))
+        throw new ToolError({
+          message:
+            "Refusing replacement because the matched span is much larger than oldString. Re-read the file and provide the full exact oldString for the intended replacement.",
+        })
+      if (!replaceAll && !places.next().done) continue
+      // by position: the new text is never a pattern
+      let result = ""
+      let done = 0
+      for (const at of [first, ...places]) {
+        if (at < done) continue
+        const { start, end } = place(content, at, candidate, oldString)
+        result += content.slice(done, Math.max(start, done)) + newString
+        done = end
+      }
+      return result + content.slice(done)
+    }
+  throw new ToolError({
+    message: wasFound
+      ? "Found multiple matches for oldString. Provide more surrounding context to make the match unique."
+      : "Could not find oldString in the file. It must match exactly, including whitespace, indentation, and line endings.",
+  })
+}
+
+export const identicalText = "No changes to apply: oldString and newString are identical."
+export const emptyText =
+  "oldString cannot be empty when editing an existing file. Provide the exact text to replace, or use write for an intentional full-file replacement."

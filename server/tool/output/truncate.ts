@@ -1,0 +1,98 @@
+// Keeps what the model sees of an output within limits. The whole of it goes to a file, which tools may read.
+import { Context, Effect, Layer, Schedule } from "effect"
+import { writeFile } from "node:fs/promises"
+import type { Agent } from "../../../contract/agent.ts"
+import { whollyDisabled } from "../../../contract/permission.ts"
+import { Config, configNode } from "../../runtime/config/config.ts"
+import { makeGlobalNode } from "../../runtime/node.ts"
+import { keepLines } from "./lines.ts"
+import type { Limits } from "./lines.ts"
+import { cleanOutputDirectory, newOutputPath } from "./output-directory.ts"
+import { settings } from "../settings.ts"
+
+export interface Truncated {
+  readonly content: string
+  readonly truncated: boolean
+  /** Where the whole text lies, when something is missing here. */
+  readonly outputPath?: string
+}
+
+export class Truncate extends Context.Service<
+  Truncate,
+  {
+    readonly limits: () => Effect.Effect<Limits>
+    /** The agent decides how the notice advises to read the rest. */
+    readonly output: (
+      text: string,
+      options?: Partial<Limits> & {
+        /** Which end stays. The default is "head". */ readonly direction?: "head" | "tail"
+      },
+      agent?: Agent,
+    ) => Effect.Effect<Truncated>
+    /** Answers with the new file's path. */
+    readonly write: (text: string) => Effect.Effect<string>
+    readonly cleanup: () => Effect.Effect<void>
+  }
+>()("@kestrune/Truncate") {}
+
+const layer = Layer.effect(
+  Truncate,
+  Effect.gen(function* () {
+    const config = yield* Config
+    const limits = Effect.fn("Truncate.limits")(function* () {
+      const { tool_output } = yield* Effect.orElseSucceed(config.get(), () => ({ tool_output: undefined }))
+      return {
+        maxLines: tool_output?.max_lines ?? settings.maxLines,
+        maxBytes: tool_output?.max_bytes ?? settings.maxBytes,
+      }
+    })
+    const write = Effect.fn("Truncate.write")((text: string) =>
+      Effect.promise(async () => {
+        const path = newOutputPath()
+        await writeFile(path, text, { mode: 0o600 })
+        return path
+      }),
+    )
+    const cleanup = Effect.fn("Truncate.cleanup")(() => Effect.promise(cleanOutputDirectory))
+    yield* cleanup().pipe(
+      Effect.catchCause((cause) => Effect.logError("truncation cleanup failed", cause)),
+      Effect.repeat(Schedule.spaced(settings.outputCleanup)),
+      Effect.delay(settings.firstOutputCleanup),
+      Effect.forkScoped,
+    )
+
+    return Truncate.of({
+      limits,
+      write,
+      cleanup,
+      output: Effect.fn("Truncate.output")(function* (text, { direction = "head", ...options } = {}, agent) {
+        const { maxLines, maxBytes } = { ...(yield* limits()), ...options }
+        const lines = text.split("\n")
+        const bytes = Buffer.byteLength(text)
+        if (lines.length <= maxLines && bytes <= maxBytes) return { content: text, truncated: false }
+        const kept = keepLines(lines, { maxLines, maxBytes }, direction)
+        const removed = kept.full ? `${bytes - kept.bytes} bytes` : `${lines.length - kept.count} lines`
+        const outputPath = yield* write(text)
+        const notice = truncationNotice(outputPath, agent)
+        return { content: withNotice(kept.text, removed, notice, direction), truncated: true, outputPath }
+      }),
+    })
+  }),
+)
+
+export const truncateNode = makeGlobalNode({ service: Truncate, implementation: layer, dependencies: [configNode] })
+
+/** Tells the model where the whole output lies, and how to read it without reading all of it. */
+export const truncationNotice = (path: string, agent?: Agent): string => {
+  const advice =
+    agent && !whollyDisabled("task", agent.permission)
+      ? "Use the Task tool to have explore agent process this file with Grep and Read (with offset/limit). Do NOT read the full file yourself - delegate to save context."
+      : "Use Grep to search the full content or Read with offset/limit to view specific sections."
+  return `The tool call succeeded but the output was truncated. Full output saved to: ${path}\n${advice}`
+}
+
+/** What the model sees of a text of which one end is left. `removed`: "5 lines" or "300 bytes". */
+export const withNotice = (kept: string, removed: string, notice: string, end: "head" | "tail"): string => {
+  const gap = `...${removed} truncated...\n\n${notice}`
+  return end === "head" ? `${kept}\n\n${gap}` : `${gap}\n\n${kept}`
+}

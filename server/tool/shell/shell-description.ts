@@ -1,0 +1,227 @@
+// What the model reads about the shell tool: one text for each class of shells.
+import { Shell } from "../../runtime/system/shell.ts"
+import type { Limits } from "../output/lines.ts"
+
+interface Profile {
+  readonly intro: string
+  readonly workdirSection: string
+  readonly commandSection: string
+  readonly gitCommands: string
+  readonly gitCommandRestriction: string
+  readonly createPrInstruction: string
+  readonly createPrExample: string
+}
+
+const displayNames: Readonly<Record<string, string>> = {
+  cmd: "cmd.exe",
+  powershell: "Windows PowerShell",
+  pwsh: "PowerShell",
+}
+
+const workdirSection = `All commands run in the current working directory by default. Use the \`workdir\` parameter to run a command in another directory. Do NOT change directories inside the command.`
+
+/** The notes that the two Windows shells share, in the words of each. */
+const windowsSection = (words: {
+  readonly notes: string
+  readonly checkParent: string
+  readonly quoting: string
+  readonly paging: string
+  readonly instead: readonly [glob: string, grep: string, read: string, edit: string, write: string, text: string]
+  readonly chaining: string
+  readonly ignoringFailures: string
+  readonly goodWorkdir: string
+  readonly badWorkdir: string
+  readonly limits: Limits
+  readonly defaultTimeoutMs: number
+}) => {
+  const [glob, grep, read, edit, write, text] = words.instead
+  const { maxLines, maxBytes } = words.limits
+  return `${words.notes}
+
+Before you run a command:
+
+1. Directory Verification:
+   - If the command creates files or directories, first check with ${words.checkParent} that the parent directory exists.
+
+2. Command Execution:
+   - Put paths that contain spaces in double quotes:
+${words.quoting}
+
+Usage notes:
+  - Without \`timeout\`, commands will time out after ${words.defaultTimeoutMs} milliseconds.
+  - If the output exceeds ${maxLines} lines or ${maxBytes} bytes, it will be truncated and the full output will be written to a file. Read it with Read and offset/limit or search it with Grep. ${words.paging}
+  - Prefer the dedicated tools:
+    - File search: Glob (NOT ${glob})
+    - Content search: Grep (NOT ${grep})
+    - Reading files: Read (NOT ${read})
+    - Editing files: Edit (NOT ${edit})
+    - Writing files: Write (NOT ${write})
+    - Talking to the user: plain text (NOT ${text})
+  - When commands don't depend on each other, make several calls in one message: they run in parallel.
+  - ${words.chaining}
+  - ${words.ignoringFailures}
+  - Do NOT separate commands with newlines (newlines inside quoted strings are fine).
+  - Use \`workdir\` instead of changing directories:
+    <good-example>${words.goodWorkdir}</good-example>
+    <bad-example>${words.badWorkdir}</bad-example>`
+}
+
+const cmd = (intro: string, limits: Limits, defaultTimeoutMs: number): Profile => ({
+  intro,
+  workdirSection,
+  commandSection: windowsSection({
+    notes: `# cmd.exe shell notes
+- Put paths with spaces in double quotes.
+- Read environment variables as %VAR%.
+- Check whether something exists with \`if exist\`.
+- Start batch files with \`call\`, or nothing after them runs.`,
+    checkParent: "`if exist`",
+    quoting: `     - mkdir "C:\\Users\\name\\My Documents" (right)
+     - mkdir C:\\Users\\name\\My Documents (wrong: makes two directories)`,
+    paging: "Never page it with `more`.",
+    instead: ["`dir /s`", "`findstr`", "`type`", "`copy`", "`echo > file`", "`echo`"],
+    chaining: "When a command needs the one before it to succeed, chain them with `&&` in one call.",
+    ignoringFailures: "Use `&` only when earlier failures do not matter.",
+    goodWorkdir: `workdir="C:\\project", command="npm test"`,
+    badWorkdir: `command="cd /d C:\\project && npm test"`,
+    ...{ limits, defaultTimeoutMs },
+  }),
+  gitCommands: "git commands",
+  gitCommandRestriction: "git commands",
+  createPrInstruction: "Create PR using a temporary body file so cmd.exe quoting stays simple.",
+  createPrExample: `(
+  echo ## Summary
+  echo - ^<1-3 bullet points^>
+) > pr-body.txt
+gh pr create --title "the pr title" --body-file pr-body.txt`,
+})
+
+const powershell = (
+  intro: string,
+  name: string,
+  platform: string,
+  limits: Limits,
+  defaultTimeoutMs: number,
+): Profile => {
+  const path = (...names: string[]) => (platform === "win32" ? ["C:", ...names].join("\\") : `/${names.join("/")}`)
+  const isOld = name === "powershell"
+  const project = path("project")
+  return {
+    intro,
+    workdirSection,
+    commandSection: windowsSection({
+      notes: `# ${displayNames[name] ?? name} shell notes
+- Read environment variables as $env:NAME.
+- Use full cmdlet names, not their aliases.
+- Single quotes keep a string as it is; in double quotes $ and backticks have a meaning.
+- ${isOld ? "`&&` and `||` do not exist: use `; if ($?) { ... }`." : "`&&` and `||` work as in other shells."}`,
+      checkParent: "`Test-Path -LiteralPath`",
+      quoting: `     - Remove-Item -LiteralPath "${path("My Files", "old.txt")}" (right)
+     - Remove-Item ${path("My Files", "old.txt")} (wrong: the path ends at the space)
+     - New-Item -ItemType Directory -Path "${path("My Files", "new")}" (right)
+     - & "${path("My Tools", "build.ps1")}" (right: \`&\` runs a quoted script)`,
+      paging: "Never cut the output with `Select-Object -First` or `Select-Object -Last`.",
+      instead: [
+        "`Get-ChildItem`",
+        "`Select-String`",
+        "`Get-Content`",
+        "`Set-Content`",
+        "`Set-Content`, `Out-File` or here-strings",
+        "`Write-Output` or `Write-Host`",
+      ],
+      chaining: `When a command needs the one before it to succeed, chain them with ${isOld ? "`; if ($?) { ... }`" : "`&&`"} in one call.`,
+      ignoringFailures: "Use `;` only when earlier failures do not matter.",
+      goodWorkdir: `workdir="${project}", command="npm test"`,
+      badWorkdir: `command="Set-Location -LiteralPath '${project}'${isOld ? "; if ($?) { npm test }" : " && npm test"}"`,
+      ...{ limits, defaultTimeoutMs },
+    }),
+    gitCommands: "git commands",
+    gitCommandRestriction: "git commands",
+    createPrInstruction: "Create PR using gh pr create with a PowerShell here-string to pass the body correctly.",
+    createPrExample: `gh pr create --title "the pr title" --body @'
+## Summary
+- <1-3 bullet points>
+'@`,
+  }
+}
+
+const posix = ({ maxLines, maxBytes }: Limits, defaultTimeoutMs: number): Profile => ({
+  intro:
+    "Executes a given bash command in a persistent shell session with optional timeout, ensuring proper handling and security measures.",
+  workdirSection: `All commands run in the current working directory by default. Use the \`workdir\` parameter to run a command in another directory. AVOID \`cd <directory> && <command>\`: use \`workdir\` instead.`,
+  commandSection: `Usage notes:
+  - Put paths that contain spaces in double quotes.
+  - Before a command creates files or directories, check that the parent directory exists.
+  - Without \`timeout\`, commands will time out after ${defaultTimeoutMs} milliseconds.
+  - Output over ${maxLines} lines or ${maxBytes} bytes is truncated and the full output is saved to a file. Search it with Grep or read it with Read and offset/limit; don't pipe commands through \`head\` or \`tail\` for that.
+  - Prefer the dedicated tools: Glob (NOT find or ls), Grep (NOT grep or rg), Read (NOT cat, head or tail), Edit (NOT sed or awk), Write (NOT echo or heredoc redirection). Talk to the user in plain text (NOT with echo or printf).
+  - When commands don't depend on each other, make several bash calls in one message: they run in parallel.
+  - When a command needs the one before it to succeed, chain them with \`&&\` in one call.
+  - Use \`;\` only when earlier failures do not matter.
+  - Do NOT separate commands with newlines (newlines inside quoted strings are fine).`,
+  gitCommands: "bash commands",
+  gitCommandRestriction: "git bash commands",
+  createPrInstruction:
+    "Create PR using gh pr create with the format below. Use a HEREDOC to pass the body to ensure correct formatting.",
+  createPrExample: `gh pr create --title "the pr title" --body "$(cat <<'EOF'
+## Summary
+- <1-3 bullet points>
+EOF
+)"`,
+})
+
+export const profile = (shell: string, platform: string, limits: Limits, defaultTimeoutMs: number): Profile => {
+  const name = Shell.name(shell)
+  const intro = `Executes a given ${displayNames[name] ?? name} command with optional timeout, ensuring proper handling and security measures.`
+  switch (Shell.class(shell)) {
+    case "cmd":
+      return cmd(intro, limits, defaultTimeoutMs)
+    case "powershell":
+      return powershell(intro, name, platform, limits, defaultTimeoutMs)
+    case "posix":
+      return posix(limits, defaultTimeoutMs)
+  }
+}
+
+export const describe = (input: {
+  readonly shell: string
+  readonly platform: string
+  readonly tmp: string
+  readonly limits: Limits
+  readonly defaultTimeoutMs: number
+}): string => {
+  const { shell, platform, tmp } = input
+  const text = profile(shell, platform, input.limits, input.defaultTimeoutMs)
+  return `${text.intro}
+
+Be aware: OS: ${platform}, Shell: ${Shell.name(shell)}
+
+${text.workdirSection}
+
+For temporary files use ${tmp}: it needs no permission.
+
+IMPORTANT: This tool is for terminal operations such as git, npm and docker. Do NOT use it to read, write, edit or search files: there are dedicated tools for that.
+
+${text.commandSection}
+
+# Committing changes with git
+
+Only commit when the user asks for it. If that is unclear, ask first.
+
+- Look before you commit: run \`git status\`, \`git diff\` and \`git log\` as separate ${text.gitCommands} in one message. Write the message in the style of the earlier ones, one or two sentences about why.
+- Stage the files that belong to the change, never files with secrets (.env, credentials).
+- Do NOT change the git configuration, and do NOT use ${text.gitCommandRestriction} that destroy work (push --force, reset --hard, clean -f) or skip hooks, unless the user asks for exactly that.
+- Do NOT amend a commit that was pushed or that you didn't make. When a hook rejects a commit, fix the problem and make a new commit.
+- Do NOT push unless the user asks for it.
+- Never use interactive flags (-i): nobody can answer.
+
+# Creating pull requests
+
+Use the \`gh\` command through the \`bash\` tool for everything on GitHub. Before you create a pull request, look at all commits of the branch, not only the newest. ${text.createPrInstruction}
+
+<example>
+${text.createPrExample}
+</example>
+
+Give the user the address of the pull request.`
+}

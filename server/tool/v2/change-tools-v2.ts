@@ -1,0 +1,194 @@
+// The tools of the second generation that change files: "edit", "write" and "apply_patch".
+import { Effect, Layer, Schema } from "effect"
+import { relative, resolve as resolvePath } from "node:path"
+import { FileDiff } from "../../../contract/file-diff.ts"
+import { formatNode } from "../../lsp/format.ts"
+import { ToolFailure } from "../../llm/tool.ts"
+import { eventBridgeNode } from "../../runtime/store/event-bridge.ts"
+import { Location, locationNode } from "../../runtime/project/instance.ts"
+import { makeLocationNode } from "../../runtime/node.ts"
+import { contains } from "../../runtime/system/path.ts"
+import { PermissionV2, permissionV2Node } from "../../session/asking/permission-v2.ts"
+import { planPatch } from "../change/apply-patch.ts"
+import { realTarget } from "../external-directory.ts"
+import { makeChangeFiles, staleText } from "../change/change-files.ts"
+import type { Changed, Editor, Found, Plan } from "../change/change-files.ts"
+import { difference } from "../change/diff.ts"
+import { fileMutationNode } from "../change/file-mutation.ts"
+import { LocationMutation, locationMutationNode } from "../change/location-mutation.ts"
+import { parsePatch, pathsOf } from "../change/patch.ts"
+import { askWith } from "./permission-source.ts"
+import { Tools, toolsNode } from "./registry-v2.ts"
+import { identicalText } from "../change/replace.ts"
+import { inStyleOf, lineEndOf, withLineEnd } from "../change/text-file.ts"
+import { ToolError } from "../tool.ts"
+import { ToolV2 } from "./tool-v2.ts"
+import type { ToolContextV2 } from "./tool-v2.ts"
+
+const text = (description: string) => Schema.String.annotate({ description })
+const places = (verb: string) =>
+  `File path to ${verb}. Relative paths resolve within the active Location. Absolute paths inside that Location are accepted; external absolute paths require external_directory approval.`
+const rules =
+  "Relative paths resolve within the active Location. Absolute paths inside it are accepted; other absolute paths need external_directory approval before the edit is approved."
+
+const notFoundText =
+  "Could not find oldString in the file. It must match exactly, including whitespace and indentation."
+const severalText =
+  "Found multiple exact matches for oldString. Provide more surrounding context or set replaceAll to true."
+
+const statuses = { add: "added", delete: "deleted", update: "modified", move: "modified" } as const
+const fileDiff = ({ name: file, type, patch, additions, deletions }: Changed): FileDiff => ({
+  ...{ file, patch, additions, deletions },
+  status: statuses[type],
+})
+
+const register = Effect.gen(function* () {
+  const location = yield* Location
+  const permission = yield* PermissionV2
+  const { resolve } = yield* LocationMutation
+  const changeFiles = yield* makeChangeFiles
+
+  /** `names` are the paths as given. `plan` gets the way from each of them to the file. */
+  const change = Effect.fnUntraced(
+    function* (
+      context: ToolContextV2,
+      names: ReadonlyArray<string>,
+      plan: (at: (name: string) => string, read: (path: string) => Found | undefined) => ReadonlyArray<Plan>,
+    ) {
+      const ask = askWith(permission, context)
+      const targets = new Map(
+        yield* Effect.forEach(names, (path) =>
+          Effect.map(resolve({ path, kind: "file" }), (found) => [path, found] as const),
+        ),
+      )
+      const outside = new Set(
+        [...targets.values()].flatMap(({ externalDirectory }) => externalDirectory?.resource ?? []),
+      )
+      if (outside.size)
+        yield* ask({
+          ...{ permission: "external_directory", metadata: {} },
+          ...{ patterns: [...outside], always: [...outside] },
+        })
+      // not the real path: who deletes a link doesn't mean what it leads to
+      const at = (name: string) => resolvePath(location.directory, name)
+      const nameOf = (path: string) => {
+        const real = realTarget(path)
+        return (contains(location.directory, real) ? relative(location.directory, real) : real).replaceAll("\\", "/")
+      }
+      const editor: Editor<Effect.Error<ReturnType<typeof ask>>> = {
+        nameOf,
+        show: (path, before, after) => difference(nameOf(path), before, after),
+        ask: (paths, changes) =>
+          ask({
+            permission: "edit",
+            patterns: paths.map(nameOf),
+            always: ["*"],
+            metadata: { files: changes.map(fileDiff) },
+          }),
+      }
+      return yield* changeFiles(editor, names.map(at), (read) => plan(at, read))
+    },
+    Effect.provideService(Location, location),
+  )
+
+  /** Only what the model can act on is told to the letter. */
+  const fail = (action: string, isUseful: (message: string) => boolean) => (error: { readonly message: string }) =>
+    new ToolFailure({ message: isUseful(error.message) ? error.message : `Unable to ${action}` })
+
+  const edit = ToolV2.make({
+    description: `Replaces exact text in one file. ${rules}`,
+    input: Schema.Struct({
+      path: text(places("edit")),
+      oldString: text("Exact text to replace"),
+      newString: text("Replacement text, which must differ from oldString"),
+      replaceAll: Schema.optional(
+        Schema.Boolean.annotate({ description: "Replace all exact occurrences of oldString (default false)" }),
+      ),
+    }),
+    output: Schema.Struct({ files: Schema.Array(FileDiff), replacements: Schema.Int }),
+    toModelOutput: ({ output: { files, replacements } }) => [
+      { type: "text", text: `Edited ${files[0]!.file}: ${replacements} replacement${replacements === 1 ? "" : "s"}` },
+    ],
+    execute: Effect.fnUntraced(function* ({ path, oldString, newString, replaceAll = false }, context) {
+      if (oldString === newString) return yield* new ToolFailure({ message: identicalText })
+      if (!oldString)
+        return yield* new ToolFailure({
+          message: "oldString must not be empty. Use write to create or overwrite a file.",
+        })
+      let replacements = 0
+      const changed = yield* change(context, [path], (at, read) => {
+        const found = read(at(path))?.text
+        if (found === undefined) throw new ToolError({ message: "No text file" })
+        const end = lineEndOf(found)
+        const pieces = found.split(withLineEnd(oldString, end))
+        replacements = pieces.length - 1
+        if (!replacements) throw new ToolError({ message: notFoundText })
+        if (replacements > 1 && !replaceAll) throw new ToolError({ message: severalText })
+        return [{ path: at(path), text: pieces.join(withLineEnd(newString, end)) }]
+      }).pipe(
+        Effect.mapError(fail(`edit ${path}`, (message) => [notFoundText, severalText, staleText].includes(message))),
+      )
+      return { files: changed.map(fileDiff), replacements }
+    }),
+  })
+
+  const write = ToolV2.make({
+    description: `Writes content to one file. ${rules}`,
+    input: Schema.Struct({ path: text(places("write")), content: text("Content to write to the file") }),
+    output: Schema.Struct({
+      operation: Schema.Literal("write"),
+      target: Schema.String,
+      resource: Schema.String,
+      existed: Schema.Boolean,
+    }),
+    toModelOutput: ({ output: { resource, existed } }) => [
+      { type: "text", text: `${existed ? "Wrote" : "Created"} ${resource}` },
+    ],
+    execute: Effect.fnUntraced(function* ({ path, content }, context) {
+      const [changed] = yield* Effect.mapError(
+        change(context, [path], (at, read) => [{ path: at(path), text: inStyleOf(read(at(path))?.text, content) }]),
+        fail(`write ${path}`, () => false),
+      )
+      const { path: written, name: resource, type } = changed!
+      return { operation: "write" as const, target: realTarget(written), resource, existed: type !== "add" }
+    }),
+  })
+
+  const patch = ToolV2.make({
+    description: `Changes, creates, moves and deletes files with one patch. Either all of it fits or nothing is changed. ${rules}`,
+    input: Schema.Struct({ patchText: text("The full patch text that describes all changes to be made") }),
+    output: Schema.Struct({ files: Schema.Array(FileDiff) }),
+    toModelOutput: ({ output: { files } }) => [
+      { type: "text", text: files.map(({ status, file }) => `${status} ${file}`).join("\n") },
+    ],
+    execute: Effect.fnUntraced(function* ({ patchText }, context) {
+      const hunks = yield* Effect.try({
+        try: () => parsePatch(patchText, { strict: true }),
+        catch: (error) => new ToolFailure({ message: (error as Error).message }),
+      })
+      const changed = yield* Effect.mapError(
+        change(context, pathsOf(hunks), (at, read) => planPatch(hunks, at, read)),
+        (error) => fail("apply the patch", () => error._tag === "ToolError")(error),
+      )
+      return { files: changed.map(fileDiff) }
+    }),
+  })
+
+  const tools = { edit, write, apply_patch: patch }
+  const marked = Object.entries(tools).map(([name, tool]) => [name, ToolV2.withPermission(tool, "edit")])
+  yield* (yield* Tools).register(Object.fromEntries(marked))
+})
+
+export const changeToolsV2Node = makeLocationNode({
+  service: "tool/edit",
+  dependencies: [
+    locationNode,
+    permissionV2Node,
+    locationMutationNode,
+    fileMutationNode,
+    eventBridgeNode,
+    formatNode,
+    toolsNode,
+  ],
+  implementation: Layer.effectDiscard(register),
+})

@@ -1,0 +1,60 @@
+// The shell tool of the second generation.
+import { Effect, Layer, Schema } from "effect"
+import { fsUtilNode } from "../../runtime/system/file-system.ts"
+import { runtimeFlagsNode } from "../../runtime/flag.ts"
+import { globalNode } from "../../runtime/global.ts"
+import { Location, locationNode } from "../../runtime/project/instance.ts"
+import { makeLocationNode } from "../../runtime/node.ts"
+import { Shell } from "../../runtime/system/shell.ts"
+import { PermissionV2, permissionV2Node } from "../../session/asking/permission-v2.ts"
+import { askWith, failWith } from "./permission-source.ts"
+import { ToolOutputStore, toolOutputStoreNode } from "../output/output-store.ts"
+import { Tools, toolsNode } from "./registry-v2.ts"
+import { makeRunShell, ShellParameters, startedCommands } from "../shell/shell-run.ts"
+import { ToolV2 } from "./tool-v2.ts"
+
+const Output = Schema.Struct({
+  output: Schema.String,
+  exit: Schema.optionalKey(Schema.Int),
+  truncated: Schema.Boolean,
+  outputPath: Schema.optionalKey(Schema.String),
+})
+
+export const bashToolV2Node = makeLocationNode({
+  service: "tool/bash",
+  dependencies: [
+    locationNode,
+    permissionV2Node,
+    toolOutputStoreNode,
+    toolsNode,
+    runtimeFlagsNode,
+    fsUtilNode,
+    globalNode,
+  ],
+  implementation: Layer.effectDiscard(
+    Effect.gen(function* () {
+      const { directory, project } = yield* Location
+      const permission = yield* PermissionV2
+      const store = yield* ToolOutputStore
+      const { run, describe } = yield* makeRunShell
+      const commands = yield* startedCommands
+      const shell = Shell.preferred()
+      const limits = yield* store.limits()
+      const bash = ToolV2.make({
+        description: describe(shell, limits),
+        input: ShellParameters,
+        output: Output,
+        toModelOutput: ({ output }) => [{ type: "text", text: output.output }],
+        execute: (input, context) =>
+          Effect.gen(function* () {
+            const { shown: _, ...result } = yield* run(input, {
+              ...{ shell, commands, limits: yield* store.limits(), ask: askWith(permission, context) },
+              project: { directory, worktree: project.directory },
+            })
+            return result
+          }).pipe(Effect.mapError(failWith("Unable to run the command"))),
+      })
+      yield* (yield* Tools).register({ bash })
+    }),
+  ),
+})

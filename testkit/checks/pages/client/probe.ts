@@ -1,0 +1,39 @@
+// A page that talks to a server as the application does. The check in ../../checks/client.ts drives it by `probe`.
+import { createEffect, createRoot } from "solid-js"
+import { createApiForServer, createSdkForServer } from "../../../../app/client/api.ts"
+import { ServerConnection, type Endpoint } from "../../../../app/client/connection.ts"
+import type { PageEvent } from "../../../../app/client/event.ts"
+import { checkServerHealth } from "../../../../app/client/health.ts"
+import { createCompatibleApi, detectServerProtocol } from "../../../../app/client/protocol.ts"
+import { createEventStream } from "../../../../app/client/stream.ts"
+import { createServerSession } from "../../../../app/sync/conversation/session-cache.ts"
+
+const open = (http: Endpoint, directory?: string) => {
+  const connection: ServerConnection = { type: "http", http }
+  const protocol = detectServerProtocol(connection, fetch).then((found) => found ?? "v2")
+  const legacy = (directory?: string) => createSdkForServer({ server: http, throwOnError: true, directory })
+  const api = createCompatibleApi({
+    protocol,
+    legacy,
+    directory,
+    current: createApiForServer({ server: http }),
+    builtinSidecar: ServerConnection.builtin(connection),
+  })
+  const events: PageEvent[] = []
+  const cache = createServerSession(legacy())
+  const stream = createRoot(() => createEventStream({ connection, protocol }))
+  stream.listen(({ details }) => {
+    events.push(details)
+    cache.apply(details)
+  })
+  const health = () => checkServerHealth(http, fetch)
+  return { protocol, client: legacy(directory), api, events, stream, cache, createRoot, createEffect, health }
+}
+
+const probe = {
+  open(http: Endpoint, directory?: string) {
+    Object.assign(probe, open(http, directory))
+    void probe.stream!.start()
+  },
+} as { open: (http: Endpoint, directory?: string) => void } & Partial<ReturnType<typeof open>>
+Object.assign(globalThis, { probe })

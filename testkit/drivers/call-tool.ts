@@ -1,0 +1,118 @@
+// Runs single tools in the real application, as a turn would, and keeps what they ask, report and answer.
+import { Cause, Context, Effect, Exit, Layer } from "effect"
+import { MessageID } from "../../contract/identifier.ts"
+import { PermissionAsked } from "../../contract/permission.ts"
+import type { PermissionReplyBody, PermissionRequest } from "../../contract/permission.ts"
+import { application, build } from "../../server/app.ts"
+import { EventV2Bridge, eventBridgeNode } from "../../server/runtime/store/event-bridge.ts"
+import { InstanceStore } from "../../server/runtime/project/instance-store.ts"
+import { observabilityNode } from "../../server/runtime/log.ts"
+import { group, make } from "../../server/runtime/node.ts"
+import { Agent } from "../../server/session/agent/agent.ts"
+import { permissionSavedNode } from "../../server/session/asking/permission-saved.ts"
+import { Permission, permissionNode } from "../../server/session/asking/permission.ts"
+import { Session } from "../../server/session/session.ts"
+import type { ToolResult, Turn } from "../../server/session/turn.ts"
+import { ToolRegistry } from "../../server/tool/registry.ts"
+import { ToolRun, toolRunNode } from "../../server/tool/run.ts"
+import { ToolError } from "../../server/tool/tool.ts"
+import { makeModel } from "../fixtures/models.ts"
+
+export type Ask = Pick<PermissionRequest, "permission" | "patterns" | "always" | "metadata">
+export type Line = { readonly ask: Ask } | { readonly progress: Parameters<Turn["report"]>[1] }
+
+const Listener = Context.Reference<(ask: Ask) => void>("testkit/Listener", { defaultValue: () => () => {} })
+
+/** Tells of every request, also of those that the rules allow. */
+const watched = make({
+  service: Permission,
+  dependencies: [eventBridgeNode, permissionSavedNode],
+  implementation: Layer.effect(
+    Permission,
+    Effect.gen(function* () {
+      const real = Context.get(yield* Layer.build(permissionNode.implementation!), Permission)
+      return Permission.of({
+        ...real,
+        ask: ({ permission, patterns, always, metadata, ...request }) =>
+          Effect.gen(function* () {
+            const told = { permission, patterns, always, metadata }
+            ;(yield* Listener)(told)
+            yield* real.ask({ ...request, ...told })
+          }),
+      })
+    }),
+  ),
+})
+
+/** The application with other services in the place of some. */
+export const toolLayerWith = (...replaced: NonNullable<Parameters<typeof build>[1]>) =>
+  Layer.provideMerge(
+    build(group([application, toolRunNode]), [[permissionNode, watched], ...replaced]),
+    build(observabilityNode),
+  )
+export const toolLayer = toolLayerWith()
+
+export interface Options {
+  readonly directory: string
+  /** What the user says to every question; "once" when it isn't given. May wait, and look around. */
+  readonly answer?: PermissionReplyBody | (() => Promise<PermissionReplyBody>)
+  readonly abort?: AbortSignal
+  readonly onLine?: (line: Line) => void
+}
+
+/** Dies of the tool's own error. */
+export const callTool = (name: string, args: unknown, { directory, answer, abort, onLine }: Options) =>
+  Effect.gen(function* () {
+    const definition = (yield* (yield* ToolRegistry).named())[name]
+    if (!definition) {
+      const ids = yield* (yield* ToolRegistry).ids()
+      return yield* new ToolError({ message: `Unknown tool ${name}. There are: ${ids.join(", ")}` })
+    }
+    const { modelTool, hooked } = yield* ToolRun
+    const { reply } = yield* Permission
+    const session = yield* (yield* Session).create()
+    const { listen } = yield* EventV2Bridge
+    const body = typeof answer === "function" ? answer : () => Promise.resolve(answer ?? { reply: "once" as const })
+    const bridge = yield* Effect.context<never>()
+    const stop = yield* listen(({ type, data }) =>
+      Effect.sync(() => {
+        if (type !== PermissionAsked.type || data.sessionID !== session.id) return
+        const task = Effect.flatMap(Effect.promise(body), (answer) => reply({ ...answer, requestID: data.id }))
+        Effect.runForkWith(bridge)(task)
+      }),
+    )
+    let afterAbort: ToolResult | undefined
+    const turn: Turn = {
+      ...{ session, messages: [], extra: {}, model: makeModel("m"), agent: yield* (yield* Agent).defaultInfo() },
+      user: { info: {}, parts: [] } as unknown as Turn["user"],
+      assistantMessageID: MessageID.ascending(),
+      report: (_callID, progress) => Effect.sync(() => onLine?.({ progress })),
+      complete: (_callID, result) => Effect.sync(() => (afterAbort = result)),
+    }
+    const { execute } = yield* modelTool(turn, { description: "", inputSchema: {} }, (args, context) =>
+      hooked({ tool: name, ...context }, args, (args) => definition.execute(args, context)),
+    ).pipe(Effect.provideService(Listener, (ask) => onLine?.({ ask })))
+    return yield* Effect.promise(() =>
+      execute(args, { toolCallId: "call", messages: [], ...(abort && { abortSignal: abort }) }),
+    ).pipe(
+      Effect.catchDefect((error) => (afterAbort ? Effect.succeed(afterAbort) : Effect.die(error))),
+      Effect.ensuring(stop),
+    )
+  }).pipe((task) => Effect.flatMap(InstanceStore, ({ provide }) => provide({ directory }, task)))
+
+/** The call with everything that it said, for tests. */
+export const tryTool = (name: string, args: unknown, options: Options) =>
+  Effect.gen(function* () {
+    const lines: Line[] = []
+    const onLine = (line: Line) => {
+      lines.push(line)
+      options.onLine?.(line)
+    }
+    const exit = yield* Effect.exit(callTool(name, args, { ...options, onLine }))
+    return {
+      asks: lines.flatMap((line) => ("ask" in line ? [line.ask] : [])),
+      progress: lines.flatMap((line) => ("progress" in line ? [line.progress] : [])),
+      result: Exit.isSuccess(exit) ? exit.value : undefined,
+      error: Exit.isFailure(exit) ? (Cause.squash(exit.cause) as Error) : undefined,
+    }
+  })
