@@ -1,16 +1,12 @@
 // The services of the second generation: one set for each directory, with or without a workspace.
 import { Context, Effect, Layer, LayerMap } from "effect"
-import { configV2Node } from "./runtime/config/config-v2.ts"
 import { Location, locationNode } from "./runtime/project/instance.ts"
 import type { LocationRef } from "./runtime/project/instance.ts"
-import { compile, group, hoist, makeLocationNode } from "./runtime/node.ts"
+import { compile, hoist, makeLocationNode } from "./runtime/node.ts"
 import type { Node, Replacements } from "./runtime/node.ts"
-import { fileMutationNode } from "./tool/change/file-mutation.ts"
-import { locationMutationNode } from "./tool/change/location-mutation.ts"
-import { toolOutputStoreNode } from "./tool/output/output-store.ts"
-import { toolRegistryV2Node, toolsNode } from "./tool/v2/registry-v2.ts"
 import { ProjectV2, projectV2Node } from "./runtime/project/project.ts"
 import { locationIdle } from "./runtime/settings.ts"
+import { bindings, locationGroup } from "./services.ts"
 
 export const boundNode = (ref: LocationRef) =>
   makeLocationNode({
@@ -25,39 +21,6 @@ export const boundNode = (ref: LocationRef) =>
     ),
   })
 
-// A node takes the place of its comment when it works. A later one may use an earlier one without naming it.
-const locationGroup = group([
-  locationNode,
-  configV2Node,
-  // agent
-  // command
-  // reference
-  // integration
-  // catalogue
-  // adapter instances
-  // plug-in
-  // internal plug-ins
-  // project copy (global)
-  // reference refresh
-  // terminals
-  // skill
-  // system context registry
-  // built-in system context
-  locationMutationNode,
-  fileMutationNode,
-  // permission
-  toolOutputStoreNode,
-  toolRegistryV2Node,
-  toolsNode,
-  // skill guidance
-  // reference guidance
-  // todo
-  // question
-  // built-in tools
-  // runner model
-  // snapshot
-])
-
 type LocationServices = typeof locationGroup extends Node<infer Services> ? Services : never
 
 /** Every location's services, made at their first use and let go when nobody has used them for a while. */
@@ -71,7 +34,7 @@ export const buildLocationServiceMap = (replacements: Replacements = []) =>
     LocationServiceMap,
     LayerMap.make(
       (location: LocationRef) => {
-        const pairs: Replacements = [...replacements, [locationNode, boundNode(location)]]
+        const pairs: Replacements = [...bindings, ...replacements, [locationNode, boundNode(location)]]
         const { node, hoisted } = hoist(locationGroup, "global", pairs)
         const boot = Layer.effectDiscard(Effect.logInfo("booting location services", { ...location }))
         // only the location's own part is made anew: the global one is the application's

@@ -7,7 +7,7 @@ import type { Socket } from "node:net"
 import { AppLayer, memoMap } from "../app.ts"
 import { errorMessage } from "../runtime/error.ts"
 import { locationServiceMapLayer } from "../location.ts"
-import { announce, listening, withdraw } from "../runtime/address.ts"
+import { announce, answerInProcess, listening, withdraw } from "../runtime/address.ts"
 import { createRoutes } from "./application.ts"
 import { Stopping } from "./events.ts"
 import { setupMdns } from "./mdns.ts"
@@ -105,6 +105,8 @@ const webHandler = () => {
   return HttpEffect.toWebHandlerLayer(createRoutes({ port: 0, hostname: "localhost" }, security), services, { memoMap })
 }
 let inProcess: ReturnType<typeof webHandler> | undefined
+const answer = (request: Request): Promise<Response> => (inProcess ??= webHandler()).handler(request)
+answerInProcess(answer)
 
 export const Server = {
   listen,
@@ -112,7 +114,5 @@ export const Server = {
   get url() {
     return listening()?.url
   },
-  Default: () => ({
-    app: { fetch: (request: Request): Promise<Response> => (inProcess ??= webHandler()).handler(request) },
-  }),
+  Default: () => ({ app: { fetch: answer } }),
 }

@@ -5,10 +5,11 @@ import type { AddressInfo } from "node:net"
 import { expect } from "vitest"
 import { ask, dialects, withDialects } from "../../testkit/fixtures/dialects.ts"
 import type { DialectName } from "../../testkit/fixtures/dialects.ts"
-import { compile, group } from "../runtime/node.ts"
+import { group } from "../runtime/node.ts"
 import { fromError } from "../session/error.ts"
 import { llmNode } from "./llm.ts"
 import { providerNode } from "./provider/provider.ts"
+import { build } from "../app.ts"
 
 /** What becomes of an answer that is this text. */
 const failures = (answer: string) =>
@@ -30,7 +31,7 @@ const failures = (answer: string) =>
     )
   })
 
-layer(compile(group([providerNode, llmNode])), { excludeTestServices: true })("an answer that is none", (it) => {
+layer(build(group([providerNode, llmNode])), { excludeTestServices: true })("an answer that is none", (it) => {
   it.effect.each([
     ['data: {"half\n\n', "something that is no answer"],
     ["data: Bad gateway\n\n", "something that is no answer"],

@@ -5,12 +5,13 @@ import type { DialectName } from "../../testkit/fixtures/dialects.ts"
 import { startModelServer } from "../../testkit/fakes/model-server.ts"
 import type { Answer } from "../../testkit/fakes/model-server.ts"
 import { converse, expectedBody } from "../../testkit/scenes/dialects.ts"
-import { compile, group } from "../runtime/node.ts"
+import { group } from "../runtime/node.ts"
 import { fromError } from "../session/error.ts"
 import { LLMEvent } from "./event.ts"
 import { type LLM, llmNode } from "./llm.ts"
 import { type Provider, providerNode } from "./provider/provider.ts"
 import { policy, retryable } from "./retry.ts"
+import { build } from "../app.ts"
 
 const names = Object.keys(dialects) as DialectName[]
 const serve = (...script: Answer[]) =>
@@ -21,7 +22,7 @@ const serve = (...script: Answer[]) =>
 const text = (events: ReadonlyArray<LLMEvent>) =>
   events.map((event) => (LLMEvent.is.textDelta(event) ? event.text : "")).join("")
 
-layer(compile(group([providerNode, llmNode])), { excludeTestServices: true })("a model call", (it) => {
+layer(build(group([providerNode, llmNode])), { excludeTestServices: true })("a model call", (it) => {
   it.effect("is the same stream of events in every dialect, and gives each provider its own history", () =>
     Effect.gen(function* () {
       const results = yield* Effect.forEach(names, converse)

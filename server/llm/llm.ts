@@ -2,14 +2,11 @@
 import type { ModelMessage, ToolSet } from "ai"
 import { Cause, Context, Effect, Layer, Queue, Stream } from "effect"
 import { setImmediate } from "node:timers/promises"
-import type { Agent } from "../../contract/agent.ts"
-import type { UserMessage } from "../../contract/message.ts"
 import type { ProviderModel } from "../../contract/model.ts"
 import { Auth, authNode } from "../auth/store/auth.ts"
 import { Plugin, pluginNode } from "../plugin/plugin.ts"
 import { RuntimeFlags, runtimeFlagsNode } from "../runtime/flag.ts"
 import { makeGlobalNode } from "../runtime/node.ts"
-import type { ModelTools } from "../session/turn.ts"
 import { bridgeState, toLLMEvents } from "./adapter-events.ts"
 import { eventOrder } from "./event-order.ts"
 import type { LLMEvent } from "./event.ts"
@@ -21,26 +18,7 @@ import { isRecord } from "./transform/merge.ts"
 import * as ProviderTransform from "./transform/messages.ts"
 import { providerOptions } from "./transform/options.ts"
 import { schema } from "./transform/schema.ts"
-
-export interface LLMInput {
-  readonly sessionID: string
-  readonly parentSessionID?: string | undefined
-  readonly model: ProviderModel
-  readonly agent: Agent
-  /** The message that is answered. */
-  readonly user: UserMessage
-  /** System texts that follow the agent's own. */
-  readonly system: ReadonlyArray<string>
-  /** The conversation, from `toModelMessages`. */
-  readonly messages: ReadonlyArray<ModelMessage>
-  /** Calls run when the answer is complete, all at the same time; their results are events of the stream. */
-  readonly tools: ModelTools
-  readonly toolChoice?: "auto" | "required" | "none" | undefined
-  /** A title or a name: a short answer without the user's choice of reasoning. */
-  readonly small?: boolean | undefined
-  /** How often a failed request is repeated unseen. The default is 0: who shows retries decides on them. */
-  readonly retries?: number | undefined
-}
+import type { LLMInput, ModelTools } from "./input.ts"
 
 export class LLM extends Context.Service<
   LLM,

@@ -7,12 +7,11 @@ import { build } from "../../contract/build.ts"
 import { Plugin } from "../plugin/plugin.ts"
 import { RuntimeFlags } from "../runtime/flag.ts"
 import { CurrentInstance } from "../runtime/project/instance.ts"
-import type { ModelTool, ModelTools } from "../session/turn.ts"
-import type { LLMInput } from "./llm.ts"
 import { familyPrompt } from "./prompts/family.ts"
 import { llmSettings } from "./settings.ts"
 import { isRecord, mergeDeep, type Options } from "./transform/merge.ts"
 import { maxOutputTokens, options, smallOptions, temperature, topK, topP } from "./transform/options.ts"
+import type { LLMInput, ModelTool, ModelTools } from "./input.ts"
 
 export interface PreparedRequest {
   readonly messages: ReadonlyArray<ModelMessage>

@@ -3,6 +3,7 @@ import { Schema } from "effect"
 import { ModelID, ProviderID } from "../../contract/model.ts"
 import { LLMEvent } from "./event.ts"
 import type { FinishReason, Usage as UsageFields } from "./event.ts"
+import type { ToolResult } from "./input.ts"
 
 const optional = Schema.optional
 const anyRecord = Schema.Record(Schema.String, Schema.Unknown)

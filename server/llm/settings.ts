@@ -5,9 +5,6 @@ export const llmSettings = {
   outputTokenMax: 32_000,
   /** Tokens that a thinking budget leaves for the visible answer. */
   minReasoningOutputReserve: 4096,
-  /** Milliseconds that a provider may take to begin its answer, and between two pieces of it. */
-  headerTimeout: 300_000,
-  chunkTimeout: 300_000,
   /** How often a failed request is repeated, and after how many milliseconds when the provider doesn't say. */
   maxRetries: 8,
   retryBase: 2000,

@@ -1,11 +1,9 @@
 // Runs the hooks of the current instance's plug-ins.
 import { Cause, Context, Effect, Layer } from "effect"
 import { SessionError } from "../../contract/session.ts"
-import { finishRefresh, wireCredits } from "../auth/pelk/client.ts"
-import { PelkPlugin } from "../auth/pelk/plugin.ts"
 import { Config, configNode } from "../runtime/config/config.ts"
 import type { PluginOrigin } from "../runtime/config/config.ts"
-import { listening } from "../runtime/address.ts"
+import { askInProcess, listening } from "../runtime/address.ts"
 import { errorMessage } from "../runtime/error.ts"
 import { EventV2Bridge, eventBridgeNode } from "../runtime/store/event-bridge.ts"
 import { RuntimeFlags, devProviders, runtimeFlagsNode } from "../runtime/flag.ts"
@@ -13,8 +11,9 @@ import { Installation, installationNode } from "../runtime/installation.ts"
 import type { InstanceContext } from "../runtime/project/instance.ts"
 import { makeInstanceState } from "../runtime/project/instance-state.ts"
 import { makeGlobalNode } from "../runtime/node.ts"
+import { BuiltInPlugins, builtInPluginsNode } from "./built-in.ts"
 import { createKestruneClient } from "./client.ts"
-import type { Hooks, PluginFunction, PluginInput } from "./hooks.ts"
+import type { Hooks, PluginInput } from "./hooks.ts"
 import { createPluginLoader, inTime } from "./loader.ts"
 import type { LoadedPlugin, Stage } from "./loader.ts"
 import { PackageInstaller, packageInstallerNode, parsePackage } from "../runtime/packages/packages.ts"
@@ -33,9 +32,6 @@ export class Plugin extends Context.Service<
   }
 >()("@kestrune/Plugin") {}
 
-/** They come with the server. */
-export const internalPlugins: ReadonlyArray<PluginFunction> = [PelkPlugin]
-
 const layer = Layer.effect(
   Plugin,
   Effect.gen(function* () {
@@ -44,8 +40,7 @@ const layer = Layer.effect(
     const packages = yield* PackageInstaller
     const flags = yield* RuntimeFlags
     const { version } = yield* Installation
-    yield* wireCredits
-    yield* finishRefresh
+    const internalPlugins = yield* BuiltInPlugins
     yield* outliveForgottenErrors
 
     const reporter = Effect.gen(function* () {
@@ -140,7 +135,14 @@ const layer = Layer.effect(
 export const pluginNode = makeGlobalNode({
   service: Plugin,
   implementation: layer,
-  dependencies: [configNode, eventBridgeNode, packageInstallerNode, runtimeFlagsNode, installationNode],
+  dependencies: [
+    configNode,
+    eventBridgeNode,
+    packageInstallerNode,
+    runtimeFlagsNode,
+    installationNode,
+    builtInPluginsNode,
+  ],
 })
 
 /** A promise that a plug-in doesn't wait for would end the server when it fails, and everybody's turns with it. */
@@ -157,10 +159,7 @@ const outliveForgottenErrors = Effect.acquireRelease(
 const inputOf = ({ directory, worktree, project }: InstanceContext): PluginInput => {
   const address = listening()
   const serverUrl = () => listening()?.url ?? new URL("http://127.0.0.1:4096")
-  const inProcess: typeof fetch = async (input, init) => {
-    const { Server } = await import("../http/listen.ts")
-    return Server.Default().app.fetch(new Request(input, init))
-  }
+  const inProcess: typeof fetch = (input, init) => askInProcess(new Request(input, init))
   return {
     client: createKestruneClient({
       baseUrl: serverUrl().href,

@@ -11,3 +11,10 @@ let current: Address | undefined
 export const listening = (): Address | undefined => current
 export const announce = (address: Address): void => void (current = address)
 export const withdraw = (address: Address): void => void (current === address && (current = undefined))
+
+type Answer = (request: Request) => Promise<Response>
+let answer: Answer = () => Promise.reject(new Error("The HTTP API is not loaded in this process"))
+
+/** Asks the API of this process, without a connection and without credentials. */
+export const askInProcess: Answer = (request) => answer(request)
+export const answerInProcess = (how: Answer): void => void (answer = how)

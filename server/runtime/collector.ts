@@ -3,12 +3,12 @@ import { Layer } from "effect"
 import { FetchHttpClient, HttpBody } from "effect/http"
 import { OtlpLogger, OtlpSerialization, OtlpTracer } from "effect/observability"
 import { build } from "../../contract/build.ts"
-import { withoutSecrets } from "./log.ts"
 
-const json = (data: unknown) => HttpBody.text(JSON.stringify(data, withoutSecrets), "application/json")
+type Replacer = (name: string, value: unknown) => unknown
 
 /** `headers` as the environment has them: "name=value,name=value". */
-export const collector = (endpoint: string, headers = "") => {
+export const collector = (endpoint: string, withoutSecrets: Replacer, headers = "") => {
+  const json = (data: unknown) => HttpBody.text(JSON.stringify(data, withoutSecrets), "application/json")
   const { OTEL_SERVICE_NAME, OTEL_SERVICE_VERSION, OTEL_RESOURCE_ATTRIBUTES = "" } = process.env
   const attribute = (name: string) =>
     OTEL_RESOURCE_ATTRIBUTES.split(",")

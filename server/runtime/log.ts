@@ -60,7 +60,7 @@ const layer = Layer.mergeAll(
       const endpoint = Flag.OTEL_EXPORTER_OTLP_ENDPOINT
       if (!endpoint) return logFile
       const { collector } = await import("./collector.ts")
-      return Layer.provideMerge(collector(endpoint, Flag.OTEL_EXPORTER_OTLP_HEADERS), logFile)
+      return Layer.provideMerge(collector(endpoint, withoutSecrets, Flag.OTEL_EXPORTER_OTLP_HEADERS), logFile)
     }),
   ),
 )

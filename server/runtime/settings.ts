@@ -24,3 +24,13 @@ export const databaseWait = 5000
 export const watchPause = 50
 /** A directory that can't be watched within this time isn't, in milliseconds. */
 export const SUBSCRIBE_TIMEOUT_MS = 10_000
+/** How long anybody waits for a package to be installed, in milliseconds. The installation itself goes on. */
+export const installTimeout = 60_000
+/** How often a request to the package registry is repeated, and after how many milliseconds. */
+export const registryRetries = 1
+export const registryRetryDelay = 500
+/** How long the registry may take for one answer, in milliseconds. */
+export const registryTimeout = 30_000
+/** Milliseconds that a provider may take to begin its answer, and between two pieces of it. */
+export const defaultHeaderTimeout = 300_000
+export const defaultChunkTimeout = 300_000

@@ -4,16 +4,10 @@ import { Context } from "effect"
 import type { Effect } from "effect"
 import type { Agent } from "../../contract/agent.ts"
 import type { MessageID } from "../../contract/identifier.ts"
-import type { FilePart, UserMessage, WithParts } from "../../contract/message.ts"
+import type { UserMessage, WithParts } from "../../contract/message.ts"
 import type { ProviderModel } from "../../contract/model.ts"
 import type { Session } from "../../contract/session.ts"
-
-export interface ToolResult {
-  readonly title: string
-  readonly metadata: Readonly<Record<string, unknown>>
-  readonly output: string
-  readonly attachments?: ReadonlyArray<FilePart>
-}
+import type { ModelTools, ToolResult } from "../llm/input.ts"
 
 /** One round of the loop: one answer of the model, with the calls that it makes. */
 export interface Turn {
@@ -36,22 +30,6 @@ export interface Turn {
   /** Records a call's result: for a call that still finishes after an abort, when nobody reads its answer any more. */
   readonly complete: (callID: string, result: ToolResult) => Effect.Effect<void>
 }
-
-/** A tool as the model call takes it. `execute` rejects with the tool's own error, whose `_tag` the loop reads. */
-export interface ModelTool {
-  readonly description: string
-  /** JSON Schema. */
-  readonly inputSchema: Readonly<Record<string, unknown>>
-  readonly execute: (
-    args: unknown,
-    call: {
-      readonly toolCallId: string
-      readonly messages: ReadonlyArray<unknown>
-      readonly abortSignal?: AbortSignal
-    },
-  ) => Promise<ToolResult>
-}
-export type ModelTools = Readonly<Record<string, ModelTool>>
 
 /** Gives each round its tools, with permission, hooks and limits around every call. */
 export class TurnTools extends Context.Service<

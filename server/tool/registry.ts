@@ -3,33 +3,16 @@ import { Context, Effect, Layer } from "effect"
 import type { Agent as AgentInfo } from "../../contract/agent.ts"
 import { normalizeAction } from "../../contract/config.ts"
 import { whollyDisabled } from "../../contract/permission.ts"
-import { configNode } from "../runtime/config/config.ts"
-import { pluginNode } from "../plugin/plugin.ts"
-import { fsUtilNode } from "../runtime/system/file-system.ts"
 import { RuntimeFlags, runtimeFlagsNode } from "../runtime/flag.ts"
-import { globalNode } from "../runtime/global.ts"
 import { makeGlobalNode } from "../runtime/node.ts"
 import { Agent, agentNode } from "../session/agent/agent.ts"
-import { globTool } from "./look/glob.ts"
-import { grepTool } from "./look/grep.ts"
-import { imageNode } from "./look/image.ts"
-import { instructionNode } from "../session/agent/instruction.ts"
-import { readTool } from "./look/read.ts"
-import { searchNode } from "./look/search.ts"
 import { fromSchema } from "./json-schema.ts"
-import { applyPatchTool } from "./change/apply-patch.ts"
-import { editTool } from "./change/edit.ts"
-import { fileMutationNode } from "./change/file-mutation.ts"
-import { writeTool } from "./change/write.ts"
-import { formatNode } from "../lsp/format.ts"
-import { lspNode } from "../lsp/lsp.ts"
-import { eventBridgeNode } from "../runtime/store/event-bridge.ts"
 import { providerNode, Provider } from "../llm/provider/provider.ts"
-import { bashTool } from "./shell/shell.ts"
 import { writesPatches } from "../llm/prompts/family.ts"
 import { wrap } from "./tool.ts"
 import type { Definition } from "./tool.ts"
 import { Truncate, truncateNode } from "./output/truncate.ts"
+import { builtInTools, neededByTools } from "./built-in.ts"
 
 /** A definition whose arguments are checked and whose output is limited. */
 export interface OfferedTool {
@@ -55,9 +38,6 @@ export class ToolRegistry extends Context.Service<
   }
 >()("@kestrune/ToolRegistry") {}
 
-// A new tool is entered here, and what it needs among the node's dependencies.
-const builtIn = Effect.all([bashTool, readTool, globTool, grepTool, editTool, writeTool, applyPatchTool])
-
 const layer = Layer.effect(
   ToolRegistry,
   Effect.gen(function* () {
@@ -66,7 +46,7 @@ const layer = Layer.effect(
     const providers = yield* Provider
     const flags = yield* RuntimeFlags
     const held = [!flags.experimentalLspTool && "lsp", !flags.experimentalCodeMode && "code_mode"]
-    const tools = (yield* builtIn).map((tool) => ({ id: tool.id, init: wrap(tool, truncate, agents) }))
+    const tools = (yield* builtInTools).map((tool) => ({ id: tool.id, init: wrap(tool, truncate, agents) }))
 
     return ToolRegistry.of({
       ids: () => Effect.succeed(tools.map(({ id }) => id)),
@@ -92,21 +72,5 @@ const layer = Layer.effect(
 export const toolRegistryNode = makeGlobalNode({
   service: ToolRegistry,
   implementation: layer,
-  dependencies: [
-    truncateNode,
-    agentNode,
-    configNode,
-    pluginNode,
-    fsUtilNode,
-    globalNode,
-    runtimeFlagsNode,
-    eventBridgeNode,
-    fileMutationNode,
-    formatNode,
-    lspNode,
-    providerNode,
-    searchNode,
-    imageNode,
-    instructionNode,
-  ],
+  dependencies: [truncateNode, agentNode, providerNode, runtimeFlagsNode, neededByTools],
 })

@@ -5,9 +5,10 @@ import { evaluate } from "../../contract/permission.ts"
 import { Plugin, pluginNode } from "../plugin/plugin.ts"
 import { makeGlobalNode } from "../runtime/node.ts"
 import { Permission, permissionNode } from "../session/asking/permission.ts"
-import type { ModelTool, Turn } from "../session/turn.ts"
+import type { Turn } from "../session/turn.ts"
 import { settings } from "./settings.ts"
 import type { ToolContext, ToolOutput } from "./tool.ts"
+import type { ModelTool } from "../llm/input.ts"
 
 /** How the plug-ins' hooks know a call. */
 export interface ToolCall {

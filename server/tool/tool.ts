@@ -5,8 +5,8 @@ import type { FilePart, WithParts } from "../../contract/message.ts"
 import type { PermissionRequest } from "../../contract/permission.ts"
 import type { Agent } from "../session/agent/agent.ts"
 import type { Permission } from "../session/asking/permission.ts"
-import type { ToolResult } from "../session/turn.ts"
 import type { Truncate } from "./output/truncate.ts"
+import type { ToolResult } from "../llm/input.ts"
 
 /** A file that goes to the model together with the output. */
 export type Attachment = Omit<FilePart, "id" | "sessionID" | "messageID">

@@ -6,8 +6,9 @@ import { setTimeout } from "node:timers/promises"
 import { make } from "../../server/runtime/node.ts"
 import { Permission, permissionNode } from "../../server/session/asking/permission.ts"
 import { TurnTools } from "../../server/session/turn.ts"
-import type { ModelTool, ToolResult, Turn } from "../../server/session/turn.ts"
+import type { Turn } from "../../server/session/turn.ts"
 import { turnToolsNode } from "../../server/tool/turn-tools.ts"
+import type { ModelTool, ToolResult } from "../../server/llm/input.ts"
 
 type Work = (args: any, turn: Turn, callID: string, signal: AbortSignal) => Effect.Effect<string, unknown, Permission>
 

@@ -14,11 +14,12 @@ import { Auth, authNode } from "../../auth/store/auth.ts"
 import { Flag } from "../../runtime/flag.ts"
 import { Global } from "../../runtime/global.ts"
 import { CurrentInstance } from "../../runtime/project/instance.ts"
-import { compile, group } from "../../runtime/node.ts"
+import { group } from "../../runtime/node.ts"
 import { markBuiltin } from "../../plugin/gate.ts"
 import type { Hooks } from "../../plugin/hooks.ts"
 import { buildProviders, lockPelkConfig } from "./provider-sources.ts"
 import { Provider, modelSuggestions, parseModel, providerNode, sort, toPublicInfo } from "./provider.ts"
+import { build } from "../../app.ts"
 
 const registry = await startRegistry()
 afterAll(registry.close)
@@ -48,7 +49,7 @@ const sources = {
   experimental: false,
 }
 
-layer(compile(group([authNode, providerNode])), { excludeTestServices: true })("providers", (it) => {
+layer(build(group([authNode, providerNode])), { excludeTestServices: true })("providers", (it) => {
   it.effect("come from the configuration, the environment and stored keys, and say so", () =>
     Effect.gen(function* () {
       const provider = yield* Provider

@@ -9,7 +9,7 @@ import { Global, globalNode } from "../global.ts"
 import { withFileLock } from "../system/lock.ts"
 import { makeGlobalNode } from "../node.ts"
 import { mainModule } from "./package-file.ts"
-import { installTimeout, registryRetries, registryRetryDelay, registryTimeout } from "../../plugin/settings.ts"
+import { installTimeout, registryRetries, registryRetryDelay, registryTimeout } from "../settings.ts"
 
 export class PackageError extends Schema.TaggedError<PackageError>()("PackageError", {
   message: Schema.String,

@@ -1,5 +1,5 @@
 // Time limits around the requests of every adapter, so that a provider that stalls fails instead of hanging a turn.
-import { llmSettings } from "../../llm/settings.ts"
+import { defaultChunkTimeout, defaultHeaderTimeout } from "../settings.ts"
 
 /** The headers of an answer did not arrive in time. */
 export class HeaderTimeoutError extends Error {
@@ -40,7 +40,7 @@ export const loadClient = () =>
 export const patientFetch: typeof fetch = async (input, init) => (await loadClient())(input, init)
 
 export const timeoutFetch = (options: TimeoutOptions): typeof fetch => {
-  const { headerTimeout = llmSettings.headerTimeout, chunkTimeout = llmSettings.chunkTimeout, timeout } = options
+  const { headerTimeout = defaultHeaderTimeout, chunkTimeout = defaultChunkTimeout, timeout } = options
   const transport = options.fetch ?? patientFetch
   return async (input, init = {}) => {
     const chunks = chunkTimeout && chunkTimeout > 0 ? new AbortController() : undefined

@@ -13,9 +13,9 @@ import { conversation, histories, store } from "../../../testkit/fixtures/histor
 import { writeFiles } from "../../../testkit/fixtures/repository.ts"
 import { LLMEvent } from "../../llm/event.ts"
 import { LLM, llmNode } from "../../llm/llm.ts"
-import type { LLMInput } from "../../llm/llm.ts"
 import { Provider, providerNode } from "../../llm/provider/provider.ts"
-import { application, build } from "../../app.ts"
+import { build } from "../../app.ts"
+import { application } from "../../services.ts"
 import { Database } from "../../runtime/store/database.ts"
 import { InstanceStore } from "../../runtime/project/instance-store.ts"
 import { group, make } from "../../runtime/node.ts"
@@ -26,7 +26,8 @@ import { SessionStatus } from "../status.ts"
 import { turnToolsNode } from "../../tool/turn-tools.ts"
 import { Image, imageNode } from "../../tool/look/image.ts"
 import { TurnTools } from "../turn.ts"
-import type { ModelTool, Turn } from "../turn.ts"
+import type { Turn } from "../turn.ts"
+import type { LLMInput, ModelTool } from "../../llm/input.ts"
 
 const modalities = { text: true, audio: false, image: false, video: false, pdf: false }
 const model: ProviderModel = {

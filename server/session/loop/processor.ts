@@ -21,8 +21,9 @@ import { blockKinds } from "../asking/permission.ts"
 import type { Session } from "../session.ts"
 import { settings } from "../settings.ts"
 import type { SessionStatus } from "../status.ts"
-import type { ToolResult, Turn } from "../turn.ts"
+import type { Turn } from "../turn.ts"
 import { computeUsage } from "../usage.ts"
+import type { ToolResult } from "../../llm/input.ts"
 
 interface Call {
   part: ToolPart

@@ -1,0 +1,145 @@
+// The services of the server, an entry a line. A node goes under its comment, which stays.
+// A later one may use an earlier one without naming it.
+import { providerAuthNode } from "./auth/provider-auth.ts"
+import { signInWatchNode } from "./auth/sign-in-watch.ts"
+import { accountRepoNode } from "./auth/store/account.ts"
+import { authNode } from "./auth/store/auth.ts"
+import { credentialNode } from "./auth/store/credential.ts"
+import { bootstrapNode } from "./bootstrap.ts"
+import { internalPluginsNode } from "./internal-plugins.ts"
+import { llmNode } from "./llm/llm.ts"
+import { quorbaNode } from "./llm/provider/catalogue.ts"
+import { providerNode } from "./llm/provider/provider.ts"
+import { formatNode } from "./lsp/format.ts"
+import { lspNode } from "./lsp/lsp.ts"
+import { builtInPluginsNode } from "./plugin/built-in.ts"
+import { pluginNode } from "./plugin/plugin.ts"
+import { configV2Node } from "./runtime/config/config-v2.ts"
+import { configNode } from "./runtime/config/config.ts"
+import { runtimeFlagsNode } from "./runtime/flag.ts"
+import { vcsNode } from "./runtime/git/vcs.ts"
+import { installationNode } from "./runtime/installation.ts"
+import { group } from "./runtime/node.ts"
+import type { Replacements } from "./runtime/node.ts"
+import { packageInstallerNode } from "./runtime/packages/packages.ts"
+import { instanceBootstrapNode, instanceStoreNode } from "./runtime/project/instance-store.ts"
+import { locationNode } from "./runtime/project/instance.ts"
+import { projectNode, projectV2Node } from "./runtime/project/project.ts"
+import { databaseNode } from "./runtime/store/database.ts"
+import { eventBridgeNode } from "./runtime/store/event-bridge.ts"
+import { storageNode } from "./runtime/store/storage.ts"
+import { fsUtilNode } from "./runtime/system/file-system.ts"
+import { agentNode } from "./session/agent/agent.ts"
+import { instructionNode } from "./session/agent/instruction.ts"
+import { permissionSavedNode } from "./session/asking/permission-saved.ts"
+import { permissionNode } from "./session/asking/permission.ts"
+import { questionNode } from "./session/asking/question.ts"
+import { sessionPromptNode } from "./session/loop/prompt.ts"
+import { sessionProjectorsNode } from "./session/projectors.ts"
+import { sessionRunStateNode } from "./session/run-state.ts"
+import { sessionNode } from "./session/session.ts"
+import { sessionStatusNode } from "./session/status.ts"
+import { sessionTodoNode } from "./session/todo.ts"
+import { fileMutationNode } from "./tool/change/file-mutation.ts"
+import { locationMutationNode } from "./tool/change/location-mutation.ts"
+import { imageNode } from "./tool/look/image.ts"
+import { searchNode } from "./tool/look/search.ts"
+import { toolOutputStoreNode } from "./tool/output/output-store.ts"
+import { truncateNode } from "./tool/output/truncate.ts"
+import { toolRegistryNode } from "./tool/registry.ts"
+import { toolRegistryV2Node, toolsNode } from "./tool/v2/registry-v2.ts"
+
+/** What exists once in the process. */
+export const application = group([
+  packageInstallerNode,
+  fsUtilNode,
+  databaseNode,
+  configNode,
+  authNode,
+  accountRepoNode,
+  credentialNode,
+  storageNode,
+  // snapshot
+  pluginNode,
+  quorbaNode,
+  providerNode,
+  providerAuthNode,
+  signInWatchNode,
+  agentNode,
+  // skill
+  // skill discovery
+  questionNode,
+  permissionSavedNode,
+  permissionNode,
+  sessionTodoNode,
+  sessionNode,
+  sessionProjectorsNode,
+  sessionStatusNode,
+  // background jobs
+  runtimeFlagsNode,
+  eventBridgeNode,
+  sessionRunStateNode,
+  // session processor
+  // session compaction
+  // session revert
+  // session summary
+  sessionPromptNode,
+  instructionNode,
+  llmNode,
+  lspNode,
+  // MCP
+  // MCP auth
+  // command
+  searchNode,
+  imageNode,
+  truncateNode,
+  toolRegistryNode,
+  formatNode,
+  instanceStoreNode,
+  projectNode,
+  projectV2Node,
+  vcsNode,
+  // workspace
+  // worktree
+  installationNode,
+])
+
+/** The second generation: one set for each directory, with or without a workspace. */
+export const locationGroup = group([
+  locationNode,
+  configV2Node,
+  // agent
+  // command
+  // reference
+  // integration
+  // catalogue
+  // adapter instances
+  // plug-in
+  // internal plug-ins
+  // project copy (global)
+  // reference refresh
+  // terminals
+  // skill
+  // system context registry
+  // built-in system context
+  locationMutationNode,
+  fileMutationNode,
+  // permission
+  toolOutputStoreNode,
+  toolRegistryV2Node,
+  toolsNode,
+  // skill guidance
+  // reference guidance
+  // todo
+  // question
+  // built-in tools
+  // runner model
+  // snapshot
+])
+
+/** What lower floors need from above. */
+export const bindings: Replacements = [
+  // an unbound node, and the one that takes its place
+  [instanceBootstrapNode, bootstrapNode],
+  [builtInPluginsNode, internalPluginsNode],
+]
