@@ -13,3 +13,7 @@ export const FileDiff = Schema.Struct({
   status: Schema.Literals(["added", "deleted", "modified"]),
 }).annotate({ identifier: "FileDiff" })
 export type FileDiff = typeof FileDiff.Type
+
+const { patch: _, ...withoutPatch } = FileDiff.fields
+/** That a file has changed and by how much, without the change itself. */
+export const FileStatus = Schema.Struct(withoutPatch)

@@ -1,6 +1,6 @@
 // What the stores ask a server for, each kind under its key in the query cache that all servers share.
 import type { Config } from "../../contract/config.ts"
-import type { Paths } from "../../contract/operations.ts"
+import type { Paths } from "../../contract/operations/instance.ts"
 import { pathKey } from "../../contract/path-key.ts"
 import type { Project } from "../../contract/project.ts"
 import type { QueryOptions } from "../client/query-client.ts"

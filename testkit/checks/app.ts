@@ -1,4 +1,4 @@
-// npm run -s app:check: uses the whole application as a person would, and breaks what can break around it. Names choose
+// npm run -s testkit -- app: uses the whole application as a person would, and breaks what can break around it. Names choose
 // some of the checks, and a number says how often the application ends right after a key was pressed ("typed 3").
 import { mkdtempSync, rmSync } from "node:fs"
 import { tmpdir } from "node:os"

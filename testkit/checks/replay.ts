@@ -1,5 +1,5 @@
-// npm run -s replay -- NAME [--cuts COUNT] [--seed SEED]   a recorded conversation as the page's cache knows it
-// npm run -s replay -- --live [--cuts COUNT]                a real server's answers, opened while they are written
+// npm run -s testkit -- replay NAME [--cuts COUNT] [--seed SEED]   a recorded conversation as the page's cache knows it
+// npm run -s testkit -- replay --live [--cuts COUNT]                a real server's answers, opened while they are written
 //
 // With cuts, the connection breaks at random points, and loads are answered early, late and between two events. What the
 // cache holds at the end has to be what a page loads that has just been opened, and no text may ever be wrong on the way.

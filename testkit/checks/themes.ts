@@ -1,4 +1,4 @@
-// npm run themes:check: measures every theme in a real browser, with the roles that the interface gives to its colours.
+// npm run -s testkit -- themes: measures every theme in a real browser, with the roles that the interface gives to its colours.
 // With --sheets it also writes contact sheets to dist/themes, one for each scheme.
 import { mkdir, readdir, readFile } from "node:fs/promises"
 import { basename, join, resolve } from "node:path"

@@ -6,8 +6,8 @@ import { parseArgs } from "node:util"
 import { resolve } from "node:path"
 import { pathToFileURL } from "node:url"
 
-const usage = `npm run -s drive -- Service.operation [JSON …] [--dir DIRECTORY] [--home HOME]
-npm run -s drive -- testkit/scenes/NAME.ts [argument …] [--dir DIRECTORY] [--home HOME]
+const usage = `npm run -s testkit -- drive Service.operation [JSON …] [--dir DIRECTORY] [--home HOME]
+npm run -s testkit -- drive testkit/scenes/NAME.ts [argument …] [--dir DIRECTORY] [--home HOME]
 
 Without --home it works in an empty home that is thrown away. --dir makes the directory's instance the current one.`
 

@@ -1,4 +1,4 @@
-// npm run -s page-smoke -- http://USER:PASSWORD@HOST:PORT
+// npm run -s testkit -- page-smoke http://USER:PASSWORD@HOST:PORT
 // Makes the page's own calls against a running server, in the page's order, and reads back by another route what it has
 // changed. It brings a project and a model of its own, and sets the server up over HTTP: give it a fresh one.
 import { Schema } from "effect"
@@ -8,7 +8,7 @@ import { tmpdir } from "node:os"
 import { join } from "node:path"
 import { ApiError, createClient } from "../../contract/client.ts"
 import { operations } from "../../contract/operations.ts"
-import type { Description } from "../../contract/operations.ts"
+import type { Description } from "../../contract/operation.ts"
 import { pageOrigin } from "../../contract/origins.ts"
 import type { Operation } from "../../contract/routes.ts"
 import { matchRoute } from "../../server/http/match.ts"
@@ -19,7 +19,7 @@ import { git } from "../fixtures/repository.ts"
 
 const given = process.argv[2]
 if (!given) {
-  console.error("Usage: npm run -s page-smoke -- http://USER:PASSWORD@HOST:PORT")
+  console.error("Usage: npm run -s testkit -- page-smoke http://USER:PASSWORD@HOST:PORT")
   process.exit(2)
 }
 const { username, password, origin: baseUrl } = new URL(given)

@@ -1,4 +1,4 @@
-// npm run -s routes: every operation of the table, and whether the server answers it.
+// npm run -s testkit -- routes: every operation of the table, and whether the server answers it.
 import { routes } from "../../contract/routes.ts"
 import type { Operation } from "../../contract/routes.ts"
 import "../setup/home.ts"

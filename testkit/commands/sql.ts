@@ -1,7 +1,7 @@
-// npm run -s sql -- FILE "select …": prints the rows as JSON lines.
+// npm run -s testkit -- sql FILE "select …": prints the rows as JSON lines.
 import { DatabaseSync } from "node:sqlite"
 
 const [file, statement] = process.argv.slice(2)
-if (!file || !statement) throw new Error('Usage: npm run -s sql -- FILE "select …"')
+if (!file || !statement) throw new Error('Usage: npm run -s testkit -- sql FILE "select …"')
 for (const row of new DatabaseSync(file, { readOnly: true }).prepare(statement).iterate())
   console.log(JSON.stringify(row))

@@ -4,7 +4,7 @@ import { Cause, Effect, Exit, ManagedRuntime } from "effect"
 import { resolve } from "node:path"
 import { parseArgs } from "node:util"
 
-const usage = `npm run -s tool -- NAME JSON --dir DIRECTORY [--answer once|always|reject] [--home HOME]`
+const usage = `npm run -s testkit -- tool NAME JSON --dir DIRECTORY [--answer once|always|reject] [--home HOME]`
 
 const options = {
   dir: { type: "string" },

@@ -1,6 +1,6 @@
 // The maker's service on the loopback interface: authorization server, model API, and whatever a test orders.
 //
-//   npm run -s fake-pelk [-- --mirrors]
+//   npm run -s testkit -- fake-pelk [--mirrors]
 //
 // prints the variables that lead Corvane to it. The control address does the rest:
 //

@@ -1,4 +1,4 @@
-// npm run -s drive -- testkit/scenes/bash-turn.ts [CASE]: a model that runs command lines for which the user is asked.
+// npm run -s testkit -- drive testkit/scenes/bash-turn.ts [CASE]: a model that runs command lines for which the user is asked.
 import { Effect, Fiber, Stream } from "effect"
 import { existsSync } from "node:fs"
 import { join } from "node:path"

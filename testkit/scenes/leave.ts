@@ -1,4 +1,4 @@
-// npm run -s drive -- testkit/scenes/leave.ts [TIMES]: a client sends a change of the configuration and hangs up 10 ms
+// npm run -s testkit -- drive testkit/scenes/leave.ts [TIMES]: a client sends a change of the configuration and hangs up 10 ms
 // later. Every change arrives whole.
 import { Effect } from "effect"
 import { deepEqual } from "node:assert/strict"

@@ -1,6 +1,6 @@
 // Requests to the maker's API with a token that has expired, all at once:
 //
-//   npm run -s drive -- testkit/scenes/tokens.ts [COUNT] --home H
+//   npm run -s testkit -- drive testkit/scenes/tokens.ts [COUNT] --home H
 //
 // Run it twice at the same time, and the fake's log shows one refresh. With "hold" it only takes the credentials'
 // lock, says so, and keeps it until it is killed.

@@ -1,4 +1,4 @@
-// npm run -s drive -- testkit/scenes/turn.ts [CASE]: whole turns of the agent, with a scripted model. One line a case.
+// npm run -s testkit -- drive testkit/scenes/turn.ts [CASE]: whole turns of the agent, with a scripted model. One line a case.
 // "killed" only by name, twice with one --home: the first process waits in a tool call to be killed with -9.
 import { Effect, Fiber, Stream } from "effect"
 import { existsSync, readFileSync } from "node:fs"

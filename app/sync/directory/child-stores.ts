@@ -2,7 +2,7 @@
 import type { QueryClient } from "@tanstack/solid-query"
 import { batch, createRoot, createSignal, getOwner, onCleanup, untrack, type Owner } from "solid-js"
 import { createStore, unwrap } from "solid-js/store"
-import type { VcsInfo } from "../../../contract/operations.ts"
+import type { VcsInfo } from "../../../contract/operations/instance.ts"
 import { pathKey } from "../../../contract/path-key.ts"
 import { createQueryView } from "../../client/query-client.ts"
 import { settings } from "../../settings.ts"

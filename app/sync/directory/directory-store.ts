@@ -1,7 +1,7 @@
 // What the page knows about one project directory.
 import type { SetStoreFunction } from "solid-js/store"
 import type { Config } from "../../../contract/config.ts"
-import type { Paths, VcsInfo } from "../../../contract/operations.ts"
+import type { Paths, VcsInfo } from "../../../contract/operations/instance.ts"
 import type { ProjectCommands, ProjectIcon } from "../../../contract/project.ts"
 import type { Session } from "../../../contract/session.ts"
 import type { ModelReference } from "../../client/records.ts"

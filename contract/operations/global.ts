@@ -1,0 +1,27 @@
+import { Schema } from "effect"
+import { Config } from "../config.ts"
+import { done, type Descriptions } from "../operation.ts"
+
+export const Health = Schema.Struct({ healthy: Schema.Literal(true), version: Schema.String }).annotate({
+  identifier: "GlobalHealth",
+})
+
+const semanticVersion = /^\d+\.\d+\.\d+(-[0-9A-Za-z-]+(\.[0-9A-Za-z-]+)*)?(\+[0-9A-Za-z-]+(\.[0-9A-Za-z-]+)*)?$/
+
+export const globalOperations = {
+  "global.health": { answer: Health, summary: "Get health" },
+  "global.config.get": { answer: Config, summary: "Get global configuration" },
+  "global.config.update": { request: { config: Config }, answer: Config, summary: "Update global configuration" },
+  "global.dispose": { answer: done, summary: "Dispose instance" },
+  "global.upgrade": {
+    request: {
+      target: Schema.String.check(Schema.isPattern(semanticVersion, { expected: "a semantic version" })),
+    },
+    answer: Schema.Union([
+      Schema.Struct({ success: Schema.Literal(true), version: Schema.String }),
+      Schema.Struct({ success: Schema.Literal(false), error: Schema.String }),
+    ]).annotate({ identifier: "GlobalUpgradeResult" }),
+    summary: "Upgrade kestrune",
+  },
+  "v2.health.get": { answer: Health },
+} as const satisfies Descriptions
