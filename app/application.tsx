@@ -17,7 +17,10 @@ import type { NativeTranslationBundle } from "../contract/native-texts.ts"
 import { ServerConnection, type ServerKey } from "./client/connection.ts"
 import { createQueryClient } from "./client/query-client.ts"
 import { ServerProvider, useServer } from "./client/server.ts"
+import { NewHome, NewSession } from "./home/stand-in.tsx"
 import { LanguageProvider, UiI18nBridge, useLanguage, type Locale } from "./i18n/language.tsx"
+import { File } from "./review/stand-in.tsx"
+import { SessionPage, SessionRouteErrorBoundary, TargetSessionRouteContent } from "./session/stand-in.tsx"
 import { SettingsProvider } from "./settings/settings.tsx"
 import { CommentsProvider } from "./state/comments.ts"
 import { ModelsProvider } from "./state/models.ts"
@@ -38,14 +41,6 @@ import { ErrorPage } from "./shell/error-page.tsx"
 import { WindowFrame } from "./frame/frame.tsx"
 import { HighlightsProvider } from "./shell/highlights.tsx"
 import { usePlatform } from "./shell/platform/platform.ts"
-import {
-  File,
-  NewHome,
-  NewSession,
-  SessionPage,
-  SessionRouteErrorBoundary,
-  TargetSessionRouteContent,
-} from "./shell/stand-ins.tsx"
 import { isLocalServerStartup, setLastActiveUrl } from "./shell/start.ts"
 
 /** One cache of queries. The live copy of the servers fills the outer one, pages find the nearest. */

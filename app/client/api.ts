@@ -5,7 +5,7 @@ import type { ModelRef, PromptPart } from "../../contract/message.ts"
 import type { PermissionReply } from "../../contract/permission.ts"
 import type { Project } from "../../contract/project.ts"
 import type { QuestionRequest } from "../../contract/question.ts"
-import { settings } from "../settings.ts"
+import { settings } from "./settings.ts"
 import { credentialHeaders, type Endpoint } from "./connection.ts"
 import type {
   AdmittedInput,

@@ -1,22 +1,8 @@
 // Which generation a server is of, and one API over both.
-import type { Client } from "../../contract/client.ts"
-import type { Session } from "../../contract/session.ts"
-import { settings } from "../settings.ts"
+import { settings } from "./settings.ts"
 import type { Api } from "./api.ts"
 import { credentialHeaders, type ServerConnection } from "./connection.ts"
-import type { SessionV2 } from "./records.ts"
-import { createV1Api } from "./v1-api.ts"
-
-export type Protocol = "v1" | "v2"
-
-export interface CompatibleInput {
-  readonly protocol: Promise<Protocol>
-  readonly current: Api
-  /** First-generation clients that throw on error answers; without a directory one for the whole server. */
-  readonly legacy: (directory?: string) => Client<true>
-  readonly builtinSidecar: boolean
-  readonly directory?: string
-}
+import { createV1Api, type CompatibleInput, type Protocol } from "./v1-api.ts"
 
 /** The API that the page calls. Calls made before the protocol is known wait for it. */
 export const createCompatibleApi = (input: CompatibleInput): Api => {
@@ -80,23 +66,4 @@ export const lazyApi = <T extends object>(implementation: Promise<T>, shape: T):
       return groups.get(name)
     },
   })
-}
-
-/** A first-generation session as the page's API gives it. */
-export const sessionInfo = (record: Session): SessionV2 => {
-  const { id, parentID, projectID, agent, time, title, model, revert } = record
-  return {
-    id,
-    parentID,
-    projectID,
-    agent,
-    time,
-    title,
-    model: model && { id: model.id, providerID: model.providerID, variant: model.variant },
-    cost: record.cost ?? 0,
-    tokens: record.tokens ?? { input: 0, output: 0, reasoning: 0, cache: { read: 0, write: 0 } },
-    location: { directory: record.directory, workspaceID: record.workspaceID },
-    subpath: record.path,
-    revert: revert && { messageID: revert.messageID, partID: revert.partID, snapshot: revert.snapshot },
-  }
 }

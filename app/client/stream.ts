@@ -1,10 +1,10 @@
 import { batch, onCleanup, onMount } from "solid-js"
-import { settings } from "../settings.ts"
+import { settings } from "./settings.ts"
 import { createApiForServer, createSdkForServer } from "./api.ts"
 import { isLocalHost, type ServerConnection } from "./connection.ts"
 import { createEmitter } from "./emitter.ts"
 import type { EventStream } from "./event.ts"
-import type { Protocol } from "./protocol.ts"
+import type { Protocol } from "./v1-api.ts"
 import { coalesceServerEvents, enqueueServerEvent, queuedEvent, type QueuedEvent } from "./stream-queue.ts"
 
 interface StreamInput {

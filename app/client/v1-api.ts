@@ -1,9 +1,48 @@
 // The page's API on a server of the first generation. What isn't here goes to the second generation's routes.
+import type { Client } from "../../contract/client.ts"
 import { CORVANE_PROVIDER_ID } from "../../contract/pelk.ts"
 import type { Api, PromptInput } from "./api.ts"
 import type { ModelRef, PromptPart } from "../../contract/message.ts"
-import { sessionInfo, type CompatibleInput } from "./protocol.ts"
-import type { AdmittedInput, FileEntry, IntegrationMethod, Location, ModelReference, Terminal } from "./records.ts"
+import type { Session } from "../../contract/session.ts"
+import type {
+  AdmittedInput,
+  FileEntry,
+  IntegrationMethod,
+  Location,
+  ModelReference,
+  SessionV2,
+  Terminal,
+} from "./records.ts"
+
+export type Protocol = "v1" | "v2"
+
+export interface CompatibleInput {
+  readonly protocol: Promise<Protocol>
+  readonly current: Api
+  /** First-generation clients that throw on error answers; without a directory one for the whole server. */
+  readonly legacy: (directory?: string) => Client<true>
+  readonly builtinSidecar: boolean
+  readonly directory?: string
+}
+
+/** A first-generation session as the page's API gives it. */
+export const sessionInfo = (record: Session): SessionV2 => {
+  const { id, parentID, projectID, agent, time, title, model, revert } = record
+  return {
+    id,
+    parentID,
+    projectID,
+    agent,
+    time,
+    title,
+    model: model && { id: model.id, providerID: model.providerID, variant: model.variant },
+    cost: record.cost ?? 0,
+    tokens: record.tokens ?? { input: 0, output: 0, reasoning: 0, cache: { read: 0, write: 0 } },
+    location: { directory: record.directory, workspaceID: record.workspaceID },
+    subpath: record.path,
+    revert: revert && { messageID: revert.messageID, partID: revert.partID, snapshot: revert.snapshot },
+  }
+}
 
 const ATTEMPT_LIFE_MS = 10 * 60 * 1000
 

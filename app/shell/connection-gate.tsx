@@ -4,7 +4,8 @@ import { ServerConnection, serverName, type ServerKey } from "../client/connecti
 import { useCheckServerHealth } from "../client/health.ts"
 import { useServer } from "../client/server.ts"
 import { useLanguage } from "../i18n/language.tsx"
-import { settings } from "../settings.ts"
+import { settings as client } from "../client/settings.ts"
+import { settings } from "./settings.ts"
 import { ButtonV2 } from "../ui/controls/button.tsx"
 import { CorvaneMark } from "../ui/icons/corvane-mark.tsx"
 import "./alone.css"
@@ -30,7 +31,7 @@ export const ConnectionGate = (props: ParentProps<GateProps>) => {
       if (isOver()) return false
       if (healthy) return true
       if (untrack(mode) === "background" || connection.type === "http") return false
-      await sleep(settings.HEALTH_CACHE_MS) // before that it would get the same answer
+      await sleep(client.HEALTH_CACHE_MS) // before that it would get the same answer
     }
     return false
   }

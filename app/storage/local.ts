@@ -1,5 +1,5 @@
 import { mergeStored } from "../../contract/merge.ts"
-import { settings } from "../settings.ts"
+import { settings } from "./settings.ts"
 import { LOCAL_PREFIX } from "./keys.ts"
 import { savingFailed } from "./saving.ts"
 

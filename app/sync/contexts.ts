@@ -1,7 +1,7 @@
 // The server and the directory that a part of the page works with.
 import { createMemo, type Accessor } from "solid-js"
 import type { ServerConnection } from "../client/connection.ts"
-import type { Protocol } from "../client/protocol.ts"
+import type { Protocol } from "../client/v1-api.ts"
 import type { DirectorySDK, ServerSDK } from "../client/server-sdk.ts"
 import { useServer } from "../client/server.ts"
 import { useLanguage } from "../i18n/language.tsx"

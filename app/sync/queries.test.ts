@@ -1,6 +1,6 @@
 import { expect, test, vi } from "vitest"
 import { createApiForServer, createSdkForServer } from "../client/api.ts"
-import type { Protocol } from "../client/protocol.ts"
+import type { Protocol } from "../client/v1-api.ts"
 import { loadCommands, makeQueryOptionsApi } from "./queries.ts"
 
 /** What each generation's queries make of a server's answers, by path. */

@@ -1,4 +1,4 @@
-import { settings } from "../settings.ts"
+import { settings } from "./settings.ts"
 
 /** What browsers and servers call a network that failed for a moment. */
 const TRANSIENT_MESSAGES = [

@@ -5,7 +5,7 @@ import type { Session } from "../../contract/session.ts"
 import { FakeServer } from "../../testkit/fakes/fake-server.ts"
 import { renderWithServer } from "../../testkit/drivers/render-with-server.tsx"
 import { useServer, type Servers } from "../client/server.ts"
-import { settings } from "../settings.ts"
+import { settings } from "./settings.ts"
 import { useServerSync, useSync } from "./contexts.ts"
 import type { ServerSync } from "./server-sync.ts"
 

@@ -4,7 +4,6 @@ import { batch, createSignal, onCleanup, onMount, untrack } from "solid-js"
 import { createStore, reconcile, unwrap, type SetStoreFunction } from "solid-js/store"
 import type { Client } from "../../contract/client.ts"
 import type { Config } from "../../contract/config.ts"
-import type { Paths } from "../../contract/operations/instance.ts"
 import { pathKey } from "../../contract/path-key.ts"
 import type { Project } from "../../contract/project.ts"
 import type { Session } from "../../contract/session.ts"
@@ -14,7 +13,7 @@ import { createQueryView } from "../client/query-client.ts"
 import { createRefCountMap } from "../client/ref-count-map.ts"
 import type { ServerSDK } from "../client/server-sdk.ts"
 import { useLanguage } from "../i18n/language.tsx"
-import { settings } from "../settings.ts"
+import { settings } from "./settings.ts"
 import { showToast } from "../ui/overlays/toast.tsx"
 import { bootstrapDirectory, bootstrapGlobal, lastSegment, reloadFailed } from "./bootstrap.ts"
 import { createChildStores, type Child } from "./directory/child-stores.ts"
@@ -27,22 +26,10 @@ import { createHomeSessionIndexCache, type HomeSessions } from "./home-sessions.
 import { createLiveState, waitingFor, waitingSessions } from "./live-state.ts"
 import { afterPaint } from "./paint.ts"
 import { emptyPaths, emptyProviders, loadCommands, makeQueryOptionsApi } from "./queries.ts"
-import type { PageProviderList } from "./records.ts"
 import { createRefreshQueue } from "./refresh-queue.ts"
+import type { ServerStore } from "./server-store.ts"
 import { createServerSession, type SessionCache } from "./conversation/session-cache.ts"
 import { createSessionLists } from "./directory/session-list.ts"
-
-export interface ServerStore {
-  /** The first load has ended. */
-  readonly ready: boolean
-  /** In the order of their ids. */
-  project: Project[]
-  readonly path: Paths
-  readonly provider: PageProviderList
-  readonly config: Config
-  /** While a change of the configuration is under way. */
-  readonly reload: "pending" | undefined
-}
 
 export interface ServerSync {
   readonly data: ServerStore

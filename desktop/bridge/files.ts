@@ -2,14 +2,14 @@ import { realpathSync } from "node:fs"
 import { stat } from "node:fs/promises"
 import { basename } from "node:path"
 import type { BridgeCalls } from "../../contract/bridge.ts"
-import type { Application } from "../main/application.ts"
+import type { Application } from "../main/running.ts"
 import { checkAppExists, resolveAppPath } from "../main/find-application.ts"
 import { githubRepository } from "../main/github.ts"
 import { openFile, openFileUrl } from "../main/open-file.ts"
 import { createPickerGrants, pickedFileReader } from "../main/picked-files.ts"
 import { readWorkspaceText, writeWorkspaceText } from "../main/workspace-text.ts"
 import { settings } from "../settings.ts"
-import type { Handlers } from "./register.ts"
+import type { Handlers } from "./handler.ts"
 
 /** Files, and what other applications do with them. */
 export const fileCalls = ({ platform, nativeText }: Application) => {

@@ -1,20 +1,13 @@
 // The shell's side of `window.api`.
 import { bridgeMembers, type BridgeCalls } from "../../contract/bridge.ts"
-import type { Application } from "../main/application.ts"
-import type { Member, Sender } from "../platform/types.ts"
+import type { Application } from "../main/running.ts"
+import type { Member } from "../platform/types.ts"
 import { fileCalls } from "./files.ts"
+import type { Handlers } from "./handler.ts"
 import { laterCalls } from "./later.ts"
 import { startCalls } from "./start.ts"
 import { storageCalls } from "./storage.ts"
 import { windowCalls } from "./window.ts"
-
-/** Handlers of some calls: each gets the window that asks, and then the call's own arguments. */
-export type Handlers<Name extends keyof BridgeCalls> = {
-  [Call in Name]: (
-    from: Sender,
-    ...args: Parameters<BridgeCalls[Call]>
-  ) => ReturnType<BridgeCalls[Call]> | Promise<ReturnType<BridgeCalls[Call]>>
-}
 
 export const registerBridge = (application: Application): void => {
   const { ipc, menus, windows } = application.platform

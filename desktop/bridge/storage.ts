@@ -1,9 +1,9 @@
 import { mergeStored } from "../../contract/merge.ts"
 import type { BridgeCalls } from "../../contract/bridge.ts"
-import type { Application } from "../main/application.ts"
+import type { Application } from "../main/running.ts"
 import { createSecrets } from "../main/secrets.ts"
 import type { Page } from "../platform/types.ts"
-import type { Handlers } from "./register.ts"
+import type { Handlers } from "./handler.ts"
 
 /** What pages keep: their own stores, and drafts. */
 export const storageCalls = ({ settingsStore, drafts }: Application) => {

@@ -1,7 +1,7 @@
 import type { BridgeCalls } from "../../contract/bridge.ts"
-import type { Application } from "../main/application.ts"
+import type { Application } from "../main/running.ts"
 import { dispatchMenuCommand, installMenu } from "../main/menu.ts"
-import type { Handlers } from "./register.ts"
+import type { Handlers } from "./handler.ts"
 
 /** What a page does with its window and with the application. */
 export const windowCalls = (application: Application) => {

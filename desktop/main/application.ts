@@ -3,9 +3,9 @@ import { build } from "../../contract/build.ts"
 import { registerBridge } from "../bridge/register.ts"
 import { ensureLoopbackNoProxy, useEnvProxy } from "../environment.ts"
 import type { Platform } from "../platform/types.ts"
-import { openDrafts, type DraftStore } from "./drafts.ts"
+import { openDrafts } from "./drafts.ts"
 import { decideInstallation, type Launch } from "./launch.ts"
-import { createLocalServer, type LocalServer, type ServerAccess } from "./local-server.ts"
+import { createLocalServer, type LocalServer } from "./local-server.ts"
 import { registerAppProtocol } from "./page-scheme.ts"
 import { offerRecovery } from "./recovery.ts"
 import { pruneDrafts } from "./prune-drafts.ts"
@@ -14,18 +14,6 @@ import { prepareServerEnv, userEnvironment } from "./shell-environment.ts"
 import { createMainWindows, type MainWindows } from "./windows.ts"
 
 export const linkScheme = "corvane"
-
-/** What the pages' calls work on. */
-export interface Application extends Services {
-  readonly launch: Launch
-  readonly windows: MainWindows
-  readonly drafts: DraftStore
-  readonly localServer: LocalServer
-  /** Rejects with a sentence for the user. */
-  readonly serverAccess: Promise<ServerAccess>
-  /** Every link since the start: a window that opens later gets them all. */
-  readonly deepLinks: readonly string[]
-}
 
 /** Starts the application in this process. False: another instance runs, and has our arguments. */
 export const startApplication = async (platform: Platform, launch: Launch, pageFolder: string): Promise<boolean> => {

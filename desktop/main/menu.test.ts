@@ -2,7 +2,7 @@ import { expect, test, vi } from "vitest"
 import { DESKTOP_MENU, desktopMenuVisible } from "../../contract/desktop-menu.ts"
 import { DESKTOP_NATIVE_ENGLISH } from "../../contract/native-texts.ts"
 import { fakePlatform } from "../../testkit/fakes/platform.ts"
-import type { Application } from "./application.ts"
+import type { Application } from "./running.ts"
 import { buildNativeMenuItem, dispatchMenuCommand, installMenu } from "./menu.ts"
 
 const make = async () => {

@@ -1,6 +1,6 @@
 import { DESKTOP_MENU, type DesktopMenuItem, type MenuCommand } from "../../contract/desktop-menu.ts"
 import type { AppWindow, MenuItem } from "../platform/types.ts"
-import type { Application } from "./application.ts"
+import type { Application } from "./running.ts"
 import { isUpdateEligible } from "./launch.ts"
 
 interface Operations {

@@ -16,7 +16,7 @@ import {
   type QueuedEvent,
 } from "../../app/client/stream-queue.ts"
 import { createEventStream } from "../../app/client/stream.ts"
-import { settings } from "../../app/settings.ts"
+import { settings } from "../../app/sync/settings.ts"
 import { createServerSession, type SessionCache } from "../../app/sync/conversation/session-cache.ts"
 import type { Message, Part } from "../../contract/message.ts"
 import { FakeServer } from "../fakes/fake-server.ts"

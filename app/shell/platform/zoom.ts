@@ -1,6 +1,6 @@
 import { createSignal } from "solid-js"
 import type { Bridge } from "../../../contract/bridge.ts"
-import { settings } from "../../settings.ts"
+import { settings } from "./settings.ts"
 
 const LINE_HEIGHT = 16
 

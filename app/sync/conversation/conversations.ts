@@ -5,7 +5,7 @@ import { batch } from "solid-js"
 import { produce, reconcile, unwrap, type SetStoreFunction } from "solid-js/store"
 import type { Message, Part, WithParts } from "../../../contract/message.ts"
 import { Binary, byID, compareMessages, idOf, messageKey } from "../ordered.ts"
-import type { OptimisticInput, SessionData } from "./session-cache.ts"
+import type { OptimisticInput, SessionData } from "./session-data.ts"
 
 /** Parts that no view shows. */
 export const SKIP_PARTS: ReadonlySet<string> = new Set(["patch", "step-start", "step-finish"])

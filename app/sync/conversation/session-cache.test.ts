@@ -6,7 +6,7 @@ import type { Message, Part, TextPart, UserMessage } from "../../../contract/mes
 import type { Session } from "../../../contract/session.ts"
 import { FakeServer, type ServerEvent } from "../../../testkit/fakes/fake-server.ts"
 import { createSdkForServer } from "../../client/api.ts"
-import { settings } from "../../settings.ts"
+import { settings } from "../settings.ts"
 import { createServerSession, type SessionCache } from "./session-cache.ts"
 
 let server: FakeServer

@@ -2,56 +2,29 @@
 import { batch } from "solid-js"
 import { createStore, produce, reconcile, unwrap, type SetStoreFunction } from "solid-js/store"
 import type { Client } from "../../../contract/client.ts"
-import type { FileDiff } from "../../../contract/file-diff.ts"
 import type { MessageID, SessionID } from "../../../contract/identifier.ts"
-import type { Message, Part, WithParts } from "../../../contract/message.ts"
+import type { Message, WithParts } from "../../../contract/message.ts"
 import type { PermissionRequest } from "../../../contract/permission.ts"
 import type { QuestionRequest } from "../../../contract/question.ts"
 import type { Session, SessionStatus } from "../../../contract/session.ts"
-import type { Todo } from "../../../contract/todo.ts"
 import type { Api } from "../../client/api.ts"
 import type { KnownEvent, PageEvent } from "../../client/event.ts"
-import type { Protocol } from "../../client/protocol.ts"
+import type { Protocol } from "../../client/v1-api.ts"
 import type { EventV2, SessionMessageV2 } from "../../client/records.ts"
-import { settings } from "../../settings.ts"
+import { settings } from "../settings.ts"
 import { createConversations } from "./conversations.ts"
 import { sessionNotFoundError } from "../error-text.ts"
 import { Binary, compareMessages, idOf, messageKey } from "../ordered.ts"
 import { message, normalizeSessionInfo } from "../records.ts"
 import { retry } from "../retry.ts"
 import { dropSessionCaches, pickSessionCacheEvictions } from "../directory/trim.ts"
+import type { OptimisticInput, SessionData } from "./session-data.ts"
 import { createHistories, type LoadedPage } from "./v2-conversations.ts"
-
-/** By session, unless it says otherwise. An absent entry was never loaded, or is gone again. */
-export interface SessionData {
-  info: Record<string, Session | undefined>
-  /** Absent: idle. */
-  session_status: Record<string, SessionStatus | undefined>
-  session_diff: Record<string, ReadonlyArray<FileDiff> | undefined>
-  todo: Record<string, ReadonlyArray<Todo> | undefined>
-  permission: Record<string, PermissionRequest[] | undefined>
-  question: Record<string, QuestionRequest[] | undefined>
-  /** The loaded window, in the conversation's order. */
-  message: Record<string, Message[] | undefined>
-  /** The history as a second-generation server tells it. */
-  session_message: Record<string, SessionMessageV2[] | undefined>
-  /** By message, in the order of their ids. */
-  part: Record<string, Part[] | undefined>
-  /** By part: the whole text while it grows. Show it in place of the part's own. */
-  part_text_accum_delta: Record<string, string | undefined>
-  session_working(id: string): boolean
-}
 
 export interface Lineage {
   session: Session
   /** The conversation that it belongs to: itself, or the parent of all its parents. */
   root: Session
-}
-
-export interface OptimisticInput {
-  sessionID: string
-  message: Message
-  parts: Part[]
 }
 
 export interface SessionCache {

@@ -6,7 +6,7 @@ import type { EventV2, SessionMessageV2 } from "../../client/records.ts"
 import type { createConversations } from "./conversations.ts"
 import { compareMessages, idOf } from "../ordered.ts"
 import { retry } from "../retry.ts"
-import type { SessionData } from "./session-cache.ts"
+import type { SessionData } from "./session-data.ts"
 import { normalizeSessionMessages } from "./v2-history.ts"
 import { createV2SessionReducer } from "./v2-reducer.ts"
 

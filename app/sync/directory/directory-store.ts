@@ -6,7 +6,7 @@ import type { ProjectCommands, ProjectIcon } from "../../../contract/project.ts"
 import type { Session } from "../../../contract/session.ts"
 import type { ModelReference } from "../../client/records.ts"
 import type { AgentEntry, PageProviderList } from "../records.ts"
-import type { SessionData } from "../conversation/session-cache.ts"
+import type { SessionData } from "../conversation/session-data.ts"
 
 /** Without its conversations: these are kept once for the whole server. */
 export interface DirectoryStore {

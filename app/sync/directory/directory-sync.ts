@@ -5,9 +5,9 @@ import { pathKey } from "../../../contract/path-key.ts"
 import type { Project } from "../../../contract/project.ts"
 import type { Session } from "../../../contract/session.ts"
 import { mergeSession } from "./directory-events.ts"
-import type { DirectoryData, DirectoryStore } from "./directory-store.ts"
+import type { DirectoryData, DirectoryStore, SetDirectoryStore } from "./directory-store.ts"
 import { Binary, idOf } from "../ordered.ts"
-import type { ServerSync } from "../server-sync.ts"
+import type { ServerStore } from "../server-store.ts"
 import type { SessionCache } from "../conversation/session-cache.ts"
 
 export interface DirectorySync {
@@ -28,6 +28,14 @@ export interface DirectorySync {
   readonly mcp: { toggle(name: string): Promise<void> }
 }
 
+/** What a directory needs of its server's live copy. */
+interface Server {
+  readonly data: ServerStore
+  readonly session: SessionCache
+  readonly mcp: { toggle(directory: string, name: string): Promise<void> }
+  child(directory: string, options: { mcp: boolean }): [DirectoryStore, SetDirectoryStore]
+}
+
 const sessionFields: ReadonlySet<PropertyKey> = new Set<keyof DirectoryData>([
   "session_status",
   "session_working",
@@ -42,7 +50,7 @@ const sessionFields: ReadonlySet<PropertyKey> = new Set<keyof DirectoryData>([
 ])
 
 /** Keeps the directory's store, with its MCP servers, for as long as the calling owner lives. */
-export const createDirSyncContext = (directory: string, server: ServerSync): DirectorySync => {
+export const createDirSyncContext = (directory: string, server: Server): DirectorySync => {
   const { session } = server
   const child = createMemo(() => server.child(directory, { mcp: true }))
   const store = () => child()[0]

@@ -1,0 +1,30 @@
+/** Limits and times of the connection to a server that nobody sets from outside. Tests may replace them. */
+export const settings = {
+  /** How long the page waits with its start for passwords: their store may be locked. */
+  SECRET_WAIT_MS: 2000,
+
+  /** A server that hasn't told its generation by then is asked no more. */
+  PROBE_TIMEOUT_MS: 5000,
+  /** One health check, with all its attempts. */
+  HEALTH_TIMEOUT_MS: 30_000,
+  HEALTH_RETRIES: 2,
+  /** The n-th retry waits n times this. */
+  HEALTH_RETRY_DELAY_MS: 100,
+  /** How long the result of a check is shared. */
+  HEALTH_CACHE_MS: 750,
+  HEALTH_POLL_MS: 10_000,
+
+  /** Least time between two deliveries of events, and the longest stretch of reading in one go. */
+  FLUSH_FRAME_MS: 16,
+  STREAM_YIELD_MS: 8,
+  /** The first wait before a lost stream is opened again. It doubles up to the other, and varies by a fifth. */
+  RECONNECT_DELAY_MS: 250,
+  RECONNECT_MAX_DELAY_MS: 5000,
+  /** A server that says nothing for so long is gone: it would send a heartbeat every 10 s. */
+  STREAM_SILENCE_MS: 30_000,
+  /** One event of a second-generation server's stream. */
+  MAX_EVENT_BYTES: 16 * 1024 * 1024,
+
+  /** How many closed projects a server's list remembers. */
+  RECENTLY_CLOSED_HISTORY_LIMIT: 16,
+}

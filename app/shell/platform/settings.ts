@@ -1,0 +1,10 @@
+/** Limits and times of zooming that nobody sets from outside. Tests may replace them. */
+export const settings = {
+  MIN_ZOOM_LEVEL: 0.2,
+  MAX_ZOOM_LEVEL: 10,
+  ZOOM_STEP: 0.2,
+  /** Wheel units that begin a pinch gesture, and that make one step of it. */
+  WHEEL_PINCH_THRESHOLD: 20,
+  WHEEL_PINCH_STEP: 0.2,
+  WHEEL_PINCH_END_DELAY: 160,
+}

@@ -1,0 +1,12 @@
+/** Limits and times of the page's storage that nobody sets from outside. Tests may replace them. */
+export const settings = {
+  /** Writes to the shell: after this much quiet time, and at the latest after this much altogether. */
+  BURST_MS: 250,
+  BURST_MAX_MS: 2000,
+  /** When a record that couldn't be read or written is tried again. */
+  STORAGE_RETRY_MS: 5000,
+
+  /** Texts of local storage that are also held in memory. */
+  CACHE_MAX_ENTRIES: 500,
+  CACHE_MAX_BYTES: 8 * 1024 * 1024,
+}

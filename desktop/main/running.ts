@@ -1,0 +1,17 @@
+import type { DraftStore } from "./drafts.ts"
+import type { Launch } from "./launch.ts"
+import type { LocalServer, ServerAccess } from "./local-server.ts"
+import type { Services } from "./services.ts"
+import type { MainWindows } from "./windows.ts"
+
+/** What the pages' calls work on. */
+export interface Application extends Services {
+  readonly launch: Launch
+  readonly windows: MainWindows
+  readonly drafts: DraftStore
+  readonly localServer: LocalServer
+  /** Rejects with a sentence for the user. */
+  readonly serverAccess: Promise<ServerAccess>
+  /** Every link since the start: a window that opens later gets them all. */
+  readonly deepLinks: readonly string[]
+}
