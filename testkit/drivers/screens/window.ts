@@ -1,0 +1,35 @@
+// What is done to a window as a whole.
+import type { Page } from "playwright"
+
+type Scheme = "light" | "dark"
+
+export const currentScheme = (page: Page) => page.locator("html").getAttribute("data-color-scheme") as Promise<Scheme>
+
+/** As if another window had chosen it, until the next load. */
+export const setScheme = async (page: Page, scheme: Scheme) => {
+  await page.evaluate(
+    (newValue) => dispatchEvent(new StorageEvent("storage", { key: "kestrune-color-scheme", newValue })),
+    scheme,
+  )
+  await page.locator(`html[data-color-scheme=${scheme}]`).waitFor({ state: "attached" })
+}
+
+const addressKey = async (page: Page) =>
+  `kestrune.desktop.window.${await page.evaluate<string>("api.getWindowID()")}.last-active-url`
+
+/** Where the next start goes. */
+export const address = async (page: Page) => page.evaluate((key) => localStorage.getItem(key), await addressKey(page))
+
+/** Goes to an address of the page's routes, as a start there does. */
+export const startAt = async (page: Page, address: string) => {
+  await page.evaluate(({ key, address }) => localStorage.setItem(key, address), {
+    key: await addressKey(page),
+    address,
+  })
+  await page.reload()
+}
+
+export const errorPage = (page: Page) => page.getByRole("heading", { name: "Что-то" })
+
+/** Any page inside the window's frame: not the splash, the wait for a server or the error page. */
+export const framedPage = (page: Page) => page.locator("main:not([data-component=alone])")
