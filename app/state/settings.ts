@@ -4,3 +4,28 @@ export const loosePrompts = 20
 export const MAX_COMMENT_SESSIONS = 20
 /** Models that a picker offers first. */
 export const RECENT_LIMIT = 5
+
+export const DEFAULT_SIDEBAR_WIDTH = 344
+export const DEFAULT_FILE_TREE_WIDTH = 200
+export const DEFAULT_SESSION_WIDTH = 600
+export const DEFAULT_TERMINAL_HEIGHT = 280
+/** Sessions whose tabs and view the layout remembers. */
+export const MAX_SESSION_KEYS = 50
+/** How long a message waits to be brought into view. */
+export const PENDING_MESSAGE_TTL_MS = 2 * 60 * 1000
+/** The quiet time after which scroll positions are stored. */
+export const SCROLL_FLUSH_MS = 250
+
+/** File contents in memory, for the whole page. */
+export const MAX_FILE_CONTENT_ENTRIES = 40
+export const MAX_FILE_CONTENT_BYTES = 20 * 1024 * 1024
+/** Sessions whose places in files stay in memory, and files that each of them remembers. */
+export const MAX_FILE_VIEW_SESSIONS = 20
+export const MAX_VIEW_FILES = 500
+
+/** For each server. */
+export const MAX_NOTIFICATIONS = 500
+export const NOTIFICATION_TTL_MS = 30 * 24 * 60 * 60 * 1000
+/** Permission requests that the page remembers having answered. */
+export const MAX_RESPONDED = 1000
+export const RESPONDED_TTL_MS = 60 * 60 * 1000

@@ -1,0 +1,197 @@
+// The files of one directory as the page has read them. They follow the server's watcher.
+import { useParams } from "@solidjs/router"
+import { createMemo, on, onCleanup, untrack } from "solid-js"
+import { createStore, unwrap } from "solid-js/store"
+import { getDirectory, getFilename } from "../../contract/file-name.ts"
+import { isRecord } from "../../contract/record.ts"
+import type { PageEvent } from "../client/event.ts"
+import type { DirectorySDK } from "../client/server-sdk.ts"
+import { useLanguage } from "../i18n/language.tsx"
+import type { TextKey } from "../i18n/texts.ts"
+import { useSDK, useSync } from "../sync/contexts.ts"
+import { createSimpleContext } from "../ui/context.tsx"
+import { showToast } from "../ui/overlays/toast.tsx"
+import type { SelectedLineRange } from "./comments.ts"
+import {
+  approxBytes,
+  evictContentLru,
+  hasFileContent,
+  resetFileContentLru,
+  touchFileContent,
+  type FileContent,
+} from "./file-budget.ts"
+import { createFileTreeStore, type FileTreeStore } from "./file-tree.ts"
+import { createFileViewCache } from "./file-view.ts"
+import { sessionStateKey } from "./layout-record.ts"
+import { useLayout } from "./layout.ts"
+import { createPathHelpers, type PathHelpers } from "./paths.ts"
+import { createSharedReads } from "./shared-reads.ts"
+
+export interface FileState {
+  /** Relative to the directory. */
+  path: string
+  name: string
+  loading?: boolean
+  /** `content` holds the file as it was read last. */
+  loaded?: boolean
+  error?: string | undefined
+  /** Missing before the first read, and when other files have needed the room. */
+  content?: FileContent | undefined
+}
+
+const createFileContext = () => {
+  const params = useParams<{ id?: string }>()
+  const sdk = useSDK()
+  const layout = useLayout()
+  useSync() // keeps the directory loaded
+  const paths = createPathHelpers(() => sdk().directory)
+  const { normalize } = paths
+  const tabs = layout.tabs(() => sessionStateKey(sdk().scope, sdk().directory, params.id))
+  const isOpen = (path: string) => tabs.all().some((tab) => paths.pathFromTab(tab) === path)
+
+  const files = createMemo(on(sdk, (sdk) => createDirectoryFiles(sdk, isOpen)))
+  const view = createMemo(() => files().views.load(sdk().directory, params.id))
+  const tree = () => untrack(files).tree
+
+  const find = async (query: string, type: "file" | "directory" | undefined, { limit, signal }: SearchOptions = {}) => {
+    const { api, directory } = untrack(sdk)
+    try {
+      const { data } = await api.file.find({ location: { directory }, query, type, limit }, { signal })
+      return data.map(({ path }) => normalize(path))
+    } catch (error) {
+      if (signal?.aborted) throw error
+      return []
+    }
+  }
+
+  return {
+    /** The session's places in its files have been read. */
+    ready: () => view().ready(),
+    normalize,
+    tab: paths.tab,
+    pathFromTab: paths.pathFromTab,
+    get: (path: string) => files().get(normalize(path)),
+    /** Resolves also after a failure, which the file's state then holds. */
+    load: (path: string, options?: { force?: boolean }) => untrack(() => files().load(normalize(path), options)),
+    scrollTop: (path: string) => view().scrollTop(normalize(path)),
+    scrollLeft: (path: string) => view().scrollLeft(normalize(path)),
+    selectedLines: (path: string) => view().selectedLines(normalize(path)),
+    setScrollTop: (path: string, top: number) => view().setScrollTop(normalize(path), top),
+    setScrollLeft: (path: string, left: number) => view().setScrollLeft(normalize(path), left),
+    setSelectedLines: (path: string, range: SelectedLineRange | null | undefined) =>
+      view().setSelectedLines(normalize(path), range),
+    /** A failed search finds nothing; only one that was aborted rejects. */
+    searchFiles: (query: string, options?: SearchOptions) => find(query, "file", options),
+    // to a first-generation server "directory" means "directories too"
+    searchFilesAndDirectories: async (query: string) =>
+      find(query, (await untrack(sdk).protocol) === "v1" ? "directory" : undefined),
+    tree: {
+      state: (path) => files().tree.state(path),
+      node: (path) => files().tree.node(path),
+      children: (path) => files().tree.children(path),
+      list: (path, options) => tree().list(path, options),
+      refresh: (path) => tree().refresh(path),
+      expand: (path, behaviour) => tree().expand(path, behaviour),
+      collapse: (path) => tree().collapse(path),
+      toggle: (path) => tree().toggle(path),
+    } satisfies FileTreeStore,
+  }
+}
+export type FileContext = ReturnType<typeof createFileContext>
+
+export const { provider: FileProvider, use: useFile } = createSimpleContext({
+  name: "File",
+  gate: false,
+  init: createFileContext,
+})
+
+interface SearchOptions {
+  limit?: number
+  signal?: AbortSignal
+}
+
+/** Lives as long as the calling owner; answers that come later are dropped. */
+const createDirectoryFiles = (sdk: DirectorySDK, isOpen: (path: string) => boolean) => {
+  const { t } = useLanguage()
+  const paths = createPathHelpers(() => sdk.directory)
+  // with "/" before each key: a file may be called "constructor"
+  const [records, setRecords] = createStore<Record<string, FileState | undefined>>({})
+  const change = (path: string, fields: Partial<FileState>) => setRecords(`/${path}`, fields)
+  const peek = (path: string) => unwrap(records)[`/${path}`]
+  let isDisposed = false
+  onCleanup(() => (isDisposed = true))
+  resetFileContentLru()
+
+  const report = (title: TextKey, error: unknown): string => {
+    const message = (error instanceof Error ? error.message : typeof error === "string" && error) || t("error.chain.unknown")
+    showToast({ variant: "error", title: t(title), description: message })
+    return message
+  }
+  const evict = (path: string) => peek(path) && change(path, { content: undefined, loaded: false })
+
+  const read = createSharedReads(async (path) => {
+    change(path, { path, name: getFilename(path), loading: true, error: undefined })
+    try {
+      const { data: content } = await sdk.client.file.read({ path })
+      if (isDisposed) return
+      if (!isFileContent(content)) throw new Error(t("corvane.files.unavailable"))
+      touchFileContent(path, approxBytes(content))
+      change(path, { content, loaded: true, loading: false })
+      evictContentLru(new Set([path]), evict)
+    } catch (error) {
+      if (!isDisposed) change(path, { loading: false, error: report("toast.file.loadFailed.title", error) })
+    }
+  })
+  const load = (path: string, { force = false } = {}): Promise<void> =>
+    !path || (peek(path)?.loaded && !force) ? Promise.resolve() : read(path, force)
+
+  const tree = createFileTreeStore({
+    normalizeDir: paths.normalizeDir,
+    list: async (path) => (await sdk.client.file.list({ path })).data ?? [],
+    onError: (error) => report("toast.file.listFailed.title", error),
+  })
+
+  const watched = { paths, tree, load, isWanted: (path: string) => peek(path) !== undefined || isOpen(path) }
+  onCleanup(sdk.event.on("file.watcher.updated", (event) => untrack(() => invalidateFromWatcher(event, watched))))
+
+  return {
+    tree,
+    load,
+    views: createFileViewCache(sdk.scope),
+    get(path: string): Readonly<FileState> | undefined {
+      const state = records[`/${path}`]
+      if (state?.content) touchFileContent(path, hasFileContent(path) ? undefined : approxBytes(state.content))
+      return state
+    },
+  }
+}
+
+const isFileContent = (value: unknown): value is FileContent =>
+  isRecord(value) && typeof value.content === "string" && (value.type === "text" || value.type === "binary")
+
+interface Watched {
+  readonly paths: PathHelpers
+  readonly tree: FileTreeStore
+  isWanted(path: string): boolean
+  load(path: string, options: { force: boolean }): Promise<void>
+}
+
+const invalidateFromWatcher = ({ properties }: PageEvent, { paths, tree, isWanted, load }: Watched) => {
+  if (!isRecord(properties) || typeof properties.file !== "string") return
+  const path = paths.normalize(properties.file)
+  const slashed = paths.normalizeDir(path)
+  if (!path || slashed.startsWith(".git/")) return
+  for (const spelling of new Set([path, slashed])) if (isWanted(spelling)) void load(spelling, { force: true })
+
+  const refresh = (directory: string) => {
+    const state = tree.state(directory)
+    // a listing that is on its way may be older than the change
+    if (state?.loaded || state?.loading) void tree.refresh(directory)
+  }
+  if (properties.event === "change" && tree.node(path)?.type === "directory") refresh(path)
+  if (properties.event !== "add" && properties.event !== "unlink") return
+  // a new file may bring new folders along: the nearest one that is listed has changed
+  let parent = paths.normalizeDir(getDirectory(slashed))
+  while (parent && !tree.node(parent) && !tree.state(parent)) parent = paths.normalizeDir(getDirectory(parent))
+  refresh(parent)
+}

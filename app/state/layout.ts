@@ -1,0 +1,117 @@
+// How the window is arranged, and what each session looked like when the user left it.
+import { createMemo, on, untrack, type Accessor } from "solid-js"
+import { reconcile } from "solid-js/store"
+import { useServer } from "../client/server.ts"
+import { usePlatform } from "../shell/platform/platform.ts"
+import { createSimpleContext } from "../ui/context.tsx"
+import type { FileTreeTab, HomeSelection, ReviewDiffStyle } from "./layout-record.ts"
+import { createLayoutStore, type LayoutStore, type OpenSessions } from "./layout-store.ts"
+import { createProjectList } from "./project-list.ts"
+import { createServerRoute } from "./server-route.ts"
+import { createSessionTabSet, createSessionView } from "./session-view.ts"
+import { PENDING_MESSAGE_TTL_MS } from "./settings.ts"
+import { useTabs } from "./tabs.ts"
+
+/** A fixed key, or one that follows the route. */
+type SessionKey = string | Accessor<string>
+
+/** The active server's. It follows a change of server without building its readers anew. */
+const createLayout = () => {
+  const platform = usePlatform()
+  const servers = useServer()
+  const windowTabs = useTabs()
+  const open: OpenSessions = {
+    known: windowTabs.ready.promise,
+    hasTab: (scope, id) =>
+      windowTabs.store.some((tab) => tab.type === "session" && tab.sessionId === id && servers.scope(tab.server) === scope),
+  }
+  const scope = createMemo(() => servers.scope())
+  const store = createMemo(on(scope, (scope) => createLayoutStore(scope, servers.key, open)))
+  const state = () => store().state
+  const set = ((...change: [never]) => untrack(store).set(...change)) as LayoutStore["set"]
+  const keyReader = (key: SessionKey) => () => store().touch(typeof key === "string" ? key : key())
+  const workspaces = (directory: string) => () =>
+    state().sidebar.workspaces[directory] ?? state().sidebar.workspacesDefault
+
+  return {
+    route: createServerRoute(),
+    ready: () => store().ready(),
+    projects: createProjectList(),
+    home: {
+      selection: (): HomeSelection => state().home.selection,
+      setSelection: (selection: HomeSelection) => set("home", "selection", reconcile({ ...selection })),
+    },
+    handoff: {
+      tabs: () => state().handoff.tabs,
+      /** `dir` is the directory as routes carry it. */
+      setTabs: (dir: string, id: string) => set("handoff", "tabs", { scope: untrack(scope), dir, id, at: Date.now() }),
+      clearTabs: () => set("handoff", "tabs", undefined),
+    },
+    sidebar: {
+      opened: () => state().sidebar.opened,
+      open: () => set("sidebar", "opened", true),
+      close: () => set("sidebar", "opened", false),
+      toggle: () => set("sidebar", "opened", (opened) => !opened),
+      width: () => state().sidebar.width,
+      resize: (width: number) => set("sidebar", "width", width),
+      corvaneCompact: () => state().sidebar.corvaneCompact,
+      setCorvaneCompact: (value: boolean | undefined) => set("sidebar", "corvaneCompact", value),
+      corvaneProjects: () => state().sidebar.corvaneProjects,
+      setCorvaneProjects: (value: boolean) => set("sidebar", "corvaneProjects", value),
+      workspaces,
+      setWorkspaces: (directory: string, value: boolean) => set("sidebar", "workspaces", directory, value),
+      toggleWorkspaces: (directory: string) => set("sidebar", "workspaces", directory, !untrack(workspaces(directory))),
+    },
+    terminal: {
+      height: () => state().terminal.height,
+      resize: (height: number) => set("terminal", "height", height),
+    },
+    review: {
+      diffStyle: () => state().review.diffStyle,
+      setDiffStyle: (style: ReviewDiffStyle) => set("review", "diffStyle", style),
+    },
+    fileTree: {
+      opened: () => state().fileTree.opened,
+      open: () => set("fileTree", "opened", true),
+      close: () => set("fileTree", "opened", false),
+      toggle: () => set("fileTree", "opened", (opened) => !opened),
+      width: () => state().fileTree.width,
+      resize: (width: number) => set("fileTree", "width", width),
+      tab: () => state().fileTree.tab,
+      setTab: (tab: FileTreeTab) => set("fileTree", "tab", tab),
+    },
+    session: {
+      width: () => state().session.width,
+      resize: (width: number) => set("session", "width", width),
+    },
+    mobileSidebar: {
+      opened: () => state().mobileSidebar.opened,
+      show: () => set("mobileSidebar", "opened", true),
+      hide: () => set("mobileSidebar", "opened", false),
+      toggle: () => set("mobileSidebar", "opened", (opened) => !opened),
+    },
+    /** A message that the session page brings into view when it shows the session next. */
+    pendingMessage: {
+      set(sessionKey: string, messageID: string) {
+        const { touch, changeView } = untrack(store)
+        changeView(touch(sessionKey), { pendingMessage: messageID, pendingMessageAt: Date.now() })
+      },
+      consume: (sessionKey: string): string | undefined =>
+        untrack(() => {
+          const { pendingMessage, pendingMessageAt } = state().sessionView[sessionKey] ?? {}
+          if (!pendingMessage || !pendingMessageAt) return undefined
+          store().changeView(sessionKey, { pendingMessage: undefined, pendingMessageAt: undefined })
+          return Date.now() - pendingMessageAt > PENDING_MESSAGE_TTL_MS ? undefined : pendingMessage
+        }),
+    },
+    view: (sessionKey: SessionKey) => createSessionView(store, keyReader(sessionKey)),
+    tabs: (sessionKey: SessionKey) => createSessionTabSet(store, keyReader(sessionKey), platform),
+  }
+}
+export type Layout = ReturnType<typeof createLayout>
+
+export const { provider: LayoutProvider, use: useLayout } = createSimpleContext({
+  name: "Layout",
+  gate: false,
+  init: createLayout,
+})

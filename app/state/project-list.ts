@@ -1,0 +1,119 @@
+// The open projects of the active server, as the page shows them.
+import { batch, createEffect, createMemo, on, onCleanup, onMount, untrack } from "solid-js"
+import { createStore, reconcile } from "solid-js/store"
+import { checksum } from "../../contract/encode.ts"
+import { globalProjectID } from "../../contract/project.ts"
+import { useServer } from "../client/server.ts"
+import { useGlobal, type ListedProject, type ServerContext } from "../sync/global.ts"
+import { afterPaint } from "../sync/paint.ts"
+import { normalizeProjectInfo } from "../sync/records.ts"
+import { AVATAR_COLOR_KEYS, projectRoot } from "./projects.ts"
+
+const none: ReadonlyArray<ListedProject> = []
+
+export const createProjectList = () => {
+  const servers = useServer()
+  const global = useGlobal()
+  const server = createMemo(() => servers.current && global.ensureServerCtx(servers.current))
+  const coloured = createMemo(on(server, (server) => server && keepProjects(server)))
+  const stored = () => server()?.projects
+  return {
+    list: () => coloured()?.() ?? none,
+    recentlyClosed: () => stored()?.recentlyClosed() ?? none,
+    /** A sandbox opens its project. */
+    open(directory: string) {
+      const current = untrack(server)
+      if (!current) return
+      const root = projectRoot(directory, current.sync.data.project)
+      if (current.projects.list().some(({ worktree }) => worktree === root)) return
+      void current.sync.project.loadSessions(root)
+      current.projects.open(root)
+    },
+    close: (directory: string) => stored()?.close(directory),
+    expand: (directory: string) => stored()?.expand(directory),
+    collapse: (directory: string) => stored()?.collapse(directory),
+    move: (directory: string, toIndex: number) => stored()?.move(directory, toIndex),
+  }
+}
+
+/** Keeps one server's list in order for as long as the calling owner lives, and gives it with every project's colour. */
+const keepProjects = (server: ServerContext) => {
+  const { projects, sync } = server
+  let isDisposed = false
+  onCleanup(() => (isDisposed = true))
+  onMount(async () => {
+    await afterPaint()
+    if (!isDisposed) for (const { worktree } of projects.list()) void sync.project.loadSessions(worktree)
+  })
+
+  createEffect(() => foldSandboxes(server))
+  createEffect(() => {
+    if (!sync.ready) return
+    for (const { id, worktree, icon } of projects.list())
+      if (id && id !== globalProjectID) untrack(() => sync.project.icon(worktree, icon?.override))
+  })
+  const assigned = assignColors(server)
+  return createMemo(() =>
+    projects.list().map((project) => {
+      const color = !project.icon?.color && isPlain(project) && assigned[project.worktree]
+      return color ? { ...project, icon: { ...project.icon, color } } : project
+    }),
+  )
+}
+
+const foldSandboxes = ({ projects, sync }: ServerContext) => {
+  const sandboxes = projects
+    .list()
+    .map(({ worktree, expanded }) => ({ worktree, expanded, root: projectRoot(worktree, sync.data.project) }))
+    .filter(({ worktree, root }) => worktree !== root)
+  batch(() => {
+    for (const { worktree, expanded, root } of sandboxes) {
+      projects.remove(worktree)
+      projects.open(root)
+      if (expanded) projects.expand(root)
+    }
+  })
+}
+
+const isPlain = ({ icon }: ListedProject) => !icon?.color && !icon?.override && !icon?.url
+
+/**
+ * Gives each project without a look of its own a colour that no other has, and stores it where the project can keep it.
+ * The path decides among the free ones: a folder that the server doesn't know yet has the same colour after a restart.
+ */
+const assignColors = (server: ServerContext) => {
+  const [assigned, assign] = createStore<Record<string, string | undefined>>({})
+  const requested = new Map<string, string>()
+  const colorOf = (project: ListedProject) => project.icon?.color ?? assigned[project.worktree]
+  const pick = (worktree: string, list: ReadonlyArray<ListedProject>) => {
+    const free = AVATAR_COLOR_KEYS.filter((color) => !list.some((project) => colorOf(project) === color))
+    const colors = free.length ? free : AVATAR_COLOR_KEYS
+    return colors[Number.parseInt(checksum(worktree).slice(0, 8), 16) % colors.length]!
+  }
+  createEffect(() => {
+    // before that, the colours that projects have are unknown
+    if (!server.sync.ready) return
+    const list = server.projects.list()
+    untrack(() => {
+      // new projects come first in the list, and choose last
+      for (const project of list.toReversed()) {
+        const { id, worktree } = project
+        if (project.icon?.color) requested.delete(worktree)
+        if (!isPlain(project)) continue
+        const color = assigned[worktree] ?? pick(worktree, list)
+        assign(worktree, color)
+        if (!id || requested.get(worktree) === color) continue
+        requested.set(worktree, color)
+        storeColor(server, id, worktree, color).catch(() => requested.delete(worktree))
+      }
+    })
+  })
+  return assigned
+}
+
+const storeColor = async ({ sdk, sync }: ServerContext, projectID: string, directory: string, color: string) => {
+  if (projectID === globalProjectID) return sync.project.meta(directory, { icon: { color } })
+  if ((await sdk.protocol) !== "v1") return
+  const { data } = await sdk.client.project.update({ projectID, directory, icon: { color } })
+  sync.set("project", ({ id }) => id === projectID, reconcile(normalizeProjectInfo(data)))
+}
