@@ -1,0 +1,163 @@
+// Tells the user of turns that end, fail or wait while they look elsewhere.
+import { useNavigate } from "@solidjs/router"
+import { createEffect, on, onCleanup, untrack, type Accessor } from "solid-js"
+import { base64Encode, uuid } from "../../contract/encode.ts"
+import type { Session } from "../../contract/session.ts"
+import type { PageEvent } from "../client/event.ts"
+import { useServer } from "../client/server.ts"
+import { useLanguage } from "../i18n/language.tsx"
+import type { TextKey } from "../i18n/texts.ts"
+import { useSettings } from "../settings/settings.tsx"
+import { usePlatform } from "../shell/platform/platform.ts"
+import { sessionTitle } from "../sync/error-text.ts"
+import type { ServerContext } from "../sync/global.ts"
+import { createSimpleContext } from "../ui/context.tsx"
+import { showToast } from "../ui/overlays/toast.tsx"
+import { createNotificationList, type Notification, type NotificationList } from "./notification-list.ts"
+import { usePermission } from "./permission.ts"
+import { corvaneProjectName, projectForDirectory } from "./projects.ts"
+import { createServerRoute, type ServerRoute } from "./server-route.ts"
+import { createServerStates } from "./server-states.ts"
+import { playSoundById } from "./sounds.ts"
+import { sessionHref } from "./tab-list.ts"
+
+/** Lives as long as the calling owner. Belongs below `PermissionProvider`. */
+export const createServerNotificationState = (
+  { sdk, sync }: ServerContext,
+  key: string,
+  route: Accessor<ServerRoute>,
+): NotificationList => {
+  const platform = usePlatform()
+  const servers = useServer()
+  const permission = usePermission()
+  const navigate = useNavigate()
+  const { sounds, notifications } = useSettings()
+  const { t } = useLanguage()
+  const list = createNotificationList(sdk.scope)
+  let isDisposed = false
+  onCleanup(() => (isDisposed = true))
+
+  const lookup = async (id: string | undefined) => (id ? sync.session.resolve(id).catch(() => undefined) : undefined)
+  const isOnScreen = (id: string | undefined) => {
+    const shown = route()
+    return shown.type === "session" && shown.sessionId === id && servers.scope(shown.server) === sdk.scope
+  }
+  const showsToasts = () => platform.platform === "desktop" && document.hasFocus()
+  const notify = (title: string, description: string, href: string) =>
+    void platform.notify?.(title, description, () => navigate(href)).catch(() => {})
+
+  /** A toast where the user looks at this window, else a system notification. */
+  const announce = (titleKey: TextKey, { id, title: name, directory }: Session) => {
+    const project = projectForDirectory(directory, sync.data.project)
+    const title = t(titleKey)
+    const description = t("corvane.notification.responseReady.description", {
+      session: sessionTitle(name),
+      project: corvaneProjectName(project ?? { worktree: directory }, t("corvane.project.default")),
+    })
+    const href = sessionHref(key, id)
+    if (!showsToasts()) return notify(title, description, href)
+    if (isOnScreen(id)) return
+    showToast({ title, description, actions: [{ label: t("corvane.nav.openSession"), onClick: () => navigate(href) }] })
+  }
+
+  const entryOf = (type: Notification["type"], directory: string, { id, properties }: PageEvent) => ({
+    id: id ?? uuid(),
+    type,
+    directory,
+    session: properties.sessionID ?? "global",
+    time: Date.now(),
+  })
+
+  const handleSessionIdle = async (directory: string, event: PageEvent, hasFailed: boolean) => {
+    const entry = entryOf("turn-complete", directory, event)
+    const session = await lookup(event.properties.sessionID)
+    if (isDisposed || !session || session.parentID) return
+    if (hasFailed) {
+      const isTold = notifications.errors() && !showsToasts()
+      if (notifications.agent() && !isTold) announce("notification.session.error.title", session)
+      return
+    }
+    if (sounds.agentEnabled()) void playSoundById(sounds.agent())
+    list.append({ ...entry, viewed: isOnScreen(session.id) })
+    if (notifications.agent()) announce("notification.session.responseReady.title", session)
+  }
+
+  const handleSessionError = async (directory: string, event: PageEvent) => {
+    const entry = entryOf("error", directory, event)
+    const { sessionID, error } = event.properties
+    const session = await lookup(sessionID)
+    if (isDisposed || session?.parentID) return
+    if (sounds.errorsEnabled()) void playSoundById(sounds.errors())
+    list.append({ ...entry, viewed: isOnScreen(sessionID), ...(error !== undefined && { error: structuredClone(error) }) })
+    if (!notifications.errors()) return
+    const description =
+      sessionTitle(session?.title) ?? (typeof error === "string" ? error : t("notification.session.error.fallbackDescription"))
+    const href = sessionID ? sessionHref(key, sessionID) : `/${base64Encode(directory)}`
+    notify(t("notification.session.error.title"), description, href)
+  }
+
+  /** Sessions whose turn has failed: the "session.idle" that follows is no ready answer. */
+  const failing = new Set<string>()
+  const hear = (directory: string, event: PageEvent) => {
+    const { type, properties } = event
+    if (type === "session.idle") void handleSessionIdle(directory, event, failing.delete(properties.sessionID))
+    if (type === "session.error") {
+      failing.add(properties.sessionID)
+      void handleSessionError(directory, event)
+    }
+    // the turn has got over it
+    if (type === "message.updated" && properties.info.time.completed && !properties.info.error)
+      failing.delete(properties.info.sessionID)
+  }
+  onCleanup(sdk.event.listen(({ name, details }) => untrack(() => hear(name, details))))
+
+  /** A sub-agent's request is answered in its conversation's dock. */
+  const handleWaiting = async (sessionID: string) => {
+    const lineage = await sync.session.lineage.resolve(sessionID).catch(() => undefined)
+    const session = lineage?.root ?? sync.session.peek(sessionID)
+    if (isDisposed) return
+    if (sounds.permissionsEnabled()) void playSoundById(sounds.permissions())
+    if (session && notifications.permissions()) announce("notification.permission.title", session)
+  }
+  createEffect(
+    on(
+      () => permission.waiting(key),
+      (waiting, before = []) => {
+        const fresh = waiting.filter(({ id }) => !before.some((other) => other.id === id))
+        for (const sessionID of new Set(fresh.map((request) => request.sessionID))) void handleWaiting(sessionID)
+      },
+    ),
+  )
+
+  return list
+}
+
+const createNotification = () => {
+  const route = createServerRoute()
+  const states = createServerStates("Notification", route, (server, key) =>
+    createServerNotificationState(server, key, route),
+  )
+  const selected = (half: "session" | "project") => ({
+    all: (key: string) => states.selected()[half].all(key),
+    unseen: (key: string) => states.selected()[half].unseen(key),
+    unseenCount: (key: string) => states.selected()[half].unseenCount(key),
+    unseenHasError: (key: string) => states.selected()[half].unseenHasError(key),
+    markViewed: (key: string) => states.selected()[half].markViewed(key),
+  })
+  return {
+    ready: () => states.selected().ready(),
+    ensureServerState: states.ensure,
+    /** These two of the server that the window shows: by the session's id, and by directory. */
+    session: {
+      ...selected("session"),
+      markUnread: (id: string, value: boolean) => states.selected().session.markUnread(id, value),
+    },
+    project: selected("project"),
+  }
+}
+
+export const { provider: NotificationProvider, use: useNotification } = createSimpleContext({
+  name: "Notification",
+  gate: false,
+  init: createNotification,
+})
