@@ -23,7 +23,11 @@ import { File } from "./review/stand-in.tsx"
 import { SessionPage, SessionRouteErrorBoundary, TargetSessionRouteContent } from "./session/stand-in.tsx"
 import { SettingsProvider } from "./settings/settings.tsx"
 import { CommentsProvider } from "./state/comments.ts"
+import { FileProvider } from "./state/file.ts"
+import { LayoutProvider } from "./state/layout.ts"
 import { ModelsProvider } from "./state/models.ts"
+import { NotificationProvider } from "./state/notification.ts"
+import { PermissionProvider } from "./state/permission.ts"
 import { PromptProvider } from "./state/prompt.ts"
 import { legacySessionServer, requireServerKey, sessionHref, type DraftTab } from "./state/tab-list.ts"
 import { TabsProvider, useTabs } from "./state/tabs.ts"
@@ -102,12 +106,16 @@ interface InterfaceProps {
 export const AppInterface = (props: ParentProps<InterfaceProps>) => {
   const Root = (page: ParentProps) => (
     <TabsProvider>
-      <QueryProvider>
-        <SharedProviders>
-          {props.children}
-          <NewAppLayout serverScoped={props.serverScoped}>{page.children}</NewAppLayout>
-        </SharedProviders>
-      </QueryProvider>
+      <PermissionProvider>
+        <NotificationProvider>
+          <QueryProvider>
+            <SharedProviders>
+              {props.children}
+              <NewAppLayout serverScoped={props.serverScoped}>{page.children}</NewAppLayout>
+            </SharedProviders>
+          </QueryProvider>
+        </NotificationProvider>
+      </PermissionProvider>
     </TabsProvider>
   )
   const Chosen = untrack(() => props.router) ?? Router
@@ -188,14 +196,16 @@ const NewAppLayout = (props: ParentProps<{ serverScoped: Component | undefined }
   <ServerSDKProvider>
     <ServerSyncProvider>
       <ModelsProvider>
-        <WindowFrame>
-          <ServerKeyed>
-            <Show when={props.serverScoped} keyed>
-              {(Scoped) => <Scoped />}
-            </Show>
-            {props.children}
-          </ServerKeyed>
-        </WindowFrame>
+        <LayoutProvider>
+          <WindowFrame>
+            <ServerKeyed>
+              <Show when={props.serverScoped} keyed>
+                {(Scoped) => <Scoped />}
+              </Show>
+              {props.children}
+            </ServerKeyed>
+          </WindowFrame>
+        </LayoutProvider>
       </ModelsProvider>
     </ServerSyncProvider>
   </ServerSDKProvider>
@@ -326,11 +336,13 @@ const ResolvedDraftRoute = (props: { draft: DraftTab }) => (
               server={() => props.draft.server}
               draftID={props.draft.draftID}
             >
-              <PromptProvider>
-                <CommentsProvider>
-                  <NewSession />
-                </CommentsProvider>
-              </PromptProvider>
+              <FileProvider>
+                <PromptProvider>
+                  <CommentsProvider>
+                    <NewSession />
+                  </CommentsProvider>
+                </PromptProvider>
+              </FileProvider>
             </DirectoryDataProvider>
           </SDKProvider>
         </ModelsProvider>

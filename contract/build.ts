@@ -15,6 +15,8 @@ export const build = {
   channel,
   ...identities[channel],
   site: "https://corvane.example",
+  /** The project of the agent's own repository has this picture wherever it is opened. */
+  ownProject: { id: "", picture: "" },
   /** A release enters its own. Where one is empty, what needs it is switched off. */
   addresses: {
     telemetry: "",

@@ -8,13 +8,18 @@ import { useSDK, useSync } from "../sync/contexts.ts"
 import { formatServerError, type Translate } from "../sync/error-text.ts"
 import { ButtonV2 } from "../ui/controls/button.tsx"
 import { showToast } from "../ui/overlays/toast.tsx"
+import { usePermission } from "../state/permission.ts"
 import "./stand-in.css"
 
 // Stand-in until G4
 export const Bench = (props: { sessionID?: string; onSend?: (send: Send) => Promise<void> }) => {
   const [sync, sdk, { t }] = [useSync(), useSDK(), useLanguage()]
   const isHere = ({ sessionID }: { sessionID: string }) => sync().session.get(sessionID) !== undefined
-  const permission = () => Object.values(sync().data.permission).flatMap((list = []) => list.filter(isHere))[0]
+  const grants = usePermission()
+  const permission = () =>
+    Object.values(sync().data.permission)
+      .flatMap((list = []) => list.filter(isHere))
+      .find((request) => !grants.autoResponds(request, sdk().directory))
   const question = () => Object.values(sync().data.question).flatMap((list = []) => list.filter(isHere))[0]
   const [isAnswering, setAnswering] = createSignal(false)
   const answer = (send: () => Promise<unknown>) => async () => {

@@ -9,10 +9,11 @@ import { useSDK, useSync } from "../sync/contexts.ts"
 import { sessionTitle } from "../sync/error-text.ts"
 import { ButtonV2 } from "../ui/controls/button.tsx"
 import { ProjectAvatar } from "../ui/icons/project-avatar.tsx"
-import { projectName, useHomeList, type ProjectSessions } from "../shell/home-list.ts"
+import { useHomeList, type ProjectSessions } from "../shell/home-list.ts"
 import { useOpenProject } from "../shell/window-commands.tsx"
 import { Bench, type Send } from "../composer/stand-in.tsx"
 import { HomeButton } from "../session/stand-in.tsx"
+import { displayName, getProjectAvatarVariant } from "../state/projects.ts"
 import "./stand-in.css"
 
 // Stand-in until G7
@@ -40,9 +41,12 @@ export const NewHome = () => {
           return (
             <section data-slot="project">
               <header>
-                <ProjectAvatar fallback={projectName(project())} variant={project().icon?.color ?? "blue"} />
+                <ProjectAvatar
+                  fallback={displayName(project())}
+                  variant={getProjectAvatarVariant(project().icon?.color)}
+                />
                 <h2 translate="no">
-                  {projectName(project())}
+                  {displayName(project())}
                   <small dir="ltr">{worktree}</small>
                 </h2>
                 <ButtonV2 icon="edit" onClick={() => void tabs.newDraft({ server: servers.key, directory: worktree })}>

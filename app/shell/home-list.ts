@@ -3,9 +3,9 @@ import { useQuery } from "@tanstack/solid-query"
 import { createMemo } from "solid-js"
 import { pathKey } from "../../contract/path-key.ts"
 import type { Session } from "../../contract/session.ts"
-import { useServer } from "../client/server.ts"
+import { useLayout } from "../state/layout.ts"
 import { useServerSDK, useServerSync } from "../sync/contexts.ts"
-import { useGlobal, type ListedProject } from "../sync/global.ts"
+import type { ListedProject } from "../sync/global.ts"
 import {
   loadHomeSessionIndex,
   loadLegacyHomeSessions,
@@ -21,7 +21,9 @@ export interface ProjectSessions {
 
 /** Of the active server. The sessions come a little later than the projects. */
 export const useHomeList = () => {
-  const [servers, global, sdk, sync] = [useServer(), useGlobal(), useServerSDK(), useServerSync()]
+  const layout = useLayout()
+  const sdk = useServerSDK()
+  const sync = useServerSync()
   const home = () => sync().homeSessions
   const index = useQuery(
     () => ({
@@ -48,17 +50,11 @@ export const useHomeList = () => {
     () => home().cache,
   )
   return createMemo((): ReadonlyArray<ProjectSessions> => {
-    const { current } = servers
-    if (!current) return []
     const known = home().sessions(index.isSuccess ? index.data : undefined, events.isSuccess ? events.data : undefined)
     const recent = known.toSorted((a, b) => b.time.updated - a.time.updated)
     const byProject = Map.groupBy(recent, ({ directory }) => pathKey(directory))
-    return global
-      .ensureServerCtx(current)
-      .projects.list()
+    return layout.projects
+      .list()
       .map((project) => ({ project, sessions: byProject.get(pathKey(project.worktree)) ?? [] }))
   })
 }
-
-export const projectName = ({ name, worktree }: Pick<ListedProject, "name" | "worktree">): string =>
-  name || worktree.split(/[\\/]/).findLast(Boolean) || worktree

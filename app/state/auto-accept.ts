@@ -18,7 +18,8 @@ export const DESKTOP_PERMISSIONS: ReadonlySet<string> = new Set([
   "desktop_act",
   "desktop_calculator",
 ])
-export const isDesktopPermission = (permission: string | undefined): boolean => DESKTOP_PERMISSIONS.has(permission ?? "")
+export const isDesktopPermission = (permission: string | undefined): boolean =>
+  DESKTOP_PERMISSIONS.has(permission ?? "")
 
 export const acceptKey = (sessionID: string, directory?: string): string =>
   directory ? `${base64Encode(directory)}/${sessionID}` : sessionID
@@ -52,7 +53,8 @@ export const sessionAutoAccept = (grants: Grants, parentOf: ParentOf, { sessionI
 
 /** What the sessions say about the request, before the directory is asked. */
 export const lineageOpinion = (record: GrantRecord, parentOf: ParentOf, request: Request, directory?: string) =>
-  (isDesktopPermission(request.permission) && sessionAutoAccept(record.desktopApproved, parentOf, request, directory)) ||
+  (isDesktopPermission(request.permission) &&
+    sessionAutoAccept(record.desktopApproved, parentOf, request, directory)) ||
   sessionAutoAccept(record.autoAccept, parentOf, request, directory)
 
 export const autoRespondsPermission = (record: GrantRecord, parentOf: ParentOf, request: Request, directory?: string) =>

@@ -77,7 +77,8 @@ export const createFileTreeStore = (options: FileTreeOptions) => {
     refresh: (path: string) => list(path, { force: true }),
     state,
     node: (path: string): FileNode | undefined => tree.node[`/${normalizeDir(path)}`],
-    children: (path: string): FileNode[] => (state(path)?.children ?? []).flatMap((child) => tree.node[`/${child}`] ?? []),
+    children: (path: string): FileNode[] =>
+      (state(path)?.children ?? []).flatMap((child) => tree.node[`/${child}`] ?? []),
     expand,
     collapse,
     toggle: (path: string) => (untrack(() => state(path)?.expanded) ? collapse(path) : expand(path)),

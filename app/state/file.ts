@@ -123,7 +123,8 @@ const createDirectoryFiles = (sdk: DirectorySDK, isOpen: (path: string) => boole
   resetFileContentLru()
 
   const report = (title: TextKey, error: unknown): string => {
-    const message = (error instanceof Error ? error.message : typeof error === "string" && error) || t("error.chain.unknown")
+    const message =
+      (error instanceof Error ? error.message : typeof error === "string" && error) || t("error.chain.unknown")
     showToast({ variant: "error", title: t(title), description: message })
     return message
   }

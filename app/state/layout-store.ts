@@ -64,7 +64,8 @@ export const createLayoutStore = (scope: ServerScope, server: string, open: Open
 
   const scroll = createScrollPersistence({
     getSnapshot: (key) => state.sessionView[key]?.scroll,
-    onFlush: (key, positions) => changeView(key, { scroll: { ...unwrap(state).sessionView[key]?.scroll, ...positions } }),
+    onFlush: (key, positions) =>
+      changeView(key, { scroll: { ...unwrap(state).sessionView[key]?.scroll, ...positions } }),
   })
   // in the capture phase: before the storage makes its last write
   const early = { capture: true }

@@ -23,7 +23,9 @@ const createLayout = () => {
   const open: OpenSessions = {
     known: windowTabs.ready.promise,
     hasTab: (scope, id) =>
-      windowTabs.store.some((tab) => tab.type === "session" && tab.sessionId === id && servers.scope(tab.server) === scope),
+      windowTabs.store.some(
+        (tab) => tab.type === "session" && tab.sessionId === id && servers.scope(tab.server) === scope,
+      ),
   }
   const scope = createMemo(() => servers.scope())
   const store = createMemo(on(scope, (scope) => createLayoutStore(scope, servers.key, open)))

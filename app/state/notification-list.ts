@@ -53,7 +53,8 @@ export const createNotificationList = (scope: ServerScope) => {
       ...indexBy("session"),
       isManuallyUnread: (id: string) => stored.manuallyUnread[id] === true,
       markUnread(id: string, value: boolean) {
-        if (untrack(() => stored.manuallyUnread[id] === true) !== value) setStored("manuallyUnread", id, value || undefined)
+        if (untrack(() => stored.manuallyUnread[id] === true) !== value)
+          setStored("manuallyUnread", id, value || undefined)
       },
     },
     /** By directory. */

@@ -88,10 +88,15 @@ export const createServerNotificationState = (
     const session = await lookup(sessionID)
     if (isDisposed || session?.parentID) return
     if (sounds.errorsEnabled()) void playSoundById(sounds.errors())
-    list.append({ ...entry, viewed: isOnScreen(sessionID), ...(error !== undefined && { error: structuredClone(error) }) })
+    list.append({
+      ...entry,
+      viewed: isOnScreen(sessionID),
+      ...(error !== undefined && { error: structuredClone(error) }),
+    })
     if (!notifications.errors()) return
     const description =
-      sessionTitle(session?.title) ?? (typeof error === "string" ? error : t("notification.session.error.fallbackDescription"))
+      sessionTitle(session?.title) ??
+      (typeof error === "string" ? error : t("notification.session.error.fallbackDescription"))
     const href = sessionID ? sessionHref(key, sessionID) : `/${base64Encode(directory)}`
     notify(t("notification.session.error.title"), description, href)
   }

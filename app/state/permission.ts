@@ -50,10 +50,12 @@ export const createServerPermissionState = ({ sdk, sync }: Pick<ServerContext, "
   const respond = ({ sessionID, permissionID: id, response: reply, directory }: Response) => {
     if (isDisposed) return
     setFailed(id, undefined)
-    sdk.api.permission.reply({ sessionID, requestID: id, reply, ...(directory && { location: { directory } }) }).catch(() => {
-      isNewAnswer.forget(id)
-      if (!isDisposed && isPending({ id, sessionID })) setFailed(id, true)
-    })
+    sdk.api.permission
+      .reply({ sessionID, requestID: id, reply, ...(directory && { location: { directory } }) })
+      .catch(() => {
+        isNewAnswer.forget(id)
+        if (!isDisposed && isPending({ id, sessionID })) setFailed(id, true)
+      })
   }
   const respondOnce = ({ id, sessionID }: Request, directory?: string) => {
     if (isNewAnswer(id)) respond({ sessionID, permissionID: id, response: "once", directory })
@@ -82,7 +84,9 @@ export const createServerPermissionState = ({ sdk, sync }: Pick<ServerContext, "
     const verdict = verdictOf(request)
     if (verdict === "answer") respondOnce(request, session.peek(request.sessionID)?.directory)
     if (verdict === "unknown")
-      session.lineage.resolve(request.sessionID).catch(() => !isDisposed && isPending(request) && setFailed(request.id, true))
+      session.lineage
+        .resolve(request.sessionID)
+        .catch(() => !isDisposed && isPending(request) && setFailed(request.id, true))
   }
   createEffect(() => {
     if (!isRead()) return
@@ -118,7 +122,8 @@ export const createServerPermissionState = ({ sdk, sync }: Pick<ServerContext, "
     change({ autoAccept: { [directoryAcceptKey(directory)]: isOn } })
     if (isOn) sweep(directory)
   }
-  const configured = (directory: string): unknown => (isDisposed ? undefined : sync.child(directory)[0].config.permission)
+  const configured = (directory: string): unknown =>
+    isDisposed ? undefined : sync.child(directory)[0].config.permission
   const isPermissionAllowAll = (directory: string) => configured(directory) === "allow"
 
   const api = {

@@ -78,7 +78,7 @@ export const projectForSession = <P extends Placed>(
 /** The project that a sandbox belongs to; any other directory is its own root. */
 export const projectRoot = (directory: string, projects: ReadonlyArray<Placed>): string => {
   const passed = new Set<string>()
-  for (let current = directory; !passed.has(current); ) {
+  for (let current = directory; !passed.has(current);) {
     passed.add(current)
     const owner = projects.findLast(({ sandboxes }) => sandboxes?.includes(current))
     if (!owner) return current
@@ -90,8 +90,11 @@ export const projectRoot = (directory: string, projects: ReadonlyArray<Placed>):
 const isSelected = (selection: HomeSelection, server: string, directory: string) =>
   selection.server === server && selection.directory === directory
 
-export const toggleHomeProjectSelection = (selection: HomeSelection, server: string, directory: string): HomeSelection =>
-  isSelected(selection, server, directory) ? { server } : { server, directory }
+export const toggleHomeProjectSelection = (
+  selection: HomeSelection,
+  server: string,
+  directory: string,
+): HomeSelection => (isSelected(selection, server, directory) ? { server } : { server, directory })
 
 /** Gives the selection that remains. */
 export const closeHomeProject = (

@@ -26,7 +26,8 @@ export const createServerStates = <State>(
     const scope = servers.scope(key)
     const build = (dispose: () => void) => {
       const server = createMemo(() => global.ensureServerCtx(connection))
-      return { key, dispose, state: createMemo(on(server, (server) => create(server, key))) }
+      const state = createMemo(on(server, (server) => create(server, key)))
+      return { key, state, dispose }
     }
     if (!states.has(scope)) states.set(scope, createRoot(build, owner))
     return states.get(scope)!.state()

@@ -2,7 +2,7 @@
 import type { FetchQueryOptions, QueryClient } from "@tanstack/solid-query"
 import { reconcile, unwrap } from "solid-js/store"
 import type { Client } from "../../contract/client.ts"
-import { pathKey } from "../../contract/path-key.ts"
+import { getFilename } from "../../contract/file-name.ts"
 import type { Project } from "../../contract/project.ts"
 import type { QueryOptions } from "../client/query-client.ts"
 import type { ServerSDK } from "../client/server-sdk.ts"
@@ -41,11 +41,9 @@ export const bootstrapGlobal = async ({ cache, queryOptions, setProjects }: Glob
 export const reloadFailed = (language: Language, directory: string, error: unknown): void =>
   void showToast({
     variant: "error",
-    title: language.t("toast.project.reloadFailed.title", { project: lastSegment(directory) }),
+    title: language.t("toast.project.reloadFailed.title", { project: getFilename(directory) || directory }),
     description: formatServerError(error, language.t),
   })
-
-export const lastSegment = (directory: string): string => pathKey(directory).split("/").at(-1) || directory
 
 /** The project whose folder or further checkout the directory is. */
 export const projectID = (directory: string, projects: ReadonlyArray<Project>): string | undefined =>

@@ -4,6 +4,7 @@ import { batch, createSignal, onCleanup, onMount, untrack } from "solid-js"
 import { createStore, reconcile, unwrap, type SetStoreFunction } from "solid-js/store"
 import type { Client } from "../../contract/client.ts"
 import type { Config } from "../../contract/config.ts"
+import { getFilename } from "../../contract/file-name.ts"
 import { pathKey } from "../../contract/path-key.ts"
 import type { Project } from "../../contract/project.ts"
 import type { Session } from "../../contract/session.ts"
@@ -15,7 +16,7 @@ import type { ServerSDK } from "../client/server-sdk.ts"
 import { useLanguage } from "../i18n/language.tsx"
 import { settings } from "./settings.ts"
 import { showToast } from "../ui/overlays/toast.tsx"
-import { bootstrapDirectory, bootstrapGlobal, lastSegment, reloadFailed } from "./bootstrap.ts"
+import { bootstrapDirectory, bootstrapGlobal, reloadFailed } from "./bootstrap.ts"
 import { createChildStores, type Child } from "./directory/child-stores.ts"
 import { applyDirectoryEvent, applyGlobalEvent, mergeSession } from "./directory/directory-events.ts"
 import type { DirectoryStore, McpStatus, ProjectMeta, SetDirectoryStore } from "./directory/directory-store.ts"
@@ -52,6 +53,10 @@ export interface ServerSync {
     icon(directory: string, value: string | undefined): void
   }
   readonly session: SessionCache
+  /** Asks which requests of the directory wait for an answer, and puts them into `session`. */
+  loadRequests(kind: "permission" | "question", directory: string): Promise<void>
+  /** How often the event stream has connected. */
+  connections(): number
   readonly homeSessions: HomeSessions
   readonly mcp: { toggle(directory: string, name: string): Promise<void> }
   /** Shared by its users, each of whom holds it until its owner is cleaned up. */
@@ -169,7 +174,7 @@ export const createServerSyncContext = (sdk: ServerSDK): ServerSync => {
     ...{ sdk, clientFor, session, listener, children },
     onFailure(directory, error) {
       console.error("Failed to load sessions", error)
-      const title = language.t("toast.session.listFailed.title", { project: lastSegment(directory) })
+      const title = language.t("toast.session.listFailed.title", { project: getFilename(directory) || directory })
       showToast({ variant: "error", title, description: formatServerError(error, language.t) })
     },
   })
@@ -215,7 +220,7 @@ export const createServerSyncContext = (sdk: ServerSDK): ServerSync => {
 
   // ---- what happens on the server ----
 
-  let isConnected = false
+  const [connections, setConnections] = createSignal(0)
   let later: ReturnType<typeof setTimeout> | undefined
   const reloadAll = () => {
     clearTimeout(later)
@@ -260,8 +265,8 @@ export const createServerSyncContext = (sdk: ServerSDK): ServerSync => {
   /** Whatever happened before was not heard. */
   const onConnected = () => {
     const isStarting = booting !== undefined || Date.now() - untrack(bootedAt) < settings.BOOT_GRACE_MS
-    const isFirst = !isConnected && isStarting && wasThere
-    isConnected = true
+    const isFirst = !connections() && isStarting && wasThere
+    setConnections((count) => count + 1)
     const active = children.all().filter(({ isActive }) => isActive())
     if (!isFirst) {
       lists.forgetAll()
@@ -328,6 +333,8 @@ export const createServerSyncContext = (sdk: ServerSDK): ServerSync => {
     updateConfig,
     project: { loadSessions: lists.load, meta: children.projectMeta, icon: children.projectIcon },
     session,
+    loadRequests: live.loadRequests,
+    connections,
     homeSessions,
     mcp: { toggle: toggleMcp },
     ensureDirSyncContext: createRefCountMap(
