@@ -2,7 +2,7 @@ import { render } from "@solidjs/testing-library"
 import { batch, createResource, createSignal, onCleanup, Suspense } from "solid-js"
 import { createStore } from "solid-js/store"
 import { beforeEach, expect, test, vi } from "vitest"
-import { createPlatform, PlatformProvider } from "../shell/platform/platform.ts"
+import { createPlatform, PlatformProvider, type Platform } from "../shell/platform/platform.ts"
 import { draftStorage, windowStorage } from "../storage/keys.ts"
 import { localStoreWithPrefix } from "../storage/local.ts"
 import { loosePrompts } from "./settings.ts"
@@ -17,7 +17,10 @@ const idOf = (tab: Tab) => (tab.type === "draft" ? tab.draftID : tab.sessionId)
 
 beforeEach(() => localStorage.clear())
 
-const open = (tabs: ReadonlyArray<Tab>, start: { servers?: string[]; away?: string[]; recent?: Tab } = {}) => {
+const open = (
+  tabs: ReadonlyArray<Tab>,
+  start: { servers?: string[]; away?: string[]; recent?: Tab; platform?: Platform } = {},
+) => {
   void stored.setItem("tabs", JSON.stringify(tabs))
   if (start.recent) void stored.setItem("tabs.recent", JSON.stringify({ key: tabKey(start.recent) }))
   const [servers, setServers] = createSignal(start.servers ?? [near])
@@ -38,7 +41,7 @@ const open = (tabs: ReadonlyArray<Tab>, start: { servers?: string[]; away?: stri
     return <Suspense>{String(page())}</Suspense>
   }
   render(() => (
-    <PlatformProvider value={createPlatform({})}>
+    <PlatformProvider value={start.platform ?? createPlatform({})}>
       <Window />
     </PlatformProvider>
   ))
@@ -126,4 +129,18 @@ test("prompts of sessions without a tab stay in memory as long as they are among
   expect(released).toEqual([])
   use("one more")
   expect(released).toEqual(["s1"])
+})
+
+test("a session that is deleted before the closed tabs have loaded can't be reopened", async () => {
+  const closed = Promise.withResolvers<string>()
+  const storage = () => ({
+    getItem: async (key: string) => (key === "tabs.closed" ? closed.promise : null),
+    setItem: async () => {},
+    removeItem: async () => {},
+  })
+  const { tabs, shown } = open([], { platform: { ...createPlatform({}), storage } as unknown as Platform })
+  await tabs.removeSessions({ directory: "/p", sessionIDs: ["deleted"] })
+  closed.resolve(JSON.stringify(["kept", "deleted"].map((id) => ({ tab: session(id), index: 0 }))))
+  await tabs.reopenClosedTab()
+  expect(shown()).toEqual(["kept"])
 })

@@ -73,10 +73,17 @@ export const createTabs = (window: TabsWindow) => {
   const newest = (): ReadonlyArray<Tab> => unwrap(list)
   const changeTabs = (change: (tabs: ReadonlyArray<Tab>) => ReadonlyArray<Tab>) =>
     replace<Tab>(setList, change([...newest()]))
-  const setClosedTabs = (next: ReadonlyArray<ClosedTab>) => {
-    if (next.length !== closed.length || next.some((entry, index) => entry !== closed[index]))
-      replace<ClosedTab>(setClosed, next)
-  }
+  type ClosedChange = (entries: ReadonlyArray<ClosedTab>) => ReadonlyArray<ClosedTab>
+  /** What was done to the closed tabs before the stored ones were here. */
+  const waiting: ClosedChange[] = []
+  const changeClosed = (change: ClosedChange) =>
+    untrack(() => {
+      waiting.push(change)
+      if (!closedReady()) return
+      const next = waiting.splice(0).reduce<ReadonlyArray<ClosedTab>>((entries, change) => change(entries), closed)
+      if (next.length !== closed.length || next.some((entry, index) => entry !== closed[index]))
+        replace<ClosedTab>(setClosed, next)
+    })
   const makeRecent = (tab: Tab | undefined) => setRecent("key", tab && tabKey(tab))
 
   const select = (tab: Tab) =>
@@ -147,7 +154,9 @@ export const createTabs = (window: TabsWindow) => {
     if (stale.length) setInfo(produce((info) => stale.forEach((key) => delete info[key])))
   })
   createEffect(() => {
-    if (closedReady()) setClosedTabs(closed.filter(({ tab }) => isKnown(tab.server)))
+    if (!closedReady()) return
+    const gone = closed.filter(({ tab }) => !isKnown(tab.server))
+    changeClosed((entries) => entries.filter((entry) => !gone.includes(entry)))
   })
 
   const tabs = {
@@ -213,7 +222,7 @@ export const createTabs = (window: TabsWindow) => {
     closeTab(index: number) {
       const tab = shown()[index]
       if (!tab) return
-      setClosedTabs(pushClosedTab(closed, tab, index))
+      changeClosed((closed) => pushClosedTab(closed, tab, index))
       void removeTab(index)
     },
     async reopenClosedTab(): Promise<void> {
@@ -221,7 +230,7 @@ export const createTabs = (window: TabsWindow) => {
       // those of a server that is away can't be shown now
       const candidates = closed.filter(({ tab }) => isListed(tab.server))
       const { entry, rest } = takeClosedTab(candidates, newest())
-      setClosedTabs(closed.filter((other) => rest.includes(other) || !candidates.includes(other)))
+      changeClosed((closed) => closed.filter((other) => rest.includes(other) || !candidates.includes(other)))
       if (!entry) return
       const tab = { ...entry.tab }
       await startTransition(() => {
@@ -234,11 +243,11 @@ export const createTabs = (window: TabsWindow) => {
       })
     },
     removeSessionTab(session: SessionFields) {
-      setClosedTabs(removeClosedTabs(closed, session.server, [session.sessionId]))
+      changeClosed((closed) => removeClosedTabs(closed, session.server, [session.sessionId]))
       void removeTab(shown().findIndex((tab) => tabKey(tab) === tabKey({ type: "session", ...session })))
     },
     removeServer(server: string) {
-      setClosedTabs(closed.filter(({ tab }) => tab.server !== server))
+      changeClosed((closed) => closed.filter(({ tab }) => tab.server !== server))
       const removed = [...newest(), ...dropped].filter((tab) => tab.server === server)
       changeTabs((tabs) => tabs.filter((tab) => tab.server !== server))
       if (removed.some((tab) => tabKey(tab) === recent.key)) makeRecent(undefined)
@@ -248,7 +257,7 @@ export const createTabs = (window: TabsWindow) => {
     /** Sessions were deleted or archived. */
     async removeSessions(input: { server?: string; directory: string; sessionIDs: ReadonlyArray<string> }) {
       const { server = window.active(), directory, sessionIDs } = input
-      setClosedTabs(removeClosedTabs(closed, server, sessionIDs))
+      changeClosed((closed) => removeClosedTabs(closed, server, sessionIDs))
       const isRemoved = (tab: Tab) =>
         tab.type === "session" && tab.server === server && sessionIDs.includes(tab.sessionId)
       const removed = newest().filter(isRemoved)

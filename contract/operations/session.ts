@@ -8,6 +8,11 @@ import { PermissionRuleset } from "../permission.ts"
 import { GlobalSession, Session, SessionModel, SessionStatus } from "../session.ts"
 import { Todo } from "../todo.ts"
 
+/** The database takes a larger number, but can't give it back. */
+const storable = Schema.Finite.check(
+  Schema.isBetween({ minimum: Number.MIN_SAFE_INTEGER, maximum: Number.MAX_SAFE_INTEGER }),
+)
+
 const session = { sessionID: SessionID }
 
 export const sessionOperations = {
@@ -42,7 +47,7 @@ export const sessionOperations = {
       ...session,
       title: text,
       /** Null takes the session out of the archive. */
-      time: Schema.optional(Schema.Struct({ archived: Schema.optional(Schema.NullOr(Schema.Finite)) })),
+      time: Schema.optional(Schema.Struct({ archived: Schema.optional(Schema.NullOr(storable)) })),
     },
     answer: Session,
   },

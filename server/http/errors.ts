@@ -1,6 +1,7 @@
 // What a client gets to see of a failure: a status, and a body that names the failure by `_tag` or by `name`.
 import { Cause, Data, Effect } from "effect"
 import { randomUUID } from "node:crypto"
+import { diskTrouble } from "../runtime/system/disk-trouble.ts"
 
 export interface ErrorAnswer {
   readonly status: number
@@ -26,7 +27,7 @@ export const notBuilt = (operation: string) =>
   new RequestError({ answer: named(501, "NotBuiltError", { message: `Not built yet: ${operation}` }) })
 
 // Failures of the services that a client may see, by their tags. Whatever stands nowhere here is a fault of ours.
-const answers: Readonly<Record<string, (error: any) => ErrorAnswer>> = {
+const answers: Readonly<Record<string, (error: any) => ErrorAnswer | undefined>> = {
   RequestError: ({ answer }) => answer,
   SessionNotFoundError: ({ sessionID, message }) => ({
     status: 404,
@@ -43,13 +44,13 @@ const answers: Readonly<Record<string, (error: any) => ErrorAnswer>> = {
   "Project.NotFoundError": ({ projectID }) =>
     tagged(404, "ProjectNotFoundError", { projectID, message: `Project not found: ${projectID}` }),
   ProjectError: ({ message }) => tagged(400, "InvalidRequestError", { message }),
-  PromptError: ({ cause, message }) => known(cause) ?? tagged(400, "InvalidRequestError", { message }),
+  PromptError: ({ cause, message }) =>
+    known(cause) ?? (diskTrouble(cause) ? undefined : tagged(400, "InvalidRequestError", { message })),
+  PromptStoppedError: ({ message }) => named(409, "MessageAbortedError", { message }),
   ProviderModelNotFoundError: ({ providerID, modelID, suggestions = [], reason }) =>
     named(400, "ProviderModelNotFoundError", { providerID, modelID, suggestions, ...(reason && { reason }) }),
   PatchApplyError: ({ message, reason }) => named(400, "VcsApplyError", { message, reason }),
-  FileAccessError: ({ message }) => tagged(500, "UnknownError", { message }),
-  SearchError: ({ message }) => tagged(500, "UnknownError", { message }),
-  RipgrepError: ({ message }) => tagged(500, "UnknownError", { message }),
+  FileTooLargeError: ({ message }) => tagged(500, "UnknownError", { message }),
   VcsError: ({ message }) => tagged(500, "UnknownError", { message }),
   ConfigJsonError: ({ data }) => named(400, "ConfigJsonError", data),
   ConfigInvalidError: ({ data }) => named(400, "ConfigInvalidError", data),
@@ -83,5 +84,6 @@ export const errorAnswer = Effect.fnUntraced(function* (operation: string, cause
   if (answer) return answer
   const ref = `err_${randomUUID().slice(0, 8)}`
   yield* Effect.logError("request failed", { ref, operation }, cause)
-  return tagged(500, "UnknownError", { message: "Unexpected server error. Check server logs for details.", ref })
+  const message = diskTrouble(Cause.squash(cause)) ?? "Unexpected server error. Check server logs for details."
+  return tagged(500, "UnknownError", { message, ref })
 })

@@ -6,6 +6,7 @@ import { routes } from "../../contract/routes.ts"
 import type { Operation, Route } from "../../contract/routes.ts"
 import { badRequest } from "./errors.ts"
 import type { RequestPart } from "./errors.ts"
+import { deepestBody } from "./settings.ts"
 
 export interface Match {
   readonly operation: Operation
@@ -66,6 +67,11 @@ const decodersOf = ({ operation, route, params }: Match) => {
   return made
 }
 
+const isDeeper = (value: unknown, levels: number): boolean =>
+  typeof value === "object" &&
+  value !== null &&
+  (levels === 0 || Object.values(value).some((member) => isDeeper(member, levels - 1)))
+
 /** The fields of the address and of the body side by side, as handlers take them. */
 export const readFields = Effect.fnUntraced(function* (
   match: Match,
@@ -90,5 +96,6 @@ export const readFields = Effect.fnUntraced(function* (
     try: (): unknown => (body.trim() ? JSON.parse(body) : {}),
     catch: () => badRequest("Body", "The body is not JSON"),
   })
+  if (isDeeper(value, deepestBody)) return yield* badRequest("Body", `The body is nested deeper than ${deepestBody}`)
   return { ...own, ...(yield* part("Payload", decode.body(route.body ? { [route.body]: value } : value))) }
 })

@@ -16,10 +16,10 @@ afterAll(async () => {
 })
 
 /** A client for a folder of its own, whose default model follows the script. */
-const openFolder = (name: string) => {
+const openFolder = (name: string, config: object = configuration(model.url)) => {
   mkdirSync(join(server.home, name), { recursive: true })
   const directory = realpathSync(join(server.home, name))
-  writeFileSync(join(directory, "kestrune.json"), JSON.stringify(configuration(model.url)))
+  writeFileSync(join(directory, "kestrune.json"), JSON.stringify(config))
   return server.client({ directory })
 }
 const failure = (call: Promise<unknown>) =>
@@ -212,4 +212,74 @@ test("a broken configuration is named, not hidden", async () => {
   const client = openFolder("broken")
   writeFileSync(join(server.home, "broken/kestrune.json"), '{ "model": 5 }')
   expect(await failure(client.config.get())).toMatchObject({ status: 400, body: { name: "ConfigInvalidError" } })
+})
+
+test("a prompt that a client repeats is stored once and gets its one answer", async () => {
+  const client = openFolder("repeated")
+  const { id: sessionID } = (await client.session.create()).data
+  script.push({ steps: [{ text: "First." }] }, { steps: [{ text: "Second." }] })
+  const request = { sessionID, messageID: MessageID.ascending(), parts: text("One") }
+  const [first, twin] = await Promise.all([client.session.prompt(request), client.session.prompt(request)])
+  await client.session.prompt({ sessionID, parts: text("Two") })
+  const late = await client.session.prompt(request)
+  expect([twin.data, late.data]).toEqual([first.data, first.data])
+
+  const { id: other } = (await client.session.create()).data
+  for (const taken of [{ messageID: first.data.info.id }, { sessionID: other }])
+    expect(await failure(client.session.prompt({ ...request, ...taken }))).toMatchObject({ status: 400 })
+  const { data: messages } = await client.session.messages({ sessionID })
+  const said = messages.flatMap(({ info, parts }) =>
+    parts.flatMap((part) => (part.type === "text" ? [`${info.role}: ${part.text}`] : [])),
+  )
+  expect(said).toEqual(["user: One", "assistant: First.", "user: Two", "assistant: Second."])
+})
+
+test("a stop ends a prompt that a plug-in holds up, and nothing of it is stored", async () => {
+  const client = openFolder("held", { ...configuration(model.url), plugin: ["./hold.js"] })
+  const hook = `"chat.message": () => new Promise(() => (globalThis.isPromptHeld = true))`
+  writeFileSync(join(server.home, "held/hold.js"), `export default { id: "hold", server: () => ({ ${hook} }) }`)
+  const { id: sessionID } = (await client.session.create()).data
+  const ended = failure(client.session.promptAsync({ sessionID, parts: text("Hello?") }))
+  await expect.poll(() => "isPromptHeld" in globalThis).toBe(true)
+  await client.session.abort({ sessionID })
+  expect(await ended).toMatchObject({ status: 409, body: { name: "MessageAbortedError" } })
+  expect((await client.session.messages({ sessionID })).data).toEqual([])
+})
+
+test("what a provider quotes of the key, and its cookies, are not kept", async () => {
+  const config = configuration(model.url)
+  Object.assign(config.provider.local.options, { apiKey: "sk-very-secret", queryParams: { key: "query-secret" } })
+  const client = openFolder("quoted", config)
+  const { id: sessionID } = (await client.session.create()).data
+  const error = { message: "Incorrect API key provided: sk-very-secret or query-secret" }
+  script.push({ status: 401, headers: { "set-cookie": "id=cookie-secret" }, body: { error } })
+  const { data: answer } = await client.session.prompt({ sessionID, parts: text("Hello?") })
+  expect(answer.info).toMatchObject({
+    error: { data: { statusCode: 401, message: "Incorrect API key provided: [cut] or [cut]" } },
+  })
+  expect(JSON.stringify([answer, (await client.provider.list()).data])).not.toContain("-secret")
+})
+
+test("thinking that a provider counts apart is not taken off the output", async () => {
+  const client = openFolder("thinking")
+  const { id: sessionID } = (await client.session.create()).data
+  const details = { completion_tokens_details: { reasoning_tokens: 200 } }
+  const usage = { prompt_tokens: 10, completion_tokens: 5, total_tokens: 215, ...details }
+  const event = { choices: [{ index: 0, delta: {}, finish_reason: "stop" }], usage }
+  script.push({ steps: [{ text: "Hm." }, { event }, { stop: "end" }] })
+  const { data } = await client.session.prompt({ sessionID, parts: text("Think") })
+  expect(data.info).toMatchObject({ tokens: { input: 10, output: 5, reasoning: 200 } })
+})
+
+test("what would break the server is refused", async () => {
+  const client = openFolder("hostile")
+  const { id: sessionID } = (await client.session.create()).data
+  for (const archived of [2 ** 53, -(2 ** 53)])
+    expect(await failure(client.session.update({ sessionID, time: { archived } }))).toMatchObject({ status: 400 })
+  expect((await client.session.list()).data).toHaveLength(1)
+  const body = `{"service":"x","level":"info","message":"x","extra":{"a":${"[".repeat(5000)}${"]".repeat(5000)}}}`
+  expect((await fetch(`${server.url}/log`, { method: "POST", headers: server.headers, body })).status).toBe(400)
+  expect((await client.tool.list({ provider: "constructor", model: "name" })).data).toEqual(
+    (await client.tool.list({ provider: "nobody", model: "name" })).data,
+  )
 })

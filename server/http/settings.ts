@@ -17,3 +17,5 @@ export const wholeFile = 2_147_483_647
 export const globalSessions = 100
 /** Results of a search whose request names no limit. */
 export const foundByDefault = 10
+/** How deep lists and records may lie inside each other in a request's body. */
+export const deepestBody = 100

@@ -107,10 +107,12 @@ export const toLLMEvents = (state: BridgeState, part: Part): ReadonlyArray<LLMEv
 export const usage = (given: LanguageModelUsage | undefined): Usage | undefined => {
   // adapters of an older generation have some of it at the top
   const older = given as { reasoningTokens?: number; cachedInputTokens?: number } | undefined
+  const told = given?.raw?.total_tokens
   const fields = {
     inputTokens: given?.inputTokens,
     outputTokens: given?.outputTokens,
-    totalTokens: given?.totalTokens,
+    // the library only adds input and output: the provider's own total tells whether the thinking is in the output
+    totalTokens: typeof told === "number" ? told : given?.totalTokens,
     reasoningTokens: given?.outputTokenDetails?.reasoningTokens ?? older?.reasoningTokens,
     cacheReadInputTokens: given?.inputTokenDetails?.cacheReadTokens ?? older?.cachedInputTokens,
     cacheWriteInputTokens: given?.inputTokenDetails?.cacheWriteTokens,

@@ -8,6 +8,7 @@ import { Plugin, pluginNode } from "../plugin/plugin.ts"
 import { RuntimeFlags, runtimeFlagsNode } from "../runtime/flag.ts"
 import { makeGlobalNode } from "../runtime/node.ts"
 import { bridgeState, toLLMEvents } from "./adapter-events.ts"
+import { withoutCredentials } from "./credentials.ts"
 import { eventOrder } from "./event-order.ts"
 import type { LLMEvent } from "./event.ts"
 import { failureOf } from "./failure.ts"
@@ -74,9 +75,10 @@ const layer = Layer.effect(
       const read = async () => {
         for await (const part of stream) for (const event of toLLMEvents(state, part)) order.take(event)
       }
+      const carried = [{ key: provider.key }, provider.options, model.headers, headers, credential]
       void read().then(
         () => Queue.endUnsafe(queue),
-        (error: unknown) => Queue.failCauseUnsafe(queue, Cause.fail(failureOf(error))),
+        (error: unknown) => Queue.failCauseUnsafe(queue, Cause.fail(withoutCredentials(failureOf(error), ...carried))),
       )
       return Stream.fromQueue(queue)
     })

@@ -28,7 +28,7 @@ await AppRuntime.runPromise(
       const talk = conversation(sessionID)
       histories.long(talk, size - 9)
       yield* store(talk.messages)
-      yield* measure("newest messages", sessions.messages({ sessionID, limit: 100 }))
+      yield* measure("newest messages", Effect.orDie(sessions.messages({ sessionID, limit: 100 })))
       if (size === 10_000) yield* measure("what the model sees, never compacted", sessions.history(sessionID))
       const before = talk.messages.length
       histories.compacted(talk)

@@ -189,3 +189,45 @@ test("changes of one session do not undo each other, and lists are paged without
       expect((yield* inPath("")).length).toBeGreaterThan(2)
     }),
   ))
+
+test("an open answer that no run owns has ended, whatever the clock says", () =>
+  run(
+    Effect.gen(function* () {
+      const sessions = yield* Session
+      const { id: sessionID } = yield* sessions.create()
+      const question = yield* sessions.updateMessage(message(sessionID, 1))
+      const part = yield* sessions.updatePart(text(question, "one"))
+      yield* sessions.updateMessage({
+        id: MessageID.ascending(),
+        sessionID,
+        role: "assistant",
+        parentID: question.id,
+        time: { created: Date.now() + 60_000 },
+        agent: "build",
+        mode: "build",
+        path: { cwd: "/", root: "/" },
+        cost: 0,
+        tokens: noTokens,
+        modelID: "m",
+        providerID: "p",
+      })
+      const [, answer] = yield* sessions.messages({ sessionID })
+      expect(answer!.info).toMatchObject({ error: { name: "MessageAbortedError" } })
+      expect(yield* sessions.findMessage(sessionID, ({ role }) => role === "user")).toEqual({
+        info: question,
+        parts: [part],
+      })
+    }),
+  ))
+
+test("an unknown session is not an empty one", () =>
+  run(
+    Effect.gen(function* () {
+      const { messages, children, findMessage } = yield* Session
+      const sessionID = "ses_none"
+      for (const read of [messages({ sessionID }), children(sessionID), findMessage(sessionID, () => true)])
+        expect(yield* Effect.flip(Effect.asVoid<unknown, object, never>(read))).toMatchObject({
+          _tag: "SessionNotFoundError",
+        })
+    }),
+  ))

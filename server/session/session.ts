@@ -67,7 +67,7 @@ export class Session extends Context.Service<
       readonly messageID?: MessageID
     }) => Effect.Effect<Info, SessionNotFoundError>
     readonly get: (sessionID: SessionID) => Effect.Effect<Info, SessionNotFoundError>
-    readonly children: (sessionID: SessionID) => Effect.Effect<ReadonlyArray<Info>>
+    readonly children: (sessionID: SessionID) => Effect.Effect<ReadonlyArray<Info>, SessionNotFoundError>
     /** With the sessions below it. Nothing of them is left, in the event log neither. */
     readonly remove: (sessionID: SessionID) => Effect.Effect<void, SessionNotFoundError>
 
@@ -90,7 +90,7 @@ export class Session extends Context.Service<
     readonly messages: (input: {
       readonly sessionID: SessionID
       readonly limit?: number
-    }) => Effect.Effect<ReadonlyArray<WithParts>>
+    }) => Effect.Effect<ReadonlyArray<WithParts>, SessionNotFoundError>
     /** One page, oldest first. `before` takes the `cursor` of the page that follows it; the oldest page has none. */
     readonly page: (input: {
       readonly sessionID: SessionID
@@ -104,8 +104,13 @@ export class Session extends Context.Service<
     }) => Effect.Effect<WithParts | undefined>
     /** What the model still sees of the conversation, oldest first. */
     readonly history: (sessionID: SessionID) => Effect.Effect<WithParts[]>
-    /** The newest message that satisfies the predicate. No parts are read for it. */
+    /** The newest message that satisfies the predicate. Only its own parts are read. */
     readonly findMessage: (
+      sessionID: SessionID,
+      predicate: (message: Message) => boolean,
+    ) => Effect.Effect<WithParts | undefined, SessionNotFoundError>
+    /** The same without any parts, and nothing for a session that is gone. */
+    readonly findInfo: (
       sessionID: SessionID,
       predicate: (message: Message) => boolean,
     ) => Effect.Effect<Message | undefined>
@@ -195,6 +200,7 @@ const layer = Layer.effect(
       const rows = yield* Effect.orDie(
         db<SessionRow>`select * from session where parent_id = ${sessionID} order by time_created, id`,
       )
+      if (rows.length === 0) yield* get(sessionID)
       return rows.map(fromRow)
     })
     /** `time.updated` moves on unless the change says what it becomes. */
@@ -232,12 +238,14 @@ const layer = Layer.effect(
       if (inProgress.size === 0) return messages
       return messages.map(({ info, parts }) => ({ info, parts: parts.map((part) => inProgress.get(part.id) ?? part) }))
     })
-    const started = Date.now()
-    /** What users see of them: an answer that was under way when an earlier process died has ended. */
-    const shown = (messages: ReadonlyArray<WithParts>) =>
-      messages.map((message) =>
-        isOpen(message) && message.info.time.created < started ? closeAnswer(message) : message,
-      )
+    const isRunning = (sessionID: SessionID) => Effect.isFailure(runs.assertNotBusy(sessionID))
+    /** What users see of them: an answer that no run owns has ended, also when that could not be stored. */
+    const shown = Effect.fnUntraced(function* (sessionID: SessionID, rows: Effect.Effect<ReadonlyArray<MessageRow>>) {
+      const wasRunning = yield* isRunning(sessionID) // a run may end, or begin, while the rows are read
+      const messages = yield* load(yield* rows)
+      if (wasRunning || (yield* isRunning(sessionID))) return messages
+      return messages.map((message) => (isOpen(message) ? closeAnswer(message) : message))
+    })
     /** Goes through the messages, newest first, until the visitor has seen enough. */
     const walk = Effect.fnUntraced(function* (
       sessionID: SessionID,
@@ -251,8 +259,29 @@ const layer = Layer.effect(
       } while (before)
     })
     const messages = Effect.fn("Session.messages")(function* (input: { sessionID: SessionID; limit?: number }) {
-      const rows = yield* messagesBefore(db, { sessionID: input.sessionID, limit: input.limit ?? -1 })
-      return shown(yield* load(rows)).reverse()
+      const { sessionID, limit = -1 } = input
+      const messages = yield* shown(sessionID, messagesBefore(db, { sessionID, limit }))
+      if (messages.length === 0) yield* get(sessionID)
+      return messages.reverse()
+    })
+    const message = Effect.fn("Session.message")(function* (input: { sessionID: SessionID; messageID: MessageID }) {
+      const { sessionID, messageID } = input
+      const rows = db<MessageRow>`select id, session_id, time_created, data from message
+        where id = ${messageID} and session_id = ${sessionID}`
+      return (yield* shown(sessionID, Effect.orDie(rows)))[0]
+    })
+    const findInfo = Effect.fn("Session.findInfo")(function* (
+      sessionID: SessionID,
+      predicate: (message: Message) => boolean,
+    ) {
+      let found: Message | undefined
+      yield* walk(sessionID, (rows) =>
+        Effect.sync(() => {
+          found = rows.values().map(messageOf).find(predicate)
+          return found !== undefined
+        }),
+      )
+      return found
     })
 
     const updateMessage = Effect.fn("Session.updateMessage")(function* <M extends Message>(message: M) {
@@ -366,30 +395,25 @@ const layer = Layer.effect(
       messages,
       page: Effect.fn("Session.page")(function* ({ sessionID, limit, before }) {
         const position = before === undefined ? undefined : yield* decodeCursor(before)
-        const rows = yield* messagesBefore(db, { sessionID, limit: limit + 1, before: position })
-        const own = rows.slice(0, limit)
-        const cursor = rows.length > limit && encodeCursor(own.at(-1)!)
-        return { messages: shown(yield* load(own)).reverse(), ...(cursor && { cursor }) }
+        let cursor: string | undefined
+        const own = Effect.map(messagesBefore(db, { sessionID, limit: limit + 1, before: position }), (rows) => {
+          if (rows.length > limit) cursor = encodeCursor(rows[limit - 1]!)
+          return rows.slice(0, limit)
+        })
+        const messages = yield* shown(sessionID, own)
+        return { messages: messages.reverse(), ...(cursor && { cursor }) }
       }),
-      message: Effect.fn("Session.message")(function* ({ sessionID, messageID }) {
-        const rows = yield* db<MessageRow>`select id, session_id, time_created, data from message
-          where id = ${messageID} and session_id = ${sessionID}`
-        return shown(yield* load(rows))[0]
-      }, Effect.orDie),
+      message,
       history: Effect.fn("Session.history")(function* (sessionID) {
         const cut = compactionCut()
         yield* walk(sessionID, (rows) => Effect.map(load(rows), (messages) => messages.some(cut.add)))
         return cut.result()
       }),
+      findInfo,
       findMessage: Effect.fn("Session.findMessage")(function* (sessionID, predicate) {
-        let found: Message | undefined
-        yield* walk(sessionID, (rows) =>
-          Effect.sync(() => {
-            found = rows.values().map(messageOf).find(predicate)
-            return found !== undefined
-          }),
-        )
-        return found
+        const found = yield* findInfo(sessionID, predicate)
+        if (!found) yield* get(sessionID)
+        return found && (yield* message({ sessionID, messageID: found.id }))
       }),
       nextTime: Effect.fn("Session.nextTime")(function* (sessionID) {
         const [row] = yield* messagesBefore(db, { sessionID, limit: 1 })

@@ -10,6 +10,8 @@ export const settings = {
   instructionTimeout: 5000,
   /** Milliseconds in which running tool calls may still end when an answer is closed. */
   lastResults: 250,
+  /** Milliseconds in which plug-ins may still finish with a prompt that was stopped. */
+  lastHooks: 500,
   /** The arguments of a call are shown each time they have grown so much: seldom when they are long. */
   argumentsGrowth: 1.25,
   outputLengthText: "The model stopped because its answer reached the output limit",

@@ -15,6 +15,9 @@ export const computeUsage = (input: {
   const { usage, metadata = {} } = input
   const inputRaw = count(usage.inputTokens)
   const reasoning = count(usage.reasoningTokens)
+  const outputRaw = count(usage.outputTokens)
+  // some providers leave the thinking out of the output: their total tells
+  const isCountedApart = usage.totalTokens === inputRaw + outputRaw + reasoning
   const read = count(usage.cacheReadInputTokens)
   const write = count(
     usage.cacheWriteInputTokens ??
@@ -26,7 +29,7 @@ export const computeUsage = (input: {
   const tokens: Tokens = {
     ...(usage.totalTokens !== undefined && { total: usage.totalTokens }),
     input: count(inputRaw - read - write),
-    output: count(count(usage.outputTokens) - reasoning),
+    output: count(outputRaw - (isCountedApart ? 0 : reasoning)),
     reasoning,
     cache: { read, write },
   }

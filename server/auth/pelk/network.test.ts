@@ -19,6 +19,17 @@ test("secrets are cut out of texts, and nothing else", () => {
   for (const [text, cut] of cases) expect(redact(text)).toBe(cut)
 })
 
+test("a request object is sent with all that it holds", async () => {
+  const server = createProxy((request, response) =>
+    request.pipe(response.setHeader("x-got", `${request.method} ${String(request.headers["x-own"])}`)),
+  )
+  await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve))
+  const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
+  const response = await createFetch()(new Request(url, { method: "PUT", headers: { "x-own": "1" }, body: "text" }))
+  expect([response.headers.get("x-got"), await response.text()]).toEqual(["PUT 1", "text"])
+  server.close()
+})
+
 test("a failure is what lies at the bottom of it", () => {
   const inner = Object.assign(new Error("connect refused"), { code: "ECONNREFUSED" })
   const loop = new Error("around") as Error & { cause?: unknown }

@@ -208,20 +208,30 @@ const CERTIFICATE_CODES = [
 ]
 export const isCertificateCheck = (failure: unknown) => CERTIFICATE_CODES.includes(cause(failure).code ?? "")
 
+/** The library knows only request objects of its own. */
+const unpack = (request: Request, options: RequestInit | undefined) => {
+  const { url, method, headers, body, redirect } = new Request(request, options)
+  const signal = options?.signal ?? request.signal
+  const init = { method, headers: [...headers], body, signal, redirect, duplex: "half" } as RequestInit
+  return { url, init }
+}
+
 /** A fetch that tries once more with the system's certificates when those of Node do not know the server's. */
 export const createFetch = ({
   base = platformFetch,
   certificates = processCertificates as () => ReadonlyArray<string>,
   proxy = processProxy as (url: string | URL) => string | undefined,
-} = {}): Fetch => {
+} = {}): typeof fetch => {
   let adopted: ReadonlyArray<string> | undefined
-  return async (url, init) => {
+  return async (input, options) => {
+    const { url, init } = input instanceof Request ? unpack(input, options) : { url: input, init: options }
+    const isOnceOnly = input instanceof Request || init?.body instanceof ReadableStream
     const way = { proxy: proxy(url) }
     if (adopted) return base(url, init, { ...way, ca: adopted })
     try {
       return await base(url, init, way)
     } catch (failure) {
-      const again = !init?.signal?.aborted && isCertificateCheck(failure) && !(init?.body instanceof ReadableStream)
+      const again = !init?.signal?.aborted && isCertificateCheck(failure) && !isOnceOnly
       const ca = again ? certificates() : []
       if (ca.length === 0) throw failure
       const response = await base(url, init, { ...way, ca })

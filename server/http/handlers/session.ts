@@ -89,9 +89,7 @@ export const sessionHandlers = {
     return yield* (yield* SessionTodo).get(sessionID)
   }),
   "session.children": Effect.fn("SessionHttpApi.children")(function* ({ sessionID }) {
-    const sessions = yield* Session
-    yield* sessions.get(sessionID)
-    return yield* sessions.children(sessionID)
+    return yield* (yield* Session).children(sessionID)
   }),
   "experimental.session.list": Effect.fn("ExperimentalHttpApi.session")(function* (query) {
     const { url, headers } = yield* HttpServerRequest.HttpServerRequest

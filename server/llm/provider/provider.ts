@@ -153,8 +153,8 @@ const layer = Layer.effect(
     const getModel = Effect.fn("Provider.getModel")(function* (providerID: string, asked: string) {
       const { modelID } = normalizeModelRef({ providerID, modelID: asked })
       const { catalog, providers } = yield* state
-      const provider = providers[providerID]
-      const model = provider?.models[modelID]
+      const provider = entryOf(providers, providerID)
+      const model = provider && entryOf(provider.models, modelID)
       if (model) return model
       const fail = (fields: { suggestions?: ReadonlyArray<string>; reason?: string }) =>
         new ModelNotFoundError({ providerID, modelID, ...fields })
@@ -249,7 +249,7 @@ const layer = Layer.effect(
       list: Effect.fn("Provider.list")(() => Effect.map(state, ({ providers }) => providers)),
       invalidateCatalog: Effect.fn("Provider.invalidateCatalog")(() => Effect.sync(() => void revision++)),
       getProvider: Effect.fn("Provider.getProvider")((providerID) =>
-        Effect.map(state, ({ providers }) => providers[providerID]),
+        Effect.map(state, ({ providers }) => entryOf(providers, providerID)),
       ),
       getModel,
       getLanguage,
@@ -358,8 +358,12 @@ const smallModel = ({ id, models, options }: ProviderInfo): ProviderModel | unde
   return undefined
 }
 
+/** Names come from outside: "constructor" is none of ours. */
+const entryOf = <A>(record: Readonly<Record<string, A>>, name: string) =>
+  Object.hasOwn(record, name) ? record[name] : undefined
+
 const secret =
-  /^(?:fetch|headers|password|credentials?|accessKeyId)$|(?:api|access|private|secret)_?key$|token$|secret$/i
+  /^(?:fetch|headers|queryParams|password|credentials?|accessKeyId)$|(?:api|access|private|secret)_?key$|token$|secret$/i
 
 /** The provider as it may leave the server: plain data without any credential. */
 export const toPublicInfo = ({ key: _, ...provider }: ProviderInfo): ProviderInfo => {

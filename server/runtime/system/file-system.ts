@@ -173,12 +173,17 @@ export const writeTextAtomic = (file: string, text: string): Effect.Effect<void,
     await replaceFile(file, text, 0o600)
   })
 
+/** A free name in the file's folder. */
+export const temporaryBeside = (file: string): string => {
+  const random = BigInt(`0x${randomBytes(8).toString("hex")}`).toString(36)
+  const name = basename(file).slice(0, 50) // disks allow 255 bytes, the ending included
+  return join(dirname(file), `${name}.${process.pid}.${Date.now()}.${random}.tmp`)
+}
+
 /** Readers find the old content or the new one, never a part. A file keeps its mode, and a link stays one. */
 export const replaceFile = async (file: string, content: string | Uint8Array, mode?: number): Promise<void> => {
   const target = await realpath(file).catch(() => file)
-  const random = BigInt(`0x${randomBytes(8).toString("hex")}`).toString(36)
-  const name = basename(target).slice(0, 50) // disks allow 255 bytes, the ending included
-  const temporary = join(dirname(target), `${name}.${process.pid}.${Date.now()}.${random}.tmp`)
+  const temporary = temporaryBeside(target)
   try {
     const own = mode ?? (await stat(target).catch(() => undefined))?.mode
     await writeFile(temporary, content, { mode: own, flag: "wx" })

@@ -40,7 +40,7 @@ export class SessionLoop extends Context.Service<
   }
 >()("@kestrune/SessionLoop") {}
 
-const isAnswer = ({ finish, error }: AssistantMessage) =>
+export const isAnswer = ({ finish, error }: AssistantMessage) =>
   error !== undefined || (finish !== undefined && finish !== "tool-calls")
 
 const layer = Layer.effect(
@@ -180,7 +180,7 @@ const layer = Layer.effect(
           if (end.error) yield* events.publish(SessionError, { sessionID, error: end.error })
           // mostly nothing was asked meanwhile, and the conversation needn't be read again
           if (!isAnswer(end)) continue
-          const newest = yield* sessions.findMessage(sessionID, ({ role }) => role === "user")
+          const newest = yield* sessions.findInfo(sessionID, ({ role }) => role === "user")
           const whole = newest?.id === user.info.id && (yield* sessions.message({ sessionID, messageID: end.id }))
           if (whole) return whole
         }
@@ -192,8 +192,8 @@ const layer = Layer.effect(
           yield* events.publish(SessionError, { sessionID, error })
         }
         // only its own: after a cancel the next run may have begun
-        const own = current && (yield* sessions.message({ sessionID, messageID: current }))
-        if (own) yield* closeLeftovers([own])
+        if (current)
+          yield* closeLeftovers((yield* sessions.history(sessionID)).filter(({ info }) => info.id === current))
       })
       return yield* rounds.pipe(
         // a title that takes longer comes when it comes

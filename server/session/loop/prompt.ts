@@ -1,4 +1,4 @@
-import { Cause, Context, Effect, Layer, Option, Schema } from "effect"
+import { Cause, Context, Deferred, Effect, Layer, Option, Schema } from "effect"
 import { MessageID, PartID } from "../../../contract/identifier.ts"
 import type { SessionID } from "../../../contract/identifier.ts"
 import { Part, UserMessage } from "../../../contract/message.ts"
@@ -17,10 +17,11 @@ import { makeGlobalNode } from "../../runtime/node.ts"
 import { Image, imageNode } from "../../tool/look/image.ts"
 import { Agent, agentNode, requireAgent } from "../agent/agent.ts"
 import { Instruction, instructionNode } from "../agent/instruction.ts"
-import { SessionLoop, sessionLoopNode } from "./loop.ts"
+import { isAnswer, SessionLoop, sessionLoopNode } from "./loop.ts"
 import { SessionRunState, sessionRunStateNode } from "../run-state.ts"
 import { Session, sessionNode } from "../session.ts"
 import type { SessionNotFoundError } from "../session.ts"
+import { settings } from "../settings.ts"
 import { resolveUserPart } from "./user-parts.ts"
 
 /** A prompt that could not be stored; the session's "session.error" says the same. */
@@ -29,13 +30,21 @@ export class PromptError extends Schema.TaggedError<PromptError>()("PromptError"
   cause: Schema.optionalKey(Schema.Defect()),
 }) {}
 
+/** The user stopped a prompt that a plug-in held up. Nothing of it is stored. */
+export class PromptStoppedError extends Schema.TaggedError<PromptStoppedError>()("PromptStoppedError", {
+  message: Schema.String,
+}) {}
+
 type Request = Prompt & { readonly sessionID: SessionID }
 
 /** Where every turn of a session begins. */
 export class SessionPrompt extends Context.Service<
   SessionPrompt,
   {
-    /** Stores the prompt, then runs `stored`, and waits for the answer, or for the message itself when none comes. */
+    /**
+     * Stores the prompt, then runs `stored`, and waits for the answer, or for the message itself when none comes.
+     * A prompt whose `messageID` is stored already is a client's repetition: it gets the same answer.
+     */
     readonly prompt: (
       input: Request,
       stored?: Effect.Effect<unknown>,
@@ -69,6 +78,12 @@ const checkRecords = Effect.fnUntraced(function* ({
     )
 })
 
+const giveUpAfter = Effect.fnUntraced(function* (stop: Deferred.Deferred<void>) {
+  yield* Deferred.await(stop)
+  yield* Effect.sleep(settings.lastHooks)
+  return yield* new PromptStoppedError({ message: settings.abortedText })
+})
+
 const layer = Layer.effect(
   SessionPrompt,
   Effect.gen(function* () {
@@ -87,7 +102,7 @@ const layer = Layer.effect(
 
     const lastModel = Effect.fnUntraced(function* ({ id, model }: Info) {
       if (model) return { providerID: model.providerID, modelID: model.id }
-      const last = yield* sessions.findMessage(id, ({ role }) => role === "user")
+      const last = yield* sessions.findInfo(id, ({ role }) => role === "user")
       return last?.role === "user" ? last.model : yield* providers.defaultModel()
     })
     /** An agent's variant belongs to the agent's own model. */
@@ -147,21 +162,27 @@ const layer = Layer.effect(
       return { message, parts }
     })
 
-    const writeUserMessage = Effect.fn("SessionPrompt.writeUserMessage")(function* (request: Request, session: Info) {
+    const writeUserMessage = Effect.fn("SessionPrompt.writeUserMessage")(function* (
+      request: Request,
+      session: Info,
+      stop: Deferred.Deferred<void>,
+    ) {
       const { sessionID } = request
       // the next one does not overtake it
       const read = yield* readRequest(request, session).pipe(withLock(`prompts:${sessionID}`))
-      const output = yield* plugins.trigger(
-        "chat.message",
-        {
-          sessionID,
-          agent: request.agent,
-          model: request.model,
-          messageID: request.messageID,
-          variant: request.variant,
-        },
-        read,
-      )
+      const output = yield* plugins
+        .trigger(
+          "chat.message",
+          {
+            sessionID,
+            agent: request.agent,
+            model: request.model,
+            messageID: request.messageID,
+            variant: request.variant,
+          },
+          read,
+        )
+        .pipe(Effect.raceFirst(giveUpAfter(stop)))
       yield* checkRecords(output)
       return yield* transaction(
         Effect.gen(function* () {
@@ -174,10 +195,22 @@ const layer = Layer.effect(
       )
     })
 
+    const writeOnce = (request: Request, session: Info, stop: Deferred.Deferred<void>) => {
+      const { sessionID, messageID } = request
+      const write = Effect.map(writeUserMessage(request, session, stop), (message) => ({ message, repeated: false }))
+      if (messageID === undefined) return write
+      return Effect.gen(function* () {
+        const message = yield* sessions.message({ sessionID, messageID })
+        if (!message) return yield* write
+        if (message.info.role === "user") return { message, repeated: true }
+        return yield* new PromptError({ message: `The identifier belongs to an answer: ${messageID}` })
+      }).pipe(withLock(`prompt:${messageID}`))
+    }
+
     /** Those who wait for a run that is cancelled get the last answer as it stands. */
     const lastAnswer = Effect.fnUntraced(function* (sessionID: SessionID) {
-      const answer = yield* sessions.findMessage(sessionID, ({ role }) => role === "assistant")
-      const last = answer ?? (yield* sessions.findMessage(sessionID, () => true))
+      const answer = yield* sessions.findInfo(sessionID, ({ role }) => role === "assistant")
+      const last = answer ?? (yield* sessions.findInfo(sessionID, () => true))
       const message = last && (yield* sessions.message({ sessionID, messageID: last.id }))
       if (!message) return yield* Effect.die(new Error(`Session not found: ${sessionID}`))
       return { info: message.info, parts: message.parts, cancelled: true }
@@ -186,7 +219,7 @@ const layer = Layer.effect(
     /** Whether an answer took note of the message: it answers it or a later one. The newest answer mostly tells. */
     const isSeen = Effect.fnUntraced(function* ({ id, sessionID }: Message) {
       const answered = new Set<string>()
-      const found = yield* sessions.findMessage(sessionID, (info) => {
+      const found = yield* sessions.findInfo(sessionID, (info) => {
         if (info.role === "user") return info.id === id || answered.has(info.id)
         answered.add(info.parentID)
         return info.parentID === id
@@ -204,32 +237,43 @@ const layer = Layer.effect(
       }
     })
 
+    const answerAgain = Effect.fnUntraced(function* (message: Message) {
+      const given = yield* sessions.findMessage(
+        message.sessionID,
+        (info) => info.id === message.id || (info.role === "assistant" && info.parentID === message.id),
+      )
+      const isOver = given?.info.role === "assistant" && given.info.time.completed !== undefined && isAnswer(given.info)
+      return isOver ? given : yield* answer(message)
+    })
+
     const refuse = Effect.fnUntraced(function* (sessionID: SessionID, cause: Cause.Cause<unknown>) {
       if (Cause.hasInterruptsOnly(cause)) return yield* Effect.interrupt
       const reason = Cause.squash(cause)
       const message = errorMessage(reason)
-      yield* events.publish(SessionError, { sessionID, error: { name: "UnknownError", data: { message } } })
+      if (!(reason instanceof PromptStoppedError))
+        yield* events.publish(SessionError, { sessionID, error: { name: "UnknownError", data: { message } } })
       return yield* new PromptError({ message, cause: reason })
     })
 
     /** Prompts that aren't stored yet: a stop is meant for them too. */
-    const coming = new Set<{ readonly sessionID: SessionID; stopped: boolean }>()
+    const coming = new Set<{ readonly sessionID: SessionID; readonly stop: Deferred.Deferred<void> }>()
 
     return SessionPrompt.of({
       prompt: Effect.fn("SessionPrompt.prompt")(function* (request, stored = Effect.void) {
         const session = yield* sessions.get(request.sessionID)
-        const own = { sessionID: session.id, stopped: false }
+        const own = { sessionID: session.id, stop: yield* Deferred.make<void>() }
         coming.add(own)
-        const message = yield* writeUserMessage(request, session).pipe(
+        const { message, repeated } = yield* writeOnce(request, session, own.stop).pipe(
           Effect.catchCause((cause) => refuse(session.id, cause)),
           Effect.ensuring(Effect.sync(() => coming.delete(own))),
         )
         yield* sessions.get(session.id) // it may have been deleted meanwhile
         yield* stored
-        return request.noReply || own.stopped ? message : yield* answer(message.info)
+        if (request.noReply || Deferred.isDoneUnsafe(own.stop)) return message
+        return yield* repeated ? answerAgain(message.info) : answer(message.info)
       }, Effect.scoped),
       cancel: Effect.fn("SessionPrompt.cancel")(function* (sessionID) {
-        for (const prompt of coming) if (prompt.sessionID === sessionID) prompt.stopped = true
+        for (const prompt of coming) if (prompt.sessionID === sessionID) yield* Deferred.succeed(prompt.stop, undefined)
         yield* runs.cancel(sessionID)
       }),
     })

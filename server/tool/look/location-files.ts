@@ -6,10 +6,16 @@ import type { FileEntry } from "../../../contract/file-search.ts"
 import { contains, mimeType, plainPath } from "../../runtime/system/path.ts"
 import { settings } from "../settings.ts"
 
-/** Why a path can't be shown. A client may see the message. */
+/** Why a path can't be shown. The message is for the log: it may name any path of this computer. */
 export class FileAccessError extends Schema.TaggedError<FileAccessError>()("FileAccessError", {
   message: Schema.String,
 }) {}
+
+/** A client may see this message. */
+export class FileTooLargeError extends Schema.TaggedError<FileTooLargeError>()("FileTooLargeError", {
+  message: Schema.String,
+}) {}
+type Failure = FileAccessError | FileTooLargeError
 
 export interface FileBytes {
   readonly content: Uint8Array
@@ -21,7 +27,9 @@ const access = <A>(work: () => Promise<A>) =>
   Effect.tryPromise({
     try: work,
     catch: (error) =>
-      error instanceof FileAccessError ? error : new FileAccessError({ message: (error as Error).message }),
+      error instanceof FileAccessError || error instanceof FileTooLargeError
+        ? error
+        : new FileAccessError({ message: (error as Error).message }),
   })
 
 const inside = async (directory: string, path: string) => {
@@ -33,19 +41,19 @@ const inside = async (directory: string, path: string) => {
   return { full, real, info: await stat(real) }
 }
 
-export const readFileIn = (directory: string, path: string): Effect.Effect<FileBytes, FileAccessError> =>
+export const readFileIn = (directory: string, path: string): Effect.Effect<FileBytes, Failure> =>
   access(async () => {
     const { real, info } = await inside(directory, path)
     if (!info.isFile()) throw new FileAccessError({ message: "Path is not a file" })
     if (info.size > settings.largestShownFile) {
       const [size, limit] = [info.size, settings.largestShownFile].map((bytes) => `${Math.ceil(bytes / 1024 ** 2)} MB`)
-      throw new FileAccessError({ message: `The file is too large to be shown: ${size}, the limit is ${limit}` })
+      throw new FileTooLargeError({ message: `The file is too large to be shown: ${size}, the limit is ${limit}` })
     }
     return { content: await readFile(real), mime: mimeType(real) }
   })
 
 /** Folders first. Links are left out. */
-export const listDirectoryIn = (directory: string, path = "."): Effect.Effect<FileEntry[], FileAccessError> =>
+export const listDirectoryIn = (directory: string, path = "."): Effect.Effect<FileEntry[], Failure> =>
   access(async () => {
     const { full, real, info } = await inside(directory, path)
     if (!info.isDirectory()) throw new FileAccessError({ message: "Path is not a directory" })

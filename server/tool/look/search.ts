@@ -20,7 +20,19 @@ export class SearchError extends Schema.TaggedError<SearchError>()("SearchError"
   cause: Schema.optionalKey(Schema.Defect()),
 }) {}
 
-type Result<A> = Effect.Effect<ReadonlyArray<A>, SearchError | RipgrepError>
+/** What was searched for is no regular expression. */
+export class InvalidPatternError extends Schema.TaggedError<InvalidPatternError>()("InvalidPatternError", {
+  message: Schema.String,
+}) {}
+
+const failureOf = (cause: unknown) => {
+  const message = cause instanceof Error ? cause.message : String(cause)
+  return /regex parse error|error parsing regex/.test(message)
+    ? new InvalidPatternError({ message })
+    : new SearchError({ message, cause })
+}
+
+type Result<A> = Effect.Effect<ReadonlyArray<A>, SearchError | InvalidPatternError | RipgrepError>
 
 /** Paths in results are relative to `cwd`. Equal questions have equal answers, also when the limit cuts them. */
 export class Search extends Context.Service<
@@ -66,8 +78,7 @@ export const searchNode = makeGlobalNode({
               const reach = (await findRepository(cwd)) ? [] : ["--no-require-git", "--no-ignore-parent"]
               return await work((args) => start([program, ...common, ...reach, ...args], cwd, signal))
             },
-            catch: (cause) =>
-              new SearchError({ message: cause instanceof Error ? cause.message : String(cause), cause }),
+            catch: failureOf,
           }),
         )
 

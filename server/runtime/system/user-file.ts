@@ -1,0 +1,80 @@
+// Writing the files of a user's project. They keep what they are: their write protection, their owner, their links.
+import { constants } from "node:fs"
+import { access, chmod, link, lstat, open, realpath, rename, rm, stat, writeFile } from "node:fs/promises"
+import { whenFree } from "../../../contract/when-free.ts"
+import { replaceFile, temporaryBeside } from "./file-system.ts"
+
+type Content = string | Uint8Array
+
+const codeOf = (error: unknown) => (error as NodeJS.ErrnoException).code ?? ""
+
+/** Whole or not at all, and only where nothing is: fails with EEXIST otherwise. */
+export const createUserFile = async (file: string, content: Content): Promise<void> => {
+  const temporary = temporaryBeside(file)
+  try {
+    await writeFile(temporary, content, { flag: "wx" })
+    await link(temporary, file).catch(async (error: unknown) => {
+      if (codeOf(error) === "EEXIST") throw error
+      // a disk without hard links: the name is taken first
+      await writeFile(file, "", { flag: "wx" })
+      await whenFree(process.platform, () => rename(temporary, file))
+    })
+  } finally {
+    await rm(temporary, { force: true })
+  }
+}
+
+/** By a rename where that changes nothing else, in place where it would. A missing file is made. */
+export const writeUserFile = async (file: string, content: Content): Promise<void> => {
+  const target = await realpath(file).catch((error: unknown) => {
+    if (codeOf(error) !== "ENOENT") throw error
+  })
+  if (target === undefined) return replaceFile(file, content)
+  await access(target, constants.W_OK)
+  if (!(await renameOver(target, content))) await writeInPlace(target, content)
+}
+
+/** A folder's rights alone would let a protected file go. */
+export const removeUserFile = async (file: string): Promise<void> => {
+  if ((await lstat(file)).isFile()) await access(file, constants.W_OK)
+  await whenFree(process.platform, () => rm(file))
+}
+
+const renameOver = async (target: string, content: Content): Promise<boolean> => {
+  const { nlink, uid, gid, mode } = await stat(target)
+  if (nlink > 1) return false
+  const temporary = temporaryBeside(target)
+  try {
+    await writeFile(temporary, content, { mode, flag: "wx" })
+    const made = await stat(temporary)
+    if (made.uid !== uid || made.gid !== gid) return false
+    await chmod(temporary, mode)
+    await whenFree(process.platform, () => rename(temporary, target))
+    return true
+  } catch (error) {
+    if (["EACCES", "EPERM", "EROFS"].includes(codeOf(error))) return false // the folder's protection, not the file's
+    throw error
+  } finally {
+    await rm(temporary, { force: true })
+  }
+}
+
+/** What needs new room is written first: a full disk leaves the old content as it was. */
+const writeInPlace = async (target: string, content: Content) => {
+  const bytes = Buffer.from(content)
+  const handle = await open(target, "r+")
+  const write = async (start: number, end: number) => {
+    for (let at = start; at < end;) at += (await handle.write(bytes, at, end - at, at)).bytesWritten
+  }
+  try {
+    const { size } = await handle.stat()
+    await write(size, bytes.length).catch(async (error: unknown) => {
+      await handle.truncate(size)
+      throw error
+    })
+    await write(0, Math.min(size, bytes.length))
+    await handle.truncate(bytes.length)
+  } finally {
+    await handle.close()
+  }
+}
