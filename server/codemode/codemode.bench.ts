@@ -1,0 +1,20 @@
+// The interpreter beside Node itself.
+import { runInThisContext } from "node:vm"
+import { runScript } from "./run-script.ts"
+
+const scripts = {
+  "a million rounds": "let sum = 0; for (let i = 0; i < 1e6; i++) sum += i % 7; return sum",
+  "push, map and sort of 100,000 records": `const all = []; for (let id = 0; id < 1e5; id++) all.push({ id, rank: (id * 7919) % 10007 })
+    return all.map((record) => ({ ...record, id: record.id + 1 })).sort((a, b) => a.rank - b.rank)[0].id`,
+}
+
+const timed = async (task: () => unknown) => {
+  const start = performance.now()
+  return `${JSON.stringify(await task())} in ${Math.round(performance.now() - start)} ms`
+}
+
+for (const [name, code] of Object.entries(scripts)) {
+  const tools = { invokeTool: () => Promise.reject(new Error("There are no tools")), toolKeys: () => [] }
+  const ours = await timed(() => runScript({ code, onLog: console.log, ...tools }))
+  console.log(`${name}: ${ours}; Node ${await timed(runInThisContext(`() => { ${code} }`))}`)
+}

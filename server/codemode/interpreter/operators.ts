@@ -1,0 +1,92 @@
+// Operators work on data. Of everything else they know only that it is truthy, and its type.
+import type { LogicalExpression, UnaryExpression } from "acorn"
+import { notData, refusal } from "../errors.ts"
+import type { Evaluation } from "../evaluation.ts"
+import {
+  checkStringLength,
+  coerceToNumber,
+  coerceToString,
+  containsOpaqueReference,
+  isObject,
+  isSandboxValue,
+  SandboxDate,
+  typeofValue,
+} from "../values.ts"
+import type { Evaluator } from "./evaluator.ts"
+import type { Scope } from "./scopes.ts"
+
+/** The host's operators, for primitives only: on those they run nothing of anybody's. */
+const onPrimitives: Record<string, (left: any, right: any) => unknown> = {
+  "-": (left, right) => left - right,
+  "*": (left, right) => left * right,
+  "/": (left, right) => left / right,
+  "%": (left, right) => left % right,
+  "**": (left, right) => left ** right,
+  "==": (left, right) => left == right,
+  "!=": (left, right) => left != right,
+  "<": (left, right) => left < right,
+  "<=": (left, right) => left <= right,
+  ">": (left, right) => left > right,
+  ">=": (left, right) => left >= right,
+  "&": (left, right) => left & right,
+  "|": (left, right) => left | right,
+  "^": (left, right) => left ^ right,
+  "<<": (left, right) => left << right,
+  ">>": (left, right) => left >> right,
+  ">>>": (left, right) => left >>> right,
+}
+
+export const applyBinaryOperator = (operator: string, left: unknown, right: unknown): unknown => {
+  if (containsOpaqueReference(left) || containsOpaqueReference(right))
+    throw notData("Binary operators require data values in CodeMode.")
+  const objects = isObject(left) && isObject(right)
+  if (operator === "===" || (objects && operator === "==")) return left === right
+  if (operator === "!==" || (objects && operator === "!=")) return left !== right
+  if (operator === "+")
+    return add(isObject(left) ? coerceToString(left) : left, isObject(right) ? coerceToString(right) : right)
+  if (operator === "in") {
+    if (!isObject(right)) throw refusal("The 'in' operator requires a data object on the right-hand side.")
+    return !isSandboxValue(right) && Object.hasOwn(right, String(primitive(left)))
+  }
+  const apply = onPrimitives[operator]
+  if (!apply) throw refusal(`Unsupported binary operator '${operator}'.`)
+  return apply(primitive(left), primitive(right))
+}
+
+/** Whether `&&`, `||` or `??` goes on to its right side. */
+export const needsRight = (operator: string, left: unknown) => {
+  if (operator === "&&") return Boolean(left)
+  if (operator === "||") return !left
+  if (operator === "??") return left === null || left === undefined
+  throw refusal(`Unsupported logical operator '${operator}'.`)
+}
+
+export function* evaluateLogicalExpression(run: Evaluator, node: LogicalExpression, scope: Scope): Evaluation {
+  const left = yield* run.evaluateExpression(node.left, scope)
+  return needsRight(node.operator, left) ? yield* run.evaluateExpression(node.right, scope) : left
+}
+
+export function* evaluateUnaryExpression(run: Evaluator, node: UnaryExpression, scope: Scope): Evaluation {
+  const { operator, argument } = node
+  if (operator === "typeof" && argument.type === "Identifier" && !scope.resolveBinding(argument.name))
+    return "undefined"
+  const value = yield* run.evaluateExpression(argument, scope)
+  if (operator === "typeof") return typeofValue(value)
+  if (operator === "!") return !value
+  if (containsOpaqueReference(value)) throw notData("Unary operators require data values in CodeMode.")
+  if (operator === "+") return coerceToNumber(value)
+  if (operator === "-") return -coerceToNumber(value)
+  if (operator === "~") return ~coerceToNumber(value)
+  throw refusal(`Unsupported unary operator '${operator}'.`)
+}
+
+const add = (left: any, right: any): unknown => {
+  const sum: unknown = left + right
+  if (typeof sum === "string") checkStringLength(sum.length)
+  return sum
+}
+
+const primitive = (value: unknown) => {
+  if (!isObject(value)) return value
+  return value instanceof SandboxDate ? value.time : coerceToString(value)
+}

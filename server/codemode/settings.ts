@@ -1,0 +1,19 @@
+/** Limits, time-outs and sizes of this room. */
+export const settings = {
+  /** Levels below its top at which a value may still hold something. */
+  MAX_VALUE_DEPTH: 64,
+  /** Levels of a value that the console shows. */
+  MAX_CONSOLE_DEPTH: 8,
+  /** Levels of a schema that a signature shows. */
+  MAX_RENDER_DEPTH: 12,
+  /** Tool calls of one script that run at once. */
+  TOOL_CALL_CONCURRENCY: 8,
+  /** Calls of a script's functions inside each other. */
+  deepestCall: 300,
+  longestString: 2 ** 25,
+  longestArray: 2 ** 22,
+  /** Characters of console output that are kept. */
+  largestLog: 200_000,
+  /** Milliseconds that a script computes before its tool calls and its cancellation get their turn. */
+  timeSlice: 10,
+}
