@@ -114,8 +114,8 @@ describe("computes what Node does", () => {
     for (const name of Object.keys(methodsOf(copyIn(kind, "kind"))!)) {
       const takesCallback = /^(forEach|map|flatMap|filter|some|every|find|reduce)/.test(name)
       // a comparator can't be awkward, and localeCompare takes no locale here
- const values = name === "localeCompare" ? awkward : ["", ...awkward, ...pairs]
- const lists = takesCallback ? callbacks : /[sS]ort/.test(name) ? [""] : values
+      const values = name === "localeCompare" ? awkward : ["", ...awkward, ...pairs]
+      const lists = takesCallback ? callbacks : /[sS]ort/.test(name) ? [""] : values
       // iterators are arrays here
       const spread = /^(keys|values|entries|matchAll)$/.test(name) ? "..." : ""
       await compare(lists.map((args) => `((it) => [${spread}it.${name}(${args}), "" + it])(${receiver})`))
@@ -155,7 +155,8 @@ test.for([
 })
 
 test("nothing leads to the host", async () => {
-  const bases = () => [Object.prototype, Array.prototype].map((base) => Object.entries(Object.getOwnPropertyDescriptors(base)))
+  const bases = () =>
+    [Object.prototype, Array.prototype].map((base) => Object.entries(Object.getOwnPropertyDescriptors(base)))
   const before = bases()
   const holders = [
     ...["[]", "({})", '"a"', "1", "/a/", "new Date(0)", "new Map()", "new Set()", 'new URL("http://a")', "(() => 1)"],
