@@ -1,7 +1,7 @@
 export const dict = {
   "corvane.files.unavailable": "Could not locate the file in the working folder",
   "corvane.nav.openSession": "Open session",
-  "corvane.notification.responseReady.description": "{{session}} · {{project}}",
+  "corvane.notification.responseReady.description": "“{{session}}” in {{project}}",
   "corvane.project.default": "Default project",
   "notification.permission.title": "Permission needed",
   "notification.session.error.fallbackDescription": "An error occurred",

@@ -1,7 +1,7 @@
 export const dict = {
   "corvane.files.unavailable": "Не удалось найти файл в рабочей папке",
   "corvane.nav.openSession": "Открыть сессию",
-  "corvane.notification.responseReady.description": "{{session}} · {{project}}",
+  "corvane.notification.responseReady.description": "«{{session}}» в проекте {{project}}",
   "corvane.project.default": "Проект по умолчанию",
   "notification.permission.title": "Нужно разрешение",
   "notification.session.error.fallbackDescription": "Произошла ошибка",
