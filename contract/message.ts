@@ -110,6 +110,10 @@ export type AssistantMessage = typeof AssistantMessage.Type
 export const Message = Schema.Union([UserMessage, AssistantMessage]).annotate({ identifier: "Message" })
 export type Message = typeof Message.Type
 
+/** Whether the answer stands for the conversation before it: a summary that failed or was stopped doesn't. */
+export const isCompletedSummary = ({ summary, finish, error }: AssistantMessage): boolean =>
+  summary === true && finish !== undefined && error === undefined
+
 /** The order of a conversation. Identifiers alone do not keep it: their time part wraps, and callers make their own. */
 export const byCreation = (a: Message, b: Message): number =>
   a.time.created - b.time.created || (a.id < b.id ? -1 : a.id > b.id ? 1 : 0)

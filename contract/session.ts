@@ -16,7 +16,10 @@ export type SessionSummary = typeof SessionSummary.Type
 export const SessionRevert = Schema.Struct({
   messageID: MessageID,
   partID: Schema.optional(PartID),
+  /** The files before the revert. */
   snapshot: Schema.optional(Schema.String),
+  /** The files as the revert has left them. */
+  reverted: Schema.optional(Schema.String),
   diff: Schema.optional(Schema.String),
 })
 export type SessionRevert = typeof SessionRevert.Type

@@ -17,6 +17,7 @@ import { pluginNode } from "./plugin/plugin.ts"
 import { configV2Node } from "./runtime/config/config-v2.ts"
 import { configNode } from "./runtime/config/config.ts"
 import { runtimeFlagsNode } from "./runtime/flag.ts"
+import { snapshotNode } from "./runtime/git/snapshot.ts"
 import { vcsNode } from "./runtime/git/vcs.ts"
 import { installationNode } from "./runtime/installation.ts"
 import { group } from "./runtime/node.ts"
@@ -34,7 +35,10 @@ import { instructionNode } from "./session/agent/instruction.ts"
 import { permissionSavedNode } from "./session/asking/permission-saved.ts"
 import { permissionNode } from "./session/asking/permission.ts"
 import { questionNode } from "./session/asking/question.ts"
+import { sessionCompactionNode } from "./session/loop/compaction.ts"
 import { sessionPromptNode } from "./session/loop/prompt.ts"
+import { sessionRevertNode } from "./session/loop/revert.ts"
+import { sessionSummaryNode } from "./session/loop/summary.ts"
 import { sessionProjectorsNode } from "./session/projectors.ts"
 import { sessionRunStateNode } from "./session/run-state.ts"
 import { sessionNode } from "./session/session.ts"
@@ -60,6 +64,7 @@ export const application = group([
   credentialNode,
   storageNode,
   // snapshot
+  snapshotNode,
   pluginNode,
   quorbaNode,
   providerNode,
@@ -81,8 +86,11 @@ export const application = group([
   sessionRunStateNode,
   // session processor
   // session compaction
+  sessionCompactionNode,
   // session revert
+  sessionRevertNode,
   // session summary
+  sessionSummaryNode,
   sessionPromptNode,
   instructionNode,
   llmNode,

@@ -51,6 +51,8 @@ const answers: Readonly<Record<string, (error: any) => ErrorAnswer | undefined>>
     named(400, "ProviderModelNotFoundError", { providerID, modelID, suggestions, ...(reason && { reason }) }),
   PatchApplyError: ({ message, reason }) => named(400, "VcsApplyError", { message, reason }),
   FileTooLargeError: ({ message }) => tagged(500, "UnknownError", { message }),
+  SnapshotError: ({ message }) => tagged(500, "UnknownError", { message }),
+  SummarizeError: ({ message }) => tagged(500, "UnknownError", { message }),
   VcsError: ({ message }) => tagged(500, "UnknownError", { message }),
   ConfigJsonError: ({ data }) => named(400, "ConfigJsonError", data),
   ConfigInvalidError: ({ data }) => named(400, "ConfigInvalidError", data),

@@ -1,5 +1,6 @@
 // The stored conversation as a model reads it.
 import type { AssistantModelMessage, ModelMessage, ToolModelMessage, UserModelMessage } from "ai"
+import { isCompletedSummary } from "../../contract/message.ts"
 import type { AssistantMessage, FilePart, Part, ToolPart, WithParts } from "../../contract/message.ts"
 import type { ProviderModel } from "../../contract/model.ts"
 import { attachmentProblem, mimeToModality } from "./transform/messages.ts"
@@ -22,7 +23,26 @@ const filesInResults: ReadonlyArray<string> = [
  * to the model that made them.
  */
 export const toModelMessages = (messages: ReadonlyArray<WithParts>, model: ProviderModel): ModelMessage[] =>
-  messages.flatMap(({ info, parts }) => (info.role === "user" ? fromUser(parts) : fromAssistant(info, parts, model)))
+  withoutFailedCompactions(messages).flatMap(({ info, parts }, index, all) => {
+    if (info.role === "user") return fromUser(parts)
+    const answer = fromAssistant(info, parts, model)
+    // what a compaction kept may begin inside a turn, and providers want the roles to alternate
+    return info.summary && all[index + 1]?.info.role === "assistant"
+      ? [...answer, { role: "user", content: [{ type: "text", text: "Continue." }] }]
+      : answer
+  })
+
+/** A request for a summary that has none would be taken for the user's wish. */
+const withoutFailedCompactions = (messages: ReadonlyArray<WithParts>) => {
+  const summarised = new Set(
+    messages.flatMap(({ info }) => (info.role === "assistant" && isCompletedSummary(info) ? [info.parentID] : [])),
+  )
+  return messages.filter(({ info, parts }) =>
+    info.role === "assistant"
+      ? !info.summary || isCompletedSummary(info)
+      : summarised.has(info.id) || !parts.some(({ type }) => type === "compaction"),
+  )
+}
 
 const fromUser = (parts: ReadonlyArray<Part>): ModelMessage[] => {
   const content = parts.flatMap((part): Content<UserModelMessage> => {

@@ -34,3 +34,11 @@ export const registryTimeout = 30_000
 /** Milliseconds that a provider may take to begin its answer, and between two pieces of it. */
 export const defaultHeaderTimeout = 300_000
 export const defaultChunkTimeout = 300_000
+/** A new file above this many bytes enters no snapshot. */
+export const largestSnapshotFile = 2 * 1024 * 1024
+/** Files that one git command puts back. */
+export const revertBatch = 100
+/** Above this many characters a file's patch shows three lines around each change instead of the whole file. */
+export const largestWholePatch = 100_000
+/** Characters of all patches between two snapshots: they are stored with a message and sent to every page. */
+export const largestSnapshotDiff = 5_000_000

@@ -1,12 +1,12 @@
 // Which messages of a conversation count.
-import { byCreation } from "../../contract/message.ts"
-import type { AssistantMessage, CompactionPart, SubtaskPart, UserMessage, WithParts } from "../../contract/message.ts"
+import { byCreation, isCompletedSummary } from "../../contract/message.ts"
+import type { AssistantMessage, CompactionPart, Part, SubtaskPart, UserMessage, WithParts } from "../../contract/message.ts"
 
 export const isUser = (message: WithParts): message is WithParts<UserMessage> => message.info.role === "user"
 export const isAssistant = (message: WithParts): message is WithParts<AssistantMessage> =>
   message.info.role === "assistant"
 
-const compactionOf = (message: WithParts | undefined) =>
+export const compactionOf = (message: WithParts | undefined) =>
   message?.info.role === "user" ? message.parts.find((part) => part.type === "compaction") : undefined
 
 /**
@@ -23,7 +23,7 @@ export const compactionCut = () => {
       seen.push(message)
       if (tail !== undefined) return info.id === tail
       if (info.role === "assistant") {
-        if (info.summary && info.finish && !info.error) summarised.add(info.parentID)
+        if (isCompletedSummary(info)) summarised.add(info.parentID)
         return false
       }
       const compaction = summarised.has(info.id) ? compactionOf(message) : undefined
@@ -42,16 +42,33 @@ export const filterCompacted = (newestFirst: ReadonlyArray<WithParts>): WithPart
   return cut.result()
 }
 
+export interface CompletedCompaction {
+  readonly userIndex: number
+  readonly assistantIndex: number
+  readonly summary: string
+}
+
+/** The compactions that have their summary, in the order of the history. */
+export const completedCompactions = (messages: ReadonlyArray<WithParts>): CompletedCompaction[] => {
+  const requests = new Map(messages.flatMap((message, index) => (compactionOf(message) ? [[message.info.id, index]] : [])))
+  return messages.flatMap(({ info, parts }, assistantIndex) => {
+    const userIndex = info.role === "assistant" && isCompletedSummary(info) ? requests.get(info.parentID) : undefined
+    return userIndex === undefined ? [] : [{ userIndex, assistantIndex, summary: textOf(parts) }]
+  })
+}
+
+/** What a message says in words. */
+export const textOf = (parts: ReadonlyArray<Part>): string =>
+  parts
+    .flatMap((part) => (part.type === "text" && !part.ignored ? [part.text] : []))
+    .join("\n")
+    .trim()
+
 const withTailBehindSummary = (messages: WithParts[]) => {
-  const request = messages.findLastIndex((message) => compactionOf(message)?.tail_start_id)
+  const { userIndex: request = -1, assistantIndex: summary = -1 } = completedCompactions(messages).at(-1) ?? {}
   const compaction = messages[request]
-  if (!compaction) return messages
-  const summary = messages.findIndex(
-    ({ info }, index) =>
-      index > request && info.role === "assistant" && info.summary && info.parentID === compaction.info.id,
-  )
   const tail = messages.findIndex(({ info }) => info.id === compactionOf(compaction)?.tail_start_id)
-  if (tail < 0 || tail >= request || summary < 0) return messages
+  if (tail < 0 || tail >= request) return messages
   return [...messages.slice(request, summary + 1), ...messages.slice(tail, request), ...messages.slice(summary + 1)]
 }
 

@@ -27,6 +27,7 @@ import { Installation, installationNode } from "../runtime/installation.ts"
 import { requireInstance } from "../runtime/project/instance.ts"
 import { makeGlobalNode } from "../runtime/node.ts"
 import { Slug } from "../runtime/slug.ts"
+import { Storage, storageNode } from "../runtime/store/storage.ts"
 import { closeAnswer } from "./close.ts"
 import { compactionCut, isAssistant } from "./history.ts"
 import { gone, sessionProjectorsNode } from "./projectors.ts"
@@ -79,6 +80,8 @@ export class Session extends Context.Service<
     readonly setAgentModel: Change<{ readonly agent: string; readonly model: SessionModel; readonly time: number }>
     readonly setWorkspace: Change<{ readonly workspaceID?: WorkspaceID }>
     readonly setSummary: Change<{ readonly summary: SessionSummary }>
+    /** Without a time the compaction has ended. */
+    readonly setCompacting: Change<{ readonly time?: number }>
     /** Puts it first in the lists of sessions. */
     readonly touch: (sessionID: SessionID) => Effect.Effect<void, SessionNotFoundError>
     readonly setRevert: Change<{ readonly revert?: SessionRevert; readonly summary?: SessionSummary }>
@@ -102,6 +105,11 @@ export class Session extends Context.Service<
       readonly sessionID: SessionID
       readonly messageID: MessageID
     }) => Effect.Effect<WithParts | undefined>
+    /** The message and all that follow it, oldest first; nothing when the session doesn't have it. */
+    readonly since: (input: {
+      readonly sessionID: SessionID
+      readonly messageID: MessageID
+    }) => Effect.Effect<ReadonlyArray<WithParts>>
     /** What the model still sees of the conversation, oldest first. */
     readonly history: (sessionID: SessionID) => Effect.Effect<WithParts[]>
     /** The newest message that satisfies the predicate. Only its own parts are read. */
@@ -153,6 +161,9 @@ export class Session extends Context.Service<
   }
 >()("@kestrune/Session") {}
 
+/** Where the storage keeps the changes that a session's last revert took back. */
+export const sessionDiffKey = (sessionID: SessionID) => ["session_diff", sessionID]
+
 const defaultTitle = (child: boolean, time: number) =>
   `${child ? "Child" : "New"} session - ${new Date(time).toISOString()}`
 /** Whether nobody has named the session yet. */
@@ -175,6 +186,7 @@ const layer = Layer.effect(
     const { db, transaction } = yield* Database
     const events = yield* EventV2Bridge
     const runs = yield* SessionRunState
+    const storage = yield* Storage
     const { version } = yield* Installation
 
     const [newest] = yield* Effect.orDie(db<{ time: number | null }>`select max(time_updated) as time from session`)
@@ -327,6 +339,7 @@ const layer = Layer.effect(
       yield* transaction(Effect.andThen(publish(SessionDeleted, { sessionID, info }), events.remove(sessionID)))
       forget((part) => part.sessionID === sessionID)
       lastMessage.delete(sessionID)
+      yield* Effect.ignore(storage.remove(sessionDiffKey(sessionID)))
     })
 
     return Session.of({
@@ -371,6 +384,9 @@ const layer = Layer.effect(
         change(sessionID, () => ({ workspaceID })),
       ),
       setSummary: Effect.fn("Session.setSummary")(({ sessionID, summary }) => change(sessionID, () => ({ summary }))),
+      setCompacting: Effect.fn("Session.setCompacting")(({ sessionID, time }) =>
+        change(sessionID, (session) => ({ time: { ...session.time, compacting: time } })),
+      ),
       touch: Effect.fn("Session.touch")((sessionID) => change(sessionID, () => ({}))),
       setRevert: Effect.fn("Session.setRevert")(({ sessionID, revert, summary }) =>
         change(sessionID, (session) => ({ revert, summary: summary ?? session.summary })),
@@ -404,6 +420,17 @@ const layer = Layer.effect(
         return { messages: messages.reverse(), ...(cursor && { cursor }) }
       }),
       message,
+      since: Effect.fn("Session.since")(function* ({ sessionID, messageID }) {
+        const found: WithParts[] = []
+        yield* walk(sessionID, (rows) => {
+          const end = rows.findIndex(({ id }) => id === messageID) + 1
+          return Effect.map(load(end ? rows.slice(0, end) : rows), (messages) => {
+            found.push(...messages)
+            return end > 0
+          })
+        })
+        return found.at(-1)?.info.id === messageID ? found.reverse() : []
+      }),
       history: Effect.fn("Session.history")(function* (sessionID) {
         const cut = compactionCut()
         yield* walk(sessionID, (rows) => Effect.map(load(rows), (messages) => messages.some(cut.add)))
@@ -479,5 +506,5 @@ const layer = Layer.effect(
 export const sessionNode = makeGlobalNode({
   service: Session,
   implementation: layer,
-  dependencies: [databaseNode, eventBridgeNode, sessionProjectorsNode, sessionRunStateNode, installationNode],
+  dependencies: [databaseNode, eventBridgeNode, sessionProjectorsNode, sessionRunStateNode, storageNode, installationNode],
 })

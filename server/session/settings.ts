@@ -20,6 +20,19 @@ export const settings = {
   abortedText: "The answer was stopped",
   /** Milliseconds that a run waits at its end for the session's title. */
   titleWait: 1000,
+  /** Milliseconds that a run's first snapshot leaves to the model's request: each git process holds the server. */
+  snapshotDelay: 30,
+
+  /** Tokens; both shrink with a small context. What stays word for word after a summary, and what is left free. */
+  keptTokens: 20_000,
+  bufferTokens: 20_000,
+  /** The context of a model that doesn't tell its own, when it has to write a summary. */
+  assumedContext: 100_000,
+  /** What a picture or a PDF is taken to cost. */
+  attachmentTokens: 1500,
+  /** Characters of each tool output in the conversation that is summarised: the first with which it fits. */
+  summarisedOutputs: [4000, 1000, 200, 0],
+  emptySummaryText: "The model wrote no summary",
 
   /** What a prompt shows the model of the files that it names. */
   linesShown: 2000,

@@ -2,6 +2,8 @@ import { Cause, Deferred, Effect, Exit } from "effect"
 import { HttpServerRequest } from "effect/http"
 import { AfterAnswer, CurrentWorkspace, requireInstance } from "../../runtime/project/instance.ts"
 import { SessionPrompt } from "../../session/loop/prompt.ts"
+import { SessionRevert } from "../../session/loop/revert.ts"
+import { SessionSummary } from "../../session/loop/summary.ts"
 import { Session } from "../../session/session.ts"
 import { SessionStatus } from "../../session/status.ts"
 import { SessionTodo } from "../../session/todo.ts"
@@ -83,6 +85,20 @@ export const sessionHandlers = {
     yield* (yield* Session).get(sessionID)
     yield* (yield* SessionPrompt).cancel(sessionID)
     return done
+  }),
+  "session.summarize": Effect.fn("SessionHttpApi.summarize")(function* (input) {
+    yield* (yield* SessionPrompt).summarize(input)
+    return done
+  }),
+  "session.revert": Effect.fn("SessionHttpApi.revert")(function* (input) {
+    return yield* (yield* SessionRevert).revert(input)
+  }),
+  "session.unrevert": Effect.fn("SessionHttpApi.unrevert")(function* (input) {
+    return yield* (yield* SessionRevert).unrevert(input)
+  }),
+  "session.diff": Effect.fn("SessionHttpApi.diff")(function* (input) {
+    yield* (yield* Session).get(input.sessionID)
+    return yield* (yield* SessionSummary).diff(input)
   }),
   "session.todo": Effect.fn("SessionHttpApi.todo")(function* ({ sessionID }) {
     yield* (yield* Session).get(sessionID)

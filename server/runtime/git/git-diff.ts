@@ -27,6 +27,16 @@ const quoted = (name: string) => {
   return plain === name ? name : `"${plain}"`
 }
 
+const escapes: Readonly<Record<string, string>> = { n: "\n", r: "\r", t: "\t", b: "\b", f: "\f", v: "\v" }
+/** The name that git has printed between quotes; any other text as it is. */
+export const unquoteGitPath = (text: string): string => {
+  if (text.length < 2 || !text.startsWith('"') || !text.endsWith('"')) return text
+  const pieces = [...text.slice(1, -1).matchAll(/\\([0-7]{1,3})|\\(.)|./gsu)].map(([plain, octal, letter]) =>
+    octal ? Buffer.of(Number.parseInt(octal, 8)) : Buffer.from(letter ? (escapes[letter] ?? letter) : plain),
+  )
+  return Buffer.concat(pieces).toString()
+}
+
 const statuses: Record<string, FileDiff["status"]> = { A: "added", D: "deleted" }
 
 export const parseDiff = (output: string): FileDiff[] => {

@@ -1,7 +1,7 @@
 import { Context, Effect, Layer, Schema } from "effect"
 import { ChildProcess } from "effect/process"
 import { isUtf8 } from "node:buffer"
-import { copyFile, lstat, mkdir, readdir, writeFile } from "node:fs/promises"
+import { access, constants, copyFile, lstat, mkdir, readdir, readFile, rm, stat, utimes, writeFile } from "node:fs/promises"
 import { dirname, join, relative, resolve } from "node:path"
 import { FSUtil, fsUtilNode } from "../system/file-system.ts"
 import { plainDiff } from "./git-diff.ts"
@@ -78,7 +78,10 @@ export class Git extends Context.Service<
       untracked: "remove"
     }) => Effect.Effect<void, PatchError>
 
-    /** A private repository that records the work tree's files; it reads the seed's objects without copying them. */
+    /**
+     * A private repository that records the work tree's files byte for byte, whatever the project converts or filters.
+     * It reads the seed's objects without copying them.
+     */
     readonly createStorage: (input: {
       worktree: string
       gitDirectory: string
@@ -91,7 +94,15 @@ export class Git extends Context.Service<
       /** Its ignore rules apply as well. */
       ignores?: Repository
       maximumUntrackedFileBytes?: number
-    }) => Effect.Effect<{ readonly skipped: ReadonlyArray<string> }, OperationError>
+    }) => Effect.Effect<
+      {
+        /** New files that are too large, and files that can't be read. */
+        readonly skipped: ReadonlyArray<string>
+        /** New or changed files that the rules of `ignores` name. */
+        readonly ignored: ReadonlyArray<string>
+      },
+      OperationError
+    >
 
     /** Compares the work tree with a commit, new files included, and answers what `git diff` prints. */
     readonly diff: (input: {
@@ -133,7 +144,12 @@ const storageSettings = [
   ["index.version", "4"],
   ["index.threads", "true"],
   ["core.untrackedCache", "true"],
+  ["core.hooksPath", "/dev/null"],
+  ["core.ignoreStat", "false"],
 ] as const
+/** By these a project stores other bytes than lie in its work tree. */
+const conversions = ["text", "eol", "crlf", "filter", "ident", "working-tree-encoding"]
+const noConversions = "* -text !eol !crlf !filter -ident !working-tree-encoding !diff\n"
 
 /** Windows would rather start a "git.exe" that lies in the project, whoever has put it there. */
 const program = () => (process.platform === "win32" ? ((installed ??= which("git")) ?? systemProgram("git")) : "git")
@@ -141,7 +157,7 @@ let installed: string | undefined
 
 const decoder = new TextDecoder()
 const text = (bytes: Uint8Array) => decoder.decode(bytes)
-const items = (output: string) => output.split("\0").filter(Boolean)
+export const items = (output: string) => output.split("\0").filter(Boolean)
 const list = (paths: ReadonlyArray<string>) => paths.map((path) => `${path}\0`).join("")
 const fromInput = ["--pathspec-from-file=-", "--pathspec-file-nul"]
 const said = ({ stdout, stderr }: { stdout: string; stderr: string }, otherwise: string) =>
@@ -300,6 +316,40 @@ const layer = Layer.effect(
         ),
     )
 
+    /** Entries of the seed's index that say nothing sure about the bytes of their files. */
+    const unreliableEntries = Effect.fnUntraced(function* (seed: Repository, operation: string) {
+      const entries = items(yield* demand(seed, ["ls-files", "-v", "-z"], { operation }))
+      // every other mark means a conflict, or a file that git was told not to look at
+      const marked = entries.filter((entry) => !entry.startsWith("H ")).map((entry) => entry.slice(2))
+      const stdin = list(entries.map((entry) => entry.slice(2)))
+      const fields = (yield* demand(seed, ["check-attr", "--stdin", "-z", "--all"], { operation, stdin })).split("\0")
+      const converted = fields.filter(
+        (_, at) => at % 3 === 0 && conversions.includes(fields[at + 1]!) && fields[at + 2] !== "unset",
+      )
+      return [...new Set([...marked, ...converted])]
+    })
+
+    const forgetEntries = (repository: Repository, paths: ReadonlyArray<string>, operation: string) =>
+      paths.length
+        ? demand(repository, ["update-index", "--force-remove", "-z", "--stdin"], { operation, stdin: list(paths) })
+        : Effect.void
+
+    /** Spares the first refresh the reading of every file. */
+    const copyIndex = Effect.fnUntraced(function* (seed: Repository, repository: Repository, operation: string) {
+      const autocrlf = yield* run(seed, ["config", "--type=bool-or-str", "core.autocrlf"], { operation })
+      if (!["", "false"].includes(autocrlf.stdout.trim())) return
+      // an index in two parts is useless without its other part
+      if ((yield* Effect.promise(() => readdir(seed.gitDirectory))).some((name) => name.startsWith("sharedindex."))) return
+      yield* Effect.promise(async () => {
+        const original = join(seed.gitDirectory, "index")
+        const copy = join(repository.gitDirectory, "index")
+        const { atime, mtime } = await stat(original)
+        await copyFile(original, copy)
+        await utimes(copy, atime, mtime) // git only trusts entries that are older than the index
+      })
+      yield* forgetEntries(repository, yield* unreliableEntries(seed, operation), operation)
+    })
+
     const createStorage: Git["Service"]["createStorage"] = Effect.fn("Git.createStorage")(function* (input) {
       const { worktree, gitDirectory, seed } = input
       const operation = "create"
@@ -310,7 +360,13 @@ const layer = Layer.effect(
         })
       yield* step("Failed to create Git storage", () => mkdir(gitDirectory, { recursive: true, mode: 0o700 }))
       const repository = { worktree, gitDirectory, commonDirectory: gitDirectory }
-      yield* demand(repository, ["init", "--quiet", "--template="], { operation })
+      const seedSettings = seed ? yield* Effect.promise(() => readFile(join(seed.commonDirectory, "config"), "utf8").catch(() => "")) : ""
+      const format = /^\s*objectformat\s*=\s*sha256/im.test(seedSettings) ? ["--object-format=sha256"] : []
+      yield* demand(repository, ["init", "--quiet", "--template=", ...format], { operation })
+      yield* step("Failed to create Git storage", async () => {
+        await mkdir(join(gitDirectory, "info"), { recursive: true })
+        await writeFile(join(gitDirectory, "info", "attributes"), noConversions)
+      })
       for (const [key, value] of storageSettings) yield* demand(repository, ["config", key, value], { operation })
       if (!seed) return repository
       const objects = join(seed.commonDirectory, "objects")
@@ -319,58 +375,58 @@ const layer = Layer.effect(
         const line = /^["#]|\n/.test(objects) ? JSON.stringify(objects) : objects
         await writeFile(join(gitDirectory, "objects", "info", "alternates"), `${line}\n`)
       })
-      yield* Effect.promise(async () => {
-        // an index in two parts is useless without its other part
-        if ((await readdir(seed.gitDirectory)).some((name) => name.startsWith("sharedindex."))) return
-        await copyFile(join(seed.gitDirectory, "index"), join(gitDirectory, "index"))
-      }).pipe(Effect.ignoreCause)
+      yield* Effect.catchCause(copyIndex(seed, repository, operation), () =>
+        step("Failed to create Git storage", () => rm(join(gitDirectory, "index"), { force: true })),
+      )
       return repository
     })
 
     const refreshStorage: Git["Service"]["refreshStorage"] = Effect.fn("Git.refreshStorage")(function* (input) {
-      const { repository, scope, ignores, maximumUntrackedFileBytes: limit } = input
+      const { repository, scope, ignores, maximumUntrackedFileBytes: limit = Infinity } = input
       const operation = "refresh"
       const listings = [
-        ["diff-files", "--name-only", "-z", "--", scope],
+        ["diff-files", "--name-status", "--ignore-submodules", "-z", "--", scope],
         ["ls-files", "--others", "--exclude-standard", "-z", "--", scope],
       ]
-      const [changed = [], untracked = []] = yield* Effect.forEach(
+      const [statuses = [], others = []] = yield* Effect.forEach(
         listings,
         (args) => Effect.map(demand(repository, args, { operation }), items),
         { concurrency: 2 },
       )
+      const deleted = statuses.filter((_, at) => at % 2 === 1 && statuses[at - 1] === "D")
+      const changed = statuses.filter((_, at) => at % 2 === 1 && statuses[at - 1] !== "D")
+      // a repository inside this one ends with a slash: its files aren't ours
+      const untracked = new Set(others.filter((file) => !file.endsWith("/")))
       const candidates = [...new Set([...changed, ...untracked])]
-      if (!candidates.length) return { skipped: [] }
       const check = ["check-ignore", "--no-index", "--stdin", "-z"]
       const ignored = new Set(
-        ignores &&
-          (yield* run(ignores, check, { operation, stdin: list(candidates) }).pipe(
-            Effect.map(({ exitCode, stdout }) => (exitCode === 0 ? items(stdout) : [])),
-            Effect.orElseSucceed(() => []),
-          )),
-      )
-      const isLarge = (file: string) =>
-        Effect.promise(async () => {
-          const info = await lstat(join(repository.worktree, file)).catch(() => undefined)
-          return limit !== undefined && info !== undefined && info.isFile() && info.size > limit
-        })
-      const skipped =
-        limit === undefined
-          ? []
-          : yield* Effect.filter(
-              untracked.filter((file) => !ignored.has(file)),
-              isLarge,
-              { concurrency: 8 },
+        ignores && candidates.length
+          ? yield* run(ignores, check, { operation, stdin: list(candidates) }).pipe(
+              Effect.map(({ exitCode, stdout }) => (exitCode === 0 ? items(stdout) : [])),
+              Effect.orElseSucceed(() => []),
             )
-      const dropped = new Set([...ignored, ...skipped])
-      if (dropped.size) {
-        const remove = ["rm", "--cached", "-f", "--quiet", "--ignore-unmatch", ...fromInput]
-        yield* demand(repository, remove, { operation, stdin: list([...dropped]) })
-      }
-      const staged = candidates.filter((file) => !dropped.has(file))
-      if (staged.length)
-        yield* demand(repository, ["add", "--all", "--sparse", ...fromInput], { operation, stdin: list(staged) })
-      return { skipped }
+          : [],
+      )
+      const isSkipped = (file: string) =>
+        Effect.promise(async () => {
+          const path = join(repository.worktree, file)
+          const info = await lstat(path).catch(() => undefined)
+          if (!info?.isFile()) return false
+          if (untracked.has(file) && info.size > limit) return true
+          return access(path, constants.R_OK).then(
+            () => false,
+            () => true,
+          )
+        })
+      const wanted = candidates.filter((file) => !ignored.has(file))
+      const skipped = yield* Effect.filter(wanted, isSkipped, { concurrency: 8 })
+      const dropped = new Set([...deleted, ...ignored, ...skipped])
+      yield* forgetEntries(repository, [...dropped].filter((file) => !untracked.has(file)), operation)
+      // unlike "add" it takes names, not patterns: its time grows with their number only, and one that has gone is no error
+      const stage = ["update-index", "--add", "--remove", "--replace", "-z", "--stdin"]
+      const staged = wanted.filter((file) => !dropped.has(file))
+      if (staged.length) yield* demand(repository, stage, { operation, stdin: list(staged) })
+      return { skipped, ignored: [...ignored] }
     })
 
     const references = Effect.fnUntraced(function* (worktree: string, patterns: ReadonlyArray<string>) {

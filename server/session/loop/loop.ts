@@ -1,9 +1,7 @@
 // One run of a session: asks the model, round by round, until the newest message of the user has its answer.
 import { Cause, Context, Effect, Exit, Fiber, Layer, Stream } from "effect"
 import type { Agent as AgentInfo } from "../../../contract/agent.ts"
-import { MessageID } from "../../../contract/identifier.ts"
-import type { SessionID } from "../../../contract/identifier.ts"
-import { noTokens } from "../../../contract/message.ts"
+import type { MessageID, SessionID } from "../../../contract/identifier.ts"
 import type { AssistantMessage, MessageError, UserMessage, WithParts } from "../../../contract/message.ts"
 import type { ProviderModel } from "../../../contract/model.ts"
 import { SessionError } from "../../../contract/session.ts"
@@ -20,7 +18,7 @@ import { Agent, agentNode, requireAgent } from "../agent/agent.ts"
 import { closeAnswer } from "../close.ts"
 import { environmentText } from "../agent/environment.ts"
 import { fromError } from "../error.ts"
-import { isAssistant, latest } from "../history.ts"
+import { isAssistant } from "../history.ts"
 import { Instruction, instructionNode } from "../agent/instruction.ts"
 import { makeProcessor } from "./processor.ts"
 import { SessionReminders, sessionRemindersNode } from "../agent/reminders.ts"
@@ -31,6 +29,14 @@ import { generateTitle } from "./title.ts"
 import { turnToolsNode } from "../../tool/turn-tools.ts"
 import { TurnTools } from "../turn.ts"
 import type { Turn } from "../turn.ts"
+import { Snapshot, snapshotNode } from "../../runtime/git/snapshot.ts"
+import { SessionCompaction, sessionCompactionNode } from "./compaction.ts"
+import { isAnswer, nextStep } from "./next-step.ts"
+import type { NextStep } from "./next-step.ts"
+import { compactionRequest, newAnswer, storeMessage } from "./records.ts"
+import { makeStepFrames, withinFrame } from "./step-frames.ts"
+import type { StepFrame } from "./step-frames.ts"
+import { SessionSummary, sessionSummaryNode } from "./summary.ts"
 
 export class SessionLoop extends Context.Service<
   SessionLoop,
@@ -40,8 +46,27 @@ export class SessionLoop extends Context.Service<
   }
 >()("@kestrune/SessionLoop") {}
 
-export const isAnswer = ({ finish, error }: AssistantMessage) =>
-  error !== undefined || (finish !== undefined && finish !== "tool-calls")
+/** What the steps of one run share. */
+interface Run {
+  readonly sessionID: SessionID
+  readonly nextFrame: () => StepFrame
+  /** The messages of the user that it has worked on. */
+  readonly turns: Set<MessageID>
+  system?: ReadonlyArray<string>
+  titling?: Fiber.Fiber<void>
+  /** The answer that it writes. */
+  current?: MessageID
+  /** Since the model's last step. A second compaction in a row would gain nothing. */
+  compaction?: "due" | "overflow"
+  /** Rounds that the turn had before its compactions: the agent's `steps` go on counting. */
+  earlierRounds: number
+}
+
+/** A step of that kind, with the conversation that it was read from and the time of what it writes. */
+type Step<Type extends NextStep["type"]> = Extract<NextStep, { type: Type }> & {
+  readonly history: ReadonlyArray<WithParts>
+  readonly created: number
+}
 
 const layer = Layer.effect(
   SessionLoop,
@@ -55,6 +80,9 @@ const layer = Layer.effect(
     const reminders = yield* SessionReminders
     const tools = yield* TurnTools
     const events = yield* EventV2Bridge
+    const snapshots = yield* Snapshot
+    const summaries = yield* SessionSummary
+    const compactions = yield* SessionCompaction
     const background = yield* makeInstanceState(() => Effect.scope)
 
     /** Ends answers that nobody works on any more. True when there were any. */
@@ -71,61 +99,62 @@ const layer = Layer.effect(
       return left.length > 0
     })
 
-    const newAnswer = Effect.fnUntraced(function* (
-      { id: parentID, sessionID, agent, model }: UserMessage,
-      created: number,
-    ) {
-      const { directory, worktree } = yield* requireInstance
-      return yield* sessions.updateMessage<AssistantMessage>({
-        id: MessageID.ascending(),
-        sessionID,
-        role: "assistant",
-        parentID,
-        mode: agent,
-        agent,
-        ...(model.variant !== undefined && { variant: model.variant }),
-        path: { cwd: directory, root: worktree },
-        cost: 0,
-        tokens: noTokens,
-        modelID: model.modelID,
-        providerID: model.providerID,
-        time: { created },
-      })
-    })
-
     const title = (input: Parameters<typeof generateTitle>[1]) =>
       Effect.catchCause(generateTitle({ sessions, agents, providers, llm }, input), (cause) =>
         Cause.hasInterruptsOnly(cause) ? Effect.void : Effect.logWarning("failed to generate title", cause),
       )
 
-    const round = Effect.fnUntraced(function* (input: {
-      readonly history: ReadonlyArray<WithParts>
-      readonly user: WithParts<UserMessage>
-      readonly agent: AgentInfo
-      readonly model: ProviderModel
-      readonly message: AssistantMessage
-      readonly system: ReadonlyArray<string>
-      readonly isLast: boolean
-      /** What can wait until the request is ready to leave. */
-      readonly afterwards: Effect.Effect<void>
-    }) {
-      const { user, agent, model, message, system, isLast } = input
-      const session = yield* Effect.orDie(sessions.get(message.sessionID))
-      const processor = makeProcessor({ sessions, statuses, model, message })
+    const open = Effect.fnUntraced(function* (run: Run, message: AssistantMessage) {
+      run.current = message.id
+      return yield* sessions.updateMessage(message)
+    })
+    const report = ({ sessionID, error }: AssistantMessage) => (error ? events.publish(SessionError, { sessionID, error }) : Effect.void)
+
+    /** Nothing when the lookup fails: then the answer carries the reason. */
+    const orAnswerError = Effect.fnUntraced(function* <A>(message: AssistantMessage, lookup: Effect.Effect<A, unknown>) {
+      const found = yield* Effect.exit(lookup)
+      if (Exit.isSuccess(found)) return found.value
+      if (Cause.hasInterruptsOnly(found.cause)) return yield* Effect.interrupt
+      const error = fromError(Cause.squash(found.cause), { providerID: message.providerID })
+      yield* report(yield* sessions.updateMessage({ ...message, error, time: { ...message.time, completed: Date.now() } }))
+      return undefined
+    })
+
+    const round = Effect.fnUntraced(function* (
+      run: Run,
+      input: {
+        readonly history: ReadonlyArray<WithParts>
+        readonly user: WithParts<UserMessage>
+        readonly agent: AgentInfo
+        readonly model: ProviderModel
+        readonly message: AssistantMessage
+        readonly isLast: boolean
+      },
+    ) {
+      const { history, user, agent, model, message, isLast } = input
+      const system = (run.system ??= [environmentText(yield* requireInstance), ...(yield* instructions.system())])
+      const session = yield* Effect.orDie(sessions.get(run.sessionID))
+      const frame = run.nextFrame()
+      const processor = makeProcessor({ sessions, statuses, model, message, frame })
       // once, however often the request is sent: some reminders are stored
-      const reminded = yield* Effect.cached(reminders.apply({ messages: input.history, agent, session }))
+      const reminded = yield* Effect.cached(reminders.apply({ messages: history, agent, session }))
       const request = Effect.gen(function* () {
         const messages = yield* reminded
         const { report, complete } = processor
-        const turn: Turn = {
-          ...{ session, user, agent, model, messages, report, complete, extra: {} },
-          assistantMessageID: message.id,
-        }
+        const turn: Turn = { session, user, agent, model, messages, report, complete, extra: {}, assistantMessageID: message.id }
         const conversation = toModelMessages(messages, model)
-        const available = yield* tools.forTurn(turn)
-        yield* input.afterwards
+        const available = yield* withinFrame(frame, yield* tools.forTurn(turn))
+        // what can wait until the request is ready to leave
+        yield* frame.prepare
+        const { providerID, modelID } = user.info.model
+        run.titling ??= yield* Effect.forkIn(title({ session, history, providerID, modelID }), yield* background.get)
         return llm.stream({
-          ...{ sessionID: session.id, parentSessionID: session.parentID, model, agent, user: user.info, system },
+          sessionID: session.id,
+          parentSessionID: session.parentID,
+          model,
+          agent,
+          user: user.info,
+          system,
           messages: isLast ? [...conversation, { role: "user", content: lastRoundReminder }] : conversation,
           // forbidden, but still there: providers want to know the tools that a conversation speaks of
           tools: available,
@@ -136,69 +165,102 @@ const layer = Layer.effect(
       return isLast && !isAnswer(answer) ? yield* sessions.updateMessage({ ...answer, finish: "stop" }) : answer
     })
 
-    const run = Effect.fn("SessionLoop.run")(function* (sessionID: SessionID) {
-      let system: ReadonlyArray<string> | undefined
-      let titling: Fiber.Fiber<void> | undefined
-      let current: MessageID | undefined
-      const rounds = Effect.gen(function* () {
-        for (;;) {
-          yield* statuses.set(sessionID, { type: "busy" })
-          // taken first: a prompt that comes while the history is read stands after the answer, and gets its own
-          const created = yield* sessions.nextTime(sessionID)
-          let history = yield* sessions.history(sessionID)
-          // on the first round: a process may have died
-          if (!system && (yield* closeLeftovers(history))) history = yield* sessions.history(sessionID)
-          const { user } = latest(history)
-          if (!user) return yield* Effect.die(new Error(`Session ${sessionID} has no message to answer`))
-          const answers = history.filter(isAssistant).filter(({ info }) => info.parentID === user.info.id)
-          const answer = answers.findLast(({ info }) => isAnswer(info))
-          if (answer) return answer
-          if (user.info.time.created > created) continue
+    /** Asks for a compaction in the place of an answer that would have no room. */
+    const compactFirst = Effect.fnUntraced(function* (run: Run, { user, rounds, created }: Step<"answer">, reason: Run["compaction"]) {
+      run.compaction = reason
+      run.earlierRounds += rounds
+      // at the answer's time: a prompt that has come since overtakes it
+      yield* storeMessage(sessions, compactionRequest(user.info, { auto: true, created }))
+    })
 
-          const message = yield* newAnswer(user.info, created)
-          current = message.id
-          const { providerID, modelID } = user.info.model
-          const found = yield* Effect.exit(
-            Effect.all([requireAgent(agents, user.info.agent), providers.getModel(providerID, modelID)]),
-          )
-          if (Exit.isFailure(found)) {
-            if (Cause.hasInterruptsOnly(found.cause)) return yield* Effect.interrupt
-            const error = fromError(Cause.squash(found.cause), { providerID })
-            yield* sessions.updateMessage({ ...message, error, time: { ...message.time, completed: Date.now() } })
-            yield* events.publish(SessionError, { sessionID, error })
-            continue
+    /** Gives the answer when it ends the turn. */
+    const answer = Effect.fnUntraced(function* (run: Run, step: Step<"answer">) {
+      const { user, rounds, created } = step
+      const { sessionID } = run
+      if (!run.turns.has(user.info.id) && !run.compaction) run.earlierRounds = 0
+      run.turns.add(user.info.id)
+      const message = yield* open(run, yield* newAnswer(user.info, created))
+      const withdraw = sessions.removeMessage({ sessionID, messageID: message.id })
+      const { providerID, modelID } = user.info.model
+      const found = yield* orAnswerError(message, Effect.all([requireAgent(agents, user.info.agent), providers.getModel(providerID, modelID)]))
+      if (!found) return undefined
+      const [agent, model] = found
+      const { history, isDue } = yield* compactions.prepare(step.history, model)
+      if (isDue && !run.compaction) {
+        yield* Effect.andThen(withdraw, compactFirst(run, step, "due"))
+        return undefined
+      }
+
+      const isLast = agent.steps !== undefined && run.earlierRounds + rounds + 1 >= agent.steps
+      const end = yield* round(run, { history, user, agent, model, message, isLast })
+      if (end.error?.name === "ContextOverflowError" && !run.compaction) {
+        const written = yield* sessions.message({ sessionID, messageID: end.id })
+        const hasCalls = written?.parts.some(({ type }) => type === "tool")
+        yield* hasCalls ? sessions.updateMessage({ ...end, error: undefined, finish: "tool-calls" }) : withdraw
+        yield* compactFirst(run, { ...step, created: hasCalls ? yield* sessions.nextTime(sessionID) : created }, "overflow")
+        return undefined
+      }
+      run.compaction = undefined
+      yield* report(end)
+      return isAnswer(end) ? end : undefined
+    })
+
+    const compact = Effect.fnUntraced(function* (run: Run, { history, user: { info: user }, part, created }: Step<"compaction">) {
+      const blank = yield* newAnswer({ ...user, agent: "compaction" }, created)
+      const message = yield* open(run, { ...blank, summary: true })
+      const model = yield* orAnswerError(message, providers.getModel(user.model.providerID, user.model.modelID))
+      const overflowed = run.compaction === "overflow"
+      if (model) yield* report(yield* compactions.compact({ history, user, part, model, message, overflowed }))
+    })
+
+    const steps = Effect.fnUntraced(function* (run: Run) {
+      const { sessionID } = run
+      for (let isFirst = true; ; isFirst = false) {
+        yield* statuses.set(sessionID, { type: "busy" })
+        // taken first: a prompt that comes while the history is read stands after the answer, and gets its own
+        const created = yield* sessions.nextTime(sessionID)
+        let history = yield* sessions.history(sessionID)
+        // a process may have died
+        if (isFirst && (yield* closeLeftovers(history))) history = yield* sessions.history(sessionID)
+        const next = nextStep(history)
+        if (!next) return yield* Effect.die(new Error(`Session ${sessionID} has no message to answer`))
+        if (next.type === "done") return next.answer
+        if (next.user.info.time.created > created) continue
+
+        switch (next.type) {
+          case "compaction":
+            yield* compact(run, { ...next, history, created })
+            break
+          case "answer": {
+            const end = yield* answer(run, { ...next, history, created })
+            if (!end) break
+            // mostly nothing was asked meanwhile, and the conversation needn't be read again
+            const newest = yield* sessions.findInfo(sessionID, ({ role }) => role === "user")
+            const whole = newest?.id === end.parentID && (yield* sessions.message({ sessionID, messageID: end.id }))
+            if (whole) return whole
           }
-          const [agent, model] = found.value
-          system ??= [environmentText(yield* requireInstance), ...(yield* instructions.system())]
-          const afterwards = Effect.gen(function* () {
-            if (titling) return
-            const session = yield* Effect.orDie(sessions.get(sessionID))
-            titling = yield* Effect.forkIn(title({ session, history, providerID, modelID }), yield* background.get)
-          })
-          const isLast = agent.steps !== undefined && answers.length + 1 >= agent.steps
-          const end = yield* round({ history, user, agent, model, message, system, isLast, afterwards })
-          if (end.error) yield* events.publish(SessionError, { sessionID, error: end.error })
-          // mostly nothing was asked meanwhile, and the conversation needn't be read again
-          if (!isAnswer(end)) continue
-          const newest = yield* sessions.findInfo(sessionID, ({ role }) => role === "user")
-          const whole = newest?.id === user.info.id && (yield* sessions.message({ sessionID, messageID: end.id }))
-          if (whole) return whole
         }
-      })
-      const failed = Effect.fnUntraced(function* (cause: Cause.Cause<never>) {
-        if (titling) yield* Fiber.interrupt(titling)
-        if (!Cause.hasInterruptsOnly(cause)) {
-          const error: MessageError = { name: "UnknownError", data: { message: errorMessage(Cause.squash(cause)) } }
-          yield* events.publish(SessionError, { sessionID, error })
-        }
-        // only its own: after a cancel the next run may have begun
-        if (current)
-          yield* closeLeftovers((yield* sessions.history(sessionID)).filter(({ info }) => info.id === current))
-      })
-      return yield* rounds.pipe(
+      }
+    })
+
+    const failed = Effect.fnUntraced(function* ({ sessionID, titling, current }: Run, cause: Cause.Cause<never>) {
+      if (titling) yield* Fiber.interrupt(titling)
+      if (!Cause.hasInterruptsOnly(cause)) {
+        const error: MessageError = { name: "UnknownError", data: { message: errorMessage(Cause.squash(cause)) } }
+        yield* events.publish(SessionError, { sessionID, error })
+      }
+      // only its own: after a cancel the next run may have begun
+      if (current) yield* closeLeftovers((yield* sessions.history(sessionID)).filter(({ info }) => info.id === current))
+    })
+
+    const run = Effect.fn("SessionLoop.run")(function* (sessionID: SessionID) {
+      const nextFrame = makeStepFrames(snapshots, yield* background.get)
+      const run: Run = { sessionID, nextFrame, turns: new Set(), earlierRounds: 0 }
+      return yield* steps(run).pipe(
         // a title that takes longer comes when it comes
-        Effect.tap(() => (titling ? Effect.timeoutOption(Fiber.await(titling), settings.titleWait) : Effect.void)),
-        Effect.onExit((exit) => (Exit.isFailure(exit) ? failed(exit.cause) : Effect.void)),
+        Effect.tap(() => (run.titling ? Effect.timeoutOption(Fiber.await(run.titling), settings.titleWait) : Effect.void)),
+        Effect.onExit((exit) => (Exit.isFailure(exit) ? failed(run, exit.cause) : Effect.void)),
+        Effect.onExit(() => Effect.forEach(run.turns, (messageID) => summaries.summarize({ sessionID, messageID }))),
       )
     })
 
@@ -219,5 +281,8 @@ export const sessionLoopNode = makeGlobalNode({
     sessionRemindersNode,
     turnToolsNode,
     eventBridgeNode,
+    snapshotNode,
+    sessionSummaryNode,
+    sessionCompactionNode,
   ],
 })

@@ -7,6 +7,8 @@ import type {
   MessageError,
   Part,
   ReasoningPart,
+  StepFinishPart,
+  StepStartPart,
   TextPart,
   Tokens,
   ToolPart,
@@ -24,6 +26,8 @@ import type { SessionStatus } from "../status.ts"
 import type { Turn } from "../turn.ts"
 import { computeUsage } from "../usage.ts"
 import type { ToolResult } from "../../llm/input.ts"
+import { closeFrame } from "./step-frames.ts"
+import type { StepFrame } from "./step-frames.ts"
 
 interface Call {
   part: ToolPart
@@ -72,8 +76,10 @@ export const makeProcessor = (input: {
   readonly statuses: SessionStatus["Service"]
   readonly model: ProviderModel
   readonly message: AssistantMessage
+  /** Of a step that may change files. */
+  readonly frame?: StepFrame
 }): Processor => {
-  const { sessions, statuses, model } = input
+  const { sessions, statuses, model, frame } = input
   const { id: messageID, sessionID } = input.message
   let message = input.message
   /** Text and reasoning that the model is writing, by block. */
@@ -84,6 +90,8 @@ export const makeProcessor = (input: {
   /** What the current request has brought. */
   let attempt = { parts: new Set<PartID>(), toolRan: false }
   let corrected = false
+  let stepStart: StepStartPart | undefined
+  let stepFinish: StepFinishPart | undefined
   /** Opens when the user has refused a call: nothing more is waited for. */
   const refused = Deferred.makeUnsafe<void>()
 
@@ -169,7 +177,7 @@ export const makeProcessor = (input: {
   const handle = Effect.fnUntraced(function* (event: LLMEvent) {
     switch (event.type) {
       case "step-start":
-        yield* sessions.updatePart({ ...ids(), type: "step-start" })
+        stepStart = yield* sessions.updatePart<StepStartPart>({ ...ids(), type: "step-start" })
         return
       case "text-delta":
         if (event.text) yield* say(event.id, text, event.text, event.providerMetadata)
@@ -223,7 +231,7 @@ export const makeProcessor = (input: {
       }
       case "step-finish": {
         const { cost, tokens } = computeUsage({ usage: event.usage ?? {}, metadata: event.providerMetadata, model })
-        yield* sessions.updatePart({ ...ids(), type: "step-finish", reason: event.reason, cost, tokens })
+        stepFinish = yield* sessions.updatePart<StepFinishPart>({ ...ids(), type: "step-finish", reason: event.reason, cost, tokens })
         const finish = finishOf(event.reason)
         message = { ...message, finish, cost: message.cost + cost, tokens: addTokens(message.tokens, tokens) }
         const error = brokenOff[finish]
@@ -247,6 +255,8 @@ export const makeProcessor = (input: {
     blocks.clear()
     calls.clear()
     early.clear()
+    stepStart = undefined
+    stepFinish = undefined
   })
 
   const close = Effect.fnUntraced(function* (exit: Exit.Exit<unknown, unknown>) {
@@ -259,6 +269,7 @@ export const makeProcessor = (input: {
       if (closed) yield* sessions.updatePart(closed)
     }
     calls.clear()
+    if (frame) yield* closeFrame(sessions, frame, { message, stepStart, stepFinish })
     if (Exit.isFailure(exit) && !message.error) {
       const stopped = Cause.hasInterruptsOnly(exit.cause)
       const error = stopped ? new DOMException(settings.abortedText, "AbortError") : Cause.squash(exit.cause)

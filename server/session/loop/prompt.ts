@@ -7,7 +7,6 @@ import { SessionError } from "../../../contract/session.ts"
 import type { Session as Info } from "../../../contract/session.ts"
 import { Provider, providerNode } from "../../llm/provider/provider.ts"
 import { Plugin, pluginNode } from "../../plugin/plugin.ts"
-import { Database, databaseNode } from "../../runtime/store/database.ts"
 import { errorMessage } from "../../runtime/error.ts"
 import { EventV2Bridge, eventBridgeNode } from "../../runtime/store/event-bridge.ts"
 import { FSUtil, fsUtilNode } from "../../runtime/system/file-system.ts"
@@ -17,12 +16,15 @@ import { makeGlobalNode } from "../../runtime/node.ts"
 import { Image, imageNode } from "../../tool/look/image.ts"
 import { Agent, agentNode, requireAgent } from "../agent/agent.ts"
 import { Instruction, instructionNode } from "../agent/instruction.ts"
-import { isAnswer, SessionLoop, sessionLoopNode } from "./loop.ts"
+import { isAnswer } from "./next-step.ts"
+import { SessionLoop, sessionLoopNode } from "./loop.ts"
 import { SessionRunState, sessionRunStateNode } from "../run-state.ts"
 import { Session, sessionNode } from "../session.ts"
 import type { SessionNotFoundError } from "../session.ts"
 import { settings } from "../settings.ts"
 import { resolveUserPart } from "./user-parts.ts"
+import { compactionRequest, storeMessage } from "./records.ts"
+import { SessionRevert, sessionRevertNode } from "./revert.ts"
 
 /** A prompt that could not be stored; the session's "session.error" says the same. */
 export class PromptError extends Schema.TaggedError<PromptError>()("PromptError", {
@@ -34,6 +36,9 @@ export class PromptError extends Schema.TaggedError<PromptError>()("PromptError"
 export class PromptStoppedError extends Schema.TaggedError<PromptStoppedError>()("PromptStoppedError", {
   message: Schema.String,
 }) {}
+
+/** A compaction that was asked for has brought no summary. */
+export class SummarizeError extends Schema.TaggedError<SummarizeError>()("SummarizeError", { message: Schema.String }) {}
 
 type Request = Prompt & { readonly sessionID: SessionID }
 
@@ -49,6 +54,10 @@ export class SessionPrompt extends Context.Service<
       input: Request,
       stored?: Effect.Effect<unknown>,
     ) => Effect.Effect<WithParts, PromptError | SessionNotFoundError>
+    /** Compacts the conversation with that model, and stops there. */
+    readonly summarize: (
+      input: ModelRef & { readonly sessionID: SessionID },
+    ) => Effect.Effect<void, SummarizeError | SessionNotFoundError>
     /** Ends whatever the session is doing. */
     readonly cancel: (sessionID: SessionID) => Effect.Effect<void>
   }
@@ -87,7 +96,7 @@ const giveUpAfter = Effect.fnUntraced(function* (stop: Deferred.Deferred<void>) 
 const layer = Layer.effect(
   SessionPrompt,
   Effect.gen(function* () {
-    const { transaction } = yield* Database
+    const reverts = yield* SessionRevert
     const sessions = yield* Session
     const agents = yield* Agent
     const providers = yield* Provider
@@ -162,6 +171,17 @@ const layer = Layer.effect(
       return { message, parts }
     })
 
+    /** Whoever goes on from a revert makes it final. */
+    const store = ({ info, parts }: WithParts<UserMessage>) =>
+      reverts.goOn(
+        info.sessionID,
+        Effect.gen(function* () {
+          // reading the parts takes time: an answer that has begun meanwhile stands before the message
+          const time = { created: yield* sessions.nextTime(info.sessionID) }
+          return yield* storeMessage(sessions, { info: { ...info, time }, parts })
+        }),
+      )
+
     const writeUserMessage = Effect.fn("SessionPrompt.writeUserMessage")(function* (
       request: Request,
       session: Info,
@@ -184,15 +204,7 @@ const layer = Layer.effect(
         )
         .pipe(Effect.raceFirst(giveUpAfter(stop)))
       yield* checkRecords(output)
-      return yield* transaction(
-        Effect.gen(function* () {
-          // reading the parts takes time: an answer that has begun meanwhile stands before the message
-          const time = { created: yield* sessions.nextTime(sessionID) }
-          const info = yield* sessions.updateMessage({ ...output.message, time })
-          yield* Effect.forEach(output.parts, sessions.updatePart, { discard: true })
-          return { info, parts: output.parts }
-        }),
-      )
+      return yield* store({ info: output.message, parts: output.parts })
     })
 
     const writeOnce = (request: Request, session: Info, stop: Deferred.Deferred<void>) => {
@@ -230,7 +242,10 @@ const layer = Layer.effect(
     /** A run that was ending while the message arrived has not read it any more: then there is another one. */
     const answer = Effect.fnUntraced(function* (message: Message) {
       const { sessionID } = message
-      const work = Effect.orDie(instances.holdInstance(run(sessionID)))
+      // a revert that came between the storing and the run has taken the message back
+      const work = Effect.flatMap(reverts.isPending(sessionID), (isPending) =>
+        isPending ? lastAnswer(sessionID) : Effect.orDie(instances.holdInstance(run(sessionID))),
+      )
       for (;;) {
         const { cancelled, ...result } = yield* runs.ensureRunning(sessionID, lastAnswer(sessionID), work)
         if (cancelled || (yield* isSeen(message))) return result
@@ -272,6 +287,14 @@ const layer = Layer.effect(
         if (request.noReply || Deferred.isDoneUnsafe(own.stop)) return message
         return yield* repeated ? answerAgain(message.info) : answer(message.info)
       }, Effect.scoped),
+      summarize: Effect.fn("SessionPrompt.summarize")(function* ({ sessionID, providerID, modelID }) {
+        const session = yield* sessions.get(sessionID)
+        const agent = session.agent ?? (yield* agents.defaultInfo()).name
+        const request = compactionRequest({ sessionID, agent, model: { providerID, modelID } }, { auto: false, created: 0 })
+        const { info } = yield* answer((yield* store(request)).info)
+        if (info.role === "assistant" && info.summary && info.error && info.error.name !== "MessageAbortedError")
+          return yield* new SummarizeError({ message: info.error.data.message })
+      }),
       cancel: Effect.fn("SessionPrompt.cancel")(function* (sessionID) {
         for (const prompt of coming) if (prompt.sessionID === sessionID) yield* Deferred.succeed(prompt.stop, undefined)
         yield* runs.cancel(sessionID)
@@ -284,7 +307,7 @@ export const sessionPromptNode = makeGlobalNode({
   service: SessionPrompt,
   implementation: layer,
   dependencies: [
-    databaseNode,
+    sessionRevertNode,
     sessionNode,
     agentNode,
     providerNode,

@@ -1,0 +1,153 @@
+import { afterAll, describe, expect, test } from "vitest"
+import { bash, say, startAgent } from "../../../testkit/drivers/agent.ts"
+import type { WithParts } from "../../../contract/message.ts"
+import type { Answer } from "../../../testkit/fakes/model-server.ts"
+import { writeFiles } from "../../../testkit/fixtures/repository.ts"
+import { contextLimits, estimate, summaryPrompt } from "./context-size.ts"
+import { nextStep } from "./next-step.ts"
+import { plan, turnPlan } from "./prune.ts"
+
+const agent = await startAgent()
+afterAll(agent.stop)
+
+const tokensOf = (request: unknown) => estimate(JSON.stringify(request))
+const isSummary = (request: unknown) => JSON.stringify(request).includes("Summarize the conversation above")
+const tooLong: Answer = { status: 413, body: { error: { message: "too long" } } }
+
+test.each([
+  ["as it grows", 0],
+  ["also after the provider has refused it once", 5],
+])("60 rounds fit into a small context %s", { timeout: 120_000 }, async (_, refusedRound) => {
+  let rounds = 0
+  let summaries = 0
+  let refused = !refusedRound
+  const session = await agent.open({
+    limit: { context: 20_000, output: 2000 },
+    answer: (request) => {
+      if (isSummary(request)) return say(`Summary ${++summaries}`)
+      if (rounds === refusedRound && !refused) {
+        refused = true
+        return tooLong
+      }
+      const usage = { input: tokensOf(request) }
+      if (++rounds > 60) return { ...say("All done"), usage }
+      return { steps: [{ call: "read", input: { filePath: `${session.directory}/long.txt` }, id: `call_${rounds}` }], usage }
+    },
+  })
+  writeFiles(session.directory, { "long.txt": "a line of the file\n".repeat(120) })
+  const { client, sessionID, requests, events } = session
+  const parts = [{ type: "text" as const, text: "Read on", metadata: { corvaneSkill: "reading" } }]
+  const { data } = await client.session.prompt({ sessionID, system: "Be brief", parts })
+
+  expect(data.parts).toContainEqual(expect.objectContaining({ text: "All done" }))
+  expect(Math.max(...requests.map(tokensOf))).toBeLessThanOrEqual(18_000)
+  expect(summaries).toBeGreaterThan(1)
+  expect(events("session.error")).toEqual([])
+  const last = requests.findLastIndex(isSummary)
+  expect(JSON.stringify(requests[last])).toContain(`<previous-summary>\\nSummary ${summaries - 1}`)
+  const { messages } = requests[last + 1]
+  expect(messages[0].content).toContain("Be brief")
+  expect(messages[2].content).toBe(`Summary ${summaries}`)
+  const calls = messages.flatMap((message: any) => message.tool_calls ?? []).map(({ id }: any) => id)
+  expect(calls).not.toEqual([])
+  expect(messages.flatMap((message: any) => message.tool_call_id ?? [])).toEqual(calls)
+  const stored = await session.messages()
+  expect(stored.filter(({ info }) => info.role === "assistant" && info.error)).toEqual([])
+  expect(stored.findLast(({ info }) => info.role === "user")!.parts).toMatchObject([{ synthetic: true, metadata: { corvaneSkill: "reading" } }])
+})
+
+test("a provider that always refuses gets one compaction, then the error shows", async () => {
+  const { prompt, requests, events } = await agent.open({ answer: (request) => (isSummary(request) ? say("Summary") : tooLong) })
+  expect((await prompt("Hello")).error?.name).toBe("ContextOverflowError")
+  expect(requests.map(isSummary)).toEqual([false, true, false])
+  expect(events("session.error")).toHaveLength(1)
+})
+
+test("the agent's steps go on counting after a compaction", async () => {
+  const { prompt, requests } = await agent.open({ config: { agent: { build: { steps: 3 } } } })
+  await prompt("go", bash("true"), bash("true"), tooLong, say("Summary"), say("Done"))
+  expect(requests.map(({ tool_choice }) => tool_choice === "none")).toEqual([false, false, true, false, true])
+})
+
+test("a summary on request stops there; one that fails leaves no trace in later requests", async () => {
+  const { client, sessionID, prompt, requests, script, events } = await agent.open()
+  const summarize = () => client.session.summarize({ sessionID, providerID: "local", modelID: "scripted" })
+  await prompt("The first of many words", say("One"))
+  for (const failure of [{ status: 400, body: { error: { message: "No" } } }, say("")]) {
+    script.push(failure)
+    await expect(summarize()).rejects.toThrow()
+  }
+  await prompt("second", say("Two"))
+  expect(requests.at(-1).messages.slice(1).map(({ content }: any) => content)).toEqual(["The first of many words", "One", "second"])
+
+  script.push(say("In short"))
+  await summarize()
+  expect(requests).toHaveLength(5)
+  expect(events("session.updated").some(({ info }) => info.time.compacting)).toBe(true)
+  expect((await client.session.get({ sessionID })).data.time.compacting).toBeUndefined()
+  await prompt("third", say("Three"))
+  expect(JSON.stringify(requests.at(-1).messages)).toMatch(/In short.*second.*Two.*third/)
+  expect(JSON.stringify(requests.at(-1).messages)).not.toContain("many words")
+})
+
+test("old outputs are pruned before a request, unless that is switched off", async () => {
+  const pruned = async (compaction: object) => {
+    const { prompt, requests } = await agent.open({ config: { compaction, tool_output: { max_bytes: 500_000 } } })
+    await prompt("go", bash("head -c 260000 /dev/zero | tr '\\0' x"), bash("true"), bash("true"), bash("true"), say("Done"))
+    return requests.map((request) => JSON.stringify(request).includes("removed to save space")).lastIndexOf(false)
+  }
+  expect([await pruned({}), await pruned({ prune: false })]).toEqual([3, 4])
+})
+
+describe("the rules", () => {
+  let time = 0
+  const message = (info: object, parts: object[]) => ({ info: { id: `msg_${++time}`, time: { created: time }, ...info }, parts }) as WithParts
+  const user = (...parts: object[]) => message({ role: "user" }, parts)
+  const tokens = { input: 1, cache: { read: 0 } }
+  const answer = (to: WithParts, info: object, ...parts: object[]) => message({ role: "assistant", parentID: to.info.id, tokens, ...info }, parts)
+  const call = (size: number, tool = "read", compacted?: number) => ({
+    type: "tool",
+    tool,
+    state: { status: "completed", input: {}, output: "x".repeat(size * 4), time: { compacted } },
+  })
+  const prompt = user()
+  const request = user({ type: "compaction", auto: true })
+  const step = (...parts: object[]) => answer(prompt, { finish: "tool-calls" }, ...parts)
+
+  test.each([
+    ["a prompt", [prompt], "answer"],
+    ["calls", [prompt, step()], "answer"],
+    ["an answer", [prompt, answer(prompt, { finish: "stop" })], "done"],
+    ["a request for a summary", [prompt, request], "compaction"],
+    ["a compaction that failed", [prompt, request, answer(request, { summary: true, error: {} })], "done"],
+    ["a compaction that a prompt has overtaken", [prompt, request, user()], "answer"],
+  ])("after %s", (_, history, type) => expect(nextStep(history)?.type).toBe(type))
+
+  const settings = { idleMs: 1000, protectSteps: 1, protectTokens: 10, coldMinimum: 20, hotMinimum: 50 }
+  test.each([
+    ["the newest steps", [step(call(100))], 5000, 0],
+    ["the least that pays when cold", [step(call(20)), step(call(10))], 5000, 20],
+    ["the same while warm", [step(call(20)), step(call(10))], 0, 0],
+    ["what can't be had again", [step(call(100, "task")), step(call(10))], 5000, 0],
+    ["behind a pruned one", [step(call(100)), step(call(5, "read", 1)), step(call(10))], 5000, 0],
+    ["behind a summary", [step(call(100)), answer(request, { summary: true }), step(call(10))], 5000, 0],
+  ])("pruning %s", (_, history, now, tokens) => expect(plan(history, now, settings).tokens).toBe(tokens))
+
+  test("pruning by turns keeps two of them and wants more than its minimum", () => {
+    const pruned = (size: number) => turnPlan([step(call(size), call(99_000, "skill")), step(call(40_000)), user(), step(call(99_000)), user()]).tokens
+    expect([pruned(20_000), pruned(20_001)]).toEqual([0, 20_001])
+  })
+
+  test.each([
+    [{ context: 200_000, output: 32_000 }, {}, { request: 168_000, keep: 20_000 }],
+    [{ context: 20_000, output: 20_000 }, {}, { request: 15_000, keep: 3000 }],
+    [{ context: 200_000, output: 8000 }, { buffer: 50_000, keep: 500 }, { request: 150_000, keep: 500 }],
+    [{ context: 0, output: 8000 }, {}, undefined],
+  ])("limits of %o with %o", (model, configured, limits) => expect(contextLimits(model, configured)).toEqual(limits))
+
+  test("the request for a summary fits, with the beginning and the end", () => {
+    const text = summaryPrompt({ head: [user({ type: "text", text: `Начало ${"слово ".repeat(9000)} конец` }), step(call(9000))] }, 1000)
+    expect(estimate(text)).toBeLessThanOrEqual(1000)
+    expect(text).toMatch(/Начало.*конец/s)
+  })
+})

@@ -1,0 +1,145 @@
+import { Context, Effect, Layer } from "effect"
+import type { Agent as AgentInfo } from "../../../contract/agent.ts"
+import type { AssistantMessage, CompactionPart, UserMessage, WithParts } from "../../../contract/message.ts"
+import type { ProviderModel } from "../../../contract/model.ts"
+import { LLM, llmNode } from "../../llm/llm.ts"
+import { compaction_default } from "../../llm/prompts/hidden-agents.ts"
+import { Provider, providerNode } from "../../llm/provider/provider.ts"
+import { maxOutputTokens } from "../../llm/transform/options.ts"
+import { Config, configNode } from "../../runtime/config/config.ts"
+import { Flag, RuntimeFlags, runtimeFlagsNode } from "../../runtime/flag.ts"
+import { makeGlobalNode } from "../../runtime/node.ts"
+import { Agent, agentNode } from "../agent/agent.ts"
+import { compactionOf, isUser, textOf } from "../history.ts"
+import { Session, sessionNode } from "../session.ts"
+import { settings } from "../settings.ts"
+import { SessionStatus, sessionStatusNode } from "../status.ts"
+import { contextLimits, estimate, estimateMessages, requestTokens, splitHistory, summaryPrompt } from "./context-size.ts"
+import { makeProcessor } from "./processor.ts"
+import { plan, turnPlan } from "./prune.ts"
+import type { PrunePlan } from "./prune.ts"
+import { storeMessage, syntheticMessage } from "./records.ts"
+
+type History = ReadonlyArray<WithParts>
+
+/** Keeps a conversation within the model's context. */
+export class SessionCompaction extends Context.Service<
+  SessionCompaction,
+  {
+    /** Before a request: prunes old outputs, and tells whether the rest is still too long. */
+    readonly prepare: (history: History, model: ProviderModel) => Effect.Effect<{ readonly history: History; readonly isDue: boolean }>
+    /** Writes the summary that `user` asks for into `message`. After an automatic one the turn goes on. */
+    readonly compact: (input: {
+      readonly history: History
+      readonly user: UserMessage
+      readonly part: CompactionPart
+      readonly model: ProviderModel
+      readonly message: AssistantMessage
+      /** The provider has refused the conversation: it takes less than the model's limits say. */
+      readonly overflowed: boolean
+    }) => Effect.Effect<AssistantMessage>
+  }
+>()("@kestrune/SessionCompaction") {}
+
+const continueText = "The conversation was summarized to save space. Continue with the latest request from where you stopped."
+/** When the configuration has switched ours off. */
+const plainAgent: AgentInfo = { name: "compaction", mode: "primary", native: true, prompt: compaction_default, options: {}, permission: [] }
+
+const layer = Layer.effect(
+  SessionCompaction,
+  Effect.gen(function* () {
+    const sessions = yield* Session
+    const statuses = yield* SessionStatus
+    const agents = yield* Agent
+    const providers = yield* Provider
+    const llm = yield* LLM
+    const config = yield* Config
+    const flags = yield* RuntimeFlags
+
+    const configured = Effect.map(Effect.orDie(config.get()), ({ compaction }) => compaction ?? {})
+    const limitsOf = (model: ProviderModel, context = model.limit.context) =>
+      Effect.map(configured, ({ preserve_recent_tokens: keep, reserved: buffer }) =>
+        contextLimits({ ...model.limit, context, output: maxOutputTokens(model, flags.outputTokenMax) ?? 0 }, { keep, buffer }),
+      )
+    const surelyLimitsOf = (model: ProviderModel) =>
+      Effect.map(limitsOf(model, model.limit.context > 0 ? model.limit.context : settings.assumedContext), (limits) => limits!)
+
+    const prune = Effect.fnUntraced(function* (history: History, { parts }: PrunePlan) {
+      if (!parts.length) return history
+      const compacted = Date.now()
+      const marked = yield* Effect.forEach(parts, ({ state, ...part }) =>
+        sessions.updatePart({ ...part, state: { ...state, time: { ...state.time, compacted } } }),
+      )
+      const byID = new Map(marked.map((part) => [part.id, part]))
+      return history.map(({ info, parts }): WithParts => ({ info, parts: parts.map((part) => byID.get(part.id) ?? part) }))
+    })
+
+    const goOn = Effect.fnUntraced(function* (history: History, user: UserMessage) {
+      // a prompt that has come meanwhile leads on by itself
+      if ((yield* sessions.findInfo(user.sessionID, ({ role }) => role === "user"))?.id !== user.id) return
+      const created = yield* sessions.nextTime(user.sessionID)
+      yield* storeMessage(sessions, syntheticMessage(user, { text: continueText, created, metadata: promptMetadata(history) }))
+    })
+
+    return SessionCompaction.of({
+      prepare: Effect.fn("SessionCompaction.prepare")(function* (given, model) {
+        const { auto = true, prune: wanted = true } = yield* configured
+        const prunes = wanted && !Flag.KESTRUNE_DISABLE_PRUNE
+        let history = prunes ? yield* prune(given, plan(given, Date.now())) : given
+        const limits = auto && !Flag.KESTRUNE_DISABLE_AUTOCOMPACT ? yield* limitsOf(model) : undefined
+        if (!limits || requestTokens(history) <= limits.request) return { history, isDue: false }
+        if (prunes) history = yield* prune(history, turnPlan(history))
+        return { history, isDue: requestTokens(history) > limits.request && splitHistory(history, limits).head.length > 0 }
+      }),
+      compact: Effect.fn("SessionCompaction.compact")(function* ({ history, user, part, model: turnModel, message, overflowed }) {
+        const { sessionID } = user
+        const agent = (yield* agents.get("compaction")) ?? plainAgent
+        const model = agent.model
+          ? yield* Effect.orElseSucceed(providers.getModel(agent.model.providerID, agent.model.modelID), () => turnModel)
+          : turnModel
+        const limits = yield* surelyLimitsOf(turnModel)
+        // also when all of it would fit: somebody wants it shorter
+        const half = estimateMessages(history) / 2
+        const { tail, ...older } = splitHistory(history, { request: Math.min(limits.request, half), keep: Math.min(limits.keep, half) })
+        const room = (yield* surelyLimitsOf(model)).request * (overflowed ? 0.5 : 0.9) - estimate(agent.prompt ?? "")
+        const request = llm.stream({
+          sessionID,
+          model,
+          agent,
+          user: { ...user, system: undefined },
+          system: [],
+          messages: [{ role: "user", content: summaryPrompt(older, Math.floor(room)) }],
+          tools: {},
+        })
+
+        if (tail[0]) yield* sessions.updatePart({ ...part, tail_start_id: tail[0].info.id })
+        const own = yield* sessions.updateMessage({ ...message, providerID: model.providerID, modelID: model.id })
+        const answer = yield* Effect.acquireUseRelease(
+          Effect.ignore(sessions.setCompacting({ sessionID, time: Date.now() })),
+          () => makeProcessor({ sessions, statuses, model, message: own }).answer(request),
+          () => Effect.ignore(sessions.setCompacting({ sessionID })),
+        )
+        if (answer.error) return answer
+        const written = yield* sessions.message({ sessionID, messageID: answer.id })
+        if (!textOf(written?.parts ?? []))
+          return yield* sessions.updateMessage({ ...answer, error: { name: "UnknownError", data: { message: settings.emptySummaryText } } })
+        const summary = answer.finish === "stop" ? answer : yield* sessions.updateMessage({ ...answer, finish: "stop" })
+        if (part.auto) yield* goOn(history, user)
+        return summary
+      }),
+    })
+  }),
+)
+
+export const sessionCompactionNode = makeGlobalNode({
+  service: SessionCompaction,
+  implementation: layer,
+  dependencies: [sessionNode, sessionStatusNode, agentNode, providerNode, llmNode, configNode, runtimeFlagsNode],
+})
+
+/** What the composer has said about the turn. Comments and loaded instructions belong to their own texts. */
+const promptMetadata = (history: History) => {
+  const prompt = history.filter(isUser).findLast((message) => !compactionOf(message))
+  const entries = (prompt?.parts ?? []).flatMap((part) => (part.type === "text" ? Object.entries(part.metadata ?? {}) : []))
+  return Object.fromEntries(entries.filter(([key]) => key !== "kestruneComment" && key !== "loaded"))
+}

@@ -1,0 +1,159 @@
+// How much of a model's context a conversation takes, and how it is cut and summarised when that is too much.
+import type { Part, WithParts } from "../../../contract/message.ts"
+import { completedCompactions, isAssistant } from "../history.ts"
+import { settings } from "../settings.ts"
+
+/** Tokens of a text. By its bytes: other scripts than Latin cost more for each letter. */
+export const estimate = (text: string): number => Math.ceil(Buffer.byteLength(text) / 4)
+
+const sum = (numbers: ReadonlyArray<number>) => numbers.reduce((total, number) => total + number, 0)
+
+/** What came back from a call, as far as the model still sees it. */
+const resultTokens = (part: Part) => {
+  if (part.type !== "tool") return 0
+  const { state } = part
+  if (state.status === "error") return estimate(state.error)
+  if (state.status !== "completed" || state.time.compacted) return 0
+  return estimate(state.output) + (state.attachments?.length ?? 0) * settings.attachmentTokens
+}
+
+const partTokens = (part: Part) => {
+  if (part.type === "text" || part.type === "reasoning") return estimate(part.text)
+  if (part.type === "file") return /^image\/|^application\/pdf$/.test(part.mime) ? settings.attachmentTokens : 0
+  return part.type === "tool" ? estimate(JSON.stringify(part.state.input)) + resultTokens(part) : 0
+}
+
+export const estimateMessages = (messages: ReadonlyArray<WithParts>): number =>
+  sum(messages.flatMap(({ parts }) => parts).map(partTokens))
+
+export interface ContextLimits {
+  /** Tokens that a request may have. */
+  readonly request: number
+  /** Tokens of the newest messages that stay word for word. */
+  readonly keep: number
+}
+
+/** Nothing for a model that doesn't tell its context. `output` is what the request lets it write. */
+export const contextLimits = (
+  model: { readonly context: number; readonly input?: number | undefined; readonly output: number },
+  configured: { readonly keep?: number | undefined; readonly buffer?: number | undefined } = {},
+): ContextLimits | undefined => {
+  const { context, input, output } = model
+  if (!(context > 0)) return undefined
+  const buffer = configured.buffer ?? Math.min(settings.bufferTokens, context / 10)
+  // some models may write as much as they read: nothing would be left
+  const reserve = output <= context / 2 ? output : context / 4
+  const request = Math.floor(Math.min(context - Math.max(reserve, buffer), input ? input - buffer : Infinity))
+  const keep = Math.min(configured.keep ?? Math.min(settings.keptTokens, request / 5), request / 2)
+  return { request, keep: Math.floor(keep) }
+}
+
+/** When the newest summary was written: what stands before it was counted in another context. */
+const summaryTime = (history: ReadonlyArray<WithParts>) =>
+  history[completedCompactions(history).at(-1)?.assistantIndex ?? -1]?.info.time.created ?? -1
+
+/** The next request: what the model counted at its last step, and an estimate of what has changed since. */
+export const requestTokens = (history: ReadonlyArray<WithParts>): number => {
+  const since = summaryTime(history)
+  const last = history
+    .filter(isAssistant)
+    .findLast(({ info }) => !info.summary && info.time.created > since && info.tokens.input + info.tokens.cache.read > 0)
+  if (!last) return estimateMessages(history)
+  const { input, output, reasoning, cache } = last.info.tokens
+  const at = history.indexOf(last)
+  const pruned = history
+    .slice(0, at)
+    .flatMap(({ parts }) => parts)
+    .map((part) =>
+      part.type === "tool" && part.state.status === "completed" && (part.state.time.compacted ?? 0) > last.info.time.created
+        ? estimate(part.state.output)
+        : 0,
+    )
+  const counted = input + output + reasoning + cache.read + cache.write
+  return counted - sum(pruned) + sum(last.parts.map(resultTokens)) + estimateMessages(history.slice(at + 1))
+}
+
+export interface Split {
+  readonly previous?: string
+  /** What is summarised. */
+  readonly head: ReadonlyArray<WithParts>
+  /** What stays. It may begin inside a turn; a call and its result lie in one message. */
+  readonly tail: ReadonlyArray<WithParts>
+}
+
+export const splitHistory = (history: ReadonlyArray<WithParts>, { request, keep }: ContextLimits): Split => {
+  const previous = completedCompactions(history).at(-1)?.summary
+  const since = summaryTime(history)
+  const messages = history.filter(({ info, parts }) =>
+    info.role === "assistant" ? !info.summary : !parts.some(({ type }) => type === "compaction"),
+  )
+  let start = messages.length
+  let tokens = 0
+  // never across the previous summary, which would come along
+  for (; start > 0 && messages[start - 1]!.info.time.created > since; start--) {
+    const message = messages[start - 1]!
+    tokens += estimateMessages([message])
+    // a prompt that still waits for its answer stays in the user's own words if it can
+    const isWaiting = start === messages.length && message.info.role === "user"
+    if (tokens > (isWaiting ? Math.max(keep, request / 2) : keep)) break
+  }
+  return { ...(previous !== undefined && { previous }), head: messages.slice(0, start), tail: messages.slice(start) }
+}
+
+const instruction = `Summarize the conversation above for a coding agent that will continue the work without having seen it. If there is a previous summary, fold it in: keep what still holds and drop what is outdated. Answer with the summary alone, in these sections:
+
+## Goal
+What the user wants, with the latest request in full.
+
+## Constraints and preferences
+What the user has asked for or ruled out.
+
+## Progress
+What is done, what is under way, what is blocked.
+
+## Decisions
+What was decided, and why.
+
+## Next steps
+In their order.
+
+## Files and facts
+Paths, identifiers, commands and error messages that are still needed.`
+
+const cut = (text: string, length: number) => (text.length > length ? `${text.slice(0, length)}[cut]` : text)
+
+const transcript = (messages: ReadonlyArray<WithParts>, outputLength: number) =>
+  messages
+    .flatMap(({ info, parts }) =>
+      parts.flatMap((part) => {
+        if (part.type === "text" && !part.ignored) return `[${info.role}] ${part.text}`
+        if (part.type === "file") return `[${info.role} attached ${part.filename ?? part.mime}]`
+        if (part.type !== "tool") return []
+        const { state } = part
+        const output = state.status === "completed" && !state.time.compacted ? state.output : ""
+        const result = state.status === "error" ? `Error: ${state.error}` : output
+        const call = cut(JSON.stringify(state.input), Math.max(outputLength, 200))
+        return `[tool ${part.tool}] ${call}\n[result] ${cut(result, outputLength)}`
+      }),
+    )
+    .join("\n\n")
+
+/** The request for a summary, within `budget` tokens: tool outputs are cut first, then the conversation's middle. */
+export const summaryPrompt = ({ previous, head }: Omit<Split, "tail">, budget: number): string => {
+  const around = (conversation: string) =>
+    [
+      ...(previous ? [`<previous-summary>\n${previous}\n</previous-summary>`] : []),
+      `<conversation>\n${conversation}\n</conversation>`,
+      instruction,
+    ].join("\n\n")
+  let text = ""
+  for (const length of settings.summarisedOutputs) {
+    text = transcript(head, length)
+    if (estimate(around(text)) <= budget) return around(text)
+  }
+  const gap = "\n[...]\n"
+  const quarter = Math.max(0, budget - estimate(around(gap)) - 2)
+  // a token is four bytes: a quarter of the room for the beginning, the rest for the end
+  const bytes = Buffer.from(text)
+  return around(`${bytes.subarray(0, quarter).toString()}${gap}${bytes.subarray(bytes.length - 3 * quarter).toString()}`)
+}

@@ -1,0 +1,76 @@
+// Which old tool outputs the model can do without.
+import type { ToolPart, ToolState, WithParts } from "../../../contract/message.ts"
+import { estimate } from "./context-size.ts"
+
+export const PRUNE = {
+  /** Milliseconds after which providers have dropped their cache of a conversation. */
+  idleMs: 5 * 60 * 1000,
+  protectSteps: 3,
+  protectTokens: 40_000,
+  coldMinimum: 10_000,
+  /** Pruning spoils a warm cache: it has to gain much. */
+  hotMinimum: 60_000,
+}
+/** Their outputs can be had again by another call. */
+export const REPLACEABLE_TOOLS: ReadonlySet<string> = new Set(["read", "glob", "grep", "bash", "webfetch", "websearch", "lsp"])
+export const PRUNE_PROTECT = 40_000
+export const PRUNE_MINIMUM = 20_000
+export const PRUNE_PROTECTED_TOOLS: ReadonlySet<string> = new Set(["skill", "task", "question"])
+
+export type CompletedCall = ToolPart & { readonly state: Extract<ToolState, { status: "completed" }> }
+export interface PrunePlan {
+  /** Newest first. */
+  readonly parts: ReadonlyArray<CompletedCall>
+  readonly tokens: number
+}
+const nothing: PrunePlan = { parts: [], tokens: 0 }
+
+/** When a model was last asked: every request leaves the conversation in the provider's cache. */
+export const lastCacheUse = (messages: ReadonlyArray<WithParts>): number | undefined =>
+  messages.findLast(({ info }) => info.role === "assistant" && info.tokens.input + info.tokens.cache.read > 0)?.info.time.created
+
+export const plan = (messages: ReadonlyArray<WithParts>, now: number, settings = PRUNE): PrunePlan & { readonly cold: boolean } => {
+  const used = lastCacheUse(messages)
+  const cold = used === undefined || now - used >= settings.idleMs
+  const found = collect(
+    messages.filter(({ info }) => info.role === "assistant"),
+    (tool) => REPLACEABLE_TOOLS.has(tool),
+    (steps, tokens) => steps > settings.protectSteps && tokens > settings.protectTokens,
+  )
+  return { ...(found.tokens >= (cold ? settings.coldMinimum : settings.hotMinimum) ? found : nothing), cold }
+}
+
+/** Keeps the two newest turns. */
+export const turnPlan = (messages: ReadonlyArray<WithParts>): PrunePlan => {
+  const users = messages.flatMap(({ info }, index) => (info.role === "user" ? [index] : []))
+  const found = collect(
+    messages.slice(0, users.at(-2) ?? 0),
+    (tool) => !PRUNE_PROTECTED_TOOLS.has(tool),
+    (_, tokens) => tokens > PRUNE_PROTECT,
+  )
+  return found.tokens > PRUNE_MINIMUM ? found : nothing
+}
+
+/** From the newest message back to a summary, or to where the last pruning stopped. */
+const collect = (
+  messages: ReadonlyArray<WithParts>,
+  counts: (tool: string) => boolean,
+  isPrunable: (messagesSeen: number, tokensSeen: number) => boolean,
+): PrunePlan => {
+  const parts: CompletedCall[] = []
+  let seen = 0
+  let tokens = 0
+  for (const [index, message] of messages.toReversed().entries()) {
+    if (message.info.role === "assistant" && message.info.summary) break
+    for (const part of message.parts.toReversed()) {
+      if (part.type !== "tool" || part.state.status !== "completed" || !counts(part.tool)) continue
+      if (part.state.time.compacted) return { parts, tokens }
+      const size = estimate(part.state.output)
+      seen += size
+      if (!isPrunable(index + 1, seen)) continue
+      tokens += size
+      parts.push({ ...part, state: part.state })
+    }
+  }
+  return { parts, tokens }
+}

@@ -1,0 +1,76 @@
+// The messages that the server writes by itself.
+import { Effect } from "effect"
+import { MessageID, PartID } from "../../../contract/identifier.ts"
+import { noTokens } from "../../../contract/message.ts"
+import type { AssistantMessage, Message, UserMessage, WithParts } from "../../../contract/message.ts"
+import { requireInstance } from "../../runtime/project/instance.ts"
+import type { Session } from "../session.ts"
+
+/** What a message takes over from the prompt in whose name it is written. */
+type Origin = Pick<UserMessage, "sessionID" | "agent" | "model" | "system" | "tools" | "format">
+
+const userMessage = ({ sessionID, agent, model, system, tools, format }: Origin, created: number, id?: MessageID): UserMessage => ({
+  id: id ?? MessageID.ascending(),
+  sessionID,
+  role: "user",
+  time: { created },
+  agent,
+  model,
+  ...(system !== undefined && { system }),
+  ...(tools && { tools }),
+  ...(format && { format }),
+})
+
+/** The identifiers of a new part of the message. */
+export const partOf = ({ id, sessionID }: Message) => ({ id: PartID.ascending(), messageID: id, sessionID })
+
+/** Words for the model that the user didn't type. */
+export const syntheticMessage = (
+  origin: Origin,
+  content: {
+    readonly text: string
+    readonly created: number
+    readonly id?: MessageID | undefined
+    readonly metadata?: Readonly<Record<string, unknown>>
+  },
+): WithParts<UserMessage> => {
+  const { text, metadata } = content
+  const info = userMessage(origin, content.created, content.id)
+  return { info, parts: [{ ...partOf(info), type: "text", text, synthetic: true, ...(metadata && { metadata }) }] }
+}
+
+export const compactionRequest = (
+  origin: Origin,
+  { auto, created }: { readonly auto: boolean; readonly created: number },
+): WithParts<UserMessage> => {
+  const info = userMessage(origin, created)
+  return { info, parts: [{ ...partOf(info), type: "compaction", auto }] }
+}
+
+/** An answer to the message that has only just begun, by its agent and model. */
+export const newAnswer = Effect.fnUntraced(function* ({ id: parentID, sessionID, agent, model }: UserMessage, created: number) {
+  const { directory, worktree } = yield* requireInstance
+  const answer: AssistantMessage = {
+    id: MessageID.ascending(),
+    sessionID,
+    role: "assistant",
+    parentID,
+    mode: agent,
+    agent,
+    ...(model.variant !== undefined && { variant: model.variant }),
+    path: { cwd: directory, root: worktree },
+    cost: 0,
+    tokens: noTokens,
+    modelID: model.modelID,
+    providerID: model.providerID,
+    time: { created },
+  }
+  return answer
+})
+
+export const storeMessage = <M extends Message>(sessions: Session["Service"], message: WithParts<M>) =>
+  sessions.updateMessage(message.info).pipe(
+    Effect.andThen(Effect.forEach(message.parts, sessions.updatePart, { discard: true })),
+    Effect.as(message),
+    Effect.uninterruptible,
+  )

@@ -1,0 +1,68 @@
+import { Context, Effect, Layer } from "effect"
+import type { FileDiff } from "../../../contract/file-diff.ts"
+import type { MessageID, SessionID } from "../../../contract/identifier.ts"
+import type { WithParts } from "../../../contract/message.ts"
+import { SessionDiff } from "../../../contract/session.ts"
+import { unquoteGitPath } from "../../runtime/git/git-diff.ts"
+import { Snapshot, snapshotNode } from "../../runtime/git/snapshot.ts"
+import { makeGlobalNode } from "../../runtime/node.ts"
+import { EventV2Bridge, eventBridgeNode } from "../../runtime/store/event-bridge.ts"
+import { Session, sessionNode } from "../session.ts"
+
+/** Which files a turn has changed. */
+export class SessionSummary extends Context.Service<
+  SessionSummary,
+  {
+    /** From the first step of the messages to the end of their last. */
+    readonly computeDiff: (input: { readonly messages: ReadonlyArray<WithParts> }) => Effect.Effect<ReadonlyArray<FileDiff>>
+    /** Stores the changes of a turn with the message of the user that began it. */
+    readonly summarize: (input: { readonly sessionID: SessionID; readonly messageID: MessageID }) => Effect.Effect<void>
+    /** What `summarize` has stored. */
+    readonly diff: (input: {
+      readonly sessionID: SessionID
+      readonly messageID?: MessageID | undefined
+    }) => Effect.Effect<ReadonlyArray<FileDiff>>
+  }
+>()("@kestrune/SessionSummary") {}
+
+const layer = Layer.effect(
+  SessionSummary,
+  Effect.gen(function* () {
+    const sessions = yield* Session
+    const snapshots = yield* Snapshot
+    const events = yield* EventV2Bridge
+
+    const computeDiff: SessionSummary["Service"]["computeDiff"] = Effect.fn("SessionSummary.computeDiff")(function* ({ messages }) {
+      const parts = messages.flatMap(({ parts }) => parts)
+      const from = parts.filter((part) => part.type === "step-start").find(({ snapshot }) => snapshot)?.snapshot
+      const to = parts.filter((part) => part.type === "step-finish").findLast(({ snapshot }) => snapshot)?.snapshot
+      return from && to ? yield* snapshots.diffFull(from, to) : []
+    })
+
+    return SessionSummary.of({
+      computeDiff,
+      summarize: Effect.fn("SessionSummary.summarize")(function* ({ sessionID, messageID }) {
+        // the session may have been deleted meanwhile
+        yield* Effect.ignore(sessions.setSummary({ sessionID, summary: { additions: 0, deletions: 0, files: 0 } }))
+        yield* events.publish(SessionDiff, { sessionID, diff: [] })
+        const [first, ...later] = yield* sessions.since({ sessionID, messageID })
+        if (first?.info.role !== "user") return
+        const messages = later.filter(({ info }) => info.role === "assistant" && info.parentID === messageID)
+        const diffs = yield* computeDiff({ messages })
+        const { summary } = first.info
+        if (diffs.length || summary) yield* sessions.updateMessage({ ...first.info, summary: { ...summary, diffs } })
+      }),
+      diff: Effect.fn("SessionSummary.diff")(function* ({ sessionID, messageID }) {
+        const info = messageID && (yield* sessions.message({ sessionID, messageID }))?.info
+        const diffs = info?.role === "user" ? (info.summary?.diffs ?? []) : []
+        return diffs.map((diff) => ({ ...diff, file: unquoteGitPath(diff.file) }))
+      }),
+    })
+  }),
+)
+
+export const sessionSummaryNode = makeGlobalNode({
+  service: SessionSummary,
+  implementation: layer,
+  dependencies: [sessionNode, snapshotNode, eventBridgeNode],
+})
