@@ -1,6 +1,13 @@
 // Which messages of a conversation count.
 import { byCreation, isCompletedSummary } from "../../contract/message.ts"
-import type { AssistantMessage, CompactionPart, Part, SubtaskPart, UserMessage, WithParts } from "../../contract/message.ts"
+import type {
+  AssistantMessage,
+  CompactionPart,
+  Part,
+  SubtaskPart,
+  UserMessage,
+  WithParts,
+} from "../../contract/message.ts"
 
 export const isUser = (message: WithParts): message is WithParts<UserMessage> => message.info.role === "user"
 export const isAssistant = (message: WithParts): message is WithParts<AssistantMessage> =>
@@ -50,7 +57,9 @@ export interface CompletedCompaction {
 
 /** The compactions that have their summary, in the order of the history. */
 export const completedCompactions = (messages: ReadonlyArray<WithParts>): CompletedCompaction[] => {
-  const requests = new Map(messages.flatMap((message, index) => (compactionOf(message) ? [[message.info.id, index]] : [])))
+  const requests = new Map(
+    messages.flatMap((message, index) => (compactionOf(message) ? [[message.info.id, index]] : [])),
+  )
   return messages.flatMap(({ info, parts }, assistantIndex) => {
     const userIndex = info.role === "assistant" && isCompletedSummary(info) ? requests.get(info.parentID) : undefined
     return userIndex === undefined ? [] : [{ userIndex, assistantIndex, summary: textOf(parts) }]

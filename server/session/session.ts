@@ -506,5 +506,12 @@ const layer = Layer.effect(
 export const sessionNode = makeGlobalNode({
   service: Session,
   implementation: layer,
-  dependencies: [databaseNode, eventBridgeNode, sessionProjectorsNode, sessionRunStateNode, storageNode, installationNode],
+  dependencies: [
+    databaseNode,
+    eventBridgeNode,
+    sessionProjectorsNode,
+    sessionRunStateNode,
+    storageNode,
+    installationNode,
+  ],
 })

@@ -29,7 +29,10 @@ export const startAgent = async () => {
   const listener = (event: (typeof published)[number]) => void published.push(event)
   GlobalBus.on("event", listener)
 
-  const open = async ({ directory = realpathSync(mkdtempSync(join(server.home, "project-"))), ...place }: Place = {}) => {
+  const open = async ({
+    directory = realpathSync(mkdtempSync(join(server.home, "project-"))),
+    ...place
+  }: Place = {}) => {
     const script: Answer[] = []
     /** What the model was sent, without the requests for titles. */
     const requests: any[] = []
@@ -55,10 +58,13 @@ export const startAgent = async () => {
       requests,
       messages,
       /** The session's tool calls, oldest first. */
-      calls: async (id = sessionID) => (await messages(id)).flatMap(({ parts }) => parts.filter((part) => part.type === "tool")),
+      calls: async (id = sessionID) =>
+        (await messages(id)).flatMap(({ parts }) => parts.filter((part) => part.type === "tool")),
       /** The properties of the directory's events of that type. */
       events: (type: string): any[] =>
-        published.filter((event) => event.directory === directory && event.payload.type === type).map(({ payload }) => payload.properties),
+        published
+          .filter((event) => event.directory === directory && event.payload.type === type)
+          .map(({ payload }) => payload.properties),
       /** Gives the last answer of the turn. */
       prompt: async (text: string, ...answers: ReadonlyArray<Answer>) => {
         script.push(...answers)

@@ -1,7 +1,19 @@
 import { Context, Effect, Layer, Schema } from "effect"
 import { ChildProcess } from "effect/process"
 import { isUtf8 } from "node:buffer"
-import { access, constants, copyFile, lstat, mkdir, readdir, readFile, rm, stat, utimes, writeFile } from "node:fs/promises"
+import {
+  access,
+  constants,
+  copyFile,
+  lstat,
+  mkdir,
+  readdir,
+  readFile,
+  rm,
+  stat,
+  utimes,
+  writeFile,
+} from "node:fs/promises"
 import { dirname, join, relative, resolve } from "node:path"
 import { FSUtil, fsUtilNode } from "../system/file-system.ts"
 import { plainDiff } from "./git-diff.ts"
@@ -339,7 +351,8 @@ const layer = Layer.effect(
       const autocrlf = yield* run(seed, ["config", "--type=bool-or-str", "core.autocrlf"], { operation })
       if (!["", "false"].includes(autocrlf.stdout.trim())) return
       // an index in two parts is useless without its other part
-      if ((yield* Effect.promise(() => readdir(seed.gitDirectory))).some((name) => name.startsWith("sharedindex."))) return
+      if ((yield* Effect.promise(() => readdir(seed.gitDirectory))).some((name) => name.startsWith("sharedindex.")))
+        return
       yield* Effect.promise(async () => {
         const original = join(seed.gitDirectory, "index")
         const copy = join(repository.gitDirectory, "index")
@@ -360,7 +373,9 @@ const layer = Layer.effect(
         })
       yield* step("Failed to create Git storage", () => mkdir(gitDirectory, { recursive: true, mode: 0o700 }))
       const repository = { worktree, gitDirectory, commonDirectory: gitDirectory }
-      const seedSettings = seed ? yield* Effect.promise(() => readFile(join(seed.commonDirectory, "config"), "utf8").catch(() => "")) : ""
+      const seedSettings = seed
+        ? yield* Effect.promise(() => readFile(join(seed.commonDirectory, "config"), "utf8").catch(() => ""))
+        : ""
       const format = /^\s*objectformat\s*=\s*sha256/im.test(seedSettings) ? ["--object-format=sha256"] : []
       yield* demand(repository, ["init", "--quiet", "--template=", ...format], { operation })
       yield* step("Failed to create Git storage", async () => {
@@ -421,7 +436,11 @@ const layer = Layer.effect(
       const wanted = candidates.filter((file) => !ignored.has(file))
       const skipped = yield* Effect.filter(wanted, isSkipped, { concurrency: 8 })
       const dropped = new Set([...deleted, ...ignored, ...skipped])
-      yield* forgetEntries(repository, [...dropped].filter((file) => !untracked.has(file)), operation)
+      yield* forgetEntries(
+        repository,
+        [...dropped].filter((file) => !untracked.has(file)),
+        operation,
+      )
       // unlike "add" it takes names, not patterns: its time grows with their number only, and one that has gone is no error
       const stage = ["update-index", "--add", "--remove", "--replace", "-z", "--stdin"]
       const staged = wanted.filter((file) => !dropped.has(file))

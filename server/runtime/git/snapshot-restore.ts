@@ -20,19 +20,22 @@ const lookUp = (path: string) => Effect.promise(() => lstat(path).catch(() => un
 export const putBack = Effect.fnUntraced(function* (store: SnapshotStore, files: ReadonlyArray<Restoration>) {
   // first, because a new folder may stand where a file has to come back
   for (const entry of files) if (!entry.before) yield* remove(store, entry)
-  const wanted = yield* Effect.filter(files.filter(({ before }) => before), (entry) => isFree(store, entry), { concurrency: 8 })
+  const wanted = yield* Effect.filter(
+    files.filter(({ before }) => before),
+    (entry) => isFree(store, entry),
+    { concurrency: 8 },
+  )
   for (const [hash, entries] of Map.groupBy(wanted, ({ hash }) => hash))
-    for (const batch of Array.chunksOf(entries, revertBatch))
-      yield* Effect.catch(checkOut(store, hash, batch), () =>
-        Effect.andThen(
-          Effect.logInfo("batched checkout failed, falling back to single-file revert", { hash, files: batch.length }),
-          Effect.forEach(batch, (entry) =>
-            Effect.catch(checkOut(store, hash, [entry]), () =>
-              Effect.logWarning("file existed in snapshot but checkout failed, keeping", { file: entry.file, hash }),
-            ),
-          ),
-        ),
-      )
+    for (const batch of Array.chunksOf(entries, revertBatch)) {
+      if (yield* Effect.isSuccess(checkOut(store, hash, batch))) continue
+      yield* Effect.logInfo("batched checkout failed, falling back to single-file revert", {
+        hash,
+        files: batch.length,
+      })
+      for (const entry of batch)
+        if (yield* Effect.isFailure(checkOut(store, hash, [entry])))
+          yield* Effect.logWarning("file existed in snapshot but checkout failed, keeping", { file: entry.file, hash })
+    }
 })
 
 const remove = Effect.fnUntraced(function* ({ worktree, directory }: SnapshotStore, { file, hash }: Restoration) {
@@ -73,6 +76,8 @@ const checkOut = Effect.fnUntraced(function* (store: SnapshotStore, hash: string
     if (!found?.isFile() || before === link) continue
     const plain = found.mode & 0o666
     const runs = found.mode & 0o111 || (plain & 0o444) >> 2
-    yield* Effect.ignore(Effect.tryPromise(() => chmod(join(store.worktree, file), before === executable ? plain | runs : plain)))
+    yield* Effect.ignore(
+      Effect.tryPromise(() => chmod(join(store.worktree, file), before === executable ? plain | runs : plain)),
+    )
   }
 })

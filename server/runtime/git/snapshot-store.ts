@@ -60,11 +60,17 @@ export const openStore = (git: Git["Service"], place: { project: Repository; dir
     scope,
     run,
     /** Sessions and servers share the store: whatever uses its index runs inside this. */
-    locked: <A, E>(task: Effect.Effect<A, E>) => Effect.andThen(prepare, task).pipe(withFileLock(`snapshot:${gitDirectory}`)),
+    locked: <A, E>(task: Effect.Effect<A, E>) =>
+      Effect.andThen(prepare, task).pipe(withFileLock(`snapshot:${gitDirectory}`)),
 
     /** Takes a snapshot, and notes what lay there without entering it. */
     track: Effect.gen(function* () {
-      const refresh = git.refreshStorage({ repository, scope, ignores: project, maximumUntrackedFileBytes: largestSnapshotFile })
+      const refresh = git.refreshStorage({
+        repository,
+        scope,
+        ignores: project,
+        maximumUntrackedFileBytes: largestSnapshotFile,
+      })
       const [{ skipped, ignored }, listed] = yield* Effect.all([refresh, ignoredFiles], { concurrency: 2 })
       // the project may have dropped an object that its index once named
       const hash = (yield* run(["write-tree", "--missing-ok"])).trim()
@@ -86,12 +92,18 @@ export const openStore = (git: Git["Service"], place: { project: Repository; dir
     /** Fails when the store doesn't have one of the two. */
     changes: Effect.fnUntraced(function* (from: string, to: string) {
       if (from === to) return []
-      const fields = items(yield* run(["diff-tree", "-r", "--raw", "--no-renames", "-z", "--end-of-options", from, to, "--", scope]))
+      const fields = items(
+        yield* run(["diff-tree", "-r", "--raw", "--no-renames", "-z", "--end-of-options", from, to, "--", scope]),
+      )
       const changes: Change[] = []
       for (let at = 0; at < fields.length; at += 2) {
         const [before, after] = fields[at]!.slice(1).split(" ")
         if (before === submodule || after === submodule) continue
-        changes.push({ file: fields[at + 1]!, ...(before !== absent && { before }), ...(after !== absent && { after }) })
+        changes.push({
+          file: fields[at + 1]!,
+          ...(before !== absent && { before }),
+          ...(after !== absent && { after }),
+        })
       }
       return changes
     }),

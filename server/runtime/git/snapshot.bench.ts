@@ -17,7 +17,9 @@ git(directory, "-c", "gc.auto=0", "commit", "--quiet", "--message=All")
 const timed = <A, E>(name: string, task: Effect.Effect<A, E>) =>
   Effect.suspend(() => {
     const start = performance.now()
-    return Effect.tap(task, () => Effect.sync(() => console.log(`${name}: ${Math.round(performance.now() - start)} ms`)))
+    return Effect.tap(task, () =>
+      Effect.sync(() => console.log(`${name}: ${Math.round(performance.now() - start)} ms`)),
+    )
   })
 const change = (pattern: string) => {
   for (const file of globSync(pattern, { cwd: directory })) appendFileSync(join(directory, file), "// changed\n")
@@ -25,7 +27,10 @@ const change = (pattern: string) => {
 
 const measure = Effect.gen(function* () {
   const snapshots = yield* Snapshot
-  yield* timed("for comparison, git status", Effect.sync(() => git(directory, "status", "--porcelain")))
+  yield* timed(
+    "for comparison, git status",
+    Effect.sync(() => git(directory, "status", "--porcelain")),
+  )
   yield* timed("the first snapshot of 50,000 files", snapshots.track())
   const start = (yield* timed("one without changes", snapshots.track()))!
   change("package-0/folder-0/component-0.ts")

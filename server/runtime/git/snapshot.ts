@@ -62,13 +62,17 @@ const layer = Layer.effect(
       }).pipe(Effect.catchDefect(Effect.fail))
     /** A turn goes on without its snapshots. */
     const looking = <A, E>(otherwise: A, task: (store: SnapshotStore) => Effect.Effect<A, E>) =>
-      Effect.catch(withStore(otherwise, task), (error) =>
-        Effect.as(Effect.logWarning("snapshot failed", { error: errorMessage(error) }), otherwise),
+      withStore(otherwise, task).pipe(
+        Effect.catch((error) =>
+          Effect.as(Effect.logWarning("snapshot failed", { error: errorMessage(error) }), otherwise),
+        ),
       )
     /** Once files are being put back, it is done to the end. */
     const changing = <A, E>(task: (store: SnapshotStore) => Effect.Effect<A, E>) =>
       withStore(undefined, (store) => store.locked(Effect.uninterruptible(task(store)))).pipe(
-        Effect.mapError((error) => new SnapshotError({ message: `The files could not be restored: ${errorMessage(error)}` })),
+        Effect.mapError(
+          (error) => new SnapshotError({ message: `The files could not be restored: ${errorMessage(error)}` }),
+        ),
       )
 
     return Snapshot.of({
@@ -101,7 +105,9 @@ const patch = Effect.fnUntraced(function* (store: SnapshotStore, hash: string, t
 const restorations = (store: SnapshotStore, hash: string, now: string) =>
   store.changes(hash, now).pipe(
     Effect.map((changes) => changes.map((change): Restoration => ({ ...change, hash }))),
-    Effect.catch(({ message }) => Effect.as(Effect.logWarning("snapshot is missing, keeping its files", { hash, message }), [])),
+    Effect.catch(({ message }) =>
+      Effect.as(Effect.logWarning("snapshot is missing, keeping its files", { hash, message }), []),
+    ),
   )
 
 const revert = Effect.fnUntraced(function* (store: SnapshotStore, patches: ReadonlyArray<Patch>) {
@@ -124,7 +130,10 @@ const restore = Effect.fnUntraced(function* (store: SnapshotStore, hash: string,
   const reverted = new Set((yield* restorations(store, hash, since ?? now)).map(({ file }) => file))
   const isLeftOut = yield* store.leftOut(hash)
   const files = yield* restorations(store, hash, now)
-  yield* putBack(store, files.filter(({ file }) => reverted.has(file) && !edited.has(file) && !isLeftOut(file)))
+  yield* putBack(
+    store,
+    files.filter(({ file }) => reverted.has(file) && !edited.has(file) && !isLeftOut(file)),
+  )
 })
 
 const comparing = ["-c", `core.bigFileThreshold=${largestDiff}`, "diff", ...plainDiff]
@@ -139,14 +148,31 @@ const diffFull = Effect.fnUntraced(function* (store: SnapshotStore, from: string
   if (from === to) return []
   const compare = (context: number, paths: ReadonlyArray<string>) =>
     Effect.map(
-      store.run([...comparing, "--raw", "--numstat", "--patch", "-z", `--unified=${context}`, "--end-of-options", from, to, "--", ...paths]),
+      store.run([
+        ...comparing,
+        "--raw",
+        "--numstat",
+        "--patch",
+        "-z",
+        `--unified=${context}`,
+        "--end-of-options",
+        from,
+        to,
+        "--",
+        ...paths,
+      ]),
       parseDiff,
     )
   const isLeftOut = yield* store.leftOut(from, to)
   // no file has more lines than bytes
   const whole = (yield* compare(largestDiff, [store.scope])).filter(({ file }) => !isLeftOut(file))
   const large = whole.filter(({ patch, status }) => status === "modified" && patch.length > largestWholePatch)
-  const short = yield* Effect.forEach(Array.chunksOf(large, revertBatch), (batch) => compare(3, batch.map(({ file }) => file)))
+  const short = yield* Effect.forEach(Array.chunksOf(large, revertBatch), (batch) =>
+    compare(
+      3,
+      batch.map(({ file }) => file),
+    ),
+  )
   const patches = new Map([...whole, ...short.flat()].map(({ file, patch }) => [file, patch]))
   let room = largestSnapshotDiff
   return whole.map((entry): FileDiff => {

@@ -31,7 +31,10 @@ test.each([
       }
       const usage = { input: tokensOf(request) }
       if (++rounds > 60) return { ...say("All done"), usage }
-      return { steps: [{ call: "read", input: { filePath: `${session.directory}/long.txt` }, id: `call_${rounds}` }], usage }
+      return {
+        steps: [{ call: "read", input: { filePath: `${session.directory}/long.txt` }, id: `call_${rounds}` }],
+        usage,
+      }
     },
   })
   writeFiles(session.directory, { "long.txt": "a line of the file\n".repeat(120) })
@@ -53,11 +56,15 @@ test.each([
   expect(messages.flatMap((message: any) => message.tool_call_id ?? [])).toEqual(calls)
   const stored = await session.messages()
   expect(stored.filter(({ info }) => info.role === "assistant" && info.error)).toEqual([])
-  expect(stored.findLast(({ info }) => info.role === "user")!.parts).toMatchObject([{ synthetic: true, metadata: { corvaneSkill: "reading" } }])
+  expect(stored.findLast(({ info }) => info.role === "user")!.parts).toMatchObject([
+    { synthetic: true, metadata: { corvaneSkill: "reading" } },
+  ])
 })
 
 test("a provider that always refuses gets one compaction, then the error shows", async () => {
-  const { prompt, requests, events } = await agent.open({ answer: (request) => (isSummary(request) ? say("Summary") : tooLong) })
+  const { prompt, requests, events } = await agent.open({
+    answer: (request) => (isSummary(request) ? say("Summary") : tooLong),
+  })
   expect((await prompt("Hello")).error?.name).toBe("ContextOverflowError")
   expect(requests.map(isSummary)).toEqual([false, true, false])
   expect(events("session.error")).toHaveLength(1)
@@ -78,7 +85,12 @@ test("a summary on request stops there; one that fails leaves no trace in later 
     await expect(summarize()).rejects.toThrow()
   }
   await prompt("second", say("Two"))
-  expect(requests.at(-1).messages.slice(1).map(({ content }: any) => content)).toEqual(["The first of many words", "One", "second"])
+  expect(
+    requests
+      .at(-1)
+      .messages.slice(1)
+      .map(({ content }: any) => content),
+  ).toEqual(["The first of many words", "One", "second"])
 
   script.push(say("In short"))
   await summarize()
@@ -93,7 +105,14 @@ test("a summary on request stops there; one that fails leaves no trace in later 
 test("old outputs are pruned before a request, unless that is switched off", async () => {
   const pruned = async (compaction: object) => {
     const { prompt, requests } = await agent.open({ config: { compaction, tool_output: { max_bytes: 500_000 } } })
-    await prompt("go", bash("head -c 260000 /dev/zero | tr '\\0' x"), bash("true"), bash("true"), bash("true"), say("Done"))
+    await prompt(
+      "go",
+      bash("head -c 260000 /dev/zero | tr '\\0' x"),
+      bash("true"),
+      bash("true"),
+      bash("true"),
+      say("Done"),
+    )
     return requests.map((request) => JSON.stringify(request).includes("removed to save space")).lastIndexOf(false)
   }
   expect([await pruned({}), await pruned({ prune: false })]).toEqual([3, 4])
@@ -101,10 +120,12 @@ test("old outputs are pruned before a request, unless that is switched off", asy
 
 describe("the rules", () => {
   let time = 0
-  const message = (info: object, parts: object[]) => ({ info: { id: `msg_${++time}`, time: { created: time }, ...info }, parts }) as WithParts
+  const message = (info: object, parts: object[]) =>
+    ({ info: { id: `msg_${++time}`, time: { created: time }, ...info }, parts }) as unknown as WithParts
   const user = (...parts: object[]) => message({ role: "user" }, parts)
   const tokens = { input: 1, cache: { read: 0 } }
-  const answer = (to: WithParts, info: object, ...parts: object[]) => message({ role: "assistant", parentID: to.info.id, tokens, ...info }, parts)
+  const answer = (to: WithParts, info: object, ...parts: object[]) =>
+    message({ role: "assistant", parentID: to.info.id, tokens, ...info }, parts)
   const call = (size: number, tool = "read", compacted?: number) => ({
     type: "tool",
     tool,
@@ -134,19 +155,27 @@ describe("the rules", () => {
   ])("pruning %s", (_, history, now, tokens) => expect(plan(history, now, settings).tokens).toBe(tokens))
 
   test("pruning by turns keeps two of them and wants more than its minimum", () => {
-    const pruned = (size: number) => turnPlan([step(call(size), call(99_000, "skill")), step(call(40_000)), user(), step(call(99_000)), user()]).tokens
+    const pruned = (size: number) =>
+      turnPlan([step(call(size), call(99_000, "skill")), step(call(40_000)), user(), step(call(99_000)), user()]).tokens
     expect([pruned(20_000), pruned(20_001)]).toEqual([0, 20_001])
   })
 
   test.each([
     [{ context: 200_000, output: 32_000 }, {}, { request: 168_000, keep: 20_000 }],
     [{ context: 20_000, output: 20_000 }, {}, { request: 15_000, keep: 3000 }],
-    [{ context: 200_000, output: 8000 }, { buffer: 50_000, keep: 500 }, { request: 150_000, keep: 500 }],
+    [
+      { context: 200_000, output: 8000 },
+      { buffer: 50_000, keep: 500 },
+      { request: 150_000, keep: 500 },
+    ],
     [{ context: 0, output: 8000 }, {}, undefined],
   ])("limits of %o with %o", (model, configured, limits) => expect(contextLimits(model, configured)).toEqual(limits))
 
   test("the request for a summary fits, with the beginning and the end", () => {
-    const text = summaryPrompt({ head: [user({ type: "text", text: `Начало ${"слово ".repeat(9000)} конец` }), step(call(9000))] }, 1000)
+    const text = summaryPrompt(
+      { head: [user({ type: "text", text: `Начало ${"слово ".repeat(9000)} конец` }), step(call(9000))] },
+      1000,
+    )
     expect(estimate(text)).toBeLessThanOrEqual(1000)
     expect(text).toMatch(/Начало.*конец/s)
   })

@@ -14,11 +14,18 @@ import { compactionOf, isUser, textOf } from "../history.ts"
 import { Session, sessionNode } from "../session.ts"
 import { settings } from "../settings.ts"
 import { SessionStatus, sessionStatusNode } from "../status.ts"
-import { contextLimits, estimate, estimateMessages, requestTokens, splitHistory, summaryPrompt } from "./context-size.ts"
+import {
+  contextLimits,
+  estimate,
+  estimateMessages,
+  requestTokens,
+  splitHistory,
+  summaryPrompt,
+} from "./context-size.ts"
 import { makeProcessor } from "./processor.ts"
 import { plan, turnPlan } from "./prune.ts"
 import type { PrunePlan } from "./prune.ts"
-import { storeMessage, syntheticMessage } from "./records.ts"
+import { storeMessage, syntheticMessage } from "../records.ts"
 
 type History = ReadonlyArray<WithParts>
 
@@ -27,7 +34,10 @@ export class SessionCompaction extends Context.Service<
   SessionCompaction,
   {
     /** Before a request: prunes old outputs, and tells whether the rest is still too long. */
-    readonly prepare: (history: History, model: ProviderModel) => Effect.Effect<{ readonly history: History; readonly isDue: boolean }>
+    readonly prepare: (
+      history: History,
+      model: ProviderModel,
+    ) => Effect.Effect<{ readonly history: History; readonly isDue: boolean }>
     /** Writes the summary that `user` asks for into `message`. After an automatic one the turn goes on. */
     readonly compact: (input: {
       readonly history: History
@@ -41,9 +51,17 @@ export class SessionCompaction extends Context.Service<
   }
 >()("@kestrune/SessionCompaction") {}
 
-const continueText = "The conversation was summarized to save space. Continue with the latest request from where you stopped."
+const continueText =
+  "The conversation was summarized to save space. Continue with the latest request from where you stopped."
 /** When the configuration has switched ours off. */
-const plainAgent: AgentInfo = { name: "compaction", mode: "primary", native: true, prompt: compaction_default, options: {}, permission: [] }
+const plainAgent: AgentInfo = {
+  name: "compaction",
+  mode: "primary",
+  native: true,
+  prompt: compaction_default,
+  options: {},
+  permission: [],
+}
 
 const layer = Layer.effect(
   SessionCompaction,
@@ -59,10 +77,16 @@ const layer = Layer.effect(
     const configured = Effect.map(Effect.orDie(config.get()), ({ compaction }) => compaction ?? {})
     const limitsOf = (model: ProviderModel, context = model.limit.context) =>
       Effect.map(configured, ({ preserve_recent_tokens: keep, reserved: buffer }) =>
-        contextLimits({ ...model.limit, context, output: maxOutputTokens(model, flags.outputTokenMax) ?? 0 }, { keep, buffer }),
+        contextLimits(
+          { ...model.limit, context, output: maxOutputTokens(model, flags.outputTokenMax) ?? 0 },
+          { keep, buffer },
+        ),
       )
     const surelyLimitsOf = (model: ProviderModel) =>
-      Effect.map(limitsOf(model, model.limit.context > 0 ? model.limit.context : settings.assumedContext), (limits) => limits!)
+      Effect.map(
+        limitsOf(model, model.limit.context > 0 ? model.limit.context : settings.assumedContext),
+        (limits) => limits!,
+      )
 
     const prune = Effect.fnUntraced(function* (history: History, { parts }: PrunePlan) {
       if (!parts.length) return history
@@ -71,14 +95,20 @@ const layer = Layer.effect(
         sessions.updatePart({ ...part, state: { ...state, time: { ...state.time, compacted } } }),
       )
       const byID = new Map(marked.map((part) => [part.id, part]))
-      return history.map(({ info, parts }): WithParts => ({ info, parts: parts.map((part) => byID.get(part.id) ?? part) }))
+      return history.map(({ info, parts }): WithParts => ({
+        info,
+        parts: parts.map((part) => byID.get(part.id) ?? part),
+      }))
     })
 
     const goOn = Effect.fnUntraced(function* (history: History, user: UserMessage) {
       // a prompt that has come meanwhile leads on by itself
       if ((yield* sessions.findInfo(user.sessionID, ({ role }) => role === "user"))?.id !== user.id) return
       const created = yield* sessions.nextTime(user.sessionID)
-      yield* storeMessage(sessions, syntheticMessage(user, { text: continueText, created, metadata: promptMetadata(history) }))
+      yield* storeMessage(
+        sessions,
+        syntheticMessage(user, { text: continueText, created, metadata: promptMetadata(history) }),
+      )
     })
 
     return SessionCompaction.of({
@@ -89,18 +119,34 @@ const layer = Layer.effect(
         const limits = auto && !Flag.KESTRUNE_DISABLE_AUTOCOMPACT ? yield* limitsOf(model) : undefined
         if (!limits || requestTokens(history) <= limits.request) return { history, isDue: false }
         if (prunes) history = yield* prune(history, turnPlan(history))
-        return { history, isDue: requestTokens(history) > limits.request && splitHistory(history, limits).head.length > 0 }
+        return {
+          history,
+          isDue: requestTokens(history) > limits.request && splitHistory(history, limits).head.length > 0,
+        }
       }),
-      compact: Effect.fn("SessionCompaction.compact")(function* ({ history, user, part, model: turnModel, message, overflowed }) {
+      compact: Effect.fn("SessionCompaction.compact")(function* ({
+        history,
+        user,
+        part,
+        model: turnModel,
+        message,
+        overflowed,
+      }) {
         const { sessionID } = user
         const agent = (yield* agents.get("compaction")) ?? plainAgent
         const model = agent.model
-          ? yield* Effect.orElseSucceed(providers.getModel(agent.model.providerID, agent.model.modelID), () => turnModel)
+          ? yield* Effect.orElseSucceed(
+              providers.getModel(agent.model.providerID, agent.model.modelID),
+              () => turnModel,
+            )
           : turnModel
         const limits = yield* surelyLimitsOf(turnModel)
         // also when all of it would fit: somebody wants it shorter
         const half = estimateMessages(history) / 2
-        const { tail, ...older } = splitHistory(history, { request: Math.min(limits.request, half), keep: Math.min(limits.keep, half) })
+        const { tail, ...older } = splitHistory(history, {
+          request: Math.min(limits.request, half),
+          keep: Math.min(limits.keep, half),
+        })
         const room = (yield* surelyLimitsOf(model)).request * (overflowed ? 0.5 : 0.9) - estimate(agent.prompt ?? "")
         const request = llm.stream({
           sessionID,
@@ -122,7 +168,10 @@ const layer = Layer.effect(
         if (answer.error) return answer
         const written = yield* sessions.message({ sessionID, messageID: answer.id })
         if (!textOf(written?.parts ?? []))
-          return yield* sessions.updateMessage({ ...answer, error: { name: "UnknownError", data: { message: settings.emptySummaryText } } })
+          return yield* sessions.updateMessage({
+            ...answer,
+            error: { name: "UnknownError", data: { message: settings.emptySummaryText } },
+          })
         const summary = answer.finish === "stop" ? answer : yield* sessions.updateMessage({ ...answer, finish: "stop" })
         if (part.auto) yield* goOn(history, user)
         return summary
@@ -140,6 +189,8 @@ export const sessionCompactionNode = makeGlobalNode({
 /** What the composer has said about the turn. Comments and loaded instructions belong to their own texts. */
 const promptMetadata = (history: History) => {
   const prompt = history.filter(isUser).findLast((message) => !compactionOf(message))
-  const entries = (prompt?.parts ?? []).flatMap((part) => (part.type === "text" ? Object.entries(part.metadata ?? {}) : []))
+  const entries = (prompt?.parts ?? []).flatMap((part) =>
+    part.type === "text" ? Object.entries(part.metadata ?? {}) : [],
+  )
   return Object.fromEntries(entries.filter(([key]) => key !== "kestruneComment" && key !== "loaded"))
 }

@@ -57,7 +57,9 @@ export const requestTokens = (history: ReadonlyArray<WithParts>): number => {
   const since = summaryTime(history)
   const last = history
     .filter(isAssistant)
-    .findLast(({ info }) => !info.summary && info.time.created > since && info.tokens.input + info.tokens.cache.read > 0)
+    .findLast(
+      ({ info }) => !info.summary && info.time.created > since && info.tokens.input + info.tokens.cache.read > 0,
+    )
   if (!last) return estimateMessages(history)
   const { input, output, reasoning, cache } = last.info.tokens
   const at = history.indexOf(last)
@@ -65,7 +67,9 @@ export const requestTokens = (history: ReadonlyArray<WithParts>): number => {
     .slice(0, at)
     .flatMap(({ parts }) => parts)
     .map((part) =>
-      part.type === "tool" && part.state.status === "completed" && (part.state.time.compacted ?? 0) > last.info.time.created
+      part.type === "tool" &&
+      part.state.status === "completed" &&
+      (part.state.time.compacted ?? 0) > last.info.time.created
         ? estimate(part.state.output)
         : 0,
     )
@@ -155,5 +159,7 @@ export const summaryPrompt = ({ previous, head }: Omit<Split, "tail">, budget: n
   const quarter = Math.max(0, budget - estimate(around(gap)) - 2)
   // a token is four bytes: a quarter of the room for the beginning, the rest for the end
   const bytes = Buffer.from(text)
-  return around(`${bytes.subarray(0, quarter).toString()}${gap}${bytes.subarray(bytes.length - 3 * quarter).toString()}`)
+  return around(
+    `${bytes.subarray(0, quarter).toString()}${gap}${bytes.subarray(bytes.length - 3 * quarter).toString()}`,
+  )
 }

@@ -33,7 +33,7 @@ import { Snapshot, snapshotNode } from "../../runtime/git/snapshot.ts"
 import { SessionCompaction, sessionCompactionNode } from "./compaction.ts"
 import { isAnswer, nextStep } from "./next-step.ts"
 import type { NextStep } from "./next-step.ts"
-import { compactionRequest, newAnswer, storeMessage } from "./records.ts"
+import { compactionRequest, newAnswer, storeMessage } from "../records.ts"
 import { makeStepFrames, withinFrame } from "./step-frames.ts"
 import type { StepFrame } from "./step-frames.ts"
 import { SessionSummary, sessionSummaryNode } from "./summary.ts"
@@ -108,15 +108,21 @@ const layer = Layer.effect(
       run.current = message.id
       return yield* sessions.updateMessage(message)
     })
-    const report = ({ sessionID, error }: AssistantMessage) => (error ? events.publish(SessionError, { sessionID, error }) : Effect.void)
+    const report = ({ sessionID, error }: AssistantMessage) =>
+      error ? events.publish(SessionError, { sessionID, error }) : Effect.void
 
     /** Nothing when the lookup fails: then the answer carries the reason. */
-    const orAnswerError = Effect.fnUntraced(function* <A>(message: AssistantMessage, lookup: Effect.Effect<A, unknown>) {
+    const orAnswerError = Effect.fnUntraced(function* <A>(
+      message: AssistantMessage,
+      lookup: Effect.Effect<A, unknown>,
+    ) {
       const found = yield* Effect.exit(lookup)
       if (Exit.isSuccess(found)) return found.value
       if (Cause.hasInterruptsOnly(found.cause)) return yield* Effect.interrupt
       const error = fromError(Cause.squash(found.cause), { providerID: message.providerID })
-      yield* report(yield* sessions.updateMessage({ ...message, error, time: { ...message.time, completed: Date.now() } }))
+      yield* report(
+        yield* sessions.updateMessage({ ...message, error, time: { ...message.time, completed: Date.now() } }),
+      )
       return undefined
     })
 
@@ -141,7 +147,17 @@ const layer = Layer.effect(
       const request = Effect.gen(function* () {
         const messages = yield* reminded
         const { report, complete } = processor
-        const turn: Turn = { session, user, agent, model, messages, report, complete, extra: {}, assistantMessageID: message.id }
+        const turn: Turn = {
+          session,
+          user,
+          agent,
+          model,
+          messages,
+          report,
+          complete,
+          extra: {},
+          assistantMessageID: message.id,
+        }
         const conversation = toModelMessages(messages, model)
         const available = yield* withinFrame(frame, yield* tools.forTurn(turn))
         // what can wait until the request is ready to leave
@@ -166,7 +182,11 @@ const layer = Layer.effect(
     })
 
     /** Asks for a compaction in the place of an answer that would have no room. */
-    const compactFirst = Effect.fnUntraced(function* (run: Run, { user, rounds, created }: Step<"answer">, reason: Run["compaction"]) {
+    const compactFirst = Effect.fnUntraced(function* (
+      run: Run,
+      { user, rounds, created }: Step<"answer">,
+      reason: Run["compaction"],
+    ) {
       run.compaction = reason
       run.earlierRounds += rounds
       // at the answer's time: a prompt that has come since overtakes it
@@ -182,7 +202,10 @@ const layer = Layer.effect(
       const message = yield* open(run, yield* newAnswer(user.info, created))
       const withdraw = sessions.removeMessage({ sessionID, messageID: message.id })
       const { providerID, modelID } = user.info.model
-      const found = yield* orAnswerError(message, Effect.all([requireAgent(agents, user.info.agent), providers.getModel(providerID, modelID)]))
+      const found = yield* orAnswerError(
+        message,
+        Effect.all([requireAgent(agents, user.info.agent), providers.getModel(providerID, modelID)]),
+      )
       if (!found) return undefined
       const [agent, model] = found
       const { history, isDue } = yield* compactions.prepare(step.history, model)
@@ -197,7 +220,11 @@ const layer = Layer.effect(
         const written = yield* sessions.message({ sessionID, messageID: end.id })
         const hasCalls = written?.parts.some(({ type }) => type === "tool")
         yield* hasCalls ? sessions.updateMessage({ ...end, error: undefined, finish: "tool-calls" }) : withdraw
-        yield* compactFirst(run, { ...step, created: hasCalls ? yield* sessions.nextTime(sessionID) : created }, "overflow")
+        yield* compactFirst(
+          run,
+          { ...step, created: hasCalls ? yield* sessions.nextTime(sessionID) : created },
+          "overflow",
+        )
         return undefined
       }
       run.compaction = undefined
@@ -205,7 +232,10 @@ const layer = Layer.effect(
       return isAnswer(end) ? end : undefined
     })
 
-    const compact = Effect.fnUntraced(function* (run: Run, { history, user: { info: user }, part, created }: Step<"compaction">) {
+    const compact = Effect.fnUntraced(function* (
+      run: Run,
+      { history, user: { info: user }, part, created }: Step<"compaction">,
+    ) {
       const blank = yield* newAnswer({ ...user, agent: "compaction" }, created)
       const message = yield* open(run, { ...blank, summary: true })
       const model = yield* orAnswerError(message, providers.getModel(user.model.providerID, user.model.modelID))
@@ -258,7 +288,9 @@ const layer = Layer.effect(
       const run: Run = { sessionID, nextFrame, turns: new Set(), earlierRounds: 0 }
       return yield* steps(run).pipe(
         // a title that takes longer comes when it comes
-        Effect.tap(() => (run.titling ? Effect.timeoutOption(Fiber.await(run.titling), settings.titleWait) : Effect.void)),
+        Effect.tap(() =>
+          run.titling ? Effect.timeoutOption(Fiber.await(run.titling), settings.titleWait) : Effect.void,
+        ),
         Effect.onExit((exit) => (Exit.isFailure(exit) ? failed(run, exit.cause) : Effect.void)),
         Effect.onExit(() => Effect.forEach(run.turns, (messageID) => summaries.summarize({ sessionID, messageID }))),
       )

@@ -231,7 +231,13 @@ export const makeProcessor = (input: {
       }
       case "step-finish": {
         const { cost, tokens } = computeUsage({ usage: event.usage ?? {}, metadata: event.providerMetadata, model })
-        stepFinish = yield* sessions.updatePart<StepFinishPart>({ ...ids(), type: "step-finish", reason: event.reason, cost, tokens })
+        stepFinish = yield* sessions.updatePart<StepFinishPart>({
+          ...ids(),
+          type: "step-finish",
+          reason: event.reason,
+          cost,
+          tokens,
+        })
         const finish = finishOf(event.reason)
         message = { ...message, finish, cost: message.cost + cost, tokens: addTokens(message.tokens, tokens) }
         const error = brokenOff[finish]

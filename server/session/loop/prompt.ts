@@ -23,7 +23,7 @@ import { Session, sessionNode } from "../session.ts"
 import type { SessionNotFoundError } from "../session.ts"
 import { settings } from "../settings.ts"
 import { resolveUserPart } from "./user-parts.ts"
-import { compactionRequest, storeMessage } from "./records.ts"
+import { compactionRequest, storeMessage } from "../records.ts"
 import { SessionRevert, sessionRevertNode } from "./revert.ts"
 
 /** A prompt that could not be stored; the session's "session.error" says the same. */
@@ -38,7 +38,9 @@ export class PromptStoppedError extends Schema.TaggedError<PromptStoppedError>()
 }) {}
 
 /** A compaction that was asked for has brought no summary. */
-export class SummarizeError extends Schema.TaggedError<SummarizeError>()("SummarizeError", { message: Schema.String }) {}
+export class SummarizeError extends Schema.TaggedError<SummarizeError>()("SummarizeError", {
+  message: Schema.String,
+}) {}
 
 type Request = Prompt & { readonly sessionID: SessionID }
 
@@ -290,7 +292,10 @@ const layer = Layer.effect(
       summarize: Effect.fn("SessionPrompt.summarize")(function* ({ sessionID, providerID, modelID }) {
         const session = yield* sessions.get(sessionID)
         const agent = session.agent ?? (yield* agents.defaultInfo()).name
-        const request = compactionRequest({ sessionID, agent, model: { providerID, modelID } }, { auto: false, created: 0 })
+        const request = compactionRequest(
+          { sessionID, agent, model: { providerID, modelID } },
+          { auto: false, created: 0 },
+        )
         const { info } = yield* answer((yield* store(request)).info)
         if (info.role === "assistant" && info.summary && info.error && info.error.name !== "MessageAbortedError")
           return yield* new SummarizeError({ message: info.error.data.message })

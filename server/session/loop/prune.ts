@@ -12,7 +12,15 @@ export const PRUNE = {
   hotMinimum: 60_000,
 }
 /** Their outputs can be had again by another call. */
-export const REPLACEABLE_TOOLS: ReadonlySet<string> = new Set(["read", "glob", "grep", "bash", "webfetch", "websearch", "lsp"])
+export const REPLACEABLE_TOOLS: ReadonlySet<string> = new Set([
+  "read",
+  "glob",
+  "grep",
+  "bash",
+  "webfetch",
+  "websearch",
+  "lsp",
+])
 export const PRUNE_PROTECT = 40_000
 export const PRUNE_MINIMUM = 20_000
 export const PRUNE_PROTECTED_TOOLS: ReadonlySet<string> = new Set(["skill", "task", "question"])
@@ -27,9 +35,14 @@ const nothing: PrunePlan = { parts: [], tokens: 0 }
 
 /** When a model was last asked: every request leaves the conversation in the provider's cache. */
 export const lastCacheUse = (messages: ReadonlyArray<WithParts>): number | undefined =>
-  messages.findLast(({ info }) => info.role === "assistant" && info.tokens.input + info.tokens.cache.read > 0)?.info.time.created
+  messages.findLast(({ info }) => info.role === "assistant" && info.tokens.input + info.tokens.cache.read > 0)?.info
+    .time.created
 
-export const plan = (messages: ReadonlyArray<WithParts>, now: number, settings = PRUNE): PrunePlan & { readonly cold: boolean } => {
+export const plan = (
+  messages: ReadonlyArray<WithParts>,
+  now: number,
+  settings = PRUNE,
+): PrunePlan & { readonly cold: boolean } => {
   const used = lastCacheUse(messages)
   const cold = used === undefined || now - used >= settings.idleMs
   const found = collect(

@@ -43,7 +43,10 @@ export class SessionRevert extends Context.Service<
 >()("@kestrune/SessionRevert") {}
 
 /** Where a revert begins, and the patches after that. Nothing when the messages don't have the place. */
-export const findTarget = (messages: ReadonlyArray<WithParts>, { messageID, partID }: Omit<RevertInput, "sessionID">) => {
+export const findTarget = (
+  messages: ReadonlyArray<WithParts>,
+  { messageID, partID }: Omit<RevertInput, "sessionID">,
+) => {
   const parts = messages.flatMap(({ parts }) => parts)
   const at = parts.findIndex((part) => (partID ? part.id === partID : part.messageID === messageID))
   const target = parts[at]
@@ -89,7 +92,8 @@ const layer = Layer.effect(
         return yield* sessions.get(sessionID)
       }).pipe(Effect.uninterruptible, exclusively(sessionID))
 
-    const undo = ({ revert }: Info) => (revert?.snapshot ? snapshots.restore(revert.snapshot, revert.reverted) : Effect.void)
+    const undo = ({ revert }: Info) =>
+      revert?.snapshot ? snapshots.restore(revert.snapshot, revert.reverted) : Effect.void
 
     const revert = Effect.fnUntraced(function* (session: Info, input: RevertInput) {
       const { sessionID } = input
@@ -103,7 +107,11 @@ const layer = Layer.effect(
       yield* events.publish(SessionDiff, { sessionID, diff })
       const sum = (count: "additions" | "deletions") => diff.reduce((sum, file) => sum + file[count], 0)
       // the record goes to every page with each list of sessions
-      const files = around && { snapshot: around.before, reverted: around.after, ...(text.length <= largestWholePatch && { diff: text }) }
+      const files = around && {
+        snapshot: around.before,
+        reverted: around.after,
+        ...(text.length <= largestWholePatch && { diff: text }),
+      }
       yield* sessions.setRevert({
         sessionID,
         revert: { ...target.start, ...files },
@@ -120,13 +128,16 @@ const layer = Layer.effect(
           continue
         }
         const first = parts.findIndex(({ id }) => id === partID)
-        for (const { id } of first < 0 ? [] : parts.slice(first)) yield* sessions.removePart({ sessionID, messageID, partID: id })
+        for (const { id } of first < 0 ? [] : parts.slice(first))
+          yield* sessions.removePart({ sessionID, messageID, partID: id })
       }
       yield* Effect.ignore(sessions.clearRevert(sessionID))
     })
 
     return SessionRevert.of({
-      revert: Effect.fn("SessionRevert.revert")((input) => whileIdle(input.sessionID, (session) => revert(session, input))),
+      revert: Effect.fn("SessionRevert.revert")((input) =>
+        whileIdle(input.sessionID, (session) => revert(session, input)),
+      ),
       unrevert: Effect.fn("SessionRevert.unrevert")(function* ({ sessionID }) {
         yield* Effect.logInfo("unreverting", { sessionID })
         return yield* whileIdle(sessionID, (session) =>
@@ -140,7 +151,8 @@ const layer = Layer.effect(
           transaction,
           exclusively(sessionID),
         ),
-      isPending: (sessionID) => Effect.map(find(sessionID), (session) => session?.revert !== undefined).pipe(exclusively(sessionID)),
+      isPending: (sessionID) =>
+        Effect.map(find(sessionID), (session) => session?.revert !== undefined).pipe(exclusively(sessionID)),
     })
   }),
 )
@@ -148,5 +160,14 @@ const layer = Layer.effect(
 export const sessionRevertNode = makeGlobalNode({
   service: SessionRevert,
   implementation: layer,
-  dependencies: [databaseNode, sessionNode, sessionRunStateNode, snapshotNode, sessionSummaryNode, storageNode, eventBridgeNode, instanceStoreNode],
+  dependencies: [
+    databaseNode,
+    sessionNode,
+    sessionRunStateNode,
+    snapshotNode,
+    sessionSummaryNode,
+    storageNode,
+    eventBridgeNode,
+    instanceStoreNode,
+  ],
 })

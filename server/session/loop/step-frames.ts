@@ -6,7 +6,7 @@ import type { ModelTool, ModelTools } from "../../llm/input.ts"
 import type { Snapshot } from "../../runtime/git/snapshot.ts"
 import type { Session } from "../session.ts"
 import { settings } from "../settings.ts"
-import { partOf } from "./records.ts"
+import { partOf } from "../records.ts"
 
 export interface StepFrame {
   /** Takes the first snapshot of the run in the background. */
@@ -14,7 +14,9 @@ export interface StepFrame {
   /** Whatever may change files waits for this. */
   readonly enter: Effect.Effect<void>
   /** Nothing when there are no snapshots. A step that nobody entered ends as it began, and waits for none. */
-  readonly leave: Effect.Effect<{ readonly start: string; readonly end: string; readonly files: ReadonlyArray<string> } | undefined>
+  readonly leave: Effect.Effect<
+    { readonly start: string; readonly end: string; readonly files: ReadonlyArray<string> } | undefined
+  >
 }
 
 /** Gives each step its frame. Snapshots are taken in the scope: a stop doesn't waste a first one that takes long. */
@@ -76,7 +78,13 @@ export const closeFrame = Effect.fnUntraced(function* (
   const ids = () => partOf(message)
   yield* sessions.updatePart({ ...(stepStart ?? { ...ids(), type: "step-start" }), snapshot: found.start })
   yield* sessions.updatePart({
-    ...(stepFinish ?? { ...ids(), type: "step-finish", reason: message.finish ?? "error", cost: 0, tokens: message.tokens }),
+    ...(stepFinish ?? {
+      ...ids(),
+      type: "step-finish",
+      reason: message.finish ?? "error",
+      cost: 0,
+      tokens: message.tokens,
+    }),
     snapshot: found.end,
   })
   if (found.files.length) yield* sessions.updatePart({ ...ids(), type: "patch", hash: found.start, files: found.files })

@@ -14,7 +14,9 @@ export class SessionSummary extends Context.Service<
   SessionSummary,
   {
     /** From the first step of the messages to the end of their last. */
-    readonly computeDiff: (input: { readonly messages: ReadonlyArray<WithParts> }) => Effect.Effect<ReadonlyArray<FileDiff>>
+    readonly computeDiff: (input: {
+      readonly messages: ReadonlyArray<WithParts>
+    }) => Effect.Effect<ReadonlyArray<FileDiff>>
     /** Stores the changes of a turn with the message of the user that began it. */
     readonly summarize: (input: { readonly sessionID: SessionID; readonly messageID: MessageID }) => Effect.Effect<void>
     /** What `summarize` has stored. */
@@ -32,7 +34,9 @@ const layer = Layer.effect(
     const snapshots = yield* Snapshot
     const events = yield* EventV2Bridge
 
-    const computeDiff: SessionSummary["Service"]["computeDiff"] = Effect.fn("SessionSummary.computeDiff")(function* ({ messages }) {
+    const computeDiff: SessionSummary["Service"]["computeDiff"] = Effect.fn("SessionSummary.computeDiff")(function* ({
+      messages,
+    }) {
       const parts = messages.flatMap(({ parts }) => parts)
       const from = parts.filter((part) => part.type === "step-start").find(({ snapshot }) => snapshot)?.snapshot
       const to = parts.filter((part) => part.type === "step-finish").findLast(({ snapshot }) => snapshot)?.snapshot
