@@ -1,4 +1,5 @@
 import { Effect, Layer } from "effect"
+import { library } from "./llm/llm.ts"
 import { Plugin, pluginNode } from "./plugin/plugin.ts"
 import { FileWatcher, fileWatcherNode } from "./runtime/project/file-watcher.ts"
 import { InstanceBootstrap } from "./runtime/project/instance-store.ts"
@@ -18,6 +19,7 @@ export const bootstrapNode = makeGlobalNode({
           Effect.forkDetach(Effect.catchCause(plugins.init(), (cause) => Effect.logError("plug-ins", cause))),
         ),
         watcher.start,
+        Effect.asVoid(Effect.forkDetach(library)),
       ]
       return { run: Effect.forEach(starts, (start) => start, { discard: true }) }
     }),

@@ -1,6 +1,7 @@
 import { execFileSync, spawn } from "node:child_process"
 import { once } from "node:events"
 import { setTimeout } from "node:timers/promises"
+import { median, now, startBuiltServer } from "../testkit/drivers/built-server.ts"
 import { home } from "../testkit/setup/home.ts"
 
 const start = async () => {
@@ -25,3 +26,18 @@ for (const what of ["new home", "again", "again"]) {
   child.kill("SIGTERM")
   await once(child, "exit")
 }
+
+const firstRequests: number[] = []
+const bareStarts: number[] = []
+for (let round = 0; round < 5; round++) {
+  const server = await startBuiltServer([{ steps: [{ text: "Hello." }] }])
+  await server.prompt()
+  firstRequests.push(server.requests()[0]!.receivedAt - server.startedAt)
+  await server.stop()
+  const before = now()
+  execFileSync(process.execPath, ["-e", "0"])
+  bareStarts.push(now() - before)
+}
+console.log(
+  `start to the model's first request: ${median(firstRequests).toFixed(0)} ms, a bare Node ${median(bareStarts).toFixed(0)} ms`,
+)

@@ -92,8 +92,8 @@ export const llmNode = makeGlobalNode({
   dependencies: [providerNode, authNode, pluginNode, runtimeFlagsNode],
 })
 
-/** Loaded with the first request: the server starts without it. */
-const library = Effect.promise(async () => {
+/** Loaded when the first folder is opened: the server starts without it. */
+export const library = Effect.promise(async () => {
   Object.assign(globalThis, { AI_SDK_LOG_WARNINGS: false })
   return import("ai")
 })

@@ -22,6 +22,8 @@ export const locationIdle = "60 minutes"
 export const databaseWait = 5000
 /** Changes of a file within this time are reported as one, in milliseconds. */
 export const watchPause = 50
+/** How many folders of one folder are entered side by side when watching begins. */
+export const foldersAtOnce = 4
 /** A directory that can't be watched within this time isn't, in milliseconds. */
 export const SUBSCRIBE_TIMEOUT_MS = 10_000
 /** How long anybody waits for a package to be installed, in milliseconds. The installation itself goes on. */

@@ -8,6 +8,8 @@ import { recordEvents } from "../../testkit/drivers/events.ts"
 import { inInstance } from "../../testkit/drivers/instance.ts"
 import { AppRuntime } from "../app.ts"
 import { Database } from "../runtime/store/database.ts"
+import { EventV2Bridge } from "../runtime/store/event-bridge.ts"
+import { keepHistory } from "./kept-history.ts"
 import { listByProject } from "./rows.ts"
 import { Session } from "./session.ts"
 
@@ -229,5 +231,47 @@ test("an unknown session is not an empty one", () =>
         expect(yield* Effect.flip(Effect.asVoid<unknown, object, never>(read))).toMatchObject({
           _tag: "SessionNotFoundError",
         })
+    }),
+  ))
+
+test("a kept history is the stored one after every kind of change, and reads all of it only when it must", () =>
+  run(
+    Effect.gen(function* () {
+      const sessions = yield* Session
+      const { id: sessionID } = yield* sessions.create()
+      let reads = 0
+      const counting = {
+        ...sessions,
+        history: () => Effect.tap(sessions.history(sessionID), () => Effect.sync(() => reads++)),
+      }
+      const read = yield* keepHistory(counting, yield* EventV2Bridge, sessionID)
+      const first = message(sessionID, 10)
+      const second = message(sessionID, 20)
+      const part = text(first, "one")
+      const changes: ReadonlyArray<readonly [change: Effect.Effect<unknown>, reads: number]> = [
+        [sessions.updateMessage(first), 1],
+        [Effect.andThen(sessions.updateMessage(second), sessions.updatePart(part)), 1],
+        [sessions.appendToPart(part, " more"), 1],
+        [sessions.removePart({ sessionID, messageID: first.id, partID: part.id }), 1],
+        [sessions.updateMessage(message(sessionID, 15)), 2],
+        [sessions.removeMessage({ sessionID, messageID: second.id }), 3],
+        [
+          sessions.updatePart({
+            id: PartID.ascending(),
+            sessionID,
+            messageID: first.id,
+            type: "compaction",
+            auto: true,
+          }),
+          4,
+        ],
+        [Effect.void, 4],
+      ]
+      for (const [change, expected] of changes) {
+        yield* change
+        const history = yield* read
+        expect([history, reads]).toEqual([yield* sessions.history(sessionID), expected])
+        Object.assign(history[0]!.info, { agent: "changed by a plug-in" })
+      }
     }),
   ))

@@ -1,5 +1,6 @@
 import { home } from "../../testkit/setup/home.ts"
 import { spawn } from "node:child_process"
+import { randomBytes } from "node:crypto"
 import { once } from "node:events"
 import { writeFileSync } from "node:fs"
 import { join } from "node:path"
@@ -7,6 +8,8 @@ import { setTimeout } from "node:timers/promises"
 import { createOpenAICompatible } from "@ai-sdk/openai-compatible"
 import { streamText } from "ai"
 import { Effect } from "effect"
+import sharp from "sharp"
+import { commands, median, now, startBuiltServer, timesBetween } from "../../testkit/drivers/built-server.ts"
 import type { Script } from "../../testkit/fakes/model-server.ts"
 
 const { configuration } = await import("../../testkit/fakes/model-server.ts")
@@ -23,7 +26,6 @@ const firstDelta = () =>
     GlobalBus.on("event", listener)
   })
 
-const now = () => performance.timeOrigin + performance.now()
 const show = (name: string, times: ReadonlyArray<number>) => {
   const [first] = times
   const sorted = times.slice(1).toSorted((a, b) => a - b)
@@ -101,4 +103,41 @@ const load = Effect.gen(function* () {
   )
 })
 
+const longSession = async () => {
+  const fiveKilobytes = 'seq -f "%g: one line of what a program prints while it works, long as usual" 75'
+  const server = await startBuiltServer(commands(Array.from({ length: 300 }, () => fiveKilobytes)))
+  await server.prompt()
+  const times = await timesBetween(server)
+  const [early, late] = [times.slice(5, 15), times.slice(-10)].map((some) => median(some).toFixed(0))
+  console.log(
+    `own time of turn 10: ${early} ms, of turn 300: ${late} ms; memory then ${server.memory().toFixed(0)} MiB`,
+  )
+  await server.stop()
+}
+
+const pictures = async () => {
+  const raw = { width: 1100, height: 1100, channels: 3 } as const
+  const noise = await sharp(randomBytes(raw.width * raw.height * raw.channels), { raw })
+    .png()
+    .toBuffer()
+  const picture = { type: "file", mime: "image/png", url: `data:image/png;base64,${noise.toString("base64")}` } as const
+  const server = await startBuiltServer([{ steps: [{ text: "Noise." }] }])
+  // in a process of its own: this one is busy with the pictures too
+  const ask = `let longest = 0
+    process.on("SIGTERM", () => process.stdout.write(longest.toFixed(0), () => process.exit()))
+    for (await fetch("${server.url}/global/health"); ; await new Promise((done) => setTimeout(done, 10))) {
+      const start = performance.now()
+      await (await fetch("${server.url}/global/health")).text()
+      longest = Math.max(longest, performance.now() - start)
+    }`
+  const asker = spawn(process.execPath, ["--input-type=module", "-e", ask], { stdio: ["ignore", "pipe", "inherit"] })
+  await setTimeout(1000)
+  await server.prompt([picture, picture, picture, picture])
+  asker.kill()
+  console.log(`longest wait for health beside 20 MB of pictures: ${String(await once(asker.stdout, "data"))} ms`)
+  await server.stop()
+}
+
+await longSession()
+await pictures()
 await Effect.runPromise(Effect.scoped(withTestTools(Effect.andThen(latency, load))))

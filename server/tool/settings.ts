@@ -30,6 +30,11 @@ export const settings = {
   resultsShown: 100,
   /** Paths that a search for files compares closely. */
   pathsRanked: 2000,
+  /** From this many files on, a folder's list serves the next searches for so many milliseconds. */
+  manyFiles: 20_000,
+  listKept: 5000,
+  /** Up to this many matches are put in order by us; more are searched for again in order, on one thread. */
+  matchesOrdered: 2000,
   /** Characters of a line that matched, around its first match. */
   matchLine: 500,
   /** Bytes of one match as ripgrep tells of it. A line beyond that is data, not text, and is left out. */
@@ -52,6 +57,8 @@ export const settings = {
   /** Milliseconds that a stopped call has to answer with what it has. */
   lastWords: 100,
 
+  /** Milliseconds after which the shell's grammar loads: by then the request that names the tool has left. */
+  grammarDelay: 250,
   /** Milliseconds that a command may run when the model doesn't say. */
   commandTimeout: 2 * 60 * 1000,
   longestCommandTimeout: 10 * 60 * 1000,

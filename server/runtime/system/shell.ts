@@ -27,6 +27,15 @@ const bash = `shopt -s expand_aliases
 [[ -f ~/.bashrc ]] && source ~/.bashrc >/dev/null 2>&1 || true
 cd -- "$1"
 eval "$2"`
+const bare = `cd -- "$1"\neval "$2"`
+
+/** Other shells read no start files for a single command line. */
+const bareArgs = (shell: string, command: string, directory: string): string[] => {
+  const name = nameOf(shell)
+  if (name === "bash") return ["--noprofile", "--norc", "-c", bare, "kestrune", directory, command]
+  if (name === "zsh") return ["-f", "-c", bare, "kestrune", directory, command]
+  return name === "fish" ? ["--no-config", "-c", command] : Shell.args(shell, command, directory)
+}
 
 export const Shell = {
   name: nameOf,
@@ -56,17 +65,22 @@ export const Shell = {
     }
   },
 
+  /** Whether the server's environment already holds what the start files export: a terminal or the desktop read them. */
+  hasUserEnvironment: (platform = process.platform, env = process.env): boolean =>
+    platform !== "win32" && !env.WSL_DISTRO_NAME,
+
   /**
-   * The same for `Process.spawn`. On Windows the shells write in the system's old encoding unless they are told otherwise,
+   * `args` for `Process.spawn`. On Windows the shells write in the system's old encoding unless they are told otherwise,
    * and cmd takes all that stands between the first and the last quote.
    */
-  start(shell: string, command: string, directory: string, platform = process.platform) {
+  start(shell: string, command: string, directory: string, { startFiles = true, platform = process.platform } = {}) {
     const type = platform === "win32" ? classOf(shell) : "posix"
     const line = {
       posix: command,
       powershell: `try { [Console]::OutputEncoding = [Text.Encoding]::UTF8 } catch {}; ${command}`,
       cmd: `"%SystemRoot%\\System32\\chcp.com 65001>nul & ${command}"`,
     }[type]
-    return { argv: [shell, ...Shell.args(shell, line, directory)], verbatim: type === "cmd" }
+    const args = startFiles ? Shell.args(shell, line, directory) : bareArgs(shell, line, directory)
+    return { argv: [shell, ...args], verbatim: type === "cmd" }
   },
 }

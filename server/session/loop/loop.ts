@@ -20,6 +20,7 @@ import { environmentText } from "../agent/environment.ts"
 import { fromError } from "../error.ts"
 import { isAssistant } from "../history.ts"
 import { Instruction, instructionNode } from "../agent/instruction.ts"
+import { keepHistory } from "../kept-history.ts"
 import { makeProcessor } from "./processor.ts"
 import { SessionReminders, sessionRemindersNode } from "../agent/reminders.ts"
 import { Session, sessionNode } from "../session.ts"
@@ -245,13 +246,14 @@ const layer = Layer.effect(
 
     const steps = Effect.fnUntraced(function* (run: Run) {
       const { sessionID } = run
+      const readHistory = yield* keepHistory(sessions, events, sessionID)
       for (let isFirst = true; ; isFirst = false) {
         yield* statuses.set(sessionID, { type: "busy" })
         // taken first: a prompt that comes while the history is read stands after the answer, and gets its own
         const created = yield* sessions.nextTime(sessionID)
-        let history = yield* sessions.history(sessionID)
+        let history = yield* readHistory
         // a process may have died
-        if (isFirst && (yield* closeLeftovers(history))) history = yield* sessions.history(sessionID)
+        if (isFirst && (yield* closeLeftovers(history))) history = yield* readHistory
         const next = nextStep(history)
         if (!next) return yield* Effect.die(new Error(`Session ${sessionID} has no message to answer`))
         if (next.type === "done") return next.answer
@@ -287,6 +289,7 @@ const layer = Layer.effect(
       const nextFrame = makeStepFrames(snapshots, yield* background.get)
       const run: Run = { sessionID, nextFrame, turns: new Set(), earlierRounds: 0 }
       return yield* steps(run).pipe(
+        Effect.scoped,
         // a title that takes longer comes when it comes
         Effect.tap(() =>
           run.titling ? Effect.timeoutOption(Fiber.await(run.titling), settings.titleWait) : Effect.void,

@@ -7,6 +7,7 @@ import { expect, test } from "vitest"
 import { writeFiles } from "../../../testkit/fixtures/repository.ts"
 import { isRunning } from "../../../testkit/drivers/running.ts"
 import { compile } from "../../runtime/node.ts"
+import { settings } from "../settings.ts"
 import { matcher, Search, searchNode } from "./search.ts"
 
 const cwd = mkdtempSync(join(tmpdir(), "search-"))
@@ -36,6 +37,32 @@ test("globs mean what people write, and never bring ignored files back", async (
       }
     }),
   )
+})
+
+test("a limit keeps the first by path, and only a large folder's list is kept for a moment", async () => {
+  const cwd = mkdtempSync(join(tmpdir(), "search-"))
+  const names = Array.from({ length: 40 }, (_, index) => `file-${10 + index}`)
+  writeFiles(cwd, Object.fromEntries(names.map((name) => [name, "x"])))
+  const before = { ...settings }
+  await run((search) =>
+    Effect.gen(function* () {
+      const find = (query: string) => Effect.map(search.find({ cwd, query }), (found) => found.map(({ path }) => path))
+      expect((yield* search.glob({ cwd, pattern: "*", limit: 3 })).map(({ path }) => path)).toEqual(names.slice(0, 3))
+      for (const matchesOrdered of [100, 5]) {
+        Object.assign(settings, { matchesOrdered })
+        const lines = yield* search.grep({ cwd, pattern: "x", limit: 3 })
+        expect(lines.map(({ entry }) => entry.path)).toEqual(names.slice(0, 3))
+      }
+      expect(yield* find("new")).toEqual([])
+      writeFiles(cwd, { "new-1": "" })
+      Object.assign(settings, { manyFiles: 10, listKept: 300 })
+      expect(yield* find("new")).toEqual(["new-1"])
+      writeFiles(cwd, { "new-2": "" })
+      expect(yield* find("new")).toEqual(["new-1"])
+      yield* Effect.sleep(350)
+      expect(yield* find("new")).toHaveLength(2)
+    }),
+  ).finally(() => Object.assign(settings, before))
 })
 
 test("a search that nobody waits for any more ends", async () => {

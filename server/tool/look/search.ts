@@ -82,12 +82,20 @@ export const searchNode = makeGlobalNode({
           }),
         )
 
+      /** People search at every key. A small folder is listed anew each time, and shows a new file at once. */
+      const lists = new Map<string, { readonly files: string[]; readonly folders: string[] }>()
+      const keep = (cwd: string, files: string[]) => {
+        const list = { files, folders: [...foldersOf(files)] }
+        if (files.length < settings.manyFiles) return list
+        lists.set(cwd, list)
+        setTimeout(() => lists.get(cwd) === list && lists.delete(cwd), settings.listKept).unref()
+        return list
+      }
+
       return Search.of({
         glob: Effect.fn("Search.glob")(function* ({ cwd, pattern, limit }) {
           const found = yield* run(cwd, (start) => names(start, matcher(pattern, cwd)))
-          return sorted(found)
-            .slice(0, limit)
-            .map((path) => ({ path: native(path), type: "file" as const }))
+          return firstPaths(found, limit).map((path) => ({ path: native(path), type: "file" as const }))
         }),
         grep: Effect.fn("Search.grep")(({ cwd, pattern, file, include, limit }) =>
           run(cwd, async (start) => {
@@ -95,17 +103,18 @@ export const searchNode = makeGlobalNode({
             const isIncluded = file ? (path: string) => path === file : include ? matcher(include, cwd) : () => true
             const fewer = file ? ["--max-depth=1"] : include ? narrowing(include) : []
             const args = ["--json", ...fewer, "-e", pattern, "--", "./"]
-            const found = await matches(start(args), isIncluded, limit + 1)
+            const most = Math.max(limit, settings.matchesOrdered)
+            const found = await matches(start(args), isIncluded, most + 1)
             // it answers in the order in which its threads end: what is cut off would differ each time
             const whole =
-              found.length > limit ? await matches(start(["--sort=path", ...args]), isIncluded, limit) : found
-            return whole.toSorted(byPath).map(withNativePath)
+              found.length > most ? await matches(start(["--sort=path", ...args]), isIncluded, limit) : found
+            return whole.toSorted(byPath).slice(0, limit).map(withNativePath)
           }),
         ),
         find: Effect.fn("Search.find")(function* ({ cwd, query, type, limit = Infinity }) {
-          const files = yield* run(cwd, (start) => names(start))
-          const all = [...(type === "file" ? [] : foldersOf(files)), ...(type === "directory" ? [] : files)]
-          return (query.trim() ? bestPaths(query, all, limit) : sorted(all).slice(0, limit)).map((path) => ({
+          const { files, folders } = lists.get(cwd) ?? keep(cwd, yield* run(cwd, (start) => names(start)))
+          const all = type === "file" ? files : type === "directory" ? folders : folders.concat(files)
+          return (query.trim() ? bestPaths(query, all, limit) : firstPaths(all, limit)).map((path) => ({
             path: native(path),
             type: path.endsWith("/") ? ("directory" as const) : ("file" as const),
           }))
@@ -129,14 +138,27 @@ const withNativePath = (match: FileMatch): FileMatch => ({
 
 /** Folder by folder, like ripgrep itself: what lies in "a" comes before "a.txt". */
 const orderKey = (path: string) => path.replaceAll("/", "\0")
-const sorted = (paths: ReadonlyArray<string>) =>
-  paths
-    .map(orderKey)
-    .toSorted()
-    .map((key) => key.replaceAll("\0", "/"))
-const byPath = (a: FileMatch, b: FileMatch) => {
-  const [left, right] = [orderKey(a.entry.path), orderKey(b.entry.path)]
-  return left < right ? -1 : left > right ? 1 : 0
+const compare = <Key extends string | number>(left: Key, right: Key) => (left < right ? -1 : left > right ? 1 : 0)
+const firstPaths = (paths: ReadonlyArray<string>, limit: number) => least(paths, limit, orderKey)
+const byPath = (a: FileMatch, b: FileMatch) => compare(orderKey(a.entry.path), orderKey(b.entry.path))
+
+/** The paths with the lowest keys, in order, without sorting all of them. A path without a key is left out. */
+const least = <Key extends string | number>(
+  paths: ReadonlyArray<string>,
+  count: number,
+  keyOf: (path: string) => Key | undefined,
+): string[] => {
+  let best: Array<{ readonly path: string; readonly key: Key }> = []
+  let bound: Key | undefined
+  const cut = () => best.toSorted((a, b) => compare(a.key, b.key)).slice(0, count)
+  for (const path of paths) {
+    const key = keyOf(path)
+    if (key === undefined || (bound !== undefined && key >= bound)) continue
+    if (best.push({ path, key }) < 2 * count) continue
+    best = cut()
+    bound = best.at(-1)?.key
+  }
+  return cut().map(({ path }) => path)
 }
 
 /**
@@ -211,17 +233,9 @@ const bestPaths = (query: string, paths: ReadonlyArray<string>, limit: number) =
       for (const character of word) if ((at = text.indexOf(character, at) + 1) === 0) return false
       return true
     }
-    return words.every(hasAll) ? path.length + 1e6 : Infinity
+    return words.every(hasAll) ? path.length + 1e6 : undefined
   }
-  const likely =
-    paths.length <= settings.pathsRanked
-      ? paths
-      : paths
-          .map((path) => ({ path, rank: rank(path) }))
-          .filter(({ rank }) => rank < Infinity)
-          .toSorted((a, b) => a.rank - b.rank)
-          .slice(0, settings.pathsRanked)
-          .map(({ path }) => path)
+  const likely = paths.length <= settings.pathsRanked ? paths : least(paths, settings.pathsRanked, rank)
   const best = fuzzyMatch(query, likely, { limit }).map(({ target }) => target)
   fuzzysort.cleanup() // it would keep every path for ever
   return best

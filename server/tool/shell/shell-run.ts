@@ -9,6 +9,7 @@ import type { InstanceContext } from "../../runtime/project/instance.ts"
 import { windowsPath } from "../../runtime/system/path.ts"
 import { groupExists, stopGroup } from "../../runtime/system/process.ts"
 import { Shell } from "../../runtime/system/shell.ts"
+import type { ShellClass } from "../../runtime/system/shell.ts"
 import { readCommandLine } from "./command-line.ts"
 import { OutputLog, startCommand } from "./command.ts"
 import { askForDirectories } from "../external-directory.ts"
@@ -92,8 +93,10 @@ export const makeRunShell = Effect.gen(function* () {
   }
 
   return {
-    describe: (shell: string, limits: Limits) =>
-      describe({ shell, platform: process.platform, tmp, limits, defaultTimeoutMs }),
+    describe: (shell: string, limits: Limits) => {
+      prepareGrammar(Shell.class(shell))
+      return describe({ shell, platform: process.platform, tmp, limits, defaultTimeoutMs })
+    },
     run: Effect.fn("runShell")(function* (
       { command, timeout = defaultTimeoutMs, workdir = "" }: typeof ShellParameters.Type,
       caller: ShellCaller,
@@ -107,7 +110,8 @@ export const makeRunShell = Effect.gen(function* () {
 
       const log = new OutputLog(limits)
       const run = yield* Effect.sync(() => {
-        const { argv, verbatim } = Shell.start(shell, command, cwd)
+        // start files take up to seconds, and an alias could turn an allowed command into another one
+        const { argv, verbatim } = Shell.start(shell, command, cwd, { startFiles: !Shell.hasUserEnvironment() })
         const run = startCommand(argv, { verbatim, cwd, env: { ...own, TERM: "dumb" }, log })
         commands.started(run.pid, run.exited)
         return run
@@ -133,6 +137,15 @@ export const makeRunShell = Effect.gen(function* () {
     }),
   }
 })
+
+const prepared = new Set<ShellClass>()
+/** A model that is told of the tool may soon call it: the grammar loads while it answers. */
+const prepareGrammar = (shell: ShellClass) => {
+  if (prepared.has(shell)) return
+  prepared.add(shell)
+  // a failure shows with the first command
+  setTimeout(() => void readCommandLine("ls .", shell, { home: "" }).catch(() => {}), settings.grammarDelay).unref()
+}
 
 const aborted = (signal: AbortSignal | undefined) =>
   Effect.callback<void>((resume) => {

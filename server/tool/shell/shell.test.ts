@@ -61,7 +61,7 @@ test("on Windows a long command ends with its scope, and a number that has becom
 })
 
 test("shells on Windows write UTF-8, and cmd gets its line with the quotes as they are", () => {
-  const start = (shell: string, platform: NodeJS.Platform) => Shell.start(shell, 'dir "a b"', "C:\\x", platform)
+  const start = (shell: string, platform: NodeJS.Platform) => Shell.start(shell, 'dir "a b"', "C:\\x", { platform })
   expect(start("C:\\Windows\\System32\\cmd.exe", "win32")).toEqual({
     argv: ["C:\\Windows\\System32\\cmd.exe", "/c", '"%SystemRoot%\\System32\\chcp.com 65001>nul & dir "a b""'],
     verbatim: true,
@@ -85,6 +85,18 @@ layer(toolLayer, { excludeTestServices: true })("the shell tool", (it) => {
       assert.equal(inside.result?.output, `${join(directory, "src")}\ndumb\n`)
       assert.match((yield* bash(directory, "pwd", { workdir: "nowhere" })).error!.message, /does not exist.*nowhere/)
       assert.match((yield* bash(directory, "ls", { timeout: 0.5 })).error!.message, /arguments for bash are not valid/)
+    }),
+  )
+
+  it.effect("reads the start files only where nobody has read them for the server", () =>
+    Effect.gen(function* () {
+      const { directory } = yield* project
+      writeFileSync(join(directory, ".bashrc"), "alias echo='echo aliased'\n")
+      yield* Effect.addFinalizer(() => Effect.sync(vi.unstubAllEnvs))
+      vi.stubEnv("HOME", directory).stubEnv("SHELL", "/bin/bash")
+      assert.equal((yield* bash(directory, "echo word")).result?.output, "word\n")
+      vi.stubEnv("WSL_DISTRO_NAME", "Ubuntu")
+      assert.equal((yield* bash(directory, "echo word")).result?.output, "aliased word\n")
     }),
   )
 
