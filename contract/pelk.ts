@@ -10,6 +10,12 @@ const settings = {
   telemetry: undefined as string | undefined,
 }
 
+/** Where the studio serves what it has made. Reserved names too. */
+export const studioOrigins: { readonly media: readonly string[]; readonly cdn: readonly string[] } = {
+  media: ["https://studio.corvane.invalid", "https://media.corvane.invalid"],
+  cdn: ["https://cdn.corvane.invalid", "https://files.corvane.invalid"],
+}
+
 /** The maker's own provider of models. */
 export const CORVANE_PROVIDER_ID = "pelk"
 

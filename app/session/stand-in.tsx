@@ -17,6 +17,7 @@ import {
 import type { Message, Part } from "../../contract/message.ts"
 import { serverName, type ServerKey } from "../client/connection.ts"
 import { useServer } from "../client/server.ts"
+import { Markdown } from "../markdown/markdown.tsx"
 import { useLanguage } from "../i18n/language.tsx"
 import { useData } from "../state/data.ts"
 import { ModelsProvider } from "../state/models.ts"
@@ -219,10 +220,13 @@ const PartText = (props: { part: Part }) => {
     if (part.type !== "text" || part.synthetic) return undefined
     return sync().data.part_text_accum_delta[part.id] ?? part.text
   }
+  const streaming = () => props.part.type === "text" && props.part.time !== undefined && !props.part.time.end
   const tool = () => (props.part.type === "tool" ? props.part : undefined)
   return (
     <Switch>
-      <Match when={text()}>{(text) => <p data-slot="text">{text()}</p>}</Match>
+      <Match when={text()}>
+        {(text) => <Markdown text={text()} cacheKey={props.part.id} streaming={streaming()} />}
+      </Match>
       <Match when={tool()}>
         {(tool) => (
           <p data-slot="tool" data-state={tool().state.status}>

@@ -1,5 +1,5 @@
 /** Puts a text on the clipboard and says whether it got there. Never rejects. */
-export const copyText = async (text: string): Promise<boolean> => {
+export const writeClipboard = async (text: string): Promise<boolean> => {
   try {
     await navigator.clipboard.writeText(text)
     return true

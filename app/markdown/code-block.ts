@@ -1,0 +1,84 @@
+import { createCopyButton, disposeCopyButtons, type CopyLabels } from "./copy-button.tsx"
+import { preClasses } from "./parser.ts"
+import type { HighlightToken } from "./protocol.ts"
+import { createBlockElement, type RenderedCodeBlock } from "./rendered.ts"
+
+const shells = new Set(["bash", "sh", "shell", "zsh", "fish", "console", "terminal"])
+
+/** What the spans of a streamed code block's element show now. */
+const shown = new WeakMap<Element, RenderedCodeBlock>()
+
+export const hasNewLayout = (): boolean => document.body.hasAttribute("data-new-layout")
+
+export const applyCodeMetadata = (wrapper: HTMLElement, language: string | undefined): void => {
+  const name = hasNewLayout() ? language : undefined
+  if (name) wrapper.dataset.language = name
+  else delete wrapper.dataset.language
+  if (name && shells.has(name.toLowerCase())) wrapper.dataset.codeKind = "shell"
+  else delete wrapper.dataset.codeKind
+}
+
+/** Gives a `pre` its wrapper and its copy button. Sanitised HTML can't bring a wrapper of its own. */
+export const ensureCodeWrapper = (pre: HTMLElement, labels: () => CopyLabels): void => {
+  if (!pre.parentNode) return
+  const wrapper = document.createElement("div")
+  wrapper.dataset.component = "markdown-code"
+  applyCodeMetadata(wrapper, /(?:^|\s)language-(\S+)/.exec(pre.querySelector("code")?.className ?? "")?.[1])
+  pre.replaceWith(wrapper)
+  wrapper.append(pre, createCopyButton(labels))
+}
+
+/** Puts a streamed code block in the place of `current`, or behind the others. Growing code only gains spans. */
+export const updateCodeBlock = (
+  root: HTMLElement,
+  current: HTMLElement | undefined,
+  block: RenderedCodeBlock,
+  labels: () => CopyLabels,
+): void => {
+  if (current?.dataset.markdownKey === block.key && shown.has(current)) return fill(current, block)
+  const element = createBlockElement(block.key, block.hash)
+  const pre = element.appendChild(document.createElement("pre"))
+  pre.className = preClasses
+  pre.append(document.createElement("code"))
+  ensureCodeWrapper(pre, labels)
+  fill(element, block)
+  if (!current) return root.append(element)
+  disposeCopyButtons(current)
+  current.replaceWith(element)
+}
+
+export const isCodeBlockElement = (element: Element): boolean => shown.has(element)
+
+const fill = (element: HTMLElement, block: RenderedCodeBlock) => {
+  const last = shown.get(element)
+  if (last === block) return
+  shown.set(element, block)
+  const code = element.querySelector("code")!
+  element.dataset.markdownHash = block.hash
+  element.dataset.markdownComplete = String(block.complete)
+  applyCodeMetadata(element.firstElementChild as HTMLElement, block.language)
+  code.className = `language-${block.language}`
+
+  const continues =
+    last?.language === block.language &&
+    last.generation === block.generation &&
+    last.stable.length <= block.stable.length &&
+    block.raw.startsWith(last.raw)
+  const kept = continues ? last.stable.length : 0
+  const prior = continues ? last.unstable : []
+  const tail = [...block.stable.slice(kept), ...block.unstable]
+  let common = 0
+  while (sameToken(prior[common], tail[common])) common++
+  for (let count = code.childNodes.length; count > kept + common; count--) code.lastChild!.remove()
+  for (const token of tail.slice(common)) code.append(tokenSpan(token))
+}
+
+const sameToken = (one: HighlightToken | undefined, other: HighlightToken | undefined) =>
+  one !== undefined && other !== undefined && one[0] === other[0] && one[1] === other[1]
+
+const tokenSpan = ([text, style]: HighlightToken) => {
+  const span = document.createElement("span")
+  span.textContent = text
+  if (style) span.setAttribute("style", style)
+  return span
+}

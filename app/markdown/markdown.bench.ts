@@ -1,0 +1,31 @@
+import { openApp } from "../../testkit/drivers/app.ts"
+import { send } from "../../testkit/drivers/screens/composer.ts"
+import { newSession } from "../../testkit/drivers/screens/home.ts"
+import { home } from "../../testkit/setup/home.ts"
+
+const section = (at: number) =>
+  `## Section ${at}\n\n${"Some **words** with `src/main.ts` among them. ".repeat(12)}\n\n- one\n- two\n\n` +
+  `\`\`\`ts\n${`export const value${at} = compute("${at}", 42)\n`.repeat(8)}\`\`\`\n\n`
+let text = ""
+for (let at = 0; text.length < 200_000; at++) text += section(at)
+
+const script = [{ every: 2, steps: [{ text: `${text}The end.`.match(/[^]{1,25}/g)! }] }]
+const { page, quit } = await openApp(home, { script })
+await newSession(page)
+await page.evaluate(`{
+  globalThis.longest = 0
+  globalThis.replaced = 0
+  new PerformanceObserver((list) => {
+    for (const { duration } of list.getEntries()) longest = Math.max(longest, duration)
+  }).observe({ type: "longtask" })
+  // a block is finished once two more stand behind it
+  new MutationObserver((records) => {
+    for (const { removedNodes, nextSibling } of records)
+      if (removedNodes[0]?.dataset?.markdownKey && nextSibling?.nextSibling) replaced++
+  }).observe(document.body, { childList: true, subtree: true })
+}`)
+await send(page, "Write")
+await page.waitForFunction(`[...document.querySelectorAll("[data-markdown-block]:last-child")].at(-1)?.textContent.includes("The end.")`, undefined, { polling: 500, timeout: 120_000 })
+console.log(`200 KB at 500 deltas a second, longest task (0: none over 50 ms): ${Math.round(await page.evaluate("longest"))} ms`)
+console.log(`finished blocks whose element was replaced: ${await page.evaluate<number>("replaced")}`)
+await quit()

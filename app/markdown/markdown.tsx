@@ -1,0 +1,128 @@
+import { createEffect, createMemo, createRenderEffect, createSignal, createUniqueId } from "solid-js"
+import { onCleanup, splitProps, untrack, type JSX } from "solid-js"
+import { classesOf, type ClassProps } from "../ui/class-list.ts"
+import { useI18n } from "../ui/i18n.tsx"
+import { preloadMarkdown } from "./cache.ts"
+import { updateCodeBlock } from "./code-block.ts"
+import { disposeCopyButtons, setupCodeCopy } from "./copy-button.tsx"
+import type { ResolveFileReference } from "./decorate.ts"
+import { mathReady } from "./math.ts"
+import { completedProjection, pendingProjection, project, type MarkdownProjection } from "./projection.ts"
+import { createRenderer } from "./renderer.ts"
+import { canSanitizeMarkdownSync } from "./sanitize.ts"
+import { SYNC_STREAM_MAX_CHARS } from "./settings.ts"
+import { setupStudioImages } from "./studio-images.ts"
+import { updateTextBlock } from "./text-block.ts"
+import { disposeMarkdownProjection, projectMarkdown } from "./worker-client.ts"
+import "./markdown.css"
+
+export interface MarkdownProps
+  extends Omit<JSX.HTMLAttributes<HTMLDivElement>, "class" | "classList" | "children">, ClassProps {
+  text: string
+  /** Names the text across mounts, such as a part's id. */
+  cacheKey?: string | undefined
+  /** The text is still growing. */
+  streaming?: boolean | undefined
+  /** Makes buttons of references to files. The host takes their clicks, by `data-workspace-file`. */
+  resolveFileReference?: ResolveFileReference | undefined
+  /** Shows links to the studio's pictures as pictures, and takes a click on one. */
+  previewStudioImage?: ((address: string, alt: string) => void) | undefined
+}
+
+/** A text set as a document, kept current block by block while it grows. Nothing in it can act in the window. */
+export const Markdown = (props: MarkdownProps) => {
+  const [own, rest] = splitProps(props, [
+    "text",
+    "cacheKey",
+    "streaming",
+    "resolveFileReference",
+    "previewStudioImage",
+    "class",
+    "classList",
+  ])
+  const i18n = useI18n()
+  const owner = createUniqueId()
+  const root = (<div dir="auto" {...rest} data-component="markdown" classList={classesOf(own)} />) as HTMLDivElement
+  const text = createMemo(() => own.text)
+  const streaming = createMemo(() => own.streaming === true)
+  const streamed = createMemo<boolean>((before) => before || streaming(), false)
+  const short = () => text().length <= SYNC_STREAM_MAX_CHARS
+  const onPageThread = createMemo(() => streaming() && short() && canSanitizeMarkdownSync())
+  const projection = createProjection(owner, { text, streaming, streamed, onPageThread })
+
+  const [answered, setAnswered] = createSignal(undefined, { equals: false })
+  const renderer = createRenderer(owner, setAnswered)
+  const labels = () => ({ copy: i18n.t("ui.message.copy"), copied: i18n.t("ui.message.copied") })
+
+  // not an effect: whoever measures the view at its mount finds it filled
+  createRenderEffect(() => {
+    answered()
+    mathReady()
+    const input = {
+      projection: projection(),
+      cacheKey: own.cacheKey,
+      synchronous: onPageThread() || (streamed() && !streaming() && canSanitizeMarkdownSync()),
+    }
+    const options = {
+      labels,
+      resolveFileReference: own.resolveFileReference,
+      studioImageLabel: own.previewStudioImage && !streaming() ? i18n.t("ui.imagePreview.alt") : undefined,
+    }
+    untrack(() => {
+      const blocks = renderer.show(input)
+      const elements = [...root.children] as HTMLElement[]
+      blocks.forEach((block, index) =>
+        block.mode === "code"
+          ? updateCodeBlock(root, elements[index], block, labels)
+          : updateTextBlock(root, elements[index], block, options),
+      )
+      for (const element of elements.slice(blocks.length)) {
+        disposeCopyButtons(element)
+        element.remove()
+      }
+    })
+  })
+
+  // the next view of this text is a static one, and looks for it in one piece
+  createEffect(() => {
+    if (streamed() && !streaming() && short() && own.cacheKey) preloadMarkdown(text(), own.cacheKey).catch(() => {})
+  })
+  createEffect(() => {
+    if (own.previewStudioImage) onCleanup(setupStudioImages(root, own.previewStudioImage))
+  })
+  onCleanup(setupCodeCopy(root))
+  onCleanup(() => renderer.dispose())
+  return root
+}
+
+/** The text's blocks. The page cuts a short stream itself, and carries a long one on from the last cut that it has. */
+const createProjection = (owner: string, view: Record<"streaming" | "streamed" | "onPageThread", () => boolean> & { text: () => string }) => {
+  const [fromWorker, setFromWorker] = createSignal<MarkdownProjection>()
+  let local: { projection: MarkdownProjection; live: boolean } | undefined
+
+  createEffect(() => {
+    // superseded or failed: the next text asks again, and what is there stays
+    if (view.streamed() && !view.onPageThread())
+      projectMarkdown(owner, view.text(), view.streaming()).then(setFromWorker, () => {})
+  })
+  onCleanup(() => disposeMarkdownProjection(owner))
+
+  return createMemo((): MarkdownProjection => {
+    const text = view.text()
+    const live = view.streaming()
+    if (!text) return pendingProjection(text)
+    if (!view.streamed()) return completedProjection(text)
+    if (local?.projection.text === text && local.live === live) return local.projection
+
+    const extended = (earlier: MarkdownProjection | undefined) => (earlier && text.startsWith(earlier.text) ? earlier : undefined)
+    const previous = extended(local?.projection) ?? extended(fromWorker())
+    if (!previous && live && !view.onPageThread()) return fromWorker() ?? pendingProjection(text)
+    try {
+      local = { projection: project(previous, text, live), live }
+      return local.projection
+    } catch {
+      // nested too deeply for the lexer's stack
+      return live ? pendingProjection(text) : completedProjection(text)
+    }
+  })
+}

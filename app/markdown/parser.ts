@@ -1,0 +1,56 @@
+import { Marked, type TokenizerAndRendererExtension, type Tokens } from "marked"
+import { KestruneTheme } from "./kestrune-theme.ts"
+
+/** The highlighter's own marks on a `pre`. Uncoloured code has them too, so that all code looks alike. */
+export const preClasses = `shiki ${KestruneTheme.name}`
+
+const entities: Record<string, string> = { "&": "&amp;", "<": "&lt;", ">": "&gt;", '"': "&quot;", "'": "&#39;" }
+
+export const escapeHtml = (text: string): string => text.replace(/[&<>"']/g, (char) => entities[char]!)
+
+/** A text as HTML that shows it as it was written. */
+export const plainText = (text: string): string => escapeHtml(text).replace(/\r\n?|\n/g, "<br>")
+
+/** The language that a fence's info string names. */
+export const language = (info: string | undefined): string | undefined =>
+  info?.trim().split(/\s/, 1)[0]?.toLowerCase() || undefined
+
+// Formulas leave the parser as their source. They are typeset after sanitising, so that the sanitiser needn't let the
+// typesetter's classes and positions through.
+const inlineMath: TokenizerAndRendererExtension = {
+  name: "inlineMath",
+  level: "inline",
+  start: (src) => (src.includes("\\(") ? src.indexOf("\\(") : undefined),
+  tokenizer(src) {
+    const found = /^\\\(((?:\\.|[^\\\n])*?)\\\)/.exec(src)
+    return found ? { type: "inlineMath", raw: found[0], text: found[1]!.trim() } : undefined
+  },
+  renderer: (token) => `<span class="math-inline">${escapeHtml(token.text)}</span>`,
+}
+
+const blockMath: TokenizerAndRendererExtension = {
+  name: "blockMath",
+  level: "block",
+  tokenizer(src) {
+    const found = /^\$\$\n([^]+?)\n\$\$(?:\n|$)/.exec(src)
+    return found ? { type: "blockMath", raw: found[0], text: found[1]!.trim() } : undefined
+  },
+  renderer: (token) => `<div class="math-display">${escapeHtml(token.text)}</div>\n`,
+}
+
+/**
+ * The one dialect of both threads. `highlighted` gives a code block's content as HTML; without it code is uncoloured.
+ * The HTML is not sanitised.
+ */
+export const createMarkdownParser = (highlighted?: (code: Tokens.Code) => string | undefined): Marked =>
+  new Marked({
+    gfm: true,
+    extensions: [inlineMath, blockMath],
+    renderer: {
+      code(token) {
+        const name = language(token.lang)
+        const mark = name ? ` class="language-${escapeHtml(name)}"` : ""
+        return `<pre class="${preClasses}"><code${mark}>${highlighted?.(token) ?? escapeHtml(token.text)}</code></pre>\n`
+      },
+    },
+  })

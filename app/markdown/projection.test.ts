@@ -1,0 +1,60 @@
+import { expect, it } from "vitest"
+import { inlineCodeKind } from "./inline-code.ts"
+import { project, stream, type MarkdownProjection } from "./projection.ts"
+import { studioImageUrl } from "./studio-images.ts"
+
+const brief = (text: string) => stream(text, true).map(({ mode, src, complete }) => [mode, src, complete])
+
+it.each([
+  ["# A\n\nsome **bo", [["full", "# A\n\n", undefined], ["live", "some **bo**", undefined]]],
+  ["see [the do", [["live", "see the do", undefined]]],
+  ["\n\n", [["live", "\n\n", undefined]]],
+  ["```", [["code", "", undefined]]],
+  ["```ts\nlet a\n", [["code", "let a\n", undefined]]],
+  ["````\n```\n````\n", [["code", "```", true]]],
+  ["[a]\n\nb\n\n[a]: /x\n", [["live", "[a]\n\nb\n\n[a]: /x\n", undefined]]],
+  ["a\n\n```\n[a]: /x\n```", [["full", "a\n\n", undefined], ["code", "[a]: /x", true]]],
+])("cuts the streaming text %j", (text, blocks) => expect(brief(text)).toEqual(blocks))
+
+it.each([
+  "# A\n\none\n\n1. a\n\n2. b\n\n```TypeScript x\nlet a = `b`\n\nlet c\n```\n\nend\n===\n",
+  "a\n\nb\n\n$$\nx\n\ny\n\nz\n\nw\n$$\n\nc",
+  "a\r\n\r\nb\r\n\r\nc\r\n\r\n```js\r\nx\r\ny\r\n```\r\nd",
+  "a\n\nb\n\n  ~~~\n  x\n   y\n  ~~~\n\n[c]\n\nd\n\ne\n\n[c]: /x\n",
+])("gives the same blocks a character at a time as at once: %j", (text) => {
+  let projection: MarkdownProjection | undefined
+  for (let end = 1; end <= text.length; end++) {
+    projection = project(projection, text.slice(0, end), true)
+    expect(projection.blocks).toEqual(stream(projection.text, true))
+  }
+})
+
+it("finishes what was live or open, and takes another text in one piece", () => {
+  const finish = (text: string) => project(project(undefined, text, true), text, false).blocks.at(-1)
+  expect(finish("a\n\n**b")).toEqual({ raw: "**b", src: "**b", mode: "full" })
+  expect(finish("```c\nx")).toMatchObject({ src: "x", language: "c", complete: true })
+  expect(project(project(undefined, "a", true), "b\n\nc", false).blocks).toHaveLength(1)
+})
+
+it.each([
+  ["HTTPS://example.org", "url"],
+  ["ftp://example.org/a", undefined],
+  ["/help", undefined],
+  ["/usr/bin", "path"],
+  ["a.b(c)", undefined],
+  ["Main.RS", "path"],
+  ["Dockerfile", "path"],
+  ["makefile.old", "path"],
+  ["photo.png", undefined],
+  ["1.2", undefined],
+  ["constructor", undefined],
+])("takes the inline code %s for %s", (text, kind) => expect(inlineCodeKind(text)).toBe(kind))
+
+it.each([
+  ["https://media.corvane.invalid/media/a_1.PNG?w=2", true],
+  ["https://cdn.corvane.invalid/studio/a/b.webp", true],
+  ["https://cdn.corvane.invalid/studio/a.webp?x", false],
+  ["https://u@media.corvane.invalid/media/a.png", false],
+  ["https://media.corvane.invalid.example.org/media/a.png", false],
+  ["https://media.corvane.invalid/media/a.svg", false],
+])("knows whether %s is the studio's picture", (address, is) => expect(studioImageUrl(address)).toBe(is ? address : undefined))

@@ -1,0 +1,191 @@
+import { checksum } from "../../contract/encode.ts"
+import { cacheEntry, takeCachedMarkdown, touchCachedMarkdown, type MarkdownCacheEntry } from "./cache.ts"
+import { createMarkdownParser, plainText } from "./parser.ts"
+import type { MarkdownProjection, MarkdownProjectionBlock } from "./projection.ts"
+import type { RenderedBlock, RenderedCodeBlock, RenderedTextBlock } from "./rendered.ts"
+import { SYNC_BLOCK_MAX_CHARS } from "./settings.ts"
+import {
+  disposeStreamingCode,
+  highlightStreamingCode,
+  markdownBlockKey,
+  MarkdownWorkerDisposedError,
+  MarkdownWorkerSupersededError,
+  MarkdownWorkerUnavailableError,
+  parseMarkdown,
+} from "./worker-client.ts"
+
+export interface RenderInput {
+  readonly projection: MarkdownProjection
+  readonly cacheKey: string | undefined
+  /** Text blocks are parsed on the page's thread where that is cheap. */
+  readonly synchronous: boolean
+}
+
+/** A block of the projection with where it stands. */
+interface Placed {
+  readonly block: MarkdownProjectionBlock
+  readonly index: number
+  readonly key: string
+  readonly entryKey: () => string
+}
+
+const pageParser = createMarkdownParser()
+
+/**
+ * Turns one view's projections into what it shows. `show` answers at once with the best that there is, and asks the
+ * worker for the rest; `changed` says when showing again would give more. One pass is at the worker at a time, so a
+ * fast stream skips texts and never queues them.
+ */
+export const createRenderer = (owner: string, changed: () => void) => {
+  /** By index, the last true rendering of a block. It may be of an earlier text. */
+  const rendered: (RenderedBlock | undefined)[] = []
+  let codeKeys = new Set<string>()
+  let passing = false
+  let disposed = false
+  /** The last projection whose pass failed, until a later one succeeds. */
+  let failed: MarkdownProjection | undefined
+
+  const show = (input: RenderInput): RenderedBlock[] => {
+    const { projection } = input
+    const placed = place(owner, input)
+    const missing: Placed[] = []
+    const blocks = placed.map((one) => {
+      const done = finished(one) ?? renderAtOnce(one, input.synchronous)
+      if (done) return (rendered[one.index] = done)
+      missing.push(one)
+      return meanwhile(one, rendered[one.index])
+    })
+    rendered.length = placed.length
+    keepCodeKeys(new Set(placed.filter(({ block }) => block.mode === "code").map(({ key }) => key)))
+
+    if (!missing.length) failed = undefined
+    else if (!passing && failed !== projection) void pass(projection, missing)
+    if (!failed || input.synchronous || !projection.text) return blocks
+    return [plainBlock(`${owner}:fallback`, "full", projection.text)]
+  }
+
+  const finished = ({ block, index, key }: Placed) => {
+    const last = rendered[index]
+    if (last?.key !== key || last.mode !== block.mode || last.raw !== block.raw) return undefined
+    return last.mode !== "code" || last.complete === Boolean(block.complete) ? last : undefined
+  }
+
+  const pass = async (projection: MarkdownProjection, missing: readonly Placed[]) => {
+    passing = true
+    const results = await Promise.allSettled(
+      missing.map(async (one) => {
+        rendered[one.index] = await (one.block.mode === "code" ? highlight(one) : parse(one))
+      }),
+    )
+    passing = false
+    failed = results.some(({ status }) => status === "rejected") ? projection : undefined
+    if (!disposed) changed()
+  }
+
+  const keepCodeKeys = (keys: Set<string>) => {
+    for (const key of codeKeys) if (!keys.has(key)) disposeStreamingCode(key)
+    codeKeys = keys
+  }
+
+  return {
+    show,
+    dispose(): void {
+      disposed = true
+      keepCodeKeys(new Set())
+    },
+  }
+}
+
+const place = (owner: string, { projection, cacheKey }: RenderInput): Placed[] => {
+  let base = cacheKey
+  return projection.blocks.map((block, index) => ({
+    block,
+    index,
+    key: markdownBlockKey(owner, cacheKey, index, block.mode),
+    entryKey: () => `${(base ||= checksum(projection.text))}:${index}:${block.mode}`,
+  }))
+}
+
+/** From the cache, or by the page's own parser. That one takes no long block, and none that may hold code. */
+const renderAtOnce = (one: Placed, synchronous: boolean): RenderedTextBlock | undefined => {
+  const { block } = one
+  if (block.mode === "code") return undefined
+  const cached = takeCachedMarkdown(one.entryKey(), block.raw)
+  if (cached) return textBlock(one, cached)
+  if (!synchronous || block.src.length > SYNC_BLOCK_MAX_CHARS || /```|~~~/.test(block.src)) return undefined
+  try {
+    return store(one, pageParser.parse(block.src, { async: false }))
+  } catch {
+    // nested too deeply for the parser's stack
+    return { ...plainBlock(one.key, block.mode, block.src), raw: block.raw }
+  }
+}
+
+const parse = async (one: Placed) => store(one, await parseMarkdown(one.block.src))
+
+const store = (one: Placed, unsafeHtml: string) => {
+  const entry = cacheEntry(one.block.raw, unsafeHtml)
+  if (one.block.mode === "full") touchCachedMarkdown(one.entryKey(), entry)
+  return textBlock(one, entry)
+}
+
+const textBlock = ({ key, block }: Placed, entry: MarkdownCacheEntry): RenderedTextBlock => ({
+  ...entry,
+  key,
+  mode: block.mode === "live" ? "live" : "full",
+})
+
+const highlight = async (one: Placed): Promise<RenderedCodeBlock> => {
+  const plain = plainCode(one)
+  try {
+    const { language, generation, stable, unstable } = await highlightStreamingCode(
+      one.key,
+      one.block.src,
+      plain.language,
+      plain.complete,
+    )
+    // a finished key starts counting anew, and its tokens continue nobody's
+    return { ...plain, language, generation: plain.complete ? -1 : generation, stable, unstable }
+  } catch (error) {
+    const expected = [MarkdownWorkerDisposedError, MarkdownWorkerSupersededError, MarkdownWorkerUnavailableError]
+    if (!expected.some((kind) => error instanceof kind)) console.error("Markdown highlighting worker failed", error)
+    return plain
+  }
+}
+
+/** What stands for a block until the worker has answered: its last rendering while it only grows, else its text. */
+const meanwhile = (one: Placed, last: RenderedBlock | undefined): RenderedBlock => {
+  const { block } = one
+  const grown = last !== undefined && block.raw.startsWith(last.raw)
+  if (block.mode === "code") return grown && last.mode === "code" ? withPendingCode(last, block) : plainCode(one)
+  // a tail gives its last characters to the next block when that begins
+  const reusable = last && last.mode !== "code" && (grown || (last.mode === "live" && last.raw.startsWith(block.raw)))
+  return reusable ? last : plainBlock(one.key, block.mode, block.src)
+}
+
+const withPendingCode = (last: RenderedCodeBlock, block: MarkdownProjectionBlock): RenderedCodeBlock => {
+  const source = [...last.stable, ...last.unstable].map(([text]) => text).join("")
+  if (block.complete || block.src.length <= source.length || !block.src.startsWith(source)) return last
+  const unstable = [...last.unstable, [block.src.slice(source.length), ""] as const]
+  return { ...last, raw: block.raw, hash: String(block.raw.length), unstable }
+}
+
+const plainBlock = (key: string, mode: "full" | "live", text: string): RenderedTextBlock => ({
+  key,
+  mode,
+  raw: text,
+  hash: `plain:${checksum(text)}`,
+  html: `<p>${plainText(text)}</p>`,
+})
+
+const plainCode = ({ key, block }: Placed): RenderedCodeBlock => ({
+  key,
+  mode: "code",
+  raw: block.raw,
+  hash: String(block.raw.length),
+  complete: Boolean(block.complete),
+  language: block.language ?? "text",
+  generation: 0,
+  stable: [],
+  unstable: [[block.src, ""]],
+})

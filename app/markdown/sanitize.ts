@@ -1,0 +1,86 @@
+// An answer is a stranger's text. What is let through can neither act, nor load anything, nor pass for a part of the
+// application: whatever is not named here goes.
+import createPurifier, { type Config } from "dompurify"
+import { preClasses } from "./parser.ts"
+import { studioImageUrl } from "./studio-images.ts"
+
+const words = (list: string) => list.trim().split(/\s+/)
+
+const config = {
+  USE_PROFILES: { mathMl: true },
+  ADD_TAGS: words(`
+    a abbr b bdi bdo blockquote br caption cite code col colgroup dd del details dfn div dl dt em figcaption figure h1 h2
+    h3 h4 h5 h6 hr i img input ins kbd li mark ol p pre q rp rt ruby s samp small span strike strong sub summary sup
+    table tbody td tfoot th thead time tr tt u ul var wbr svg path`),
+  ADD_ATTR: words(`
+    alt checked class colspan d disabled href lang open preserveAspectRatio reversed rowspan scope src start style title
+    type value viewBox xmlns`),
+  FORBID_TAGS: ["style", "mglyph"],
+  ALLOW_DATA_ATTR: false,
+  ALLOW_ARIA_ATTR: false,
+  SANITIZE_NAMED_PROPS: true,
+  // Besides the web and mail, what may name a file: "file:", a drive, "main.rs:12", anything without a scheme. Those
+  // become file references or text, never links.
+  ALLOWED_URI_REGEXP:
+    /^(?:(?:https?|mailto|file):|[a-z]:(?:[\\/]|%5c)|[\w-]*\.[\w.-]+(?::\d+){1,2}$|[^a-z]|[a-z+.-]+(?:[^a-z+.:-]|$))/i,
+  RETURN_DOM: true,
+} satisfies Config
+
+/** None of these takes an address or moves anything. */
+const styleProperties = words("color background-color font-style font-weight text-decoration-line text-align")
+
+const purifier = typeof window === "undefined" ? undefined : createPurifier(window)
+
+export const canSanitizeMarkdownSync = (): boolean => purifier?.isSupported === true
+
+/** The empty text where nothing can sanitise: HTML is never passed on as it is. */
+export const sanitizeMarkdown = (html: string): string => {
+  if (!purifier?.isSupported) return ""
+  // the result lies in a document of its own, where nothing loads
+  const body = purifier.sanitize(html, config) as HTMLElement
+  for (const element of body.querySelectorAll<HTMLElement>("[class], [style]")) restrictLook(element)
+  for (const element of body.querySelectorAll(":not(a)[href], :not(img)[src]")) {
+    if (element.localName !== "a") element.removeAttribute("href")
+    element.removeAttribute("src")
+  }
+  for (const input of body.querySelectorAll("input")) if (input.type !== "checkbox" || !input.disabled) input.remove()
+  for (const image of body.querySelectorAll("img")) restrictImage(image)
+  for (const anchor of body.querySelectorAll("a")) hardenLink(anchor)
+  return body.innerHTML
+}
+
+const restrictLook = (element: HTMLElement) => {
+  const classes = element.getAttribute("class")
+  if (classes === "math-inline" || classes === "math-display") element.setAttribute("data-markdown-math", classes.slice(5))
+  const isCodeMark =
+    (element.localName === "pre" && classes === preClasses) ||
+    (element.localName === "code" && /^language-\S+$/.test(classes ?? ""))
+  if (!isCodeMark) element.removeAttribute("class")
+
+  if (!element.hasAttribute("style")) return
+  const kept = styleProperties.flatMap((name) => {
+    const value = element.style.getPropertyValue(name)
+    return value && value !== "initial" ? [`${name}:${value}`] : []
+  })
+  if (kept.length) element.setAttribute("style", kept.join(";"))
+  else element.removeAttribute("style")
+}
+
+/** Fetching a picture would tell its address's owner whatever the address spells out. So the user has to ask for it. */
+const restrictImage = (image: HTMLImageElement) => {
+  const address = image.getAttribute("src") ?? ""
+  if (/^data:image\//i.test(address) || studioImageUrl(address)) return image.setAttribute("referrerpolicy", "no-referrer")
+  const label = image.alt || address
+  if (!address || image.closest("a")) return image.replaceWith(label)
+  const link = image.ownerDocument.createElement("a")
+  link.setAttribute("href", address)
+  link.textContent = label
+  image.replaceWith(link)
+}
+
+/** No link steers the page itself. */
+const hardenLink = (anchor: Element) => {
+  anchor.setAttribute("class", "external-link")
+  anchor.setAttribute("target", "_blank")
+  anchor.setAttribute("rel", "noopener noreferrer")
+}

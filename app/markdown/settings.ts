@@ -1,0 +1,14 @@
+/** The longest streamed text that the page's own thread cuts into blocks and parses. */
+export const SYNC_STREAM_MAX_CHARS = 24_000
+/** The longest block that the page's own thread parses. */
+export const SYNC_BLOCK_MAX_CHARS = 8000
+/** Rendered blocks that the page keeps. */
+export const cachedBlocks = 200
+/** Code blocks whose tokens are kept while they grow. */
+export const liveCodeKeys = 200
+/** A longer line of code stays uncoloured: a grammar would take seconds over it. */
+export const longestHighlightedLine = 20_000
+/** The largest size, in em, that a formula may ask for. */
+export const largestMathSize = 30
+/** How long a copy button shows its check mark, in milliseconds. */
+export const copiedFor = 2000

@@ -1,0 +1,88 @@
+import { expect, it } from "vitest"
+import { createLatestWorkerQueue } from "./latest-queue.ts"
+import type { ToWorker } from "./protocol.ts"
+import { liveCodeKeys } from "./settings.ts"
+import {
+  createMarkdownClient,
+  MarkdownWorkerDisposedError,
+  MarkdownWorkerSupersededError,
+  MarkdownWorkerUnavailableError,
+  type MarkdownWorker,
+  type StreamingCodeState,
+} from "./worker-client.ts"
+import { createMarkdownService } from "./worker-service.ts"
+
+/** The client with the worker's service in this thread. */
+const connect = () => {
+  const events = new EventTarget()
+  const posted: ToWorker[] = []
+  const receive = createMarkdownService((data) => events.dispatchEvent(new MessageEvent("message", { data })))
+  const worker = Object.assign(events, {
+    postMessage(message: ToWorker) {
+      posted.push(message)
+      setTimeout(() => receive(message))
+    },
+    terminate() {},
+  })
+  return { ...createMarkdownClient(() => worker as unknown as MarkdownWorker), posted, events }
+}
+const source = ({ stable, unstable }: StreamingCodeState) => [...stable, ...unstable].map(([text]) => text).join("")
+
+it("colours growing code without starting over, and starts over for another text", async () => {
+  const { highlightStreamingCode: highlight } = connect()
+  const first = await highlight("k", "const a = 1\nlet", "ts")
+  const second = await highlight("k", "const a = 1\nlet b\n", "ts")
+  expect(first.stable[0]).toEqual(["const", "color:var(--code-keyword)"])
+  expect(second.stable.slice(0, first.stable.length)).toEqual(first.stable)
+  expect([source(second), second.generation]).toEqual(["const a = 1\nlet b\n", 1])
+  const other = await highlight("k", "x", "ts")
+  expect([source(other), other.generation]).toEqual(["x", 2])
+})
+
+it("leaves code uncoloured whose language is unknown or whose line is endless", async () => {
+  const { highlightStreamingCode: highlight, parseMarkdown } = connect()
+  expect(await highlight("a", "x", "constructor", true)).toMatchObject({ language: "text", stable: [["x", ""]] })
+  const line = "let a = 1; ".repeat(100_000)
+  expect((await highlight("b", line, "js", true)).stable).toEqual([[line, ""]])
+  expect(await parseMarkdown('```"><b>\n<i>\n```')).toContain('class="language-&quot;&gt;&lt;b&gt;">&lt;i&gt;<')
+})
+
+it("skips the texts between the one at the worker and the latest, and fails those of a disposed key", async () => {
+  const { highlightStreamingCode: highlight, disposeStreamingCode, posted } = connect()
+  const asked = await Promise.allSettled(["a", "ab", "abc"].map((text) => highlight("k", text, "text")))
+  expect(asked[1]).toMatchObject({ reason: expect.any(MarkdownWorkerSupersededError) })
+  expect(posted).toMatchObject([{ text: "a" }, { text: "abc" }])
+
+  const disposed = highlight("k", "abcd", "text")
+  disposeStreamingCode("k")
+  await expect(disposed).rejects.toBeInstanceOf(MarkdownWorkerDisposedError)
+
+  const many = await Promise.allSettled(Array.from({ length: liveCodeKeys + 1 }, (_, at) => highlight(`${at}`, "x", "text")))
+  expect(many.map(({ status }) => status).lastIndexOf("rejected")).toBe(0)
+})
+
+it("fails one request for a text that overflows the parser, and all of them for good once the worker fails", async () => {
+  const { parseMarkdown, projectMarkdown, events } = connect()
+  await expect(parseMarkdown(">".repeat(20_000))).rejects.toThrow(/stack/i)
+  expect(await parseMarkdown("*a*")).toContain("<em>a</em>")
+
+  const open = Promise.allSettled([projectMarkdown("k", "a", true), projectMarkdown("k", "ab", true)])
+  events.dispatchEvent(Object.assign(new Event("error"), { message: "gone" }))
+  expect(await open).toMatchObject([{ reason: { message: "gone" } }, { reason: expect.any(MarkdownWorkerSupersededError) }])
+  await expect(parseMarkdown("a")).rejects.toBeInstanceOf(MarkdownWorkerUnavailableError)
+})
+
+it("keeps a superseded request's place in line, and disposes behind what is queued", async () => {
+  const log: string[] = []
+  const queue = createLatestWorkerQueue<{ key: string; name: string }>({
+    run: ({ name }) => void log.push(name),
+    supersede: ({ name }) => log.push(`-${name}`),
+    dispose: (key) => log.push(`dispose ${key}`),
+  })
+  for (const name of ["a1", "b1", "a2", "c1"]) queue.highlight({ key: name[0]!, name })
+  queue.dispose("b")
+  queue.highlight({ key: "b", name: "b2" })
+  expect(queue.pending()).toBe(3)
+  await queue.idle()
+  expect(log).toEqual(["-a1", "-b1", "a2", "c1", "dispose b", "b2"])
+})
