@@ -15,7 +15,9 @@ import { longestHighlightedLine } from "./settings.ts"
 const options = { theme: KestruneTheme.name, tokenizeMaxLineLength: longestHighlightedLine }
 
 const pairs = (tokens: readonly ThemedToken[]): HighlightToken[] =>
-  tokens.filter((token) => token.content).map((token) => [token.content, stringifyTokenStyle(getTokenStyleObject(token))])
+  tokens
+    .filter((token) => token.content)
+    .map((token) => [token.content, stringifyTokenStyle(getTokenStyleObject(token))])
 
 export const createHighlighter = async () => {
   const highlighter: HighlighterCore = await createHighlighterCore({

@@ -25,7 +25,13 @@ await page.evaluate(`{
   }).observe(document.body, { childList: true, subtree: true })
 }`)
 await send(page, "Write")
-await page.waitForFunction(`[...document.querySelectorAll("[data-markdown-block]:last-child")].at(-1)?.textContent.includes("The end.")`, undefined, { polling: 500, timeout: 120_000 })
-console.log(`200 KB at 500 deltas a second, longest task (0: none over 50 ms): ${Math.round(await page.evaluate("longest"))} ms`)
+await page.waitForFunction(
+  `[...document.querySelectorAll("[data-markdown-block]:last-child")].at(-1)?.textContent.includes("The end.")`,
+  undefined,
+  { polling: 500, timeout: 120_000 },
+)
+console.log(
+  `200 KB at 500 deltas a second, longest task (0: none over 50 ms): ${Math.round(await page.evaluate("longest"))} ms`,
+)
 console.log(`finished blocks whose element was replaced: ${await page.evaluate<number>("replaced")}`)
 await quit()

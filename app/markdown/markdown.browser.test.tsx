@@ -21,10 +21,22 @@ const mount = (first: string, props: Partial<MarkdownProps> = {}) => {
 it.each([
   ['<button data-workspace-file="x" popovertarget="a" role="alert">Go</button>', "Go"],
   ['<form action="//x"><input name="a"><input type="checkbox"></form><dialog open>a</dialog>', "a"],
-  ['<p class="sr-only" style="position:fixed;background:url(//x);color:red" tabindex="0">a</p>', '<p style="color:red">a</p>'],
-  ['<video poster="//x"></video><table background="//x"></table><math href="//x"></math>', "<table></table><math></math>"],
-  ['<img src="data:image/png;base64,AA" srcset="//x" onerror="a()">', '<img src="data:image/png;base64,AA" referrerpolicy="no-referrer">'],
-  ['<img src="https://x/?s" alt="a">', '<a href="https://x/?s" class="external-link" target="_blank" rel="noopener noreferrer">a</a>'],
+  [
+    '<p class="sr-only" style="position:fixed;background:url(//x);color:red" tabindex="0">a</p>',
+    '<p style="color:red">a</p>',
+  ],
+  [
+    '<video poster="//x"></video><table background="//x"></table><math href="//x"></math>',
+    "<table></table><math></math>",
+  ],
+  [
+    '<img src="data:image/png;base64,AA" srcset="//x" onerror="a()">',
+    '<img src="data:image/png;base64,AA" referrerpolicy="no-referrer">',
+  ],
+  [
+    '<img src="https://x/?s" alt="a">',
+    '<a href="https://x/?s" class="external-link" target="_blank" rel="noopener noreferrer">a</a>',
+  ],
   ['<svg><image href="//x"/><use href="//x"/></svg><style>a{}</style><script>a()</script>', "<svg></svg>"],
 ])("sanitises %s", (html, clean) => expect(sanitizeMarkdown(html)).toBe(clean))
 
@@ -63,14 +75,18 @@ it("shows a text that is too deep for the parser as it was written", () => {
 
 it("makes links, file references and text of what looks like them", async () => {
   const resolveFileReference = (text: string) => (/main\.rs/.test(text) ? `resolved ${text}` : undefined)
-  const text = "[**a** `b`](https://a.example) `https://b.example/x).` `src/main.rs:12:3` [c](main.rs:4) [d](/d) `/help`"
+  const text =
+    "[**a** `b`](https://a.example) `https://b.example/x).` `src/main.rs:12:3` [c](main.rs:4) [d](/d) `/help`"
   const { root } = mount(text, { streaming: true, resolveFileReference })
   const all = (selector: string) => [...root.querySelectorAll<HTMLAnchorElement>(selector)]
   expect(all("a").map(({ href, textContent }) => [href, textContent])).toEqual([
     ["https://a.example/", "a b"],
     ["https://b.example/x", "https://b.example/x)."],
   ])
-  expect(all("button").map(({ dataset }) => dataset.workspaceFile)).toEqual(["resolved src/main.rs:12:3", "resolved main.rs:4"])
+  expect(all("button").map(({ dataset }) => dataset.workspaceFile)).toEqual([
+    "resolved src/main.rs:12:3",
+    "resolved main.rs:4",
+  ])
 })
 
 it("previews a studio picture on a plain click, once the answer is finished and unless the picture is broken", () => {
@@ -81,7 +97,8 @@ it("previews a studio picture on a plain click, once the answer is finished and 
   setStreaming(false)
   const image = root.querySelector("img")!
   root.parentElement!.addEventListener("click", (event) => event.preventDefault())
-  const click = (init = {}) => image.dispatchEvent(new MouseEvent("click", { bubbles: true, cancelable: true, ...init }))
+  const click = (init = {}) =>
+    image.dispatchEvent(new MouseEvent("click", { bubbles: true, cancelable: true, ...init }))
   click({ ctrlKey: true })
   click()
   image.dispatchEvent(new Event("error"))

@@ -96,7 +96,10 @@ export const Markdown = (props: MarkdownProps) => {
 }
 
 /** The text's blocks. The page cuts a short stream itself, and carries a long one on from the last cut that it has. */
-const createProjection = (owner: string, view: Record<"streaming" | "streamed" | "onPageThread", () => boolean> & { text: () => string }) => {
+const createProjection = (
+  owner: string,
+  view: Record<"streaming" | "streamed" | "onPageThread", () => boolean> & { text: () => string },
+) => {
   const [fromWorker, setFromWorker] = createSignal<MarkdownProjection>()
   let local: { projection: MarkdownProjection; live: boolean } | undefined
 
@@ -114,7 +117,8 @@ const createProjection = (owner: string, view: Record<"streaming" | "streamed" |
     if (!view.streamed()) return completedProjection(text)
     if (local?.projection.text === text && local.live === live) return local.projection
 
-    const extended = (earlier: MarkdownProjection | undefined) => (earlier && text.startsWith(earlier.text) ? earlier : undefined)
+    const extended = (earlier: MarkdownProjection | undefined) =>
+      earlier && text.startsWith(earlier.text) ? earlier : undefined
     const previous = extended(local?.projection) ?? extended(fromWorker())
     if (!previous && live && !view.onPageThread()) return fromWorker() ?? pendingProjection(text)
     try {

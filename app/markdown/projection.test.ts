@@ -6,14 +6,26 @@ import { studioImageUrl } from "./studio-images.ts"
 const brief = (text: string) => stream(text, true).map(({ mode, src, complete }) => [mode, src, complete])
 
 it.each([
-  ["# A\n\nsome **bo", [["full", "# A\n\n", undefined], ["live", "some **bo**", undefined]]],
+  [
+    "# A\n\nsome **bo",
+    [
+      ["full", "# A\n\n", undefined],
+      ["live", "some **bo**", undefined],
+    ],
+  ],
   ["see [the do", [["live", "see the do", undefined]]],
   ["\n\n", [["live", "\n\n", undefined]]],
   ["```", [["code", "", undefined]]],
   ["```ts\nlet a\n", [["code", "let a\n", undefined]]],
   ["````\n```\n````\n", [["code", "```", true]]],
   ["[a]\n\nb\n\n[a]: /x\n", [["live", "[a]\n\nb\n\n[a]: /x\n", undefined]]],
-  ["a\n\n```\n[a]: /x\n```", [["full", "a\n\n", undefined], ["code", "[a]: /x", true]]],
+  [
+    "a\n\n```\n[a]: /x\n```",
+    [
+      ["full", "a\n\n", undefined],
+      ["code", "[a]: /x", true],
+    ],
+  ],
 ])("cuts the streaming text %j", (text, blocks) => expect(brief(text)).toEqual(blocks))
 
 it.each([
@@ -57,4 +69,6 @@ it.each([
   ["https://u@media.corvane.invalid/media/a.png", false],
   ["https://media.corvane.invalid.example.org/media/a.png", false],
   ["https://media.corvane.invalid/media/a.svg", false],
-])("knows whether %s is the studio's picture", (address, is) => expect(studioImageUrl(address)).toBe(is ? address : undefined))
+])("knows whether %s is the studio's picture", (address, is) =>
+  expect(studioImageUrl(address)).toBe(is ? address : undefined),
+)

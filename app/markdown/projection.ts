@@ -33,7 +33,8 @@ export const pendingProjection = (text: string): MarkdownProjection => ({
 export const project = (previous: MarkdownProjection | undefined, text: string, live: boolean): MarkdownProjection => {
   const earlier = previous && text.startsWith(previous.text) ? previous : undefined
   if (!earlier) return { text, blocks: stream(text, live) }
-  if (!live) return { text, blocks: (earlier.text === text ? earlier : project(earlier, text, true)).blocks.map(finalise) }
+  if (!live)
+    return { text, blocks: (earlier.text === text ? earlier : project(earlier, text, true)).blocks.map(finalise) }
 
   const tail = earlier.blocks.at(-1)
   const suffix = text.slice(earlier.text.length)

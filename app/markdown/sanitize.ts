@@ -51,7 +51,8 @@ export const sanitizeMarkdown = (html: string): string => {
 
 const restrictLook = (element: HTMLElement) => {
   const classes = element.getAttribute("class")
-  if (classes === "math-inline" || classes === "math-display") element.setAttribute("data-markdown-math", classes.slice(5))
+  if (classes === "math-inline" || classes === "math-display")
+    element.setAttribute("data-markdown-math", classes.slice(5))
   const isCodeMark =
     (element.localName === "pre" && classes === preClasses) ||
     (element.localName === "code" && /^language-\S+$/.test(classes ?? ""))
@@ -69,7 +70,8 @@ const restrictLook = (element: HTMLElement) => {
 /** Fetching a picture would tell its address's owner whatever the address spells out. So the user has to ask for it. */
 const restrictImage = (image: HTMLImageElement) => {
   const address = image.getAttribute("src") ?? ""
-  if (/^data:image\//i.test(address) || studioImageUrl(address)) return image.setAttribute("referrerpolicy", "no-referrer")
+  if (/^data:image\//i.test(address) || studioImageUrl(address))
+    return image.setAttribute("referrerpolicy", "no-referrer")
   const label = image.alt || address
   if (!address || image.closest("a")) return image.replaceWith(label)
   const link = image.ownerDocument.createElement("a")

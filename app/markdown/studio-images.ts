@@ -3,7 +3,9 @@ import { studioOrigins } from "../../contract/pelk.ts"
 /** An address as it stands alone in a text. */
 export const webAddress = /^https?:\/\/[^\s<>()`"']+$/
 
-const hosts = [...studioOrigins.media, ...studioOrigins.cdn].map((origin) => new URL(origin).host.replaceAll(".", "\\."))
+const hosts = [...studioOrigins.media, ...studioOrigins.cdn].map((origin) =>
+  new URL(origin).host.replaceAll(".", "\\."),
+)
 const studioLink = new RegExp(`\\b(?:${hosts.join("|")})/`, "i")
 
 /** Whether markdown may hold a link to the studio's media. */
@@ -41,7 +43,8 @@ export const makeStudioImages = (block: HTMLElement, label: string): void => {
 /** Marks the pictures below `root` that fail to load, and previews the others on a plain click. Gives its clean-up. */
 export const setupStudioImages = (root: HTMLElement, preview: (address: string, alt: string) => void): (() => void) => {
   const anchorOf = ({ target }: Event) => (target instanceof Element ? target.closest("a[data-studio-image]") : null)
-  const onSettled = (event: Event) => anchorOf(event)?.toggleAttribute("data-studio-image-error", event.type === "error")
+  const onSettled = (event: Event) =>
+    anchorOf(event)?.toggleAttribute("data-studio-image-error", event.type === "error")
   const onClick = (event: MouseEvent) => {
     if (event.defaultPrevented || event.button !== 0) return
     if (event.ctrlKey || event.metaKey || event.shiftKey || event.altKey) return

@@ -22,7 +22,8 @@ export const updateTextBlock = (
   const hash = !mathReady() && holdsMath(block.html) ? `${block.hash}:pending-math` : block.hash
   const label = options.studioImageLabel && hasStudioLink(block.raw) ? options.studioImageLabel : undefined
   const marks = current?.dataset
-  if (marks?.markdownKey === block.key && marks.markdownHash === hash && marks.markdownStudioImageLabel === label) return
+  if (marks?.markdownKey === block.key && marks.markdownHash === hash && marks.markdownStudioImageLabel === label)
+    return
 
   const fresh = createBlockElement(block.key, hash)
   if (label) fresh.dataset.markdownStudioImageLabel = label

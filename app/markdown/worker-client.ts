@@ -52,7 +52,10 @@ export const createMarkdownClient = (start: () => MarkdownWorker) => {
   let worker: MarkdownWorker | undefined
   let disabled: string | undefined
   let lastID = 0
-  const requests = new Map<number, { request: Request; resolve: (value: unknown) => void; reject: (error: Error) => void }>()
+  const requests = new Map<
+    number,
+    { request: Request; resolve: (value: unknown) => void; reject: (error: Error) => void }
+  >()
   /** The live code keys, the least recently requested first. */
   const codes = new Map<string, { latest: number; state: StreamingCodeState | undefined }>()
 

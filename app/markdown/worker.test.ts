@@ -57,7 +57,9 @@ it("skips the texts between the one at the worker and the latest, and fails thos
   disposeStreamingCode("k")
   await expect(disposed).rejects.toBeInstanceOf(MarkdownWorkerDisposedError)
 
-  const many = await Promise.allSettled(Array.from({ length: liveCodeKeys + 1 }, (_, at) => highlight(`${at}`, "x", "text")))
+  const many = await Promise.allSettled(
+    Array.from({ length: liveCodeKeys + 1 }, (_, at) => highlight(`${at}`, "x", "text")),
+  )
   expect(many.map(({ status }) => status).lastIndexOf("rejected")).toBe(0)
 })
 
@@ -68,7 +70,10 @@ it("fails one request for a text that overflows the parser, and all of them for 
 
   const open = Promise.allSettled([projectMarkdown("k", "a", true), projectMarkdown("k", "ab", true)])
   events.dispatchEvent(Object.assign(new Event("error"), { message: "gone" }))
-  expect(await open).toMatchObject([{ reason: { message: "gone" } }, { reason: expect.any(MarkdownWorkerSupersededError) }])
+  expect(await open).toMatchObject([
+    { reason: { message: "gone" } },
+    { reason: expect.any(MarkdownWorkerSupersededError) },
+  ])
   await expect(parseMarkdown("a")).rejects.toBeInstanceOf(MarkdownWorkerUnavailableError)
 })
 

@@ -36,7 +36,9 @@ const list = "\n```\n\n3. Уменьшать постер при загрузк�
 const end = '4. Добавить `loading="lazy"`.\n   - ссылки не изменятся\n\n> Исходники понадобятся для печати.'
 
 const colours = (answer: Locator) =>
-  answer.locator("pre span[style]").evaluateAll((spans) => spans.map((span) => span.textContent + getComputedStyle(span).color))
+  answer
+    .locator("pre span[style]")
+    .evaluateAll((spans) => spans.map((span) => span.textContent + getComputedStyle(span).color))
 
 journey("an answer is set as a document while it streams, and a hostile one does nothing", async ({ start }) => {
   const requests: string[] = []
@@ -77,7 +79,10 @@ journey("an answer is set as a document while it streams, and a hostile one does
   await send(page, "Почему афиша долго грузится?")
   const answer = page.locator("[data-component=markdown]", { hasText: "Постеры весят" })
   await expect(answer.locator("[data-markdown-complete=false] span[style]", { hasText: "// 640" })).toBeVisible()
-  await answer.locator("p").first().dblclick({ position: { x: 20, y: 12 } })
+  await answer
+    .locator("p")
+    .first()
+    .dblclick({ position: { x: 20, y: 12 } })
   inCode.resolve()
   await expect(answer.locator("ol[start='3'] > li pre")).toHaveText("npm run posters")
   inList.resolve()
@@ -116,7 +121,9 @@ journey("an answer is set as a document while it streams, and a hostile one does
 })
 
 journey("answers stay readable without the worker's script", async ({ startAs }) => {
-  const { page } = await startAs("linux", { script: [{ every: 5, steps: [{ text: "Вот **код**:\n\n```ts\nlet a = 1\n```" }] }] })
+  const { page } = await startAs("linux", {
+    script: [{ every: 5, steps: [{ text: "Вот **код**:\n\n```ts\nlet a = 1\n```" }] }],
+  })
   await page.context().route("**/markdown.worker*", (route) => route.fulfill({ status: 404 }))
   await newSession(page)
   await send(page, "Покажи")
