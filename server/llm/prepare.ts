@@ -8,6 +8,7 @@ import { Plugin } from "../plugin/plugin.ts"
 import { RuntimeFlags } from "../runtime/flag.ts"
 import { CurrentInstance } from "../runtime/project/instance.ts"
 import { familyPrompt } from "./prompts/family.ts"
+import { isWorkflow } from "./provider/provider-choices.ts"
 import { llmSettings } from "./settings.ts"
 import { isRecord, mergeDeep, type Options } from "./transform/merge.ts"
 import { maxOutputTokens, options, smallOptions, temperature, topK, topP } from "./transform/options.ts"
@@ -82,9 +83,10 @@ export const prepare = Effect.fn("LLMRequestPrep.prepare")(function* (
       }
     : { "x-session-affinity": sessionID, "X-Session-Id": sessionID }
   return {
-    messages: signedIn
-      ? input.messages
-      : [...system.map((content) => ({ role: "system" as const, content })), ...input.messages],
+    messages:
+      signedIn || isWorkflow(provider.id, model.api.id)
+        ? input.messages
+        : [...system.map((content) => ({ role: "system" as const, content })), ...input.messages],
     tools: toolSet(input),
     params: { ...params, ...stable },
     headers: joinHeaders(

@@ -17,6 +17,17 @@ export const llmSettings = {
   gatewaySite: "https://corvane.example",
   /** Milliseconds for fetching the list of models. */
   catalogueTimeout: 15_000,
+  copilotListingTimeout: 5000,
+  /** Milliseconds in which a provider names its further models: all providers wait for it. */
+  discoveryTimeout: 5000,
+  hosts: {
+    cloudflareApi: "https://api.cloudflare.com",
+    cloudflareGateway: "https://gateway.ai.cloudflare.com",
+    gitlab: "https://gitlab.com",
+    snowflake: (account: string) => `https://${account}.snowflakecomputing.com`,
+    vertex: "aiplatform.googleapis.com",
+    vertexRegions: (group: "eu" | "us") => `aiplatform.${group}.rep.googleapis.com`,
+  },
   /** Parts of model ids, the most wanted last: where nobody has chosen, the best match is the default. */
   preferredModels: ["gpt-5", "gemini-3-pro", "claude-sonnet-4", "claude-sonnet-5", "claude-opus-5", "corvane-coder"],
   /** Families for titles and names, the most wanted first. */

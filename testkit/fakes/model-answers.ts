@@ -1,6 +1,6 @@
-// How a model's answer looks on the wire in each of the three dialects.
+// How a model's answer looks on the wire in each dialect.
 
-export type Dialect = "chat" | "messages" | "responses"
+export type Dialect = "chat" | "messages" | "responses" | "converse" | "gemini"
 export type BlockType = "text" | "reasoning" | "call"
 export type Finish = "stop" | "length" | "content-filter"
 
@@ -178,4 +178,71 @@ const responses = (model: string): Encoder => {
   }
 }
 
-export const encoders: Record<Dialect, (model: string) => Encoder> = { chat, messages, responses }
+/** Bedrock's. Each event travels in a binary frame, which carries its `type`. */
+const converse = (): Encoder => ({
+  open: () => [{ type: "messageStart", role: "assistant" }],
+  start: ({ type, index, id, name }) =>
+    type === "call"
+      ? [{ type: "contentBlockStart", contentBlockIndex: index, start: { toolUse: { toolUseId: id, name } } }]
+      : [],
+  delta: ({ type, index }, text) => {
+    const delta = { text: { text }, reasoning: { reasoningContent: { text } }, call: { toolUse: { input: text } } }[
+      type
+    ]
+    return [{ type: "contentBlockDelta", contentBlockIndex: index, delta }]
+  },
+  stop: ({ type, index }) => {
+    const signed = {
+      type: "contentBlockDelta",
+      contentBlockIndex: index,
+      delta: { reasoningContent: { signature: `signature-${index}` } },
+    }
+    return [...(type === "reasoning" ? [signed] : []), { type: "contentBlockStop", contentBlockIndex: index }]
+  },
+  close: (finish, blocks, { input, output, cacheRead, cacheWrite }) => {
+    const reasons = {
+      stop: called(blocks) ? "tool_use" : "end_turn",
+      length: "max_tokens",
+      "content-filter": "content_filtered",
+    }
+    const usage = {
+      inputTokens: input - cacheRead - cacheWrite,
+      outputTokens: output,
+      totalTokens: input + output,
+      cacheReadInputTokens: cacheRead,
+      cacheWriteInputTokens: cacheWrite,
+    }
+    return [
+      { type: "messageStop", stopReason: reasons[finish] },
+      { type: "metadata", usage },
+    ]
+  },
+  error: (message) => [{ type: "internalServerException", message }],
+})
+
+const gemini = (): Encoder => {
+  const chunk = (part: object) => [{ candidates: [{ content: { role: "model", parts: [part] } }] }]
+  return {
+    open: () => [],
+    start: () => [],
+    delta: ({ type }, text) => (type === "call" ? [] : chunk({ text, ...(type === "reasoning" && { thought: true }) })),
+    stop: ({ type, index, name, text }) =>
+      type === "call"
+        ? chunk({ functionCall: { name, args: JSON.parse(text) }, thoughtSignature: `signature-${index}` })
+        : [],
+    close: (finish, _, { input, output, reasoning, cacheRead }) => {
+      const finishReason = { stop: "STOP", length: "MAX_TOKENS", "content-filter": "SAFETY" }[finish]
+      const usageMetadata = {
+        promptTokenCount: input,
+        candidatesTokenCount: output - reasoning,
+        thoughtsTokenCount: reasoning,
+        cachedContentTokenCount: cacheRead,
+        totalTokenCount: input + output,
+      }
+      return [{ candidates: [{ content: { role: "model", parts: [] }, finishReason }], usageMetadata }]
+    },
+    error: (message) => [{ error: { code: 500, status: "INTERNAL", message } }],
+  }
+}
+
+export const encoders: Record<Dialect, (model: string) => Encoder> = { chat, messages, responses, converse, gemini }

@@ -47,6 +47,8 @@ const sources = {
   currentCredential: async () => undefined,
   hooks: [],
   experimental: false,
+  directory: tmpdir(),
+  loadPackage: (npm: string) => import(npm),
 }
 
 layer(build(group([authNode, providerNode])), { excludeTestServices: true })("providers", (it) => {

@@ -16,7 +16,10 @@ import { RuntimeFlags, devProviders, runtimeFlagsNode } from "../../runtime/flag
 import { Global, globalNode } from "../../runtime/global.ts"
 import { makeInstanceState } from "../../runtime/project/instance-state.ts"
 import { makeGlobalNode } from "../../runtime/node.ts"
-import { type Adapter, adapterKey, adapterOptions, isUnknownModel, makeAdapter } from "./adapter.ts"
+import { requireInstance } from "../../runtime/project/instance.ts"
+import type { Adapter } from "./adapter-table.ts"
+import { adapterKey, adapterOptions, isUnknownModel, loadPackage, makeAdapter } from "./adapter.ts"
+import type { Loaded } from "./loaders/loader.ts"
 import { type Catalogue, Quorba, quorbaNode } from "./catalogue.ts"
 import { Environment, environmentNode } from "./environment.ts"
 import { modelKey, normalizeModelRef, pelk, pelkProblemOf, pelkSmallModel, preferredModel } from "./pelk-models.ts"
@@ -92,6 +95,7 @@ interface State {
   readonly config: ConfigDocument
   readonly catalog: Providers
   readonly providers: Providers
+  readonly loaders: ReadonlyMap<string, Loaded>
   readonly adapters: Map<string, Adapter>
   readonly languages: Map<string, LanguageModelV4>
 }
@@ -124,6 +128,8 @@ const layer = Layer.effect(
         currentCredential: (id) => Effect.runPromise(auth.get(id)),
         hooks: yield* plugin.list(),
         experimental,
+        directory: (yield* requireInstance).directory,
+        loadPackage: (npm) => loadPackage(npm, document, install),
       })
       const state: State = {
         ...built,
@@ -170,26 +176,26 @@ const layer = Layer.effect(
     })
 
     const getLanguage = Effect.fn("Provider.getLanguage")(function* (model: ProviderModel) {
-      const { providers, adapters, languages, config } = yield* state
+      const { providers, loaders, adapters, languages, config } = yield* state
       const name = `${model.providerID}/${model.id}`
       const known = languages.get(name)
       if (known) return known
       const { providerID } = model
       const variables = yield* environment.all()
-      const adapter = yield* Effect.tryPromise({
+      const { vars, getModel } = loaders.get(providerID) ?? {}
+      const language = yield* Effect.tryPromise({
         try: async () => {
           const provider = providers[providerID]
           if (!provider) throw new Error("It is not connected any more")
-          const options = adapterOptions(provider, model, variables)
+          const options = adapterOptions(provider, model, variables, vars)
           const key = adapterKey(providerID, model.api.npm, options)
           const made = adapters.get(key) ?? (await makeAdapter(providerID, model.api.npm, options, config, install))
           adapters.set(key, made)
-          return made
+          const { id } = model.api
+          return getModel
+            ? getModel(made, id, { ...provider.options, ...model.options }, model)
+            : made.languageModel(id)
         },
-        catch: (cause) => new ProviderInitError({ providerID, cause }),
-      })
-      const language = yield* Effect.try({
-        try: () => adapter.languageModel(model.api.id),
         catch: (cause) =>
           isUnknownModel(cause)
             ? new ModelNotFoundError({ providerID, modelID: model.id, cause })
@@ -363,7 +369,7 @@ const entryOf = <A>(record: Readonly<Record<string, A>>, name: string) =>
   Object.hasOwn(record, name) ? record[name] : undefined
 
 const secret =
-  /^(?:fetch|headers|queryParams|password|credentials?|accessKeyId)$|(?:api|access|private|secret)_?key$|token$|secret$/i
+  /^(?:fetch|queryParams|password|credentials?|accessKeyId)$|headers$|(?:api|access|private|secret)_?key$|token$|secret$/i
 
 /** The provider as it may leave the server: plain data without any credential. */
 export const toPublicInfo = ({ key: _, ...provider }: ProviderInfo): ProviderInfo => {

@@ -1,0 +1,43 @@
+import { addressPart, bedrockModelID, firstText, selectBedrockMantleLanguageModel } from "../provider-choices.ts"
+import { storedKey } from "./loader.ts"
+import type { Loader } from "./loader.ts"
+
+export const bedrock: Loader = ({ options }, { auth, env }) => {
+  const profile = firstText(options.profile, env.AWS_PROFILE)
+  // handed to the adapter alone: in the process's environment every command and every project would find it
+  const apiKey = firstText(options.apiKey, env.AWS_BEARER_TOKEN_BEDROCK, storedKey(auth))
+  const chain = firstText(
+    profile,
+    env.AWS_ACCESS_KEY_ID,
+    env.AWS_WEB_IDENTITY_TOKEN_FILE,
+    env.AWS_CONTAINER_CREDENTIALS_RELATIVE_URI,
+    env.AWS_CONTAINER_CREDENTIALS_FULL_URI,
+  )
+  if (!apiKey && !chain) return { autoload: false }
+
+  const region = addressPart(firstText(options.region, env.AWS_REGION) ?? "us-east-1", "The AWS region")
+  const regionOf = (given: typeof options) => firstText(given.region) ?? region
+  const baseURL = firstText(options.endpoint, options.baseURL)
+  return {
+    autoload: true,
+    options: {
+      region,
+      ...(apiKey ? { apiKey } : { credentialProvider: awsCredentials(profile) }),
+      ...(baseURL && { baseURL }),
+    },
+    vars: (given) => ({ AWS_REGION: regionOf(given) }),
+    getModel: (adapter, id, given, model) =>
+      model.api.npm === "@ai-sdk/amazon-bedrock/mantle"
+        ? selectBedrockMantleLanguageModel(adapter, id)
+        : adapter.languageModel(bedrockModelID(id, regionOf(given))),
+  }
+}
+
+/** The default chain of AWS, loaded with the first request. */
+export const awsCredentials = (profile: string | undefined) => {
+  let chain: Promise<() => Promise<unknown>> | undefined
+  return async () => {
+    chain ??= import("@aws-sdk/credential-providers").then((aws) => aws.fromNodeProviderChain({ profile }))
+    return (await chain)()
+  }
+}
