@@ -6,7 +6,9 @@ import {
   createMemo,
   createRenderEffect,
   ErrorBoundary,
+  lazy,
   on,
+  onMount,
   Show,
   untrack,
   type Component,
@@ -20,7 +22,6 @@ import { ServerProvider, useServer } from "./client/server.ts"
 import { NewHome, NewSession } from "./home/stand-in.tsx"
 import { LanguageProvider, UiI18nBridge, useLanguage, type Locale } from "./i18n/language.tsx"
 import { File } from "./review/stand-in.tsx"
-import { SessionPage, SessionRouteErrorBoundary, TargetSessionRouteContent } from "./session/stand-in.tsx"
 import { SettingsProvider } from "./settings/settings.tsx"
 import { CommentsProvider } from "./state/comments.ts"
 import { FileProvider } from "./state/file.ts"
@@ -34,6 +35,7 @@ import { TabsProvider, useTabs } from "./state/tabs.ts"
 import { useWslServers, WslServersProvider } from "./state/wsl-servers.ts"
 import { SDKProvider, ServerSDKProvider, ServerSyncProvider, useSDK } from "./sync/contexts.ts"
 import { GlobalProvider } from "./sync/global.ts"
+import { afterPaint } from "./sync/paint.ts"
 import { ThemeProvider } from "./theme/theme.tsx"
 import { DialogProvider } from "./ui/overlays/dialog-stack.tsx"
 import { FileComponentProvider } from "./ui/file-component.tsx"
@@ -155,6 +157,7 @@ const FollowStartServer = (props: { server: ServerKey }) => {
 const SharedProviders = (props: ParentProps) => (
   <>
     <BodyDesignClass />
+    <PreloadSessionPage />
     <CommandProvider>
       <DesktopCommands />
       <HighlightsProvider>{props.children}</HighlightsProvider>
@@ -222,6 +225,18 @@ const ServerKeyed = (props: { children: JSX.Element }) => {
 
 // ---- routes ----
 
+const loadSessionRoute = () => import("./session/route.tsx")
+const TargetSessionRouteContent = lazy(async () => ({ default: (await loadSessionRoute()).TargetSessionRouteContent }))
+const DirectorySessionRouteContent = lazy(async () => ({
+  default: (await loadSessionRoute()).DirectorySessionRouteContent,
+}))
+
+/** The session page is the largest part, and isn't needed for the first frame. It is here before anybody opens it. */
+const PreloadSessionPage = () => {
+  onMount(() => void afterPaint().then(TargetSessionRouteContent.preload).catch(() => {}))
+  return null
+}
+
 const routes = () => (
   <>
     <Route path="/" component={NewHome} />
@@ -259,11 +274,7 @@ const NewSessionRoute = () => {
     const [server, { directory }, text] = [servers.key, sdk(), search.prompt]
     untrack(() => void tabs.newDraft({ server, directory }, text))
   })
-  return (
-    <SessionRouteErrorBoundary sessionID={params.id}>
-      <SessionPage />
-    </SessionRouteErrorBoundary>
-  )
+  return <DirectorySessionRouteContent />
 }
 
 /**

@@ -1,5 +1,5 @@
 // Plain pieces in place of those that aren't built yet. The state under them is the real one.
-import { createEffect, createRoot, createSignal, For, onCleanup, Show } from "solid-js"
+import { createEffect, createRoot, createSignal, For, onCleanup, Show, type ParentProps } from "solid-js"
 import { useLanguage } from "../i18n/language.tsx"
 import { settings } from "./settings.ts"
 import { useLocal } from "../state/local.ts"
@@ -8,69 +8,15 @@ import { useSDK, useSync } from "../sync/contexts.ts"
 import { formatServerError, type Translate } from "../sync/error-text.ts"
 import { ButtonV2 } from "../ui/controls/button.tsx"
 import { showToast } from "../ui/overlays/toast.tsx"
-import { usePermission } from "../state/permission.ts"
+import { Column } from "../session-layout/column.tsx"
 import "./stand-in.css"
 
 // Stand-in until G4
-export const Bench = (props: { sessionID?: string; onSend?: (send: Send) => Promise<void> }) => {
-  const [sync, sdk, { t }] = [useSync(), useSDK(), useLanguage()]
-  const isHere = ({ sessionID }: { sessionID: string }) => sync().session.get(sessionID) !== undefined
-  const grants = usePermission()
-  const permission = () =>
-    Object.values(sync().data.permission)
-      .flatMap((list = []) => list.filter(isHere))
-      .find((request) => !grants.autoResponds(request, sdk().directory))
-  const question = () => Object.values(sync().data.question).flatMap((list = []) => list.filter(isHere))[0]
-  const [isAnswering, setAnswering] = createSignal(false)
-  const answer = (send: () => Promise<unknown>) => async () => {
-    setAnswering(true)
-    await send().catch((error: unknown) => showFailure(t, "common.requestFailed", error))
-    setAnswering(false)
-  }
-  const reply = (reply: "once" | "always" | "reject") =>
-    answer(() => sdk().client.permission.reply({ requestID: permission()!.id, reply }))
-  return (
-    <div data-slot="bench" data-waiting={permission() || question() ? "" : undefined}>
-      <div data-slot="column">
-        <Show when={permission()}>
-          {(request) => (
-            <section data-slot="dock">
-              <h2>{t("session.plain.permission")}</h2>
-              <code>{[request().permission, ...request().patterns].join(" ")}</code>
-              <div data-slot="answers">
-                <ButtonV2 variant="contrast" disabled={isAnswering()} onClick={reply("once")}>
-                  {t("ui.permission.allowOnce")}
-                </ButtonV2>
-                <ButtonV2 disabled={isAnswering()} onClick={reply("always")}>
-                  {t("ui.permission.allowAlways")}
-                </ButtonV2>
-                <ButtonV2 variant="ghost" disabled={isAnswering()} onClick={reply("reject")}>
-                  {t("ui.permission.deny")}
-                </ButtonV2>
-              </div>
-            </section>
-          )}
-        </Show>
-        <Show when={question()}>
-          {(request) => (
-            <section data-slot="dock">
-              <For each={request().questions}>{({ question }) => <h2 translate="no">{question}</h2>}</For>
-              <div data-slot="answers">
-                <ButtonV2
-                  disabled={isAnswering()}
-                  onClick={answer(() => sdk().client.question.reject({ requestID: request().id }))}
-                >
-                  {t("session.plain.question.reject")}
-                </ButtonV2>
-              </div>
-            </section>
-          )}
-        </Show>
-        <PromptField {...props} />
-      </div>
-    </div>
-  )
-}
+export const Bench = (props: ParentProps<{ waiting?: boolean; ref?: (element: HTMLElement) => void }>) => (
+  <div data-slot="bench" data-waiting={props.waiting ? "" : undefined} ref={(element) => props.ref?.(element)}>
+    <Column>{props.children}</Column>
+  </div>
+)
 
 export const showFailure = (t: Translate, key: string, error: unknown) =>
   showToast({ variant: "error", title: t(key), description: formatServerError(error, t) })
@@ -78,7 +24,7 @@ export const showFailure = (t: Translate, key: string, error: unknown) =>
 export type Send = (sessionID: string) => Promise<void>
 
 // Stand-in until F5
-const PromptField = (props: { sessionID?: string; onSend?: (send: Send) => Promise<void> }) => {
+export const PromptField = (props: { sessionID?: string | undefined; ref?: (element: HTMLElement) => void; onSend?: (send: Send) => Promise<void>; onSent?: () => void }) => {
   const [prompt, local, sync, sdk, { t }] = [usePrompt(), useLocal(), useSync(), useSDK(), useLanguage()]
   const [isSending, setSending] = createSignal(false)
   const text = () => prompt.current().reduce((all, part) => all + ("content" in part ? part.content : ""), "")
@@ -121,6 +67,7 @@ const PromptField = (props: { sessionID?: string; onSend?: (send: Send) => Promi
         parts: [{ type: "text", text: content }],
       })
       session.reset()
+      props.onSent?.()
     }
     try {
       await (props.onSend ? props.onSend(send) : send(props.sessionID!))
@@ -149,6 +96,7 @@ const PromptField = (props: { sessionID?: string; onSend?: (send: Send) => Promi
       }}
     >
       <textarea
+        ref={(element) => props.ref?.(element)}
         rows={3}
         autofocus
         placeholder={t("prompt.placeholder.simple")}

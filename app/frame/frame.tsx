@@ -5,6 +5,7 @@ import { onSavingFailed } from "../storage/saving.ts"
 import { setV2Toast, showToast, ToastRegion } from "../ui/overlays/toast.tsx"
 import { DeepLinks } from "../shell/open-links.tsx"
 import { WindowCommands } from "../shell/window-commands.tsx"
+import { Titlebar } from "./stand-in.tsx"
 import "./frame.css"
 
 export const WindowFrame = (props: ParentProps) => {
@@ -21,6 +22,7 @@ export const WindowFrame = (props: ParentProps) => {
     <div data-component="window-frame">
       <WindowCommands />
       <DeepLinks />
+      <Titlebar />
       <main data-slot="page">
         <Suspense>{props.children}</Suspense>
       </main>

@@ -11,8 +11,7 @@ import { ButtonV2 } from "../ui/controls/button.tsx"
 import { ProjectAvatar } from "../ui/icons/project-avatar.tsx"
 import { useHomeList, type ProjectSessions } from "../shell/home-list.ts"
 import { useOpenProject } from "../shell/window-commands.tsx"
-import { Bench, type Send } from "../composer/stand-in.tsx"
-import { HomeButton } from "../session/stand-in.tsx"
+import { Bench, PromptField, type Send } from "../composer/stand-in.tsx"
 import { displayName, getProjectAvatarVariant } from "../state/projects.ts"
 import "./stand-in.css"
 
@@ -90,13 +89,12 @@ export const NewSession = () => {
   return (
     <section data-component="sheet" data-page="draft">
       <header>
-        <HomeButton />
         <h1>{t("command.session.new")}</h1>
         <small dir="ltr" translate="no">
           {sdk().directory}
         </small>
       </header>
-      <Bench onSend={send} />
+      <Bench><PromptField onSend={send} /></Bench>
     </section>
   )
 }

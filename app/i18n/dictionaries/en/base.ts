@@ -136,7 +136,6 @@ export const dict = {
   "prompt.submit": "Send",
   "prompt.toast.modelAgentRequired.title": "Choose an agent and a model first",
   "prompt.toast.promptSendFailed.title": "Could not send the prompt",
-  "session.error.notFound": "This session no longer exists on the server {{server}}.",
   "session.plain.agent": "Agent",
   "session.plain.model": "Model",
   "session.plain.older": "Earlier messages",

@@ -242,7 +242,6 @@ export const dict = {
   "prompt.submit": "Отправить",
   "prompt.toast.modelAgentRequired.title": "Сначала выбери агента и модель",
   "prompt.toast.promptSendFailed.title": "Не удалось отправить сообщение",
-  "session.error.notFound": "Этой сессии больше нет на сервере {{server}}.",
   "session.plain.agent": "Агент",
   "session.plain.model": "Модель",
   "session.plain.older": "Предыдущие сообщения",

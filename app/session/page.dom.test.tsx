@@ -48,7 +48,7 @@ it("doesn't pass a conversation that can't be loaded off as an empty one", async
       : undefined
   await open(server)
   tabs.select(tabs.addSessionTab({ server: "sidecar", sessionId: "ses_a" }))
-  await see("The disk is gone")
+  await vi.waitFor(() => expect(document.querySelector("textarea")?.value).toContain("The disk is gone"))
 })
 
 it("shows the newest messages, and older ones when they are asked for", async () => {

@@ -1,0 +1,3 @@
+// Stand-in until F6
+
+export const useComposerCommands = (): void => {}

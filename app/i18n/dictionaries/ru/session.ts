@@ -1,0 +1,17 @@
+export const dict = {
+  "command.palette": "Палитра команд",
+  "corvane.review.changes": "Изменения",
+  "session.error.notFound": "Сессия не найдена",
+  "session.error.notFound.description": "Она удалена или находится на другом сервере.",
+  "session.error.notFound.closeTab": "Закрыть вкладку",
+  "session.panel.reviewAndFiles": "Изменения и файлы",
+  "session.plain.panel": "Показывать изменения здесь пока нельзя.",
+  "session.preview.toggle": "Показать или скрыть предпросмотр",
+  "session.review.change.other": "Изменения",
+  "session.review.filesChanged": "Изменения: {{count}}",
+  "session.tab.preview": "Предпросмотр",
+  "session.tab.session": "Сессия",
+  "session.review.change.one": "Изменение",
+  "session.review.change.few": "Изменения",
+  "session.review.change.many": "Изменения",
+}

@@ -1,0 +1,13 @@
+/** A window of this width has room for the side pane. */
+export const DESKTOP_QUERY = "(min-width: 768px)"
+/** The session's column beside an open panel. */
+export const SESSION_PANEL_WIDTH_MIN = 450
+/** The room that the side pane keeps, and the same while it shows diffs side by side. */
+export const REVIEW_PANE_WIDTH_MIN = 280
+export const REVIEW_PANE_WIDTH_MIN_SPLIT = 480
+export const FILE_TREE_WIDTH_MIN = 240
+export const FILE_TREE_WIDTH_MAX = 480
+/** Between the column and the side pane. */
+export const PANEL_GAP = 8
+/** How long after its last step a resize counts as going on. */
+export const SIZING_MS = 120

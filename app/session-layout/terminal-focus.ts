@@ -1,0 +1,13 @@
+/** False when that terminal isn't on the page. */
+export const focusTerminalById = (id: string): boolean => {
+  const wrapper = document.getElementById(`terminal-wrapper-${id}`)
+  const terminal = wrapper?.querySelector<HTMLElement>("[data-component=terminal]")
+  if (!terminal) return false
+  const input = terminal.querySelector("textarea")
+  if (input) input.focus()
+  else {
+    terminal.focus()
+    terminal.dispatchEvent(new PointerEvent("pointerdown", { bubbles: true, cancelable: true }))
+  }
+  return true
+}

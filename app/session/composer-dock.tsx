@@ -1,0 +1,37 @@
+// Stand-in until F3
+import { SessionComposerRegion } from "../composer/docks/region.tsx"
+import type { SessionComposerController } from "../composer/docks/state.ts"
+import { SessionPromptInput } from "../composer/prompt-input.tsx"
+import { useComments } from "../state/comments.ts"
+import type { Followups } from "./followups.ts"
+import type { SessionPageState } from "./page-state.ts"
+import type { Revert } from "./revert.ts"
+import type { SessionScroll } from "./scroll.ts"
+
+export const SessionComposerDock = (props: {
+  page: SessionPageState
+  composer: SessionComposerController
+  scroll: SessionScroll
+  followups: Followups
+  revert: Revert
+}) => {
+  const comments = useComments()
+  const onSubmit = () => {
+    comments.clear()
+    props.scroll.resumeScroll()
+  }
+  return (
+    <SessionComposerRegion
+      state={props.composer}
+      onResponseSubmit={props.scroll.resumeScroll}
+      setDockRef={props.scroll.setDockRef}
+      promptInput={
+        <SessionPromptInput
+          sessionID={props.page.sessionID()}
+          ref={(element) => (props.page.refs.input = element)}
+          onSubmit={onSubmit}
+        />
+      }
+    />
+  )
+}

@@ -1,0 +1,77 @@
+// What stands in place of a session that is gone or can't be shown.
+import { useNavigate } from "@solidjs/router"
+import { createEffect, ErrorBoundary, on, Show, untrack, type JSX, type ParentProps } from "solid-js"
+import { ServerConnection, serverName, type ServerKey } from "../client/connection.ts"
+import { useServer } from "../client/server.ts"
+import { useLanguage } from "../i18n/language.tsx"
+import { ErrorPage } from "../shell/error-page.tsx"
+import { useTabs } from "../state/tabs.ts"
+import { useServerSync } from "../sync/contexts.ts"
+import { isLocalSessionNotFoundError, isSessionNotFoundError } from "../sync/error-text.ts"
+import { ButtonV2 } from "../ui/controls/button.tsx"
+import "./error-fallback.css"
+
+interface Place {
+  sessionID: string | undefined
+  /** Without it the active server. */
+  serverKey?: ServerKey | undefined
+}
+
+/** Tries its children again for another session, and when the server's stream has connected again. */
+export const SessionErrorBoundary = (props: ParentProps<Place & { frame?: (view: JSX.Element) => JSX.Element }>) => {
+  const sync = useServerSync()
+  const fallback = (error: unknown, reset: () => void) => {
+    createEffect(on([() => props.sessionID, () => sync().connections()], reset, { defer: true }))
+    const view = <SessionErrorFallback error={error} sessionID={untrack(() => props.sessionID)} serverKey={props.serverKey} />
+    return untrack(() => props.frame?.(view) ?? view)
+  }
+  return <ErrorBoundary fallback={fallback}>{props.children}</ErrorBoundary>
+}
+
+export const isCurrentSessionNotFoundError = (error: unknown, sessionID: string | undefined): boolean =>
+  sessionID !== undefined && (isSessionNotFoundError(error, sessionID) || isLocalSessionNotFoundError(error, sessionID))
+
+const SessionErrorFallback = (props: Place & { error: unknown }) => (
+  <Show
+    when={isCurrentSessionNotFoundError(props.error, props.sessionID) && props.sessionID}
+    keyed
+    fallback={<ErrorPage error={props.error} />}
+  >
+    {(sessionID) => <SessionNotFound sessionID={sessionID} serverKey={props.serverKey} />}
+  </Show>
+)
+
+const SessionNotFound = (props: Place & { sessionID: string }) => {
+  const servers = useServer()
+  const tabs = useTabs()
+  const navigate = useNavigate()
+  const { t } = useLanguage()
+  const server = () => props.serverKey ?? servers.key
+  const name = () => {
+    const connection = servers.list.find((other) => ServerConnection.key(other) === server())
+    return connection ? serverName(connection) : server()
+  }
+  const close = () => {
+    const session = { server: server(), sessionId: props.sessionID }
+    const tab = tabs.store.find(
+      (tab) => tab.type === "session" && tab.server === session.server && tab.sessionId === session.sessionId,
+    )
+    // only the current tab gives way to its neighbour
+    if (tab) tabs.remember(tab)
+    tabs.removeSessionTab(session)
+    if (!tab) navigate("/")
+  }
+  return (
+    <section data-component="session-not-found">
+      <h1>{t("session.error.notFound")}</h1>
+      <p>{t("session.error.notFound.description")}</p>
+      <small translate="no">
+        {name()}
+        <code dir="ltr">{props.sessionID}</code>
+      </small>
+      <ButtonV2 icon="xmark-small" onClick={close}>
+        {t("session.error.notFound.closeTab")}
+      </ButtonV2>
+    </section>
+  )
+}

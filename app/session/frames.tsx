@@ -1,0 +1,8 @@
+import type { ParentProps } from "solid-js"
+import "./frames.css"
+
+/** Fills the window's page. */
+export const SessionRouteFrame = (props: ParentProps) => <div class="corvane-session-route">{props.children}</div>
+
+/** The sheet that a session lies on. */
+export const SessionPanelFrame = (props: ParentProps) => <div class="corvane-session-panel">{props.children}</div>

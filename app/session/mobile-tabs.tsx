@@ -1,0 +1,30 @@
+import { useLanguage } from "../i18n/language.tsx"
+import { Tabs } from "../ui/layout/tabs.tsx"
+import type { MobileTab } from "./page-state.ts"
+import "./mobile-tabs.css"
+
+/** A narrow window has no side pane: it shows either the session or its changes. */
+export const SessionMobileTabs = (props: {
+  value: MobileTab
+  onChange: (value: MobileTab) => void
+  /** At the foot of the sheet. */
+  bottom?: boolean
+  hasReview: boolean
+  reviewCount: number
+}) => {
+  const { t } = useLanguage()
+  return (
+    <div data-component="session-mobile-tabs" data-bottom={props.bottom ? "" : undefined}>
+      <Tabs value={props.value} onChange={(value) => props.onChange(value as MobileTab)}>
+        <Tabs.List>
+          <Tabs.Trigger value="session">{t("session.tab.session")}</Tabs.Trigger>
+          <Tabs.Trigger value="changes">
+            {props.hasReview
+              ? t("session.review.filesChanged", { count: props.reviewCount })
+              : t("session.review.change.other")}
+          </Tabs.Trigger>
+        </Tabs.List>
+      </Tabs>
+    </div>
+  )
+}

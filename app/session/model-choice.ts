@@ -1,0 +1,52 @@
+// The prompt's model and the session's stay in step.
+import { createEffect, on, untrack } from "solid-js"
+import type { UserMessage } from "../../contract/message.ts"
+import { useLocal, type Local } from "../state/local.ts"
+import { usePrompt } from "../state/prompt.ts"
+import type { SessionPageState } from "./page-state.ts"
+
+type Prompt = Pick<ReturnType<typeof usePrompt>, "model">
+
+/** A session without a choice of its own takes that of the message. */
+export const syncSessionModel = (local: Local, message: UserMessage): void => void local.session.restore(message)
+
+export const syncPromptModel = (local: Local, prompt: Prompt): void => {
+  const model = local.model.current()
+  if (!model) return
+  const variant = local.model.variant.current()
+  const known = prompt.model.current()
+  if (known?.providerID === model.provider.id && known.modelID === model.id && known.variant === variant) return
+  prompt.model.set({ providerID: model.provider.id, modelID: model.id, variant })
+}
+
+/** False when the prompt has no model. */
+export const restorePromptModel = (local: Local, prompt: Prompt): boolean => {
+  const wanted = prompt.model.current()
+  if (!wanted) return false
+  const { providerID, modelID } = wanted
+  const variant = wanted.variant ?? undefined
+  const model = local.model.current()
+  if (model?.provider.id === providerID && model.id === modelID && local.model.variant.current() === variant) return true
+  untrack(() => {
+    local.model.set({ providerID, modelID })
+    local.model.variant.set(variant)
+  })
+  return true
+}
+
+export const useModelChoice = ({ sessionID, timeline }: SessionPageState): void => {
+  const local = useLocal()
+  const prompt = usePrompt()
+  createEffect(on(timeline.lastUserMessage, (message) => message && syncSessionModel(local, message)))
+
+  let restored: string | undefined
+  createEffect(() => {
+    const id = sessionID()
+    // until the models are known, every choice would seem to differ from the prompt's
+    if (!id || !prompt.ready() || !local.session.ready() || !local.model.current()) return
+    const isFirst = restored !== id
+    restored = id
+    if (!isFirst || !restorePromptModel(local, prompt)) syncPromptModel(local, prompt)
+  })
+  createEffect(on(sessionID, (id, before) => before && !id && local.session.reset()))
+}

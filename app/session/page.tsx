@@ -1,0 +1,200 @@
+// One directory's session view. It stays while the user goes from session to session there, and only wires its parts.
+import { useSearchParams } from "@solidjs/router"
+import { batch, createComputed, createEffect, createMemo, on, Show, untrack } from "solid-js"
+import { ServerConnection } from "../client/connection.ts"
+import { useComposerCommands } from "../composer/commands.ts"
+import { createSessionComposerController, type SessionComposerController } from "../composer/docks/state.ts"
+import { useLanguage } from "../i18n/language.tsx"
+import { SESSION_PANEL_WIDTH_MIN } from "../session-layout/settings.ts"
+import { PALETTE_ID, useCommand } from "../settings/command.tsx"
+import { useSettings } from "../settings/settings.tsx"
+import { usePlatform } from "../shell/platform/platform.ts"
+import { sessionBrowser } from "../state/browser-pages.ts"
+import { useLayout } from "../state/layout.ts"
+import { usePrompt } from "../state/prompt.ts"
+import { SESSION_PREVIEW_TAB } from "../state/session-tabs.ts"
+import { useSDK, useServerSDK } from "../sync/contexts.ts"
+import { ResizeHandle } from "../ui/layout/resize-handle.tsx"
+import { openAttachment, type Attachment } from "./attachment.ts"
+import { useSessionCommands } from "./commands.ts"
+import { SessionComposerDock } from "./composer-dock.tsx"
+import { SessionErrorBoundary } from "./error-fallback.tsx"
+import { useOpenFiles, useTabHandoff } from "./file-tabs.ts"
+import { createFollowups } from "./followups.ts"
+import { SessionPanelFrame, SessionRouteFrame } from "./frames.tsx"
+import { SessionHeader } from "./header.tsx"
+import { SessionMobileTabs } from "./mobile-tabs.tsx"
+import { useModelChoice } from "./model-choice.ts"
+import { createSessionPageState, type SessionPageState } from "./page-state.ts"
+import { createRevert } from "./revert.ts"
+import { createSessionReview } from "./review.tsx"
+import { createSessionScroll } from "./scroll.ts"
+import { COLLAPSE_BEYOND } from "./settings.ts"
+import { SessionSidePane } from "./side-pane.tsx"
+import { MessageTimeline } from "./timeline/timeline.tsx"
+import { useUsageExceededDialogs } from "./usage-dialogs.tsx"
+import "./page.css"
+
+export const Page = () => {
+  const platform = usePlatform()
+  const settings = useSettings()
+  const serverSDK = useServerSDK()
+  const page = createSessionPageState()
+  const { panel, store } = page
+  const composer = createSessionComposerController()
+  const scroll = createSessionScroll({ page, composer })
+  const review = createSessionReview({ page })
+  const followups = createFollowups({ page, composer, scroll })
+  const revert = createRevert({ page, followups })
+  const openPreview = createPreviewOpener(page)
+  const actions = { revert: revert.revert, openAttachment: (file: Attachment) => void openAttachment(platform, file) }
+
+  useComposerCommands()
+  useSessionCommands({ page, scroll, revert, review })
+  usePaletteCommand()
+  useUsageExceededDialogs()
+  usePromptFromAddress(page)
+  useTodoFolding(page, composer)
+  useModelChoice(page)
+  useTabHandoff(page)
+  useOpenFiles(page)
+
+  const showsChanges = () => !panel.isDesktop() && store.mobileTab === "changes"
+  const MobileTabs = (props: { at: "top" | "bottom" }) => (
+    <Show when={!panel.isDesktop() && (settings.general.mobileTitlebarPosition() === "bottom") === (props.at === "bottom")}>
+      <SessionMobileTabs
+        value={store.mobileTab}
+        onChange={(mobileTab) => page.setStore({ mobileTab })}
+        bottom={props.at === "bottom"}
+        hasReview={review.hasReview()}
+        reviewCount={review.reviewCount()}
+      />
+    </Show>
+  )
+  const Panel = () => {
+    createComputed(() => {
+      const failure = page.timeline.failure()
+      if (failure) throw failure.error
+    })
+    return (
+      <>
+        <MobileTabs at="top" />
+        <div data-slot="session-content">
+          <Show when={!showsChanges()} fallback={<Show when={!store.deferRender}>{review.narrow()}</Show>}>
+            <Show when={page.timeline.ready()}>
+              <MessageTimeline page={page} scroll={scroll} review={review} actions={actions} openPreview={openPreview()} />
+            </Show>
+          </Show>
+        </div>
+        <Show when={!showsChanges()}>
+          <SessionComposerDock page={page} composer={composer} scroll={scroll} followups={followups} revert={revert} />
+        </Show>
+        <MobileTabs at="bottom" />
+      </>
+    )
+  }
+  const glides = () =>
+    !panel.size.active() && !page.ui.reviewSnap && !page.ui.windowResizing && !panel.desktopInlineTerminalOnlyOpen()
+
+  return (
+    <SessionRouteFrame>
+      <SessionHeader page={page} />
+      <div data-component="session-page" ref={panel.setPanelRow}>
+        <div data-slot="session-column" data-glides={glides() ? "" : undefined} style={{ width: panel.sessionPanelWidth() }}>
+          <Show when={page.sessionID()} keyed>
+            {(sessionID) => (
+              <SessionPanelFrame>
+                <SessionErrorBoundary sessionID={sessionID} serverKey={ServerConnection.key(serverSDK().server)}>
+                  <Panel />
+                </SessionErrorBoundary>
+              </SessionPanelFrame>
+            )}
+          </Show>
+          <Show when={panel.desktopSessionResizeOpen()}>
+            <ColumnHandle page={page} />
+          </Show>
+        </div>
+        <SessionSidePane page={page} review={review} />
+      </div>
+    </SessionRouteFrame>
+  )
+}
+
+const ColumnHandle = (props: { page: SessionPageState }) => {
+  const layout = useLayout()
+  const { t } = useLanguage()
+  const { panel, view } = untrack(() => props.page)
+  let widthAtPress: number | undefined
+  const collapse = () =>
+    batch(() => {
+      // the pane comes back as wide as it was, not as narrow as the drag has left it
+      if (widthAtPress !== undefined) layout.session.resize(widthAtPress)
+      if (panel.desktopV2ReviewOpen()) view().reviewPanel.close()
+      else view().terminal.close()
+    })
+  return (
+    <ResizeHandle
+      direction="horizontal"
+      aria-label={t("session.panel.reviewAndFiles")}
+      size={panel.sessionPanelResizedWidth()}
+      min={SESSION_PANEL_WIDTH_MIN}
+      max={panel.sessionPanelMax()}
+      collapseMaxThreshold={panel.sessionPanelMax() + COLLAPSE_BEYOND}
+      onPointerDown={() => {
+        widthAtPress = layout.session.width()
+        panel.size.start()
+      }}
+      onResize={(width) => {
+        panel.size.touch()
+        layout.session.resize(width)
+      }}
+      onCollapseMax={collapse}
+    />
+  )
+}
+
+/** Nothing where the shell's views can't show what the server has: in a narrow window, and for another computer. */
+const createPreviewOpener = (page: SessionPageState) => {
+  const { preview } = usePlatform()
+  const sdk = useSDK()
+  const serverSDK = useServerSDK()
+  const open = (source: { url: string } | { file: string }) =>
+    batch(() => {
+      const whole = "url" in source ? source : { ...source, directory: sdk().directory }
+      sessionBrowser(page.sessionKey()).open(whole, preview!)
+      page.tabs().open(SESSION_PREVIEW_TAB)
+      page.openReviewPanel()
+    })
+  return () => (page.canPreview() && ServerConnection.builtin(serverSDK().server) ? open : undefined)
+}
+
+const usePaletteCommand = () => {
+  const command = useCommand()
+  const { t } = useLanguage()
+  command.register("session-palette", () => [
+    { id: PALETTE_ID, title: t("command.palette"), hidden: true, onSelect: () => command.trigger("file.open", "palette") },
+  ])
+}
+
+const usePromptFromAddress = ({ sessionID }: SessionPageState) => {
+  const prompt = usePrompt()
+  const [search, setSearch] = useSearchParams<{ prompt?: string }>()
+  createEffect(() => {
+    const content = search.prompt
+    if (!content || sessionID() || !prompt.ready()) return
+    untrack(() => {
+      prompt.set([{ type: "text", content, start: 0, end: content.length }], content.length)
+      setSearch({ prompt: undefined }, { replace: true })
+    })
+  })
+}
+
+/** A turn's plan is unfolded while the turn runs, and folds when it ends. */
+const useTodoFolding = ({ view }: SessionPageState, composer: SessionComposerController) => {
+  const turn = createMemo(() => composer.plan()?.turn)
+  createEffect(
+    on([turn, composer.live], ([turn, live], before) => {
+      if (turn && (turn !== before?.[0] || (before[1] && !live))) view().todoCollapsed.set(!live)
+    }),
+  )
+}

@@ -1,0 +1,72 @@
+// What lies beside the session's column, and how wide the column is.
+import { createElementSize } from "@solid-primitives/resize-observer"
+import { createMemo, createSignal, type Accessor } from "solid-js"
+import { shouldShowFileTree } from "../session-layout/panel-tabs.ts"
+import { useSessionLayout } from "../session-layout/session-layout.ts"
+import { FILE_TREE_WIDTH_MAX, FILE_TREE_WIDTH_MIN, PANEL_GAP } from "../session-layout/settings.ts"
+import {
+  clampSessionPanelWidth,
+  createIsDesktop,
+  createSizing,
+  sessionPanelLayout,
+  sessionPanelWidthMax,
+} from "../session-layout/sizing.ts"
+import { useSettings } from "../settings/settings.tsx"
+import { useLayout } from "../state/layout.ts"
+import { UNMEASURED_COLUMN_MAX } from "./settings.ts"
+
+export const createSessionPanelState = (sessionID: Accessor<string | undefined>) => {
+  const layout = useLayout()
+  const settings = useSettings()
+  const { view } = useSessionLayout()
+  const isDesktop = createIsDesktop()
+
+  const desktopReviewOpen = createMemo(() => isDesktop() && view().reviewPanel.opened())
+  const desktopV2ReviewOpen = () => desktopReviewOpen() && sessionID() !== undefined
+  const terminalOpen = () => view().terminal.opened()
+  const desktopTerminalOpen = () => isDesktop() && terminalOpen()
+  const desktopFileTreeOpen = () =>
+    isDesktop() && shouldShowFileTree({ opened: layout.fileTree.opened(), visible: settings.visibility.fileTree() })
+  const desktopSessionResizeOpen = () => desktopV2ReviewOpen() || desktopTerminalOpen()
+  const desktopSidePanelOpen = () => desktopSessionResizeOpen() || desktopFileTreeOpen()
+
+  const [row, setPanelRow] = createSignal<HTMLElement>()
+  const rowSize = createElementSize(row)
+  const available = createMemo(() => (rowSize.width ? rowSize.width - PANEL_GAP : undefined))
+  const split = () => desktopV2ReviewOpen() && layout.review.diffStyle() === "split"
+  const sessionPanelResizedWidth = () =>
+    clampSessionPanelWidth({ width: layout.session.width(), available: available(), split: split() })
+  const fileTreeWidth = () => Math.min(FILE_TREE_WIDTH_MAX, Math.max(FILE_TREE_WIDTH_MIN, layout.fileTree.width()))
+
+  return {
+    isDesktop,
+    centered: isDesktop,
+    size: createSizing(),
+    desktopReviewOpen,
+    desktopV2ReviewOpen,
+    /** At any width of the window. */
+    terminalOpen,
+    desktopTerminalOpen,
+    desktopInlineTerminalOnlyOpen: () => desktopTerminalOpen() && !desktopV2ReviewOpen(),
+    desktopFileTreeOpen,
+    desktopSessionResizeOpen,
+    desktopSidePanelOpen,
+    desktopV2PanelLayout: () =>
+      sessionPanelLayout({ review: desktopV2ReviewOpen(), terminal: desktopTerminalOpen(), files: desktopFileTreeOpen() }),
+    /** What the tree draws, and what the column leaves free for it. */
+    fileTreeWidth,
+    sessionPanelMax() {
+      const width = available()
+      return width === undefined ? UNMEASURED_COLUMN_MAX : sessionPanelWidthMax({ available: width, split: split() })
+    },
+    sessionPanelResizedWidth,
+    /** As CSS. */
+    sessionPanelWidth() {
+      if (!desktopSidePanelOpen()) return "100%"
+      if (desktopSessionResizeOpen()) return `${sessionPanelResizedWidth()}px`
+      return `calc(100% - ${fileTreeWidth() + PANEL_GAP}px)`
+    },
+    setPanelRow,
+  }
+}
+export type SessionPanelState = ReturnType<typeof createSessionPanelState>

@@ -1,0 +1,109 @@
+// From a session's address to its page: which directory it is in, and what is shown when it can't be had.
+import { useParams } from "@solidjs/router"
+import { createComputed, createEffect, createMemo, on, Show, untrack, type ParentProps } from "solid-js"
+import type { ServerKey } from "../client/connection.ts"
+import { useSettingsCommand } from "../settings-dialog/command.ts"
+import { DirectoryDataProvider } from "../shell/directory.tsx"
+import { CommentsProvider } from "../state/comments.ts"
+import { FileProvider } from "../state/file.ts"
+import { ModelsProvider } from "../state/models.ts"
+import { useNotification } from "../state/notification.ts"
+import { PromptProvider } from "../state/prompt.ts"
+import { useTabs } from "../state/tabs.ts"
+import { SDKProvider, useServerSync } from "../sync/contexts.ts"
+import { SessionErrorBoundary } from "./error-fallback.tsx"
+import { SessionPanelFrame, SessionRouteFrame } from "./frames.tsx"
+import { createSessionLineage } from "./lineage.ts"
+import { Page } from "./page.tsx"
+import { TerminalProvider } from "./terminal/store.ts"
+
+/** Belongs below the providers of the route's server. */
+export const TargetSessionRouteContent = (props: { server: ServerKey }) => {
+  const params = useParams<{ id: string }>()
+  const sync = useServerSync()
+  // first of all: the folder has many more questions to the server. The page tells of a failure.
+  createComputed(on([sync, () => params.id], ([sync, id]) => id && sync.session.sync(id).catch(() => {})))
+  markNotificationsViewed(() => params.id)
+  return (
+    <ModelsProvider directory={() => sync().session.peek(params.id)?.directory}>
+      <TargetSessionSettingsCommand />
+      <SessionRouteErrorBoundary sessionID={params.id} serverKey={props.server}>
+        <ResolvedTargetSessionRoute server={props.server} sessionID={params.id} />
+      </SessionRouteErrorBoundary>
+    </ModelsProvider>
+  )
+}
+
+/** The page of a directory without a session. */
+export const DirectorySessionRouteContent = () => (
+  <SessionRouteErrorBoundary sessionID={undefined}>
+    <SessionPage />
+  </SessionRouteErrorBoundary>
+)
+
+const markNotificationsViewed = (sessionID: () => string) => {
+  const { ready, session } = useNotification()
+  createEffect(() => {
+    if (ready() && session.unseenCount(sessionID())) session.markViewed(sessionID())
+  })
+  createEffect(on([ready, sessionID], ([isReady, id]) => isReady && session.markUnread(id, false)))
+}
+
+/** Beside the boundary: the settings open over an error view too. */
+const TargetSessionSettingsCommand = () => {
+  useSettingsCommand()
+  return null
+}
+
+const SessionRouteErrorBoundary = (props: ParentProps<{ sessionID: string | undefined; serverKey?: ServerKey }>) => (
+  <SessionErrorBoundary
+    sessionID={props.sessionID}
+    serverKey={props.serverKey}
+    frame={(view) => (
+      <SessionRouteFrame>
+        <SessionPanelFrame>{view}</SessionPanelFrame>
+      </SessionRouteFrame>
+    )}
+  >
+    {props.children}
+  </SessionErrorBoundary>
+)
+
+/** The page stays for all sessions of one directory. */
+const ResolvedTargetSessionRoute = (props: { server: ServerKey; sessionID: string }) => {
+  const sync = useServerSync()
+  const tabs = useTabs()
+  const lineage = createSessionLineage(
+    () => props.sessionID,
+    () => sync().session.lineage,
+  )
+  const directory = createMemo(() => lineage()?.session.directory)
+  const rootID = createMemo(() => lineage()?.root.id)
+  createEffect(() => {
+    const sessionId = rootID()
+    if (sessionId && tabs.ready()) untrack(() => tabs.remember(tabs.addSessionTab({ server: props.server, sessionId })))
+  })
+  return (
+    <Show when={directory()} keyed>
+      {(directory) => (
+        <SDKProvider directory={directory}>
+          <DirectoryDataProvider directory={directory} server={() => props.server}>
+            <SessionPage />
+          </DirectoryDataProvider>
+        </SDKProvider>
+      )}
+    </Show>
+  )
+}
+
+export const SessionPage = () => (
+  <TerminalProvider>
+    <FileProvider>
+      <PromptProvider>
+        <CommentsProvider>
+          <Page />
+        </CommentsProvider>
+      </PromptProvider>
+    </FileProvider>
+  </TerminalProvider>
+)

@@ -1,0 +1,92 @@
+// The session page's view of one conversation. It keeps no copy: everything is derived from the session cache.
+import { createComputed, createMemo, createSignal, on, onCleanup, untrack, type Accessor } from "solid-js"
+import type { Message, UserMessage } from "../../../contract/message.ts"
+import { useServerSync, useSync } from "../../sync/contexts.ts"
+import { afterPaint } from "../../sync/paint.ts"
+import { settings } from "../../sync/settings.ts"
+import { sameElements } from "../../ui/same-elements.ts"
+
+const noMessages: ReadonlyArray<Message> = []
+const emptyUserMessages: ReadonlyArray<UserMessage> = []
+
+export const selectUserMessages = (messages: ReadonlyArray<Message>): ReadonlyArray<UserMessage> =>
+  messages.filter((message) => message.role === "user")
+
+/** The reverted message and all after it are hidden. */
+export const selectVisibleUserMessages = (messages: ReadonlyArray<UserMessage>, revertMessageID?: string) => {
+  const index = revertMessageID ? messages.findIndex(({ id }) => id === revertMessageID) : -1
+  return index < 0 ? messages : messages.slice(0, index)
+}
+
+export const isTimelineReady = (messages: ReadonlyArray<Message> | undefined, loading: boolean): boolean =>
+  messages !== undefined && (!loading || messages.some(({ role }) => role === "user"))
+
+export const createTimelineModel = (input: {
+  sessionID: Accessor<string | undefined>
+  revertMessageID: Accessor<string | undefined>
+}) => {
+  const { sessionID } = input
+  const server = useServerSync()
+  const sync = useSync()
+  const stored = () => sync().data.message[sessionID() ?? ""]
+  const messages = (): ReadonlyArray<Message> => stored() ?? noMessages
+  const more = () => sync().session.history.more(sessionID() ?? "")
+  const loading = () => sync().session.history.loading(sessionID() ?? "")
+
+  const [failure, setFailure] = createSignal<{ error: unknown }>()
+  const [attempt, setAttempt] = createSignal(0)
+  createComputed(
+    on([sessionID, sync, attempt], ([id, { session }]) => {
+      setFailure(undefined)
+      if (!id) return
+      let isOpen = true
+      onCleanup(() => (isOpen = false))
+      // what is here is shown first
+      if (stored() && !server().session.fresh(id, settings.SESSION_FRESH_MS))
+        void afterPaint().then(() => (isOpen ? session.sync(id, { force: true }).catch(() => {}) : undefined))
+      session.sync(id).catch((error: unknown) => isOpen && setFailure({ error }))
+    }),
+  )
+  createComputed(
+    on(
+      () => server().connections(),
+      () => failure() && setAttempt((count) => count + 1),
+    ),
+  )
+
+  const lists = { equals: sameElements }
+  const userMessages = createMemo(() => selectUserMessages(messages()), emptyUserMessages, lists)
+  const visibleUserMessages = createMemo(
+    () => selectVisibleUserMessages(userMessages(), input.revertMessageID()),
+    emptyUserMessages,
+    lists,
+  )
+  const ready = createMemo(() => sessionID() === undefined || isTimelineReady(stored(), loading()))
+
+  return {
+    messages,
+    userMessages,
+    visibleUserMessages,
+    lastUserMessage: () => visibleUserMessages().at(-1),
+    /** Whether the timeline may be shown. */
+    ready,
+    /** Why the messages couldn't be loaded. It is tried again when the server's stream connects. */
+    failure,
+    history: {
+      more,
+      loading,
+      /** Loads one older page. `after` runs when that is over, also after a failure, unless the user has left. */
+      async loadOlder({ before, after }: { before?: () => void; after?: () => void } = {}): Promise<void> {
+        const id = untrack(sessionID)
+        if (!id || !untrack(more) || untrack(loading)) return
+        before?.()
+        try {
+          await untrack(sync).session.history.loadMore(id)
+        } finally {
+          if (sessionID() === id) after?.()
+        }
+      },
+    },
+  }
+}
+export type TimelineModel = ReturnType<typeof createTimelineModel>

@@ -1,0 +1,3 @@
+// Stand-in until F9
+
+export const useUsageExceededDialogs = (): void => {}
