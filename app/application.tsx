@@ -233,7 +233,12 @@ const DirectorySessionRouteContent = lazy(async () => ({
 
 /** The session page is the largest part, and isn't needed for the first frame. It is here before anybody opens it. */
 const PreloadSessionPage = () => {
-  onMount(() => void afterPaint().then(TargetSessionRouteContent.preload).catch(() => {}))
+  onMount(
+    () =>
+      void afterPaint()
+        .then(TargetSessionRouteContent.preload)
+        .catch(() => {}),
+  )
   return null
 }
 

@@ -24,7 +24,12 @@ export const showFailure = (t: Translate, key: string, error: unknown) =>
 export type Send = (sessionID: string) => Promise<void>
 
 // Stand-in until F5
-export const PromptField = (props: { sessionID?: string | undefined; ref?: (element: HTMLElement) => void; onSend?: (send: Send) => Promise<void>; onSent?: () => void }) => {
+export const PromptField = (props: {
+  sessionID?: string | undefined
+  ref?: (element: HTMLElement) => void
+  onSend?: (send: Send) => Promise<void>
+  onSent?: () => void
+}) => {
   const [prompt, local, sync, sdk, { t }] = [usePrompt(), useLocal(), useSync(), useSDK(), useLanguage()]
   const [isSending, setSending] = createSignal(false)
   const text = () => prompt.current().reduce((all, part) => all + ("content" in part ? part.content : ""), "")

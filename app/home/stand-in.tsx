@@ -94,7 +94,9 @@ export const NewSession = () => {
           {sdk().directory}
         </small>
       </header>
-      <Bench><PromptField onSend={send} /></Bench>
+      <Bench>
+        <PromptField onSend={send} />
+      </Bench>
     </section>
   )
 }

@@ -40,7 +40,8 @@ export const createSessionTabs = (input: SessionTabsInput) => {
     (tab === SESSION_OPEN_FILE_TAB && openFileOpen())
   const activeTab = createMemo((): string => {
     const active = input.tabs().active()
-    if (active && (isShown(active) || isFile(active) || (active === "review" && input.review?.()))) return normal(active)
+    if (active && (isShown(active) || isFile(active) || (active === "review" && input.review?.())))
+      return normal(active)
     if (openedTabs().length) return openedTabs()[0]!
     if (contextOpen()) return "context"
     if (previewOpen()) return SESSION_PREVIEW_TAB

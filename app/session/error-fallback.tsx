@@ -22,7 +22,9 @@ export const SessionErrorBoundary = (props: ParentProps<Place & { frame?: (view:
   const sync = useServerSync()
   const fallback = (error: unknown, reset: () => void) => {
     createEffect(on([() => props.sessionID, () => sync().connections()], reset, { defer: true }))
-    const view = <SessionErrorFallback error={error} sessionID={untrack(() => props.sessionID)} serverKey={props.serverKey} />
+    const view = (
+      <SessionErrorFallback error={error} sessionID={untrack(() => props.sessionID)} serverKey={props.serverKey} />
+    )
     return untrack(() => props.frame?.(view) ?? view)
   }
   return <ErrorBoundary fallback={fallback}>{props.children}</ErrorBoundary>

@@ -26,7 +26,8 @@ export const restorePromptModel = (local: Local, prompt: Prompt): boolean => {
   const { providerID, modelID } = wanted
   const variant = wanted.variant ?? undefined
   const model = local.model.current()
-  if (model?.provider.id === providerID && model.id === modelID && local.model.variant.current() === variant) return true
+  if (model?.provider.id === providerID && model.id === modelID && local.model.variant.current() === variant)
+    return true
   untrack(() => {
     local.model.set({ providerID, modelID })
     local.model.variant.set(variant)

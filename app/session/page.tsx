@@ -61,7 +61,9 @@ export const Page = () => {
 
   const showsChanges = () => !panel.isDesktop() && store.mobileTab === "changes"
   const MobileTabs = (props: { at: "top" | "bottom" }) => (
-    <Show when={!panel.isDesktop() && (settings.general.mobileTitlebarPosition() === "bottom") === (props.at === "bottom")}>
+    <Show
+      when={!panel.isDesktop() && (settings.general.mobileTitlebarPosition() === "bottom") === (props.at === "bottom")}
+    >
       <SessionMobileTabs
         value={store.mobileTab}
         onChange={(mobileTab) => page.setStore({ mobileTab })}
@@ -82,7 +84,13 @@ export const Page = () => {
         <div data-slot="session-content">
           <Show when={!showsChanges()} fallback={<Show when={!store.deferRender}>{review.narrow()}</Show>}>
             <Show when={page.timeline.ready()}>
-              <MessageTimeline page={page} scroll={scroll} review={review} actions={actions} openPreview={openPreview()} />
+              <MessageTimeline
+                page={page}
+                scroll={scroll}
+                review={review}
+                actions={actions}
+                openPreview={openPreview()}
+              />
             </Show>
           </Show>
         </div>
@@ -100,7 +108,11 @@ export const Page = () => {
     <SessionRouteFrame>
       <SessionHeader page={page} />
       <div data-component="session-page" ref={panel.setPanelRow}>
-        <div data-slot="session-column" data-glides={glides() ? "" : undefined} style={{ width: panel.sessionPanelWidth() }}>
+        <div
+          data-slot="session-column"
+          data-glides={glides() ? "" : undefined}
+          style={{ width: panel.sessionPanelWidth() }}
+        >
           <Show when={page.sessionID()} keyed>
             {(sessionID) => (
               <SessionPanelFrame>
@@ -172,7 +184,12 @@ const usePaletteCommand = () => {
   const command = useCommand()
   const { t } = useLanguage()
   command.register("session-palette", () => [
-    { id: PALETTE_ID, title: t("command.palette"), hidden: true, onSelect: () => command.trigger("file.open", "palette") },
+    {
+      id: PALETTE_ID,
+      title: t("command.palette"),
+      hidden: true,
+      onSelect: () => command.trigger("file.open", "palette"),
+    },
   ])
 }
 

@@ -52,7 +52,11 @@ export const createSessionPanelState = (sessionID: Accessor<string | undefined>)
     desktopSessionResizeOpen,
     desktopSidePanelOpen,
     desktopV2PanelLayout: () =>
-      sessionPanelLayout({ review: desktopV2ReviewOpen(), terminal: desktopTerminalOpen(), files: desktopFileTreeOpen() }),
+      sessionPanelLayout({
+        review: desktopV2ReviewOpen(),
+        terminal: desktopTerminalOpen(),
+        files: desktopFileTreeOpen(),
+      }),
     /** What the tree draws, and what the column leaves free for it. */
     fileTreeWidth,
     sessionPanelMax() {

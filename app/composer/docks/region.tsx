@@ -25,40 +25,41 @@ export const SessionComposerRegion = (props: {
     answer(() => sdk().client.permission.reply({ requestID: request().id as never, reply }))
   return (
     <Bench waiting={props.state.blocked()} ref={props.setDockRef}>
-        <Show when={props.state.permissionRequest()}>
-          {(request) => (
-            <section data-slot="dock">
-              <h2>{t("session.plain.permission")}</h2>
-              <code>{[request().permission, ...request().patterns].join(" ")}</code>
-              <div data-slot="answers">
-                <ButtonV2 variant="contrast" disabled={isAnswering()} onClick={reply(request, "once")}>
-                  {t("ui.permission.allowOnce")}
-                </ButtonV2>
-                <ButtonV2 disabled={isAnswering()} onClick={reply(request, "always")}>
-                  {t("ui.permission.allowAlways")}
-                </ButtonV2>
-                <ButtonV2 variant="ghost" disabled={isAnswering()} onClick={reply(request, "reject")}>
-                  {t("ui.permission.deny")}
-                </ButtonV2>
-              </div>
-            </section>
-          )}
-        </Show>
-        <Show when={props.state.questionRequest()}>
-          {(request) => (
-            <section data-slot="dock">
-              <For each={request().questions}>{({ question }) => <h2 translate="no">{question}</h2>}</For>
-              <div data-slot="answers">
-                <ButtonV2
-                  disabled={isAnswering()}
-                  onClick={answer(() => sdk().client.question.reject({ requestID: request().id }))}
-                >
-                  {t("session.plain.question.reject")}
-                </ButtonV2>
-              </div>
-            </section>
-          )}
-        </Show>
-{props.promptInput}</Bench>
+      <Show when={props.state.permissionRequest()}>
+        {(request) => (
+          <section data-slot="dock">
+            <h2>{t("session.plain.permission")}</h2>
+            <code>{[request().permission, ...request().patterns].join(" ")}</code>
+            <div data-slot="answers">
+              <ButtonV2 variant="contrast" disabled={isAnswering()} onClick={reply(request, "once")}>
+                {t("ui.permission.allowOnce")}
+              </ButtonV2>
+              <ButtonV2 disabled={isAnswering()} onClick={reply(request, "always")}>
+                {t("ui.permission.allowAlways")}
+              </ButtonV2>
+              <ButtonV2 variant="ghost" disabled={isAnswering()} onClick={reply(request, "reject")}>
+                {t("ui.permission.deny")}
+              </ButtonV2>
+            </div>
+          </section>
+        )}
+      </Show>
+      <Show when={props.state.questionRequest()}>
+        {(request) => (
+          <section data-slot="dock">
+            <For each={request().questions}>{({ question }) => <h2 translate="no">{question}</h2>}</For>
+            <div data-slot="answers">
+              <ButtonV2
+                disabled={isAnswering()}
+                onClick={answer(() => sdk().client.question.reject({ requestID: request().id }))}
+              >
+                {t("session.plain.question.reject")}
+              </ButtonV2>
+            </div>
+          </section>
+        )}
+      </Show>
+      {props.promptInput}
+    </Bench>
   )
 }

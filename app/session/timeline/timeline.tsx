@@ -14,6 +14,7 @@ import type { Revert } from "../revert.ts"
 import type { SessionReview } from "../review.tsx"
 import type { SessionScroll } from "../scroll.ts"
 import { TimelineHeader } from "./header.tsx"
+import { Markdown } from "../../markdown/markdown.tsx"
 import "./timeline.css"
 
 export const MessageTimeline = (props: {
@@ -55,7 +56,9 @@ export const MessageTimeline = (props: {
               variant="ghost"
               disabled={timeline.history.loading()}
               onClick={() =>
-                void timeline.history.loadOlder().catch((error: unknown) => showFailure(t, "common.requestFailed", error))
+                void timeline.history
+                  .loadOlder()
+                  .catch((error: unknown) => showFailure(t, "common.requestFailed", error))
               }
             >
               {t("session.plain.older")}
@@ -106,10 +109,13 @@ const PartText = (props: { part: Part }) => {
     if (part.type !== "text" || part.synthetic) return undefined
     return sync().data.part_text_accum_delta[part.id] ?? part.text
   }
+  const streaming = () => props.part.type === "text" && props.part.time !== undefined && !props.part.time.end
   const tool = () => (props.part.type === "tool" ? props.part : undefined)
   return (
     <Switch>
-      <Match when={text()}>{(text) => <p data-slot="text">{text()}</p>}</Match>
+      <Match when={text()}>
+        {(text) => <Markdown text={text()} cacheKey={props.part.id} streaming={streaming()} />}
+      </Match>
       <Match when={tool()}>
         {(tool) => (
           <p data-slot="tool" data-state={tool().state.status}>
