@@ -3,6 +3,7 @@ import { Schema } from "effect"
 import { define, inventory, latest, versionedType } from "./event.ts"
 import { FileEdited, FileWatcherUpdated } from "./file-watcher.ts"
 import { EventID } from "./identifier.ts"
+import { mcpEvents } from "./mcp.ts"
 import { messageEvents } from "./message.ts"
 import { permissionEvents } from "./permission.ts"
 import { ProjectUpdated } from "./project.ts"
@@ -35,6 +36,7 @@ export const Latest = latest([
   ...live,
   ...features,
   ...server,
+  ...mcpEvents,
   ...permissionEvents,
   ...questionEvents,
   ...providerEvents,

@@ -4,6 +4,7 @@ import { configOperations } from "./operations/config.ts"
 import { fileOperations } from "./operations/file.ts"
 import { globalOperations } from "./operations/global.ts"
 import { instanceOperations } from "./operations/instance.ts"
+import { mcpOperations } from "./operations/mcp.ts"
 import { projectOperations } from "./operations/project.ts"
 import { providerOperations } from "./operations/provider.ts"
 import { sessionOperations } from "./operations/session.ts"
@@ -14,6 +15,7 @@ export const operations = {
   ...fileOperations,
   ...globalOperations,
   ...instanceOperations,
+  ...mcpOperations,
   ...projectOperations,
   ...providerOperations,
   ...sessionOperations,

@@ -12,6 +12,8 @@ import { quorbaNode } from "./llm/provider/catalogue.ts"
 import { providerNode } from "./llm/provider/provider.ts"
 import { formatNode } from "./lsp/format.ts"
 import { lspNode } from "./lsp/lsp.ts"
+import { mcpNode } from "./mcp/mcp.ts"
+import { mcpAuthNode } from "./mcp/oauth/credentials.ts"
 import { builtInPluginsNode } from "./plugin/built-in.ts"
 import { pluginNode } from "./plugin/plugin.ts"
 import { configV2Node } from "./runtime/config/config-v2.ts"
@@ -96,7 +98,9 @@ export const application = group([
   llmNode,
   lspNode,
   // MCP
+  mcpNode,
   // MCP auth
+  mcpAuthNode,
   // command
   searchNode,
   imageNode,

@@ -107,7 +107,8 @@ const handle = Effect.fnUntraced(function* (match: Match, request: Request, url:
   )
   const { holdInstance } = yield* InstanceStore
   const task = handler(fields).pipe(Effect.ensuring(afterAnswer), Effect.provideService(AfterAnswer, marks))
-  const staysOpen = match.operation === "pty.connect" // for as long as its page: no folder can wait for that
+  // for as long as a page is there, or the user in the browser: no folder can wait for that
+  const staysOpen = match.operation === "pty.connect" || match.operation === "mcp.auth.authenticate"
   const held = (yield* CurrentInstance) && !staysOpen ? holdInstance(task) : task
   const result = yield* match.route.method === "GET" ? Effect.interruptible(held) : toItsEnd(held)
   if (HttpServerResponse.isHttpServerResponse(result)) return result

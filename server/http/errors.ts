@@ -43,6 +43,9 @@ const answers: Readonly<Record<string, (error: any) => ErrorAnswer | undefined>>
     tagged(404, "QuestionNotFoundError", { requestID, message: `Question request not found: ${requestID}` }),
   "Project.NotFoundError": ({ projectID }) =>
     tagged(404, "ProjectNotFoundError", { projectID, message: `Project not found: ${projectID}` }),
+  "MCP.NotFoundError": ({ name }) =>
+    tagged(404, "McpServerNotFoundError", { name, message: `MCP server not found: ${name}` }),
+  "MCP.SignInError": ({ message }) => tagged(500, "UnknownError", { message }),
   ProjectError: ({ message }) => tagged(400, "InvalidRequestError", { message }),
   PromptError: ({ cause, message }) =>
     known(cause) ?? (diskTrouble(cause) ? undefined : tagged(400, "InvalidRequestError", { message })),

@@ -6,6 +6,7 @@ import { configHandlers } from "./handlers/config.ts"
 import { fileHandlers } from "./handlers/file.ts"
 import { globalHandlers } from "./handlers/global.ts"
 import { instanceHandlers } from "./handlers/instance.ts"
+import { mcpHandlers } from "./handlers/mcp.ts"
 import { projectHandlers } from "./handlers/project.ts"
 import { providerHandlers } from "./handlers/provider.ts"
 import { sessionHandlers } from "./handlers/session.ts"
@@ -18,6 +19,7 @@ export const handlers: Handlers = {
   ...askingHandlers,
   ...configHandlers,
   ...providerHandlers,
+  ...mcpHandlers,
   ...projectHandlers,
   ...fileHandlers,
   ...instanceHandlers,

@@ -26,6 +26,8 @@ export const settings = {
   /** Pixels of a picture's longer side, and bytes of its base64 text, unless the configuration says otherwise. */
   imageSide: 2000,
   imageBytes: 5 * 1024 * 1024,
+  /** Bytes of a file from an MCP server that is attached. */
+  largestMcpBlob: 10 * 1024 * 1024,
   /** What `glob` and `grep` show. */
   resultsShown: 100,
   /** Paths that a search for files compares closely. */

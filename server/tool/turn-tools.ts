@@ -3,6 +3,7 @@ import { Effect, Layer } from "effect"
 import { makeGlobalNode } from "../runtime/node.ts"
 import { TurnTools } from "../session/turn.ts"
 import type { Turn } from "../session/turn.ts"
+import { McpTools, mcpToolsNode } from "./mcp/turn.ts"
 import { ToolRegistry, toolRegistryNode } from "./registry.ts"
 import type { OfferedTool } from "./registry.ts"
 import { ToolRun, toolRunNode } from "./run.ts"
@@ -12,6 +13,7 @@ const layer = Layer.effect(
   TurnTools,
   Effect.gen(function* () {
     const registry = yield* ToolRegistry
+    const mcp = yield* McpTools
     const { modelTool, hooked } = yield* ToolRun
 
     const offer = (turn: Turn, { id, description, parameters: inputSchema, execute }: OfferedTool) =>
@@ -28,7 +30,9 @@ const layer = Layer.effect(
         const { session, model } = turn
         const agent = { ...turn.agent, permission: [...turn.agent.permission, ...(session.permission ?? [])] }
         const offered = yield* registry.tools({ providerID: model.providerID, modelID: model.id, agent })
-        return yield* Effect.all(Object.fromEntries(offered.map((tool) => [tool.id, offer(turn, tool)])))
+        const own = yield* Effect.all(Object.fromEntries(offered.map((tool) => [tool.id, offer(turn, tool)])))
+        // nothing can hold a server's tools to a strategy's scope
+        return turn.strategy === undefined ? { ...own, ...(yield* mcp.forTurn(turn, yield* registry.ids())) } : own
       }),
     })
   }),
@@ -37,5 +41,5 @@ const layer = Layer.effect(
 export const turnToolsNode = makeGlobalNode({
   service: TurnTools,
   implementation: layer,
-  dependencies: [toolRegistryNode, toolRunNode],
+  dependencies: [toolRegistryNode, toolRunNode, mcpToolsNode],
 })

@@ -26,34 +26,44 @@ const parse = (text: string | undefined): Entries | undefined => {
 /** The credentials that the process was started with; while there are any, the file is not read. */
 export const environmentEntries = () => parse(process.env.KESTRUNE_AUTH_CONTENT)
 
-export const fileEntries = Effect.promise(
-  async () => parse(await whenFree(process.platform, () => readFile(credentialFile, "utf8")).catch(() => "")) ?? {},
-)
+/** A file that is missing or damaged reads as empty. */
+export const readEntries = (file: string): Effect.Effect<Entries> =>
+  Effect.promise(
+    async () => parse(await whenFree(process.platform, () => readFile(file, "utf8")).catch(() => "")) ?? {},
+  )
+
+export const fileEntries = readEntries(credentialFile)
 
 /** One process at a time. */
 export const locked = withFileLock(credentialFile)
 
-const putAside = async () => {
-  const copy = `${credentialFile}.unreadable-${Date.now()}`
-  await copyFile(credentialFile, copy, constants.COPYFILE_EXCL)
+const putAside = async (file: string) => {
+  const copy = `${file}.unreadable-${Date.now()}`
+  await copyFile(file, copy, constants.COPYFILE_EXCL)
   await chmod(copy, 0o600)
 }
 
+type Change = (entries: Entries) => Entries | undefined
+
 /** For use under the lock. Without a result of `change` nothing is written. */
-export const updateUnlocked = (change: (entries: Entries) => Entries | undefined) =>
+export const updateUnlocked = (change: Change) => changeEntries(credentialFile, change)
+
+/** The same for any file of credentials. Entries that aren't sound count as none, and are copied aside. */
+export const changeEntries = (file: string, change: Change, isSound: (entries: Entries) => boolean = () => true) =>
   Effect.gen(function* () {
     const text = yield* Effect.tryPromise(() =>
-      readFile(credentialFile, "utf8").catch((error: NodeJS.ErrnoException) => {
+      readFile(file, "utf8").catch((error: NodeJS.ErrnoException) => {
         if (error.code === "ENOENT") return undefined
         throw error
       }),
     )
-    const entries = text === undefined ? {} : parse(text)
+    const parsed = text === undefined ? {} : parse(text)
+    const entries = parsed && isSound(parsed) ? parsed : undefined
     const changed = change(entries ?? {})
     if (!changed) return
     // somebody's credentials are in there, and they may want to mend it
-    if (!entries && text?.trim()) yield* Effect.tryPromise(putAside)
-    yield* writeAtomic(credentialFile, changed)
+    if (!entries && text?.trim()) yield* Effect.tryPromise(() => putAside(file))
+    yield* writeAtomic(file, changed)
   })
 
 const isOAuth = Schema.is(OAuth)

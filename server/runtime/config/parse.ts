@@ -58,6 +58,16 @@ export const schema = <S extends Schema.ConstraintDecoder<unknown>>(
         message,
         path: (path ?? []).map((key) => String(typeof key === "object" ? key.key : key)),
       }))
-      return new ConfigInvalidError({ data: { path, issues } })
+      return new ConfigInvalidError({ data: { path, issues: withoutSwitchIssues(issues) } })
     }),
   )
+
+/** An MCP entry with a type is also tried as a mere switch, which has none. That it isn't one is no news. */
+const withoutSwitchIssues = (issues: ReadonlyArray<{ readonly message: string; readonly path: string[] }>) =>
+  issues.flatMap((issue) => {
+    if (issue.path[0] !== "mcp" || issue.path.length !== 3) return [issue]
+    const ofEntry = issues.filter(({ path }) => path[0] === "mcp" && path[1] === issue.path[1])
+    const start = ofEntry.findIndex(({ path }) => path[2] === "type") // the switch is tried last
+    if (start < 0 || ofEntry.indexOf(issue) < start) return [issue]
+    return issue === ofEntry[0] ? [{ ...issue, message: 'Expected "local" | "remote"' }] : []
+  })

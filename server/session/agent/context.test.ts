@@ -13,6 +13,8 @@ import { AppRuntime } from "../../app.ts"
 import { FSUtil } from "../../runtime/system/file-system.ts"
 import { Global } from "../../runtime/global.ts"
 import { InstanceStore } from "../../runtime/project/instance-store.ts"
+import { MCP } from "../../mcp/mcp.ts"
+import { Truncate } from "../../tool/output/truncate.ts"
 import { Image } from "../../tool/look/image.ts"
 import { Instruction } from "./instruction.ts"
 import { titleFrom } from "../loop/title.ts"
@@ -88,7 +90,13 @@ test("a part of a prompt stays as it was sent, and the model reads beside it wha
       "src/deep/b.ts": "",
     },
     Effect.gen(function* () {
-      const services = { files: yield* FSUtil, images: yield* Image, instructions: yield* Instruction }
+      const services = {
+        files: yield* FSUtil,
+        images: yield* Image,
+        instructions: yield* Instruction,
+        mcp: yield* MCP,
+        truncate: yield* Truncate,
+      }
       const resolve = (part: PromptPart) =>
         resolveUserPart(services, part, { messageID: MessageID.ascending(), history: Effect.succeed([]) })
       const url = (name: string) => pathToFileURL(join(root, "parts", name)).href

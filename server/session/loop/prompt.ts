@@ -13,7 +13,9 @@ import { FSUtil, fsUtilNode } from "../../runtime/system/file-system.ts"
 import { InstanceStore, instanceStoreNode } from "../../runtime/project/instance-store.ts"
 import { withLock } from "../../runtime/system/lock.ts"
 import { makeGlobalNode } from "../../runtime/node.ts"
+import { MCP, mcpNode } from "../../mcp/mcp.ts"
 import { Image, imageNode } from "../../tool/look/image.ts"
+import { Truncate, truncateNode } from "../../tool/output/truncate.ts"
 import { Agent, agentNode, requireAgent } from "../agent/agent.ts"
 import { Instruction, instructionNode } from "../agent/instruction.ts"
 import { isAnswer } from "./next-step.ts"
@@ -108,6 +110,8 @@ const layer = Layer.effect(
     const instructions = yield* Instruction
     const files = yield* FSUtil
     const images = yield* Image
+    const mcp = yield* MCP
+    const truncate = yield* Truncate
     const instances = yield* InstanceStore
     const { run } = yield* SessionLoop
 
@@ -161,7 +165,7 @@ const layer = Layer.effect(
       const target = { messageID: message.id, history: yield* Effect.cached(sessions.history(sessionID)) }
       const resolved = yield* Effect.forEach(
         request.parts,
-        (part) => resolveUserPart({ files, images, instructions }, part, target),
+        (part) => resolveUserPart({ files, images, instructions, mcp, truncate }, part, target),
         { concurrency: "unbounded" },
       )
       const parts = resolved.flat().map((part): Part => ({
@@ -322,6 +326,8 @@ export const sessionPromptNode = makeGlobalNode({
     instructionNode,
     fsUtilNode,
     imageNode,
+    mcpNode,
+    truncateNode,
     instanceStoreNode,
     sessionLoopNode,
   ],

@@ -1,0 +1,137 @@
+// From an entry of the configuration to a client that has listed its server's tools.
+import type { Client } from "@modelcontextprotocol/sdk/client/index.js"
+import type { Transport } from "@modelcontextprotocol/sdk/shared/transport.js"
+import {
+  LoggingMessageNotificationSchema,
+  ResourceListChangedNotificationSchema,
+  ToolListChangedNotificationSchema,
+} from "@modelcontextprotocol/sdk/types.js"
+import type { LoggingMessageNotification, Tool } from "@modelcontextprotocol/sdk/types.js"
+import type { McpStatus } from "../../contract/mcp.ts"
+import { connectWithin, createClient, listTools } from "./client.ts"
+import { failureText } from "./entry.ts"
+import type { LocalEntry, RemoteEntry, Target } from "./entry.ts"
+import type { CredentialStore } from "./oauth/credentials.ts"
+import { authenticationStatus, connectionClosed, remoteTransports, statusAfterError } from "./remote.ts"
+import { StdioTransport } from "./stdio.ts"
+
+export interface Connection extends Target {
+  readonly client: Client
+  /** The tools as the server last listed them. */
+  defs: ReadonlyArray<Tool>
+  readonly instructions: string | undefined
+  readonly close: () => Promise<void>
+}
+
+/** What a server does by itself. It may also tell of a connection that was closed or replaced since. */
+export interface Watcher {
+  readonly ended: (connection: Connection, status: McpStatus) => void
+  readonly toolsChanged: (connection: Connection) => void
+  readonly resourcesChanged: (connection: Connection) => void
+  readonly listFailed: (connection: Connection, error: unknown) => void
+  readonly logged: (target: Target, params: LoggingMessageNotification["params"]) => void
+}
+
+export interface Surroundings {
+  readonly store: CredentialStore
+  readonly watcher: Watcher
+  /** Gives up connecting. */
+  readonly signal: AbortSignal
+}
+
+export interface Outcome {
+  readonly status: McpStatus
+  readonly connection?: Connection
+}
+
+export const connect = ({ entry, ...target }: Target, surroundings: Surroundings): Promise<Outcome> =>
+  entry.type === "local"
+    ? connectLocal({ ...target, entry }, surroundings)
+    : connectRemote({ ...target, entry }, surroundings)
+
+const failed = (error: string): Outcome => ({ status: { status: "failed", error } })
+
+const connectLocal = async (target: Target<LocalEntry>, surroundings: Surroundings): Promise<Outcome> => {
+  const transport = new StdioTransport(target)
+  try {
+    return await open(target, transport, surroundings)
+  } catch (error) {
+    return failed([failureText(target.entry, error), transport.lastWords].filter(Boolean).join("\n"))
+  }
+}
+
+const connectRemote = async (target: Target<RemoteEntry>, surroundings: Surroundings): Promise<Outcome> => {
+  const failures: string[] = []
+  for (const transport of remoteTransports(target, surroundings.store)) {
+    try {
+      return await open(target, transport, surroundings)
+    } catch (error) {
+      const status = authenticationStatus(target.entry, error)
+      if (status) return { status }
+      failures.push(failureText(target.entry, error))
+    }
+  }
+  const [first, last] = failures
+  // 405: the server doesn't speak the older transport, so the reason lies with the newer one
+  return failed((last && /\b405\b/.test(last) ? first : last) || "Unknown error")
+}
+
+/** Rejects when the transport doesn't connect. */
+const open = async (target: Target, transport: Transport, { watcher, signal }: Surroundings): Promise<Outcome> => {
+  const { entry, timeout } = target
+  const client = createClient()
+  const connection: Connection = {
+    ...target,
+    client,
+    defs: [],
+    get instructions() {
+      return client.getInstructions()
+    },
+    close: () => transport.close().catch(() => {}),
+  }
+  client.setNotificationHandler(LoggingMessageNotificationSchema, ({ params }) => watcher.logged(target, params))
+  await connectWithin(client, transport, timeout, signal)
+
+  const abort = () => void connection.close()
+  signal.addEventListener("abort", abort)
+  try {
+    await watchClient(connection, watcher)
+    return { status: { status: "connected" }, connection }
+  } catch (error) {
+    await connection.close()
+    const status = entry.type === "remote" ? authenticationStatus(entry, error) : undefined
+    return status ? { status } : failed(`Failed to get tools: ${failureText(entry, error)}`)
+  } finally {
+    signal.removeEventListener("abort", abort)
+  }
+}
+
+/** Settles with the first list of tools. */
+const watchClient = async (connection: Connection, watcher: Watcher) => {
+  const { client, entry, timeout } = connection
+  client.onclose = () => watcher.ended(connection, connectionClosed)
+  client.onerror = (error) => {
+    const status = entry.type === "remote" && statusAfterError(entry, error)
+    if (status) watcher.ended(connection, status)
+  }
+  client.setNotificationHandler(ResourceListChangedNotificationSchema, () => watcher.resourcesChanged(connection))
+  if (!client.getServerCapabilities()?.tools) return
+
+  const list = async () => void (connection.defs = await listTools(client, timeout))
+  // one list at a time, and one more for all the changes that are told meanwhile
+  const first = list()
+  let listing = first.catch(() => {})
+  let isQueued = false
+  client.setNotificationHandler(ToolListChangedNotificationSchema, () => {
+    if (isQueued) return
+    isQueued = true
+    listing = listing.then(() => {
+      isQueued = false
+      return list().then(
+        () => watcher.toolsChanged(connection),
+        (error: unknown) => watcher.listFailed(connection, error),
+      )
+    })
+  })
+  await first
+}

@@ -1,0 +1,40 @@
+import type { Client } from "@modelcontextprotocol/sdk/client/index.js"
+import type { CallToolResult, Tool } from "@modelcontextprotocol/sdk/types.js"
+
+export type McpArguments = Readonly<Record<string, unknown>>
+
+export interface ConvertedTool {
+  readonly description: string
+  /** JSON Schema. */
+  readonly inputSchema: Readonly<Record<string, unknown>>
+  /** Rejects when the server marks its result as an error. */
+  readonly execute: (args: McpArguments | undefined, signal?: AbortSignal) => Promise<CallToolResult>
+}
+
+export const textsOf = ({ content }: CallToolResult): string[] =>
+  content.flatMap((item) => (item.type === "text" ? [item.text] : []))
+
+/** A server's tool as a model can be offered it. `timeout` begins anew whenever the server reports progress. */
+export const convertTool = (def: Tool, client: Client, timeout: number): ConvertedTool => ({
+  description: def.description ?? "",
+  inputSchema: {
+    ...def.inputSchema,
+    type: "object",
+    properties: def.inputSchema.properties ?? {},
+    additionalProperties: false,
+  },
+  execute: async (args, signal) => {
+    const result = (await client.callTool({ name: def.name, arguments: args ?? {} }, undefined, {
+      timeout,
+      resetTimeoutOnProgress: true,
+      signal,
+      onprogress: () => {}, // without one the server isn't asked for progress
+    })) as CallToolResult
+    if (result.isError) {
+      const texts = textsOf(result).filter((text) => text.trim())
+      throw new Error(texts.join("\n\n") || "MCP tool returned an error")
+    }
+    if (result.content.length || !result.structuredContent) return result
+    return { ...result, content: [{ type: "text", text: JSON.stringify(result.structuredContent) }] }
+  },
+})

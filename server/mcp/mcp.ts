@@ -1,0 +1,279 @@
+// The MCP servers of the current directory. They connect when something first asks for them, not when it opens.
+import type { Client } from "@modelcontextprotocol/sdk/client/index.js"
+import type {
+  GetPromptResult,
+  Prompt,
+  ReadResourceResult,
+  Resource,
+  ResourceTemplate,
+  Tool,
+} from "@modelcontextprotocol/sdk/types.js"
+import { Context, Effect, Layer, Schema } from "effect"
+import type { McpStatus } from "../../contract/mcp.ts"
+import { Config, configNode } from "../runtime/config/config.ts"
+import { makeGlobalNode } from "../runtime/node.ts"
+import { makeInstanceState } from "../runtime/project/instance-state.ts"
+import { EventV2Bridge, eventBridgeNode } from "../runtime/store/event-bridge.ts"
+import type { Connection } from "./connect.ts"
+import { failureText } from "./entry.ts"
+import type { McpEntry, Target } from "./entry.ts"
+import { byToolKey, keyedList } from "./keys.ts"
+import { makeListener } from "./listener.ts"
+import { credentialStore, McpAuth, mcpAuthNode } from "./oauth/credentials.ts"
+import { SignIns } from "./oauth/sign-in.ts"
+import { paginate } from "./paginate.ts"
+import { McpServers } from "./servers.ts"
+
+export class McpNotFoundError extends Schema.TaggedError<McpNotFoundError>()("MCP.NotFoundError", {
+  name: Schema.String,
+}) {}
+
+/** The message is for the user. */
+export class McpSignInError extends Schema.TaggedError<McpSignInError>()("MCP.SignInError", {
+  message: Schema.String,
+}) {}
+
+export interface McpToolEntry {
+  /** The tool's name for the model, the hooks and the permission rules. */
+  readonly key: string
+  readonly server: string
+  readonly client: Client
+  readonly def: Tool
+  /** Milliseconds for one call. */
+  readonly timeout: number
+}
+
+/** Items of several servers; `client` is the server's name. */
+export type Listed<Item> = Readonly<Record<string, Item & { readonly client: string }>>
+type Named<A> = Effect.Effect<A, McpNotFoundError>
+type SigningIn<A> = Effect.Effect<A, McpNotFoundError | McpSignInError>
+
+export class MCP extends Context.Service<
+  MCP,
+  {
+    /** Waits for all that are connecting. */
+    readonly status: () => Effect.Effect<Readonly<Record<string, McpStatus>>>
+    /** For as long as the directory is open. Answers with all statuses. */
+    readonly add: (
+      name: string,
+      entry: McpEntry,
+    ) => Effect.Effect<{ readonly status: Readonly<Record<string, McpStatus>> }>
+    readonly connect: (name: string) => Named<void>
+    readonly disconnect: (name: string) => Named<void>
+
+    /** By key, none of which is `reserved`. Like `clients` and `prompts` it doesn't wait long for a slow server. */
+    readonly tools: (reserved?: ReadonlyArray<string>) => Effect.Effect<Readonly<Record<string, McpToolEntry>>>
+    readonly clients: () => Effect.Effect<Readonly<Record<string, Client>>>
+    readonly prompts: () => Effect.Effect<Listed<Prompt>>
+    /** Nothing when the server isn't connected or fails. */
+    readonly getPrompt: (
+      server: string,
+      name: string,
+      args?: Readonly<Record<string, string>>,
+    ) => Named<GetPromptResult | undefined>
+    readonly resources: (server?: string) => Effect.Effect<Listed<Resource>>
+    readonly resourceTemplates: (server?: string) => Effect.Effect<Listed<ResourceTemplate>>
+    /** Nothing when the server isn't connected or fails. */
+    readonly readResource: (server: string, uri: string) => Named<ReadResourceResult | undefined>
+
+    readonly supportsOAuth: (name: string) => Named<boolean>
+    /** The address is empty when the server asks for no sign-in. */
+    readonly startAuth: (name: string) => SigningIn<{ readonly authorizationUrl: string; readonly oauthState: string }>
+    readonly finishAuth: (name: string, code: string) => SigningIn<McpStatus>
+    /** The whole sign-in, in the browser of this computer. It can take minutes. */
+    readonly authenticate: (name: string) => SigningIn<McpStatus>
+    readonly removeAuth: (name: string) => SigningIn<void>
+  }
+>()("@kestrune/MCP") {}
+
+const layer = Layer.effect(
+  MCP,
+  Effect.gen(function* () {
+    const config = yield* Config
+    const events = yield* EventV2Bridge
+    const store = yield* credentialStore(yield* McpAuth)
+    const signIns = new SignIns(store)
+
+    const buildState = Effect.fnUntraced(function* ({ directory }: { readonly directory: string }) {
+      const { mcp = {}, experimental } = yield* Effect.orDie(config.get())
+      const listener = yield* makeListener(events)
+      const servers = new McpServers({ directory, timeout: experimental?.mcp_timeout, store, listener })
+      signIns.enter(servers)
+      yield* Effect.addFinalizer(() =>
+        Effect.promise(() => {
+          signIns.leave(servers)
+          return servers.close()
+        }),
+      )
+      for (const [key, entry] of Object.entries(mcp)) {
+        if (entry.type) void servers.add(key, entry)
+        else yield* Effect.logError("Ignoring MCP config entry without type", { key })
+      }
+      return servers
+    })
+    const state = yield* makeInstanceState(buildState)
+
+    const settled = (name?: string) => Effect.tap(state.get, (servers) => Effect.promise(() => servers.settled(name)))
+    const mostlySettled = Effect.tap(state.get, (servers) => Effect.promise(() => servers.mostlySettled()))
+
+    const status = Effect.fn("MCP.status")(function* () {
+      return statusesOf(yield* settled())
+    })
+
+    const find = Effect.fnUntraced(function* (name: string) {
+      const servers = yield* state.get
+      if (!servers.target(name)) yield* settled(name) // it may be about to be discovered
+      const target = servers.target(name)
+      return target ? { servers, target } : yield* new McpNotFoundError({ name })
+    })
+
+    const ask = Effect.fnUntraced(function* <A>(server: string, label: string, request: Request<A>) {
+      const { servers } = yield* find(server)
+      yield* settled(server)
+      const connection = servers.connections.find(({ name }) => name === server)
+      return connection && (yield* fetch(connection, label, request))
+    })
+
+    const signingIn = <A>(name: string, work: (servers: McpServers, target: Target) => Promise<A>) =>
+      Effect.flatMap(find(name), ({ servers, target }) =>
+        Effect.tryPromise({
+          try: () => work(servers, target),
+          catch: (error) => new McpSignInError({ message: failureText(target.entry, error) }),
+        }),
+      )
+
+    return MCP.of({
+      status,
+      add: Effect.fn("MCP.add")(function* (name, entry) {
+        const servers = yield* state.get
+        yield* Effect.promise(() => servers.add(name, entry))
+        return { status: yield* status() }
+      }),
+      connect: Effect.fn("MCP.connect")(function* (name) {
+        const { servers } = yield* find(name)
+        yield* Effect.promise(() => servers.connect(name))
+      }),
+      disconnect: Effect.fn("MCP.disconnect")(function* (name) {
+        const { servers } = yield* find(name)
+        yield* Effect.promise(() => servers.disconnect(name))
+      }),
+
+      tools: Effect.fn("MCP.tools")(function* (reserved = []) {
+        const { connections, names } = yield* mostlySettled
+        const tools = connections.flatMap(({ name: server, client, defs, timeout }) =>
+          defs.map((def) => ({ server, client, def, timeout })),
+        )
+        return byToolKey(tools, { servers: names, reserved })
+      }),
+      clients: Effect.fn("MCP.clients")(function* () {
+        return Object.fromEntries((yield* mostlySettled).connections.map(({ name, client }) => [name, client]))
+      }),
+      prompts: Effect.fn("MCP.prompts")(function* () {
+        return yield* listAcrossServers(yield* mostlySettled, promptList)
+      }),
+      getPrompt: Effect.fn("MCP.getPrompt")((server, name, args) =>
+        ask(server, "prompt", (client, options) => client.getPrompt({ name, arguments: args }, options)),
+      ),
+      resources: Effect.fn("MCP.resources")(function* (server) {
+        return yield* listAcrossServers(yield* settled(server), resourceList, server)
+      }),
+      resourceTemplates: Effect.fn("MCP.resourceTemplates")(function* (server) {
+        return yield* listAcrossServers(yield* settled(server), templateList, server)
+      }),
+      readResource: Effect.fn("MCP.readResource")((server, uri) =>
+        ask(server, "resource", (client, options) => client.readResource({ uri }, options)),
+      ),
+
+      supportsOAuth: Effect.fn("MCP.supportsOAuth")(function* (name) {
+        const { entry } = (yield* find(name)).target
+        return entry.type === "remote" && entry.oauth !== false
+      }),
+      startAuth: Effect.fn("MCP.startAuth")((name) =>
+        signingIn(name, (servers, target) => signIns.start(servers, target)),
+      ),
+      finishAuth: Effect.fn("MCP.finishAuth")((name, code) =>
+        signingIn(name, (servers, target) => signIns.finish(servers, target, code)),
+      ),
+      authenticate: Effect.fn("MCP.authenticate")((name) =>
+        signingIn(name, (servers, target) => signIns.authenticate(servers, target)),
+      ),
+      removeAuth: Effect.fn("MCP.removeAuth")((name) => signingIn(name, () => signIns.remove(name))),
+    })
+  }),
+)
+
+export const mcpNode = makeGlobalNode({
+  service: MCP,
+  implementation: layer,
+  dependencies: [configNode, eventBridgeNode, mcpAuthNode],
+})
+
+const statusesOf = (servers: McpServers): Record<string, McpStatus> =>
+  Object.fromEntries(
+    servers.names.flatMap((name) => {
+      const status = servers.statusOf(name)
+      return status ? [[name, status]] : []
+    }),
+  )
+
+type Request<A> = (client: Client, options: { readonly timeout: number; readonly signal: AbortSignal }) => Promise<A>
+
+/** A failure is logged, and gives nothing. */
+const fetch = <A>({ name: clientName, entry, client, timeout }: Connection, label: string, request: Request<A>) =>
+  Effect.tryPromise({
+    try: (signal) => request(client, { timeout, signal }),
+    catch: (error) => failureText(entry, error),
+  }).pipe(
+    Effect.catch((error) => Effect.as(Effect.logWarning(`failed to get ${label}`, { clientName, error }), undefined)),
+  )
+
+interface List<Item> {
+  readonly label: string
+  readonly capability: "prompts" | "resources"
+  readonly items: Request<Item[]>
+  readonly keyOf?: (item: Item) => string
+}
+
+const promptList: List<Prompt> = {
+  label: "prompts",
+  capability: "prompts",
+  items: (client, { timeout }) =>
+    paginate(
+      (params) => client.listPrompts(params, { timeout }),
+      ({ prompts }) => prompts,
+    ),
+}
+
+const resourceList: List<Resource> = {
+  label: "resources",
+  capability: "resources",
+  items: (client, { timeout }) =>
+    paginate(
+      (params) => client.listResources(params, { timeout }),
+      ({ resources }) => resources,
+    ),
+  keyOf: ({ uri }) => uri,
+}
+
+const templateList: List<ResourceTemplate> = {
+  label: "resource templates",
+  capability: "resources",
+  items: (client, { timeout }) =>
+    paginate(
+      (params) => client.listResourceTemplates(params, { timeout }),
+      ({ resourceTemplates }) => resourceTemplates,
+    ),
+  keyOf: ({ uriTemplate }) => uriTemplate,
+}
+
+const listAcrossServers = <Item extends { readonly name: string }>(
+  { connections }: McpServers,
+  { label, capability, items, keyOf }: List<Item>,
+  server?: string,
+): Effect.Effect<Listed<Item>> =>
+  Effect.forEach(
+    connections.filter(({ name, client }) => name === (server ?? name) && client.getServerCapabilities()?.[capability]),
+    (connection) =>
+      Effect.map(fetch(connection, label, items), (found) => keyedList(connection.name, found ?? [], keyOf)),
+    { concurrency: "unbounded" },
+  ).pipe(Effect.map((lists) => Object.assign({}, ...lists)))

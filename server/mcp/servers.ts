@@ -1,0 +1,201 @@
+// The servers of one directory: which there are, how each of them stands, and the connections to them.
+import { setImmediate } from "node:timers/promises"
+import { isDeepStrictEqual } from "node:util"
+import type { McpStatus } from "../../contract/mcp.ts"
+import type { Connection, Outcome, Watcher } from "./connect.ts"
+import { failureText } from "./entry.ts"
+import type { McpEntry, Target } from "./entry.ts"
+import type { CredentialStore } from "./oauth/credentials.ts"
+import { DEFAULT_TIMEOUT, settings } from "./settings.ts"
+
+/** What happens to the servers. Nothing is told of one that was replaced, or after the end. */
+export interface Listener extends Pick<Watcher, "logged"> {
+  readonly statusChanged: (name: string, status: McpStatus) => void
+  readonly toolsChanged: (name: string) => void
+  readonly resourcesChanged: (name: string) => void
+  readonly closed: (name: string) => void
+  readonly listFailed: (name: string, error: string) => void
+}
+
+interface Options {
+  readonly directory: string
+  /** For entries that name none. */
+  readonly timeout: number | undefined
+  readonly store: CredentialStore
+  readonly listener: Listener
+}
+
+interface Attempt {
+  readonly began: number
+  readonly stop: AbortController
+  readonly done: Promise<void>
+}
+
+export class McpServers {
+  readonly #options: Options
+  readonly #entries = new Map<string, McpEntry>()
+  readonly #statuses = new Map<string, McpStatus>()
+  readonly #connections = new Map<string, Connection>()
+  readonly #attempts = new Map<string, Attempt>()
+  /** Whatever may still hold a process. */
+  readonly #unfinished = new Set<Promise<void>>()
+  #isClosed = false
+
+  constructor(options: Options) {
+    this.#options = options
+  }
+
+  get names(): string[] {
+    return [...this.#entries.keys()]
+  }
+
+  target(name: string): Target | undefined {
+    const entry = this.#entries.get(name)
+    const { directory, timeout = DEFAULT_TIMEOUT } = this.#options
+    return entry && { name, entry, directory, timeout: entry.timeout ?? timeout }
+  }
+
+  statusOf(name: string): McpStatus | undefined {
+    return this.#statuses.get(name)
+  }
+
+  /** Those that are connected now, in the order of their entries. */
+  get connections(): Connection[] {
+    return this.names.flatMap((name) => this.#connections.get(name) ?? [])
+  }
+
+  /** Takes the place of a server of that name. */
+  add(name: string, entry: McpEntry): Promise<void> {
+    this.#entries.set(name, entry)
+    return entry.enabled === false ? this.disconnect(name) : this.connect(name)
+  }
+
+  /** Connects anew, also a server that its entry disables. Never rejects: the status says how it went. */
+  connect(name: string): Promise<void> {
+    return this.#attempt(name, async (signal) => {
+      const target = this.target(name)
+      return target && this.#open(target, signal)
+    })
+  }
+
+  /** For a server that is there or not, as `find` will say. */
+  discover(name: string, find: () => Promise<McpEntry | undefined>): Promise<void> {
+    return this.#attempt(name, async (signal) => {
+      const entry = await find().catch(() => undefined)
+      if (!entry || signal.aborted) return undefined
+      this.#entries.set(name, entry)
+      return this.#open(this.target(name)!, signal)
+    })
+  }
+
+  async disconnect(name: string): Promise<void> {
+    const released = this.#release(name)
+    this.#setStatus(name, { status: "disabled" })
+    await released
+  }
+
+  /** When nobody connects any more, or the named server doesn't. */
+  async settled(name?: string): Promise<void> {
+    const waiting = () => [...this.#attempts].filter(([other]) => other === (name ?? other))
+    while (waiting().length) await Promise.all(waiting().map(([, { done }]) => done))
+  }
+
+  /** The same for a round of the agent, which leaves slow servers to a later one. */
+  async mostlySettled(): Promise<void> {
+    const patiently = ({ began, done }: Attempt) =>
+      new Promise<void>((resolve) => {
+        const left = began + settings.roundPatience - performance.now()
+        if (left <= 0) return resolve()
+        const timer = setTimeout(resolve, left)
+        void done.then(() => resolve(clearTimeout(timer)))
+      })
+    await Promise.all([...this.#attempts.values()].map(patiently))
+  }
+
+  /** Settles when all processes have ended. The statuses stay as they are. */
+  async close(): Promise<void> {
+    this.#isClosed = true
+    for (const name of [...this.#attempts.keys(), ...this.#connections.keys()]) void this.#release(name)
+    await Promise.all(this.#unfinished)
+  }
+
+  #attempt(name: string, work: (signal: AbortSignal) => Promise<Outcome | undefined>): Promise<void> {
+    if (this.#isClosed) return Promise.resolve()
+    // two of the same program would often want the same port or file
+    const released = this.#release(name)
+    const stop = new AbortController()
+    const run = async () => {
+      await released
+      const outcome = stop.signal.aborted ? undefined : await work(stop.signal)
+      if (stop.signal.aborted) return outcome?.connection?.close()
+      this.#attempts.delete(name)
+      if (!outcome) return
+      if (outcome.connection) this.#connections.set(name, outcome.connection)
+      this.#setStatus(name, outcome.status)
+      if (outcome.connection) this.#offerChanged(outcome.connection)
+    }
+    const done = this.#track(run())
+    this.#attempts.set(name, { began: performance.now(), stop, done })
+    return done.then(() => this.settled(name))
+  }
+
+  async #open(target: Target, signal: AbortSignal): Promise<Outcome> {
+    try {
+      const { connect } = await import("./connect.ts")
+      return await connect(target, { store: this.#options.store, watcher: this.#watcher(), signal })
+    } catch (error) {
+      return { status: { status: "failed", error: failureText(target.entry, error) } }
+    }
+  }
+
+  #watcher(): Watcher {
+    const { listener } = this.#options
+    const isCurrent = (connection: Connection) => this.#connections.get(connection.name) === connection
+    return {
+      logged: listener.logged,
+      toolsChanged: (connection) => void (isCurrent(connection) && listener.toolsChanged(connection.name)),
+      resourcesChanged: (connection) => void (isCurrent(connection) && listener.resourcesChanged(connection.name)),
+      listFailed: (connection, error) => {
+        if (isCurrent(connection)) listener.listFailed(connection.name, failureText(connection.entry, error))
+      },
+      ended: (connection, status) => {
+        if (!isCurrent(connection)) return
+        this.#connections.delete(connection.name)
+        this.#setStatus(connection.name, status)
+        listener.closed(connection.name)
+        this.#offerChanged(connection)
+        // not at once: the call that found it out fails with its own reason
+        void this.#track(setImmediate().then(connection.close))
+      },
+    }
+  }
+
+  /** Forgets the server's connection or the attempt at one at once, and settles when that has ended. */
+  async #release(name: string): Promise<void> {
+    const attempt = this.#attempts.get(name)
+    const connection = this.#connections.get(name)
+    this.#attempts.delete(name)
+    this.#connections.delete(name)
+    attempt?.stop.abort()
+    if (connection) this.#offerChanged(connection)
+    await Promise.all([attempt?.done, connection && this.#track(connection.close())])
+  }
+
+  #setStatus(name: string, status: McpStatus) {
+    const before = this.#statuses.get(name)
+    this.#statuses.set(name, status)
+    if (!isDeepStrictEqual(before, status)) this.#options.listener.statusChanged(name, status)
+  }
+
+  /** All that the server offers has come or gone. */
+  #offerChanged({ name }: Connection) {
+    if (this.#isClosed) return
+    this.#options.listener.toolsChanged(name)
+    this.#options.listener.resourcesChanged(name)
+  }
+
+  #track(work: Promise<void>): Promise<void> {
+    this.#unfinished.add(work)
+    return work.finally(() => this.#unfinished.delete(work))
+  }
+}

@@ -1,0 +1,31 @@
+/** Milliseconds for connecting and for each request, unless the configuration says otherwise. */
+export const DEFAULT_TIMEOUT = 5000
+export const MAX_LIST_PAGES = 1000
+
+export const OAUTH_CALLBACK_HOST = "127.0.0.1"
+export const OAUTH_CALLBACK_PORT = 19876
+export const OAUTH_CALLBACK_PATH = "/mcp/oauth/callback"
+/** How long a sign-in waits for the user. */
+export const CALLBACK_TIMEOUT_MS = 5 * 60 * 1000
+
+/** Limits, time-outs and sizes of this room. Times are milliseconds. */
+export const settings = {
+  /** For how long after its connecting began a server holds up a round of the agent. */
+  roundPatience: 2000,
+  /** Until a local server that was asked to end is killed. */
+  stopGrace: 2000,
+  /** In which the last words of a local server arrive, when something that it started keeps its pipes open. */
+  lastOutput: 100,
+  /** Characters of a local server's error output that its status can tell. */
+  errorOutput: 1000,
+  /** Bytes of one message of a local server. */
+  largestMessage: 32 * 1024 * 1024,
+  /** Characters of a tool's name that all providers take. */
+  longestToolKey: 64,
+  /** A configured value that is shorter stands in every text by chance, and isn't cut out of errors. */
+  shortestSecret: 4,
+  /** For one request to an authorization server. */
+  authorizationTimeout: 30_000,
+  /** In which the browser gets its page before the callback server hangs up. */
+  callbackLinger: 1000,
+} as const
