@@ -28,9 +28,7 @@ export const formatMcpToolContent = (images: Images, content: CallToolResult["co
   Effect.forEach(content, (item): Effect.Effect<Piece> => {
     if (item.type === "text") return Effect.succeed({ text: item.text })
     if (item.type === "image")
-      return Effect.catch(picture(images, file(item.mimeType, item.data)), ({ message }) =>
-        Effect.succeed({ text: `[MCP image omitted: ${message}]` }),
-      )
+      return picture(images, file(item.mimeType, item.data), (reason) => `[MCP image omitted: ${reason}]`)
     if (item.type !== "resource") return Effect.succeed({})
     const { resource } = item
     if ("text" in resource) return Effect.succeed({ text: resource.text })
@@ -76,21 +74,25 @@ const file = (claimed: string, base64: string): Attachment => {
 }
 
 /** One that is too large or damaged would make every later request of the conversation fail. */
-const picture = (images: Images, given: Attachment) =>
+const picture = (images: Images, given: Attachment, omitted: (reason: string) => string): Effect.Effect<Piece> =>
   images.normalize(given).pipe(
     Effect.catchTag("ImageResizerUnavailableError", () => Effect.succeed(given)),
-    Effect.map((attachment): Piece => ({ attachment })),
+    Effect.match({
+      onSuccess: (attachment) => ({ attachment }),
+      onFailure: ({ message }) => ({ text: omitted(message) }),
+    }),
   )
 
 const binary = (images: Images, uri: string, mime: string, base64: string): Effect.Effect<Piece> => {
   const size = Buffer.byteLength(base64, "base64")
-  const omitted = (why: string) =>
-    Effect.succeed({ text: `[Binary MCP resource omitted: ${uri} (${mime}, ${formatSize(size)}) ${why}]` })
-  if (!SUPPORTED_MCP_RESOURCE_ATTACHMENT_MIMES.includes(mime)) return omitted("is not a supported attachment type")
-  if (size > MAX_MCP_RESOURCE_BLOB_BYTES) return omitted(`exceeds ${formatSize(MAX_MCP_RESOURCE_BLOB_BYTES)}`)
+  const omitted = (why: string) => `[Binary MCP resource omitted: ${uri} (${mime}, ${formatSize(size)}) ${why}]`
+  if (!SUPPORTED_MCP_RESOURCE_ATTACHMENT_MIMES.includes(mime))
+    return Effect.succeed({ text: omitted("is not a supported attachment type") })
+  if (size > MAX_MCP_RESOURCE_BLOB_BYTES)
+    return Effect.succeed({ text: omitted(`exceeds ${formatSize(MAX_MCP_RESOURCE_BLOB_BYTES)}`) })
   const attachment = { ...file(mime, base64), filename: uri }
   if (!attachment.mime.startsWith("image/")) return Effect.succeed({ attachment })
-  return Effect.catch(picture(images, attachment), ({ message }) => omitted(`could not be read: ${message}`))
+  return picture(images, attachment, (reason) => omitted(`could not be read: ${reason}`))
 }
 
 const formatSize = (bytes: number) => {
