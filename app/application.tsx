@@ -21,7 +21,7 @@ import { createQueryClient } from "./client/query-client.ts"
 import { ServerProvider, useServer } from "./client/server.ts"
 import { NewHome, NewSession } from "./home/stand-in.tsx"
 import { LanguageProvider, UiI18nBridge, useLanguage, type Locale } from "./i18n/language.tsx"
-import { File } from "./review/stand-in.tsx"
+import { LazyFile } from "./review/viewer/lazy-file.tsx"
 import { SettingsProvider } from "./settings/settings.tsx"
 import { CommentsProvider } from "./state/comments.ts"
 import { FileProvider } from "./state/file.ts"
@@ -81,7 +81,7 @@ export const AppBaseProviders = (props: ParentProps<BaseProps>) => {
             <QueryProvider>
               <WslServersProvider>
                 <DialogProvider>
-                  <FileComponentProvider component={File}>{props.children}</FileComponentProvider>
+                  <FileComponentProvider component={LazyFile}>{props.children}</FileComponentProvider>
                 </DialogProvider>
               </WslServersProvider>
             </QueryProvider>

@@ -7,16 +7,11 @@ import { Persist, type ServerScope } from "../storage/keys.ts"
 import { persisted } from "../storage/persisted.ts"
 import { useSDK } from "../sync/contexts.ts"
 import { createSimpleContext } from "../ui/context.tsx"
+import { cloneSelectedLineRange, type SelectedLineRange } from "../ui/line-range.ts"
 import { createScopedCache } from "./scoped-cache.ts"
 import { MAX_COMMENT_SESSIONS } from "./settings.ts"
 
-export interface SelectedLineRange {
-  start: number
-  end: number
-  /** Which side of a diff each end lies on. */
-  side?: "additions" | "deletions"
-  endSide?: "additions" | "deletions"
-}
+export type { SelectedLineRange }
 export interface LineComment {
   id: string
   /** When it was written; an edit doesn't change it. */
@@ -41,13 +36,10 @@ export const decodeSessionKey = (key: string): { dir: string; id?: string } => {
   return id === WORKSPACE ? { dir } : { dir, id }
 }
 
-const cloneSelection = ({ start, end, side, endSide }: SelectedLineRange): SelectedLineRange => ({
-  start,
-  end,
-  ...(side && { side }),
-  ...(endSide && { endSide }),
+const clone = (comment: LineComment): LineComment => ({
+  ...comment,
+  selection: cloneSelectedLineRange(comment.selection),
 })
-const clone = (comment: LineComment): LineComment => ({ ...comment, selection: cloneSelection(comment.selection) })
 
 const group = (comments: ReadonlyArray<LineComment>): CommentRecord => {
   const files = new Map<string, LineComment[]>()

@@ -142,12 +142,14 @@ export const message = (info: Message): Message => {
   return { ...rest, summary: { ...texts, diffs: files } } as UserMessage
 }
 
-/** The valid file diffs of a list, of one diff, or of a record by file. */
-export const diffs = (value: unknown): ReadonlyArray<FileDiff> => {
-  if (Array.isArray(value)) return value.every(diff) ? value : value.filter(diff)
-  if (diff(value)) return [value]
-  return typeof value === "object" && value ? Object.values(value).filter(diff) : []
+/** The valid members of a list or of a map, or the one valid value. A list without a fault is given back itself. */
+export const membersOf = <T>(value: unknown, isValid: (member: unknown) => member is T): ReadonlyArray<T> => {
+  if (Array.isArray(value)) return value.every(isValid) ? value : value.filter(isValid)
+  if (isValid(value)) return [value]
+  return typeof value === "object" && value ? Object.values(value).filter(isValid) : []
 }
+
+export const diffs = (value: unknown): ReadonlyArray<FileDiff> => membersOf(value, diff)
 
 export const diff = (value: unknown): value is FileDiff => {
   if (typeof value !== "object" || value === null || Array.isArray(value)) return false

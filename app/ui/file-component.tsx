@@ -1,9 +1,87 @@
+import type { FileContents, FileDiffMetadata } from "@pierre/diffs"
 import type { Component, ParentProps } from "solid-js"
 import { Dynamic } from "solid-js/web"
+import type { ClassProps } from "./class-list.ts"
 import { createSimpleContext } from "./context.tsx"
+import type { SelectedLineRange, Side } from "./line-range.ts"
 
-// what the viewer takes is the business of the viewer and of who shows a file with it
-type FileViewer = Component<Record<string, unknown>>
+export type { SelectedLineRange }
+
+export type DiffStyle = "unified" | "split"
+export type MediaKind = "image" | "audio" | "svg"
+
+/** `contents` is a text, a list of lines, or anything with a text form. */
+export type ShownFile = Omit<FileContents, "contents"> & { contents?: unknown }
+
+export interface LineAddress {
+  lineNumber: number
+  side?: Side | undefined
+}
+/** Something that stands under a line. */
+export interface LineAnnotation<Metadata = any> extends LineAddress {
+  metadata: Metadata
+}
+
+/** A media value is a data URL or what the server's `file.read` answers. */
+export interface FileMediaOptions {
+  mode?: "auto" | "off" | undefined
+  /** Its extension decides how the file is shown. */
+  path?: string | undefined
+  /** When it is given, nothing is read. */
+  current?: unknown
+  before?: unknown
+  after?: unknown
+  deleted?: boolean | undefined
+  readFile?: ((path: string) => Promise<unknown>) | undefined
+  onLoad?: (() => void) | undefined
+  onError?: ((failure: { kind: MediaKind }) => void) | undefined
+}
+
+export interface FileSearchHandle {
+  /** Opens the viewer's find bar. */
+  focus(): void
+  /** Brings a line into the middle of the view, also one that is folded away or not drawn. Says whether it got there. */
+  goToLine(line: LineAddress): Promise<boolean>
+}
+
+export interface FileProps extends ClassProps {
+  /** Read once: a viewer keeps its mode. */
+  mode?: "text" | "diff" | undefined
+  /** What the text view shows. */
+  file?: ShownFile | undefined
+  /** What the diff view shows; without it, it compares `before` and `after`. */
+  fileDiff?: FileDiffMetadata | undefined
+  before?: ShownFile | undefined
+  after?: ShownFile | undefined
+  /** False draws all lines of a diff at once. */
+  virtualize?: boolean | undefined
+  media?: FileMediaOptions | undefined
+  annotations?: readonly LineAnnotation[] | undefined
+  /** Gives the same element for the same annotation: it then stays in the page, with its focus. */
+  renderAnnotation?: ((annotation: LineAnnotation) => HTMLElement | undefined) | undefined
+  selectedLines?: SelectedLineRange | null | undefined
+  commentedLines?: readonly SelectedLineRange[] | undefined
+  search?: { register(handle: FileSearchHandle | null): void } | undefined
+  /** While a drag over the line numbers goes on. */
+  onLineSelected?: ((range: SelectedLineRange | null) => void) | undefined
+  /** Once for each click or drag, with the ends in the order of their rows. */
+  onLineSelectionEnd?: ((range: SelectedLineRange | null) => void) | undefined
+  /** A frame after a drag over the numbers of several lines. */
+  onLineNumberSelectionEnd?: ((range: SelectedLineRange) => void) | undefined
+  onRendered?: (() => void) | undefined
+  /** Taken and not used. */
+  preloadedDiff?: unknown
+
+  diffStyle?: DiffStyle | undefined
+  enableLineSelection?: boolean | undefined
+  enableGutterUtility?: boolean | undefined
+  renderGutterUtility?: ((hovered: () => LineAddress | undefined) => HTMLElement | undefined) | undefined
+  overflow?: "wrap" | "scroll" | undefined
+  hunkSeparators?: "simple" | "line-info-basic" | undefined
+  expandUnchanged?: boolean | undefined
+}
+
+type FileViewer = Component<FileProps>
 
 const context = createSimpleContext({
   name: "FileComponent",

@@ -27,6 +27,13 @@ export const dict = {
   "ui.textField.copyToClipboard": "Copy to clipboard",
   "ui.toast.region": "Notifications",
 
+  "ui.fileViewer.expandLine": "Show the whole line",
+  "ui.fileViewer.loadFailed": "The changes can't be shown right now. Open them again to retry.",
+  "ui.fileViewer.moreLines": "There may be more unchanged lines",
+  "ui.fileViewer.noNewline": "No line break at the end of the file",
+  "ui.fileViewer.unmodifiedLines.one": "{{count}} more unchanged line",
+  "ui.fileViewer.unmodifiedLines.other": "{{count}} more unchanged lines",
+
   "ui.fileSearch.close": "Close search",
   "ui.fileSearch.nextMatch": "Next match",
   "ui.fileSearch.placeholder": "Find in file",

@@ -30,6 +30,15 @@ export const dict = {
   "ui.textField.copyToClipboard": "Скопировать",
   "ui.toast.region": "Уведомления",
 
+  "ui.fileViewer.expandLine": "Показать строку целиком",
+  "ui.fileViewer.loadFailed": "Сейчас не получилось показать изменения. Откройте их ещё раз.",
+  "ui.fileViewer.moreLines": "Дальше могут быть строки без изменений",
+  "ui.fileViewer.noNewline": "В конце файла нет перевода строки",
+  "ui.fileViewer.unmodifiedLines.one": "Ещё {{count}} строка без изменений",
+  "ui.fileViewer.unmodifiedLines.few": "Ещё {{count}} строки без изменений",
+  "ui.fileViewer.unmodifiedLines.many": "Ещё {{count}} строк без изменений",
+  "ui.fileViewer.unmodifiedLines.other": "Ещё {{count}} строки без изменений",
+
   "ui.fileSearch.close": "Закрыть поиск",
   "ui.fileSearch.nextMatch": "Следующее совпадение",
   "ui.fileSearch.placeholder": "Найти в файле",

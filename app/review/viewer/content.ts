@@ -1,0 +1,63 @@
+// What a viewer is to draw, from its props.
+import { parseDiffFromFile, type FileContents, type FileDiffMetadata } from "@pierre/diffs"
+import { createMemo, type Accessor } from "solid-js"
+import { checksum } from "../../../contract/encode.ts"
+import type { FileProps, ShownFile } from "../../ui/file-component.tsx"
+import { VIRTUALIZE_BYTES } from "../settings.ts"
+import { diffRows, textOf, textRows, type Rows } from "./rows.ts"
+import type { ViewKind } from "./view.ts"
+
+export interface Content {
+  readonly drawn: FileContents | FileDiffMetadata
+  readonly rows: Rows
+  readonly kind: ViewKind
+}
+
+const sameFile = (a: FileContents | undefined, b: FileContents | undefined) =>
+  a?.name === b?.name && a?.contents === b?.contents && a?.lang === b?.lang
+
+/** The widget takes two files with one key for the same, so the key is made here, of all that it holds. */
+const prepared = (file: ShownFile | undefined, contents: string): FileContents | undefined =>
+  file && { name: file.name, contents, ...(file.lang && { lang: file.lang }) }
+const keyed = (file: FileContents): FileContents => ({
+  ...file,
+  cacheKey: checksum(`${file.name}\0${file.lang}\0${file.contents}`),
+})
+
+export const createTextContent = (props: FileProps): Accessor<Content | undefined> => {
+  const file = createMemo(() => prepared(props.file, textOf(props.file?.contents)), undefined, { equals: sameFile })
+  return createMemo((): Content | undefined => {
+    const shown = file()
+    if (!shown) return undefined
+    const isVirtual = shown.contents.length > VIRTUALIZE_BYTES
+    return { drawn: keyed(shown), rows: textRows(shown.contents), kind: { mode: "text", pool: "unified", isVirtual } }
+  })
+}
+
+export const createDiffContent = (props: FileProps): Accessor<Content | undefined> => {
+  const side = (name: "before" | "after") =>
+    createMemo(
+      () => prepared(props[name], typeof props[name]?.contents === "string" ? props[name].contents : ""),
+      undefined,
+      { equals: sameFile },
+    )
+  const before = side("before")
+  const after = side("after")
+  const given = createMemo(() => props.fileDiff)
+  const fileDiff = createMemo(
+    () => given() ?? (before() && after() && parseDiffFromFile(keyed(before()!), keyed(after()!))),
+  )
+  const style = createMemo(() => props.diffStyle ?? "unified")
+  const isVirtual = createMemo(() => props.virtualize !== false)
+  return createMemo((): Content | undefined => {
+    const parsed = fileDiff()
+    if (!parsed) return undefined
+    const isLarge = Math.max(parsed.deletionCharacterCount, parsed.additionCharacterCount) > VIRTUALIZE_BYTES
+    return {
+      // a pool would colour it whatever the view's settings say
+      drawn: isLarge ? { ...parsed, lang: "text" } : parsed,
+      rows: diffRows(parsed, style()),
+      kind: { mode: "diff", pool: isLarge ? "unified" : style(), isVirtual: isVirtual() },
+    }
+  })
+}

@@ -1,0 +1,15 @@
+import { Show, type ParentProps } from "solid-js"
+import "./file.css"
+
+/** Stands where code would. */
+export const FileNotice = (props: ParentProps<{ title?: string | undefined; description: string }>) => (
+  <div data-component="file-notice">
+    <Show when={props.title}>
+      <b dir="auto" translate="no">
+        {props.title}
+      </b>
+    </Show>
+    <p>{props.description}</p>
+    {props.children}
+  </div>
+)

@@ -1,0 +1,47 @@
+// Selects lines by a click or a drag over the code. Over the line numbers the widget does that itself.
+import { makeEventListener } from "@solid-primitives/event-listener"
+import { sameLineRange, type SelectedLineRange } from "../../ui/line-range.ts"
+import { addressOf, lineAround, rangeBetween, readShadowLineSelection, type DrawnLine } from "./shadow.ts"
+
+interface Selecting {
+  root(): ShadowRoot | undefined
+  selection(): SelectedLineRange | null
+  /** The range as the viewer would keep it. */
+  fix(range: SelectedLineRange): SelectedLineRange | null
+  select(range: SelectedLineRange | null): void
+  onEnd(range: SelectedLineRange | null): void
+}
+
+/** Listens until its owner ends. */
+export const selectByMouse = (container: HTMLElement, viewer: Selecting) => {
+  let drag: { element: HTMLElement; start: DrawnLine; end?: DrawnLine } | undefined
+  const lineOf = (event: MouseEvent) => lineAround(event.composedPath()[0])
+
+  makeEventListener(container, "mousedown", (event) => {
+    const element = event.button === 0 ? lineOf(event) : undefined
+    drag = element && { element, start: addressOf(element) }
+  })
+
+  makeEventListener(container, "mousemove", (event) => {
+    if (!(event.buttons & 1)) drag = undefined // it was let go outside the window
+    const element = drag && lineOf(event)
+    if (!drag || !element) return
+    drag.end = addressOf(element)
+    viewer.select(rangeBetween(drag.start, drag.end))
+  })
+
+  makeEventListener(window, "mouseup", () => {
+    if (!drag) return
+    const { element, start, end } = drag
+    drag = undefined
+    if (end) {
+      // a text selection has lost its beginning when that line is no longer drawn
+      const root = element.isConnected ? viewer.root() : undefined
+      viewer.select((root && readShadowLineSelection(root)) ?? rangeBetween(start, end))
+    } else {
+      const clicked = viewer.fix(rangeBetween(start, start))
+      viewer.select(sameLineRange(clicked, viewer.selection()) ? null : clicked)
+    }
+    viewer.onEnd(viewer.selection())
+  })
+}

@@ -1,0 +1,85 @@
+// What a viewer knows of its lines without looking at the page, where most of a long file isn't drawn.
+import { getLineIndexForDiff, type FileDiffMetadata } from "@pierre/diffs"
+import type { LineAddress } from "../../ui/file-component.tsx"
+import { boundsOf, endSideOf, type SelectedLineRange, type Side } from "../../ui/line-range.ts"
+import { linesByNumber } from "../diff/lines.ts"
+
+export interface Rows {
+  readonly kind: "text" | "unified" | "split"
+  /** A side's lines by their numbers. A text has "additions" only. */
+  lines(side: Side): ReadonlyMap<number, string>
+  /** The place from the top, folded lines included. Nothing for a line that isn't there. */
+  rowOf(line: LineAddress): number | undefined
+}
+
+export const textOf = (contents: unknown): string => {
+  if (Array.isArray(contents)) return contents.join("\n")
+  // oxlint-disable-next-line typescript/no-base-to-string -- whatever it is, it is shown
+  return String(contents ?? "")
+}
+
+export const textRows = (text: string): Rows => {
+  const lines = text.split(/\r?\n/)
+  if (lines.length > 1 && lines.at(-1) === "") lines.pop()
+  return {
+    kind: "text",
+    lines: (side) => new Map(side === "additions" ? lines.map((line, index) => [index + 1, line]) : []),
+    rowOf: ({ lineNumber }) => (lineNumber >= 1 && lineNumber <= lines.length ? lineNumber - 1 : undefined),
+  }
+}
+
+export const diffRows = (fileDiff: FileDiffMetadata, kind: "unified" | "split"): Rows => {
+  const known: Partial<Record<Side, Map<number, string>>> = {}
+  const lines = (side: Side) => (known[side] ??= linesByNumber(fileDiff, side))
+  return {
+    kind,
+    lines,
+    rowOf: ({ lineNumber, side = "additions" }) =>
+      lines(side).has(lineNumber)
+        ? getLineIndexForDiff(fileDiff, lineNumber, side)?.[kind === "split" ? 1 : 0]
+        : undefined,
+  }
+}
+
+/** The rows of a range's two ends; nothing when one of them isn't there. */
+export const endRows = (rows: Rows, range: SelectedLineRange) => {
+  const start = rows.rowOf({ lineNumber: range.start, side: range.side })
+  const end = rows.rowOf({ lineNumber: range.end, side: endSideOf(range) })
+  return start === undefined || end === undefined ? undefined : { start, end }
+}
+
+/** The range with its upper end first; null when its lines aren't there. A text's range has no sides. */
+export const fixSelection = (rows: Rows, range: SelectedLineRange | null): SelectedLineRange | null => {
+  const ends = range && endRows(rows, range)
+  if (!range || !ends) return null
+  if (rows.kind === "text") return { start: boundsOf(range).first, end: boundsOf(range).last }
+  if (ends.start <= ends.end) return range
+  const side = range.endSide ?? range.side
+  const endSide = range.endSide && range.side
+  return { start: range.end, end: range.start, ...(side && { side }), ...(endSide && { endSide }) }
+}
+
+export interface Match {
+  readonly lineNumber: number
+  readonly side: Side
+  readonly row: number
+  /** In the line's own text. */
+  readonly from: number
+  readonly to: number
+}
+
+/** From the top, without regard to case. A line that one column shows for both sides counts once. */
+export const findMatches = (rows: Rows, query: string): Match[] => {
+  const pattern = new RegExp(query.replace(/[\\^$.*+?()[\]{}|/]/g, "\\$&"), "giu")
+  const matchesOf = (side: Side) =>
+    [...rows.lines(side)].flatMap(([lineNumber, text]) => {
+      const found = [...text.matchAll(pattern)]
+      const row = found.length ? rows.rowOf({ lineNumber, side }) : undefined
+      if (row === undefined) return []
+      return found.map(({ index, 0: match }) => ({ lineNumber, side, row, from: index, to: index + match.length }))
+    })
+  const additions = matchesOf("additions")
+  const shared = new Set(rows.kind === "split" ? [] : additions.map(({ row }) => row))
+  const deletions = matchesOf("deletions").filter(({ row }) => !shared.has(row))
+  return [...deletions, ...additions].sort((a, b) => a.row - b.row)
+}

@@ -1,0 +1,121 @@
+// One of the widget's four views (text or diff, whole or virtualised) behind one face.
+import {
+  areOptionsEqual,
+  DIFFS_TAG_NAME,
+  File,
+  FileDiff,
+  getLineAnnotationName,
+  VirtualizedFile,
+  VirtualizedFileDiff,
+  type DiffLineAnnotation,
+  type FileContents,
+  type FileDiffMetadata,
+  type FileDiffOptions,
+  type FileOptions,
+} from "@pierre/diffs"
+import type { DiffStyle, LineAddress, LineAnnotation } from "../../ui/file-component.tsx"
+import type { SelectedLineRange } from "../../ui/line-range.ts"
+import { virtualMetrics } from "./options.ts"
+import type { Rows } from "./rows.ts"
+import { applyViewerScheme, elementOf } from "./shadow.ts"
+import { acquireVirtualizer, scrollParent } from "./virtualizer.ts"
+import { getWorkerPool } from "./workers.ts"
+
+export type ViewOptions = FileDiffOptions<unknown, undefined> & FileOptions<unknown, undefined>
+
+/** A view keeps these for its life. */
+export interface ViewKind {
+  readonly mode: "text" | "diff"
+  readonly pool: DiffStyle
+  readonly isVirtual: boolean
+}
+
+export type View = ReturnType<typeof createView>
+
+export const createView = (container: HTMLElement, kind: ViewKind, options: ViewOptions) => {
+  // in the page before the first drawing: a virtualised view measures where it stands
+  const host = container.appendChild(document.createElement(DIFFS_TAG_NAME))
+  applyViewerScheme(host)
+  const root = host.shadowRoot!
+  const share = kind.isVirtual ? acquireVirtualizer(container) : undefined
+  const widget = createWidget(kind, options, share?.virtualizer)
+  const isDiff = widget instanceof FileDiff
+  const slotOf = ({ lineNumber, side = "additions" }: LineAddress) =>
+    getLineAnnotationName({ lineNumber, ...(isDiff && { side }) } as DiffLineAnnotation)
+  let placed: HTMLElement[] = []
+
+  return {
+    kind,
+    host,
+    root,
+    draw(content: FileContents | FileDiffMetadata, next: ViewOptions, annotations: readonly LineAnnotation[]) {
+      const forceRender = !areOptionsEqual(widget.options, next)
+      widget.setOptions(next)
+      const common = { fileContainer: host, forceRender }
+      if (widget instanceof FileDiff) {
+        const lineAnnotations = annotations.map(({ side = "additions", ...rest }) => ({ ...rest, side }))
+        widget.render({ ...common, fileDiff: content as FileDiffMetadata, lineAnnotations })
+      } else {
+        const lineAnnotations = annotations.map(({ lineNumber, metadata }) => ({ lineNumber, metadata }))
+        widget.render({ ...common, file: content as FileContents, lineAnnotations })
+      }
+    },
+    /** The widget only makes the slots. It would take their elements out at each new content, and with them the focus. */
+    place(entries: readonly { annotation: LineAnnotation; element: HTMLElement }[]) {
+      const elements = entries.map(({ element }) => element)
+      for (const element of placed) if (!elements.includes(element)) element.remove()
+      let next: HTMLElement | null = null
+      for (const { annotation, element } of entries.toReversed()) {
+        element.slot = slotOf(annotation)
+        element.toggleAttribute("data-annotation-slot", true)
+        if (element.parentNode !== host) host.insertBefore(element, next)
+        next = element
+      }
+      placed = elements
+    },
+    select: (range: SelectedLineRange | null) => widget.setSelectedLines(range, { notify: false }),
+    isFolded: ({ lineNumber, side }: LineAddress) =>
+      widget instanceof FileDiff && widget.isLineInCollapsedContext(lineNumber, side),
+    unfold: ({ lineNumber, side }: LineAddress) => widget instanceof FileDiff && widget.revealLine(lineNumber, side),
+    /** The widget cuts very long lines. */
+    showWhole: ({ lineNumber, side }: LineAddress) =>
+      widget.expandLine(side === "deletions" ? { deletionLineNumber: lineNumber } : { additionLineNumber: lineNumber }),
+    /** To `offset` pixels below the top of the scrolling area, else into its middle. */
+    scrollTo(rows: Rows, line: LineAddress, offset?: number): Promise<boolean> {
+      if (share && (widget instanceof VirtualizedFileDiff || widget instanceof VirtualizedFile)) {
+        const { virtualizer } = share
+        const resolveSpan = () => {
+          const span = widget.getLinePosition(line.lineNumber, line.side)
+          return span && { ...span, top: virtualizer.getOffsetInScrollContainer(host) + span.top - (offset ?? 0) }
+        }
+        const align = offset === undefined ? "center" : "start"
+        return new Promise((resolve) =>
+          virtualizer.scrollSpanIntoView({ resolveSpan, align, onDone: (result) => resolve(result === "settled") }),
+        )
+      }
+      const element = elementOf(root, rows, line)
+      const area = scrollParent(container)
+      if (element && area) {
+        const { top, height } = element.getBoundingClientRect()
+        area.scrollTop += top - area.getBoundingClientRect().top - (offset ?? (area.clientHeight - height) / 2)
+      } else element?.scrollIntoView({ block: "center" })
+      return Promise.resolve(element !== undefined)
+    },
+    dispose() {
+      widget.cleanUp()
+      host.remove()
+      share?.release()
+    },
+  }
+}
+
+const createWidget = (
+  kind: ViewKind,
+  options: ViewOptions,
+  virtualizer: ReturnType<typeof acquireVirtualizer>["virtualizer"] | undefined,
+): File<unknown> | FileDiff<unknown> => {
+  const pool = getWorkerPool(kind.pool)
+  if (kind.mode === "text")
+    return virtualizer ? new VirtualizedFile(options, virtualizer, virtualMetrics, pool) : new File(options, pool)
+  return virtualizer ? new VirtualizedFileDiff(options, virtualizer, virtualMetrics, pool) : new FileDiff(options, pool)
+}

@@ -1,0 +1,223 @@
+// The code of a text or a diff, with its selection, marks, annotations and find.
+import { makeEventListener } from "@solid-primitives/event-listener"
+import { createEffect, createMemo, createSignal, on, onCleanup, onMount, Show, untrack } from "solid-js"
+import { classesOf } from "../../ui/class-list.ts"
+import type { FileProps, LineAddress } from "../../ui/file-component.tsx"
+import { useI18n } from "../../ui/i18n.tsx"
+import { marks } from "../../ui/icons/marks.ts"
+import { isSingleLineSelection, sameLineRange, type SelectedLineRange } from "../../ui/line-range.ts"
+import { createDiffContent, createTextContent, type Content } from "./content.ts"
+import { FileSearchBar } from "./find-bar.tsx"
+import { createFileFind } from "./find.ts"
+import { selectByMouse } from "./mouse.ts"
+import { createDefaultOptions, setWidgetTexts } from "./options.ts"
+import { placeOf, type Place } from "./place.ts"
+import { fixSelection } from "./rows.ts"
+import { applyViewerScheme, markCommentedLines } from "./shadow.ts"
+import { createView, type View, type ViewOptions } from "./view.ts"
+
+const frame = () => new Promise(requestAnimationFrame)
+
+export const Viewer = (props: FileProps) => {
+  const mode = untrack(() => (props.mode === "text" ? "text" : "diff"))
+  // oxlint-disable-next-line solid/reactivity -- they read the props in memos
+  const content = mode === "text" ? createTextContent(props) : createDiffContent(props)
+  const texts = useI18n()
+  const [view, setView] = createSignal<View>()
+  let wrapper!: HTMLDivElement
+  let container!: HTMLDivElement
+  let overlay!: HTMLDivElement
+
+  let selection: SelectedLineRange | null = null
+  const fix = (range: SelectedLineRange | null) => {
+    const rows = untrack(content)?.rows
+    return rows ? fixSelection(rows, range) : range
+  }
+  const select = (range: SelectedLineRange | null) => {
+    const before = selection
+    selection = fix(range)
+    if (!sameLineRange(before, selection)) untrack(view)?.select(selection)
+  }
+  createEffect(() => select(props.selectedLines ? { ...props.selectedLines } : null))
+  createEffect(() => {
+    if (!props.enableLineSelection) return
+    const onEnd = (range: SelectedLineRange | null) => props.onLineSelectionEnd?.(range)
+    selectByMouse(container, { root: () => view()?.root, selection: () => selection, fix, select, onEnd })
+  })
+
+  /** What the widget reports of a press on the line numbers. */
+  let hasMoved = false
+  const follow = (range: SelectedLineRange | null) => props.onLineSelected?.((selection = fix(range)))
+  const numberCallbacks = {
+    onLineSelectionStart(range: SelectedLineRange | null) {
+      hasMoved = false
+      follow(range)
+    },
+    onLineSelectionChange(range: SelectedLineRange | null) {
+      hasMoved = true
+      follow(range)
+    },
+    onLineSelectionEnd(range: SelectedLineRange | null) {
+      const ended = (selection = fix(range))
+      props.onLineSelectionEnd?.(ended)
+      if (hasMoved && ended && !isSingleLineSelection(ended))
+        void frame().then(() => props.onLineNumberSelectionEnd?.(ended))
+    },
+  }
+
+  const narrow = matchMedia("(max-width: 640px)")
+  const [isNarrow, setNarrow] = createSignal(narrow.matches)
+  makeEventListener(narrow, "change", () => setNarrow(narrow.matches))
+  const options = createMemo(
+    () => {
+      const { overflow, hunkSeparators, expandUnchanged, enableLineSelection, enableGutterUtility } = props
+      const given = { overflow, hunkSeparators, expandUnchanged, enableLineSelection, enableGutterUtility }
+      return {
+        ...createDefaultOptions(mode === "text" ? "unified" : props.diffStyle),
+        ...Object.fromEntries(Object.entries(given).filter(([, value]) => value !== undefined)),
+        ...numberCallbacks,
+        renderGutterUtility: props.renderGutterUtility,
+        disableLineNumbers: mode === "diff" && isNarrow(),
+      } as ViewOptions
+    },
+    undefined,
+    { equals: (a, b) => sameValues(a, b) },
+  )
+  const annotations = createMemo(() => props.annotations ?? [], [], { equals: (a, b) => sameValues(a, b) })
+
+  /** The drawing that is under way. */
+  let pending: { place: Place | undefined; ready: PromiseWithResolvers<void> } | undefined = {
+    place: undefined,
+    ready: Promise.withResolvers(),
+  }
+  let last: Content | undefined
+
+  const draw = (next: Content) => {
+    const old = view()
+    const place = old && last?.drawn.name === next.drawn.name ? placeOf(old.host, selection) : undefined
+    pending = { place: pending?.place ?? place, ready: pending?.ready ?? Promise.withResolvers() }
+    last = next
+    container.style.minHeight = `${container.offsetHeight}px`
+    if (!old || !sameValues(old.kind, next.kind)) {
+      setView(createView(container, next.kind, options()))
+      old?.dispose()
+    }
+    view()!.select(null) // the widget fails on a range that the new content lacks
+    view()!.draw(next.drawn, options(), annotations())
+    onDrawn()
+  }
+
+  let drawnFrame = 0
+  /** At most once a frame, after the widget has changed its lines. */
+  const onDrawn = () => {
+    cancelAnimationFrame(drawnFrame)
+    drawnFrame = requestAnimationFrame(() => {
+      const shown = view()
+      if (!shown || !last) return
+      markCommentedLines(shown.root, last.rows, props.commentedLines ?? [])
+      find.refresh()
+      if (pending && shown.root.querySelector("pre, [data-placeholder]")) settle(shown, last, pending)
+    })
+  }
+  const settle = (shown: View, { rows }: Content, { place, ready }: NonNullable<typeof pending>) => {
+    pending = undefined
+    container.style.minHeight = ""
+    selection = fix(selection ?? props.selectedLines ?? null)
+    shown.select(selection)
+    if (place) {
+      shown.unfold(place.line)
+      void shown.scrollTo(rows, place.line, place.offset)
+    }
+    ready.resolve()
+    props.onRendered?.()
+  }
+
+  const goToLine = async (line: LineAddress) => {
+    await pending?.ready.promise
+    const shown = view()
+    if (!shown || last?.rows.rowOf(line) === undefined) return false
+    if (shown.unfold(line)) await frame()
+    return shown === view() && shown.scrollTo(last.rows, line)
+  }
+  const find = createFileFind({
+    wrapper: () => wrapper,
+    overlay: () => overlay,
+    view,
+    rows: () => content()?.rows,
+    goToLine,
+  })
+
+  // a virtualised view has to know its scrolling area
+  const [isInPage, setInPage] = createSignal(false)
+  onMount(() => {
+    if (wrapper.isConnected) return setInPage(true)
+    const observer = new ResizeObserver(() => wrapper.isConnected && setInPage(true))
+    observer.observe(wrapper)
+    onCleanup(() => observer.disconnect())
+  })
+  createEffect(() => setWidgetTexts(texts))
+  createEffect(on([content, isInPage, options, annotations], ([next, isInPage]) => next && isInPage && draw(next)))
+  createEffect(() =>
+    view()?.place(
+      annotations().flatMap((annotation) => {
+        const element = untrack(() => props.renderAnnotation?.(annotation))
+        return element ? [{ annotation, element }] : []
+      }),
+    ),
+  )
+  createEffect(on(() => JSON.stringify(props.commentedLines), onDrawn))
+  createEffect(() => {
+    const shown = view()
+    if (!shown) return
+    const lines = new MutationObserver(onDrawn)
+    lines.observe(shown.root, { childList: true, subtree: true })
+    const scheme = new MutationObserver(() => applyViewerScheme(shown.host))
+    scheme.observe(document.documentElement, { attributeFilter: ["data-color-scheme"] })
+    const repaint = () => void find.paint()
+    shown.root.addEventListener("scroll", repaint, { capture: true, passive: true })
+    onCleanup(() => [lines, scheme].forEach((observer) => observer.disconnect()))
+  })
+  createEffect(
+    on(
+      () => props.search,
+      (search) => {
+        search?.register({ focus: find.focus, goToLine })
+        onCleanup(() => search?.register(null))
+      },
+    ),
+  )
+  onCleanup(() => {
+    cancelAnimationFrame(drawnFrame)
+    view()?.dispose()
+    last = undefined
+    pending?.ready.resolve()
+  })
+
+  const onPointerDown = ({ target }: PointerEvent) => {
+    find.touched()
+    const isOwnControl = target instanceof Element && target.closest(`button, ${marks.preventAutofocus}`)
+    if (!isOwnControl || !wrapper.contains(isOwnControl)) wrapper.focus({ preventScroll: true })
+  }
+
+  return (
+    <div
+      ref={wrapper}
+      data-component="file"
+      data-mode={mode}
+      dir="ltr"
+      tabIndex={0}
+      classList={classesOf(props)}
+      on:pointerdown={onPointerDown}
+      onFocus={find.touched}
+    >
+      <div ref={container} />
+      <div ref={overlay} data-slot="file-overlay" />
+      <Show when={find.open()}>
+        <FileSearchBar find={find} wrapper={wrapper} />
+      </Show>
+    </div>
+  )
+}
+
+const sameValues = (a: object, b: object) =>
+  Object.keys({ ...a, ...b }).every((key) => Reflect.get(a, key) === Reflect.get(b, key))
