@@ -1,9 +1,8 @@
-// Stand-in until F5
-import { PromptField } from "./stand-in.tsx"
+import { PromptInputV2Composer } from "./composer.tsx"
+import { usePromptInputV2Controller, type ComposerInput } from "./wiring/controller.ts"
 
-export const SessionPromptInput = (props: {
-  sessionID: string | undefined
-  /** Receives the editor. */
-  ref: (element: HTMLElement) => void
-  onSubmit: () => void
-}) => <PromptField sessionID={props.sessionID} ref={props.ref} onSent={props.onSubmit} />
+/** The composer under a session's timeline. */
+export const SessionPromptInput = (props: ComposerInput) => {
+  const controller = usePromptInputV2Controller(props)
+  return <PromptInputV2Composer controller={controller} borderUnderlay />
+}

@@ -2,4 +2,15 @@
 export const settings = {
   /** How long a prompt that is sent waits for its directory's agents and models. */
   PROMPT_PATIENCE_MS: 5000,
+  /** How long a first prompt waits for its new worktree. */
+  WORKTREE_WAIT_MS: 300_000,
+  /** Asking whether a message has arrived whose answer was lost, and the pause before asking once more. */
+  LOOKUP_TIMEOUT_MS: 5000,
+  LOOKUP_AGAIN_MS: 500,
+
+  /** Prompts that the history keeps, and as many shell lines. */
+  MAX_HISTORY: 100,
+  /** A spreadsheet's size, and the time in which it must have become text. */
+  WORKBOOK_BYTES: 4 * 1024 * 1024,
+  WORKBOOK_MS: 12_000,
 }

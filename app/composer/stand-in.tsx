@@ -1,14 +1,22 @@
 // Plain pieces in place of those that aren't built yet. The state under them is the real one.
-import { createEffect, createRoot, createSignal, For, onCleanup, Show, type ParentProps } from "solid-js"
+import { For, onMount, Show, type Accessor, type JSX, type ParentProps } from "solid-js"
+import type { StrategyRequest } from "../../contract/strategy.ts"
+import type { ServerConnection } from "../client/connection.ts"
 import { useLanguage } from "../i18n/language.tsx"
-import { settings } from "./settings.ts"
-import { useLocal } from "../state/local.ts"
-import { usePrompt } from "../state/prompt.ts"
-import { useSDK, useSync } from "../sync/contexts.ts"
-import { formatServerError, type Translate } from "../sync/error-text.ts"
-import { ButtonV2 } from "../ui/controls/button.tsx"
-import { showToast } from "../ui/overlays/toast.tsx"
 import { Column } from "../session-layout/column.tsx"
+import { usePlatform } from "../shell/platform/platform.ts"
+import type { Local, StudioModel } from "../state/local.ts"
+import type { PromptSkill } from "../state/prompt-state.ts"
+import { useSync } from "../sync/contexts.ts"
+import { formatServerError, type Translate } from "../sync/error-text.ts"
+import { ButtonV2, IconButtonV2 } from "../ui/controls/button.tsx"
+import { useI18n } from "../ui/i18n.tsx"
+import { Icon, Icon$1, type FirstIconName } from "../ui/icons/icon.tsx"
+import { useDialog } from "../ui/overlays/dialog-stack.tsx"
+import { DialogBody, DialogHeader, DialogTitle, DialogV2 } from "../ui/overlays/dialog-v2.tsx"
+import { MenuV2 } from "../ui/overlays/menu.tsx"
+import { showToast } from "../ui/overlays/toast.tsx"
+import { createMenuActions } from "./menu-search.ts"
 import "./stand-in.css"
 
 // Stand-in until G4
@@ -21,137 +29,175 @@ export const Bench = (props: ParentProps<{ waiting?: boolean; ref?: (element: HT
 export const showFailure = (t: Translate, key: string, error: unknown) =>
   showToast({ variant: "error", title: t(key), description: formatServerError(error, t) })
 
-export type Send = (sessionID: string) => Promise<void>
+export const useNotBuilt = () => {
+  const { t } = useLanguage()
+  return () => void showToast({ title: t("prompt.notBuilt") })
+}
 
-// Stand-in until F5
-export const PromptField = (props: {
-  sessionID?: string | undefined
-  ref?: (element: HTMLElement) => void
-  onSend?: (send: Send) => Promise<void>
-  onSent?: () => void
-}) => {
-  const [prompt, local, sync, sdk, { t }] = [usePrompt(), useLocal(), useSync(), useSDK(), useLanguage()]
-  const [isSending, setSending] = createSignal(false)
-  const text = () => prompt.current().reduce((all, part) => all + ("content" in part ? part.content : ""), "")
-  const isWorking = () => props.sessionID !== undefined && sync().data.session_working(props.sessionID)
+/** For a dialog: it says so, and closes. */
+export const NotBuilt = () => {
+  const dialog = useDialog()
+  const tell = useNotBuilt()
+  onMount(() => {
+    tell()
+    setTimeout(dialog.close)
+  })
+  return null
+}
 
-  /** Who writes faster than the folder loads needn't send twice. */
-  const chosen = () =>
-    new Promise<void>((resolve) =>
-      createRoot((dispose) =>
-        createEffect(() => {
-          // what can't be loaded never gets complete
-          const timer = setTimeout(resolve, settings.PROMPT_PATIENCE_MS)
-          onCleanup(() => clearTimeout(timer))
-          if (!(local.agent.current() && local.model.current()) && sync().status !== "complete") return
-          resolve()
-          queueMicrotask(dispose)
-        }),
-      ),
-    )
-
-  const submit = async () => {
-    const content = text().trim()
-    if (!content || isSending()) return
-    setSending(true)
-    await chosen()
-    const [agent, model] = [local.agent.current(), local.model.current()]
-    if (!agent || !model) {
-      setSending(false)
-      showToast({ title: t("prompt.toast.modelAgentRequired.title") })
-      return
-    }
-    const session = prompt.capture()
-    const send: Send = async (sessionID) => {
-      const variant = local.model.variant.current()
-      await sdk().client.session.promptAsync({
-        sessionID: sessionID as never,
-        agent: agent.name,
-        model: { providerID: model.provider.id, modelID: model.id },
-        ...(variant !== undefined && { variant }),
-        parts: [{ type: "text", text: content }],
-      })
-      session.reset()
-      props.onSent?.()
-    }
-    try {
-      await (props.onSend ? props.onSend(send) : send(props.sessionID!))
-    } catch (error) {
-      showFailure(t, "prompt.toast.promptSendFailed.title", error)
-    } finally {
-      setSending(false)
+// Stand-in until H4
+interface Navigation {
+  projectPeers(scope: string, sessionID: string): ReadonlyArray<string> | undefined
+  organization: { ready(): boolean; assignment(serverKey: string, sessionID: string): string | null | undefined }
+  home: {
+    project: {
+      openProjectNewSession(server: ServerConnection, directory: string, prompt: string): unknown
+      forServer(server: ServerConnection): ReadonlyArray<{ worktree: string; sandboxes?: ReadonlyArray<string> }>
     }
   }
-  const onKeyDown = (event: KeyboardEvent) => {
-    if (event.key !== "Enter" || event.shiftKey || event.isComposing) return
-    event.preventDefault()
-    void submit()
-  }
-  const stop = () =>
-    sdk()
-      .client.session.abort({ sessionID: props.sessionID as never })
-      .catch((error: unknown) => showFailure(t, "common.requestFailed", error))
+}
+export const useCorvaneNavigation = (): Navigation | undefined => undefined
 
+// Stand-in until G7
+export const useDirectoryPicker = () => {
+  const platform = usePlatform()
+  return (request: { server: ServerConnection; title: string; onSelect(picked: string | string[] | null): void }) =>
+    void platform.openDirectoryPickerDialog?.({ title: request.title }).then(request.onSelect)
+}
+
+// Stand-in until H1
+export const useSettingsDialog = (_page: "integrations") => useNotBuilt()
+
+// Stand-in until G5
+export const CorvaneChatProject = (_props: { sessionID: string; onDone: () => void }) => null
+export const CorvaneExecutionControls = (_props: { control: unknown; agents: unknown }) => null
+export const CorvaneExecutionOptions = (_props: { control: unknown; agents: unknown }) => {
+  const { t } = useLanguage()
+  return <MenuV2.Item disabled>{t("prompt.notBuilt")}</MenuV2.Item>
+}
+
+// Stand-in until G10
+export const startWorkbookWorker = (): Worker => {
+  throw new Error("The worker that reads spreadsheets isn't built yet")
+}
+
+// Stand-in until H12
+export const DialogCorvaneSkills = (_props: {
+  load: () => Promise<ReadonlyArray<PromptSkill>>
+  initial: PromptSkill[]
+  select: (skills: PromptSkill[]) => void
+}) => <NotBuilt />
+
+// Stand-in until G11
+export const CorvaneFeedbackDialog = NotBuilt
+export const DialogCorvaneStrategies = (_props: {
+  initial: StrategyRequest | undefined
+  initialPath: string | undefined
+  canEdit: boolean
+  workspace: unknown
+  openProject: (directory?: string) => void
+  select: (request: StrategyRequest | undefined) => void
+}) => <NotBuilt />
+
+export interface QuickItem {
+  icon: FirstIconName
+  title: string
+  hint?: string
+  shortcut?: string
+  select?: () => void
+  submenu?: () => JSX.Element
+}
+export const CorvaneComposerMenu = (props: { additions: QuickItem[]; commands: QuickItem[] }) => {
+  const text = useI18n()
+  const menu = createMenuActions()
+  const Items = (group: { items: QuickItem[] }) => (
+    <For each={group.items.filter(({ select }) => select)}>
+      {({ icon, title, shortcut, select }) => (
+        <MenuV2.Item shortcut={shortcut && <kbd>{shortcut}</kbd>} onSelect={() => menu.run(select!)}>
+          <Icon$1 name={icon} size="small" />
+          {title}
+        </MenuV2.Item>
+      )}
+    </For>
+  )
   return (
-    <form
-      data-slot="composer"
-      onSubmit={(event) => {
-        event.preventDefault()
-        void submit()
-      }}
-    >
-      <textarea
-        ref={(element) => props.ref?.(element)}
-        rows={3}
-        autofocus
-        placeholder={t("prompt.placeholder.simple")}
-        aria-label={t("prompt.placeholder.simple")}
-        value={text()}
-        onInput={({ currentTarget: { value, selectionStart } }) =>
-          prompt.set([{ type: "text", content: value, start: 0, end: value.length }], selectionStart)
-        }
-        onKeyDown={onKeyDown}
+    <MenuV2 modal={false} placement="top-start" gutter={6} onOpenChange={menu.onOpenChange}>
+      <MenuV2.Trigger
+        as={IconButtonV2}
+        variant="ghost"
+        icon={<Icon name="plus" />}
+        data-action="prompt-tools"
+        aria-label={text.t("ui.promptInput.add")}
       />
-      <div data-slot="tools">
-        <select
-          aria-label={t("session.plain.agent")}
-          translate="no"
-          onChange={(event) => local.agent.set(event.currentTarget.value)}
-        >
-          <For each={local.agent.list()}>
-            {({ name }) => <option selected={name === local.agent.current()?.name}>{name}</option>}
-          </For>
-        </select>
-        <select
-          aria-label={t("session.plain.model")}
-          translate="no"
-          onChange={({ currentTarget: { value } }) => {
-            const chosen = local.model.list()[Number(value)]
-            if (chosen) void local.model.set({ providerID: chosen.provider.id, modelID: chosen.id }, { recent: true })
-          }}
-        >
-          <For each={local.model.list()}>
-            {(model, index) => (
-              <option value={index()} selected={isSame(model, local.model.current())}>
-                {model.name}
-              </option>
-            )}
-          </For>
-        </select>
-        <Show when={isWorking()}>
-          <ButtonV2 variant="neutral" onClick={() => void stop()}>
-            {t("prompt.stop")}
-          </ButtonV2>
-        </Show>
-        <ButtonV2 type="submit" variant="contrast" disabled={!text().trim() || isSending()}>
-          {t("prompt.submit")}
-        </ButtonV2>
-      </div>
-    </form>
+      <MenuV2.Portal>
+        <MenuV2.Content<"div"> ref={menu.ref} onCloseAutoFocus={menu.onCloseAutoFocus}>
+          <Items items={props.additions} />
+          <MenuV2.Separator />
+          <Items items={props.commands} />
+        </MenuV2.Content>
+      </MenuV2.Portal>
+    </MenuV2>
   )
 }
-interface Chosen {
-  readonly id: string
-  readonly provider: { readonly id: string }
+
+// Stand-in until H3
+export const studioMcpName = "corvane-studio"
+export const CorvaneChatCredits = (_props: { sessionID: string | undefined }) => null
+export const CorvaneChatTokens = (_props: { sessionID: string | undefined }) => null
+export const CorvaneChatModelIcon = (
+  _props: Record<"providerID" | "modelID" | "modelName" | "family", string | undefined>,
+) => null
+export const CorvaneStudioModelIcon = (_props: StudioModel) => null
+export const useCorvaneModelConnection = (_directory: Accessor<string>) => ({
+  provider: (): unknown => undefined,
+  needsSignIn: () => false,
+  signInLabel: () => "",
+})
+export const useStudioMcp = (_directory: Accessor<string>) => {
+  const sync = useSync()
+  return { status: () => sync().data.mcp[studioMcpName]?.status ?? "missing" }
 }
-const isSame = (a: Chosen, b: Chosen | undefined) => a.id === b?.id && a.provider.id === b.provider.id
+export interface MediaModel extends StudioModel {
+  readonly server: string
+  readonly kind: "image" | "video" | "both" | "audio" | "3d"
+  readonly tool?: string
+  readonly selectable?: boolean
+}
+const DialogCorvaneModels = (props: {
+  model: Local["model"]
+  initialSection?: "code" | "studio"
+  onSelectMedia?: (media: MediaModel) => void
+  studioActive?: boolean
+  studioModel?: StudioModel | undefined
+  onToggleStudio?: (active: boolean) => void
+}) => {
+  const dialog = useDialog()
+  const { t } = useLanguage()
+  const choose = (providerID: string, modelID: string) => {
+    props.model.set({ providerID, modelID }, { recent: true })
+    dialog.close()
+  }
+  return (
+    <Show when={props.initialSection !== "studio"} fallback={<NotBuilt />}>
+      <DialogV2>
+        <DialogHeader>
+          <DialogTitle>{t("command.model.choose")}</DialogTitle>
+        </DialogHeader>
+        <DialogBody class="plain-models">
+          <For each={props.model.list()}>
+            {(model) => (
+              <ButtonV2
+                variant={model === props.model.current() ? "neutral" : "ghost"}
+                translate="no"
+                onClick={() => choose(model.provider.id, model.id)}
+              >
+                {model.name}
+              </ButtonV2>
+            )}
+          </For>
+        </DialogBody>
+      </DialogV2>
+    </Show>
+  )
+}
+export const loadModelsDialog = async () => ({ DialogCorvaneModels })

@@ -1,17 +1,20 @@
 // Plain pieces in place of those that aren't built yet. The state under them is the real one.
 import { useSearchParams } from "@solidjs/router"
-import { createMemo, For } from "solid-js"
+import { createMemo, For, onMount } from "solid-js"
 import { useServer } from "../client/server.ts"
 import { useLanguage } from "../i18n/language.tsx"
-import { useLocal } from "../state/local.ts"
+import { useSessionKey } from "../session-layout/session-layout.ts"
 import { useTabs } from "../state/tabs.ts"
-import { useSDK, useSync } from "../sync/contexts.ts"
+import { useSDK } from "../sync/contexts.ts"
 import { sessionTitle } from "../sync/error-text.ts"
 import { ButtonV2 } from "../ui/controls/button.tsx"
 import { ProjectAvatar } from "../ui/icons/project-avatar.tsx"
 import { useHomeList, type ProjectSessions } from "../shell/home-list.ts"
 import { useOpenProject } from "../shell/window-commands.tsx"
-import { Bench, PromptField, type Send } from "../composer/stand-in.tsx"
+import { useComposerCommands } from "../composer/commands.ts"
+import { PromptInputV2Composer } from "../composer/composer.tsx"
+import { createPromptInputController } from "../composer/controls.ts"
+import { usePromptInputV2Controller } from "../composer/wiring/controller.ts"
 import { displayName, getProjectAvatarVariant } from "../state/projects.ts"
 import "./stand-in.css"
 
@@ -68,24 +71,23 @@ export const NewHome = () => {
 }
 
 // Stand-in until G5
-/** Makes the session when its first prompt is sent. */
 export const NewSession = () => {
-  const [tabs, local, sdk, sync, { t }] = [useTabs(), useLocal(), useSDK(), useSync(), useLanguage()]
+  const sdk = useSDK()
+  const { t } = useLanguage()
+  const { sessionKey } = useSessionKey()
   const [search] = useSearchParams<{ draftId: string }>()
-  const send = async (prompt: Send) => {
-    const { draftID, server, directory } = tabs.draft(search.draftId!)
-    const { client } = sdk()
-    const { data: session } = await client.session.create({ directory })
-    try {
-      await prompt(session.id)
-    } catch (error) {
-      await client.session.delete({ sessionID: session.id }).catch(() => {})
-      throw error
-    }
-    sync().session.remember(session)
-    local.session.promote(directory, session.id)
-    await tabs.promoteDraft(draftID, { server, sessionId: session.id })
-  }
+  const tabs = useTabs()
+  const controls = createPromptInputController({ sessionKey, sessionID: () => undefined })
+  const controller = usePromptInputV2Controller({
+    get controls() {
+      return controls()
+    },
+    get newSessionWorktree() {
+      return tabs.draft(search.draftId!).worktree
+    },
+  })
+  useComposerCommands()
+  onMount(() => controller.restoreFocus())
   return (
     <section data-component="sheet" data-page="draft">
       <header>
@@ -94,9 +96,9 @@ export const NewSession = () => {
           {sdk().directory}
         </small>
       </header>
-      <Bench>
-        <PromptField onSend={send} />
-      </Bench>
+      <div data-slot="welcome">
+        <PromptInputV2Composer controller={controller} welcome />
+      </div>
     </section>
   )
 }

@@ -1,4 +1,4 @@
-// Stand-in until F3
+import { createPromptInputController } from "../composer/controls.ts"
 import { SessionComposerRegion } from "../composer/docks/region.tsx"
 import type { SessionComposerController } from "../composer/docks/state.ts"
 import { SessionPromptInput } from "../composer/prompt-input.tsx"
@@ -8,6 +8,7 @@ import type { SessionPageState } from "./page-state.ts"
 import type { Revert } from "./revert.ts"
 import type { SessionScroll } from "./scroll.ts"
 
+/** Under the timeline: the docks and the composer. It only arranges them and hands on what the page has. */
 export const SessionComposerDock = (props: {
   page: SessionPageState
   composer: SessionComposerController
@@ -16,6 +17,10 @@ export const SessionComposerDock = (props: {
   revert: Revert
 }) => {
   const comments = useComments()
+  const controls = createPromptInputController({
+    sessionKey: () => props.page.sessionKey(),
+    sessionID: () => props.page.sessionID(),
+  })
   const onSubmit = () => {
     comments.clear()
     props.scroll.resumeScroll()
@@ -27,7 +32,8 @@ export const SessionComposerDock = (props: {
       setDockRef={props.scroll.setDockRef}
       promptInput={
         <SessionPromptInput
-          sessionID={props.page.sessionID()}
+          controls={controls()}
+          newSessionWorktree={props.page.newSessionWorktree()}
           ref={(element) => (props.page.refs.input = element)}
           onSubmit={onSubmit}
         />

@@ -1,6 +1,8 @@
 import { batch } from "solid-js"
 import type { SetStoreFunction, Store } from "solid-js/store"
 import { checksum } from "../../contract/encode.ts"
+import type { FilePart as MessageFilePart } from "../../contract/message.ts"
+import type { BlobReference } from "../storage/blob-reference.ts"
 
 export interface FileSelection {
   startLine: number
@@ -23,6 +25,9 @@ export interface FilePart {
   mime?: string
   filename?: string
   selection?: FileSelection
+  /** These two for a resource of an MCP server. */
+  url?: string
+  source?: MessageFilePart["source"]
 }
 export interface AgentPart {
   type: "agent"
@@ -36,8 +41,8 @@ export interface ImagePart {
   id: string
   filename: string
   mime: string
-  /** The picture, as the draft store keeps it. */
-  blob: unknown
+  /** The bytes, of a picture or of any other file. */
+  blob: BlobReference
   sourcePath?: string
 }
 export type PromptPart = TextPart | FilePart | AgentPart | ImagePart
@@ -81,7 +86,13 @@ export interface PromptState {
 
 export const DEFAULT_PROMPT: Prompt = [{ type: "text", content: "", start: 0, end: 0 }]
 
-const isSelectionEqual = (a?: FileSelection, b?: FileSelection) =>
+/** What was typed and mentioned: offsets and the caret count its characters. */
+export const promptContent = (prompt: ReadonlyArray<PromptPart>): string =>
+  prompt.map((part) => (part.type === "image" ? "" : part.content)).join("")
+export const promptLength = (prompt: ReadonlyArray<PromptPart>): number => promptContent(prompt).length
+export const isImagePart = (part: PromptPart): part is ImagePart => part.type === "image"
+
+export const isSelectionEqual = (a?: FileSelection, b?: FileSelection) =>
   a === b ||
   (a !== undefined &&
     b !== undefined &&

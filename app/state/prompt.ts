@@ -1,5 +1,5 @@
 import { useParams, useSearchParams } from "@solidjs/router"
-import { createMemo, createRoot, getOwner, onCleanup } from "solid-js"
+import { createMemo, createRoot, getOwner, onCleanup, untrack } from "solid-js"
 import { base64Encode } from "../../contract/encode.ts"
 import { useServer } from "../client/server.ts"
 import { usePlatform } from "../shell/platform/platform.ts"
@@ -46,8 +46,10 @@ const createPrompt = () => {
   )
   onCleanup(directories.clear)
 
+  /** Where the draft's session will be: that needn't be the active server. */
+  const draftServer = () => tabs.store.find((tab) => tab.type === "draft" && tab.draftID === search.draftId)?.server
   const load = (scope: PromptScope): PromptSession => {
-    const server = params.serverKey ? requireServerKey(params.serverKey) : servers.key
+    const server = params.serverKey ? requireServerKey(params.serverKey) : (untrack(draftServer) ?? servers.key)
     const tab = selectPromptTab(tabs, scope, server)
     if (tab) return createTabPromptState(tabs, tab, servers.scope(server), scope)
     return directories.get("dir" in scope ? scope.dir : "").prompt

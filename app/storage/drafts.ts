@@ -1,8 +1,6 @@
-/** An image of a draft: its bytes lie in the shell's draft database under `id`, and the page shows them from `url`. */
-export interface BlobReference {
-  id: string
-  url: string
-}
+import type { BlobReference } from "./blob-reference.ts"
+
+export type { BlobReference }
 
 /** The shell's draft database: JSON documents by key, and bytes by their checksum. */
 export interface DraftDriver {

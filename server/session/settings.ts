@@ -1,3 +1,5 @@
+import { attachmentBytes } from "../../contract/attachment.ts"
+
 /** Limits, time-outs and sizes of this room. */
 export const settings = {
   /** Sessions that a list holds when the caller doesn't say. */
@@ -38,5 +40,5 @@ export const settings = {
   linesShown: 2000,
   bytesShown: 50_000,
   /** Of a picture or a PDF. */
-  attachmentBytes: 20 * 1024 * 1024,
+  attachmentBytes,
 }

@@ -1,10 +1,12 @@
 // The application's English texts, a file for each room. They say which keys there are; ru.ts has the same.
 import { dict as base } from "./en/base.ts"
+import { dict as composer } from "./en/composer.ts"
 import { dict as state } from "./en/state.ts"
 import { dict as session } from "./en/session.ts"
 
 export const dict = {
   ...base,
+  ...composer,
   ...state,
   ...session,
 }

@@ -1,10 +1,12 @@
 // The application's Russian texts, a file for each room, as in en.ts.
 import { dict as base } from "./ru/base.ts"
+import { dict as composer } from "./ru/composer.ts"
 import { dict as state } from "./ru/state.ts"
 import { dict as session } from "./ru/session.ts"
 
 export const dict = {
   ...base,
+  ...composer,
   ...state,
   ...session,
 }

@@ -69,9 +69,13 @@ export interface Platform extends PassedOn {
   wslServers?: Bridge["wslServers"]
   /** macOS. */
   macDesktopAccess?: Bridge["macDesktopAccess"]
+  /** The state of the link to the user's browser, after the action. Only where a shell has that link. */
+  browserBridge?(action: "status" | "install" | "uninstall"): Promise<BrowserBridgeState>
   /** Windows and macOS. */
   openBrowserBridgeSettings?: Bridge["openBrowserBridgeSettings"]
 }
+
+export type BrowserBridgeState = "connected" | "disconnected" | "unconfigured" | "failed"
 
 /** One file of records in the shell, shared by all windows. */
 export interface PageStorage {

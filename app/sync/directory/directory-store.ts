@@ -66,6 +66,8 @@ export interface Reference {
   readonly path: string
   readonly description?: string
   readonly hidden?: boolean
+  /** A git repository, or a folder on the server. */
+  readonly source?: { readonly repository?: string; readonly path?: string }
 }
 
 export interface McpStatus {

@@ -1,5 +1,5 @@
 import { Array, Context, Effect, Layer } from "effect"
-import { Identifier } from "../../../contract/identifier.ts"
+import { Identifier } from "../../../contract/new-identifier.ts"
 import type { SavedPermission } from "../../../contract/permission.ts"
 import { Database, databaseNode } from "../../runtime/store/database.ts"
 import { makeGlobalNode } from "../../runtime/node.ts"

@@ -1,6 +1,6 @@
 import type { Page } from "playwright"
 
-export const editor = (page: Page) => page.getByRole("textbox", { name: /^(Сообщение|Что сделаем\?)$/ })
+export const editor = (page: Page) => page.getByRole("textbox", { name: "Сообщение", exact: true })
 
 /** Types in place of what the editor holds. */
 export const write = async (page: Page, text: string) => {
@@ -13,12 +13,37 @@ export const write = async (page: Page, text: string) => {
   }
 }
 
-/** For `expect.poll`. */
+/** For `expect.poll`. A last line break is the browser's own. */
 export const written = (page: Page): Promise<string> =>
-  editor(page).evaluate((field: HTMLElement) => (field instanceof HTMLTextAreaElement ? field.value : field.innerText))
+  editor(page).evaluate((field: HTMLElement) => field.innerText.replace(/\n$/, ""))
 
 /** Without a text it sends what is written. */
 export const send = async (page: Page, text?: string) => {
   if (text !== undefined) await write(page, text)
   await page.getByRole("button", { name: "Отправить", exact: true }).click()
 }
+
+export const suggestion = (page: Page, name: string | RegExp) => page.getByRole("option", { name })
+
+export const stopButton = (page: Page) => page.getByRole("button", { name: "Остановить", exact: true })
+
+/** Pastes into the editor, which has the focus. A file is given by its bytes. */
+export const paste = (page: Page, content: string | { name: string; type: string; bytes: number[] }) =>
+  editor(page).evaluate((field, content) => {
+    const clipboardData = new DataTransfer()
+    if (typeof content === "string") clipboardData.setData("text/plain", content)
+    else clipboardData.items.add(new File([new Uint8Array(content.bytes)], content.name, content))
+    field.dispatchEvent(new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true }))
+  }, content)
+
+/** Drags files from the disk onto the editor. */
+export const dropFiles = async (page: Page, files: string[]) => {
+  const { x, y } = (await editor(page).boundingBox())!
+  const session = await page.context().newCDPSession(page)
+  const data = { items: [], files, dragOperationsMask: 1 }
+  for (const type of ["dragEnter", "dragOver", "drop"] as const)
+    await session.send("Input.dispatchDragEvent", { type, x: x + 20, y: y + 10, data })
+  await session.detach()
+}
+
+export const attachment = (page: Page, name: string) => page.getByRole("button", { name: `Убрать ${name}` })

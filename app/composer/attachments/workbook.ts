@@ -1,0 +1,42 @@
+// A spreadsheet is attached as the text that a worker makes of it.
+import { useLanguage } from "../../i18n/language.tsx"
+import { showToast } from "../../ui/overlays/toast.tsx"
+import { settings } from "../settings.ts"
+
+export type WorkbookResult = { ok: true; text: string } | { ok: false; reason: "limit" | "invalid" }
+
+export const readInWorker = async (file: File, startWorker: () => Worker): Promise<WorkbookResult> => {
+  if (file.size > settings.WORKBOOK_BYTES) return { ok: false, reason: "limit" }
+  const buffer = await file.arrayBuffer()
+  const worker = startWorker()
+  const { promise, resolve } = Promise.withResolvers<WorkbookResult>()
+  const deadline = setTimeout(() => resolve({ ok: false, reason: "limit" }), settings.WORKBOOK_MS)
+  worker.addEventListener("message", ({ data }: MessageEvent<WorkbookResult>) => resolve(data))
+  for (const type of ["error", "messageerror"])
+    worker.addEventListener(type, () => resolve({ ok: false, reason: "invalid" }))
+  try {
+    worker.postMessage({ buffer, name: file.name }, [buffer])
+    return await promise
+  } finally {
+    clearTimeout(deadline)
+    worker.terminate()
+  }
+}
+
+export const useWorkbookAttachment = (startWorker: () => Worker) => {
+  const { t } = useLanguage()
+  return {
+    /** Any other file stays as it is. Nothing for a spreadsheet that was refused. */
+    async prepare(file: File): Promise<File | undefined> {
+      if (!/\.xlsx$/i.test(file.name)) return file
+      const result = await readInWorker(file, startWorker).catch((): WorkbookResult => ({
+        ok: false,
+        reason: "invalid",
+      }))
+      if (result.ok) return new File([result.text], file.name, { type: "text/plain" })
+      const description = t(result.reason === "limit" ? "corvane.workbook.limit" : "corvane.workbook.invalid")
+      showToast({ variant: "error", title: t("corvane.workbook.error"), description })
+      return undefined
+    },
+  }
+}

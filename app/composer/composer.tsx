@@ -1,0 +1,253 @@
+// The composer as the user sees it: the editor, with what is chosen for the next prompt above and below it.
+import { For, Show, untrack } from "solid-js"
+import type { StrategyRequest } from "../../contract/strategy.ts"
+import { useLanguage } from "../i18n/language.tsx"
+import { useCommand } from "../settings/command.tsx"
+import { usePlatform } from "../shell/platform/platform.ts"
+import type { PromptSkill } from "../state/prompt-state.ts"
+import { useSDK } from "../sync/contexts.ts"
+import { ButtonV2, IconButtonV2 } from "../ui/controls/button.tsx"
+import { Icon, Icon$1 } from "../ui/icons/icon.tsx"
+import { useComposerActions, type ComposerActions } from "./actions.tsx"
+import { isBuiltInAgent } from "./controls.ts"
+import { Hint, PromptInputV2ModelControl } from "./editor/controls.tsx"
+import { PromptInputV2 } from "./editor/editor.tsx"
+import {
+  CorvaneChatCredits,
+  CorvaneChatProject,
+  CorvaneChatTokens,
+  CorvaneExecutionControls,
+  CorvaneStudioModelIcon,
+  useCorvaneModelConnection,
+  useStudioMcp,
+} from "./stand-in.tsx"
+import { QuickActions } from "./quick-actions.tsx"
+import type { ComposerController } from "./wiring/controller.ts"
+import "./composer.css"
+
+interface ComposerProps {
+  /** Read once. */
+  controller: ComposerController
+  /** On the new-session page, where it is a box of its own. */
+  welcome?: boolean
+  borderUnderlay?: boolean
+  class?: string
+}
+interface PieceProps {
+  controller: ComposerController
+  actions: ComposerActions
+}
+
+export const PromptInputV2Composer = (props: ComposerProps) => {
+  const controller = untrack(() => props.controller)
+  const actions = useComposerActions(controller)
+  const platform = usePlatform()
+  const command = useCommand()
+  const sdk = useSDK()
+  const connection = useCorvaneModelConnection(() => sdk().directory)
+  const { t } = useLanguage()
+  const isNormal = () => controller.state.mode === "normal"
+  const model = () => controller.model.selection.current()
+  const modelName = () =>
+    model()?.name ??
+    (connection.provider() && connection.needsSignIn() ? connection.signInLabel() : t("command.model.choose"))
+
+  command.register("corvane-strategies", () => [
+    {
+      id: "corvane.strategies.open",
+      title: t("corvane.strategy.title"),
+      slash: t("corvane.strategy.shortcut"),
+      disabled: !isNormal() || !controller.strategyAvailable(),
+      onSelect: actions.openStrategies,
+    },
+  ])
+  command.register("corvane-skills", () => [
+    {
+      id: "corvane.skills.open",
+      title: t("corvane.skills.title"),
+      disabled: !isNormal(),
+      onSelect: actions.openSkills,
+    },
+  ])
+
+  return (
+    <div data-component="composer" data-tour="composer" data-welcome={props.welcome ? "" : undefined}>
+      <Show when={isNormal() && controller.strategy.current()}>
+        {(strategy) => <StrategyBar controller={controller} actions={actions} strategy={strategy()} />}
+      </Show>
+      <Show when={isNormal() && actions.skills().length}>
+        <SkillChips controller={controller} actions={actions} />
+      </Show>
+      <PromptInputV2
+        controller={controller}
+        class={props.class}
+        borderUnderlay={props.borderUnderlay}
+        readOnly={controller.creating()}
+        placeholder={props.welcome ? t("corvane.session.placeholder") : undefined}
+        attachmentRemovalLabel={(name) => t("corvane.session.removeAttachment", { name })}
+        addMenu={<QuickActions controller={controller} actions={actions} />}
+        leadingControls={
+          <div data-slot="composer-chips">
+            <CorvaneChatCredits sessionID={controller.sessionID} />
+            <CorvaneChatTokens sessionID={controller.sessionID} />
+          </div>
+        }
+        agentControlVisible={!controller.agents.options.every(isBuiltInAgent)}
+        variantControlVisible={!controller.model.loading}
+        variantControlTitle={model()?.capabilities.reasoning ? t("corvane.models.depth.title") : undefined}
+        modelControl={
+          <PromptInputV2ModelControl
+            loading={controller.model.loading}
+            title={t("command.model.choose")}
+            keybind={command.keybindParts("model.choose")}
+            providerID={model()?.provider.id}
+            modelID={model()?.id}
+            family={model()?.family}
+            modelName={modelName()}
+            onClick={() => actions.chooseModel()}
+          />
+        }
+        voiceControl={
+          <Show when={platform.openVoiceInput && isNormal()}>
+            <Hint title={t("corvane.voice.hint")}>
+              <IconButtonV2
+                variant="ghost"
+                icon={<Icon name="microphone" />}
+                aria-label={t("corvane.voice.title")}
+                disabled={actions.voiceOpening()}
+                onClick={() => void actions.openVoice()}
+              />
+            </Hint>
+          </Show>
+        }
+      />
+      <div data-slot="composer-tools">
+        <Show when={isNormal() && platform.platform !== "desktop"}>
+          <ButtonV2 variant="ghost-muted" size="small" onClick={actions.openSkills}>
+            <Icon$1 name="brain" size="small" />
+            <span>{t("corvane.skills.title")}</span>
+          </ButtonV2>
+        </Show>
+        <Show when={!props.welcome && controller.sessionID}>
+          {(id) => <CorvaneChatProject sessionID={id()} onDone={() => controller.restoreFocus()} />}
+        </Show>
+        <CorvaneExecutionControls control={controller.permissions} agents={controller.agents} />
+        <StudioChips controller={controller} actions={actions} />
+      </div>
+    </div>
+  )
+}
+
+const StrategyBar = (props: PieceProps & { strategy: StrategyRequest }) => {
+  const { t } = useLanguage()
+  const label = () => {
+    const mode = props.controller.agents.current === "plan" ? "plan" : props.strategy.mode
+    return `${props.strategy.ids.map((id) => t(`corvane.strategy.${id}`)).join(" → ")} · ${t(`corvane.strategy.mode.${mode}`)}`
+  }
+  const disable = () => {
+    props.controller.strategy.set(undefined)
+    props.controller.restoreFocus()
+  }
+  return (
+    <div data-slot="composer-strategy" role="group" aria-label={t("corvane.strategy.title")}>
+      <ButtonV2 variant="ghost" size="small" title={label()} onClick={() => props.actions.openStrategies()}>
+        <Icon$1 name="checklist" size="small" />
+        <span>{label()}</span>
+        <Icon name="chevron-down" size="small" />
+      </ButtonV2>
+      <ButtonV2 variant="ghost-muted" size="small" aria-label={t("corvane.strategy.disable")} onClick={disable}>
+        {t("corvane.strategy.disableShort")}
+      </ButtonV2>
+    </div>
+  )
+}
+
+const SkillChips = (props: PieceProps) => {
+  const { t } = useLanguage()
+  const titleOf = ({ title, name }: PromptSkill) => (typeof title === "string" && title ? title : name)
+  const remove = (skill: PromptSkill) => {
+    props.controller.skill.set(props.actions.skills().filter(({ name }) => name !== skill.name))
+    props.controller.restoreFocus()
+  }
+  return (
+    <div data-slot="composer-skills">
+      <For each={props.actions.skills()}>
+        {(skill) => {
+          const label = () => t("corvane.skills.remove", { title: titleOf(skill) })
+          return (
+            <ButtonV2 size="small" aria-label={label()} title={label()} onClick={() => remove(skill)}>
+              <Icon$1 name="brain" size="small" />
+              <span translate="no">{titleOf(skill)}</span>
+              <Icon name="xmark-small" size="small" />
+            </ButtonV2>
+          )
+        }}
+      </For>
+    </div>
+  )
+}
+
+const StudioChips = (props: PieceProps) => {
+  const sdk = useSDK()
+  const link = useStudioMcp(() => sdk().directory)
+  const { t } = useLanguage()
+  const studio = () => props.controller.studio
+  const isConnected = () => link.status() === "connected"
+  const state = () => {
+    if (isConnected()) return studio().active() ? "on" : "off"
+    return link.status() === "needs_auth" || link.status() === "needs_client_registration" ? "needsAuth" : "connect"
+  }
+  const hint = () => (isConnected() ? (studio().active() ? "hintOn" : "hintOff") : "hintSetup")
+  const toggle = () => {
+    if (!isConnected()) return props.actions.chooseModel("studio")
+    studio().set(!studio().active())
+    props.controller.restoreFocus()
+  }
+  const clearModel = () => {
+    studio().set(false) // drops the model
+    studio().set(true)
+  }
+  return (
+    <>
+      <Hint title={t(`corvane.studioChip.${hint()}`)}>
+        <ButtonV2
+          variant="ghost-muted"
+          size="small"
+          class="corvane-composer-studio-chip"
+          data-active={state() === "on" ? "true" : undefined}
+          aria-pressed={isConnected() ? studio().active() : undefined}
+          onClick={toggle}
+        >
+          <Icon$1 name="mcp" size="small" />
+          <span>
+            {t("corvane.studioChip.label")}: {t(`corvane.studioChip.${state()}`)}
+          </span>
+        </ButtonV2>
+      </Hint>
+      <Show when={isConnected() && studio().selected()}>
+        {(model) => (
+          <>
+            <ButtonV2
+              variant="ghost"
+              size="small"
+              translate="no"
+              title={model().name}
+              onClick={() => props.actions.chooseModel("studio")}
+            >
+              <CorvaneStudioModelIcon {...model()} />
+              <span>{model().name}</span>
+            </ButtonV2>
+            <IconButtonV2
+              variant="ghost"
+              size="small"
+              icon={<Icon name="xmark-small" size="small" />}
+              aria-label={t("corvane.studioChip.clearModel")}
+              title={t("corvane.studioChip.clearModel")}
+              onClick={clearModel}
+            />
+          </>
+        )}
+      </Show>
+    </>
+  )
+}

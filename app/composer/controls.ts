@@ -1,0 +1,126 @@
+// What the composer needs of the page around it.
+import { useNavigate, useSearchParams } from "@solidjs/router"
+import { createMemo, type Accessor } from "solid-js"
+import { base64Encode } from "../../contract/encode.ts"
+import { ServerConnection, serverName } from "../client/connection.ts"
+import { useServer } from "../client/server.ts"
+import { useLayout } from "../state/layout.ts"
+import { useLocal, type Local } from "../state/local.ts"
+import { homeProjectDirectories } from "../state/projects.ts"
+import { useProviders } from "../state/providers.ts"
+import { useTabs } from "../state/tabs.ts"
+import { useSDK, useServerSDK, useSync } from "../sync/contexts.ts"
+import { useGlobal, type ListedProject } from "../sync/global.ts"
+import { useDirectoryPicker } from "./stand-in.tsx"
+
+export const isBuiltInAgent = (name: string): boolean => name === "build" || name === "plan"
+
+/** For one session or draft: agents, model and tabs, and whether they are there yet. */
+export const createPromptInputController = (input: {
+  readonly sessionKey: Accessor<string>
+  readonly sessionID: Accessor<string | undefined>
+  /** In place of the local choice. */
+  readonly model?: Local["model"]
+}) => {
+  const local = useLocal()
+  const layout = useLayout()
+  const sdk = useSDK()
+  const sync = useSync()
+  const providers = useProviders(() => sdk().directory)
+  const tabs = layout.tabs(input.sessionKey)
+  const { reviewPanel } = layout.view(input.sessionKey)
+
+  const options = createMemo(() => {
+    const names = local.agent.list().map(({ name }) => name)
+    return local.agent.visible() ? names : names.filter(isBuiltInAgent)
+  })
+  const paid = createMemo(() => providers.paid().length > 0)
+  const areAgentsLoading = () => sync().status !== "complete" && local.agent.list().length === 0
+  const areProvidersReady = () => providers.all().size > 0 || sync().data.provider_ready
+
+  return createMemo(() => ({
+    agents: {
+      available: sync().data.agent,
+      options: options(),
+      current: local.agent.current()?.name ?? "",
+      loading: areAgentsLoading(),
+      visible: local.agent.visible(),
+      select: local.agent.set,
+    },
+    model: {
+      selection: input.model ?? local.model,
+      paid: paid(),
+      loading: (local.agent.visible() && areAgentsLoading()) || !areProvidersReady(),
+    },
+    session: { id: input.sessionID(), tabs, reviewPanel },
+  }))
+}
+export type ComposerControls = ReturnType<ReturnType<typeof createPromptInputController>>
+
+/** With several servers listed, each project names its own. */
+export type PromptProject = ListedProject & { readonly server?: { readonly key: string; readonly name: string } }
+
+/** For the project picker of a new session. */
+export const createPromptProjectControls = (assignment?: {
+  unassigned(): boolean
+  setUnassigned(value: boolean): void
+}) => {
+  const [search] = useSearchParams<{ draftId?: string }>()
+  const navigate = useNavigate()
+  const servers = useServer()
+  const global = useGlobal()
+  const serverSDK = useServerSDK()
+  const sdk = useSDK()
+  const layout = useLayout()
+  const tabs = useTabs()
+  const pickDirectory = useDirectoryPicker()
+
+  const connectionOf = (key: string | undefined) =>
+    key === undefined ? serverSDK().server : servers.list.find((server) => ServerConnection.key(server) === key)
+  const projectsOf = (connection: ServerConnection) => global.ensureServerCtx(connection).projects
+
+  const available = createMemo((): ReadonlyArray<PromptProject> => {
+    if (servers.list.length <= 1) return search.draftId ? projectsOf(serverSDK().server).list() : layout.projects.list()
+    return servers.list.flatMap((connection) => {
+      const server = { key: ServerConnection.key(connection), name: serverName(connection) }
+      return projectsOf(connection)
+        .list()
+        .map((project) => ({ ...project, server }))
+    })
+  })
+
+  const select = (worktree: string, serverKey?: string) => {
+    const connection = connectionOf(serverKey)
+    if (!connection) return
+    const server = ServerConnection.key(connection)
+    const isOwn = !search.draftId && serverKey === undefined
+    if (isOwn) layout.projects.open(worktree)
+    else projectsOf(connection).open(worktree)
+    ;(isOwn ? servers.projects : projectsOf(connection)).touch(worktree)
+    if (search.draftId) {
+      const place = { server, directory: worktree, projectAssignment: worktree, withoutProject: undefined }
+      return tabs.updateDraft(search.draftId, place)
+    }
+    if (!isOwn) servers.setActive(server)
+    navigate(`/${base64Encode(worktree)}/session`)
+  }
+
+  const add = (title: string, serverKey?: string) => {
+    const server = connectionOf(serverKey)
+    const onSelect = (picked: string | string[] | null) => {
+      const [directory] = homeProjectDirectories(picked)
+      if (directory) select(directory, serverKey)
+    }
+    if (server) pickDirectory({ server, title, onSelect })
+  }
+
+  return createMemo(() => ({
+    available: available(),
+    directory: sdk().directory,
+    server: servers.list.length > 1 ? ServerConnection.key(serverSDK().server) : undefined,
+    select,
+    add,
+    ...(assignment && { unassigned: assignment.unassigned(), clear: () => assignment.setUnassigned(true) }),
+  }))
+}
+export type ProjectControls = ReturnType<ReturnType<typeof createPromptProjectControls>>

@@ -1,0 +1,36 @@
+// The page's selection, counted in characters of the prompt.
+import { promptLength } from "../../state/prompt-state.ts"
+import { offsetAt, parsePromptInputV2Editor, pointAt } from "./document.ts"
+
+const lengthOf = (editor: HTMLElement) => promptLength(parsePromptInputV2Editor(editor))
+
+const measure = (editor: HTMLElement, node: Node | null | undefined, offset = 0): number | undefined =>
+  node && editor.contains(node) ? Math.min(offsetAt(editor, { node, offset }), lengthOf(editor)) : undefined
+
+/** Nothing when the selection lies elsewhere. */
+export const selectedRange = (editor: HTMLElement): { start: number; end: number } | undefined => {
+  const selection = getSelection()
+  const range = selection?.rangeCount ? selection.getRangeAt(0) : undefined
+  const start = measure(editor, range?.startContainer, range?.startOffset)
+  const end = range?.collapsed ? start : measure(editor, range?.endContainer, range?.endOffset)
+  return start === undefined || end === undefined ? undefined : { start, end }
+}
+
+export const selectRange = (editor: HTMLElement, start: number, end: number): void => {
+  const length = lengthOf(editor)
+  const from = pointAt(editor, Math.min(start, length))
+  const to = pointAt(editor, Math.min(end, length))
+  getSelection()?.setBaseAndExtent(from.node, from.offset, to.node, to.offset)
+}
+
+/** Where the selection starts; 0 when it lies elsewhere. */
+export const getCursorPosition = (editor: HTMLElement): number => selectedRange(editor)?.start ?? 0
+
+/** Where the user began to select; the end when that was elsewhere. */
+export const promptInputV2Cursor = (editor: HTMLElement): number => {
+  const selection = getSelection()
+  return measure(editor, selection?.anchorNode, selection?.anchorOffset) ?? lengthOf(editor)
+}
+
+export const setCursorPosition = (editor: HTMLElement, position: number): void =>
+  selectRange(editor, position, position)

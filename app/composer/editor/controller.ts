@@ -1,0 +1,350 @@
+// The one object through which the editor's view reads and changes the composer.
+import { batch, createComputed, createEffect, on, untrack } from "solid-js"
+import { reconcile } from "solid-js/store"
+import { keyOf } from "../../settings/keybind.ts"
+import {
+  clonePrompt,
+  DEFAULT_PROMPT,
+  isCommentItem,
+  isImagePart,
+  promptContent,
+  promptLength,
+  type ImagePart,
+  type Prompt,
+  type PromptContextItem,
+  type PromptPart,
+} from "../../state/prompt-state.ts"
+import { createPromptInputV2Attachments, type AttachmentOptions } from "../attachments/intake.ts"
+import type { HistoryComment } from "../history.ts"
+import { selectedRange, setCursorPosition } from "./caret.ts"
+import { createInserter } from "./insert.ts"
+import {
+  createPromptInputV2InteractionState,
+  createPromptInputV2State,
+  transitionPromptInputV2,
+  type InteractionCommand,
+  type InteractionEvent,
+  type InteractionState,
+  type PromptMode,
+  type Suggestion,
+} from "./machine.ts"
+import { mentionParts, mentionStart, textPart } from "./parts.ts"
+import { createPromptInputV2Store, type PromptSource } from "./store.ts"
+import { createSuggestionLists, type SuggestionSources } from "./suggestion-lists.ts"
+
+export interface PromptSelectOption {
+  readonly id: string
+  readonly label: string
+  /** Of a model, for its icon. */
+  readonly providerID?: string
+}
+export interface PromptSelectControl {
+  current(): string
+  options(): ReadonlyArray<PromptSelectOption>
+  onSelect(id: string): void
+  keybind?(): ReadonlyArray<string>
+}
+
+export interface EditorView {
+  placeholder?(): string
+  readonly agent?: PromptSelectControl | undefined
+  readonly variant?: PromptSelectControl | undefined
+  readonly model?: PromptSelectControl | undefined
+  /** Serves when there is no intake of attachments. */
+  readonly add?: { onAttach(): void }
+  readonly shell?: { onOpen(): void; onClose(): void }
+  readonly submit: {
+    stopping(): boolean
+    working?(): boolean
+    blocked?(): boolean
+    /** There is something to send without a text. */
+    hasPayload?(): boolean
+    onSubmit(): void
+    onStop(): void
+  }
+  onKeyDown?(event: KeyboardEvent): void
+  onPaste?(event: ClipboardEvent): void
+  onDrop?(event: DragEvent): void
+}
+
+type HistoryStop = NonNullable<InteractionState["savedHistory"]>
+export interface EditorHistory {
+  /** The newest first. */
+  entries(mode: PromptMode): ReadonlyArray<HistoryStop>
+  add(prompt: Prompt, mode: PromptMode): void
+  /** The line comments of the draft, and how others take their place. */
+  capture(): ReadonlyArray<HistoryComment>
+  restore(metadata: ReadonlyArray<HistoryComment>): void
+}
+
+export interface EditorInput extends SuggestionSources {
+  readonly store: PromptSource
+  readonly state?: ReturnType<typeof createPromptInputV2State>
+  /** Names the prompt: when it changes, mode, popover and browsing begin anew. */
+  readonly identity?: () => unknown
+  readonly history?: EditorHistory
+  readonly attachments?: AttachmentOptions
+  readonly view: EditorView
+  onContextRemove?(item: PromptContextItem): void
+  openAttachment?(attachment: ImagePart): void
+  openContext?(key: string): void
+  onEditor?(element: HTMLElement): void
+  /** An action that runs in place of what the editor would insert. */
+  onSuggestionSelect?(item: Suggestion): (() => void) | undefined
+}
+
+export const createPromptInputV2Controller = (input: EditorInput) => {
+  const { view, history } = input
+  const [state, setState] = input.state ?? createPromptInputV2State()
+  const draft = createPromptInputV2Store(input.store)
+  const lists = createSuggestionLists(input)
+  let editor: HTMLElement | undefined
+  let fileInput: HTMLInputElement | undefined
+  const { selection, insert } = createInserter(draft, () => editor)
+
+  const parts = () => draft.state.prompt
+  const value = () => promptContent(parts())
+  const attachments = () => parts().filter(isImagePart)
+  const comments = () => draft.state.context.items.filter(isCommentItem)
+  const contextItem = (key: string) => draft.state.context.items.find((item) => item.key === key)
+  const suggestions = () => (state.popover.type === "context" ? lists.context : lists.command).flat()
+  const ids = () => suggestions().map(({ id }) => id)
+
+  const restoreFocus = (cursor?: number) =>
+    void requestAnimationFrame(() => {
+      // who has typed on meanwhile keeps the caret
+      if (!editor?.isConnected || (cursor === undefined && document.activeElement === editor)) return
+      editor.focus()
+      setCursorPosition(editor, cursor ?? draft.caret())
+    })
+
+  const addPart = (part: PromptPart): boolean => {
+    if (part.type === "image") return false
+    if (!editor) {
+      if (part.type === "text") draft.addText(part.content)
+      else draft.addMention(part)
+    } else if (part.type === "text") insert([textPart(part.content.replace(/\r\n?/g, "\n"))])
+    else {
+      const { start, end } = selection()
+      insert(mentionParts(part), { start: start === end ? mentionStart(parts(), end) : start, end })
+    }
+    return true
+  }
+
+  // ---- events ----
+
+  const carryOut = (command: InteractionCommand): void => {
+    switch (command.type) {
+      case "draft.setText":
+        return draft.setText(command.value)
+      case "draft.prefix":
+        return insert([textPart(command.value)], { start: 0, end: command.cut })
+      case "draft.insert":
+        return insert([textPart(command.value)])
+      case "mention.add":
+        return void (command.item.mention && addPart(command.item.mention))
+      case "popover.filter":
+        return lists[command.popover].onInput(command.query)
+      case "suggestion.select": {
+        const item = suggestions().find(({ id }) => id === command.id)
+        return void (item && dispatch({ type: "popover.select", item }))
+      }
+      case "focus.editor":
+        return restoreFocus()
+    }
+  }
+
+  /** Answers whether the event was handled. */
+  const dispatch = (event: InteractionEvent): boolean =>
+    untrack(() => {
+      const { mode } = state
+      const wasMenu = state.popover.type === "command-menu"
+      const { state: next, commands, handled } = transitionPromptInputV2(state, event, draft.state)
+      const action = event.type === "popover.select" ? input.onSuggestionSelect?.(event.item) : undefined
+      setState(reconcile(next))
+      if (!action) commands.forEach(carryOut)
+      else if (wasMenu) restoreFocus()
+      else draft.setPrompt([textPart(""), ...attachments()], 0)
+      if (next.mode !== mode) view.shell?.[next.mode === "shell" ? "onOpen" : "onClose"]()
+      action?.()
+      return handled
+    })
+
+  createEffect(() => {
+    const { type, activeID } = state.popover
+    if (type === "closed" || (activeID === undefined ? !ids().length : ids().includes(activeID))) return
+    dispatch({ type: "popover.results", ids: ids() })
+  })
+  if (input.identity)
+    createComputed(
+      on(input.identity, () => setState(reconcile(createPromptInputV2InteractionState())), { defer: true }),
+    )
+
+  // ---- history ----
+
+  const resetHistory = () => setState({ historyIndex: -1, savedHistory: undefined })
+
+  const showEntry = ({ prompt, metadata }: HistoryStop, at: "start" | "end") => {
+    const cursor = at === "start" ? 0 : promptLength(prompt)
+    batch(() => {
+      history?.restore(metadata)
+      draft.setPrompt(clonePrompt(prompt), cursor)
+    })
+    if (editor) setCursorPosition(editor, cursor)
+  }
+
+  const navigateHistory = (direction: "up" | "down"): boolean => {
+    const caret = editor && getSelection()?.isCollapsed ? selectedRange(editor)?.start : undefined
+    if (!history || caret === undefined) return false
+    const index = state.historyIndex
+    const { length } = value()
+    if (index < 0 ? direction === "down" || length > 0 : caret > 0 && caret < length) return false
+    const entries = history.entries(state.mode)
+    if (direction === "up") {
+      const older = entries[index + 1]
+      if (!older) return false
+      if (index < 0) setState({ savedHistory: { prompt: clonePrompt(parts()), metadata: history.capture() } })
+      setState("historyIndex", index + 1)
+      showEntry(older, "start")
+      return true
+    }
+    const newer = entries[index - 1]
+    const shown = newer ?? state.savedHistory ?? { prompt: DEFAULT_PROMPT, metadata: [] }
+    showEntry(shown, "end")
+    if (newer) setState("historyIndex", index - 1)
+    else resetHistory()
+    return true
+  }
+
+  // ---- attachments ----
+
+  const intake =
+    input.attachments &&
+    createPromptInputV2Attachments({
+      ...input.attachments,
+      capture: () => editor && createPromptInputV2Store(draft.capture()),
+      addPart,
+      setDraggingType: (type) => dispatch({ type: type ? "drag.enter" : "drag.leave" }),
+    })
+  const attach = () => (intake ? intake.pick(() => fileInput?.click()) : view.add?.onAttach())
+  const isBlocked = () => Boolean(intake?.pending() || view.submit.blocked?.())
+
+  // ---- keys ----
+
+  const takeKey = (event: KeyboardEvent): boolean => {
+    const { key, ctrlKey, metaKey, altKey, shiftKey } = event
+    const letter = keyOf(event)
+    if (state.mode === "normal" && (ctrlKey || metaKey) && !altKey && !shiftKey && letter === "u") {
+      attach()
+      return true
+    }
+    const ctrl = ctrlKey && !metaKey && !altKey && !shiftKey
+    const pressed = ctrl && key.length === 1 ? letter : key
+    if (dispatch({ type: "key.down", key: pressed, ctrl, composing: false, ids: ids(), empty: !value() })) {
+      const { activeID } = state.popover
+      if (activeID && key !== "Enter" && key !== "Tab") requestAnimationFrame(() => reveal(activeID))
+      return true
+    }
+    if (view.submit.working?.() && (key === "Escape" || (ctrl && letter === "g"))) {
+      view.submit.onStop()
+      return true
+    }
+    if (altKey || ctrlKey || metaKey || (key !== "ArrowUp" && key !== "ArrowDown")) return false
+    return navigateHistory(key === "ArrowUp" ? "up" : "down")
+  }
+
+  return {
+    state,
+    view,
+    dispatch,
+    suggestions,
+    value,
+    parts,
+    /** Where the caret belongs after a redraw. */
+    cursor: draft.caret,
+    addPart,
+    contextItem,
+    comments,
+    attachments,
+    restoreFocus,
+    resetHistory,
+    attach,
+    /** Whether the controller has taken the key. While an input method composes it takes none. */
+    onKeyDown(event: KeyboardEvent): boolean {
+      if (isComposing(event)) return false
+      if (takeKey(event)) event.preventDefault()
+      else view.onKeyDown?.(event)
+      return event.defaultPrevented
+    },
+    toggleContext(key: string) {
+      dispatch({ type: "context.active", id: key })
+      input.openContext?.(key)
+    },
+    removeContext(key: string) {
+      const item = contextItem(key)
+      if (item) input.onContextRemove?.(item)
+      draft.removeContext(key)
+      if (state.activeContextID === key) dispatch({ type: "context.active", id: key })
+    },
+    openAttachment: (attachment: ImagePart) => input.openAttachment?.(attachment),
+    removeAttachment: draft.removeAttachment,
+    canSubmit: () =>
+      !isBlocked() &&
+      Boolean(view.submit.hasPayload?.() || attachments().length || comments().length || value().trim()),
+    setEditor(element: HTMLElement) {
+      editor = element
+      input.onEditor?.(element)
+    },
+    setFileInput: (element: HTMLInputElement) => void (fileInput = element),
+    onInput(value: string, parts?: Prompt, cursor?: number) {
+      if (parts) draft.setPrompt(parts, cursor)
+      dispatch({ type: "input.changed", value, persist: !parts })
+    },
+    onCursor: draft.setCursor,
+    openCommands: () => void dispatch({ type: "commands.open" }),
+    openContext: () => void dispatch({ type: "context.open" }),
+    openShell: () => void dispatch({ type: "mode.shell" }),
+    closeShell: () => void dispatch({ type: "mode.normal" }),
+    setQuery: (value: string) => void dispatch({ type: "popover.query", value }),
+    submit() {
+      if (isBlocked()) return
+      view.submit.onSubmit()
+      dispatch({ type: "popover.close" })
+    },
+    stop: () => view.submit.onStop(),
+    addHistory(prompt: Prompt, mode: PromptMode) {
+      history?.add(prompt, mode)
+      resetHistory()
+    },
+    addAttachments: (files: ReadonlyArray<File>) => void intake?.addAttachments(files),
+    onPaste(event: ClipboardEvent) {
+      const text = event.clipboardData?.getData("text/plain")
+      const hasFiles = [...(event.clipboardData?.items ?? [])].some(({ kind }) => kind === "file")
+      if (intake && (hasFiles || !text)) return void intake.handlePaste(event)
+      view.onPaste?.(event)
+      if (event.defaultPrevented || !text) return
+      event.preventDefault()
+      addPart(textPart(text))
+    },
+    onDragEnter(event: DragEvent) {
+      event.preventDefault()
+      dispatch({ type: "drag.enter" })
+    },
+    onDragOver: (event: DragEvent) => event.preventDefault(),
+    onDragLeave: () => void dispatch({ type: "drag.leave" }),
+    onDrop(event: DragEvent) {
+      event.preventDefault()
+      dispatch({ type: "drag.leave" })
+      if (!intake) return view.onDrop?.(event)
+      event.stopPropagation()
+      void intake.handleDrop(event)
+    },
+  }
+}
+export type EditorController = ReturnType<typeof createPromptInputV2Controller>
+
+/** The key that begins or ends a composition may come without the mark; its code tells. */
+export const isComposing = (event: KeyboardEvent): boolean => event.isComposing || event.keyCode === 229
+
+const reveal = (id: string) =>
+  document.querySelector(`[data-suggestion-id="${CSS.escape(id)}"]`)?.scrollIntoView({ block: "nearest" })

@@ -1,0 +1,99 @@
+import { createEffect, createSignal } from "solid-js"
+import { promptContent } from "../../state/prompt-state.ts"
+import { useI18n } from "../../ui/i18n.tsx"
+import { promptInputV2Cursor, setCursorPosition } from "./caret.ts"
+import { isComposing, type EditorController } from "./controller.ts"
+import { isSameDocument, parsePromptInputV2Editor, renderPromptInputV2Editor } from "./document.ts"
+
+interface FieldProps {
+  controller: EditorController
+  editable: boolean
+  /** The id of the open list of suggestions. */
+  listID: string
+}
+
+/** The editable element, kept in step with the draft. */
+export const PromptField = (props: FieldProps) => {
+  const text = useI18n()
+  const [composing, setComposing] = createSignal(false)
+  const isShell = () => props.controller.state.mode === "shell"
+  const activeID = () => props.controller.state.popover.activeID
+  let editor!: HTMLDivElement
+
+  // A redraw cuts the browser's undo, and breaks a composition: only when the draft has come to differ, and after that.
+  createEffect(() => {
+    const parts = props.controller.parts()
+    if (composing() || isSameDocument(parts, parsePromptInputV2Editor(editor))) return
+    renderPromptInputV2Editor(editor, parts)
+    if (document.activeElement === editor) setCursorPosition(editor, props.controller.cursor())
+  })
+  // It takes a focus that nobody has: one that it lost while it couldn't be edited, or that went with the page before.
+  createEffect(() => {
+    if (!props.editable) return
+    requestAnimationFrame(() => {
+      if (document.activeElement !== document.body || !editor.isConnected) return
+      editor.focus({ preventScroll: true })
+      setCursorPosition(editor, props.controller.cursor())
+    })
+  })
+
+  /** What the editor last reported; a draft that differs from it was changed by somebody else. */
+  let reported: ReturnType<typeof parsePromptInputV2Editor> | undefined
+  const onInput = () => {
+    const { controller } = props
+    // during a composition such a change waits for its redraw, and must not be written over
+    if (composing() && reported && !isSameDocument(controller.parts(), reported)) return
+    reported = parsePromptInputV2Editor(editor)
+    controller.onInput(promptContent(reported), [...reported, ...controller.attachments()], promptInputV2Cursor(editor))
+  }
+  const onCompositionStart = () => {
+    reported = parsePromptInputV2Editor(editor)
+    setComposing(true)
+  }
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (props.controller.onKeyDown(event) || event.key !== "Enter" || event.shiftKey || isComposing(event)) return
+    event.preventDefault()
+    if (!event.repeat) props.controller.submit()
+  }
+  const noteCaret = () => {
+    if (getSelection()?.isCollapsed && !composing()) props.controller.onCursor(promptInputV2Cursor(editor))
+  }
+  const onBlur = () => {
+    // not when the whole window has lost it, nor for the list's own search field
+    if (document.hasFocus() && props.controller.state.popover.type !== "command-menu")
+      props.controller.dispatch({ type: "popover.close" })
+    props.controller.dispatch({ type: "focus.external" })
+  }
+
+  return (
+    <div
+      ref={(element) => props.controller.setEditor((editor = element))}
+      data-component="prompt-input"
+      role="textbox"
+      aria-multiline="true"
+      aria-label={text.t("ui.promptInput.label")}
+      aria-readonly={!props.editable}
+      aria-controls={activeID() ? props.listID : undefined}
+      aria-activedescendant={activeID() ? optionID(props.listID, activeID()!) : undefined}
+      contenteditable={props.editable}
+      translate="no"
+      dir={isShell() ? "ltr" : "auto"}
+      spellcheck={!isShell()}
+      autocapitalize={isShell() ? "off" : "sentences"}
+      autocorrect={isShell() ? "off" : "on"}
+      {...{ autocomplete: "off" }}
+      on:beforeinput={(event) => event.inputType.startsWith("format") && event.preventDefault()}
+      on:input={onInput}
+      on:compositionstart={onCompositionStart}
+      on:compositionend={() => setComposing(false)}
+      on:keydown={onKeyDown}
+      onKeyUp={noteCaret}
+      onPointerUp={noteCaret}
+      onFocus={() => props.controller.dispatch({ type: "focus.editor" })}
+      onBlur={onBlur}
+      onPaste={(event) => props.controller.onPaste(event)}
+    />
+  )
+}
+
+export const optionID = (listID: string, id: string): string => `${listID}-${encodeURIComponent(id.toWellFormed())}`

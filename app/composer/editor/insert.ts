@@ -1,0 +1,47 @@
+import { promptLength } from "../../state/prompt-state.ts"
+import { selectedRange, selectRange } from "./caret.ts"
+import { isSameDocument, markupOf, offsetAt, parsePromptInputV2Editor } from "./document.ts"
+import { replaceRange, type WrittenPart } from "./parts.ts"
+import type { PromptInputV2Store } from "./store.ts"
+
+export interface CharacterRange {
+  readonly start: number
+  readonly end: number
+}
+
+/**
+ * Inserts through the browser's own editing, so that its undo takes the insertion back. The editor's "input" event
+ * then reports it like typing.
+ */
+export const createInserter = (draft: PromptInputV2Store, editor: () => HTMLElement | undefined) => {
+  /** What is selected, or the stored caret while the focus is elsewhere. */
+  const selection = (): CharacterRange => {
+    const element = editor()
+    const selected = element && document.activeElement === element ? selectedRange(element) : undefined
+    return selected ?? { start: draft.caret(), end: draft.caret() }
+  }
+
+  const insert = (parts: ReadonlyArray<WrittenPart>, { start, end } = selection()) => {
+    const { prompt } = draft.state
+    const expected = replaceRange(prompt, start, end, parts)
+    const element = editor()
+    const made = element?.isContentEditable ? edit(element, parts, { start, end }) : undefined
+    // where the browser has made something else of it, the text counts for more than its undo
+    if (!made || !isSameDocument(made, expected)) draft.setPrompt(expected, start + promptLength(parts))
+  }
+  return { selection, insert }
+}
+
+/** What the editor holds right after the command; nothing when the browser has refused it. */
+const edit = (editor: HTMLElement, parts: ReadonlyArray<WrittenPart>, range: CharacterRange) => {
+  let made: WrittenPart[] | undefined
+  const read = () => (made = parsePromptInputV2Editor(editor))
+  // not even the browser's last break follows
+  const isLast = range.end >= offsetAt(editor, { node: editor, offset: editor.childNodes.length })
+  editor.focus()
+  selectRange(editor, range.start, range.end)
+  editor.addEventListener("input", read, { capture: true })
+  document.execCommand("insertHTML", false, markupOf(parts, isLast))
+  editor.removeEventListener("input", read, { capture: true })
+  return made
+}

@@ -1,0 +1,68 @@
+// The editor's way of writing into a prompt. It holds nothing of its own.
+import { batch } from "solid-js"
+import {
+  clonePrompt,
+  DEFAULT_PROMPT,
+  promptLength,
+  type ImagePart,
+  type Prompt,
+  type PromptContextItem,
+  type PromptModel,
+  type PromptStateValue,
+} from "../../state/prompt-state.ts"
+import { insertMention, insertText, mentionStart, textPart, withOffsets, type Mention } from "./parts.ts"
+
+type Pair = PromptStateValue["store"]
+/** A function is asked anew each time: the editor follows the prompt of whatever tab is shown. */
+export type PromptSource = Pair | (() => Pair)
+
+export const createPromptInputV2Store = (source: PromptSource) => {
+  const pair = () => (typeof source === "function" ? source() : source)
+  const state = () => pair()[0]
+  const set = () => pair()[1]
+  const caret = () => Math.min(state().cursor ?? Infinity, promptLength(state().prompt))
+  const setCursor = (cursor: number) => {
+    if (cursor !== state().cursor) set()("cursor", cursor)
+  }
+  const setPrompt = (prompt: Prompt, cursor?: number) =>
+    batch(() => {
+      set()("prompt", prompt)
+      if (cursor !== undefined) setCursor(cursor)
+    })
+  const setItems = (items: PromptContextItem[]) => set()("context", "items", items)
+
+  return {
+    get state() {
+      return state()
+    },
+    /** The stored caret, else the end. */
+    caret,
+    /** The store of the prompt that is shown now, whatever is shown later. */
+    capture: () => pair(),
+    setPrompt,
+    setCursor,
+    setText: (content: string) =>
+      setPrompt(
+        withOffsets([textPart(content), ...state().prompt.filter(({ type }) => type !== "text")]),
+        content.length,
+      ),
+    addText: (content: string) => setPrompt(insertText(state().prompt, caret(), content), caret() + content.length),
+    addMention(mention: Mention) {
+      const start = mentionStart(state().prompt, caret())
+      setPrompt(insertMention(state().prompt, start, caret(), mention), start + mention.content.length + 1)
+    },
+    reset: () => setPrompt(clonePrompt(DEFAULT_PROMPT), 0),
+    setModel: (model: PromptModel) => set()("model", { variant: undefined, ...model }),
+    setVariant(variant: string | null) {
+      if (state().model) set()("model", "variant", variant)
+    },
+    addContext(item: PromptContextItem) {
+      if (!state().context.items.some(({ key }) => key === item.key)) setItems([...state().context.items, item])
+    },
+    removeContext: (key: string) => setItems(state().context.items.filter((item) => item.key !== key)),
+    addAttachment: (attachment: ImagePart) => setPrompt([...state().prompt, attachment]),
+    removeAttachment: (id: string) =>
+      setPrompt(state().prompt.filter((part) => part.type !== "image" || part.id !== id)),
+  }
+}
+export type PromptInputV2Store = ReturnType<typeof createPromptInputV2Store>

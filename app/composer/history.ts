@@ -1,0 +1,123 @@
+// The prompts that the user has sent, the newest first: one list for prompts, one for shell lines.
+import { createStore, type SetStoreFunction } from "solid-js/store"
+import { usePlatform, type Platform } from "../shell/platform/platform.ts"
+import { cloneSelectedLineRange, type SelectedLineRange } from "../ui/line-range.ts"
+import {
+  clonePrompt,
+  isImagePart,
+  isSelectionEqual,
+  promptContent,
+  type Prompt,
+  type PromptPart,
+} from "../state/prompt-state.ts"
+import { Persist } from "../storage/keys.ts"
+import { persisted } from "../storage/persisted.ts"
+import { settings } from "./settings.ts"
+
+export interface HistoryComment {
+  id: string
+  path: string
+  selection: SelectedLineRange
+  comment: string
+  time: number
+  origin?: "review" | "file" | undefined
+  preview?: string | undefined
+}
+export interface HistoryEntry {
+  prompt: Prompt
+  comments: HistoryComment[]
+}
+/** Earlier versions stored the parts alone. */
+type StoredEntry = HistoryEntry | Prompt
+interface StoredList {
+  entries: StoredEntry[]
+}
+
+export interface PromptHistory {
+  entries(mode: string): ReadonlyArray<StoredEntry>
+  add(prompt: Prompt, mode: string, comments?: ReadonlyArray<HistoryComment>): void
+}
+
+const histories = new WeakMap<Platform, PromptHistory>()
+
+/** The window's one history: composers come and go with their sessions. */
+export const usePromptHistory = (): PromptHistory => {
+  const platform = usePlatform()
+  if (!histories.has(platform)) histories.set(platform, createPersistedPromptInputHistory())
+  return histories.get(platform)!
+}
+
+export const createPersistedPromptInputHistory = (): PromptHistory => {
+  const open = (key: string) =>
+    persisted(Persist.prompt(Persist.global(key, [`${key}.v1`])), createStore<StoredList>({ entries: [] }))
+  const [normal, setNormal, , normalReady] = open("prompt-history")
+  const [shell, setShell, , shellReady] = open("prompt-history-shell")
+  const { entries, add } = createPromptInputHistoryStore(normal, setNormal, shell, setShell)
+  return {
+    entries,
+    add(prompt, mode, comments = []) {
+      const ready = mode === "shell" ? shellReady : normalReady
+      if (ready()) return add(prompt, mode, comments)
+      const copy = normalizePromptHistoryEntry({ prompt, comments: [...comments] })
+      void ready.promise?.then(() => add(copy.prompt, mode, copy.comments))
+    },
+  }
+}
+
+export const createPromptInputHistoryStore = (
+  normal: StoredList,
+  setNormal: SetStoreFunction<StoredList>,
+  shell: StoredList,
+  setShell: SetStoreFunction<StoredList>,
+): PromptHistory => {
+  const entries = (mode: string) => (mode === "shell" ? shell : normal).entries
+  return {
+    entries,
+    add(prompt, mode, comments) {
+      const next = prependHistoryEntry(entries(mode), prompt, comments)
+      if (next !== entries(mode)) (mode === "shell" ? setShell : setNormal)("entries", next)
+    },
+  }
+}
+
+/** The same list when there is nothing to keep, or the newest entry says the same. */
+export const prependHistoryEntry = (
+  entries: StoredEntry[],
+  prompt: Prompt,
+  comments: ReadonlyArray<HistoryComment> = [],
+  max = settings.MAX_HISTORY,
+): StoredEntry[] => {
+  if (!promptContent(prompt).trim() && !prompt.some(isImagePart) && !comments.some(({ comment }) => comment.trim()))
+    return entries
+  const entry = normalizePromptHistoryEntry({ prompt, comments: [...comments] })
+  return entries[0] && isPromptEqual(entries[0], entry) ? entries : [entry, ...entries].slice(0, max)
+}
+
+/** A copy that shares nothing changeable with the entry. */
+export const normalizePromptHistoryEntry = (entry: StoredEntry): HistoryEntry =>
+  Array.isArray(entry)
+    ? { prompt: clonePrompt(entry), comments: [] }
+    : { prompt: clonePrompt(entry.prompt), comments: clonePromptHistoryComments(entry.comments) }
+
+const clonePromptHistoryComments = (comments: ReadonlyArray<HistoryComment>) =>
+  comments.map((comment) => ({ ...comment, selection: cloneSelectedLineRange(comment.selection) }))
+
+const isPromptEqual = (first: StoredEntry, second: StoredEntry): boolean => {
+  const a = normalizePromptHistoryEntry(first)
+  const b = normalizePromptHistoryEntry(second)
+  return isEachEqual(a.prompt, b.prompt, isPartEqual) && isEachEqual(a.comments, b.comments, isCommentEqual)
+}
+
+const isEachEqual = <Item>(a: Item[], b: Item[], isEqual: (a: Item, b: Item) => boolean) =>
+  a.length === b.length && a.every((item, index) => isEqual(item, b[index]!))
+
+const isPartEqual = (a: PromptPart, b: PromptPart): boolean => {
+  if (a.type === "file") return b.type === "file" && a.path === b.path && isSelectionEqual(a.selection, b.selection)
+  const nameOf = (part: PromptPart) =>
+    part.type === "image" ? part.id : part.type === "agent" ? part.name : part.content
+  return a.type === b.type && nameOf(a) === nameOf(b)
+}
+
+const isCommentEqual = (a: HistoryComment, b: HistoryComment): boolean =>
+  (["path", "comment", "origin", "preview"] as const).every((field) => a[field] === b[field]) &&
+  (["start", "end", "side", "endSide"] as const).every((field) => a.selection[field] === b.selection[field])

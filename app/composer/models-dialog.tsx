@@ -1,0 +1,18 @@
+import { onCleanup, type ComponentProps } from "solid-js"
+import { useDialog } from "../ui/overlays/dialog-stack.tsx"
+import { loadModelsDialog } from "./stand-in.tsx"
+
+export type ModelsDialogProps = ComponentProps<Awaited<ReturnType<typeof loadModelsDialog>>["DialogCorvaneModels"]>
+
+/** The dialog loads at its first use. Only the newest request shows it, and only while `isWanted` holds. */
+export const useModelsDialog = () => {
+  const dialog = useDialog()
+  let run = 0
+  onCleanup(() => run++)
+  return async (props: ModelsDialogProps, onClose: () => void, isWanted = () => true) => {
+    const own = ++run
+    const { DialogCorvaneModels } = await loadModelsDialog()
+    if (own === run && isWanted())
+      await dialog.show(() => <DialogCorvaneModels {...props} />, onClose, { dimBackground: false })
+  }
+}

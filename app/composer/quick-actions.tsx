@@ -1,0 +1,84 @@
+import { useLanguage } from "../i18n/language.tsx"
+import { useCommand } from "../settings/command.tsx"
+import type { ComposerActions } from "./actions.tsx"
+import { CorvaneComposerMenu, CorvaneExecutionOptions, type QuickItem } from "./stand-in.tsx"
+import type { ComposerController } from "./wiring/controller.ts"
+
+const when = (isShown: unknown, item: QuickItem): QuickItem[] => (isShown ? [item] : [])
+
+/** What stands behind the composer's plus. */
+export const QuickActions = (props: { controller: ComposerController; actions: ComposerActions }) => {
+  const command = useCommand()
+  const { t } = useLanguage()
+
+  const togglePlan = () => {
+    const { current, options, select } = props.controller.agents
+    select(current === "plan" && options.includes("build") ? "build" : "plan")
+    props.controller.restoreFocus()
+  }
+  const additions = (): QuickItem[] => {
+    const { controller, actions } = props
+    return [
+      {
+        icon: "paperclip",
+        title: t("corvane.session.attach"),
+        shortcut: command.keybind("file.attach"),
+        select: controller.attach,
+      },
+      ...when(controller.state.mode === "normal" && controller.strategyAvailable(), {
+        icon: "checklist",
+        title: t("corvane.strategy.title"),
+        hint: t("corvane.strategy.menu"),
+        select: actions.openStrategies,
+      }),
+      {
+        icon: "window-cursor",
+        title: t("corvane.quick.browser"),
+        hint: t("corvane.quick.browserHint"),
+        select: () => void actions.askBrowser(),
+      },
+      {
+        icon: "checklist",
+        title: t("corvane.workflow.finish"),
+        hint: t("corvane.workflow.finishDescription"),
+        shortcut: t("corvane.quick.finishShortcut"),
+        select: () => actions.append(t("corvane.workflow.finishPrompt")),
+      },
+      ...when(controller.agents.options.includes("plan"), {
+        icon: "checklist",
+        title: t("corvane.agents.plan"),
+        hint: t("corvane.quick.planHint"),
+        select: togglePlan,
+      }),
+      { icon: "brain", title: t("corvane.skills.title"), select: actions.openSkills },
+      { icon: "speech-bubble", title: t("corvane.quick.feedback"), select: actions.openFeedback },
+    ]
+  }
+
+  const sessionCommand = (name: "compact" | "export", icon: QuickItem["icon"]) => {
+    const id = `session.${name}`
+    const isOffered =
+      props.controller.sessionID && command.options.some((option) => option.id === id && !option.disabled)
+    return when(isOffered, {
+      icon,
+      title: t(`corvane.quick.${name}`),
+      shortcut: `/${name}`,
+      select: () => command.trigger(id),
+    })
+  }
+  const commands = (): QuickItem[] => [
+    {
+      icon: "shield",
+      title: t("corvane.settings.permissions"),
+      submenu: () => (
+        <CorvaneExecutionOptions control={props.controller.permissions} agents={props.controller.agents} />
+      ),
+    },
+    { icon: "brain", title: t("command.model.choose"), shortcut: "/model", select: () => props.actions.chooseModel() },
+    ...sessionCommand("compact", "archive"),
+    ...sessionCommand("export", "download"),
+    { icon: "bullet-list", title: t("corvane.quick.all"), shortcut: "/", select: props.controller.openCommands },
+  ]
+
+  return <CorvaneComposerMenu additions={additions()} commands={commands()} />
+}

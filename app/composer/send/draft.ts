@@ -1,0 +1,181 @@
+// Delivers one prompt to one session. It knows nothing of the editor.
+import { batch } from "solid-js"
+import type { MessageID, SessionID } from "../../../contract/identifier.ts"
+import { Identifier } from "../../../contract/new-identifier.ts"
+import type { StrategyRequest } from "../../../contract/strategy.ts"
+import type { Api, PromptInput } from "../../client/api.ts"
+import type { DirectorySDK } from "../../client/server-sdk.ts"
+import {
+  isImagePart,
+  promptContent,
+  type ContextItem,
+  type ImagePart,
+  type Prompt,
+  type SkillSelection,
+} from "../../state/prompt-state.ts"
+import { blobDataUrl } from "../../storage/drafts.ts"
+import type { DirectorySync } from "../../sync/directory/directory-sync.ts"
+import type { ServerSync } from "../../sync/server-sync.ts"
+import { settings } from "../settings.ts"
+import { MissingAttachmentError, statusOf } from "./failure.ts"
+import { buildRequestParts, note, type RequestPart } from "./request-parts.ts"
+
+export interface PromptDraft {
+  sessionID: SessionID
+  sessionDirectory: string
+  prompt: Prompt
+  context: ContextItem[]
+  skill?: SkillSelection | undefined
+  agent: string
+  model: { providerID: string; modelID: string }
+  variant?: string | undefined
+  /** The project's other sessions, when the text speaks to them. */
+  projectPeers?: ReadonlyArray<string> | undefined
+  studio?: { active: boolean; model?: { id: string; kind: string } } | undefined
+  strategy?: StrategyRequest | undefined
+}
+
+export interface DraftDelivery {
+  readonly api: Pick<Api["session"], "command" | "prompt">
+  readonly sync: Pick<DirectorySync, "data" | "session">
+  readonly serverSync: Pick<ServerSync, "session">
+  /** Asks the server for the message, when the answer to the request was lost. */
+  readonly isStored: (sessionID: SessionID, messageID: MessageID) => Promise<boolean>
+  readonly draft: PromptDraft
+  readonly messageID?: MessageID
+  readonly delivery?: "queue" | "steer"
+  readonly optimisticBusy?: boolean
+  /** Runs when the message is shown, before it leaves. False holds it back. */
+  readonly before?: () => boolean | Promise<boolean>
+}
+
+const languageInstruction =
+  "Reply in the language of the latest user request unless the user explicitly asks for another language. For code, quoted text and attached material, follow the user's requested output language."
+
+/** The server command that the draft leaves as. Its line comments and files of context don't go along then. */
+export const commandOf = (
+  { prompt, skill }: Pick<PromptDraft, "prompt" | "skill">,
+  commands: ReadonlyArray<{ readonly name: string }>,
+): { command: string; arguments: string } | undefined => {
+  const [, command, rest = ""] = /^\/([^ ]*)(?: (.*))?$/s.exec(promptContent(prompt)) ?? []
+  return !skill && command && commands.some(({ name }) => name === command) ? { command, arguments: rest } : undefined
+}
+
+/** True when it was sent, false when `before` held it back. What it has shown is taken back unless it was sent. */
+export const sendFollowupDraft = async (input: DraftDelivery): Promise<boolean> => {
+  const { api, sync, serverSync, draft, delivery, messageID = Identifier.ascending("message") } = input
+  const { sessionID, agent, model, variant } = draft
+  const images = await Promise.all(draft.prompt.filter(isImagePart).map(withBytes))
+  // a turn that ran before goes on, whatever becomes of this prompt
+  const marks = input.optimisticBusy && !serverSync.session.data.session_working(sessionID)
+  const mark = (type: "busy" | "idle") => marks && serverSync.session.set("session_status", sessionID, { type })
+
+  const deliver = async (request: () => Promise<unknown>) => {
+    let isSent = false
+    try {
+      if ((await input.before?.()) === false) return false
+      await request().catch(async (error: unknown) => {
+        if (statusOf(error) !== undefined || !(await hasArrived(input, messageID))) throw error
+      })
+      return (isSent = true)
+    } finally {
+      if (!isSent)
+        batch(() => {
+          mark("idle")
+          sync.session.optimistic.remove({ sessionID, messageID })
+        })
+    }
+  }
+
+  const command = commandOf(draft, sync.data.command)
+  if (command) {
+    const files = images.map(({ dataUrl, filename }) => ({ uri: dataUrl, name: filename }))
+    const reference = { id: model.modelID, providerID: model.providerID, variant }
+    mark("busy")
+    return deliver(() => api.command({ sessionID, id: messageID, ...command, agent, model: reference, files }))
+  }
+
+  const text = promptContent(draft.prompt)
+  const { requestParts, optimisticParts } = buildRequestParts({ ...draft, text, images, messageID })
+  const parts = withMetadata(requestParts, draft)
+  batch(() => {
+    mark("busy")
+    const time = { created: Date.now() }
+    const message = { id: messageID, sessionID, role: "user", time, agent, model: { ...model, variant } } as const
+    sync.session.optimistic.add({ sessionID, message, parts: optimisticParts })
+  })
+  return deliver(() =>
+    api.prompt({
+      sessionID,
+      directory: draft.sessionDirectory,
+      id: messageID,
+      ...(delivery !== "steer" && { agent, model, variant }),
+      delivery,
+      legacySystem: languageInstruction,
+      legacyParts: parts,
+      ...promptInputOf(parts),
+    }),
+  )
+}
+
+/** Rejects when the server doesn't say. */
+export const messageLookup =
+  ({ api, client, protocol }: Pick<DirectorySDK, "api" | "client" | "protocol">): DraftDelivery["isStored"] =>
+  async (sessionID, messageID) => {
+    const options = { signal: AbortSignal.timeout(settings.LOOKUP_TIMEOUT_MS) }
+    const { session } = (await protocol) === "v1" ? client : api
+    try {
+      await session.message({ sessionID, messageID }, options)
+      return true
+    } catch (error) {
+      if (statusOf(error) === 404) return false
+      throw error
+    }
+  }
+
+/** Asks twice: the server may be storing it right now. */
+const hasArrived = async ({ isStored, draft }: DraftDelivery, messageID: MessageID) => {
+  try {
+    if (await isStored(draft.sessionID, messageID)) return true
+    await new Promise((resolve) => setTimeout(resolve, settings.LOOKUP_AGAIN_MS))
+    return await isStored(draft.sessionID, messageID)
+  } catch {
+    return false
+  }
+}
+
+const withBytes = async (image: ImagePart) => {
+  if (!image.blob.url) throw new MissingAttachmentError(image.filename)
+  try {
+    return { ...image, dataUrl: await blobDataUrl(image.blob, image.mime) }
+  } catch (cause) {
+    throw new MissingAttachmentError(image.filename, cause)
+  }
+}
+
+/** What concerns the whole prompt goes with its main text, or with an empty one. */
+const withMetadata = (parts: RequestPart[], { studio, strategy, projectPeers }: PromptDraft): RequestPart[] => {
+  const metadata = {
+    ...(studio && { corvaneStudioActive: studio.active }),
+    ...(studio?.active && studio.model && { corvaneStudioModel: { id: studio.model.id, kind: studio.model.kind } }),
+    ...(strategy && { corvaneStrategy: strategy }),
+  }
+  const main = parts.find((part) => part.type === "text" && !part.synthetic)
+  if (!main) return studio || strategy ? [...parts, note("", metadata)] : parts
+  if (!studio && !strategy && !projectPeers) return parts
+  const own = { ...(projectPeers && { corvaneProjectPeers: projectPeers }), ...metadata }
+  return parts.map((part) => (part === main ? { ...part, metadata: own } : part))
+}
+
+/** The same parts as a server of the second generation takes them. */
+const promptInputOf = (parts: ReadonlyArray<RequestPart>): PromptInput => {
+  const mention = (place: { value: string; start: number; end: number } | undefined) =>
+    place && { mention: { start: place.start, end: place.end, text: place.value } }
+  return {
+    text: parts.flatMap((part) => (part.type === "text" ? [part.text] : [])).join("\n"),
+    files: parts
+      .filter((part) => part.type === "file")
+      .map(({ url, filename, source }) => ({ uri: url, name: filename, ...mention(source?.text) })),
+    agents: parts.filter((part) => part.type === "agent").map(({ name, source }) => ({ name, ...mention(source) })),
+  }
+}

@@ -1,0 +1,118 @@
+// Makes the session for a draft's first prompt, and its worktree when one is asked for.
+import { useNavigate, useSearchParams } from "@solidjs/router"
+import { batch, startTransition } from "solid-js"
+import { base64Encode } from "../../../contract/encode.ts"
+import { isRecord } from "../../../contract/record.ts"
+import type { Session } from "../../../contract/session.ts"
+import type { EventStream } from "../../client/event.ts"
+import { useLanguage } from "../../i18n/language.tsx"
+import { useLayout } from "../../state/layout.ts"
+import { useLocal } from "../../state/local.ts"
+import { usePermission } from "../../state/permission.ts"
+import { legacySessionHref } from "../../state/tab-list.ts"
+import { useTabs } from "../../state/tabs.ts"
+import { useSDK, useServerSDK, useServerSync } from "../../sync/contexts.ts"
+import { mergeSession } from "../../sync/directory/directory-events.ts"
+import { normalizeSessionInfo } from "../../sync/records.ts"
+import { showToast } from "../../ui/overlays/toast.tsx"
+import type { PromptDraft } from "./draft.ts"
+import { failureText } from "./failure.ts"
+import { Worktree } from "./worktree.ts"
+
+export interface NewSessionOptions {
+  /** Whether the directory accepts permission requests by itself. */
+  readonly autoAccept: () => boolean
+  /** What the user has chosen for this session, whatever the directory does. */
+  readonly permissionOverride?: () => boolean | undefined
+  /** "main", "create", or the directory of a worktree. */
+  readonly newSessionWorktree?: (() => string | undefined) | undefined
+  readonly onNewSessionWorktreeReset?: (() => void) | undefined
+  readonly onSessionCreated?: (id: string, directory: string) => void
+}
+
+interface NewSession {
+  readonly session: Session
+  /** Puts the session in the draft's place. */
+  readonly show: () => Promise<void>
+}
+
+/** The function gives nothing after a failure, which it has told. */
+export const useSessionStart = (options: NewSessionOptions) => {
+  const [search] = useSearchParams<{ draftId?: string }>()
+  const navigate = useNavigate()
+  const sdk = useSDK()
+  const serverSDK = useServerSDK()
+  const serverSync = useServerSync()
+  const local = useLocal()
+  const permission = usePermission()
+  const layout = useLayout()
+  const tabs = useTabs()
+  const { t } = useLanguage()
+  const tell = (title: string, description: string) => void showToast({ variant: "error", title, description })
+
+  /** The server answers when the checkout is complete. Its start-up script runs after that. */
+  const createWorktree = async (): Promise<string | undefined> => {
+    const { client, directory, scope } = sdk()
+    const title = t("prompt.toast.worktreeCreateFailed.title")
+    onStartFailure(serverSDK().event, (message) => tell(t("prompt.toast.worktreeStartFailed.title"), message))
+    const created: unknown = await client.worktree.create({ directory }).then(
+      ({ data }) => data,
+      (error: unknown) => tell(title, failureText(error, t)),
+    )
+    if (!isRecord(created) || typeof created.directory !== "string") return tell(title, t("common.requestFailed"))
+    Worktree.pending(scope, created.directory)
+    Worktree.ready(scope, created.directory)
+    return created.directory
+  }
+
+  return async (choice: Pick<PromptDraft, "agent" | "model" | "variant">): Promise<NewSession | undefined> => {
+    // the user may leave the page while the server works: all of it is read first
+    const { agent, model, variant } = choice
+    const { api, directory: project } = sdk()
+    const server = serverSync()
+    const grants = permission.currentServerState()
+    const override = options.permissionOverride?.()
+    const accepts = override ?? options.autoAccept()
+    const studio = local.studio.current()
+    const draft = tabs.store.find((tab) => tab.type === "draft" && tab.draftID === search.draftId)
+    const worktree = options.newSessionWorktree?.() || "main"
+
+    const directory = worktree === "main" ? project : worktree === "create" ? await createWorktree() : worktree
+    if (!directory) return undefined
+    const [store, setStore] = server.child(directory)
+    options.onNewSessionWorktreeReset?.()
+
+    const reference = { id: model.modelID, providerID: model.providerID, variant }
+    const session = await api.session
+      .create({ agent, model: reference, location: { directory } })
+      .then(normalizeSessionInfo, (error: unknown) => {
+        tell(t("prompt.toast.sessionCreateFailed.title"), failureText(error, t))
+        return tell(t("prompt.toast.promptSendFailed.title"), t("prompt.toast.promptSendFailed.description"))
+      })
+    if (!session) return undefined
+    batch(() => {
+      mergeSession(store, setStore, server.session.remember(session))
+      options.onSessionCreated?.(session.id, directory)
+      if (accepts) grants.enableAutoAccept(session.id, directory, override === true)
+      else if (override === false) grants.disableAutoAccept(session.id, directory)
+      local.session.promote(directory, session.id, { agent, model, variant: variant ?? null, studio })
+      layout.handoff.setTabs(base64Encode(directory), session.id)
+    })
+    const show = () =>
+      draft?.type === "draft"
+        ? tabs.promoteDraft(draft.draftID, { server: draft.server, sessionId: session.id })
+        : startTransition(() => navigate(legacySessionHref(directory, session.id)))
+    return { session, show }
+  }
+}
+
+const watched = new WeakSet<EventStream>()
+
+/** For as long as the server's stream lives: the page that asked for the worktree is gone by then. */
+const onStartFailure = (events: EventStream, tell: (message: string) => void) => {
+  if (watched.has(events)) return
+  watched.add(events)
+  events.listen(({ details: { type, properties } }) => {
+    if (type === "worktree.start.failed" && isRecord(properties)) tell(String(properties.message))
+  })
+}

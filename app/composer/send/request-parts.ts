@@ -1,0 +1,123 @@
+// Turns a prompt into the parts of a user's message.
+import { getFilename } from "../../../contract/file-name.ts"
+import type { MessageID, PartID, SessionID } from "../../../contract/identifier.ts"
+import type { Part, PromptPart } from "../../../contract/message.ts"
+import { Identifier } from "../../../contract/new-identifier.ts"
+import { createCommentMetadata, formatCommentNote } from "../../state/comment-note.ts"
+import { encodeFilePath } from "../../state/paths.ts"
+import type {
+  AgentPart,
+  ContextItem,
+  FilePart,
+  FileSelection,
+  ImagePart,
+  Prompt,
+  SkillSelection,
+} from "../../state/prompt-state.ts"
+
+export type RequestPart = Exclude<PromptPart, { type: "subtask" }> & { readonly id: PartID }
+type RequestFile = Extract<RequestPart, { type: "file" }>
+
+interface RequestInput {
+  readonly text: string
+  readonly prompt: Prompt
+  readonly context: ReadonlyArray<ContextItem>
+  readonly images: ReadonlyArray<ImagePart & { readonly dataUrl: string }>
+  readonly skill?: SkillSelection | undefined
+  readonly sessionID: SessionID
+  readonly messageID: MessageID
+  readonly sessionDirectory: string
+}
+
+export const absolute = (directory: string, path: string): string =>
+  /^(?:\/|\\\\|[a-z]:(?:[\\/]|$))/i.test(path) ? path : `${directory.replace(/[\\/]+$/, "")}/${path}`
+
+export const fileQuery = (selection: FileSelection | undefined): string =>
+  selection ? `?start=${selection.startLine}&end=${selection.endLine}` : ""
+
+export const parseCommentMentions = (comment: string): string[] =>
+  Array.from(comment.matchAll(/(?<=^|[\s([{"'])@(\S+)/g), ([, path]) => path!.replace(/[.,!?;:)\]}"']+$/, "")).filter(
+    Boolean,
+  )
+
+export const toOptimisticPart = (part: RequestPart, sessionID: SessionID, messageID: MessageID): Part => ({
+  ...part,
+  sessionID,
+  messageID,
+})
+
+/** A message shows its parts in the order of their ids, so the order in which they are made here counts. */
+export const buildRequestParts = (input: RequestInput): { requestParts: RequestPart[]; optimisticParts: Part[] } => {
+  const { text, prompt, sessionDirectory: directory } = input
+  const main: RequestPart[] = text.trim() ? [{ id: newID(), type: "text", text }] : []
+  const files = prompt.filter((part) => part.type === "file").map((part) => mentionedFile(part, directory))
+  const agents = prompt.filter((part) => part.type === "agent").map(mentionedAgent)
+  const used = new Set(files.map(({ url }) => url))
+  const context = input.context.flatMap((item) => contextParts(item, directory, used))
+  const attachments = input.images.map(({ mime, dataUrl, sourcePath, filename }): RequestPart => ({
+    id: newID(),
+    type: "file",
+    mime,
+    url: dataUrl,
+    filename: sourcePath || filename,
+  }))
+  const skills = [input.skill ?? []].flat().map(({ name }) => note(skillNote(name), { corvaneSkill: name }))
+  const requestParts = [...main, ...skills, ...files, ...context, ...agents, ...attachments]
+  const optimisticParts = requestParts.map((part) => toOptimisticPart(part, input.sessionID, input.messageID))
+  return { requestParts, optimisticParts }
+}
+
+/** Text that the composer has written, not the user. */
+export const note = (text: string, metadata: Readonly<Record<string, unknown>>): RequestPart => ({
+  id: newID(),
+  type: "text",
+  text,
+  synthetic: true,
+  metadata,
+})
+
+const newID = () => Identifier.ascending("part")
+
+const skillNote = (name: string) =>
+  `Пользователь выбрал навык ${JSON.stringify(name)}. Вызови инструмент skill с этим именем, затем выполни задачу по полученным инструкциям.`
+
+const textFile = (directory: string, path: string, selection?: FileSelection): RequestFile => ({
+  id: newID(),
+  type: "file",
+  mime: "text/plain",
+  url: `file://${encodeFilePath(absolute(directory, path))}${fileQuery(selection)}`,
+  filename: getFilename(path),
+})
+
+const placeOf = ({ content, start, end }: FilePart | AgentPart) => ({ value: content, start, end })
+
+const mentionedFile = (part: FilePart, directory: string): RequestFile => {
+  const { path, mime, url, filename, source = { type: "file" as const, path: absolute(directory, path) } } = part
+  return {
+    ...textFile(directory, path, part.selection),
+    ...(mime && { mime }),
+    ...(url && { url }),
+    ...(filename && { filename }),
+    source: { ...source, text: placeOf(part) },
+  }
+}
+
+const mentionedAgent = (part: AgentPart): RequestPart => ({
+  id: newID(),
+  type: "agent",
+  name: part.name,
+  source: placeOf(part),
+})
+
+/** `used` has the addresses that the message carries already, and gets the new ones. */
+const contextParts = (item: ContextItem, directory: string, used: Set<string>): RequestPart[] => {
+  const isNew = ({ url }: RequestFile) => !used.has(url) && Boolean(used.add(url))
+  const { path, selection, preview, commentOrigin: origin } = item
+  const comment = item.comment?.trim()
+  const file = textFile(directory, path, selection)
+  if (!comment) return [file].filter(isNew)
+  used.add(file.url)
+  const mentioned = parseCommentMentions(comment).map((path) => textFile(directory, path))
+  const metadata = createCommentMetadata({ path, selection, comment, preview, origin })
+  return [note(formatCommentNote({ path, selection, comment }), metadata), file, ...mentioned.filter(isNew)]
+}

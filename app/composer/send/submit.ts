@@ -1,0 +1,280 @@
+// What happens when the user presses send.
+import { useParams } from "@solidjs/router"
+import { createEffect, createRoot, createSignal, onCleanup } from "solid-js"
+import { corvaneBranchIntent } from "../../../contract/branch-intent.ts"
+import { base64Encode } from "../../../contract/encode.ts"
+import { Identifier } from "../../../contract/new-identifier.ts"
+import type { Session } from "../../../contract/session.ts"
+import { parseStrategyRequest } from "../../../contract/strategy.ts"
+import { useLanguage, type TextKey } from "../../i18n/language.tsx"
+import { useLocal, type Local, type StudioChoice } from "../../state/local.ts"
+import type { PromptScope } from "../../state/prompt-session.ts"
+import {
+  clonePrompt,
+  cloneSkills,
+  isCommentItem,
+  promptContent,
+  promptLength,
+  type ImagePart,
+  type Prompt,
+  type PromptStateValue,
+  type SkillSelection,
+} from "../../state/prompt-state.ts"
+import { ScopedKey, type ServerScope } from "../../storage/keys.ts"
+import { useSDK, useServerSync, useSync } from "../../sync/contexts.ts"
+import { showToast } from "../../ui/overlays/toast.tsx"
+import { setCursorPosition } from "../editor/caret.ts"
+import type { PromptMode } from "../editor/machine.ts"
+import { settings } from "../settings.ts"
+import { useCorvaneNavigation } from "../stand-in.tsx"
+import { commandOf, messageLookup, sendFollowupDraft, type PromptDraft } from "./draft.ts"
+import { failureText } from "./failure.ts"
+import { useSessionStart, type NewSessionOptions } from "./new-session.ts"
+import { createPromptSubmissionState, type PromptSubmission } from "./submission.ts"
+import { corvaneWorkflow, slashWord, type Workflow } from "./workflows.ts"
+import { Worktree, type WorktreeOutcome } from "./worktree.ts"
+
+export interface PromptSubmitOptions extends NewSessionOptions {
+  readonly prompt: { capture(scope?: PromptScope): PromptStateValue }
+  readonly info: () => Session | undefined
+  readonly imageAttachments: () => ReadonlyArray<ImagePart>
+  readonly commentCount: () => number
+  readonly mode: () => PromptMode
+  readonly working: () => boolean
+  readonly strategy?: () => unknown
+  /** False keeps the strategy from running; it has said why. */
+  readonly beforeStrategy?: () => boolean
+  readonly studio?: () => StudioChoice
+  readonly model?: Pick<Local["model"], "current"> & { variant: Pick<Local["model"]["variant"], "current"> }
+  readonly editor: () => HTMLElement | undefined
+  readonly queueScroll: () => void
+  readonly addToHistory: (prompt: Prompt, mode: PromptMode) => void
+  readonly resetHistoryNavigation: () => void
+  readonly setMode: (mode: PromptMode) => void
+  readonly setPopover: (popover: null) => void
+  readonly shouldQueue?: (() => boolean) | undefined
+  readonly onQueue?: ((draft: PromptDraft) => void) | undefined
+  readonly onSubmit?: (() => void) | undefined
+  readonly onAbort?: (() => void) | undefined
+}
+
+/** By session: prompts that wait for their worktree. A stop in any composer ends the wait. */
+const worktreeWaits = new Map<string, () => void>()
+
+export const createPromptSubmit = (options: PromptSubmitOptions) => {
+  const params = useParams<{ id?: string }>()
+  const sdk = useSDK()
+  const sync = useSync()
+  const serverSync = useServerSync()
+  const local = useLocal()
+  const navigation = useCorvaneNavigation()
+  const startSession = useSessionStart(options)
+  const { t } = useLanguage()
+  const [creating, setCreating] = createSignal(false)
+  const selection = () => options.model ?? local.model
+
+  const abort = async () => {
+    const sessionID = params.id
+    if (!sessionID) return
+    serverSync().session.set("todo", sessionID, [])
+    options.onAbort?.()
+    const endWait = worktreeWaits.get(ScopedKey.from(sdk().scope, sessionID))
+    if (endWait) return endWait()
+    const { session } = sdk().api
+    await session.interrupt({ sessionID }).catch(() => {})
+  }
+
+  const handleSubmit = async (event?: Pick<Event, "preventDefault">) => {
+    event?.preventDefault()
+    if (creating()) return
+    const target = options.prompt.capture()
+    const text = promptContent(target.current())
+    const mode = options.mode()
+    const strategy = mode === "normal" ? parseStrategyRequest(options.strategy?.()) : undefined
+    if (!text.trim() && !options.imageAttachments().length && !options.commentCount()) {
+      if (options.working()) return abort()
+      if (!strategy) return
+    }
+    if (strategy && options.beforeStrategy?.() === false) return
+
+    // who writes faster than the folder loads needn't send twice
+    const isLoaded = () =>
+      sync().status === "complete" || Boolean(local.agent.current() && selection().current() && !text.startsWith("/"))
+    try {
+      if (!isLoaded()) {
+        setCreating(true)
+        await until(isLoaded, settings.PROMPT_PATIENCE_MS)
+        if (options.prompt.capture() !== target) return
+      }
+      await submit(target, mode, strategy)
+    } finally {
+      setCreating(false)
+    }
+  }
+
+  const submit = async (target: PromptStateValue, mode: PromptMode, strategy: PromptDraft["strategy"]) => {
+    const prompt = clonePrompt(target.current())
+    const context = target.context.items().map((item) => ({ ...item }))
+    const submission = createPromptSubmissionState({ target, prompt, context })
+    const text = promptContent(prompt)
+    const isNormal = mode === "normal"
+    const skill = isNormal ? cloneSkills(target.skill.current()) : undefined
+    const commands = sync().data.command
+    const workflow =
+      isNormal && !commands.some(({ name }) => name === slashWord(text)) ? corvaneWorkflow(text) : undefined
+    const studio = studioOf(options.studio?.())
+    const choice = choose(workflow)
+    if (!choice) return
+    options.addToHistory(prompt, mode)
+    options.resetHistoryNavigation()
+
+    const place = { sdk: sdk(), sync: sync(), serverSync: serverSync() }
+    const isNew = !params.id && !options.info()
+    setCreating(isNew)
+    const started = isNew ? await startSession(choice) : undefined
+    if (isNew && !started) return
+    const session = started?.session ?? options.info()
+    if (!session) return tell("prompt.toast.promptSendFailed.title", t("prompt.toast.promptSendFailed.description"))
+    if (started) submission.retarget(options.prompt.capture({ dir: base64Encode(session.directory), id: session.id }))
+
+    const whole = workflow ? withInstruction(prompt, t(workflow.prompt)) : prompt
+    const isCommand = isNormal && commandOf({ prompt: whole, skill }, commands) !== undefined
+    const peers =
+      isNormal && corvaneBranchIntent(text) ? navigation?.projectPeers(place.sdk.scope, session.id) : undefined
+    const draft: PromptDraft = {
+      sessionID: session.id,
+      sessionDirectory: session.directory,
+      prompt: whole,
+      context: isCommand ? [] : context,
+      skill,
+      ...choice,
+      studio,
+      strategy,
+      projectPeers: peers,
+    }
+    const isQueued = !started && isNormal && options.shouldQueue?.() === true
+    // files of context stay for the next prompt, unless this one waits in the queue
+    const taken = isNormal && !isCommand ? context.filter((item) => isQueued || isCommentItem(item)) : []
+    if (isQueued) options.onQueue?.(draft)
+    else options.onSubmit?.()
+    for (const { key } of taken) submission.target().context.remove(key)
+    submission.clear({ keepSkill: !isNormal })
+    options.setMode("normal")
+    options.setPopover(null)
+    if (isQueued) return
+
+    const back = () => giveBack(submission, { mode, skill, taken })
+    const failed = (title: TextKey) => (error: unknown) => {
+      tell(title, failureText(error, t))
+      back()
+    }
+    const api = place.sdk.api.session
+    if (isNormal)
+      sendFollowupDraft({
+        api,
+        sync: place.sync,
+        serverSync: place.serverSync,
+        isStored: messageLookup(place.sdk),
+        draft,
+        optimisticBusy: isCommand || !started || session.directory === place.sdk.directory,
+        before: () => waitForWorktree(place.sdk.scope, session, t("workspace.error.stillPreparing")),
+      }).then(
+        (isSent) => isSent || back(),
+        failed(isCommand ? "prompt.toast.commandSendFailed.title" : "prompt.toast.promptSendFailed.title"),
+      )
+    else
+      api
+        .shell({ sessionID: session.id, id: Identifier.ascending("event"), command: text, ...choice })
+        .catch(failed("prompt.toast.shellSendFailed.title"))
+    await started?.show()
+  }
+
+  const choose = (workflow: Workflow | undefined): Pick<PromptDraft, "agent" | "model" | "variant"> | undefined => {
+    const isAudit = workflow?.id === "audit"
+    const agent = isAudit ? local.agent.list().find(({ name }) => name === "plan") : local.agent.current()
+    if (isAudit && !agent) return void showToast({ title: t("corvane.workflow.auditUnavailable") })
+    const model = selection().current()
+    if (!model || !agent)
+      return void showToast({
+        title: t("prompt.toast.modelAgentRequired.title"),
+        description: t("prompt.toast.modelAgentRequired.description"),
+      })
+    return {
+      agent: agent.name,
+      model: { providerID: model.provider.id, modelID: model.id },
+      variant: selection().variant.current(),
+    }
+  }
+
+  const giveBack = (
+    submission: PromptSubmission,
+    { mode, skill, taken }: { mode: PromptMode; skill: SkillSelection | undefined; taken: PromptDraft["context"] },
+  ) => {
+    const restored = submission.restore()
+    if (!restored) return
+    const { target, prompt } = restored
+    target.set(prompt, promptLength(prompt))
+    if (!target.skill.current()) target.skill.set(skill)
+    for (const item of taken) target.context.add(item)
+    if (!submission.current(options.prompt.capture())) return
+    options.setMode(mode)
+    options.setPopover(null)
+    requestAnimationFrame(() => {
+      const editor = options.editor()
+      if (!editor?.isConnected) return
+      editor.focus()
+      setCursorPosition(editor, target.cursor() ?? 0)
+      options.queueScroll()
+    })
+  }
+
+  const tell = (title: TextKey, description: string) =>
+    void showToast({ variant: "error", title: t(title), description })
+
+  return {
+    handleSubmit,
+    abort,
+    /** A submit waits for its folder, its worktree or its session: the input must stay as it is meanwhile. */
+    creating,
+  }
+}
+
+const studioOf = (choice: StudioChoice | undefined): PromptDraft["studio"] =>
+  choice && {
+    active: choice.active,
+    ...(choice.active && choice.model && { model: { id: choice.model.id, kind: choice.model.kind } }),
+  }
+
+const withInstruction = (prompt: Prompt, instruction: string): Prompt => {
+  const text = promptContent(prompt)
+  if (text.includes(instruction)) return prompt
+  const content = `\n\n${instruction}`
+  return [...prompt, { type: "text", content, start: text.length, end: text.length + content.length }]
+}
+
+/** Settles when the condition holds, at the latest after the time. */
+const until = (condition: () => boolean, limit: number) =>
+  new Promise<void>((resolve) =>
+    createRoot((dispose) => {
+      const timer = setTimeout(dispose, limit)
+      onCleanup(() => {
+        clearTimeout(timer)
+        resolve()
+      })
+      createEffect(() => condition() && queueMicrotask(dispose))
+    }),
+  )
+
+/** False when the user has stopped the wait. */
+const waitForWorktree = async (scope: ServerScope, { id, directory }: Session, tooLong: string): Promise<boolean> => {
+  if (Worktree.get(scope, directory)?.status !== "pending") return true
+  const key = ScopedKey.from(scope, id)
+  const { promise, resolve } = Promise.withResolvers<WorktreeOutcome | undefined>()
+  worktreeWaits.set(key, () => resolve(undefined))
+  const timer = setTimeout(() => resolve({ status: "failed", message: tooLong }), settings.WORKTREE_WAIT_MS)
+  const outcome = await Promise.race([promise, Worktree.wait(scope, directory)])
+  clearTimeout(timer)
+  worktreeWaits.delete(key)
+  if (outcome?.status === "failed") throw new Error(outcome.message)
+  return outcome !== undefined
+}

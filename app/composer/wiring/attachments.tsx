@@ -1,0 +1,52 @@
+import { attachmentBytes } from "../../../contract/attachment.ts"
+import { useLanguage } from "../../i18n/language.tsx"
+import { usePlatform } from "../../shell/platform/platform.ts"
+import type { ImagePart } from "../../state/prompt-state.ts"
+import { useSDK } from "../../sync/contexts.ts"
+import { useDialog } from "../../ui/overlays/dialog-stack.tsx"
+import { ImagePreview } from "../../ui/overlays/image-preview.tsx"
+import { showToast } from "../../ui/overlays/toast.tsx"
+import type { AttachmentOptions } from "../attachments/intake.ts"
+import { useWorkbookAttachment } from "../attachments/workbook.ts"
+import { startWorkbookWorker } from "../stand-in.tsx"
+
+/** The platform's share in attaching files, and the notices. */
+export const useAttachments = () => {
+  const platform = usePlatform()
+  const dialog = useDialog()
+  const sdk = useSDK()
+  const { t } = useLanguage()
+  const attachments: AttachmentOptions = {
+    picker: platform.openAttachmentPickerDialog,
+    readClipboardImage: platform.readClipboardImage,
+    getPathForFile: platform.getPathForFile,
+    store: platform.draftStore?.putBlob,
+    prepareFile: useWorkbookAttachment(startWorkbookWorker).prepare,
+    directory: () => sdk().directory,
+    isDialogActive: () => dialog.active !== undefined,
+    warn: () =>
+      showToast({
+        title: t("prompt.toast.pasteUnsupported.title"),
+        description: t("prompt.toast.pasteUnsupported.description"),
+      }),
+    duplicate: () => showToast({ title: t("prompt.toast.attachmentDuplicate.title") }),
+    tooLarge: (name) =>
+      showToast({
+        variant: "error",
+        title: t("prompt.toast.attachmentFailed.title", { name }),
+        description: t("prompt.toast.attachmentTooLarge.description", { limit: attachmentBytes / 2 ** 20 }),
+      }),
+    onError(error, name) {
+      const isUnreadable = error instanceof DOMException && /^Not(Found|Readable)Error$/.test(error.name)
+      const reason = error instanceof Error ? error.message : String(error)
+      showToast({
+        variant: "error",
+        title: name === undefined ? t("common.requestFailed") : t("prompt.toast.attachmentFailed.title", { name }),
+        description: isUnreadable ? t("prompt.toast.attachmentUnreadable.description") : reason,
+      })
+    },
+  }
+  const openAttachment = ({ blob, filename }: ImagePart) =>
+    void dialog.show(() => <ImagePreview src={blob.url} alt={filename} />)
+  return { attachments, openAttachment }
+}

@@ -1,0 +1,82 @@
+// The line comments of a prompt: how they go into the history and come back, and how one is opened.
+import { batch } from "solid-js"
+import { selectionFromLines } from "../../state/comment-note.ts"
+import type { useComments } from "../../state/comments.ts"
+import { cloneSelectedLineRange } from "../../ui/line-range.ts"
+import type { FileContext } from "../../state/file.ts"
+import type { Layout } from "../../state/layout.ts"
+import type { ContextItem, PromptStateValue } from "../../state/prompt-state.ts"
+import type { DirectorySync } from "../../sync/directory/directory-sync.ts"
+import type { ComposerControls } from "../controls.ts"
+import type { HistoryComment } from "../history.ts"
+
+type Comments = ReturnType<typeof useComments>
+
+/** So many frames long a viewer that is still opening is told which comment to show. */
+const focusRepetitions = 6
+
+export const historyComments = (prompt: PromptStateValue, comments: Comments): HistoryComment[] =>
+  prompt.context.items().flatMap(({ key, path, commentID, commentOrigin: origin, preview, ...item }) => {
+    const comment = item.comment?.trim()
+    const stored = comments.list(path).find(({ id }) => id === commentID)
+    const lines =
+      stored?.selection ?? (item.selection && { start: item.selection.startLine, end: item.selection.endLine })
+    if (!comment || !lines) return []
+    const time = stored?.time ?? Date.now()
+    return [{ id: commentID ?? key, path, selection: cloneSelectedLineRange(lines), comment, time, origin, preview }]
+  })
+
+export const restoreHistoryComments = (
+  entries: ReadonlyArray<HistoryComment>,
+  prompt: PromptStateValue,
+  comments: Comments,
+) =>
+  batch(() => {
+    comments.replace(
+      entries.map(({ id, path, selection, comment, time }) => ({ id, file: path, selection, comment, time })),
+    )
+    prompt.context.replaceComments(
+      entries.map(({ id, path, selection, comment, origin, preview }) => ({
+        type: "file",
+        path,
+        selection: selectionFromLines(selection),
+        comment,
+        commentID: id,
+        commentOrigin: origin,
+        preview,
+      })),
+    )
+  })
+
+/** Shows the comment where it was written: in the review, or in its file. */
+export const openComment = (
+  { path, commentID: id, commentOrigin: origin }: ContextItem,
+  { session }: ComposerControls,
+  sync: DirectorySync,
+  layout: Layout,
+  files: FileContext,
+  comments: Comments,
+): void => {
+  if (!id) return
+  const marker = { file: path, id }
+  const focus = (repetitions = focusRepetitions) =>
+    requestAnimationFrame(() => {
+      comments.setFocus({ ...marker })
+      if (repetitions === 0) return
+      requestAnimationFrame(
+        () => comments.focus()?.file === path && comments.focus()?.id === id && focus(repetitions - 1),
+      )
+    })
+  comments.setActive(marker)
+  if (!session.reviewPanel.opened()) session.reviewPanel.open()
+  const isChanged = sync.data.session_diff[session.id ?? ""]?.some(({ file }) => file === path)
+  if (origin === "review" || (origin !== "file" && isChanged)) {
+    layout.fileTree.setTab("changes")
+    session.tabs.setActive("review")
+    focus()
+    return
+  }
+  layout.fileTree.setTab("all")
+  session.tabs.open(files.tab(path))
+  void files.load(path).finally(() => focus())
+}

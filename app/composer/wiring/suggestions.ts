@@ -1,0 +1,153 @@
+// What the composer offers after "@" and after "/".
+import { createMemo, untrack, type Accessor } from "solid-js"
+import { useLanguage } from "../../i18n/language.tsx"
+import { SUGGESTED_PREFIX, useCommand } from "../../settings/command.tsx"
+import { useFile } from "../../state/file.ts"
+import { promptContent, type FilePart, type PromptStateValue } from "../../state/prompt-state.ts"
+import { useSync } from "../../sync/contexts.ts"
+import type { McpResource, Reference } from "../../sync/directory/directory-store.ts"
+import type { ComposerControls } from "../controls.ts"
+import type { Suggestion } from "../editor/machine.ts"
+import { corvaneWorkflows } from "../send/workflows.ts"
+
+interface SlashCommand {
+  readonly id: string
+  readonly trigger: string
+  readonly title: string | undefined
+  readonly description: string | undefined
+  /** A "custom" one is sent as a prompt, a "builtin" one runs in the page. */
+  readonly type: "custom" | "builtin"
+}
+
+export const useSuggestionSources = (
+  controls: Accessor<ComposerControls>,
+  activeFile: Accessor<string | undefined>,
+) => {
+  const sync = useSync()
+  const files = useFile()
+  const command = useCommand()
+  const { t } = useLanguage()
+
+  const openFiles = () => {
+    const paths = [activeFile(), ...controls().session.tabs.all().map(files.pathFromTab)]
+    return [...new Set(paths.filter((path) => path !== undefined))]
+  }
+  const context = createMemo((): Suggestion[] => [
+    ...sync()
+      .data.reference.filter(({ hidden }) => !hidden)
+      .map(referenceItem),
+    ...controls()
+      .agents.available.filter(({ hidden, mode }) => !hidden && mode !== "primary")
+      .map(agentItem),
+    ...Object.values(sync().data.mcp_resource).map(resourceItem),
+    ...openFiles().map((path) => ({ ...fileItem(path), recent: true })),
+  ])
+
+  const slashCommands = createMemo((): SlashCommand[] => {
+    const own = sync().data.command
+    const workflows = corvaneWorkflows.filter(({ trigger }) => !own.some(({ name }) => name === trigger))
+    const palette = command.options.filter(
+      ({ id, disabled, slash }) => slash && !disabled && !id.startsWith(SUGGESTED_PREFIX),
+    )
+    return [
+      ...workflows.map(({ id, trigger, title, description }): SlashCommand => ({
+        id: `corvane.workflow.${id}`,
+        trigger,
+        title: t(title),
+        description: t(description),
+        type: "custom",
+      })),
+      ...own.map(({ name, description }): SlashCommand => ({
+        id: `custom.${name}`,
+        trigger: name,
+        title: name,
+        description,
+        type: "custom",
+      })),
+      ...palette.map(({ id, slash, title, description }): SlashCommand => ({
+        id,
+        trigger: slash!,
+        title,
+        description,
+        type: "builtin",
+      })),
+    ]
+  })
+  const commands = createMemo(() =>
+    slashCommands().map(({ type: _type, ...entry }): Suggestion => ({
+      ...entry,
+      kind: "command",
+      label: `/${entry.trigger}`,
+      keybind: command.keybindParts(entry.id),
+    })),
+  )
+  const builtIn = (isMeant: (entry: SlashCommand) => boolean) => {
+    const id = untrack(slashCommands).find((entry) => entry.type === "builtin" && isMeant(entry))?.id
+    return id === undefined ? undefined : () => command.trigger(id, "slash")
+  }
+
+  return {
+    context,
+    commands,
+    searchContextFiles: async (query: string) => (await files.searchFilesAndDirectories(query)).map(fileItem),
+    onSuggestionSelect: (item: Suggestion) =>
+      item.kind === "command" ? builtIn(({ id }) => id === item.id) : undefined,
+    /** Runs the page's own command when the prompt is its slash word and nothing else. */
+    runExactCommand(prompt: PromptStateValue): boolean {
+      if (prompt.context.items().length || prompt.current().some(({ type }) => type !== "text")) return false
+      const text = promptContent(prompt.current()).trim()
+      const run = builtIn(({ trigger }) => `/${trigger}` === text)
+      if (!run) return false
+      prompt.reset({ keepSkill: true })
+      run()
+      return true
+    },
+  }
+}
+
+const fileMention = (name: string, fields: Partial<FilePart> & { path: string }): FilePart => ({
+  type: "file",
+  content: `@${name}`,
+  start: 0,
+  end: 0,
+  ...fields,
+})
+
+const fileItem = (path: string): Suggestion => ({
+  id: `file:${path}`,
+  kind: "file",
+  label: path,
+  path,
+  mention: fileMention(path, { path }),
+})
+
+const agentItem = ({ name }: { name: string }): Suggestion => ({
+  id: `agent:${name}`,
+  kind: "agent",
+  label: `@${name}`,
+  mention: { type: "agent", name, content: `@${name}`, start: 0, end: 0 },
+})
+
+const referenceItem = ({ name, path, description, source }: Reference): Suggestion => ({
+  id: `reference:${name}`,
+  kind: "reference",
+  label: `@${name}`,
+  path,
+  description: description ?? source?.repository ?? source?.path,
+  mention: fileMention(name, { path, mime: "application/x-directory", filename: name }),
+})
+
+const resourceItem = ({ server, uri, name = uri, description, mimeType }: McpResource): Suggestion => ({
+  id: `resource:${server}:${uri}`,
+  kind: "resource",
+  label: `@${name}`,
+  path: uri,
+  description,
+  mention: fileMention(name, {
+    path: uri,
+    mime: mimeType ?? "text/plain",
+    filename: name,
+    url: uri,
+    source: { type: "resource", text: { value: `@${name}`, start: 0, end: name.length + 1 }, clientName: server, uri },
+  }),
+})

@@ -1,0 +1,74 @@
+// How a line comment travels inside a message: as a sentence for the model, and as metadata for the timeline.
+import { isRecord } from "../../contract/record.ts"
+import type { FileSelection } from "./prompt-state.ts"
+
+export interface CommentMetadata {
+  path: string
+  selection?: FileSelection | undefined
+  comment: string
+  preview?: string | undefined
+  origin?: "review" | "file" | undefined
+}
+type CommentNote = Pick<CommentMetadata, "path" | "selection" | "comment">
+
+export const selectionFromLines = ({ start, end }: { start: number; end: number }): FileSelection => ({
+  startLine: Math.min(start, end),
+  startChar: 0,
+  endLine: Math.max(start, end),
+  endChar: 0,
+})
+
+/** A selection out of stored data. */
+export const selection = (value: unknown): FileSelection | undefined => {
+  if (!isRecord(value)) return undefined
+  const read = {
+    startLine: Number(value.startLine),
+    startChar: Number(value.startChar),
+    endLine: Number(value.endLine),
+    endChar: Number(value.endChar),
+  }
+  return Object.values(read).every(Number.isFinite) ? read : undefined
+}
+
+export const createCommentMetadata = ({ path, selection, comment, preview, origin }: CommentMetadata) => ({
+  kestruneComment: {
+    path,
+    ...(selection && { selection: { ...selection } }),
+    comment,
+    ...(preview !== undefined && { preview }),
+    ...(origin && { origin }),
+  },
+})
+
+export const readCommentMetadata = (metadata: unknown): CommentMetadata | undefined => {
+  const stored = isRecord(metadata) ? metadata.kestruneComment : undefined
+  if (!isRecord(stored)) return undefined
+  const { path, comment, preview, origin } = stored
+  if (typeof path !== "string" || typeof comment !== "string") return undefined
+  return {
+    path,
+    selection: selection(stored.selection),
+    comment,
+    preview: typeof preview === "string" ? preview : undefined,
+    origin: origin === "review" || origin === "file" ? origin : undefined,
+  }
+}
+
+export const formatCommentNote = ({ path, selection, comment }: CommentNote): string =>
+  `The user made the following comment regarding ${rangeOf(selection)} of ${path}: ${comment}`
+
+const rangeOf = (selection: FileSelection | undefined) => {
+  if (!selection) return "this file"
+  const { startLine, endLine } = selectionFromLines({ start: selection.startLine, end: selection.endLine })
+  return startLine === endLine ? `line ${startLine}` : `lines ${startLine} through ${endLine}`
+}
+
+const sentence =
+  /^The user made the following comment regarding (?:this file|line (\d+)|lines (\d+) through (\d+)) of (.+?): ([\s\S]+)$/
+
+export const parseCommentNote = (text: string): CommentNote | undefined => {
+  const [, line, first = line, last = line, path, comment] = sentence.exec(text) ?? []
+  if (path === undefined || comment === undefined) return undefined
+  if (first === undefined) return { path, comment }
+  return { path, comment, selection: { startLine: Number(first), startChar: 0, endLine: Number(last), endChar: 0 } }
+}

@@ -1,0 +1,26 @@
+import { Dialog as Primitive } from "@kobalte/core/dialog"
+import { IconButton } from "../controls/button.tsx"
+import { useI18n } from "../i18n.tsx"
+import "./image-preview.css"
+
+/** One picture, large: what `useDialog` shows. */
+export const ImagePreview = (props: { src: string; alt?: string | undefined }) => {
+  const text = useI18n()
+  const name = () => props.alt ?? text.t("ui.imagePreview.alt")
+  return (
+    <div data-component="image-preview">
+      <Primitive.Content
+        data-slot="image-preview-content"
+        aria-label={name()}
+        translate={props.alt === undefined ? undefined : "no"}
+        // a press beside the picture is the overlay's
+        onInteractOutside={(event) => event.preventDefault()}
+      >
+        <header>
+          <Primitive.CloseButton as={IconButton} icon="close" variant="ghost" aria-label={text.t("ui.common.close")} />
+        </header>
+        <img src={props.src} alt={name()} />
+      </Primitive.Content>
+    </div>
+  )
+}

@@ -1,0 +1,2 @@
+/** The largest file that goes along with a prompt, attached or mentioned. */
+export const attachmentBytes = 20 * 1024 * 1024

@@ -1,0 +1,61 @@
+// A strategy runs a task in stages. The page and the server check a request by the same rules.
+import { isRecord } from "./record.ts"
+
+/** In the order in which they are shown: main strategies, then checks. */
+export const strategyCategories = {
+  build: ["refactor", "modules", "page", "fix", "bug", "performance", "tests"],
+  inspect: ["project", "trace", "impact", "review"],
+  audit: ["security", "leaks", "scenarios", "release"],
+} as const
+export type StrategyCategory = keyof typeof strategyCategories
+export type StrategyID = (typeof strategyCategories)[StrategyCategory][number]
+
+export const strategyIDs: ReadonlyArray<StrategyID> = Object.values(strategyCategories).flat()
+export const strategyDepths = ["quick", "balanced", "deep"] as const
+export const strategyModes = ["plan", "execute"] as const
+
+const checks: ReadonlyArray<StrategyID> = ["tests", "impact", "review", ...strategyCategories.audit]
+const longestPath = 1024
+
+/** Any number of checks go with at most one main strategy. */
+export const isStrategyCheck = (id: StrategyID): boolean => checks.includes(id)
+
+export interface StrategyRequest {
+  /** The main strategy first. */
+  readonly ids: ReadonlyArray<StrategyID>
+  readonly depth: (typeof strategyDepths)[number]
+  readonly mode: (typeof strategyModes)[number]
+  readonly scope: { readonly kind: "project" } | { readonly kind: "file" | "folder"; readonly path: string }
+}
+
+export const strategyToggle = (ids: ReadonlyArray<StrategyID>, id: StrategyID): StrategyID[] => {
+  if (ids.includes(id)) return ids.filter((other) => other !== id)
+  return isStrategyCheck(id) ? [...ids, id] : [id, ...ids.filter(isStrategyCheck)]
+}
+
+/** Nothing for what isn't a whole request. */
+export const parseStrategyRequest = (value: unknown): StrategyRequest | undefined => {
+  if (!isRecord(value)) return undefined
+  const ids = parseIDs(value.ids)
+  const depth = strategyDepths.find((depth) => depth === value.depth)
+  const mode = strategyModes.find((mode) => mode === value.mode)
+  const scope = parseScope(value.scope)
+  return ids && depth && mode && scope && { ids, depth, mode, scope }
+}
+
+const parseIDs = (value: unknown): StrategyID[] | undefined => {
+  if (!Array.isArray(value) || value.length === 0 || new Set(value).size !== value.length) return undefined
+  const ids = value as StrategyID[]
+  if (!ids.every((id) => strategyIDs.includes(id))) return undefined
+  const main = ids.filter((id) => !isStrategyCheck(id))
+  return main.length > 1 ? undefined : [...main, ...ids.filter(isStrategyCheck)]
+}
+
+const parseScope = (value: unknown): StrategyRequest["scope"] | undefined => {
+  if (!isRecord(value)) return undefined
+  const { kind, path } = value
+  if (kind === "project") return { kind }
+  if ((kind !== "file" && kind !== "folder") || typeof path !== "string") return undefined
+  const isPath = path.trim() && path.length <= longestPath && !path.split("").some((character) => character < " ")
+  return isPath ? { kind, path: path.trim() } : undefined
+}
