@@ -13,6 +13,8 @@ import { questionEvents } from "./question.ts"
 import { sessionEvents } from "./session.ts"
 import { TodoUpdated } from "./todo.ts"
 import { VcsBranchUpdated } from "./vcs.ts"
+import { ReferenceUpdated } from "./reference.ts"
+import { workspaceEvents } from "./workspace.ts"
 
 /** All instances have ended or will after their last turn: what a page shows has to be loaded again. */
 export const GlobalDisposed = define({ type: "global.disposed", schema: {} })
@@ -27,6 +29,7 @@ const features = inventory(
   // of both generations
   FileEdited,
   FileWatcherUpdated,
+  ReferenceUpdated,
 )
 const server = inventory(ServerConnected, ServerHeartbeat, GlobalDisposed)
 
@@ -44,6 +47,7 @@ export const Latest = latest([
   ProjectUpdated,
   TodoUpdated,
   VcsBranchUpdated,
+  ...workspaceEvents,
 ])
 export const ServerDefinitions = latest([...foundation, ...features, ...server])
 

@@ -8,6 +8,8 @@ import { mcpOperations } from "./operations/mcp.ts"
 import { projectOperations } from "./operations/project.ts"
 import { providerOperations } from "./operations/provider.ts"
 import { sessionOperations } from "./operations/session.ts"
+import { referenceOperations } from "./operations/reference.ts"
+import { worktreeOperations } from "./operations/worktree.ts"
 
 export const operations = {
   ...askingOperations,
@@ -19,4 +21,6 @@ export const operations = {
   ...projectOperations,
   ...providerOperations,
   ...sessionOperations,
+  ...referenceOperations,
+  ...worktreeOperations,
 } as const

@@ -1,7 +1,8 @@
 // The services of the second generation: one set for each directory, with or without a workspace.
-import { Context, Effect, Layer, LayerMap } from "effect"
+import { Context, Effect, Layer, LayerMap, RcMap } from "effect"
 import { Location, locationNode } from "./runtime/project/instance.ts"
 import type { LocationRef } from "./runtime/project/instance.ts"
+import { whenInstanceGoes } from "./runtime/project/instance-state.ts"
 import { compile, hoist, makeLocationNode } from "./runtime/node.ts"
 import type { Node, Replacements } from "./runtime/node.ts"
 import { ProjectV2, projectV2Node } from "./runtime/project/project.ts"
@@ -23,11 +24,20 @@ export const boundNode = (ref: LocationRef) =>
 
 type LocationServices = typeof locationGroup extends Node<infer Services> ? Services : never
 
-/** Every location's services, made at their first use and let go when nobody has used them for a while. */
+/** Every location's services, made at their first use and let go with their instance, or after a while without use. */
 export class LocationServiceMap extends Context.Service<
   LocationServiceMap,
   LayerMap.LayerMap<LocationRef, LocationServices>
 >()("@kestrune/LocationServiceMap") {}
+
+/** A changed configuration reaches a location when its instance is let go. */
+const followInstances = (map: LocationServiceMap["Service"]) =>
+  whenInstanceGoes(
+    Effect.fnUntraced(function* (directory) {
+      const own = [...(yield* RcMap.keys(map.rcMap))].filter((location) => location.directory === directory)
+      yield* Effect.forEach(own, (location) => map.invalidate(location))
+    }),
+  )
 
 export const buildLocationServiceMap = (replacements: Replacements = []) =>
   Layer.effect(
@@ -43,7 +53,7 @@ export const buildLocationServiceMap = (replacements: Replacements = []) =>
         return Layer.orDie(whole)
       },
       { idleTimeToLive: locationIdle },
-    ),
+    ).pipe(Effect.tap(followInstances)),
   )
 
 export const locationServiceMapLayer = buildLocationServiceMap()

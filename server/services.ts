@@ -54,6 +54,10 @@ import { toolOutputStoreNode } from "./tool/output/output-store.ts"
 import { truncateNode } from "./tool/output/truncate.ts"
 import { toolRegistryNode } from "./tool/registry.ts"
 import { toolRegistryV2Node, toolsNode } from "./tool/v2/registry-v2.ts"
+import { referenceNode } from "./runtime/project/reference.ts"
+import { projectCopyNode } from "./runtime/workspace/project-copy.ts"
+import { workspaceNode } from "./runtime/workspace/workspace.ts"
+import { worktreeNode } from "./runtime/workspace/worktree.ts"
 
 /** What exists once in the process. */
 export const application = group([
@@ -112,7 +116,10 @@ export const application = group([
   projectV2Node,
   vcsNode,
   // workspace
+  workspaceNode,
   // worktree
+  worktreeNode,
+  projectCopyNode,
   installationNode,
 ])
 
@@ -123,6 +130,7 @@ export const locationGroup = group([
   // agent
   // command
   // reference
+  referenceNode,
   // integration
   // catalogue
   // adapter instances

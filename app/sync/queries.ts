@@ -90,7 +90,7 @@ export const makeQueryOptionsApi = (
         const first = await isFirst()
         const ask = async () => {
           if (!first) return (await api.reference.list({ location: { directory } })).data as Reference[]
-          return ((await sdkFor(directory).v2.reference.list()).data as { data?: Reference[] }).data
+          return [...(await sdkFor(directory).v2.reference.list()).data.data]
         }
         return load([], ask).catch(() => [])
       }),

@@ -53,6 +53,8 @@ const answers: Readonly<Record<string, (error: any) => ErrorAnswer | undefined>>
   ProviderModelNotFoundError: ({ providerID, modelID, suggestions = [], reason }) =>
     named(400, "ProviderModelNotFoundError", { providerID, modelID, suggestions, ...(reason && { reason }) }),
   PatchApplyError: ({ message, reason }) => named(400, "VcsApplyError", { message, reason }),
+  WorktreeError: ({ kind, message }) => named(400, kind, { message }),
+  ProjectCopyError: ({ message, forceRequired }) => named(400, "ProjectCopyError", { message, forceRequired }),
   FileTooLargeError: ({ message }) => tagged(500, "UnknownError", { message }),
   SnapshotError: ({ message }) => tagged(500, "UnknownError", { message }),
   SummarizeError: ({ message }) => tagged(500, "UnknownError", { message }),

@@ -10,6 +10,8 @@ import { mcpHandlers } from "./handlers/mcp.ts"
 import { projectHandlers } from "./handlers/project.ts"
 import { providerHandlers } from "./handlers/provider.ts"
 import { sessionHandlers } from "./handlers/session.ts"
+import { referenceHandlers } from "./handlers/reference.ts"
+import { worktreeHandlers } from "./handlers/worktree.ts"
 
 /** What this server answers. Every other operation of the table gets 501 and its name. */
 export const handlers: Handlers = {
@@ -23,6 +25,8 @@ export const handlers: Handlers = {
   ...projectHandlers,
   ...fileHandlers,
   ...instanceHandlers,
+  ...referenceHandlers,
+  ...worktreeHandlers,
 }
 
 export const isBuilt = (operation: Operation): boolean => handlers[operation] !== undefined

@@ -5,6 +5,7 @@ import type { ProviderModel } from "../../contract/model.ts"
 import type { Project } from "../../contract/project.ts"
 import type { ProviderAuthAuthorization, ProviderAuthMethod } from "../../contract/provider-auth.ts"
 import type { ProviderInfo } from "../../contract/provider.ts"
+import type { WorkspaceAdapter } from "../runtime/project/workspace-adapters.ts"
 
 export interface PluginInput {
   /** Speaks to this server, for this directory. */
@@ -12,7 +13,7 @@ export interface PluginInput {
   readonly project: Project
   readonly worktree: string
   readonly directory: string
-  readonly experimental_workspace: { readonly register: (type: string, adapter: unknown) => void }
+  readonly experimental_workspace: { readonly register: (type: string, adapter: WorkspaceAdapter) => void }
   readonly serverUrl: URL
 }
 export type PluginFunction = (input: PluginInput, options?: Readonly<Record<string, unknown>>) => Promise<Hooks>

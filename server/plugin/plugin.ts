@@ -10,6 +10,7 @@ import { RuntimeFlags, devProviders, runtimeFlagsNode } from "../runtime/flag.ts
 import { Installation, installationNode } from "../runtime/installation.ts"
 import type { InstanceContext } from "../runtime/project/instance.ts"
 import { makeInstanceState } from "../runtime/project/instance-state.ts"
+import { WorkspaceAdapters, workspaceAdaptersNode } from "../runtime/project/workspace-adapters.ts"
 import { makeGlobalNode } from "../runtime/node.ts"
 import { BuiltInPlugins, builtInPluginsNode } from "./built-in.ts"
 import { createKestruneClient } from "./client.ts"
@@ -40,6 +41,7 @@ const layer = Layer.effect(
     const packages = yield* PackageInstaller
     const flags = yield* RuntimeFlags
     const { version } = yield* Installation
+    const adapters = yield* WorkspaceAdapters
     const internalPlugins = yield* BuiltInPlugins
     yield* outliveForgottenErrors
 
@@ -87,7 +89,7 @@ const layer = Layer.effect(
     })
 
     const build = Effect.fn("Plugin.state")(function* (instance: InstanceContext) {
-      const input = inputOf(instance)
+      const input = inputOf(instance, adapters)
       const document = yield* Effect.orDie(config.get())
       const hooks: Hooks[] = []
       for (const plugin of flags.disableDefaultPlugins && devProviders() ? [] : internalPlugins) {
@@ -142,6 +144,7 @@ export const pluginNode = makeGlobalNode({
     runtimeFlagsNode,
     installationNode,
     builtInPluginsNode,
+    workspaceAdaptersNode,
   ],
 })
 
@@ -156,7 +159,10 @@ const outliveForgottenErrors = Effect.acquireRelease(
   (log) => Effect.sync(() => process.off("uncaughtException", log)),
 )
 
-const inputOf = ({ directory, worktree, project }: InstanceContext): PluginInput => {
+const inputOf = (
+  { directory, worktree, project }: InstanceContext,
+  adapters: WorkspaceAdapters["Service"],
+): PluginInput => {
   const address = listening()
   const serverUrl = () => listening()?.url ?? new URL("http://127.0.0.1:4096")
   const inProcess: typeof fetch = (input, init) => askInProcess(new Request(input, init))
@@ -170,9 +176,7 @@ const inputOf = ({ directory, worktree, project }: InstanceContext): PluginInput
     worktree,
     directory,
     experimental_workspace: {
-      register: (type) => {
-        throw new Error(`Workspace adapters are not built yet: ${type}`)
-      },
+      register: (type, adapter) => adapters.registerAdapter(project.id, type, adapter),
     },
     get serverUrl() {
       return serverUrl()

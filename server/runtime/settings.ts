@@ -44,3 +44,21 @@ export const revertBatch = 100
 export const largestWholePatch = 100_000
 /** Characters of all patches between two snapshots: they are stored with a message and sent to every page. */
 export const largestSnapshotDiff = 5_000_000
+/** How long a repository may take to be copied or brought up to date, in milliseconds. */
+export const cloneTimeout = 300_000
+/** Characters of a worktree's name. */
+export const longestWorktreeName = 60
+/** Milliseconds between two tries to empty or delete a worktree. */
+export const removalRetry = 100
+/** How much of a failed start-up script's output is shown. */
+export const startScriptOutput = { maxLines: 20, maxBytes: 2000 }
+/** How long a new workspace may take to connect or fail, in milliseconds. */
+export const workspaceCreation = 45_000
+/** Milliseconds for one answer of a remote workspace, and after which its silent stream counts as ended. */
+export const remoteTimeout = 120_000
+export const remoteSilence = 30_000
+/** Milliseconds until a remote workspace is connected again: at first and at most. */
+export const reconnectDelay = 1000
+export const reconnectDelayMost = 120_000
+/** How many events of a session that moves are sent at once. */
+export const warpChunk = 10

@@ -4,12 +4,13 @@ import { HttpServerResponse } from "effect/http"
 import { stat } from "node:fs/promises"
 import { basename, join, parse, relative, resolve, sep } from "node:path"
 import { FSUtil } from "../../runtime/system/file-system.ts"
-import { CurrentWorkspace, requireInstance } from "../../runtime/project/instance.ts"
+import { requireInstance } from "../../runtime/project/instance.ts"
 import { contains } from "../../runtime/system/path.ts"
 import { listDirectoryIn, readFileIn } from "../../tool/look/location-files.ts"
 import { Search } from "../../tool/look/search.ts"
 import type { Handlers } from "../handler.ts"
 import { foundByDefault } from "../settings.ts"
+import { located } from "../located.ts"
 
 const textOf = (bytes: Uint8Array): string | undefined => {
   if (bytes.includes(0)) return undefined
@@ -28,13 +29,6 @@ const isMissing = (path: string) =>
       ({ code }: NodeJS.ErrnoException) => code === "ENOENT" || code === "ENOTDIR",
     ),
   )
-
-const located = Effect.fnUntraced(function* <Data>(data: Data) {
-  const { directory, worktree, project } = yield* requireInstance
-  const workspaceID = yield* CurrentWorkspace
-  const location = { directory, ...(workspaceID && { workspaceID }), project: { id: project.id, directory: worktree } }
-  return { location, data }
-})
 
 export const fileHandlers = {
   "find.text": Effect.fn("FileHttpApi.findText")(function* ({ pattern }) {

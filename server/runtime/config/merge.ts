@@ -25,10 +25,10 @@ const joinLists = (first: ReadonlyArray<unknown>, then: ReadonlyArray<unknown>) 
   return [...first, ...then.filter((item) => !known.has(JSON.stringify(item)))]
 }
 
-/** Records key by key, everything else replaced; but rules, plug-ins and instructions add up. */
+/** Records key by key, everything else replaced; but rules, plug-ins, instructions and ignored files add up. */
 const merge = (first: unknown, then: unknown, path: ReadonlyArray<string>): unknown => {
   const [section = "", , field] = path
-  if (Array.isArray(first) && Array.isArray(then) && (section === "plugin" || section === "instructions"))
+  if (Array.isArray(first) && Array.isArray(then) && ["plugin", "instructions", "watcher"].includes(section))
     return joinLists(first, then)
   if (!isRecord(first) || !isRecord(then)) return then
   if (section === "permission" || (section === "agent" && field === "permission"))

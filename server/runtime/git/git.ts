@@ -130,7 +130,7 @@ export class Git extends Context.Service<
     readonly run: (
       repository: Repository,
       args: ReadonlyArray<string>,
-      options: { operation: string; stdin?: string },
+      options: { operation: string; stdin?: string; env?: Record<string, string> },
     ) => Effect.Effect<GitResult, OperationError>
   }
 >()("@kestrune/Git") {}
@@ -172,8 +172,16 @@ const text = (bytes: Uint8Array) => decoder.decode(bytes)
 export const items = (output: string) => output.split("\0").filter(Boolean)
 const list = (paths: ReadonlyArray<string>) => paths.map((path) => `${path}\0`).join("")
 const fromInput = ["--pathspec-from-file=-", "--pathspec-file-nul"]
-const said = ({ stdout, stderr }: { stdout: string; stderr: string }, otherwise: string) =>
+/** What git said about a failure. */
+export const said = ({ stdout, stderr }: { stdout: string; stderr: string }, otherwise: string) =>
   stderr.trim() || stdout.trim() || otherwise
+
+/** A repository may have been found through the very worktree that goes: this stands somewhere else. */
+export const mainOf = ({ commonDirectory }: Repository): Repository => ({
+  worktree: dirname(commonDirectory),
+  gitDirectory: commonDirectory,
+  commonDirectory,
+})
 
 const layer = Layer.effect(
   Git,
@@ -202,8 +210,8 @@ const layer = Layer.effect(
       return found?.gitDirectory === gitDirectory ? [] : ["--git-dir", gitDirectory, "--work-tree", worktree]
     })
 
-    const run: Git["Service"]["run"] = Effect.fn("Git.run")(function* (repository, args, { operation, stdin }) {
-      return yield* start(repository.worktree, [...(yield* place(repository)), ...args], { stdin }).pipe(
+    const run: Git["Service"]["run"] = Effect.fn("Git.run")(function* (repository, args, { operation, ...input }) {
+      return yield* start(repository.worktree, [...(yield* place(repository)), ...args], input).pipe(
         Effect.map(({ exitCode, stdout, stderr }) => ({ exitCode, stdout: text(stdout), stderr: text(stderr) })),
         Effect.mapError(
           (cause) => new OperationError({ operation, directory: repository.worktree, message: cause.message, cause }),
@@ -512,11 +520,9 @@ const layer = Layer.effect(
       defaultBranch,
       createWorktree: ({ repository, directory }) =>
         Effect.asVoid(demand(repository, ["worktree", "add", "--detach", directory], { operation: "worktree create" })),
-      removeWorktree: ({ repository: { commonDirectory }, directory, force }) => {
-        // the repository may have been found through the very worktree that goes: stand somewhere else
-        const main = { worktree: dirname(commonDirectory), gitDirectory: commonDirectory, commonDirectory }
+      removeWorktree: ({ repository, directory, force }) => {
         const args = ["worktree", "remove", ...(force ? ["--force", "--force"] : []), directory]
-        return Effect.asVoid(demand(main, args, { operation: "worktree remove" }))
+        return Effect.asVoid(demand(mainOf(repository), args, { operation: "worktree remove" }))
       },
       listWorktrees: (repository) =>
         Effect.map(

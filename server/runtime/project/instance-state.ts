@@ -11,6 +11,13 @@ export interface InstanceState<A, E = never> {
 
 const disposers = new Set<(directory: string) => Effect.Effect<void>>()
 
+/** For as long as the scope lives. */
+export const whenInstanceGoes = (dispose: (directory: string) => Effect.Effect<void>) =>
+  Effect.acquireRelease(
+    Effect.sync(() => void disposers.add(dispose)),
+    () => Effect.sync(() => disposers.delete(dispose)),
+  )
+
 /**
  * Belongs into a service's layer. The finalisers that `build` registers run when the instance goes, at the latest
  * when the layer does. A failed build is tried again at the next use.
@@ -38,10 +45,7 @@ export const makeInstanceState = Effect.fnUntraced(function* <A, E, R>(
       }),
     )
   })
-  yield* Effect.acquireRelease(
-    Effect.sync(() => disposers.add(dispose)),
-    () => Effect.sync(() => disposers.delete(dispose)),
-  )
+  yield* whenInstanceGoes(dispose)
   const state: InstanceState<A, E> = {
     get: Effect.flatMap(requireInstance, ({ directory }) => ScopedCache.get(cache, directory)),
   }

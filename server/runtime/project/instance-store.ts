@@ -39,6 +39,8 @@ export class InstanceStore extends Context.Service<
   {
     readonly load: (input: LoadInput) => Effect.Effect<InstanceContext, InstanceError>
     readonly reload: (input: LoadInput) => Effect.Effect<InstanceContext, InstanceError>
+    /** Those that are there, once the ones that are starting have. */
+    readonly loaded: () => Effect.Effect<ReadonlyArray<InstanceContext>>
     readonly dispose: (instance: InstanceContext) => Effect.Effect<void>
     readonly disposeDirectory: (directory: string) => Effect.Effect<void>
     readonly disposeAll: () => Effect.Effect<void>
@@ -247,6 +249,12 @@ const layer = Layer.effect(
     return InstanceStore.of({
       load,
       reload,
+      loaded: Effect.fnUntraced(function* () {
+        const outcomes = yield* Effect.forEach([...entries.values()], ({ outcome }) =>
+          Effect.exit(Deferred.await(outcome)),
+        )
+        return outcomes.filter(Exit.isSuccess).map(({ value }) => value)
+      }),
       dispose,
       disposeDirectory: Effect.fn("InstanceStore.disposeDirectory")(function* (directory) {
         const key = resolve(directory)

@@ -68,7 +68,8 @@ export class Event extends Context.Service<
     ) => Effect.Effect<string | undefined>
     /** Deletes an aggregate's whole history. */
     readonly remove: (aggregateID: string) => Effect.Effect<void>
-    readonly claim: (aggregateID: string, ownerID: string) => Effect.Effect<void>
+    /** From now on only this owner's events are replayed; with null, those of whoever comes first. */
+    readonly claim: (aggregateID: string, ownerID: string | null) => Effect.Effect<void>
   }
 >()("@kestrune/Event") {}
 
@@ -277,7 +278,7 @@ const layer = Layer.effect(
       return first.aggregateID
     })
 
-    const claim = Effect.fn("EventV2.claim")(function* (aggregateID: string, ownerID: string) {
+    const claim = Effect.fn("EventV2.claim")(function* (aggregateID: string, ownerID: string | null) {
       yield* db`update event_sequence set owner_id = ${ownerID} where aggregate_id = ${aggregateID}`
     }, Effect.orDie)
 

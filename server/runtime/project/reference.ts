@@ -1,0 +1,93 @@
+import { Context, Effect, Layer } from "effect"
+import { ReferenceUpdated } from "../../../contract/reference.ts"
+import type { ReferenceEntry, ReferenceSource } from "../../../contract/reference.ts"
+import { ConfigV2, configV2Node } from "../config/config-v2.ts"
+import { RepositoryCache, repositoryCacheNode } from "../git/repository-cache.ts"
+import { isValidBranch, parse, withoutCredentials } from "../git/repository-text.ts"
+import { Global, globalNode } from "../global.ts"
+import { makeLocationNode } from "../node.ts"
+import { State } from "../registry-state.ts"
+import { Event, eventNode } from "../store/event.ts"
+import { addConfiguredReferences } from "./configured-references.ts"
+import { Location, locationNode } from "./instance.ts"
+
+export interface ReferenceDraft {
+  readonly add: (name: string, source: ReferenceSource) => void
+  readonly remove: (name: string) => void
+  readonly list: () => ReadonlyArray<readonly [name: string, source: ReferenceSource]>
+}
+
+/** The folders and repositories that a location names for the agent to consult. */
+export class Reference extends Context.Service<
+  Reference,
+  Pick<State<unknown, ReferenceDraft>, "transform" | "reload"> & {
+    /** In the order in which they were added. A repository is listed before its copy is there. */
+    readonly list: () => Effect.Effect<ReadonlyArray<ReferenceEntry>>
+  }
+>()("@kestrune/v2/Reference") {}
+
+const layer = Layer.effect(
+  Reference,
+  Effect.gen(function* () {
+    const { vcs: _, ...location } = yield* Location
+    const events = yield* Event
+    const cache = yield* RepositoryCache
+    const config = yield* ConfigV2
+    const { home } = yield* Global
+    const scope = yield* Effect.scope
+    let entries: ReadonlyArray<ReferenceEntry> = []
+
+    /** Nothing for a repository that can't be copied. */
+    const pathOf = Effect.fnUntraced(function* (name: string, source: ReferenceSource) {
+      if (source.type === "local") return source.path
+      const { repository, branch } = source
+      const reference = parse(repository)
+      if (reference?.type !== "remote" || (branch !== undefined && !isValidBranch(branch))) return undefined
+      yield* cache.ensure({ reference, branch, refresh: true }).pipe(
+        Effect.catch(({ message: cause }) =>
+          Effect.logWarning("failed to materialize reference", {
+            name,
+            repository: withoutCredentials(repository),
+            cause,
+          }),
+        ),
+        Effect.forkIn(scope),
+      )
+      return cache.path({ reference, branch })
+    })
+
+    const { transform, reload } = State.create({
+      initial: () => new Map<string, ReferenceSource>(),
+      draft: (sources): ReferenceDraft => ({
+        add: (name, source) => void sources.set(name, source),
+        remove: (name) => void sources.delete(name),
+        list: () => [...sources],
+      }),
+      finalize: Effect.fnUntraced(function* (draft: ReferenceDraft) {
+        const found: ReferenceEntry[] = []
+        for (const [name, source] of draft.list()) {
+          const path = yield* pathOf(name, source)
+          const { description, hidden } = source
+          const shown = { ...(description !== undefined && { description }), ...(hidden !== undefined && { hidden }) }
+          if (path !== undefined) found.push({ name, path, ...shown, source })
+        }
+        entries = found
+        yield* events.publish(ReferenceUpdated, {}, { location })
+      }),
+    })
+
+    yield* transform((draft) =>
+      config.entries().pipe(
+        Effect.map((documents) => addConfiguredReferences(draft, documents, { directory: location.directory, home })),
+        Effect.catch((error) => Effect.logWarning("references are not read", { error: error._tag })),
+      ),
+    )
+    return Reference.of({ transform, reload, list: Effect.fn("Reference.list")(() => Effect.succeed(entries)) })
+  }),
+)
+
+export const referenceNode = makeLocationNode({
+  service: Reference,
+  implementation: layer,
+  dependencies: [locationNode, eventNode, repositoryCacheNode, configV2Node, globalNode],
+})

@@ -1,0 +1,64 @@
+import { Context, Layer } from "effect"
+import type { Workspace } from "../../../contract/workspace.ts"
+import { makeGlobalNode } from "../node.ts"
+import type { InstanceContext } from "./instance.ts"
+
+/** Who serves a workspace: this server in a folder, or another one. */
+export type WorkspaceTarget = { readonly type: "local"; readonly directory: string } | RemoteTarget
+export interface RemoteTarget {
+  readonly type: "remote"
+  readonly url: string | URL
+  /** Such as its credentials. */
+  readonly headers?: Readonly<Record<string, string>>
+}
+
+export type WorkspaceInfo = Omit<Workspace, "timeUsed">
+export type ListedWorkspace = Partial<Pick<Workspace, "branch" | "name" | "directory" | "extra">> &
+  Pick<Workspace, "type" | "projectID">
+export interface AdapterContext {
+  readonly instance: InstanceContext
+}
+
+/** Makes workspaces of one type. Plug-ins write these, so it knows nothing of Effect. */
+export interface WorkspaceAdapter {
+  readonly name: string
+  readonly description: string
+  /** Completes the record before it is stored. */
+  readonly configure: (
+    info: WorkspaceInfo,
+    context: AdapterContext,
+  ) => Partial<WorkspaceInfo> | Promise<Partial<WorkspaceInfo>>
+  /** `environment` is for the server that is started there. */
+  readonly create: (
+    info: WorkspaceInfo,
+    environment: Readonly<Record<string, string>>,
+    context: AdapterContext,
+  ) => unknown
+  /** Those that exist, recorded or not. */
+  readonly list?: (context: AdapterContext) => ReadonlyArray<ListedWorkspace> | Promise<ReadonlyArray<ListedWorkspace>>
+  readonly remove: (info: WorkspaceInfo, context: AdapterContext) => unknown
+  readonly target: (info: WorkspaceInfo) => WorkspaceTarget | Promise<WorkspaceTarget>
+}
+
+/** The adapters that plug-ins have registered. */
+export class WorkspaceAdapters extends Context.Service<
+  WorkspaceAdapters,
+  {
+    readonly registerAdapter: (projectID: string, type: string, adapter: WorkspaceAdapter) => void
+    /** By their types. */
+    readonly of: (projectID: string) => ReadonlyMap<string, WorkspaceAdapter>
+  }
+>()("@kestrune/WorkspaceAdapters") {}
+
+export const workspaceAdaptersNode = makeGlobalNode({
+  service: WorkspaceAdapters,
+  implementation: Layer.sync(WorkspaceAdapters, () => {
+    const projects = new Map<string, ReadonlyMap<string, WorkspaceAdapter>>()
+    const of = (projectID: string) => projects.get(projectID) ?? new Map<string, WorkspaceAdapter>()
+    return {
+      of,
+      registerAdapter: (projectID, type, adapter) =>
+        void projects.set(projectID, new Map(of(projectID)).set(type, adapter)),
+    }
+  }),
+})

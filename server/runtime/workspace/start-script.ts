@@ -1,0 +1,31 @@
+// The script with which a project prepares a new worktree.
+import { Effect } from "effect"
+import { OutputLog, startCommand } from "../../tool/shell/command.ts"
+import { startedCommands } from "../../tool/shell/shell-run.ts"
+import { startScriptOutput } from "../settings.ts"
+import { Shell } from "../system/shell.ts"
+
+/** Answers the end of its output when it fails. It ends with the scope, as does what it leaves in the background. */
+export const runStartScript = Effect.fnUntraced(function* (shell: string, script: string, cwd: string) {
+  const commands = yield* startedCommands
+  const log = new OutputLog(startScriptOutput)
+  const run = yield* Effect.acquireRelease(
+    Effect.sync(() => {
+      const { argv, verbatim } = Shell.start(shell, script, cwd)
+      const run = startCommand(argv, { verbatim, cwd, env: { TERM: "dumb" }, log })
+      commands.started(run.pid, run.exited)
+      return run
+    }),
+    ({ close }) =>
+      Effect.andThen(
+        Effect.sync(close),
+        Effect.promise(() => log.finish()),
+      ),
+  )
+  return yield* Effect.promise(() =>
+    run.ended.then(
+      (code) => (code === 0 ? undefined : log.tail.trim() || `Exit code: ${code}`),
+      ({ message }: Error) => message,
+    ),
+  )
+})

@@ -1,0 +1,146 @@
+// Moves a session to another workspace, with its history and, if asked, its uncommitted changes.
+import { Effect, Schema } from "effect"
+import type { SessionID, WorkspaceID } from "../../../contract/identifier.ts"
+import type { Workspace } from "../../../contract/workspace.ts"
+import { SessionRunState } from "../../session/run-state.ts"
+import { Session } from "../../session/session.ts"
+import { errorData } from "../error.ts"
+import { PatchApplyError, Vcs } from "../git/vcs.ts"
+import { InstanceStore } from "../project/instance-store.ts"
+import { Project } from "../project/project.ts"
+import type { RemoteTarget, WorkspaceTarget } from "../project/workspace-adapters.ts"
+import { warpChunk } from "../settings.ts"
+import { Database } from "../store/database.ts"
+import { Event } from "../store/event.ts"
+import { makeMirror } from "./mirror.ts"
+import { askRemote, demandRemote } from "./remote.ts"
+import type { WorkspaceError } from "./remote.ts"
+
+export class WorkspaceNotFoundError extends Schema.TaggedError<WorkspaceNotFoundError>()("WorkspaceNotFoundError", {
+  message: Schema.String,
+  workspaceID: Schema.String,
+}) {}
+
+export class SessionEventsNotFoundError extends Schema.TaggedError<SessionEventsNotFoundError>()(
+  "SessionEventsNotFoundError",
+  { message: Schema.String, sessionID: Schema.String },
+) {}
+
+export class SessionWarpHttpError extends Schema.TaggedError<SessionWarpHttpError>()("SessionWarpHttpError", {
+  message: Schema.String,
+  workspaceID: Schema.String,
+  sessionID: Schema.String,
+  status: Schema.Int,
+  body: Schema.String,
+}) {}
+
+export interface WarpInput {
+  /** Null for the project itself. */
+  readonly workspaceID: WorkspaceID | null
+  readonly sessionID: SessionID
+  readonly copyChanges?: boolean | undefined
+}
+
+export interface Place {
+  readonly workspace: Workspace
+  readonly target: WorkspaceTarget
+}
+
+const isApplied = Schema.decodeUnknownOption(Schema.fromJsonString(Schema.Struct({ applied: Schema.Literal(true) })))
+const readRefusal = Schema.decodeUnknownOption(
+  Schema.fromJsonString(
+    Schema.Struct({ data: Schema.Struct({ message: Schema.String, reason: PatchApplyError.fields.reason }) }),
+  ),
+)
+
+export const makeWarp = Effect.fnUntraced(function* (
+  find: (workspaceID: WorkspaceID) => Effect.Effect<Place | undefined, WorkspaceError>,
+) {
+  const { db, transaction } = yield* Database
+  const log = yield* Event
+  const sessions = yield* Session
+  const runs = yield* SessionRunState
+  const instances = yield* InstanceStore
+  const projects = yield* Project
+  const vcs = yield* Vcs
+  const { catchUp } = yield* makeMirror
+
+  const copyChanges = Effect.fnUntraced(function* (from: WorkspaceTarget, to: WorkspaceTarget) {
+    const patch =
+      from.type === "local"
+        ? yield* instances.provide({ directory: from.directory }, vcs.diffRaw())
+        : yield* demandRemote(from, "/vcs/diff/raw")
+    if (!patch) return
+    if (to.type === "local") return void (yield* instances.provide({ directory: to.directory }, vcs.apply({ patch })))
+    const { ok, status, text } = yield* askRemote(to, "/vcs/apply", { patch })
+    if (ok && isApplied(text)._tag === "Some") return
+    const refusal = readRefusal(text)
+    return yield* new PatchApplyError(
+      refusal._tag === "Some"
+        ? refusal.value.data
+        : { message: `The changes were not applied: HTTP ${status} ${text}`, reason: "not-clean" },
+    )
+  })
+
+  const handOver = Effect.fnUntraced(function* (sessionID: SessionID, workspace: Workspace, target: RemoteTarget) {
+    const workspaceID = workspace.id
+    const send = Effect.fnUntraced(function* (verb: "warp" | "steal", path: string, body: object) {
+      const { ok, status, text } = yield* askRemote(target, path, body)
+      if (ok) return
+      const message = `Failed to ${verb} session ${sessionID} into workspace ${workspaceID}: HTTP ${status} ${text}`
+      return yield* new SessionWarpHttpError({ message, workspaceID, sessionID, status, body: text })
+    })
+    let after = -1
+    for (;;) {
+      const rows = yield* Effect.orDie(db<{ id: string; seq: number; type: string; data: string }>`
+        select id, seq, type, data from event where aggregate_id = ${sessionID} and seq > ${after}
+        order by seq limit ${warpChunk}`)
+      if (!rows.length) break
+      const events = rows.map((row) => ({ ...row, aggregateID: sessionID, data: JSON.parse(row.data) }))
+      yield* send("warp", "/sync/replay", { directory: workspace.directory ?? "", events })
+      after = rows.at(-1)!.seq
+    }
+    if (after < 0)
+      return yield* new SessionEventsNotFoundError({ message: `No events found for session: ${sessionID}`, sessionID })
+    yield* send("steal", "/sync/steal", { sessionID })
+    // the remote has recorded the move as the next event: a second one of ours would take the number of its first word
+    yield* Effect.ignore(catchUp(workspaceID, target, sessionID))
+  })
+
+  return Effect.fn("Workspace.sessionWarp")(function* ({ workspaceID, sessionID, ...options }: WarpInput) {
+    const to = workspaceID === null ? undefined : yield* find(workspaceID)
+    if (workspaceID !== null && !to)
+      return yield* new WorkspaceNotFoundError({ message: `Workspace not found: ${workspaceID}`, workspaceID })
+    const session = yield* sessions.get(sessionID)
+    if ((session.workspaceID ?? null) === workspaceID) return
+    const from = session.workspaceID && (yield* find(session.workspaceID))
+    if (from?.target.type === "remote")
+      yield* Effect.catch(catchUp(from.workspace.id, from.target), (error) => {
+        const details = { workspaceID: from.workspace.id, sessionID, ...errorData(error) }
+        return Effect.logWarning("session warp final source sync failed", details)
+      })
+    else if (from || to?.target.type === "remote") yield* runs.cancel(sessionID)
+
+    const [before] = yield* Effect.orDie(
+      db<{ owner_id: string | null }>`select owner_id from event_sequence where aggregate_id = ${sessionID}`,
+    )
+    yield* Effect.gen(function* () {
+      if (from || before?.owner_id) yield* log.claim(sessionID, workspaceID ?? session.projectID)
+      if (options.copyChanges && from) {
+        const project = yield* projects.get(session.projectID)
+        const directory = project?.vcs ? project.worktree : session.directory
+        yield* copyChanges(from.target, to?.target ?? { type: "local", directory })
+      }
+      if (to?.target.type === "remote") yield* handOver(sessionID, to.workspace, to.target)
+      yield* transaction(
+        Effect.flatMap(sessions.get(sessionID), (now) =>
+          (now.workspaceID ?? null) === workspaceID
+            ? Effect.void
+            : sessions.setWorkspace({ sessionID, ...(workspaceID && { workspaceID }) }),
+        ),
+      )
+    }).pipe(Effect.onError(() => log.claim(sessionID, before?.owner_id ?? null)))
+  })
+})
+
+export type Warp = Effect.Success<ReturnType<typeof makeWarp>>

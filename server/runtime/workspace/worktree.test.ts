@@ -1,0 +1,167 @@
+import { bash, call, say, startAgent } from "../../../testkit/drivers/agent.ts"
+import { Effect } from "effect"
+import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync } from "node:fs"
+import { dirname, join } from "node:path"
+import { afterAll, expect, test, vi } from "vitest"
+import { isRunning } from "../../../testkit/drivers/running.ts"
+import { git, makeRepository, writeFiles } from "../../../testkit/fixtures/repository.ts"
+import { AppRuntime } from "../../app.ts"
+import { InstanceStore } from "../project/instance-store.ts"
+import { ProjectCopy } from "./project-copy.ts"
+
+const locked = vi.hoisted(() => ({ times: 0 }))
+vi.mock("node:fs/promises", async (original) => {
+  const fs = await original<typeof import("node:fs/promises")>()
+  const rm: typeof fs.rm = (...args) => (locked.times-- > 0 ? Promise.reject(new Error("Busy")) : fs.rm(...args))
+  return { ...fs, rm }
+})
+
+const agent = await startAgent()
+afterAll(agent.stop)
+writeFiles(agent.home, {
+  ".gitconfig": '[protocol "file"]\nallow = always\n',
+  ".bashrc": "export FROM_START_FILE=yes\n",
+})
+vi.stubEnv("SHELL", "/bin/bash").stubEnv("KESTRUNE_SERVER_PASSWORD", "secret")
+
+const refusal = (name: string, message: string) => ({
+  cause: { status: 400, body: { name, data: { message: expect.stringContaining(message) } } },
+})
+const read = (...path: string[]) => readFileSync(join(...path), "utf8").trim()
+
+const project = async (start?: string) => {
+  const repository = makeRepository()
+  git(repository.directory, "commit", "--quiet", "--amend", `--message=${repository.directory}`) // a project of its own
+  git(repository.directory, "push", "--quiet", "--force", "origin", "main")
+  const main = await agent.open({ directory: repository.directory })
+  const { id: projectID } = (await main.client.project.current()).data
+  if (start) await main.client.project.update({ projectID, commands: { start } })
+  const create = async (name?: string) => (await main.client.worktree.create(name ? { worktree: { name } } : {})).data
+  return { ...repository, ...main, projectID, create }
+}
+
+test("a new worktree takes a prompt at once, and its start-up script runs there without our password", async () => {
+  const main = await project('echo "$FROM_START_FILE $KESTRUNE_SERVER_PASSWORD" > started; echo broken; exit 3')
+  const { name, branch, directory } = await main.create("Новая ветка!")
+  expect([name, branch]).toEqual(["новая-ветка", "corvane/новая-ветка"])
+  expect(directory).toBe(join(agent.home, "data/corvane/worktree", main.projectID, name))
+  expect((await main.client.worktree.list()).data).toEqual([directory])
+
+  const inside = await agent.open({ directory })
+  await inside.prompt("go", call("write", { filePath: "new.txt", content: "new" }), say("Done"))
+  expect([directory, main.directory].map((folder) => existsSync(join(folder, "new.txt")))).toEqual([true, false])
+  await expect.poll(() => main.events("worktree.start.failed")).toEqual([{ directory, message: "broken" }])
+  expect(read(directory, "started")).toBe("yes")
+})
+
+test("five creations at once give five worktrees; one that can't be made leaves nothing", async () => {
+  const main = await project()
+  const made = await Promise.all(Array.from({ length: 5 }, () => main.create("same")))
+  expect(new Set(made.map(({ directory }) => directory)).size).toBe(5)
+
+  writeFiles(main.directory, { ".git/info/attributes": "* filter=fails\n" })
+  git(main.directory, "config", "filter.fails.required", "true")
+  git(main.directory, "config", "filter.fails.smudge", "false")
+  await expect(main.create("broken")).rejects.toMatchObject(refusal("CreateFailedError", "filter"))
+  expect(readdirSync(dirname(made[0]!.directory))).toHaveLength(5)
+  expect(git(main.directory, "branch", "--list", "corvane/broken")).toBe("")
+
+  const plain = await agent.open()
+  await expect(plain.client.worktree.create()).rejects.toMatchObject(refusal("NotGitError", "only supported for git"))
+  git(plain.directory, "init", "--quiet")
+  await expect(plain.client.worktree.create()).rejects.toMatchObject(refusal("CreateFailedError", "no commit"))
+})
+
+test("a reset gives the remote's default branch, with its submodule", async () => {
+  const main = await project()
+  const { directory } = await main.create()
+  const other = main.clone("other")
+  git(other, "-c", "protocol.file.allow=always", "submodule", "add", "--quiet", makeRepository().remote, "library")
+  git(other, "commit", "--quiet", "--message=Library")
+  git(other, "push", "--quiet")
+  writeFiles(directory, { "i.tsx": "changed", ".env": "ignored", "new/file": "" })
+
+  await main.client.worktree.reset({ worktree: { directory } })
+  expect(git(directory, "rev-parse", "HEAD")).toBe(git(other, "rev-parse", "HEAD"))
+  expect(git(directory, "status", "--porcelain", "--ignored")).toBe("")
+  expect(existsSync(join(directory, "library/i.tsx"))).toBe(true)
+  const reset = (directory: string) => main.client.worktree.reset({ worktree: { directory } })
+  await expect(reset(main.directory)).rejects.toMatchObject(refusal("ResetFailedError", "primary workspace"))
+  await expect(reset(other)).rejects.toMatchObject(refusal("ResetFailedError", "Worktree not found"))
+})
+
+test("a removal from inside ends the turn that waits there and the script that never ends", async () => {
+  const main = await project("echo $$ > pid; exec sleep 600")
+  const { directory } = await main.create("gone")
+  const inside = await agent.open({ directory: join(directory, "src"), config: { permission: { bash: "ask" } } })
+  const turn = inside.prompt("go", bash("touch never"))
+  await expect.poll(() => inside.events("permission.asked"), { timeout: 10_000 }).toHaveLength(1)
+  const pid = read(directory, "pid")
+
+  locked.times = 2
+  await inside.client.worktree.remove({ worktree: { directory } })
+  await turn
+  expect([existsSync(directory), isRunning(pid)]).toEqual([false, false])
+  expect(git(main.directory, "worktree", "list") + git(main.directory, "branch")).not.toContain("gone")
+  expect((await main.client.project.current()).data.sandboxes).toEqual([])
+  const loaded = await AppRuntime.runPromise(InstanceStore.use(({ loaded }) => loaded()))
+  expect(loaded.map((instance) => instance.directory)).not.toContain(inside.directory)
+})
+
+test("only worktrees and what is left of ours are removed", async () => {
+  const main = await project()
+  const remove = (directory: string) => main.client.worktree.remove({ worktree: { directory } })
+  const { directory } = await main.create("by-hand")
+  for (const foreign of [
+    main.directory,
+    join(main.directory, "src"),
+    join(directory, "src"),
+    agent.home,
+    main.clone("other"),
+  ]) {
+    await expect(remove(foreign)).rejects.toMatchObject(refusal("RemoveFailedError", ""))
+    expect(readdirSync(foreign)).not.toEqual([])
+  }
+  rmSync(directory, { recursive: true })
+  await remove(directory)
+  expect(git(main.directory, "branch")).not.toContain("by-hand")
+  writeFiles(directory, { left: "" })
+  await remove(directory)
+  expect(existsSync(directory)).toBe(false)
+})
+
+test("project copies are recorded, kept while they have changes, and follow git's own list", async () => {
+  const { projectID, directory: sourceDirectory, worktree, client } = await project()
+  const copies = await AppRuntime.runPromise(ProjectCopy.use(Effect.succeed))
+  const failure = <A, E>(task: Effect.Effect<A, E>) => AppRuntime.runPromise(Effect.flip(task))
+  const recorded = async () => (await client.project.directories({ projectID })).data
+  const input = {
+    projectID,
+    sourceDirectory,
+    strategy: "git_worktree",
+    directory: mkdtempSync(join(agent.home, "copies-")),
+    name: "one",
+  }
+  const { directory } = await AppRuntime.runPromise(copies.create(input))
+  for (const [change, message] of [
+    [{}, "destination already exists"],
+    [{ name: "../up" }, "Invalid project copy directory"],
+    [{ strategy: "zip" }, "strategy unavailable: zip"],
+    [{ sourceDirectory: agent.home }, "source not found"],
+  ] as const)
+    expect((await failure(copies.create({ ...input, ...change }))).message).toContain(message)
+
+  writeFiles(directory, { new: "" })
+  expect((await failure(copies.remove({ projectID, directory }))).forceRequired).toBe(true)
+  expect((await failure(copies.remove({ projectID, directory: sourceDirectory, force: true }))).message).toContain(
+    "Invalid",
+  )
+  await AppRuntime.runPromise(copies.remove({ projectID, directory, force: true }))
+  expect(existsSync(directory)).toBe(false)
+
+  await AppRuntime.runPromise(copies.refresh({ projectID }))
+  expect(await recorded()).toEqual([{ directory: worktree, strategy: "git_worktree" }, { directory: sourceDirectory }])
+  git(sourceDirectory, "worktree", "remove", worktree)
+  await AppRuntime.runPromise(copies.refresh({ projectID }))
+  expect(await recorded()).toEqual([{ directory: sourceDirectory }])
+})

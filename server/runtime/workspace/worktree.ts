@@ -1,0 +1,320 @@
+import { Context, Effect, FiberMap, Layer, Schedule, Schema } from "effect"
+import { existsSync } from "node:fs"
+import { mkdir, rm } from "node:fs/promises"
+import { basename, dirname, join } from "node:path"
+import type { SessionID } from "../../../contract/identifier.ts"
+import { WorktreeStartFailed } from "../../../contract/workspace.ts"
+import type { Worktree as Info } from "../../../contract/workspace.ts"
+import { SessionRunState, sessionRunStateNode } from "../../session/run-state.ts"
+import { SessionStatus, sessionStatusNode } from "../../session/status.ts"
+import { Config, configNode } from "../config/config.ts"
+import { errorMessage } from "../error.ts"
+import { repositoryAt } from "../git/git-repository.ts"
+import { Git, gitNode, mainOf, said } from "../git/git.ts"
+import type { Repository } from "../git/git.ts"
+import { Global, globalNode } from "../global.ts"
+import { makeGlobalNode } from "../node.ts"
+import { InstanceStore, instanceStoreNode } from "../project/instance-store.ts"
+import { CurrentInstance, requireInstance } from "../project/instance.ts"
+import { Project, ProjectDirectories, projectDirectoriesNode, projectNode } from "../project/project.ts"
+import { longestWorktreeName, removalRetry } from "../settings.ts"
+import { Slug } from "../slug.ts"
+import { EventV2Bridge, eventBridgeNode } from "../store/event-bridge.ts"
+import { withLock } from "../system/lock.ts"
+import { contains, resolve } from "../system/path.ts"
+import { Shell } from "../system/shell.ts"
+import { runStartScript } from "./start-script.ts"
+
+export class WorktreeError extends Schema.TaggedError<WorktreeError>()("WorktreeError", {
+  kind: Schema.Literals([
+    "NotGitError",
+    "CreateFailedError",
+    "ListFailedError",
+    "RemoveFailedError",
+    "ResetFailedError",
+  ]),
+  message: Schema.String,
+}) {}
+
+type Place = { readonly directory: string }
+
+/** Further checkouts of the current instance's repository. */
+export class Worktree extends Context.Service<
+  Worktree,
+  {
+    /** A name that is free, with its folder and branch. */
+    readonly makeWorktreeInfo: (input?: {
+      readonly name?: string | undefined
+      readonly detached?: boolean
+    }) => Effect.Effect<Info, WorktreeError>
+    /** From the instance's HEAD. The checkout is complete when this ends; the start-up script runs afterwards. */
+    readonly createFromInfo: (info: Info) => Effect.Effect<void, WorktreeError>
+    readonly create: (input?: { readonly name?: string | undefined }) => Effect.Effect<Info, WorktreeError>
+    /** Without the main checkout. */
+    readonly list: () => Effect.Effect<ReadonlyArray<Info>, WorktreeError>
+    /** With its branch. Whoever asks must not hold that folder's instance. */
+    readonly remove: (place: Place) => Effect.Effect<true, WorktreeError>
+    /** To the default branch, with nothing left over. */
+    readonly reset: (place: Place) => Effect.Effect<true, WorktreeError>
+    /** Ends all that the server does in the folder and below it: turns, the start-up script, instances. */
+    readonly vacate: (directory: string) => Effect.Effect<void>
+  }
+>()("@kestrune/Worktree") {}
+
+type Kind = WorktreeError["kind"]
+const failure = (kind: Kind, message: string) => new WorktreeError({ kind, message })
+const branchOf = (name: string) => `corvane/${name}`
+
+const layer = Layer.effect(
+  Worktree,
+  Effect.gen(function* () {
+    const git = yield* Git
+    const projects = yield* Project
+    const directories = yield* ProjectDirectories
+    const instances = yield* InstanceStore
+    const statuses = yield* SessionStatus
+    const runs = yield* SessionRunState
+    const events = yield* EventV2Bridge
+    const config = yield* Config
+    const { data } = yield* Global
+    const scripts = yield* FiberMap.make<string>()
+
+    const here = Effect.gen(function* () {
+      const { directory, project } = yield* requireInstance
+      const repository = yield* git.discover(directory)
+      if (!repository) return yield* failure("NotGitError", "Worktrees are only supported for git projects")
+      return { repository, projectID: project.id, own: join(resolve(data), "worktree", project.id) }
+    })
+
+    /** Git in one repository, for one purpose. */
+    const gitFor = (kind: Kind, repository: Repository) => {
+      const run = (args: ReadonlyArray<string>) =>
+        Effect.mapError(git.run(repository, args, { operation: "worktree" }), ({ message }) => failure(kind, message))
+      const demand = (args: ReadonlyArray<string>, otherwise: string) =>
+        Effect.flatMap(run(args), (result) =>
+          result.exitCode === 0 ? Effect.succeed(result.stdout) : Effect.fail(failure(kind, said(result, otherwise))),
+        )
+      const entries = Effect.map(
+        demand(["worktree", "list", "--porcelain", "-z"], "Failed to read git worktrees"),
+        parseList,
+      )
+      return { run, demand, entries }
+    }
+    /** Git's own bookkeeping of worktrees isn't safe for two at a time. */
+    const alone = ({ commonDirectory }: Repository) => withLock(`worktrees:${commonDirectory}`)
+
+    const makeWorktreeInfo: Worktree["Service"]["makeWorktreeInfo"] = Effect.fn("Worktree.makeWorktreeInfo")(function* (
+      input = {},
+    ) {
+      const { repository, own } = yield* here
+      const listing = ["for-each-ref", "--format=%(refname:lstrip=2)", `refs/heads/${branchOf("")}`]
+      const branches = (yield* gitFor("CreateFailedError", repository).demand(
+        listing,
+        "Failed to read branches",
+      )).split("\n")
+      const wanted = Slug.from((input.name ?? "").slice(0, longestWorktreeName))
+      let name = wanted
+      for (let number = 2; existsSync(join(own, name)) || branches.includes(branchOf(name)); number++)
+        name = `${wanted}-${number}`
+      return { name, ...(!input.detached && { branch: branchOf(name) }), directory: join(own, name) }
+    })
+
+    const checkOut = Effect.fnUntraced(function* ({ branch, directory }: Info) {
+      const { repository, projectID } = yield* here
+      const { run, demand } = gitFor("CreateFailedError", repository)
+      const head = yield* demand(
+        ["rev-parse", "--verify", "--quiet", "HEAD^{commit}"],
+        "The repository has no commit yet",
+      )
+      if (existsSync(directory)) return yield* failure("CreateFailedError", `The folder exists already: ${directory}`)
+      if (branch) yield* demand(["branch", "--no-track", "--", branch, head.trim()], "Failed to create worktree branch")
+      yield* Effect.promise(() => mkdir(dirname(directory), { recursive: true, mode: 0o700 }))
+      const undo = Effect.gen(function* () {
+        yield* run(["worktree", "remove", "--force", "--force", "--", directory])
+        yield* deleteFolder(directory)
+        if (branch) yield* run(["branch", "-D", "--", branch])
+      })
+      const what = branch ? ["--", directory, branch] : ["--detach", "--", directory, head.trim()]
+      yield* demand(["worktree", "add", "--quiet", ...what], "Failed to create git worktree").pipe(
+        Effect.onError(() => Effect.ignore(undo)),
+      )
+      yield* projects.addSandbox(projectID, directory)
+      yield* startTask(projectID, directory)
+    })
+
+    const startTask = (projectID: string, directory: string) =>
+      Effect.gen(function* () {
+        const script = (yield* projects.get(projectID))?.commands?.start?.trim()
+        if (!script) return
+        const message = yield* runStartScript(Shell.preferred((yield* config.get()).shell), script, directory)
+        if (message !== undefined) {
+          yield* Effect.logError("worktree start task failed", { directory })
+          yield* events.publish(WorktreeStartFailed, { directory, message })
+        }
+        return yield* Effect.never // a server that it has started lives as long as the worktree
+      }).pipe(
+        Effect.scoped,
+        Effect.catch((error) =>
+          Effect.logError("worktree start task failed", { directory, error: errorMessage(error) }),
+        ),
+        FiberMap.run(scripts, directory),
+        Effect.asVoid,
+      )
+
+    const instancesIn = (directory: string) =>
+      Effect.map(instances.loaded(), (all) => all.filter((instance) => contains(directory, instance.directory)))
+    const stopWork = Effect.fnUntraced(function* (directory: string) {
+      yield* FiberMap.remove(scripts, directory)
+      for (const instance of yield* instancesIn(directory))
+        yield* statuses.list().pipe(
+          Effect.flatMap((busy) =>
+            Effect.forEach(Object.keys(busy) as SessionID[], runs.cancel, { concurrency: "unbounded" }),
+          ),
+          Effect.provideService(CurrentInstance, instance),
+        )
+    })
+    const vacate = Effect.fn("Worktree.vacate")(function* (directory: string) {
+      yield* stopWork(directory)
+      // a prompt that is on its way begins its turn afterwards, and would hold its instance
+      const again = Effect.forever(Effect.delay(stopWork(directory), removalRetry))
+      yield* Effect.raceFirst(Effect.forEach(yield* instancesIn(directory), instances.dispose), again)
+    })
+
+    /** Two clones of one remote are one project: a worktree of ours may belong to the other one. */
+    const find = Effect.fnUntraced(function* (kind: Kind, given: string) {
+      const { repository, projectID, own } = yield* here
+      const directory = resolve(given)
+      const isOwn = dirname(directory) === own
+      const main = mainOf((isOwn && (yield* Effect.promise(() => repositoryAt(directory)))) || repository)
+      const entries = yield* gitFor(kind, main).entries
+      const entry = entries.find((entry) => entry.directory === directory)
+      return { main, projectID, directory, isOwn, entry, isMain: entry !== undefined && entry === entries[0] }
+    })
+
+    const unregister = Effect.fnUntraced(function* (main: Repository, directory: string) {
+      const { run, entries } = gitFor("RemoveFailedError", main)
+      const removal = yield* run(["worktree", "remove", "--force", "--", directory])
+      if (removal.exitCode === 0) return
+      const left = yield* Effect.mapError(entries, ({ message }) =>
+        failure("RemoveFailedError", said(removal, message)),
+      )
+      if (left.some((entry) => entry.directory === directory))
+        return yield* failure("RemoveFailedError", said(removal, "Failed to remove git worktree"))
+    })
+
+    const remove = Effect.fn("Worktree.remove")(function* (place: Place) {
+      const { main, projectID, directory, isOwn, entry, isMain } = yield* find("RemoveFailedError", place.directory)
+      if (isMain) return yield* failure("RemoveFailedError", "Cannot remove the primary workspace")
+      if (!entry && !isOwn && existsSync(directory))
+        return yield* failure("RemoveFailedError", `Not a worktree of this project: ${directory}`)
+      yield* vacate(directory)
+      const linked = yield* Effect.promise(() => repositoryAt(directory))
+      // git's own watcher would keep the folder open
+      if (linked) yield* Effect.ignore(gitFor("RemoveFailedError", linked).run(["fsmonitor--daemon", "stop"]))
+      if (entry) yield* alone(main)(unregister(main, directory))
+      yield* deleteFolder(directory)
+      yield* vacate(directory) // a page that shows it has opened it again meanwhile
+      yield* projects.removeSandbox(projectID, directory)
+      yield* directories.remove({ projectID, directory })
+      if (entry?.branch) {
+        yield* Effect.logInfo("deleting worktree branch", { branch: entry.branch, commit: entry.commit })
+        yield* gitFor("RemoveFailedError", main).demand(
+          ["branch", "-D", "--", entry.branch],
+          "Failed to delete worktree branch",
+        )
+      }
+      return true as const
+    })
+
+    const reset = Effect.fn("Worktree.reset")(function* (place: Place) {
+      const kind = "ResetFailedError"
+      const { main, projectID, directory, entry, isMain } = yield* find(kind, place.directory)
+      if (isMain) return yield* failure(kind, "Cannot reset the primary workspace")
+      const linked = entry && (yield* Effect.promise(() => repositoryAt(directory)))
+      if (!linked) return yield* failure(kind, "Worktree not found")
+      const target = yield* git.defaultBranch(directory)
+      if (!target) return yield* failure(kind, "Default branch not found")
+      const { ref, name } = target
+      const slash = ref === name ? -1 : ref.indexOf("/")
+      if (slash > 0)
+        yield* gitFor(kind, main).demand(
+          ["fetch", "--", ref.slice(0, slash), ref.slice(slash + 1)],
+          `Failed to fetch ${ref}`,
+        )
+
+      yield* stopWork(directory)
+      const { demand } = gitFor(kind, linked)
+      const each = ["submodule", "foreach", "--recursive", "git"]
+      // in full: a tag may be called like the branch
+      yield* demand(
+        ["reset", "--hard", `refs/${slash > 0 ? "remotes" : "heads"}/${ref}`],
+        "Failed to reset worktree to target",
+      )
+      yield* demand(["clean", "-ffdx"], "Failed to clean worktree")
+      yield* demand(["submodule", "update", "--init", "--recursive", "--force"], "Failed to update submodules")
+      yield* demand([...each, "reset", "--hard"], "Failed to reset submodules")
+      yield* demand([...each, "clean", "-fdx"], "Failed to clean submodules")
+      const left = yield* demand(
+        ["-c", "core.fsmonitor=false", "status", "--porcelain=v1"],
+        "Failed to read git status",
+      )
+      if (left.trim()) return yield* failure(kind, `Worktree reset left local changes:\n${left.trim()}`)
+      yield* startTask(projectID, directory)
+      return true as const
+    })
+
+    return Worktree.of({
+      makeWorktreeInfo,
+      createFromInfo: Effect.fn("Worktree.createFromInfo")(function* (info) {
+        yield* alone((yield* here).repository)(checkOut(info))
+      }),
+      create: Effect.fn("Worktree.create")(function* (input) {
+        return yield* alone((yield* here).repository)(Effect.tap(makeWorktreeInfo(input), checkOut))
+      }),
+      list: Effect.fn("Worktree.list")(function* () {
+        const [, ...linked] = yield* gitFor("ListFailedError", (yield* here).repository).entries
+        return linked.map(({ directory, branch }) => ({ name: basename(directory), branch, directory }))
+      }),
+      remove,
+      reset,
+      vacate,
+    })
+  }),
+)
+
+export const worktreeNode = makeGlobalNode({
+  service: Worktree,
+  implementation: layer,
+  dependencies: [
+    gitNode,
+    projectNode,
+    projectDirectoriesNode,
+    instanceStoreNode,
+    sessionStatusNode,
+    sessionRunStateNode,
+    eventBridgeNode,
+    configNode,
+    globalNode,
+  ],
+})
+
+/** The main checkout comes first. */
+const parseList = (output: string) =>
+  output
+    .split("\0\0")
+    .filter(Boolean)
+    .map((record) => {
+      const field = (start: string) =>
+        record
+          .split("\0")
+          .find((line) => line.startsWith(start))
+          ?.slice(start.length)
+      return { directory: resolve(field("worktree ")!), branch: field("branch refs/heads/"), commit: field("HEAD ") }
+    })
+
+/** On Windows files stay locked for a while after the programs that used them have ended. */
+const deleteFolder = (directory: string) =>
+  Effect.tryPromise({
+    try: () => rm(directory, { recursive: true, force: true }),
+    catch: (error) => failure("RemoveFailedError", errorMessage(error) || "Failed to remove git worktree directory"),
+  }).pipe(Effect.retry({ times: process.platform === "win32" ? 49 : 4, schedule: Schedule.spaced(removalRetry) }))
