@@ -88,8 +88,9 @@ const inInstance = Effect.fnUntraced(function* (match: Match, request: Request, 
 })
 
 const holdsNothing: ReadonlySet<string> = new Set([
-  // open for as long as its page: no folder can wait for that
+  // for as long as a page is there, or the user in the browser: no folder can wait for that
   "pty.connect",
+  "mcp.auth.authenticate",
   // these let a folder go, which may be the one that asks
   "worktree.remove",
   "experimental.workspace.remove",
@@ -116,13 +117,7 @@ const handle = Effect.fnUntraced(function* (match: Match, request: Request, url:
   )
   const { holdInstance } = yield* InstanceStore
   const task = handler(fields).pipe(Effect.ensuring(afterAnswer), Effect.provideService(AfterAnswer, marks))
-<<<<<<< HEAD
-  // for as long as a page is there, or the user in the browser: no folder can wait for that
-  const staysOpen = match.operation === "pty.connect" || match.operation === "mcp.auth.authenticate"
-  const held = (yield* CurrentInstance) && !staysOpen ? holdInstance(task) : task
-=======
   const held = (yield* CurrentInstance) && !holdsNothing.has(match.operation) ? holdInstance(task) : task
->>>>>>> ae897f0 (Worktrees are made, reset and removed; references are listed and copied; sessions move between workspaces)
   const result = yield* match.route.method === "GET" ? Effect.interruptible(held) : toItsEnd(held)
   if (HttpServerResponse.isHttpServerResponse(result)) return result
   return result instanceof Reply

@@ -115,10 +115,12 @@ export const makeWarp = Effect.fnUntraced(function* (
     if ((session.workspaceID ?? null) === workspaceID) return
     const from = session.workspaceID && (yield* find(session.workspaceID))
     if (from?.target.type === "remote")
-      yield* Effect.catch(catchUp(from.workspace.id, from.target), (error) => {
-        const details = { workspaceID: from.workspace.id, sessionID, ...errorData(error) }
-        return Effect.logWarning("session warp final source sync failed", details)
-      })
+      yield* catchUp(from.workspace.id, from.target).pipe(
+        Effect.catch((error) => {
+          const details = { workspaceID: from.workspace.id, sessionID, ...errorData(error) }
+          return Effect.logWarning("session warp final source sync failed", details)
+        }),
+      )
     else if (from || to?.target.type === "remote") yield* runs.cancel(sessionID)
 
     const [before] = yield* Effect.orDie(

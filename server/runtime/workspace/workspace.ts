@@ -174,9 +174,11 @@ const layer = Layer.effect(
         const isKnown = ({ type, name, directory }: ListedWorkspace) =>
           known.some((own) => own.type === type && (directory ? own.directory === directory : own.name === name))
         for (const [type, adapter] of yield* adaptersOf(projectID)) {
-          const listed = yield* Effect.catch(
-            attempt(() => adapter.list?.(context) ?? []),
-            (error) => Effect.as(Effect.logWarning("workspace adapter list failed", { type, ...errorData(error) }), []),
+          const listed = yield* attempt(() => adapter.list?.(context) ?? []).pipe(
+            Effect.tapError((error) =>
+              Effect.logWarning("workspace adapter list failed", { type, ...errorData(error) }),
+            ),
+            Effect.orElseSucceed(() => []),
           )
           for (const found of listed.map((found) => ({ ...found, type, projectID })))
             if (!isKnown(found)) yield* startSync(yield* insert(WorkspaceID.ascending(), found))
