@@ -16,7 +16,7 @@ export type ScriptResult =
   | { readonly ok: true; readonly value: unknown }
   | { readonly ok: false; readonly error: ErrorRecord }
 
-export const cancelled: ScriptResult = {
+const cancelled: ScriptResult = {
   ok: false,
   error: { kind: "ExecutionFailure", message: "Execution cancelled." },
 }

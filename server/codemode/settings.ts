@@ -16,4 +16,10 @@ export const settings = {
   largestLog: 200_000,
   /** Milliseconds that a script computes before its tool calls and its cancellation get their turn. */
   timeSlice: 10,
+  /** Megabytes that a script's process may use for its values. */
+  memory: 512,
+  /** Tools that a search describes. */
+  searchResults: 10,
+  /** Milliseconds in which reports of calls are gathered: each one stores the whole list. */
+  reportInterval: 100,
 }
