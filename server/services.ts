@@ -7,6 +7,8 @@ import { authNode } from "./auth/store/auth.ts"
 import { credentialNode } from "./auth/store/credential.ts"
 import { bootstrapNode } from "./bootstrap.ts"
 import { internalPluginsNode } from "./internal-plugins.ts"
+import { aisdkNode } from "./llm/aisdk.ts"
+import { llmClientNode } from "./llm/native/client.ts"
 import { llmNode } from "./llm/llm.ts"
 import { quorbaNode } from "./llm/provider/catalogue.ts"
 import { providerNode } from "./llm/provider/provider.ts"
@@ -100,6 +102,7 @@ export const application = group([
   sessionPromptNode,
   instructionNode,
   llmNode,
+  llmClientNode,
   lspNode,
   // MCP
   mcpNode,
@@ -134,6 +137,7 @@ export const locationGroup = group([
   // integration
   // catalogue
   // adapter instances
+  aisdkNode,
   // plug-in
   // internal plug-ins
   // project copy (global)

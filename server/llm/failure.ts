@@ -1,6 +1,7 @@
 // What really happened when a request failed: adapters and the library wrap it, or speak of its form only.
 import { APICallError, InvalidResponseDataError, JSONParseError, TypeValidationError } from "@ai-sdk/provider"
 import { ResponseStreamError } from "../runtime/system/timeout-fetch.ts"
+import { LLMError } from "./native/error.ts"
 import { isRecord } from "./transform/merge.ts"
 
 /** What the client says of a request that it can't send; it quotes the value, which can hold a key. */
@@ -36,6 +37,9 @@ const told = (error: Error): Told | undefined => {
 /** It holds no credential: it is shown and stored. */
 export const failureOf = (error: unknown): unknown => {
   if (!(error instanceof Error)) return error
+  if (error instanceof LLMError && error.reason.type === "stream") return failureOf(error.cause)
+  if (error instanceof LLMError && error.reason.type === "event")
+    return new ResponseStreamError("The provider sent something that is no answer", { cause: error })
   const said = told(error)
   if (said) {
     const { message, type, code, isRetryable, statusCode = 200 } = said

@@ -12,6 +12,8 @@ import { withoutCredentials } from "./credentials.ts"
 import { eventOrder } from "./event-order.ts"
 import type { LLMEvent } from "./event.ts"
 import { failureOf } from "./failure.ts"
+import { LLMClient, llmClientNode } from "./native/client.ts"
+import { Environment, environmentNode } from "./provider/environment.ts"
 import { prepare } from "./prepare.ts"
 import type { PreparedRequest } from "./prepare.ts"
 import { ModelNotFoundError, Provider, providerNode } from "./provider/provider.ts"
@@ -34,21 +36,37 @@ const layer = Layer.effect(
   Effect.gen(function* () {
     const providers = yield* Provider
     const auth = yield* Auth
+    const flags = yield* RuntimeFlags
+    const environment = yield* Environment
+    const llmClient = yield* LLMClient
     const services = yield* Effect.context<Plugin | RuntimeFlags>()
 
     const begin = Effect.fn("LLM.stream")(function* (input: LLMInput) {
       const { model, toolChoice } = input
       const provider = yield* providers.getProvider(model.providerID)
       if (!provider) return yield* new ModelNotFoundError({ providerID: model.providerID, modelID: model.id })
-      const [language, credential] = yield* Effect.all([providers.getLanguage(model), auth.get(model.providerID)])
-      const { messages, tools, params, headers } = yield* prepare({ ...input, provider, auth: credential }).pipe(
-        Effect.provide(services),
-      )
-      const ai = yield* library
+      const credential = yield* auth.get(model.providerID)
+      const target = { model, provider, auth: credential }
+      const prepared = yield* Effect.provide(prepare({ ...input, ...target }), services)
+      const { messages, tools, params, headers } = prepared
+      const carried = [{ key: provider.key }, provider.options, model.headers, headers, credential]
+      const told = (error: unknown) => withoutCredentials(failureOf(error), ...carried)
       const abort = yield* Effect.acquireRelease(
         Effect.sync(() => new AbortController()),
         (controller) => Effect.sync(() => controller.abort()),
       )
+      if (flags.experimentalNativeLlm) {
+        const { nativeStream, statusWithFetch } = yield* Effect.promise(() => import("./native/native-path.ts"))
+        const status = statusWithFetch(target, provider.options.fetch)
+        if (status.type === "supported") {
+          const around = { toolChoice, environment: yield* environment.all(), llmClient, abort: abort.signal }
+          return Stream.mapError(nativeStream({ ...target, ...prepared, ...status, ...around }), told)
+        }
+        yield* Effect.logInfo("native model client not used", { providerID: provider.id, reason: status.reason })
+      }
+
+      const language = yield* providers.getLanguage(model)
+      const ai = yield* library
       const { options, ...sampling } = params
       const queue = yield* Queue.unbounded<LLMEvent, unknown>()
       const order = eventOrder((event) => Queue.offerUnsafe(queue, event))
@@ -75,10 +93,9 @@ const layer = Layer.effect(
       const read = async () => {
         for await (const part of stream) for (const event of toLLMEvents(state, part)) order.take(event)
       }
-      const carried = [{ key: provider.key }, provider.options, model.headers, headers, credential]
       void read().then(
         () => Queue.endUnsafe(queue),
-        (error: unknown) => Queue.failCauseUnsafe(queue, Cause.fail(withoutCredentials(failureOf(error), ...carried))),
+        (error: unknown) => Queue.failCauseUnsafe(queue, Cause.fail(told(error))),
       )
       return Stream.fromQueue(queue)
     })
@@ -89,7 +106,7 @@ const layer = Layer.effect(
 export const llmNode = makeGlobalNode({
   service: LLM,
   implementation: layer,
-  dependencies: [providerNode, authNode, pluginNode, runtimeFlagsNode],
+  dependencies: [providerNode, authNode, pluginNode, runtimeFlagsNode, environmentNode, llmClientNode],
 })
 
 /** Loaded when the first folder is opened: the server starts without it. */

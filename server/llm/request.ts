@@ -3,7 +3,6 @@ import { Schema } from "effect"
 import { ModelID, ProviderID } from "../../contract/model.ts"
 import { LLMEvent } from "./event.ts"
 import type { FinishReason, Usage as UsageFields } from "./event.ts"
-import type { ToolResult } from "./input.ts"
 
 const optional = Schema.optional
 const anyRecord = Schema.Record(Schema.String, Schema.Unknown)
@@ -71,18 +70,82 @@ export class ModelCompatibility extends Schema.Class<ModelCompatibility>("LLM.Mo
 }) {}
 export const modelCompatibility = maker(ModelCompatibility)
 
+type Headers = Readonly<Record<string, string>>
+
+export interface Endpoint {
+  readonly baseURL: string
+  readonly path: string
+}
+
+/** A request as it goes on the wire. */
+export interface WireRequest {
+  readonly url: string
+  readonly headers: Headers
+  readonly body: string
+}
+
+/** Gives a socket that may not be open yet. */
+export type OpenSocket = (url: string, headers: Headers) => WebSocket
+
+export interface TransportContext {
+  readonly signal: AbortSignal
+  readonly openSocket?: OpenSocket | undefined
+}
+
+export interface Transport {
+  readonly id: string
+  readonly prepare: (input: {
+    readonly body: unknown
+    readonly request: LLMRequest
+    readonly endpoint: Endpoint
+    readonly auth: Headers
+    readonly encodeBody: (body: unknown) => string
+    readonly headers: Headers
+  }) => WireRequest
+  /** JSON texts, or values that are parsed already. */
+  readonly frames: (prepared: WireRequest, request: LLMRequest, context: TransportContext) => AsyncIterable<unknown>
+}
+
+/** What isn't a field of the route is merged into its defaults. */
+export interface RouteOverrides extends Partial<Pick<Route, "id" | "auth" | "transport">>, ModelDefaultsInput {
+  readonly provider?: string
+  readonly endpoint?: Partial<Endpoint>
+}
+
+/** The way to a model. `makeFromTransport` makes one. */
+export interface Route {
+  readonly id: string
+  readonly provider: ProviderID | undefined
+  readonly protocol: string
+  readonly endpoint: Endpoint
+  /** The headers that carry the credential. */
+  readonly auth: Headers
+  readonly transport: Transport
+  readonly defaults: ModelDefaults
+  /** `from` throws what makes a request impossible. */
+  readonly body: { readonly schema: Schema.Top; readonly from: (request: LLMRequest) => unknown }
+  readonly with: (overrides: RouteOverrides) => Route
+  readonly model: (input: Omit<ModelInput, "route" | "provider"> & { readonly provider?: string }) => Model
+  readonly prepareTransport: (body: unknown, request: LLMRequest) => WireRequest
+  readonly streamPrepared: (
+    prepared: WireRequest,
+    request: LLMRequest,
+    context: TransportContext,
+  ) => AsyncIterable<LLMEvent>
+}
+
 /** What a request goes to. `route` knows the way there. */
 export class Model extends Schema.Class<Model>("LLM.Model")({
   id: ModelID,
   provider: ProviderID,
-  route: Schema.Unknown,
+  route: Schema.declare((value): value is Route => typeof value === "object" && value !== null),
   defaults: optional(ModelDefaults),
   compatibility: optional(ModelCompatibility),
 }) {}
 export interface ModelInput {
   readonly id: string
   readonly provider: string
-  readonly route: unknown
+  readonly route: Route
   readonly defaults?: ModelDefaultsInput | ModelDefaults | undefined
   readonly compatibility?: Parameters<typeof modelCompatibility>[0] | undefined
 }

@@ -17,6 +17,8 @@ export const llmSettings = {
   gatewaySite: "https://corvane.example",
   /** Milliseconds for fetching the list of models. */
   catalogueTimeout: 15_000,
+  /** Messages of a WebSocket that may wait for their reader. */
+  unreadSocketMessages: 128,
   copilotListingTimeout: 5000,
   /** Milliseconds in which a provider names its further models: all providers wait for it. */
   discoveryTimeout: 5000,

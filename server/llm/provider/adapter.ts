@@ -56,11 +56,12 @@ export const makeAdapter = async (
   const [factory] = await Promise.all([loadFactory(npm, config, install), loadClient()])
   const { chunkTimeout: _, headerTimeout: __, ...rest } = options
   const limits = options as TimeoutOptions
-  const fetch: typeof globalThis.fetch | undefined = providerID.startsWith(customPrefix)
-    ? (input, init) => patientFetch(input, { ...init, redirect: "error" })
-    : limits.fetch
-  return factory({ name: providerID, ...rest, fetch: timeoutFetch({ ...limits, ...(fetch && { fetch }) }) })
+  const fetch = timeoutFetch({ ...limits, fetch: transportFor(providerID, limits.fetch) })
+  return factory({ name: providerID, ...rest, fetch })
 }
+
+export const transportFor = (providerID: string, given: typeof fetch = patientFetch): typeof fetch =>
+  providerID.startsWith(customPrefix) ? (input, init) => patientFetch(input, { ...init, redirect: "error" }) : given
 
 const loadFactory = async (npm: string, config: ConfigDocument, install: Install): Promise<Factory> => {
   if (Object.hasOwn(builtInAdapters, npm)) return builtInAdapters[npm]!()

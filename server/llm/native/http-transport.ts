@@ -1,0 +1,88 @@
+// A POST whose answer is a stream of server-sent events.
+import { APICallError } from "@ai-sdk/provider"
+import { STATUS_CODES } from "node:http"
+import { timeoutFetch } from "../../runtime/system/timeout-fetch.ts"
+import type { Transport } from "../request.ts"
+import { isRecord, mergeDeep } from "../transform/merge.ts"
+
+/** The address, headers and body of a request: the route's own, with the request's over them. */
+export const prepareRequest: Transport["prepare"] = ({ body, request, endpoint, auth, encodeBody, headers }) => {
+  const url = new URL(endpoint.baseURL.replace(/\/+$/, "") + endpoint.path)
+  for (const [name, value] of Object.entries(request.http.query ?? {})) url.searchParams.set(name, value)
+  const all = [{ "content-type": "application/json" }, headers, auth, request.http.headers ?? {}].flatMap(
+    Object.entries,
+  )
+  return {
+    url: url.href,
+    headers: Object.fromEntries(all.map(([name, value]) => [name.toLowerCase(), value])),
+    body: encodeBody(mergeDeep(body, request.http.body)),
+  }
+}
+
+export const httpTransport = (send: typeof fetch = timeoutFetch({})): Transport => ({
+  id: "http",
+  prepare: prepareRequest,
+  async *frames({ url, headers, body }, _, { signal }) {
+    const response = await send(url, { method: "POST", headers, body, signal }).catch((error: unknown) => {
+      throw unreachable(error, url)
+    })
+    if (!response.ok || !response.body) throw await refusal(response, url)
+    for await (const data of serverSentEvents(response.body)) {
+      if (data === "[DONE]") return
+      yield data
+    }
+  },
+})
+
+/** The data of each event. One that the stream's end cuts short is not one. */
+export async function* serverSentEvents(body: AsyncIterable<Uint8Array>) {
+  const decoder = new TextDecoder()
+  let rest = ""
+  let data: string[] = []
+  for await (const chunk of body) {
+    // a "\r" at the end may be the first half of its line's end
+    const lines = (rest + decoder.decode(chunk, { stream: true })).split(/\r\n|\n|\r(?!$)/)
+    rest = lines.pop()!
+    for (const line of lines) {
+      if (line.startsWith("data:")) data.push(line.slice(line[5] === " " ? 6 : 5))
+      else if (!line) {
+        if (data.some(Boolean)) yield data.join("\n")
+        data = []
+      }
+    }
+  }
+}
+
+// Both in the form of the adapters' failures, so that one policy decides on a retry.
+
+const unreachable = (error: unknown, url: string) =>
+  error instanceof TypeError && error.message === "fetch failed" && error.cause instanceof Error
+    ? new APICallError({
+        message: `Cannot connect to API: ${error.cause.message}`,
+        cause: error.cause,
+        url,
+        requestBodyValues: {},
+        isRetryable: true,
+      })
+    : error
+
+const refusal = async (response: Response, url: string) => {
+  const responseBody = await response.text()
+  return new APICallError({
+    message: toldMessage(responseBody) ?? STATUS_CODES[response.status] ?? "",
+    url,
+    requestBodyValues: {},
+    statusCode: response.status,
+    responseHeaders: Object.fromEntries(response.headers),
+    responseBody,
+  })
+}
+
+const toldMessage = (body: string) => {
+  try {
+    const { error } = JSON.parse(body)
+    return isRecord(error) && typeof error.message === "string" ? error.message : undefined
+  } catch {
+    return undefined
+  }
+}
