@@ -29,7 +29,11 @@ export interface Observer {
   readonly onToolCallStart?: (call: CallStart) => void | Promise<void>
   /** Not for a call that was stopped. */
   readonly onToolCallEnd?: (
-    call: CallStart & { readonly durationMs: number; readonly outcome: "success" | "failure"; readonly message?: string },
+    call: CallStart & {
+      readonly durationMs: number
+      readonly outcome: "success" | "failure"
+      readonly message?: string
+    },
   ) => void | Promise<void>
 }
 
@@ -69,7 +73,10 @@ export const createToolBridge = (
     try {
       value = checkOutput(name, leaf, await (typeof leaf === "function" ? leaf(args, signal) : leaf.run(input)))
     } catch (error) {
-      const failure = error instanceof ToolError || error instanceof ToolRuntimeError ? error : new ToolError("Tool execution failed", { cause: error })
+      const failure =
+        error instanceof ToolError || error instanceof ToolRuntimeError
+          ? error
+          : new ToolError("Tool execution failed", { cause: error })
       await report({ outcome: "failure", message: failure.message })
       throw failure
     }
@@ -89,7 +96,8 @@ const unknownTool = (path: ReadonlyArray<string>, paths: ReadonlyArray<string[]>
 }
 
 const decodeInput = (name: string, { input }: Definition, args: unknown[]): unknown => {
-  if (args.length !== 1) throw new ToolRuntimeError("InvalidToolInput", `Tool '${name}' expects exactly one input object.`)
+  if (args.length !== 1)
+    throw new ToolRuntimeError("InvalidToolInput", `Tool '${name}' expects exactly one input object.`)
   try {
     return Schema.decodeUnknownSync(input)(args[0])
   } catch (error) {

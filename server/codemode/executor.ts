@@ -25,7 +25,7 @@ export interface CodeModeExecutor {
 const program = join(import.meta.dirname, `script-process${extname(import.meta.filename)}`)
 
 const failed = (message: string): ScriptResult => ({ ok: false, error: { kind: "ExecutionFailure", message } })
-const outOfMemory = `Execution exceeded its memory limit of ${settings.memory} MB. Keep less data at once.`
+const outOfMemory = () => `Execution exceeded its memory limit of ${settings.memory} MB. Keep less data at once.`
 
 export const createExecutor = ({
   tools,
@@ -56,7 +56,7 @@ export const createExecutor = ({
     })
     child.on("close", (status, cause) => {
       const memory = /out of memory|invalid (size|array length)/i.test(lastWords)
-      ended.resolve(failed(memory ? outOfMemory : `The script's process ended unexpectedly (${cause ?? status}).`))
+      ended.resolve(failed(memory ? outOfMemory() : `The script's process ended unexpectedly (${cause ?? status}).`))
       gone.resolve()
     })
 

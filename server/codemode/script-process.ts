@@ -6,7 +6,9 @@ import type { ScriptResult } from "./run-script.ts"
 import type { FromScript, ToScript } from "./script-messages.ts"
 
 // A script that is stuck in a pattern doesn't notice that the server has gone. This thread does: its input ends.
-new Worker(`try { require("node:fs").readFileSync(0) } finally { process.kill(process.pid, "SIGKILL") }`, { eval: true })
+new Worker(`try { require("node:fs").readFileSync(0) } finally { process.kill(process.pid, "SIGKILL") }`, {
+  eval: true,
+})
 
 const send = (message: FromScript) => void process.send!(message)
 const waiting = new Map<number, (result: ScriptResult) => void>()

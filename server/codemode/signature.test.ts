@@ -8,10 +8,17 @@ test.for([
   [{}, "unknown"],
   [{ type: ["array", "integer", "null"] }, "Array<unknown> | number | null"],
   [
-    { properties: { path: text, "a-b": { enum: ["x", 1] } }, required: ["path"], additionalProperties: { const: true } },
+    {
+      properties: { path: text, "a-b": { enum: ["x", 1] } },
+      required: ["path"],
+      additionalProperties: { const: true },
+    },
     '{ path: string; "a-b"?: "x" | 1; [key: string]: true }',
   ],
-  [{ $ref: "#/$defs/a~1b", $defs: { "a/b": { properties: { next: { $ref: "#/$defs/a~1b" } } } } }, "{ next?: unknown }"],
+  [
+    { $ref: "#/$defs/a~1b", $defs: { "a/b": { properties: { next: { $ref: "#/$defs/a~1b" } } } } },
+    "{ next?: unknown }",
+  ],
   [{ $ref: "#/definitions/constructor", type: "string" }, "unknown"],
   [{ anyOf: [{ type: "number" }, { type: "string", enum: ["NaN", "Infinity"] }] }, "number"],
   [{ oneOf: [{ type: "object" }, { type: "array" }] }, "{}"],

@@ -42,7 +42,9 @@ export const renderSchema = (given: unknown, outer: RenderContext, depth = 0, se
     if (isAnyNumber(choices)) return "number"
     if (isAnyContainer(choices)) return "{}"
     const texts = choices.map(deeper)
-    return texts.includes("unknown") ? "unknown" : intersection([texts.join(" | ") || "never", without("anyOf", "oneOf")])
+    return texts.includes("unknown")
+      ? "unknown"
+      : intersection([texts.join(" | ") || "never", without("anyOf", "oneOf")])
   }
   const parts = list(schema.allOf)
   if (parts) return isDangling(parts, definitions) ? "unknown" : intersection([without("allOf"), ...parts.map(deeper)])

@@ -12,6 +12,7 @@ import { eventBridgeNode } from "../runtime/store/event-bridge.ts"
 import { fsUtilNode } from "../runtime/system/file-system.ts"
 import { agentNode } from "../session/agent/agent.ts"
 import { instructionNode } from "../session/agent/instruction.ts"
+import { sessionNode } from "../session/session.ts"
 import { applyPatchTool } from "./change/apply-patch.ts"
 import { editTool } from "./change/edit.ts"
 import { fileMutationNode } from "./change/file-mutation.ts"
@@ -21,6 +22,8 @@ import { grepTool } from "./look/grep.ts"
 import { imageNode } from "./look/image.ts"
 import { readTool } from "./look/read.ts"
 import { searchNode } from "./look/search.ts"
+import { mcpCallNode } from "./mcp/call.ts"
+import { CodeModeTool } from "./mcp/code-mode.ts"
 import { truncateNode } from "./output/truncate.ts"
 import { bashTool } from "./shell/shell.ts"
 
@@ -33,6 +36,7 @@ export const builtInTools = Effect.all([
   editTool,
   writeTool,
   applyPatchTool,
+  CodeModeTool,
 ])
 
 export const neededByTools = group([
@@ -51,5 +55,7 @@ export const neededByTools = group([
   providerNode,
   searchNode,
   imageNode,
+  mcpCallNode,
+  sessionNode,
   instructionNode,
 ])

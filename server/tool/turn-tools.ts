@@ -26,13 +26,15 @@ const layer = Layer.effect(
       )
 
     return TurnTools.of({
-      forTurn: Effect.fn("TurnTools.forTurn")(function* (turn) {
+      forTurn: Effect.fn("TurnTools.forTurn")(function* (given) {
+        const builtInTools = yield* registry.ids()
+        const turn = { ...given, extra: { ...given.extra, builtInTools } }
         const { session, model } = turn
         const agent = { ...turn.agent, permission: [...turn.agent.permission, ...(session.permission ?? [])] }
         const offered = yield* registry.tools({ providerID: model.providerID, modelID: model.id, agent })
         const own = yield* Effect.all(Object.fromEntries(offered.map((tool) => [tool.id, offer(turn, tool)])))
         // nothing can hold a server's tools to a strategy's scope
-        return turn.strategy === undefined ? { ...own, ...(yield* mcp.forTurn(turn, yield* registry.ids())) } : own
+        return turn.strategy === undefined ? { ...own, ...(yield* mcp.forTurn(turn, builtInTools)) } : own
       }),
     })
   }),

@@ -39,25 +39,55 @@ const called: LLMMessage = { role: "assistant", content: [{ type: "tool-call", i
 
 test("Messages: an update joins the user's message, unsigned thinking stays home, and a call keeps its result", async () => {
   const thought: LLMMessage = { role: "assistant", content: [{ type: "reasoning", text: "Hm" }] }
-  const { body, id } = await run(LLMClient.prepare(request([hello, thought, update], { cache: { messages: { tail: 1 } } })))
-  const wrapped = { type: "text", text: "<system-update>\nNew day\n</system-update>", cache_control: { type: "ephemeral" } }
-  expect([id, (body as any).messages]).toEqual(["request", [{ role: "user", content: [{ type: "text", text: "Hello" }, wrapped] }]])
-  await expect(run(LLMClient.prepare(request([hello, called, update])))).rejects.toThrow("cannot split a local tool call")
+  const { body, id } = await run(
+    LLMClient.prepare(request([hello, thought, update], { cache: { messages: { tail: 1 } } })),
+  )
+  const wrapped = {
+    type: "text",
+    text: "<system-update>\nNew day\n</system-update>",
+    cache_control: { type: "ephemeral" },
+  }
+  expect([id, (body as any).messages]).toEqual([
+    "request",
+    [{ role: "user", content: [{ type: "text", text: "Hello" }, wrapped] }],
+  ])
+  await expect(run(LLMClient.prepare(request([hello, called, update])))).rejects.toThrow(
+    "cannot split a local tool call",
+  )
 })
 
 test.for([
-  [true, [{ type: "item_reference", id: "r" }, { type: "item_reference", id: "bare" }]],
+  [
+    true,
+    [
+      { type: "item_reference", id: "r" },
+      { type: "item_reference", id: "bare" },
+    ],
+  ],
   [false, [{ type: "reasoning", summary: [{ text: "a" }, { text: "b" }], encrypted_content: "last" }]],
 ] as const)("Responses with store %s: reasoning goes back once", async ([store, items]) => {
-  const part = (text: string, openai: Record<string, string>) => ({ type: "reasoning" as const, text, providerMetadata: { openai } })
-  const content = [part("a", { itemId: "r" }), part("b", { itemId: "r", reasoningEncryptedContent: "last" }), part("c", { itemId: "bare" })]
-  const model = route("@ai-sdk/openai").with({ providerOptions: { openai: { store } } }).model({ id: "m" })
+  const part = (text: string, openai: Record<string, string>) => ({
+    type: "reasoning" as const,
+    text,
+    providerMetadata: { openai },
+  })
+  const content = [
+    part("a", { itemId: "r" }),
+    part("b", { itemId: "r", reasoningEncryptedContent: "last" }),
+    part("c", { itemId: "bare" }),
+  ]
+  const model = route("@ai-sdk/openai")
+    .with({ providerOptions: { openai: { store } } })
+    .model({ id: "m" })
   const { body } = await run(LLMClient.prepare(request([{ role: "assistant", content }], { model })))
   expect(body).toMatchObject({ input: items })
 })
 
 test("a model of the catalogue answers with its variant and credential", async () => {
-  const server = await startModelServer([{ steps: [{ reasoning: "Hm" }, { text: "Yes" }, { call: "a", input: { b: 1 } }] }, { steps: [{ event: { type: 5 } }] }])
+  const server = await startModelServer([
+    { steps: [{ reasoning: "Hm" }, { text: "Yes" }, { call: "a", input: { b: 1 } }] },
+    { steps: [{ event: { type: 5 } }] },
+  ])
   onTestFinished(server.close)
   const blank = emptyModel(ProviderID.make("p"), ModelID.make("m"))
   const info = {
@@ -72,7 +102,11 @@ test("a model of the catalogue answers with its variant and credential", async (
   const model = await Effect.runPromise(runnerModel(info, "high", { key: "stored" }))
   const answer = await run(LLMClient.generate(request([hello], { model })))
   expect(answer).toMatchObject({ finishReason: "tool-calls", usage: { inputTokens: 100, outputTokens: 20 } })
-  expect(answer.message.content).toMatchObject([{ text: "Hm", providerMetadata: { anthropic: { signature: "signature-0" } } }, { text: "Yes" }, { input: { b: 1 } }])
+  expect(answer.message.content).toMatchObject([
+    { text: "Hm", providerMetadata: { anthropic: { signature: "signature-0" } } },
+    { text: "Yes" },
+    { input: { b: 1 } },
+  ])
   expect(server.requests[0]).toMatchObject({ headers: { "x-api-key": "stored", "x-a": "b" }, body: { top_k: 2 } })
   expect(server.requests[0]!.body).not.toHaveProperty("apiKey")
 
@@ -83,7 +117,8 @@ test("a model of the catalogue answers with its variant and credential", async (
 })
 
 test("media is checked before it is sent", () => {
-  const check = (data: string | Uint8Array, mediaType = "image/PNG") => validateMedia("X", { mediaType, data }, IMAGE_MIMES)
+  const check = (data: string | Uint8Array, mediaType = "image/PNG") =>
+    validateMedia("X", { mediaType, data }, IMAGE_MIMES)
   expect(check(`data:image/png;base64,${Buffer.alloc(15e6).toString("base64")}`).bytes.length).toBe(15e6)
   for (const [data, message] of [
     [new Uint8Array(MAX_MEDIA_DECODED_BYTES + 1), "X media exceeds the 20971520 byte decoded limit"],
@@ -94,14 +129,24 @@ test("media is checked before it is sent", () => {
     ["AB==", "X media must contain canonical base64"],
   ] as const)
     expect(() => check(data)).toThrow(message)
-  expect(BedrockMedia.lower({ mediaType: "image/jpg", data: "AAAA" })).toEqual({ image: { format: "jpeg", source: { bytes: "AAAA" } } })
-  expect(() => BedrockMedia.lower({ mediaType: "image/bmp", data: "AAAA" })).toThrow("does not support image media type")
-  expect(() => BedrockMedia.lower({ mediaType: "application/zip", data: "AAAA" })).toThrow("does not support media type")
+  expect(BedrockMedia.lower({ mediaType: "image/jpg", data: "AAAA" })).toEqual({
+    image: { format: "jpeg", source: { bytes: "AAAA" } },
+  })
+  expect(() => BedrockMedia.lower({ mediaType: "image/bmp", data: "AAAA" })).toThrow(
+    "does not support image media type",
+  )
+  expect(() => BedrockMedia.lower({ mediaType: "application/zip", data: "AAAA" })).toThrow(
+    "does not support media type",
+  )
 })
 
 describe("frames become events in their order", () => {
   const read = <Frame, State>(grammar: StreamGrammar<Frame, State>, frames: object[]) =>
-    Effect.runPromise(Stream.runCollect(Stream.fromAsyncIterable(fold(grammar, frames, request([hello, called]), "p"), (error) => error as Error)))
+    Effect.runPromise(
+      Stream.runCollect(
+        Stream.fromAsyncIterable(fold(grammar, frames, request([hello, called]), "p"), (error) => error as Error),
+      ),
+    )
   const delta = (contentBlockIndex: number, delta: object) => ({ contentBlockDelta: { contentBlockIndex, delta } })
   const stop = (contentBlockIndex: number) => ({ contentBlockStop: { contentBlockIndex } })
   const thinking = ["step-start", "reasoning-start", "reasoning-delta", "reasoning-end"]
@@ -117,23 +162,46 @@ describe("frames become events in their order", () => {
       { metadata: { usage: { inputTokens: 5, cacheReadInputTokens: 2 } } },
       { messageStop: { stopReason: "max_tokens" } },
     ])
-    expect(events.map(({ type }) => type)).toEqual([...thinking, "tool-input-start", "tool-input-delta", "tool-input-end", "tool-call", "step-finish", "finish"])
-    expect([events[3], events.at(-1)]).toMatchObject([{ providerMetadata: { bedrock: { signature: "s" } } }, { reason: "length", usage: { inputTokens: 7 } }])
+    expect(events.map(({ type }) => type)).toEqual([
+      ...thinking,
+      "tool-input-start",
+      "tool-input-delta",
+      "tool-input-end",
+      "tool-call",
+      "step-finish",
+      "finish",
+    ])
+    expect([events[3], events.at(-1)]).toMatchObject([
+      { providerMetadata: { bedrock: { signature: "s" } } },
+      { reason: "length", usage: { inputTokens: 7 } },
+    ])
 
     const tooLong = { message: "Input is too long for requested model" }
     expect(await read(bedrockConverseStream, [{ validationException: tooLong }, { throttlingException: {} }])).toEqual([
       { type: "provider-error", ...tooLong, classification: "context-overflow", retryable: false },
       { type: "provider-error", message: "Bedrock Converse error", retryable: true },
     ])
-    await expect(read(bedrockConverseStream, [delta(0, { toolUse: { input: "{" } })])).rejects.toThrow("missing its tool call")
+    await expect(read(bedrockConverseStream, [delta(0, { toolUse: { input: "{" } })])).rejects.toThrow(
+      "missing its tool call",
+    )
   })
 
   test("Gemini", async () => {
-    const parts = [{ thought: true, text: "Hm" }, { thought: true, thoughtSignature: "s" }, { functionCall: { name: "a" } }, { functionCall: { name: "a" } }]
+    const parts = [
+      { thought: true, text: "Hm" },
+      { thought: true, thoughtSignature: "s" },
+      { functionCall: { name: "a" } },
+      { functionCall: { name: "a" } },
+    ]
     const chunk = { candidates: [{ content: { parts } }] }
     const events = await read(geminiStream, [chunk, { candidates: [{ finishReason: "STOP" }] }])
     expect(events.map(({ type }) => type)).toEqual([...thinking, "tool-call", "tool-call", "step-finish", "finish"])
-    expect(events.slice(3, 7)).toMatchObject([{ providerMetadata: { google: { thoughtSignature: "s" } } }, { id: "tool_1" }, { id: "tool_2" }, { reason: "tool-calls" }])
+    expect(events.slice(3, 7)).toMatchObject([
+      { providerMetadata: { google: { thoughtSignature: "s" } } },
+      { id: "tool_1" },
+      { id: "tool_2" },
+      { reason: "tool-calls" },
+    ])
     await expect(read(geminiStream, [chunk])).rejects.toThrow("broke off")
   })
 })
@@ -175,9 +243,13 @@ describe("a WebSocket", () => {
   test("carries a route, where there is an executor", async () => {
     const frames = [{ type: "response.output_text.delta", item_id: "m", delta: "Yes" }, { type: "response.completed" }]
     const baseURL = await serve([...frames.map((frame) => JSON.stringify(frame)), "never read"], 1000)
-    const model = route("@ai-sdk/openai").with({ transport: webSocketTransport, endpoint: { baseURL } }).model({ id: "m" })
+    const model = route("@ai-sdk/openai")
+      .with({ transport: webSocketTransport, endpoint: { baseURL } })
+      .model({ id: "m" })
     const generate = LLMClient.generate(request([hello], { model }))
-    expect((await run(Effect.provideService(generate, WebSocketExecutor, { open: (url) => new WebSocket(url) }))).text).toBe("Yes")
+    expect(
+      (await run(Effect.provideService(generate, WebSocketExecutor, { open: (url) => new WebSocket(url) }))).text,
+    ).toBe("Yes")
     expect(await run(Effect.flip(generate))).toMatchObject({ cause: { reason: { type: "transport" } } })
   })
 })

@@ -77,7 +77,10 @@ const compile = (given: LLMRequest) =>
     try: () => {
       const { route, defaults } = given.model
       const folded = (name: "generation" | "http" | "providerOptions") =>
-        [route.defaults[name], defaults?.[name], given[name]].reduce<Options>((all, own) => mergeDeep(all, Object.assign({}, own)), {})
+        [route.defaults[name], defaults?.[name], given[name]].reduce<Options>(
+          (all, own) => mergeDeep(all, Object.assign({}, own)),
+          {},
+        )
       const request = updateRequest(given, {
         generation: generationOptions(folded("generation")),
         http: httpOptions(folded("http")),

@@ -38,8 +38,19 @@ const open = async ({ provider, npm, id }: Dialect, native: boolean, answers: An
   /** Without what differs from run to run. */
   const stored = async () =>
     (await session.messages()).slice(1).map(({ info, parts }) => ({
-      ...(info.role === "assistant" && { finish: info.finish, cost: info.cost, tokens: info.tokens, error: info.error?.name }),
-      parts: parts.map((part) => ("text" in part ? [part.type, part.text] : part.type === "tool" ? [part.tool, part.state.status, part.state.input] : [part.type])),
+      ...(info.role === "assistant" && {
+        finish: info.finish,
+        cost: info.cost,
+        tokens: info.tokens,
+        error: info.error?.name,
+      }),
+      parts: parts.map((part) =>
+        "text" in part
+          ? [part.type, part.text]
+          : part.type === "tool"
+            ? [part.tool, part.state.status, part.state.input]
+            : [part.type],
+      ),
     }))
   return { ...session, requests, stored }
 }
@@ -67,11 +78,22 @@ describe.for(dialects)("$npm", (dialect) => {
       { call: "bash", input: { command: "echo Осло" } },
     ]
     const { adapter, own } = await onBothPaths([
-      { steps: [{ reasoning: "Two things" }, { text: "Let me look." }, ...calls], usage: { cacheRead: 30, reasoning: 5 } },
+      {
+        steps: [{ reasoning: "Two things" }, { text: "Let me look." }, ...calls],
+        usage: { cacheRead: 30, reasoning: 5 },
+      },
       { steps: [{ text: "Готово 🌦️" }], bytes: true },
     ])
     expect(own.stored.at(-1)!.parts).toContainEqual(["text", "Готово 🌦️"])
-    for (const text of ["Two things", "signature-0", "encrypted-0", "iVBOR", "Осло\\n", "cache_control", '"max_tokens":32000'])
+    for (const text of [
+      "Two things",
+      "signature-0",
+      "encrypted-0",
+      "iVBOR",
+      "Осло\\n",
+      "cache_control",
+      '"max_tokens":32000',
+    ])
       expect(own.bodies[1]!.includes(text), text).toBe(adapter.bodies[1]!.includes(text))
   })
 
@@ -96,8 +118,13 @@ test("a tool that ran before the connection broke has run once, and the turn goe
 })
 
 test("Stop hangs up, and a refused permission ends the turn", async () => {
-  const answers: Answer[] = [{ steps: [{ text: "I" }, { stop: "silence" }] }, { steps: [{ call: "bash", input: { command: "ls" } }] }]
-  const { client, sessionID, prompt, requests, events, calls } = await open(dialects[1]!, true, answers, { bash: "ask" })
+  const answers: Answer[] = [
+    { steps: [{ text: "I" }, { stop: "silence" }] },
+    { steps: [{ call: "bash", input: { command: "ls" } }] },
+  ]
+  const { client, sessionID, prompt, requests, events, calls } = await open(dialects[1]!, true, answers, {
+    bash: "ask",
+  })
   const stopped = prompt("Go")
   await expect.poll(() => requests()[0]?.spokeAt).toBeDefined()
   await client.session.abort({ sessionID })
