@@ -5,6 +5,7 @@ import { errorMessage } from "./runtime/error.ts"
 
 const commands: Readonly<Record<string, () => Promise<{ default: (args: string[]) => Promise<void> }>>> = {
   login: () => import("./auth/pelk/login.ts"),
+  mcp: () => import("./mcp/browser/relay.ts"),
   serve: () => import("./serve.ts"),
   status: () => import("./auth/pelk/status.ts"),
 }

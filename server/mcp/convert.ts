@@ -38,3 +38,18 @@ export const convertTool = (def: Tool, client: Client, timeout: number): Convert
     return { ...result, content: [{ type: "text", text: JSON.stringify(result.structuredContent) }] }
   },
 })
+
+/** The value of a text that is JSON, as a list of one or none. */
+export const jsonOf = (text: string): unknown[] => {
+  try {
+    return [JSON.parse(text)]
+  } catch {
+    return []
+  }
+}
+
+/** The data in a result: its structured content, then each text that is JSON. */
+export const payloadsOf = (result: CallToolResult): unknown[] => [
+  ...(result.structuredContent ? [result.structuredContent] : []),
+  ...textsOf(result).flatMap(jsonOf),
+]

@@ -9,19 +9,23 @@ import type {
   Tool,
 } from "@modelcontextprotocol/sdk/types.js"
 import { Context, Effect, Layer, Schema } from "effect"
-import type { McpStatus } from "../../contract/mcp.ts"
+import { browserMcpName } from "../../contract/mcp.ts"
+import type { McpMediaModel, McpStatus } from "../../contract/mcp.ts"
 import { Config, configNode } from "../runtime/config/config.ts"
 import { makeGlobalNode } from "../runtime/node.ts"
 import { makeInstanceState } from "../runtime/project/instance-state.ts"
 import { EventV2Bridge, eventBridgeNode } from "../runtime/store/event-bridge.ts"
+import { entry as browserEntry } from "./browser/entry.ts"
 import type { Connection } from "./connect.ts"
 import { failureText } from "./entry.ts"
 import type { McpEntry, Target } from "./entry.ts"
 import { byToolKey, keyedList } from "./keys.ts"
 import { makeListener } from "./listener.ts"
+import { promptList, resourceList, templateList } from "./lists.ts"
+import type { List, Request } from "./lists.ts"
+import { mediaModels } from "./media/probe.ts"
 import { credentialStore, McpAuth, mcpAuthNode } from "./oauth/credentials.ts"
 import { SignIns } from "./oauth/sign-in.ts"
-import { paginate } from "./paginate.ts"
 import { McpServers } from "./servers.ts"
 
 export class McpNotFoundError extends Schema.TaggedError<McpNotFoundError>()("MCP.NotFoundError", {
@@ -53,6 +57,7 @@ export class MCP extends Context.Service<
   {
     /** Waits for all that are connecting. */
     readonly status: () => Effect.Effect<Readonly<Record<string, McpStatus>>>
+    readonly mediaCatalog: () => Effect.Effect<ReadonlyArray<McpMediaModel>>
     /** For as long as the directory is open. Answers with all statuses. */
     readonly add: (
       name: string,
@@ -109,6 +114,7 @@ const layer = Layer.effect(
         if (entry.type) void servers.add(key, entry)
         else yield* Effect.logError("Ignoring MCP config entry without type", { key })
       }
+      if (!servers.target(browserMcpName)) void servers.discover(browserMcpName, () => browserEntry(mcp))
       return servers
     })
     const state = yield* makeInstanceState(buildState)
@@ -144,6 +150,10 @@ const layer = Layer.effect(
 
     return MCP.of({
       status,
+      mediaCatalog: Effect.fn("MCP.mediaCatalog")(function* () {
+        const { connections } = yield* settled()
+        return (yield* Effect.promise(() => Promise.all(connections.map(mediaModels)))).flat()
+      }),
       add: Effect.fn("MCP.add")(function* (name, entry) {
         const servers = yield* state.get
         yield* Effect.promise(() => servers.add(name, entry))
@@ -216,8 +226,6 @@ const statusesOf = (servers: McpServers): Record<string, McpStatus> =>
     }),
   )
 
-type Request<A> = (client: Client, options: { readonly timeout: number; readonly signal: AbortSignal }) => Promise<A>
-
 /** A failure is logged, and gives nothing. */
 const fetch = <A>({ name: clientName, entry, client, timeout }: Connection, label: string, request: Request<A>) =>
   Effect.tryPromise({
@@ -226,45 +234,6 @@ const fetch = <A>({ name: clientName, entry, client, timeout }: Connection, labe
   }).pipe(
     Effect.catch((error) => Effect.as(Effect.logWarning(`failed to get ${label}`, { clientName, error }), undefined)),
   )
-
-interface List<Item> {
-  readonly label: string
-  readonly capability: "prompts" | "resources"
-  readonly items: Request<Item[]>
-  readonly keyOf?: (item: Item) => string
-}
-
-const promptList: List<Prompt> = {
-  label: "prompts",
-  capability: "prompts",
-  items: (client, { timeout }) =>
-    paginate(
-      (params) => client.listPrompts(params, { timeout }),
-      ({ prompts }) => prompts,
-    ),
-}
-
-const resourceList: List<Resource> = {
-  label: "resources",
-  capability: "resources",
-  items: (client, { timeout }) =>
-    paginate(
-      (params) => client.listResources(params, { timeout }),
-      ({ resources }) => resources,
-    ),
-  keyOf: ({ uri }) => uri,
-}
-
-const templateList: List<ResourceTemplate> = {
-  label: "resource templates",
-  capability: "resources",
-  items: (client, { timeout }) =>
-    paginate(
-      (params) => client.listResourceTemplates(params, { timeout }),
-      ({ resourceTemplates }) => resourceTemplates,
-    ),
-  keyOf: ({ uriTemplate }) => uriTemplate,
-}
 
 const listAcrossServers = <Item extends { readonly name: string }>(
   { connections }: McpServers,

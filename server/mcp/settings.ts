@@ -28,4 +28,18 @@ export const settings = {
   authorizationTimeout: 30_000,
   /** In which the browser gets its page before the callback server hangs up. */
   callbackLinger: 1000,
+
+  /** For how long a server's media models are known. */
+  catalogLife: 60_000,
+  catalogTimeout: 6000,
+  /** Tools, or else resources, that are asked for them. */
+  catalogSources: 2,
+
+  browser: {
+    /** What the bridge itself allows a call. We wait a little longer, to hear its reason. */
+    callTimeout: 60_000,
+    callMargin: 5000,
+    probeTimeout: 5000,
+    refusalMemory: 10 * 60 * 1000,
+  },
 } as const

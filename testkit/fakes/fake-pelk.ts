@@ -20,7 +20,9 @@ import {
   METADATA_PATH,
   pelkClient,
 } from "../../server/auth/pelk/protocol.ts"
+import { createMcpStub } from "./mcp-stub.ts"
 import { type Answer, respond } from "./model-server.ts"
+import { studioTools } from "./studio-stub.ts"
 
 export interface Orders {
   /** Which of the two addresses of the metadata answer. */
@@ -40,6 +42,8 @@ export interface Orders {
   /** Whether the API says anything about credits, and the longest answer that the balance allows. */
   credits: boolean
   cap: number | null
+  /** Whether the studio's MCP server is there. */
+  studio: "open" | "closed"
 }
 
 export interface Logged {
@@ -76,6 +80,7 @@ const initial = (): Orders => ({
   account: { plan: "pro", credits_left: 1000, credits_total: 2000, email: "user@example.com", name: "Ирина" },
   credits: true,
   cap: null,
+  studio: "open",
 })
 
 const json = (response: ServerResponse, status: number, body: unknown) => {
@@ -97,20 +102,24 @@ export const startFakePelk = async ({ mirrors = false } = {}) => {
   const devices = new Map<string, { readonly userCode: string; approved: boolean }>()
   const accessTokens = new Map<string, number>()
   const refreshTokens = new Set<string>()
+  const clients = new Set<string>([pelkClient.clientID])
+  /** Of access and refresh tokens. */
+  const scopes = new Map<string, string>()
 
-  const issue = () => {
+  const issue = (scope: string = pelkClient.scope) => {
     const claims = { sub: "user-1", email: orders.account.email, jti: random("") }
     const part = (value: object) => Buffer.from(JSON.stringify(value)).toString("base64url")
     const access = [part({ alg: "none" }), part(claims), random("")].join(".")
     const refresh = random(pelkClient.refreshPrefix)
     accessTokens.set(access, Date.now() + orders.lifetime * 1000)
     refreshTokens.add(refresh)
+    scopes.set(access, scope).set(refresh, scope)
     return { access_token: access, refresh_token: refresh, token_type: "Bearer", expires_in: orders.lifetime }
   }
 
   const authorize = (query: URLSearchParams, response: ServerResponse) => {
     const back = URL.parse(query.get("redirect_uri") ?? "")
-    const known = query.get("client_id") === pelkClient.clientID && query.get("code_challenge_method") === "S256"
+    const known = clients.has(query.get("client_id") ?? "") && query.get("code_challenge_method") === "S256"
     if (!back || !known) return json(response, 400, { error: "invalid_request" })
     back.searchParams.set("state", orders.authorize === "wrong state" ? "another" : (query.get("state") ?? ""))
     back.searchParams.set("iss", orders.authorize === "wrong issuer" ? "https://example.com" : issuer)
@@ -127,15 +136,16 @@ export const startFakePelk = async ({ mirrors = false } = {}) => {
   /** The tokens, or why there are none. */
   const grant = (form: Record<string, string>) => {
     const { grant_type, code = "", refresh_token = "", device_code = "" } = form
-    if (form.client_id !== pelkClient.clientID) return "invalid_client"
-    if (grant_type === "refresh_token") return refreshTokens.delete(refresh_token) ? issue() : "invalid_grant"
+    if (!clients.has(form.client_id ?? "")) return "invalid_client"
+    if (grant_type === "refresh_token")
+      return refreshTokens.delete(refresh_token) ? issue(scopes.get(refresh_token)) : "invalid_grant"
     if (grant_type === "authorization_code") {
       const asked = codes.get(code)
       codes.delete(code)
       const same =
         asked?.get("redirect_uri") === form.redirect_uri &&
         asked?.get("code_challenge") === challengeOf(form.code_verifier ?? "")
-      return same ? issue() : "invalid_grant"
+      return same ? issue(asked?.get("scope") ?? "") : "invalid_grant"
     }
     if (grant_type !== DEVICE_GRANT) return "unsupported_grant_type"
     const device = devices.get(device_code)
@@ -183,6 +193,8 @@ export const startFakePelk = async ({ mirrors = false } = {}) => {
         token_endpoint: `${issuer}/token`,
         device_authorization_endpoint: `${issuer}/device`,
         revocation_endpoint: `${issuer}/revoke`,
+        registration_endpoint: `${issuer}/register`,
+        response_types_supported: ["code"],
         authorization_response_iss_parameter_supported: true,
       })
     switch (`${method} ${url.pathname}`) {
@@ -190,6 +202,11 @@ export const startFakePelk = async ({ mirrors = false } = {}) => {
         return authorize(url.searchParams, response)
       case "POST /api/pelk/token":
         return token(body, response)
+      case "POST /api/pelk/register": {
+        const client_id = random("client_")
+        clients.add(client_id)
+        return json(response, 201, { ...body, client_id })
+      }
       case "POST /api/pelk/device":
         return startDevice(response)
       case "POST /api/pelk/revoke":
@@ -222,9 +239,23 @@ export const startFakePelk = async ({ mirrors = false } = {}) => {
     return respond({ ...answer, headers, steps: [...answer.steps, { event }] }, path, body, response)
   }
 
+  const studio = createMcpStub({ tools: studioTools })
+
   const api = ({ method, path, headers, body }: Logged, response: ServerResponse) => {
-    const known = accessTokens.get(headers.authorization?.replace(/^Bearer /, "") ?? "") ?? 0
+    const bearer = headers.authorization?.replace(/^Bearer /, "") ?? ""
+    const known = accessTokens.get(bearer) ?? 0
+    if (path.endsWith("/mcp") && orders.studio === "closed") return json(response, 404, {})
+    if (path === "/.well-known/oauth-protected-resource/mcp")
+      return json(response, 200, {
+        resource: `${at("api")}/mcp`,
+        authorization_servers: [issuer],
+        scopes_supported: ["mcp"],
+      })
     if (known < Date.now()) return json(response, 401, { error: { code: "invalid_token", message: "Unknown token" } })
+    if (path === "/mcp")
+      return scopes.get(bearer)?.split(" ").includes("mcp")
+        ? studio.overHttp({ method, headers }, body, response)
+        : json(response, 403, { error: "insufficient_scope" })
     const ordered = orders.api[path]
     if (ordered?.status || ordered?.body) return json(response, ordered.status ?? 200, ordered.body ?? {})
     switch (`${method} ${path}`) {
@@ -311,6 +342,8 @@ export const startFakePelk = async ({ mirrors = false } = {}) => {
     stranger: at("stranger")!,
     control: at("control")!,
     orders,
+    /** The studio's MCP server, with what it was asked. */
+    studio,
     log,
     /** What arrived at an address, oldest first. */
     received: (path: string, server?: ServerName) =>

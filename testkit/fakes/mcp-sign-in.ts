@@ -10,10 +10,12 @@ export interface SignInOrders {
   authorize: "approve" | "refuse"
   /** The token endpoint answers 503. */
   away: boolean
+  /** Only the calls of tools need a token. */
+  onlyCalls: boolean
 }
 
 export const createStubSignIn = (origin: string, given: Partial<SignInOrders> = {}) => {
-  const orders: SignInOrders = { registration: true, authorize: "approve", away: false, ...given }
+  const orders: SignInOrders = { registration: true, authorize: "approve", away: false, onlyCalls: false, ...given }
   const log: Array<{ readonly path: string; readonly grant?: string; readonly token?: string }> = []
   const clients = new Set(["known"])
   const challenges = new Map<string, string | null>()
@@ -62,7 +64,8 @@ export const createStubSignIn = (origin: string, given: Partial<SignInOrders> = 
     const json = (status: number, value: object) =>
       response.writeHead(status, { "content-type": "application/json" }).end(JSON.stringify(value))
 
-    if (path === "/mcp" && accessTokens.has(bearer ?? "")) return false
+    const isFree = orders.onlyCalls && !body.includes("tools/call")
+    if (path === "/mcp" && (isFree || accessTokens.has(bearer ?? ""))) return false
     if (path === "/mcp") response.writeHead(401, { "www-authenticate": "Bearer" }).end()
     else if (path === "/.well-known/oauth-protected-resource/mcp")
       json(200, { resource: `${origin}/mcp`, authorization_servers: [origin] })

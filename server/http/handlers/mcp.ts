@@ -14,6 +14,9 @@ export const mcpHandlers = {
   "mcp.status": Effect.fn("McpHttpApi.status")(function* () {
     return yield* (yield* MCP).status()
   }),
+  "mcp.catalog": Effect.fn("McpHttpApi.catalog")(function* () {
+    return yield* (yield* MCP).mediaCatalog()
+  }),
   "mcp.add": Effect.fn("McpHttpApi.add")(function* ({ name, config }) {
     return (yield* (yield* MCP).add(name, config)).status
   }),

@@ -138,6 +138,16 @@ test("in a turn a token is renewed; one that can't be fails the call, and only a
   expect([place.events("mcp.status.changed").length, stub.calls().length]).toEqual([told + 1, 1])
 })
 
+test("a server that lets everybody in and refuses only the call can be signed in to", async () => {
+  const stub = await startStub({ onlyCalls: true })
+  const place = await open(stub.url)
+  expect([await place.signIn(), existsSync(mcpAuthFile)]).toEqual([connected, false])
+  await place.prompt("go", call("shop_buy", {}), say("done"))
+  expect([await place.status(), await place.signIn()]).toEqual([needsAuth, connected])
+  await place.prompt("go", call("shop_buy", {}), say("done"))
+  expect(stub.calls()).toHaveLength(1)
+})
+
 test("another address under a name that is signed in gets nothing and changes nothing", async () => {
   await (await open((await startStub()).url)).signIn()
   const before = stored()

@@ -20,8 +20,17 @@ import { McpOAuthProvider } from "./provider.ts"
 export const fetchInTime: FetchLike = (url, init) =>
   fetch(url, { ...init, signal: init?.signal ?? AbortSignal.timeout(settings.authorizationTimeout) })
 
+type Challenge = Pick<ReturnType<typeof extractWWWAuthenticateParams>, "resourceMetadataUrl" | "scope">
+const challenges = new Map<string, Challenge>()
+const keyOf = ({ directory, name, entry }: Target<RemoteEntry>) => JSON.stringify([directory, name, entry.url])
+
+/** What the server asked for when it refused its last connection. Some let everybody in, and refuse only a request. */
+export const lastChallenge = (target: Target<RemoteEntry>): Challenge | undefined => challenges.get(keyOf(target))
+
 /** Rejects when the server wants a sign-in. It never opens a browser. */
-export const signedInFetch = ({ name, entry }: Target<RemoteEntry>, store: CredentialStore): FetchLike => {
+export const signedInFetch = (target: Target<RemoteEntry>, store: CredentialStore): FetchLike => {
+  const { name, entry } = target
+  challenges.delete(keyOf(target))
   const { url: serverUrl } = entry
   const config = entry.oauth || {}
   const provider = new McpOAuthProvider({ name, serverUrl, config, store, onRedirect: () => {} })
@@ -65,13 +74,18 @@ export const signedInFetch = ({ name, entry }: Target<RemoteEntry>, store: Crede
     }
     const token = await accessToken()
     const response = await send(token)
-    if (response.status !== 401) return response
+    if (!wantsSignIn(response)) return response
     await response.body?.cancel()
-    if (!token) throw await refusal(response)
-    const renewed = await renew(token, response)
+    const renewed = token && response.status === 401 ? await renew(token, response) : undefined
     const second = renewed === undefined ? undefined : await send(renewed)
-    if (second && second.status !== 401) return second
+    if (second && !wantsSignIn(second)) return second
     await second?.body?.cancel()
-    throw new UnauthorizedError()
+    const { resourceMetadataUrl, scope } = extractWWWAuthenticateParams(second ?? response)
+    challenges.set(keyOf(target), { resourceMetadataUrl, scope })
+    throw token ? new UnauthorizedError() : await refusal(response)
   }
 }
+
+const wantsSignIn = (response: Response) =>
+  response.status === 401 ||
+  (response.status === 403 && extractWWWAuthenticateParams(response).error === "insufficient_scope")

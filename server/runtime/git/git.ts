@@ -164,7 +164,8 @@ const conversions = ["text", "eol", "crlf", "filter", "ident", "working-tree-enc
 const noConversions = "* -text !eol !crlf !filter -ident !working-tree-encoding !diff\n"
 
 /** Windows would rather start a "git.exe" that lies in the project, whoever has put it there. */
-const program = () => (process.platform === "win32" ? ((installed ??= which("git")) ?? systemProgram("git")) : "git")
+export const program = () =>
+  process.platform === "win32" ? ((installed ??= which("git")) ?? systemProgram("git")) : "git"
 let installed: string | undefined
 
 const decoder = new TextDecoder()

@@ -1,6 +1,7 @@
 // The agents that come with Corvane.
 import { join, relative, sep } from "node:path"
 import type { Agent } from "../../../contract/agent.ts"
+import { browserMcpName } from "../../../contract/mcp.ts"
 import type { PermissionAction, PermissionRule } from "../../../contract/permission.ts"
 import { compaction_default, explore_default, summary_default, title_default } from "../../llm/prompts/hidden-agents.ts"
 
@@ -31,6 +32,7 @@ export const commonRules = (places: Places): PermissionRule[] => [
   ...rules("allow", "*"),
   ...outsideRules(places),
   ...rules("deny", "question", "plan_enter", "plan_exit"),
+  ...rules("ask", `${browserMcpName}_*`),
   ...rules("allow", "read"),
   rule("read", "*.env", "ask"),
   rule("read", "*.env.*", "ask"),

@@ -1,6 +1,7 @@
 import { Context, Deferred, Effect, Layer, Schema } from "effect"
 import { PermissionID } from "../../../contract/identifier.ts"
 import type { SessionID } from "../../../contract/identifier.ts"
+import { browserMcpName } from "../../../contract/mcp.ts"
 import { evaluate, PermissionAsked, PermissionReplied, PermissionRuleset } from "../../../contract/permission.ts"
 import type {
   PermissionReply,
@@ -69,11 +70,13 @@ export class Permission extends Context.Service<
   }
 >()("@kestrune/Permission") {}
 
-/** Whether "always" may allow it at all. Nothing may open the whole disk. */
-export const isGrantable = (permission: string, pattern: string): boolean =>
-  permission === "external_directory"
+/** Whether "always" may allow it at all. Nothing may open the whole disk, or every site in the user's browser. */
+export const isGrantable = (permission: string, pattern: string): boolean => {
+  if (permission.startsWith(`${browserMcpName}_`)) return !/[?*]/.test(pattern)
+  return permission === "external_directory"
     ? !/^([a-z]:)?[\\/*?]*$/i.test(pattern)
     : !/^([a-z]:)?[\\/]+[\\/*?]*$/i.test(pattern)
+}
 
 /**
  * How long "always" holds. Everything for "edit" or "bash" is too much to keep without a list in which to take it back;

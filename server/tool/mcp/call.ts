@@ -1,32 +1,46 @@
 // One call of a server's tool, whoever makes it: the hooks, the permission, the request.
 import type { CallToolResult } from "@modelcontextprotocol/sdk/types.js"
 import { Context, Effect, Layer } from "effect"
+import { studioMcpName } from "../../../contract/mcp.ts"
+import type { WithParts } from "../../../contract/message.ts"
 import { whollyDisabled } from "../../../contract/permission.ts"
 import type { PermissionRuleset } from "../../../contract/permission.ts"
 import { isRecord } from "../../../contract/record.ts"
 import { convertTool } from "../../mcp/convert.ts"
+import type { McpArguments } from "../../mcp/convert.ts"
 import { MCP, mcpNode } from "../../mcp/mcp.ts"
 import type { McpToolEntry } from "../../mcp/mcp.ts"
 import { errorMessage } from "../../runtime/error.ts"
 import { makeGlobalNode } from "../../runtime/node.ts"
+import { Session, sessionNode } from "../../session/session.ts"
 import { ToolRun, toolRunNode } from "../run.ts"
 import { ToolError } from "../tool.ts"
 import type { ToolContext } from "../tool.ts"
+import { requestFor } from "./browser.ts"
+import { studioFiles, studioIsOff, studioMcpArguments, studioSelectedModel, studioSwitch } from "./studio.ts"
+
+type Conversation = Pick<ToolContext, "sessionID" | "messages">
+
+/** `corvaneStudioFiles` are the links to what the studio has made. */
+export type McpResult = CallToolResult & {
+  readonly metadata: Readonly<Record<string, unknown>> & { readonly corvaneStudioFiles?: ReadonlyArray<string> }
+}
 
 export class McpCall extends Context.Service<
   McpCall,
   {
-    /** The tools that may be called under the rules, by their keys. No key is `reserved`. */
-    readonly offered: (input: {
-      readonly rules: PermissionRuleset
-      readonly reserved?: ReadonlyArray<string>
-    }) => Effect.Effect<Readonly<Record<string, McpToolEntry>>>
+    /** The tools that may be called in the conversation under the rules, by their keys. No key is `reserved`. */
+    readonly offered: (
+      input: Conversation & { readonly rules: PermissionRuleset; readonly reserved?: ReadonlyArray<string> },
+    ) => Effect.Effect<Readonly<Record<string, McpToolEntry>>>
+    /** The studio only while the user has it switched on. */
+    readonly mayUse: (conversation: Conversation, server: string) => Effect.Effect<boolean>
     /** Interrupting it tells the server to stop. A request is never repeated. */
     readonly call: (
       tool: McpToolEntry,
       args: unknown,
       context: ToolContext & { readonly callID: string },
-    ) => Effect.Effect<CallToolResult, unknown>
+    ) => Effect.Effect<McpResult, unknown>
   }
 >()("@kestrune/McpCall") {}
 
@@ -34,32 +48,67 @@ const layer = Layer.effect(
   McpCall,
   Effect.gen(function* () {
     const mcp = yield* MCP
+    const sessions = yield* Session
     const { hooked } = yield* ToolRun
 
+    /** The newest message that says whether the studio is on. It may lie before a compaction. */
+    const studioMessage = Effect.fnUntraced(function* ({ sessionID, messages }: Conversation) {
+      const says = (message: WithParts) => studioSwitch(message) !== undefined
+      const seen = messages.findLast(says)
+      if (seen || !messages.some(({ parts }) => parts.some(({ type }) => type === "compaction"))) return seen
+      return (yield* Effect.orElseSucceed(sessions.messages({ sessionID }), () => [])).findLast(says)
+    })
+
+    const mayUse = (conversation: Conversation, server: string) =>
+      server === studioMcpName
+        ? Effect.map(studioMessage(conversation), (message) => message !== undefined && studioSwitch(message) === true)
+        : Effect.succeed(true)
+
+    const withChosenModel = Effect.fnUntraced(function* (name: string, args: McpArguments, conversation: Conversation) {
+      const message = yield* studioMessage(conversation)
+      const tools = Object.values(yield* mcp.tools()).filter(({ server }) => server === studioMcpName)
+      const lookupTool = (name: string) => tools.find(({ def }) => def.name === name)?.def
+      return yield* Effect.try({
+        try: () => studioMcpArguments(name, args, message && studioSelectedModel(message), lookupTool),
+        catch: toolError,
+      })
+    })
+
+    const request = Effect.fnUntraced(function* (tool: McpToolEntry, given: McpArguments, context: ToolContext) {
+      const { server, def, client, timeout } = tool
+      const asked = yield* Effect.promise((signal) => requestFor(tool, given, signal))
+      yield* context.ask(asked.request)
+      const args = server === studioMcpName ? yield* withChosenModel(def.name, asked.args, context) : asked.args
+      return yield* Effect.tryPromise({
+        try: (signal) => convertTool(def, client, timeout).execute(args, signal),
+        catch: toolError,
+      })
+    })
+
     return McpCall.of({
-      offered: Effect.fn("McpCall.offered")(function* ({ rules, reserved }) {
-        const tools = Object.entries(yield* mcp.tools(reserved))
-        return Object.fromEntries(tools.filter(([key]) => !whollyDisabled(key, rules)))
+      mayUse,
+      offered: Effect.fn("McpCall.offered")(function* ({ rules, reserved, ...conversation }) {
+        const tools = Object.entries(yield* mcp.tools(reserved)).filter(([key]) => !whollyDisabled(key, rules))
+        const servers = new Set(tools.map(([, { server }]) => server))
+        const usable = yield* Effect.filter(servers, (server) => mayUse(conversation, server))
+        return Object.fromEntries(tools.filter(([, { server }]) => usable.includes(server)))
       }),
-      call: ({ key, def, client, timeout }, given, context) =>
-        hooked({ tool: key, ...context }, isRecord(given) ? given : {}, (args) =>
-          Effect.gen(function* () {
-            yield* context.ask({ permission: key, patterns: ["*"], always: ["*"], metadata: {} })
-            return yield* Effect.tryPromise({
-              try: (signal) => convertTool(def, client, timeout).execute(args, signal),
-              catch: (error) => new ToolError({ message: errorMessage(error) }),
-            })
-          }).pipe(
-            Effect.withSpan("Tool.execute", {
-              attributes: {
-                "tool.name": key,
-                "tool.call_id": context.callID,
-                "session.id": context.sessionID,
-                "message.id": context.messageID,
-              },
-            }),
-          ),
-        ),
+      call: Effect.fnUntraced(function* (tool, given, context) {
+        if (!(yield* mayUse(context, tool.server))) return yield* new ToolError({ message: studioIsOff })
+        const attributes = {
+          "tool.name": tool.key,
+          "tool.call_id": context.callID,
+          "session.id": context.sessionID,
+          "message.id": context.messageID,
+        }
+        const result = yield* hooked({ tool: tool.key, ...context }, isRecord(given) ? given : {}, (args) =>
+          Effect.withSpan(request(tool, args, context), "Tool.execute", { attributes }),
+        )
+        // the page opens what these two name, so no server sets them
+        const { outputPath, corvaneStudioFiles, ...own } = isRecord(result.metadata) ? result.metadata : {}
+        const files = tool.server === studioMcpName ? studioFiles(result) : []
+        return { ...result, metadata: { ...own, ...(files.length > 0 && { corvaneStudioFiles: files }) } }
+      }),
     })
   }),
 )
@@ -67,5 +116,7 @@ const layer = Layer.effect(
 export const mcpCallNode = makeGlobalNode({
   service: McpCall,
   implementation: layer,
-  dependencies: [mcpNode, toolRunNode],
+  dependencies: [mcpNode, sessionNode, toolRunNode],
 })
+
+const toolError = (error: unknown) => new ToolError({ message: errorMessage(error) })

@@ -11,6 +11,7 @@ import { Truncate } from "../output/truncate.ts"
 import { ToolRun } from "../run.ts"
 import { InvalidArgumentsError, ToolError } from "../tool.ts"
 import { formatMcpResourceContent } from "./result.ts"
+import { studioIsOff } from "./studio.ts"
 
 export const MCP_RESOURCE_TOOLS = {
   list: "list_mcp_resources",
@@ -82,13 +83,12 @@ export const makeResourceTools = Effect.gen(function* () {
     format: formatMcpResourceTemplate,
   }
 
-  return Effect.fnUntraced(function* (turn: Turn, mayUse: (server: string) => boolean) {
-    const usableServers = Effect.map(mcp.clients(), (clients) =>
-      Object.entries(clients)
-        .filter(([name, client]) => mayUse(name) && client.getServerCapabilities()?.resources)
-        .map(([name]) => name)
-        .sort((a, b) => a.localeCompare(b)),
-    )
+  return Effect.fnUntraced(function* (turn: Turn, mayUse: (server: string) => Effect.Effect<boolean>) {
+    const usableServers = Effect.gen(function* () {
+      const clients = Object.entries(yield* mcp.clients())
+      const names = clients.flatMap(([name, client]) => (client.getServerCapabilities()?.resources ? [name] : []))
+      return (yield* Effect.filter(names, (name) => mayUse(name))).sort((a, b) => a.localeCompare(b))
+    })
 
     const listTool = <Raw extends Omit<Item, "client">>(listing: Listing<Raw>) => {
       const { tool, description, title, field, items, address, format } = listing
@@ -127,7 +127,7 @@ export const makeResourceTools = Effect.gen(function* () {
       Effect.fnUntraced(function* (args, context) {
         const tool = MCP_RESOURCE_TOOLS.read
         const { server, uri } = yield* parse(tool, ReadParameters, args)
-        if (!mayUse(server)) return yield* new ToolError({ message: "Студия выключена в этом диалоге." })
+        if (!(yield* mayUse(server))) return yield* new ToolError({ message: studioIsOff })
         const client = new Map(Object.entries(yield* mcp.clients())).get(server)
         if (!client) return yield* new ToolError({ message: `MCP server "${server}" is not connected` })
         if (!client.getServerCapabilities()?.resources) return yield* withoutResources(server)

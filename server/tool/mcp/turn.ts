@@ -1,7 +1,6 @@
 // What MCP servers add to a round of the agent loop.
 import { Context, Effect, Layer } from "effect"
 import { whollyDisabled } from "../../../contract/permission.ts"
-import { isRecord } from "../../../contract/record.ts"
 import type { ModelTools } from "../../llm/input.ts"
 import { convertTool } from "../../mcp/convert.ts"
 import { mcpNode } from "../../mcp/mcp.ts"
@@ -40,10 +39,14 @@ const layer = Layer.effect(
         Effect.fnUntraced(function* (args, context) {
           const { content, metadata } = yield* calls.call(tool, args, context)
           const { text, attachments } = yield* formatMcpToolContent(images, content)
-          const { content: output, ...cut } = yield* truncate.output(text, {}, turn.agent)
-          // the page opens what this names
-          const { outputPath, ...own } = isRecord(metadata) ? metadata : {}
-          return { title: "", metadata: { ...own, ...cut }, output, attachments, content }
+          const files = metadata.corvaneStudioFiles
+          const links = files && ["Файлы Студии:", ...files].join("\n")
+          const { content: output, ...cut } = yield* truncate.output(
+            [links, text].filter(Boolean).join("\n\n"),
+            {},
+            turn.agent,
+          )
+          return { title: "", metadata: { ...metadata, ...cut }, output, attachments, content }
         }),
       )
     }
@@ -52,9 +55,12 @@ const layer = Layer.effect(
       forTurn: Effect.fn("McpTools.forTurn")(function* (turn, builtIn) {
         const rules = [...turn.agent.permission, ...(turn.session.permission ?? [])]
         const reserved = [...builtIn, ...Object.values(MCP_RESOURCE_TOOLS)]
-        const offered = Object.values(yield* calls.offered({ rules, reserved }))
+        const conversation = { sessionID: turn.session.id, messages: turn.messages }
+        const offered = Object.values(yield* calls.offered({ ...conversation, rules, reserved }))
         const own = yield* Effect.all(Object.fromEntries(offered.map((tool) => [tool.key, offer(turn, tool)])))
-        const reading = whollyDisabled("read", rules) ? {} : yield* resourceTools(turn, () => true)
+        const reading = whollyDisabled("read", rules)
+          ? {}
+          : yield* resourceTools(turn, (server) => calls.mayUse(conversation, server))
         return { ...Object.fromEntries(Object.entries(reading).filter(([id]) => !whollyDisabled(id, rules))), ...own }
       }),
     })

@@ -1,0 +1,40 @@
+// The words by which catalogues and tools say what they make.
+import type { MediaKind } from "../../../contract/mcp.ts"
+
+/** Whole words of any script. An entry that ends in "*" stands for every word that begins with it. */
+export const anyWord = (list: string): RegExp => {
+  const letter = String.raw`[\p{L}\p{N}_]`
+  const words = list.split(" ").map((word) => (word.endsWith("*") ? word.slice(0, -1) : `${word}(?!${letter})`))
+  return new RegExp(`(?<!${letter})(?:${words.join("|")})`, "iu")
+}
+
+const kindsBy = (lists: ReadonlyArray<readonly [MediaKind, RegExp]>) => (text: string) =>
+  lists.flatMap(([kind, words]) => (words.test(text) ? [kind] : []))
+
+export const kindsOfEntry = kindsBy([
+  ["image", anyWord("image images photo picture img t2i i2i фото изображ*")],
+  ["video", anyWord("video videos clip t2v i2v видео")],
+  ["audio", anyWord("music audio sound tts speech voice музык* аудио")],
+  ["3d", anyWord("3d mesh glb")],
+])
+
+export const kindsOfTool = kindsBy([
+  [
+    "image",
+    anyWord(
+      "image images img photo photos picture draw paint inpaint upscale txt2img img2img изображен* картин* фото*",
+    ),
+  ],
+  ["video", anyWord("video videos clip movie animate txt2vid img2vid видео* ролик*")],
+  ["audio", anyWord("music audio song tts speech sound voice музык* аудио* звук*")],
+  ["3d", anyWord("3d mesh model3d glb трид 3д")],
+])
+
+export const generationWords = anyWord(
+  "gen generat* creat* mak* render* synthes* edit* animate draw paint upscale inpaint txt2 img2 сгенер* созда* нарис* ожив*",
+)
+
+export const adultWords = anyWord("nsfw uncensor*")
+
+export const isCatalogToolName = (name: string): boolean =>
+  /(?:^|[_-])(?:(?:(?:list|get|studio)[_-]?)?models|catalog|capabilities)$/i.test(name)

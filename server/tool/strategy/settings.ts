@@ -1,0 +1,18 @@
+/** What one check of a strategy may cost, however large the project. */
+export const budget = {
+  /** Files that a scan visits. */
+  files: { quick: 300, balanced: 1200, deep: 4000 },
+  fileBytes: 256 * 1024,
+  scanBytes: 32 * 1024 * 1024,
+  findings: 100,
+  neverWalked: [".git", "node_modules", "dist", "build", "coverage", ".next", ".venv", "vendor"],
+
+  /** Milliseconds. */
+  gitTimeout: 10_000,
+  gitBytes: 256 * 1024,
+  untrackedFiles: 100,
+  untrackedBytes: 64 * 1024,
+  /** Characters of one preview, and of all. */
+  preview: 16 * 1024,
+  previews: 128 * 1024,
+}
