@@ -2,7 +2,8 @@ import { defineConfig } from "rolldown"
 
 export default defineConfig({
   input: {
-    server: "server/main.ts", cli: "server/cli.ts",
+    server: "server/main.ts",
+    cli: "server/cli.ts",
     sidecar: "desktop/host/sidecar.ts",
     main: "desktop/main/main.ts",
     "script-process": "server/codemode/script-process.ts",
