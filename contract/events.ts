@@ -9,9 +9,11 @@ import { permissionEvents } from "./permission.ts"
 import { ProjectUpdated } from "./project.ts"
 import { ConnectionUpdated } from "./provider-auth.ts"
 import { providerEvents } from "./provider.ts"
+import { ptyEvents } from "./pty.ts"
 import { questionEvents } from "./question.ts"
 import { sessionEvents } from "./session.ts"
 import { TodoUpdated } from "./todo.ts"
+import { tuiEvents } from "./tui.ts"
 import { VcsBranchUpdated } from "./vcs.ts"
 import { ReferenceUpdated } from "./reference.ts"
 import { workspaceEvents } from "./workspace.ts"
@@ -30,6 +32,7 @@ const features = inventory(
   FileEdited,
   FileWatcherUpdated,
   ReferenceUpdated,
+  ...ptyEvents,
 )
 const server = inventory(ServerConnected, ServerHeartbeat, GlobalDisposed)
 
@@ -43,6 +46,7 @@ export const Latest = latest([
   ...permissionEvents,
   ...questionEvents,
   ...providerEvents,
+  ...tuiEvents,
   InstallationUpdated,
   ProjectUpdated,
   TodoUpdated,

@@ -7,9 +7,11 @@ import { instanceOperations } from "./operations/instance.ts"
 import { mcpOperations } from "./operations/mcp.ts"
 import { projectOperations } from "./operations/project.ts"
 import { providerOperations } from "./operations/provider.ts"
+import { ptyOperations } from "./operations/pty.ts"
 import { sessionOperations } from "./operations/session.ts"
 import { referenceOperations } from "./operations/reference.ts"
 import { worktreeOperations } from "./operations/worktree.ts"
+import { tuiOperations } from "./operations/tui.ts"
 
 export const operations = {
   ...askingOperations,
@@ -20,7 +22,9 @@ export const operations = {
   ...mcpOperations,
   ...projectOperations,
   ...providerOperations,
+  ...ptyOperations,
   ...sessionOperations,
   ...referenceOperations,
   ...worktreeOperations,
+  ...tuiOperations,
 } as const

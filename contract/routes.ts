@@ -9,6 +9,8 @@ export interface Route {
   readonly query?: ReadonlyArray<string>
   /** The field that is the whole body. */
   readonly body?: string
+  /** It becomes a WebSocket, whose client can send no headers. */
+  readonly socket?: true
 }
 
 /** These concern the whole server. */
@@ -104,7 +106,7 @@ export const instanceRoutes = {
   "pty.update": { method: "PUT", path: "/pty/:ptyID" },
   "pty.remove": { method: "DELETE", path: "/pty/:ptyID" },
   "pty.connectToken": { method: "POST", path: "/pty/:ptyID/connect-token" },
-  "pty.connect": { method: "GET", path: "/pty/:ptyID/connect" },
+  "pty.connect": { method: "GET", path: "/pty/:ptyID/connect", query: ["cursor", "ticket"], socket: true },
   "tui.appendPrompt": { method: "POST", path: "/tui/append-prompt" },
   "tui.openHelp": { method: "POST", path: "/tui/open-help" },
   "tui.openSessions": { method: "POST", path: "/tui/open-sessions" },
@@ -117,7 +119,7 @@ export const instanceRoutes = {
   "tui.publish": { method: "POST", path: "/tui/publish" },
   "tui.selectSession": { method: "POST", path: "/tui/select-session" },
   "tui.controlNext": { method: "GET", path: "/tui/control/next" },
-  "tui.controlResponse": { method: "POST", path: "/tui/control/response" },
+  "tui.controlResponse": { method: "POST", path: "/tui/control/response", body: "body" },
   "experimental.console.get": { method: "GET", path: "/experimental/console" },
   "experimental.console.orgs": { method: "GET", path: "/experimental/console/orgs" },
   "experimental.console.switch": { method: "POST", path: "/experimental/console/switch" },
@@ -152,6 +154,13 @@ export const secondRoutes = {
   "v2.fs.read": { method: "GET", path: "/api/fs/read/:path*" },
   "v2.fs.list": { method: "GET", path: "/api/fs/list", query: ["path"] },
   "v2.fs.find": { method: "GET", path: "/api/fs/find", query: ["query", "type", "limit"] },
+  "v2.pty.list": { method: "GET", path: "/api/pty" },
+  "v2.pty.create": { method: "POST", path: "/api/pty" },
+  "v2.pty.get": { method: "GET", path: "/api/pty/:ptyID" },
+  "v2.pty.update": { method: "PUT", path: "/api/pty/:ptyID" },
+  "v2.pty.remove": { method: "DELETE", path: "/api/pty/:ptyID" },
+  "v2.pty.connectToken": { method: "POST", path: "/api/pty/:ptyID/connect-token" },
+  "v2.pty.connect": { method: "GET", path: "/api/pty/:ptyID/connect", query: ["cursor", "ticket"], socket: true },
   "v2.reference.list": { method: "GET", path: "/api/reference" },
   "v2.session.list": { method: "GET", path: "/api/session", query: ["limit", "order", "search", "cursor"] },
 } as const satisfies Record<string, Route>

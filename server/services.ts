@@ -34,6 +34,8 @@ import { databaseNode } from "./runtime/store/database.ts"
 import { eventBridgeNode } from "./runtime/store/event-bridge.ts"
 import { storageNode } from "./runtime/store/storage.ts"
 import { fsUtilNode } from "./runtime/system/file-system.ts"
+import { ptyNode } from "./runtime/terminal/pty.ts"
+import { ptyTicketNode } from "./runtime/terminal/tickets.ts"
 import { agentNode } from "./session/agent/agent.ts"
 import { instructionNode } from "./session/agent/instruction.ts"
 import { permissionSavedNode } from "./session/asking/permission-saved.ts"
@@ -118,6 +120,8 @@ export const application = group([
   projectNode,
   projectV2Node,
   vcsNode,
+  ptyNode,
+  ptyTicketNode,
   // workspace
   workspaceNode,
   // worktree
@@ -142,7 +146,6 @@ export const locationGroup = group([
   // internal plug-ins
   // project copy (global)
   // reference refresh
-  // terminals
   // skill
   // system context registry
   // built-in system context

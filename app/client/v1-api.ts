@@ -259,15 +259,15 @@ export const createV1Api = ({ current, legacy, builtinSidecar, directory: own }:
         return located(expect(data, "Failed to create terminal") as Terminal, location)
       },
       get: async ({ ptyID, location }) => {
-        const { data } = await at(location).pty.get({ ptyID })
+        const { data } = await at(location).pty.get({ ptyID: id(ptyID) })
         return located(expect(data, `Terminal not found: ${ptyID}`) as Terminal, location)
       },
       update: async ({ ptyID, title, size, location }) => {
-        const { data } = await at(location).pty.update({ ptyID, title, size })
+        const { data } = await at(location).pty.update({ ptyID: id(ptyID), title, size })
         return located(expect(data, `Terminal not found: ${ptyID}`) as Terminal, location)
       },
       remove: async ({ ptyID, location }) => {
-        await at(location).pty.remove({ ptyID })
+        await at(location).pty.remove({ ptyID: id(ptyID) })
       },
     },
     permission: {

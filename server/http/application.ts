@@ -1,10 +1,12 @@
 // The way of a request through the server, from its first header to the last byte of the answer.
-import { Cause, Context, Deferred, Effect, Fiber } from "effect"
+import { Cause, Deferred, Effect, Fiber } from "effect"
 import { HttpServerRequest, HttpServerResponse } from "effect/http"
 import type { SessionID } from "../../contract/identifier.ts"
 import { globalRoutes } from "../../contract/routes.ts"
 import { AfterAnswer, CurrentInstance, CurrentWorkspace } from "../runtime/project/instance.ts"
 import { InstanceStore } from "../runtime/project/instance-store.ts"
+import { resolve } from "../runtime/system/path.ts"
+import { PtyTicket } from "../runtime/terminal/tickets.ts"
 import { Session } from "../session/session.ts"
 import { compress } from "./compression.ts"
 import { openApi } from "./document.ts"
@@ -15,12 +17,9 @@ import type { HandlerServices } from "./handler.ts"
 import { planRequest } from "./location.ts"
 import { matchRoute, readFields } from "./match.ts"
 import type { Match } from "./match.ts"
-import { authorization, isForeign, isPageOrigin, refusal } from "./security.ts"
+import { authorization, CorsConfig, isAllowedOrigin, isForeign, isPageOrigin, refusal } from "./security.ts"
 import type { ListenerSecurity, ListenOptions } from "./security.ts"
 import { preflightAge } from "./settings.ts"
-
-/** The origins that may call besides our own pages. */
-export const CorsConfig = Context.Reference<ReadonlyArray<string>>("@kestrune/CorsConfig", { defaultValue: () => [] })
 
 type Response = HttpServerResponse.HttpServerResponse
 type Request = HttpServerRequest.HttpServerRequest
@@ -38,10 +37,13 @@ export const createRoutes = (options: ListenOptions, security: ListenerSecurity)
     if (method === "OPTIONS") return preflight(headers)
 
     const match = matchRoute(method === "HEAD" ? "GET" : method, url.pathname)
-    const isSocket = match?.operation === "pty.connect"
+    const isSocket = match?.route.socket === true
+    // browsers open sockets to every address, and ask nobody first
+    if (isSocket && !isAllowedOrigin(headers, options.cors)) return HttpServerResponse.empty({ status: 403 })
     const token = isSocket || !match ? url.searchParams.get("auth_token") : null
-    if (isSocket && url.searchParams.has("ticket")) return yield* forbidden("Invalid PTY connect ticket")
-    if (!mayEnter(headers, token)) return HttpServerResponse.empty({ status: 401 })
+    if (isSocket && url.searchParams.has("ticket")) {
+      if (!(yield* hasValidTicket(match, request, url))) return HttpServerResponse.empty({ status: 403 })
+    } else if (!mayEnter(headers, token)) return HttpServerResponse.empty({ status: 401 })
     if (url.pathname === "/doc" && method === "GET") return HttpServerResponse.jsonUnsafe(openApi())
     if (!match) return HttpServerResponse.empty({ status: 404 })
     if (!isBuilt(match.operation)) return yield* notBuilt(match.operation)
@@ -67,6 +69,15 @@ export const createRoutes = (options: ListenOptions, security: ListenerSecurity)
   }).pipe(Effect.provideService(CorsConfig, options.cors ?? []))
 }
 
+/** Looks before any folder starts. The handler uses the ticket up. */
+const hasValidTicket = Effect.fnUntraced(function* ({ params }: Match, { headers }: Request, url: URL) {
+  const plan = planRequest({ url, headers })
+  if (plan.type !== "Local" || !params.ptyID) return false
+  const directory = yield* Effect.orElseSucceed(Effect.try(() => resolve(plan.directory)), () => plan.directory)
+  const scope = { ptyID: params.ptyID, directory, workspaceID: plan.workspaceID }
+  return (yield* PtyTicket).isValid(url.searchParams.getAll("ticket").at(-1)!, scope)
+})
+
 /** Binds the request to its directory, or to that of the session in its path. */
 const inInstance = Effect.fnUntraced(function* (match: Match, request: Request, url: URL) {
   const sessions = yield* Session
@@ -90,6 +101,9 @@ const inInstance = Effect.fnUntraced(function* (match: Match, request: Request, 
 const holdsNothing: ReadonlySet<string> = new Set([
   // for as long as a page is there, or the user in the browser: no folder can wait for that
   "pty.connect",
+  "v2.pty.connect",
+  "tui.controlNext",
+  "provider.oauth.callback",
   "mcp.auth.authenticate",
   // these let a folder go, which may be the one that asks
   "worktree.remove",

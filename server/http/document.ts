@@ -26,7 +26,8 @@ const describe = (): object => {
     const description = descriptions[operation]
     const path = route.path.replace(/:(\w+)\*?/g, "{$1}")
     const inPath = Array.from(route.path.matchAll(/:(\w+)/g), ([, name]) => name!)
-    const place = operation in globalRoutes ? [] : ["directory", "workspace"]
+    const location = path.startsWith("/api/") ? ["location[directory]", "location[workspace]"] : ["directory", "workspace"]
+    const place = operation in globalRoutes ? [] : location
     const field = (name: string) => schemas[`${operation} ${name}`] ?? { type: "string" }
     const parameter = (where: string) => (name: string) => ({
       name,
@@ -50,6 +51,7 @@ const describe = (): object => {
     }
     ;(paths[path] ??= {})[route.method.toLowerCase()] = {
       operationId: operation,
+      ...(route.socket && { "x-websocket": true }),
       ...(description?.summary && { summary: description.summary }),
       ...(description?.description && { description: description.description }),
       parameters: [...inPath.map(parameter("path")), ...[...place, ...(route.query ?? [])].map(parameter("query"))],

@@ -22,7 +22,8 @@ export const badRequest = (kind: RequestPart, message: string) =>
 export const notFound = (message: string) => new RequestError({ answer: named(404, "NotFoundError", { message }) })
 export const invalidRequest = (message: string, place: { readonly kind?: string; readonly field?: string } = {}) =>
   new RequestError({ answer: tagged(400, "InvalidRequestError", { message, ...place }) })
-export const forbidden = (message: string) => new RequestError({ answer: tagged(403, "ForbiddenError", { message }) })
+export const forbidden = (message: string, tag = "ForbiddenError") => new RequestError({ answer: tagged(403, tag, { message }) })
+export const emptyAnswer = (status: number) => new RequestError({ answer: { status } })
 export const notBuilt = (operation: string) =>
   new RequestError({ answer: named(501, "NotBuiltError", { message: `Not built yet: ${operation}` }) })
 
@@ -46,6 +47,9 @@ const answers: Readonly<Record<string, (error: any) => ErrorAnswer | undefined>>
   "MCP.NotFoundError": ({ name }) =>
     tagged(404, "McpServerNotFoundError", { name, message: `MCP server not found: ${name}` }),
   "MCP.SignInError": ({ message }) => tagged(500, "UnknownError", { message }),
+  "Pty.NotFoundError": ({ ptyID }) =>
+    tagged(404, "PtyNotFoundError", { ptyID, message: `PTY session not found: ${ptyID}` }),
+  "Pty.StartError": ({ message }) => tagged(400, "InvalidRequestError", { message }),
   ProjectError: ({ message }) => tagged(400, "InvalidRequestError", { message }),
   PromptError: ({ cause, message }) =>
     known(cause) ?? (diskTrouble(cause) ? undefined : tagged(400, "InvalidRequestError", { message })),

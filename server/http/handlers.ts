@@ -9,9 +9,11 @@ import { instanceHandlers } from "./handlers/instance.ts"
 import { mcpHandlers } from "./handlers/mcp.ts"
 import { projectHandlers } from "./handlers/project.ts"
 import { providerHandlers } from "./handlers/provider.ts"
+import { ptyHandlers } from "./handlers/pty.ts"
 import { sessionHandlers } from "./handlers/session.ts"
 import { referenceHandlers } from "./handlers/reference.ts"
 import { worktreeHandlers } from "./handlers/worktree.ts"
+import { tuiHandlers } from "./handlers/tui.ts"
 
 /** What this server answers. Every other operation of the table gets 501 and its name. */
 export const handlers: Handlers = {
@@ -24,6 +26,8 @@ export const handlers: Handlers = {
   ...mcpHandlers,
   ...projectHandlers,
   ...fileHandlers,
+  ...ptyHandlers,
+  ...tuiHandlers,
   ...instanceHandlers,
   ...referenceHandlers,
   ...worktreeHandlers,

@@ -1,4 +1,5 @@
 // Who may speak to the server: credentials, and without a password the names and pages that a browser may come from.
+import { Context } from "effect"
 import { createHash, randomBytes, timingSafeEqual } from "node:crypto"
 import { pageOrigins } from "../../contract/origins.ts"
 
@@ -13,6 +14,9 @@ export interface ListenOptions {
   readonly mdns?: boolean
   readonly mdnsDomain?: string
 }
+
+/** The origins that may call besides our own pages. */
+export const CorsConfig = Context.Reference<ReadonlyArray<string>>("@kestrune/CorsConfig", { defaultValue: () => [] })
 
 export interface ListenerSecurity {
   /** What authentication reads its user name and password from. */

@@ -19,3 +19,5 @@ export const globalSessions = 100
 export const foundByDefault = 10
 /** How deep lists and records may lie inside each other in a request's body. */
 export const deepestBody = 100
+/** How long a terminal interface shows a toast that names no time, in milliseconds. */
+export const toastDuration = 5000

@@ -231,9 +231,9 @@ try {
   await ifBuilt(client.auth.remove({ providerID: "openai" }))
 
   // terminals
-  const terminal = (await ifBuilt(client.pty.create({ title: "Smoke" }))) as { readonly id: string } | undefined
-  await ifBuilt(client.pty.list())
-  if (terminal) await client.pty.remove({ ptyID: terminal.id })
+  const terminal = (await client.pty.create({ title: "Smoke" })).data
+  await client.pty.list()
+  await client.pty.remove({ ptyID: terminal.id })
 
   // a change of the settings ends the instance, and with it the stream of its events
   const first = await client.event.subscribe()

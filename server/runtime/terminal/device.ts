@@ -1,0 +1,175 @@
+// One pseudo-terminal of the system, with the program in it.
+import type { IPty } from "@lydell/node-pty"
+import { spawnSync } from "node:child_process"
+import { readdirSync, readFileSync, readSync, writeSync } from "node:fs"
+import type { Socket } from "node:net"
+import { StringDecoder } from "node:string_decoder"
+import { setTimeout as sleep } from "node:timers/promises"
+import { childEnvironment } from "../system/child-environment.ts"
+import { stopGroup } from "../system/process.ts"
+import { settings } from "./settings.ts"
+
+export interface DeviceOptions {
+  readonly command: string
+  readonly args: ReadonlyArray<string>
+  readonly cwd: string
+  readonly env: Readonly<Record<string, string>>
+  /** Whole characters, and all of them before `exited` comes true. */
+  readonly onData: (text: string) => void
+}
+
+export interface Device {
+  readonly pid: number
+  /** The exit code. */
+  readonly exited: Promise<number>
+  readonly write: (text: string) => void
+  readonly resize: (cols: number, rows: number) => void
+  /** While nobody reads, the program waits as soon as the system's buffer is full. */
+  readonly setReading: (reading: boolean) => void
+  /** Hangs up, and kills what is left after `grace` milliseconds; with 0 that is done before this returns. */
+  readonly stop: (grace?: number) => Promise<void>
+}
+
+/** What the library's terminals have outside Windows, beyond their declared type. */
+interface UnixPty extends IPty {
+  readonly fd: number
+  readonly ptsName: string
+  readonly _socket: Socket
+}
+
+/** A server that ends without closing its scopes leaves no terminal behind either. */
+const running = new Set<Device>()
+process.once("exit", () => {
+  for (const device of running) void device.stop(0)
+})
+
+export const openDevice = async ({ command, args, cwd, env, onData }: DeviceOptions): Promise<Device> => {
+  const { spawn } = await import("@lydell/node-pty")
+  const pty = spawn(command, [...args], { cwd, env: { ...env } })
+  const { write, stop } = process.platform === "win32" ? windowsEnds(pty, onData) : unixEnds(pty as UnixPty, onData)
+  const device: Device = {
+    pid: pty.pid,
+    exited: new Promise((resolve) =>
+      pty.onExit(({ exitCode, signal }) => {
+        running.delete(device)
+        resolve(signal ? 128 + signal : exitCode >>> 0)
+      }),
+    ),
+    write,
+    resize: (cols, rows) => {
+      try {
+        if (running.has(device)) pty.resize(cols, rows)
+      } catch {} // it has closed, and its exit is on the way
+    },
+    setReading: (reading) => (reading ? pty.resume() : pty.pause()),
+    stop: async (grace = settings.hangUpGrace) => {
+      // the number of a process that has ended may be somebody else's by now
+      if (running.has(device)) await stop(grace)
+    },
+  }
+  running.add(device)
+  return device
+}
+
+const windowsEnds = (pty: IPty, onData: DeviceOptions["onData"]) => {
+  pty.onData(onData)
+  return {
+    write: (text: string) => pty.write(text),
+    stop: async (grace: number) => {
+      await stopGroup(pty.pid, grace)
+      pty.kill()
+    },
+  }
+}
+
+const unixEnds = (pty: UnixPty, onData: DeviceOptions["onData"]) => {
+  readToTheEnd(pty, onData)
+  return { write: patientWriter(pty), stop: (grace: number) => endSession(pty, grace) }
+}
+
+/**
+ * The library closes the terminal when its program has ended, whatever is still unread: all of it while reading is
+ * paused, and else what goes beyond one read. So the rest is taken just before.
+ */
+const readToTheEnd = (pty: UnixPty, onData: DeviceOptions["onData"]) => {
+  const stream = pty._socket
+  const decoder = new StringDecoder()
+  const take = (bytes: Buffer) => {
+    const text = decoder.write(bytes)
+    if (text) onData(text)
+  }
+  stream.setEncoding("latin1") // the bytes as they are: a character may lie half in the stream and half in the rest
+  pty.onData((bytes) => take(Buffer.from(bytes, "latin1")))
+  const destroy = stream.destroy.bind(stream)
+  stream.destroy = (error) => {
+    if (stream.destroyed) return stream
+    while (stream.read() !== null); // what is read goes to the listeners too
+    const buffer = Buffer.alloc(settings.frame)
+    try {
+      for (let total = 0, size = 1; size > 0 && total < settings.lastOutput; total += size) {
+        size = readSync(pty.fd, buffer)
+        take(buffer.subarray(0, size))
+      }
+    } catch {} // nothing is left
+    return destroy(error)
+  }
+}
+
+/** The library's own writing stops the whole server for as long as the program doesn't take a long paste. */
+const patientWriter = ({ fd, _socket: stream }: UnixPty) => {
+  const waiting: Buffer[] = []
+  const offer = () => {
+    try {
+      while (waiting.length && !stream.destroyed) {
+        waiting[0] = waiting[0]!.subarray(writeSync(fd, waiting[0]!))
+        if (!waiting[0].length) waiting.shift()
+      }
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code === "EAGAIN") setTimeout(offer, settings.inputRetry)
+      else waiting.length = 0
+    }
+  }
+  return (text: string) => {
+    if (!stream.destroyed && waiting.push(Buffer.from(text)) === 1) offer()
+  }
+}
+
+/** An interactive shell gives each job a process group of its own. What they all share is the session. */
+const endSession = async (pty: UnixPty, grace: number) => {
+  const members = sessionMembers(pty)
+  signal(members, "SIGHUP")
+  signal(members, "SIGCONT") // or a stopped job would not hear of it
+  const end = Date.now() + grace
+  while (Date.now() < end && signal(members, 0)) await sleep(20)
+  // only Linux still knows the session when its leader has gone
+  signal(process.platform === "linux" ? sessionMembers(pty) : members, "SIGKILL")
+}
+
+const sessionMembers = ({ pid, ptsName }: UnixPty): number[] => {
+  if (process.platform !== "linux") {
+    const options = { encoding: "utf8", env: childEnvironment() } as const
+    const { stdout } = spawnSync("/bin/ps", ["-o", "pid=", "-t", ptsName.replace("/dev/", "")], options)
+    return [pid, ...(stdout?.match(/\d+/g) ?? []).map(Number)]
+  }
+  return readdirSync("/proc")
+    .map(Number)
+    .filter((other) => {
+      try {
+        const stat = other ? readFileSync(`/proc/${other}/stat`, "latin1") : ""
+        // behind the program's name: state, parent, group, session. A new child may not have its session yet.
+        return other === pid || stat.slice(stat.lastIndexOf(") ") + 2).split(" ")[3] === `${pid}`
+      } catch {
+        return false
+      }
+    })
+}
+
+/** Says whether any of them was still there. */
+const signal = (processes: ReadonlyArray<number>, name: NodeJS.Signals | 0): boolean =>
+  processes.filter((pid) => {
+    try {
+      return process.kill(pid, name)
+    } catch {
+      return false // it has ended, or belongs to somebody else, as after "sudo"
+    }
+  }).length > 0

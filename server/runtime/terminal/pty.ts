@@ -1,0 +1,219 @@
+import { Context, Effect, Layer, Schema } from "effect"
+import { statSync } from "node:fs"
+import { resolve } from "node:path"
+import { PtyID } from "../../../contract/identifier.ts"
+import { PtyCreated, PtyDeleted, PtyExited, PtyUpdated } from "../../../contract/pty.ts"
+import type { PtyCreateInput, PtyInfo, PtyUpdateInput } from "../../../contract/pty.ts"
+import { Plugin, pluginNode } from "../../plugin/plugin.ts"
+import { Config, configNode } from "../config/config.ts"
+import { errorMessage } from "../error.ts"
+import { makeGlobalNode } from "../node.ts"
+import { CurrentWorkspace, requireInstance } from "../project/instance.ts"
+import type { LocationRef } from "../project/instance.ts"
+import { EventV2Bridge, eventBridgeNode } from "../store/event-bridge.ts"
+import { childEnvironment } from "../system/child-environment.ts"
+import { Shell } from "../system/shell.ts"
+import { which } from "../system/which.ts"
+import { openDevice } from "./device.ts"
+import type { Device } from "./device.ts"
+import { createOutput } from "./output.ts"
+import { loginArguments } from "./shells.ts"
+
+export class PtyNotFoundError extends Schema.TaggedError<PtyNotFoundError>()("Pty.NotFoundError", { ptyID: PtyID }) {}
+export class PtyExitedError extends Schema.TaggedError<PtyExitedError>()("Pty.ExitedError", { ptyID: PtyID }) {}
+export class PtyStartError extends Schema.TaggedError<PtyStartError>()("Pty.StartError", { message: Schema.String }) {}
+
+export interface Watcher {
+  /** -1 asks for no earlier output; without one, all that is kept comes again. */
+  readonly cursor?: number
+  readonly onData: (text: string) => void
+  readonly onEnd: () => void
+}
+
+export interface Attachment {
+  readonly replay: string
+  /** The position at which the replay ends and live output begins. */
+  readonly cursor: number
+  /** Starts the watcher's calls. Nothing that happens before is lost. */
+  readonly activate: () => void
+  readonly write: (text: string) => void
+  /** While any watcher is behind, the terminal isn't read. */
+  readonly setBehind: (behind: boolean) => void
+  /** Leaves the terminal running. */
+  readonly detach: () => void
+}
+
+/**
+ * The terminals of the current directory and workspace. They outlive its instance: a development server in one of them
+ * runs on when the configuration changes, or when nobody has asked anything for hours.
+ */
+export class Pty extends Context.Service<
+  Pty,
+  {
+    /** Those that have exited too, until they are removed. */
+    readonly list: () => Effect.Effect<ReadonlyArray<PtyInfo>>
+    readonly create: (input: PtyCreateInput) => Effect.Effect<PtyInfo, PtyStartError>
+    readonly get: (ptyID: PtyID) => Effect.Effect<PtyInfo, PtyNotFoundError>
+    readonly update: (ptyID: PtyID, input: PtyUpdateInput) => Effect.Effect<PtyInfo, PtyNotFoundError>
+    /** Ends everything that runs in it. */
+    readonly remove: (ptyID: PtyID) => Effect.Effect<void, PtyNotFoundError>
+    readonly attach: (ptyID: PtyID, watcher: Watcher) => Effect.Effect<Attachment, PtyNotFoundError | PtyExitedError>
+  }
+>()("@kestrune/Pty") {}
+
+interface Listener extends Omit<Watcher, "cursor"> {
+  behind: boolean
+}
+
+interface Terminal {
+  info: PtyInfo
+  readonly location: LocationRef
+  readonly device: Device
+  readonly output: ReturnType<typeof createOutput>
+  readonly listeners: Set<Listener>
+}
+
+export const currentLocation: Effect.Effect<LocationRef> = Effect.gen(function* () {
+  const { directory } = yield* requireInstance
+  const workspaceID = yield* CurrentWorkspace
+  return { directory, ...(workspaceID && { workspaceID }) }
+})
+
+const layer = Layer.effect(
+  Pty,
+  Effect.gen(function* () {
+    const config = yield* Config
+    const plugins = yield* Plugin
+    const events = yield* EventV2Bridge
+    const terminals = new Map<PtyID, Terminal>()
+    yield* Effect.addFinalizer(() =>
+      Effect.promise(() => {
+        const devices = [...terminals.values()].map(({ device }) => device)
+        terminals.clear()
+        return Promise.all(devices.map((device) => device.stop()))
+      }),
+    )
+
+    const here = Effect.map(currentLocation, ({ directory, workspaceID }) =>
+      [...terminals.values()].filter(
+        ({ location }) => location.directory === directory && location.workspaceID === workspaceID,
+      ),
+    )
+    const find = Effect.fnUntraced(function* (ptyID: PtyID) {
+      return (yield* here).find(({ info }) => info.id === ptyID) ?? (yield* new PtyNotFoundError({ ptyID }))
+    })
+
+    const create = Effect.fn("Pty.create")(function* (input: PtyCreateInput) {
+      const location = yield* currentLocation
+      const cwd = resolve(location.directory, input.cwd ?? "")
+      if (!isDirectory(cwd)) return yield* new PtyStartError({ message: `Directory not found: ${cwd}` })
+      const command = input.command || Shell.preferred((yield* Effect.orDie(config.get())).shell)
+      const program = which(/[\\/]/.test(command) ? resolve(cwd, command) : command)
+      if (!program) return yield* new PtyStartError({ message: `Command not found: ${command}` })
+      const args = input.args ?? (input.command ? [] : loginArguments(command))
+      const hooked = yield* plugins.trigger("shell.env", { cwd }, { env: {} as Record<string, string> })
+      const env = childEnvironment({ ...outerTerminal, ...input.env, ...hooked.env, ...ownTerminal })
+
+      const output = createOutput()
+      const listeners = new Set<Listener>()
+      const onData = (text: string) => {
+        output.add(text)
+        for (const listener of listeners) listener.onData(text)
+      }
+      const device = yield* Effect.tryPromise({
+        try: () => openDevice({ command: program, args, cwd, env, onData }),
+        catch: (error) => new PtyStartError({ message: `Could not start ${command}: ${errorMessage(error)}` }),
+      })
+      const id = PtyID.ascending()
+      const title = input.title || `Terminal ${id.slice(-4)}`
+      const info: PtyInfo = { id, title, command, args, cwd, status: "running", pid: device.pid }
+      const terminal: Terminal = { info, location, device, output, listeners }
+      terminals.set(id, terminal)
+      yield* events.publish(PtyCreated, { info })
+      yield* Effect.forkDetach(awaitExit(terminal))
+      return info
+    })
+
+    const awaitExit = Effect.fnUntraced(function* (terminal: Terminal) {
+      const exitCode = yield* Effect.promise(() => terminal.device.exited)
+      const { id } = terminal.info
+      terminal.info = { ...terminal.info, status: "exited", exitCode }
+      terminal.output.free()
+      for (const listener of terminal.listeners) listener.onEnd()
+      if (terminals.has(id)) yield* events.publish(PtyExited, { id, exitCode })
+    })
+
+    return Pty.of({
+      create,
+      list: () => Effect.map(here, (found) => found.map(({ info }) => info)),
+      get: (ptyID) => Effect.map(find(ptyID), ({ info }) => info),
+      update: Effect.fn("Pty.update")(function* (ptyID, { title, size }) {
+        const terminal = yield* find(ptyID)
+        if (title !== undefined) terminal.info = { ...terminal.info, title }
+        if (size) terminal.device.resize(size.cols, size.rows)
+        yield* events.publish(PtyUpdated, { info: terminal.info })
+        return terminal.info
+      }),
+      remove: Effect.fn("Pty.remove")(function* (ptyID) {
+        const { device } = yield* find(ptyID)
+        terminals.delete(ptyID)
+        yield* Effect.promise(() => device.stop())
+        yield* events.publish(PtyDeleted, { id: ptyID })
+      }),
+      attach: Effect.fn("Pty.attach")(function* (ptyID, watcher) {
+        const terminal = yield* find(ptyID)
+        return terminal.info.status === "exited" ? yield* new PtyExitedError({ ptyID }) : attach(terminal, watcher)
+      }),
+    })
+  }),
+)
+
+export const ptyNode = makeGlobalNode({
+  service: Pty,
+  implementation: layer,
+  dependencies: [configNode, pluginNode, eventBridgeNode],
+})
+
+const ownTerminal = { TERM: "xterm-256color", COLORTERM: "truecolor" }
+/** They describe the terminal from which the server was started, and would mislead programs in ours. */
+const outerTerminal = Object.fromEntries(
+  ["TMUX", "TMUX_PANE", "STY", "WINDOW", "WINDOWID", "TERMCAP", "COLUMNS", "LINES"].map((name) => [name, undefined]),
+)
+
+const isDirectory = (path: string) => {
+  try {
+    return statSync(path).isDirectory()
+  } catch {
+    return false
+  }
+}
+
+const attach = ({ device, output, listeners }: Terminal, { cursor = 0, onData, onEnd }: Watcher): Attachment => {
+  let early: Array<() => void> | undefined = []
+  const deliver = (call: () => void) => (early ? void early.push(call) : call())
+  const listener: Listener = {
+    behind: false,
+    onData: (text) => deliver(() => onData(text)),
+    onEnd: () => deliver(onEnd),
+  }
+  const pace = () => device.setReading(!listeners.values().some(({ behind }) => behind))
+  listeners.add(listener)
+  return {
+    replay: cursor === -1 ? "" : output.since(cursor),
+    cursor: output.end,
+    activate: () => {
+      for (const call of early ?? []) call()
+      early = undefined
+    },
+    write: device.write,
+    setBehind: (behind) => {
+      if (behind === listener.behind) return
+      listener.behind = behind
+      pace()
+    },
+    detach: () => {
+      listeners.delete(listener)
+      pace()
+    },
+  }
+}

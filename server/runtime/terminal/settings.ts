@@ -1,0 +1,18 @@
+export const settings = {
+  /** How much of a terminal's output is kept for those who come back, in UTF-16 units. */
+  keptOutput: 2_000_000,
+  /** The longest text of one frame, in UTF-16 units. */
+  frame: 65_536,
+  /** A terminal is not read while a socket has more than this still to send, in UTF-16 units. */
+  backlog: 262_144,
+  /** A socket that takes nothing for this long is closed, in milliseconds. */
+  stalled: 30_000,
+  /** For how long a connect ticket is valid, in milliseconds. */
+  ticketLife: 30_000,
+  /** How long programs may take to end after the hang-up before they are killed, in milliseconds. */
+  hangUpGrace: 500,
+  /** The pause before input is offered again to a terminal that is full, in milliseconds. */
+  inputRetry: 10,
+  /** How much is still read of a terminal whose program has ended, in bytes. Others may go on writing to it. */
+  lastOutput: 1_000_000,
+}

@@ -1,0 +1,45 @@
+// The shells that a terminal can run.
+import { existsSync, readFileSync } from "node:fs"
+import { win32 } from "node:path"
+import type { ShellEntry } from "../../../contract/pty.ts"
+import { Flag } from "../flag.ts"
+import { Shell } from "../system/shell.ts"
+import { which } from "../system/which.ts"
+
+/** What is asked of the computer. */
+export interface Machine {
+  readonly platform: NodeJS.Platform
+  readonly which: (name: string) => string | undefined
+  /** The text of "/etc/shells". */
+  readonly registered: () => string
+}
+
+const thisMachine: Machine = {
+  platform: process.platform,
+  which,
+  registered: () => (existsSync("/etc/shells") ? readFileSync("/etc/shells", "utf8") : ""),
+}
+
+/** The shell tool can't read command lines in their languages. */
+const unreadable = ["fish", "nu"]
+
+export const installedShells = (machine = thisMachine): ShellEntry[] => {
+  const candidates =
+    machine.platform === "win32"
+      ? ["pwsh", "powershell", gitBash(machine), "cmd"]
+      : (machine.registered().match(/^\/\S+/gm) ?? [])
+  const paths = candidates.flatMap((name) => (name && machine.which(name)) || [])
+  return [...new Set(paths)].map((path) => {
+    const name = Shell.name(path)
+    return { path, name, acceptable: !unreadable.includes(name) }
+  })
+}
+
+/** The "bash" on the search path is the door to WSL. Git's own lies beside the folder of its program. */
+const gitBash = ({ which }: Machine) => {
+  const git = which("git")
+  return Flag.KESTRUNE_GIT_BASH_PATH ?? (git && win32.join(git, "../../bin/bash.exe"))
+}
+
+/** What makes the shell read the user's profile. PowerShell and cmd do that unasked. */
+export const loginArguments = (shell: string): string[] => (Shell.class(shell) === "posix" ? ["-l"] : [])

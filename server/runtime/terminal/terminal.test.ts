@@ -1,0 +1,38 @@
+import { expect, test } from "vitest"
+import { createOutput, pieces } from "./output.ts"
+import { installedShells, loginArguments } from "./shells.ts"
+
+test("the output keeps its end, and never half a character", () => {
+  const output = createOutput(5)
+  output.add("x".repeat(100_000))
+  output.add("a😀b😀c")
+  const cases = [
+    [0, "b😀c"],
+    [100_003, "b😀c"],
+    [100_005, "c"],
+    [100_007, ""],
+    [999_999, ""],
+  ] as const
+  for (const [cursor, text] of cases) expect(output.since(cursor), `${cursor}`).toBe(text)
+  expect(pieces("a😀b😀c", 2)).toEqual(["a😀", "b😀", "c"])
+})
+
+test("the shells are those that exist, each started so that it reads the user's profile", () => {
+  const shells = (platform: NodeJS.Platform, programs: Record<string, string>) =>
+    installedShells({
+      platform,
+      which: (name) => programs[name],
+      registered: () => "# /bin/old\n/bin/zsh\n/bin/gone\n/bin/zsh\n/usr/bin/fish\n",
+    }).map(({ path, name, acceptable }) => [path, name, acceptable, loginArguments(path)])
+  expect(shells("darwin", { "/bin/old": "/bin/old", "/bin/zsh": "/bin/zsh", "/usr/bin/fish": "/usr/bin/fish" })).toEqual([
+    ["/bin/zsh", "zsh", true, ["-l"]],
+    ["/usr/bin/fish", "fish", false, ["-l"]],
+  ])
+  const bash = "C:\\Git\\bin\\bash.exe"
+  const windows = { pwsh: "C:\\pwsh.EXE", cmd: "C:\\cmd.exe", git: "C:\\Git\\cmd\\git.exe", [bash]: bash }
+  expect(shells("win32", { ...windows, bash: "C:\\Windows\\System32\\bash.exe" })).toEqual([
+    ["C:\\pwsh.EXE", "pwsh", true, []],
+    [bash, "bash", true, ["-l"]],
+    ["C:\\cmd.exe", "cmd", true, []],
+  ])
+})

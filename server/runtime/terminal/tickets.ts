@@ -1,0 +1,42 @@
+import { Context, Layer } from "effect"
+import { randomBytes } from "node:crypto"
+import type { PtyConnectToken } from "../../../contract/pty.ts"
+import { makeGlobalNode } from "../node.ts"
+import type { LocationRef } from "../project/instance.ts"
+import { settings } from "./settings.ts"
+
+export interface TicketScope extends LocationRef {
+  readonly ptyID: string
+}
+
+/** A socket's address can't carry a header, and must not carry the password: a ticket stands in for it, once. */
+export class PtyTicket extends Context.Service<
+  PtyTicket,
+  {
+    readonly issue: (scope: TicketScope) => PtyConnectToken
+    /** Looks without using it up. */
+    readonly isValid: (ticket: string, scope: TicketScope) => boolean
+    readonly consume: (ticket: string, scope: TicketScope) => boolean
+  }
+>()("@kestrune/PtyTicket") {}
+
+const layer = Layer.sync(PtyTicket, () => {
+  const tickets = new Map<string, { readonly key: string; readonly expires: number }>()
+  const keyOf = ({ ptyID, directory, workspaceID }: TicketScope) => JSON.stringify([ptyID, directory, workspaceID])
+  const isValid = (ticket: string, scope: TicketScope) => {
+    const issued = tickets.get(ticket)
+    return issued?.key === keyOf(scope) && Date.now() < issued.expires
+  }
+  return PtyTicket.of({
+    issue: (scope) => {
+      for (const [ticket, { expires }] of tickets) if (expires <= Date.now()) tickets.delete(ticket)
+      const ticket = randomBytes(24).toString("base64url")
+      tickets.set(ticket, { key: keyOf(scope), expires: Date.now() + settings.ticketLife })
+      return { ticket, expires_in: Math.ceil(settings.ticketLife / 1000) }
+    },
+    isValid,
+    consume: (ticket, scope) => isValid(ticket, scope) && tickets.delete(ticket),
+  })
+})
+
+export const ptyTicketNode = makeGlobalNode({ service: PtyTicket, implementation: layer })
