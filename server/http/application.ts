@@ -73,7 +73,10 @@ export const createRoutes = (options: ListenOptions, security: ListenerSecurity)
 const hasValidTicket = Effect.fnUntraced(function* ({ params }: Match, { headers }: Request, url: URL) {
   const plan = planRequest({ url, headers })
   if (plan.type !== "Local" || !params.ptyID) return false
-  const directory = yield* Effect.orElseSucceed(Effect.try(() => resolve(plan.directory)), () => plan.directory)
+  const directory = yield* Effect.orElseSucceed(
+    Effect.try(() => resolve(plan.directory)),
+    () => plan.directory,
+  )
   const scope = { ptyID: params.ptyID, directory, workspaceID: plan.workspaceID }
   return (yield* PtyTicket).isValid(url.searchParams.getAll("ticket").at(-1)!, scope)
 })

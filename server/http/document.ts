@@ -26,7 +26,9 @@ const describe = (): object => {
     const description = descriptions[operation]
     const path = route.path.replace(/:(\w+)\*?/g, "{$1}")
     const inPath = Array.from(route.path.matchAll(/:(\w+)/g), ([, name]) => name!)
-    const location = path.startsWith("/api/") ? ["location[directory]", "location[workspace]"] : ["directory", "workspace"]
+    const location = path.startsWith("/api/")
+      ? ["location[directory]", "location[workspace]"]
+      : ["directory", "workspace"]
     const place = operation in globalRoutes ? [] : location
     const field = (name: string) => schemas[`${operation} ${name}`] ?? { type: "string" }
     const parameter = (where: string) => (name: string) => ({

@@ -22,7 +22,8 @@ export const badRequest = (kind: RequestPart, message: string) =>
 export const notFound = (message: string) => new RequestError({ answer: named(404, "NotFoundError", { message }) })
 export const invalidRequest = (message: string, place: { readonly kind?: string; readonly field?: string } = {}) =>
   new RequestError({ answer: tagged(400, "InvalidRequestError", { message, ...place }) })
-export const forbidden = (message: string, tag = "ForbiddenError") => new RequestError({ answer: tagged(403, tag, { message }) })
+export const forbidden = (message: string, tag = "ForbiddenError") =>
+  new RequestError({ answer: tagged(403, tag, { message }) })
 export const emptyAnswer = (status: number) => new RequestError({ answer: { status } })
 export const notBuilt = (operation: string) =>
   new RequestError({ answer: named(501, "NotBuiltError", { message: `Not built yet: ${operation}` }) })

@@ -25,7 +25,8 @@ for (let key = 0; key < 300; key++) {
 const [median, slow] = [150, 296].map((index) => times.toSorted((a, b) => a - b)[index]!.toFixed(2))
 console.log(`from a key to its echo: ${median} ms, the 99th of 100 ${slow} ms`)
 
-const memory = () => Math.round(Number(/VmRSS:\s*(\d+)/.exec(readFileSync(`/proc/${server.pid}/status`, "utf8"))![1]) / 1024)
+const memory = () =>
+  Math.round(Number(/VmRSS:\s*(\d+)/.exec(readFileSync(`/proc/${server.pid}/status`, "utf8"))![1]) / 1024)
 for (const reads of [true, false]) {
   const { id, socket } = await open("yes")
   if (!reads) socket.pause()

@@ -30,7 +30,8 @@ const change = (values: Partial<typeof settings>) => {
   Object.assign(settings, values)
   onTestFinished(() => void Object.assign(settings, before))
 }
-const isRunning = (pid: number) => existsSync(`/proc/${pid}`) && !/\) Z /.test(readFileSync(`/proc/${pid}/stat`, "utf8"))
+const isRunning = (pid: number) =>
+  existsSync(`/proc/${pid}`) && !/\) Z /.test(readFileSync(`/proc/${pid}/stat`, "utf8"))
 
 test("a client that comes back at its cursor misses nothing, and gets nothing twice", async () => {
   const lines = (from: number, to: number) => `seq ${from} ${to} | sed 's/$/ строка 😀/'`
@@ -115,7 +116,9 @@ test("a ticket opens one terminal, once, soon, and from a page of ours", async (
   await refused(address(ptyID, { ticket }), 403)
 
   const second = `${server.url}/api/pty/${ptyID}/connect?location[directory]=${directory}`
-  await connectTerminal(`${second}&ticket=${(await client.v2.pty.connectToken({ ptyID }, { headers })).data.data.ticket}`)
+  await connectTerminal(
+    `${second}&ticket=${(await client.v2.pty.connectToken({ ptyID }, { headers })).data.data.ticket}`,
+  )
   for (const url of [address(ptyID), second]) await refused(url, 401)
   await refused(address("pty_gone"), 404, server.headers)
   change({ ticketLife: 1 })

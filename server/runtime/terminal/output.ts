@@ -7,7 +7,7 @@ const whole = (text: string, position: number) => position + (/[\udc00-\udfff]/.
 /** The text in pieces of about this size, none of which cuts a character. */
 export const pieces = (text: string, size = settings.frame): string[] => {
   const result: string[] = []
-  for (let start = 0; start < text.length; ) {
+  for (let start = 0; start < text.length;) {
     const end = whole(text, start + size)
     result.push(text.slice(start, end))
     start = end

@@ -24,7 +24,9 @@ test("the shells are those that exist, each started so that it reads the user's 
       which: (name) => programs[name],
       registered: () => "# /bin/old\n/bin/zsh\n/bin/gone\n/bin/zsh\n/usr/bin/fish\n",
     }).map(({ path, name, acceptable }) => [path, name, acceptable, loginArguments(path)])
-  expect(shells("darwin", { "/bin/old": "/bin/old", "/bin/zsh": "/bin/zsh", "/usr/bin/fish": "/usr/bin/fish" })).toEqual([
+  expect(
+    shells("darwin", { "/bin/old": "/bin/old", "/bin/zsh": "/bin/zsh", "/usr/bin/fish": "/usr/bin/fish" }),
+  ).toEqual([
     ["/bin/zsh", "zsh", true, ["-l"]],
     ["/usr/bin/fish", "fish", false, ["-l"]],
   ])
