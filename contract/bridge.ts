@@ -1,5 +1,6 @@
 // Everything that a page can ask of the desktop shell. `BridgeCalls` and `BridgeSubscriptions` are the one list of it: the
 // page's `Bridge`, the shell's handlers and the contract test are all derived from them.
+import type { StudioViewStatus } from "./studio.ts"
 
 /** The calls, by name and with the answer that the shell gives. A point in a name makes it a member of a group. */
 export interface BridgeCalls {
@@ -97,8 +98,7 @@ export interface BridgeCalls {
   previewState(tab: string): PreviewState
   previewInspect(tab: string, url: string): PreviewInspection | null | undefined
 
-  /** Answers the status of the view. */
-  studioView(bounds: Rectangle | null, section?: string): string
+  studioView(bounds: Rectangle | null, section?: string): StudioViewStatus
   studioReload(): void
   studioAuthorize(username: string, password: string): void
   studioCall(request: { action: string; [field: string]: unknown }): StudioAnswer
@@ -344,7 +344,7 @@ export interface PreviewInspection {
   consoleErrors: number
 }
 
-export type StudioAnswer = { ok: true; data: unknown } | { ok: false; status?: number; message: string }
+export type StudioAnswer = { ok: true; data: unknown } | { ok: false; status: number; message?: string }
 
 export interface MacDesktopAccess {
   application: { accessibility: boolean; screenRecording: string }

@@ -6,8 +6,7 @@ import { flag, text } from "./operation.ts"
 export const studioMcpName = "corvane-studio"
 export const browserMcpName = "corvane-browser"
 
-/** `api` is that of `pelkEnvironment`. */
-export const studioMcpUrl = ({ api }: { readonly api: string }): string => new URL("/mcp", api).href
+export { studioMcpUrl } from "./pelk.ts"
 
 export const McpStatus = Schema.Union([
   Schema.Struct({ status: Schema.Literals(["connected", "disabled", "needs_auth"]) }),

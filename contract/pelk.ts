@@ -66,3 +66,6 @@ export const pelkEnvironment = (variables: Readonly<Record<string, string | unde
     telemetry: local.web || local.api ? local.telemetry : settings.telemetry,
   }
 }
+
+/** `api` is that of `pelkEnvironment`. */
+export const studioMcpUrl = ({ api }: { readonly api: string }): string => new URL("/mcp", api).href

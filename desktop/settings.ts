@@ -15,6 +15,9 @@ export const settings = {
   settled: 150,
   /** A zoom that changes so soon after a new document was reset by the browser, not changed by the user. */
   zoomLost: 1000,
+  /** How often, and after how long, a page is asked again for its history. */
+  historyTries: 20,
+  historyRetry: 10,
   /** Longer messages to a page don't go there as a script. */
   messageInline: 256 * 1024,
   messageKept: 60_000,
@@ -49,6 +52,13 @@ export const settings = {
   /** How often, and for how long, the call stack of a page that hangs is taken. */
   sampleInterval: 1_000,
   sampleLimit: 15_000,
+
+  previewInspection: 2_500,
+  /** For an answer of the studio's API, for one of its files, and for the metadata of its MCP server. */
+  studioRequest: 15_000,
+  studioDownload: 25_000,
+  studioProbe: 5_000,
+  studioAsset: { image: 24 * 2 ** 20, video: 64 * 2 ** 20 },
 
   /** The longest text that a page may edit in a project. */
   workspaceText: 2 * 2 ** 20,

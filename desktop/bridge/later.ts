@@ -1,24 +1,7 @@
 import type { BridgeCalls, BridgeSubscriptions } from "../../contract/bridge.ts"
 
 /** Which package of work brings the members that nobody answers yet. */
-export const awaited: Partial<Record<keyof BridgeCalls | keyof BridgeSubscriptions, "D4" | "D5" | "D6">> = {
-  setForceFocus: "D4",
-  previewView: "D4",
-  previewNavigate: "D4",
-  previewFile: "D4",
-  previewClose: "D4",
-  previewBack: "D4",
-  previewForward: "D4",
-  previewReload: "D4",
-  previewStop: "D4",
-  previewState: "D4",
-  previewInspect: "D4",
-  onPreviewState: "D4",
-  studioView: "D4",
-  studioReload: "D4",
-  studioAuthorize: "D4",
-  studioCall: "D4",
-  studioMcpStatus: "D4",
+export const awaited: Partial<Record<keyof BridgeCalls | keyof BridgeSubscriptions, "D5" | "D6">> = {
   "updater.check": "D5",
   "updater.install": "D5",
   exportDebugLogs: "D5",

@@ -2,6 +2,7 @@
 import { bridgeMembers, type BridgeCalls } from "../../contract/bridge.ts"
 import type { Application } from "../main/running.ts"
 import type { Member } from "../platform/types.ts"
+import { embeddedCalls } from "./embedded.ts"
 import { fileCalls } from "./files.ts"
 import type { Handlers } from "./handler.ts"
 import { laterCalls } from "./later.ts"
@@ -24,6 +25,7 @@ export const registerBridge = (application: Application): void => {
     ...storageCalls(application),
     ...fileCalls(application),
     ...windowCalls(application),
+    ...embeddedCalls(application),
   }
   for (const [name, handler] of Object.entries(handlers)) ipc.handle(name, handler)
 }

@@ -1,5 +1,6 @@
 import type { BridgeCalls } from "../../contract/bridge.ts"
 import type { Application } from "../main/running.ts"
+import { setForcedFocus } from "../main/forced-focus.ts"
 import { dispatchMenuCommand, installMenu } from "../main/menu.ts"
 import type { Handlers } from "./handler.ts"
 
@@ -47,6 +48,7 @@ export const windowCalls = (application: Application) => {
     },
     getDisplayBackend: () => null,
     setDisplayBackend: (_, backend) => settings.set("displayBackend", backend),
+    setForceFocus: ({ page }, enabled) => setForcedFocus(page, enabled),
     killSidecar: () => localServer.killSidecar(),
     relaunch: operations.relaunch,
   } satisfies Partial<Handlers<keyof BridgeCalls>>

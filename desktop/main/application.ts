@@ -7,6 +7,7 @@ import { openDrafts } from "./drafts.ts"
 import { decideInstallation, type Launch } from "./launch.ts"
 import { createLocalServer, type LocalServer } from "./local-server.ts"
 import { registerAppProtocol } from "./page-scheme.ts"
+import { createPreviews } from "./preview/previews.ts"
 import { offerRecovery } from "./recovery.ts"
 import { pruneDrafts } from "./prune-drafts.ts"
 import { createServices, type Services } from "./services.ts"
@@ -69,7 +70,8 @@ export const startApplication = async (platform: Platform, launch: Launch, pageF
   const hasCrashed = restartWithBrowser(services, setQuitting)
 
   registerAppProtocol(services, pageFolder)
-  registerBridge({ ...services, launch, windows, drafts, localServer, serverAccess, deepLinks })
+  const previews = createPreviews(platform)
+  registerBridge({ ...services, launch, windows, previews, drafts, localServer, serverAccess, deepLinks })
   await reopen().catch((reason: unknown) => {
     if (!ending && !hasCrashed()) throw reason
   })

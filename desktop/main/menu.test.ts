@@ -4,6 +4,7 @@ import { DESKTOP_NATIVE_ENGLISH } from "../../contract/native-texts.ts"
 import { fakePlatform } from "../../testkit/fakes/platform.ts"
 import type { Application } from "./running.ts"
 import { buildNativeMenuItem, dispatchMenuCommand, installMenu } from "./menu.ts"
+import { createPreviews } from "./preview/previews.ts"
 
 const make = async () => {
   const fake = fakePlatform()
@@ -11,6 +12,7 @@ const make = async () => {
   await open()
   const application = {
     platform: fake.platform,
+    previews: createPreviews(fake.platform),
     desktopLog: { log: vi.fn() },
     nativeText: (key: keyof typeof DESKTOP_NATIVE_ENGLISH) => DESKTOP_NATIVE_ENGLISH[key],
     windows: { current: () => fake.windows[0], createMainWindow: open },

@@ -10,7 +10,7 @@ interface Operations {
 
 /** What a menu's action does, and on which window. What is unknown does nothing. */
 export const dispatchMenuCommand = (
-  { windows }: Pick<Application, "windows">,
+  { windows, previews }: Pick<Application, "windows" | "previews">,
   window: AppWindow | undefined,
   action: string,
   operations?: Operations,
@@ -23,7 +23,8 @@ export const dispatchMenuCommand = (
     "window.close": () => window?.close(),
     "window.minimize": () => window?.minimize(),
     "window.toggleMaximize": () => window?.maximize(!window.isMaximized()),
-    "view.reload": () => window?.page.reload(),
+    // there the same keys reload the preview
+    "view.reload": () => window && !previews.isShownIn(window) && window.page.reload(),
     "view.toggleDevTools": () => window?.page.devTools.toggle(),
     "view.resetZoom": () => zoom(1),
     "view.zoomIn": () => zoom((window?.zoom() ?? 1) + 0.2),
@@ -41,7 +42,7 @@ export const dispatchMenuCommand = (
 }
 
 export const buildNativeMenuItem = (
-  application: Pick<Application, "windows" | "nativeText" | "platform" | "desktopLog">,
+  application: Pick<Application, "windows" | "previews" | "nativeText" | "platform" | "desktopLog">,
   { type, role, labelKey, accelerator, enabled, command, action, href }: DesktopMenuItem,
   context: Operations & { trigger(command: string): void },
 ): MenuItem => {

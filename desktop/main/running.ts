@@ -1,6 +1,7 @@
 import type { DraftStore } from "./drafts.ts"
 import type { Launch } from "./launch.ts"
 import type { LocalServer, ServerAccess } from "./local-server.ts"
+import type { Previews } from "./preview/previews.ts"
 import type { Services } from "./services.ts"
 import type { MainWindows } from "./windows.ts"
 
@@ -8,6 +9,7 @@ import type { MainWindows } from "./windows.ts"
 export interface Application extends Services {
   readonly launch: Launch
   readonly windows: MainWindows
+  readonly previews: Previews
   readonly drafts: DraftStore
   readonly localServer: LocalServer
   /** Rejects with a sentence for the user. */

@@ -1,4 +1,6 @@
+import { setTimeout as sleep } from "node:timers/promises"
 import type { Protocol } from "devtools-protocol"
+import { settings } from "../settings.ts"
 import { fromBrowser, toBrowser } from "./address.ts"
 import { Events } from "./events.ts"
 import { watchTitle } from "./in-page/title.ts"
@@ -127,7 +129,9 @@ export class BrowserPage implements Page {
       this.#tell("loading")
     })
     session.on("Page.frameStoppedLoading", ({ frameId }) => {
-      if (frameId === target) this.#loading = false
+      if (frameId !== target) return
+      this.#loading = false
+      this.#tell("stopped")
     })
     session.on("Page.frameNavigated", ({ frame }) => {
       if (frame.parentId === undefined) this.#navigated(frame)
@@ -217,13 +221,16 @@ export class BrowserPage implements Page {
     this.#tell("committed", { url, httpStatus: this.#httpStatus }, this.#readHistory())
   }
 
-  #readHistory = () =>
-    this.send("Page.getNavigationHistory").then(
-      ({ currentIndex, entries }) => {
-        this.#history = { index: currentIndex, ids: entries.map((entry) => entry.id) }
-      },
-      () => {}, // the page has closed
-    )
+  /** A new document may tell of itself before the browser has taken it for the current one, and refuses the question. */
+  async #readHistory() {
+    for (let tries = 0; this.#alive && tries < settings.historyTries; tries++) {
+      const history = await this.send("Page.getNavigationHistory").catch(() => sleep(settings.historyRetry))
+      if (!history) continue
+      const first = this.#options.foreign && history.entries[0]?.url === "about:blank" ? 1 : 0 // nobody has been there
+      this.#history = { index: history.currentIndex - first, ids: history.entries.slice(first).map(({ id }) => id) }
+      return
+    }
+  }
 
   async forgetHistory() {
     await this.send("Page.resetNavigationHistory")

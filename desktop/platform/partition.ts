@@ -58,10 +58,12 @@ export class BrowserPartition implements Partition {
     const { sessionId } = await browser.root.send("Target.attachToTarget", { targetId, flatten: true })
     this.#pages.set(targetId, page)
     page.onEnd(() => this.#pages.delete(targetId))
-    await page.attach(browser, browser.session(sessionId), targetId)
+    // before the page takes its first address
+    const session = browser.session(sessionId)
     const { userAgent } = await browser.root.send("Browser.getVersion")
-    await page.send("Emulation.setUserAgentOverride", { userAgent: userAgent.replace("Headless", "") }) // some sites refuse it
-    await page.send("Page.addScriptToEvaluateOnNewDocument", { source: drawnSelects, worldName })
+    await session.send("Emulation.setUserAgentOverride", { userAgent: userAgent.replace("Headless", "") }) // some sites refuse it
+    await session.send("Page.addScriptToEvaluateOnNewDocument", { source: drawnSelects, worldName })
+    await page.attach(browser, session, targetId)
   }
 
   /** Any page can read and write the partition's cookies: this takes the one that the browser began with. */
@@ -90,6 +92,7 @@ export class BrowserPartition implements Partition {
       "--headless=new",
       "--hide-scrollbars=false",
       "--deny-permission-prompts",
+      "--disable-auto-reload",
       "about:blank",
     ])
     const { root } = browser
@@ -132,7 +135,7 @@ export class BrowserPartition implements Partition {
 /** The browser draws a select's list outside the page, where no picture of the page has it, unless it is told so. */
 const drawnSelects = `{
   const style = new CSSStyleSheet()
-  style.replaceSync(":where(select, ::picker(select)) { appearance: base-select }")
+  style.replaceSync(":where(select), ::picker(select) { appearance: base-select }")
   document.adoptedStyleSheets.push(style)
 }`
 

@@ -73,6 +73,10 @@ export interface PageEvents {
   newDocument: void
   domReady: void
   loaded: void
+  /** Nothing loads any more, however that came. */
+  stopped: void
+  /** Pressed in an embedded view, whose keys the window's page never gets. */
+  reloadKey: void
   blur: void
   focus: void
   responsive: void

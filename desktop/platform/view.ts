@@ -1,9 +1,15 @@
 // An embedded view is a page of another, hidden browser, drawn into the window's page, which passes the input on.
+import type { Protocol } from "devtools-protocol"
 import type { Input } from "./in-page/canvas.ts"
-import { BrowserPage } from "./page.ts"
+import { watchPointer } from "./in-page/pointer.ts"
+import { worldName, type BrowserPage } from "./page.ts"
 import type { BrowserPartition } from "./partition.ts"
 import type { Rect, View } from "./types.ts"
 import type { BrowserWindow } from "./window.ts"
+
+const command = 2 | 4 // Ctrl or Cmd
+const isReloadKey = ({ type, code, modifiers = 0 }: Protocol.Input.DispatchKeyEventRequest) =>
+  type === "rawKeyDown" && (code === "F5" || (code === "KeyR" && (modifiers & command) !== 0))
 
 export class BrowserView implements View {
   readonly page: BrowserPage
@@ -33,6 +39,17 @@ export class BrowserView implements View {
         session.tell("Page.screencastFrameAck", { sessionId })
       })
       session.tell("Emulation.setFocusEmulationEnabled", { enabled: true })
+      // nobody could see these to answer them; a page that asks whether it may be left, may
+      session.on("Page.javascriptDialogOpening", ({ type }) =>
+        session.tell("Page.handleJavaScriptDialog", { accept: type === "beforeunload" }),
+      )
+      session.tell("Page.setInterceptFileChooserDialog", { enabled: true, cancel: true })
+      session.on("Runtime.bindingCalled", ({ name, payload }) => {
+        if (name === "corvanePointer") void this.#inWindow("point", payload)
+      })
+      session.tell("Runtime.addBinding", { name: "corvanePointer", executionContextName: worldName })
+      const source = `(${String(watchPointer)})(globalThis, corvanePointer)`
+      session.tell("Page.addScriptToEvaluateOnNewDocument", { source, worldName })
     })
     this.#placing.catch(() => {})
     this.page.onEnd(() => {
@@ -79,6 +96,7 @@ export class BrowserView implements View {
   }
 
   async #input(input: Input) {
+    if (input.method === "Input.dispatchKeyEvent" && isReloadKey(input.params)) return this.page.emit("reloadKey")
     if ("params" in input) return this.page.tell(input.method as any, input.params as any)
     if (input.method !== "copy") return this.page.emit(input.method)
     const selected = `(() => {

@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from "node:timers/promises"
 import type { Protocol } from "devtools-protocol"
 import { settings } from "../settings.ts"
 import { Events } from "./events.ts"
@@ -72,9 +73,10 @@ export class BrowserWindow implements AppWindow {
     const fullscreen = windowState === "fullscreen"
     const turned = fullscreen !== this.#fullscreen
     this.#fullscreen = fullscreen
+    // a page that hangs can't be measured
+    await Promise.race([this.#measure().catch(() => {}), sleep(settings.settled)])
     this.#events.emit("change", "bounds")
     if (turned) this.#events.emit("change", "fullscreen")
-    await this.#measure()
   }
 
   async #measure() {

@@ -336,11 +336,13 @@ const contract: [names: string, check: (desk: BridgeDesk) => Promise<void>][] = 
     },
   ],
   [
-    "studioMcpStatus studioView studioCall",
+    "studioMcpStatus studioView studioCall studioReload studioAuthorize",
     async ({ open }) => {
       const bridge = await open()
       assert.match(await bridge.studioMcpStatus(), /^(ready|closed|unavailable)$/)
       assert.equal(typeof (await bridge.studioView(null)), "string")
+      await bridge.studioReload() // without a view there is nothing to do
+      await bridge.studioAuthorize("user", "password")
       assert.equal((await bridge.studioCall({ action: "no such action" })).ok, false)
     },
   ],
@@ -352,10 +354,16 @@ const contract: [names: string, check: (desk: BridgeDesk) => Promise<void>][] = 
     },
   ],
   [
-    "setForceFocus recordFatalRendererError",
+    "setForceFocus",
     async ({ open }) => {
       const bridge = await open()
-      await bridge.setForceFocus(false)
+      for (const enabled of [true, false, false]) await bridge.setForceFocus(enabled)
+    },
+  ],
+  [
+    "recordFatalRendererError",
+    async ({ open }) => {
+      const bridge = await open()
       await bridge.recordFatalRendererError({
         error: "Error: contract",
         url: "qv://",

@@ -288,7 +288,7 @@ export const fakeShell = (folder: string, options: { delay?: number } = {}) => {
     studioView: () => "unavailable",
     studioReload: nothing,
     studioAuthorize: nothing,
-    studioCall: () => ({ ok: false, message: "unavailable" }),
+    studioCall: () => ({ ok: false, status: 503, message: "unavailable" }),
     studioMcpStatus: () => "unavailable",
 
     "macDesktopAccess.status": () => access,

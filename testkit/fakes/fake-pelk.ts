@@ -21,6 +21,7 @@ import {
   pelkClient,
 } from "../../server/auth/pelk/protocol.ts"
 import { createMcpStub } from "./mcp-stub.ts"
+import { fakeStudio } from "./fake-studio.ts"
 import { type Answer, respond } from "./model-server.ts"
 import { studioTools } from "./studio-stub.ts"
 
@@ -56,7 +57,7 @@ export interface Logged {
   ended?: { readonly how: "answered" | "client hung up"; readonly at: number }
 }
 /** Nobody has any business with the stranger. */
-type ServerName = "web" | "api" | "mirror" | "apiMirror" | "stranger" | "control"
+type ServerName = "web" | "api" | "mirror" | "apiMirror" | "files" | "stranger" | "control"
 
 const initial = (): Orders => ({
   metadata: { inserted: true, appended: true },
@@ -316,7 +317,9 @@ export const startFakePelk = async ({ mirrors = false } = {}) => {
     return address && `http://127.0.0.1:${address.port}`
   }
 
-  await listen("web", web)
+  const studioSite = fakeStudio((of) => at(of === "site" ? "web" : "files")!)
+  await listen("web", (request, response) => studioSite.site(request, response) ?? web(request, response))
+  await listen("files", studioSite.file)
   await listen("api", api)
   if (mirrors) await listen("mirror", web)
   if (mirrors) await listen("apiMirror", api)
@@ -344,6 +347,8 @@ export const startFakePelk = async ({ mirrors = false } = {}) => {
     orders,
     /** The studio's MCP server, with what it was asked. */
     studio,
+    /** The studio's site, its API and its files. */
+    studioSite,
     log,
     /** What arrived at an address, oldest first. */
     received: (path: string, server?: ServerName) =>

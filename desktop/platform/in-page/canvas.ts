@@ -6,6 +6,7 @@ export type Input = { view: string } & (
   | { method: "Input.dispatchMouseEvent"; params: Protocol.Input.DispatchMouseEventRequest }
   | { method: "Input.dispatchKeyEvent"; params: Protocol.Input.DispatchKeyEventRequest }
   | { method: "Input.insertText"; params: Protocol.Input.InsertTextRequest }
+  | { method: "Input.imeSetComposition"; params: Protocol.Input.ImeSetCompositionRequest }
   | { method: "copy" | "focus" | "blur" }
 )
 
@@ -60,10 +61,19 @@ export const canvases = (page: any, send: (text: string) => void) => {
       if (field.value) tell({ view, method: "Input.insertText", params: { text: field.value } })
       field.value = ""
     })
+    const compose = (text: string) =>
+      tell({
+        view,
+        method: "Input.imeSetComposition",
+        params: { text, selectionStart: text.length, selectionEnd: text.length },
+      })
+    field.addEventListener("compositionupdate", (event: any) => compose(event.data))
     field.addEventListener("compositionend", () => {
       if (field.value) tell({ view, method: "Input.insertText", params: { text: field.value } })
+      else compose("")
       field.value = ""
     })
+    field.tabIndex = -1
     field.style.cssText = "position:fixed;width:1px;height:1px;opacity:0;pointer-events:none;border:0;padding:0"
     document.documentElement.append(canvas, field)
     views.set(view, made)
@@ -114,6 +124,11 @@ export const canvases = (page: any, send: (text: string) => void) => {
     hide(id: string) {
       const view = views.get(id)
       if (view) view.canvas.style.display = "none"
+      view?.field.blur()
+    },
+    point(id: string, shape: string) {
+      const view = views.get(id)
+      if (view) view.canvas.style.cursor = shape
     },
     remove(id: string) {
       const view = views.get(id)

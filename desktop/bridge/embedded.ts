@@ -1,0 +1,38 @@
+import type { BridgeCalls } from "../../contract/bridge.ts"
+import { normalizePreviewUrl } from "../main/preview/address.ts"
+import { emptyState } from "../main/preview/tab.ts"
+import type { Application } from "../main/running.ts"
+import { handleStudioCall } from "../main/studio/client.ts"
+import { probeStudioMcp, studioPartition } from "../main/studio/site.ts"
+import { createStudioViews } from "../main/studio/view.ts"
+import type { Handlers } from "./handler.ts"
+
+/** Other pages inside the window: the web preview and the studio. */
+export const embeddedCalls = ({ platform, previews }: Pick<Application, "platform" | "previews">) => {
+  const studios = createStudioViews()
+  return {
+    previewView: ({ window }, id, bounds) => previews.place(window, id, bounds),
+    previewNavigate({ window }, id, typed) {
+      const url = normalizePreviewUrl(typed)
+      const tab = previews.open(window, id)
+      return url ? tab.navigate(url) : tab.refuse("INVALID_URL")
+    },
+    previewFile: ({ window }, id, directory, path) => previews.open(window, id).openFile(directory, path),
+    previewClose({ window }, id) {
+      previews.close(window, id)
+      return emptyState
+    },
+    previewBack: ({ window }, id) => previews.find(window, id)?.go("back") ?? emptyState,
+    previewForward: ({ window }, id) => previews.find(window, id)?.go("forward") ?? emptyState,
+    previewReload: ({ window }, id, expectedUrl) => previews.find(window, id)?.reload(expectedUrl) ?? emptyState,
+    previewStop: ({ window }, id) => previews.find(window, id)?.stop() ?? emptyState,
+    previewState: ({ window }, id) => previews.find(window, id)?.state ?? emptyState,
+    previewInspect: ({ window }, id, url) => previews.find(window, id)?.inspect(url),
+
+    studioView: ({ window }, bounds, section) => studios.show(window, bounds, section ?? undefined),
+    studioReload: ({ window }) => studios.of(window)?.reload(),
+    studioAuthorize: ({ window }, username, password) => studios.of(window)?.authorize(username, password),
+    studioCall: (_, request) => handleStudioCall(platform.partition(studioPartition), request),
+    studioMcpStatus: () => probeStudioMcp(),
+  } satisfies Partial<Handlers<keyof BridgeCalls>>
+}

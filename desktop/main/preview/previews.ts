@@ -1,0 +1,76 @@
+// The preview tabs of all windows. A window shows at most one.
+import type { PreviewBounds, PreviewState } from "../../../contract/bridge.ts"
+import type { AppWindow, Platform } from "../../platform/types.ts"
+import { previewViewBounds, type Size } from "../placement.ts"
+import { emptyState, PreviewTab } from "./tab.ts"
+
+export type Previews = ReturnType<typeof createPreviews>
+
+const partition = "preview"
+
+export const createPreviews = (platform: Platform) => {
+  const windows = new Map<AppWindow, Map<string, PreviewTab>>()
+  const tabsOf = (window: AppWindow) => [...(windows.get(window)?.values() ?? [])]
+  const find = (window: AppWindow, id: string) => windows.get(window)?.get(id)
+
+  platform.partition(partition).redirect((request) =>
+    [...windows.keys()]
+      .flatMap(tabsOf)
+      .map((tab) => tab.redirect(request))
+      .find(Boolean),
+  )
+
+  const enter = (window: AppWindow) => {
+    const tabs = new Map<string, PreviewTab>()
+    windows.set(window, tabs)
+    window.page.on("newDocument", () => tabs.forEach((tab) => tab.hide()))
+    window.onChange((what) => {
+      if (what === "bounds") tabs.forEach((tab) => tab.resized(window.contentSize()))
+      if (what !== "closed") return
+      tabs.forEach((tab) => tab.close())
+      windows.delete(window)
+    })
+    return tabs
+  }
+
+  /** Makes the tab at its first use. */
+  const open = (window: AppWindow, id: string): PreviewTab => {
+    const tabs = windows.get(window) ?? enter(window)
+    const tab =
+      tabs.get(id) ??
+      new PreviewTab({
+        addView: () => window.addView({ partition, background: "#141416" }),
+        publishState: (state) => platform.ipc.push(window, "onPreviewState", id, state),
+        publishSnapshot: (image) => platform.ipc.push(window, "onPreviewSnapshot", id, image),
+      })
+    tabs.set(id, tab)
+    return tab
+  }
+
+  return {
+    find,
+    open,
+    isShownIn: (window: AppWindow) => tabsOf(window).some((tab) => tab.isWanted),
+    /** Null, and a rectangle that can't be shown, hide the tab. */
+    place(window: AppWindow, id: string, bounds: PreviewBounds | null): PreviewState {
+      const size = bounds && measuredSize(window, bounds)
+      const frame = size && previewViewBounds(bounds, window.zoom(), size)
+      if (frame) {
+        const tab = open(window, id)
+        for (const other of tabsOf(window)) if (other !== tab) other.hide()
+        tab.place(frame, size)
+      } else find(window, id)?.hide()
+      return find(window, id)?.state ?? emptyState
+    },
+    close(window: AppWindow, id: string) {
+      find(window, id)?.close()
+      windows.get(window)?.delete(id)
+    },
+  }
+}
+
+/** The page knows of a new size before we do. */
+const measuredSize = (window: AppWindow, { viewportWidth: width, viewportHeight: height }: PreviewBounds): Size =>
+  [width, height].every((side) => Number.isFinite(side) && side > 0)
+    ? [Math.round(width * window.zoom()), Math.round(height * window.zoom())]
+    : window.contentSize()
