@@ -1,6 +1,6 @@
 // One directory's session view. It stays while the user goes from session to session there, and only wires its parts.
 import { useSearchParams } from "@solidjs/router"
-import { batch, createComputed, createEffect, createMemo, on, Show, untrack } from "solid-js"
+import { batch, createComputed, createEffect, createMemo, on, Show, Suspense, untrack } from "solid-js"
 import { ServerConnection } from "../client/connection.ts"
 import { useComposerCommands } from "../composer/commands.ts"
 import { createSessionComposerController, type SessionComposerController } from "../composer/docks/state.ts"
@@ -95,7 +95,7 @@ export const Page = () => {
           </Show>
         </div>
         <Show when={!showsChanges()}>
-          <SessionComposerDock page={page} composer={composer} scroll={scroll} followups={followups} revert={revert} />
+<Suspense>          <SessionComposerDock page={page} composer={composer} scroll={scroll} followups={followups} revert={revert} /></Suspense>
         </Show>
         <MobileTabs at="bottom" />
       </>

@@ -1,19 +1,140 @@
-// Stand-in until F4
+// Where the reader is in the conversation: at its live end, or at a place that nothing may take away.
+import { createResizeObserver } from "@solid-primitives/resize-observer"
+import { batch, createComputed, createEffect, createMemo, createSignal, on, untrack } from "solid-js"
 import type { UserMessage } from "../../contract/message.ts"
 import type { SessionComposerController } from "../composer/docks/state.ts"
+import { compareMessages } from "../sync/ordered.ts"
 import type { SessionPageState } from "./page-state.ts"
+import { createAutoScroll, distanceFromEnd, isScrollable } from "./scrolling/auto-scroll.ts"
+import { createScrollGestures } from "./scrolling/gestures.ts"
+import { useSessionHashScroll } from "./scrolling/hash-scroll.ts"
+import { createHistoryLoader } from "./scrolling/history.ts"
+import { useKeyRouting } from "./scrolling/keys.ts"
+import { HISTORY_THRESHOLD, JUMP_THRESHOLD, READING_LINE } from "./settings.ts"
+import type { TimelineVirtualizer } from "./timeline/virtualizer.ts"
 
-export const createSessionScroll = ({ page }: { page: SessionPageState; composer: SessionComposerController }) => {
-  let scrollToEnd = () => {}
+/** The timeline that is on screen. */
+interface TimelineList extends Pick<TimelineVirtualizer, "toEnd" | "reveal" | "turnAt"> {
+  readonly viewport: HTMLElement
+  readonly content: HTMLElement
+}
+
+export const createSessionScroll = ({ page, composer }: { page: SessionPageState; composer: SessionComposerController }) => {
+  const { timeline, store, setStore } = page
+  const [list, setList] = createSignal<TimelineList>()
+  const viewport = () => list()?.viewport
+  const auto = createAutoScroll(viewport)
+  const history = createHistoryLoader(page)
+  const shouldAnchorBottom = createMemo(() => !store.messageId && !auto.userScrolled())
+  createComputed(on(page.sessionKey, auto.resume))
+
+  // ---- going to a message, and back to the end ----
+
+  /** Whether the active message still is where the reader stands. */
+  let isAtActiveMessage = false
+  const goToMessage = (messageID: string) => {
+    auto.pause()
+    list()?.reveal(messageID)
+  }
+  const show = createMemo(
+    on(list, (list) => {
+      if (!list) return undefined
+      return (messageID: string) => {
+        goToMessage(messageID)
+        isAtActiveMessage = true
+      }
+    }),
+  )
+  const hash = useSessionHashScroll({ page, history, show })
+  const setActiveMessage = (message: UserMessage | undefined) => {
+    setStore({ messageId: message?.id })
+    isAtActiveMessage = true
+  }
+  const leaveMessage = () =>
+    batch(() => {
+      setStore({ messageId: undefined })
+      hash.clearMessageHash()
+    })
+  const resumeScroll = () =>
+    untrack(() => {
+      leaveMessage()
+      auto.resume()
+      list()?.toEnd()
+    })
+  createEffect(
+    on(timeline.lastUserMessage, (last, before) => {
+      const isNewer = last && before?.sessionID === last.sessionID && compareMessages(last, before) > 0
+      if (isNewer) setStore({ messageId: undefined })
+    }),
+  )
+  const navigateMessageByOffset = (offset: number) => {
+    const messages = timeline.visibleUserMessages()
+    const current = (isAtActiveMessage && store.messageId) || (!shouldAnchorBottom() && list()?.turnAt(READING_LINE))
+    const index = messages.findIndex(({ id }) => id === current)
+    const target = (index < 0 ? messages.length : index) + offset
+    if (target === messages.length) resumeScroll()
+    else if (messages[target]) hash.scrollToMessage(messages[target].id)
+  }
+
+  // ---- what the position asks for ----
+
+  const [showsJump, setShowsJump] = createSignal(false)
+  /** Older messages are loaded while the reader is near the top, or the loaded ones don't fill the view. */
+  const check = () => {
+    const element = viewport()
+    setShowsJump(!!element && !shouldAnchorBottom() && distanceFromEnd(element) > Math.max(JUMP_THRESHOLD, element.clientHeight))
+    if (!element?.clientHeight) return
+    if (shouldAnchorBottom() ? !isScrollable(element) : element.scrollTop < HISTORY_THRESHOLD) history.loadOlder()
+  }
+  createResizeObserver(
+    () => [list()?.viewport, list()?.content].filter((element) => element !== undefined),
+    () => {
+      auto.handleResize()
+      check()
+    },
+  )
+  // in the next frame: by then the rows that have come are in their places
+  createEffect(on([history.canLoad, shouldAnchorBottom, list], () => void requestAnimationFrame(check)))
+
+  const gestures = createScrollGestures({
+    viewport,
+    onGesture: (isNew) => isNew && history.retry(),
+    onUpward: auto.pause,
+    onEnd: resumeScroll,
+  })
+  const onScroll = () => {
+    const isByUser = gestures.hasScrollGesture()
+    const wasAway = auto.userScrolled()
+    auto.handleScroll(isByUser)
+    // not while following: a streaming answer would keep the gesture alive for ever
+    if (isByUser && auto.userScrolled()) gestures.renew()
+    if (isByUser) isAtActiveMessage = false
+    if (wasAway && !auto.userScrolled()) leaveMessage()
+    check()
+  }
+  useKeyRouting(page, composer, gestures.handlers.onKeyDown)
+
   return {
-    setScrollToEnd: (action: () => void) => void (scrollToEnd = action),
+    shouldAnchorBottom,
+    /** The reader is far from the end. */
+    showsJump,
+    /** For the timeline's scroll view. */
+    handlers: { ...gestures.handlers, onScroll, onClick: auto.handleInteraction },
+    /** Gives the function that takes the timeline away again. */
+    attach(attached: TimelineList) {
+      setList(attached)
+      return () => void setList((current) => (current === attached ? undefined : current))
+    },
     /** Back to the live end. */
-    resumeScroll: () => scrollToEnd(),
+    resumeScroll,
+    /** Without a trace in the address. */
+    goToMessage(messageID: string) {
+      isAtActiveMessage = false
+      goToMessage(messageID)
+    },
     /** To the previous (-1) or the next (1) message of the user. */
-    navigateMessageByOffset: (_offset: number) => {},
-    setActiveMessage: (message: UserMessage | undefined) => page.setStore({ messageId: message?.id }),
-    /** Receives the bench: the timeline keeps its end in sight when that grows. */
-    setDockRef: (_element: HTMLElement) => {},
+    navigateMessageByOffset,
+    setActiveMessage,
   }
 }
 export type SessionScroll = ReturnType<typeof createSessionScroll>

@@ -6,3 +6,18 @@ export const WINDOW_RESIZE_MS = 150
 export const UNMEASURED_COLUMN_MAX = 1000
 /** A handle that is let go so far beyond the column's greatest width closes the side pane. */
 export const COLLAPSE_BEYOND = 48
+
+/** So near to its end the timeline counts as being there. */
+export const BOTTOM_THRESHOLD = 10
+/** The jump button shows so far above the end, or one screen if that is more. */
+export const JUMP_THRESHOLD = 400
+/** So near to the top older messages are loaded. */
+export const HISTORY_THRESHOLD = 200
+/** A scroll event so soon after the user's wheel, finger or key is the user's. */
+export const SCROLL_GESTURE_MS = 250
+/** After so much quiet a gesture is a new one, and may try again what has failed. */
+export const GESTURE_PAUSE_MS = 1000
+/** How far below the top of the view the reader's eye is taken to be. */
+export const READING_LINE = 100
+/** What an arrow key, and a wheel that counts in lines, scroll by. */
+export const SCROLL_LINE = 40

@@ -3,10 +3,12 @@ import { dict as base } from "./en/base.ts"
 import { dict as composer } from "./en/composer.ts"
 import { dict as state } from "./en/state.ts"
 import { dict as session } from "./en/session.ts"
+import { dict as timeline } from "./en/timeline.ts"
 
 export const dict = {
   ...base,
   ...composer,
   ...state,
   ...session,
+  ...timeline,
 }

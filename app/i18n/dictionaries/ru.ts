@@ -3,10 +3,12 @@ import { dict as base } from "./ru/base.ts"
 import { dict as composer } from "./ru/composer.ts"
 import { dict as state } from "./ru/state.ts"
 import { dict as session } from "./ru/session.ts"
+import { dict as timeline } from "./ru/timeline.ts"
 
 export const dict = {
   ...base,
   ...composer,
   ...state,
   ...session,
+  ...timeline,
 }

@@ -75,17 +75,8 @@ export const createTimelineModel = (input: {
     history: {
       more,
       loading,
-      /** Loads one older page. `after` runs when that is over, also after a failure, unless the user has left. */
-      async loadOlder({ before, after }: { before?: () => void; after?: () => void } = {}): Promise<void> {
-        const id = untrack(sessionID)
-        if (!id || !untrack(more) || untrack(loading)) return
-        before?.()
-        try {
-          await untrack(sync).session.history.loadMore(id)
-        } finally {
-          if (sessionID() === id) after?.()
-        }
-      },
+      /** Loads one older page, if there is one and none is on its way. */
+      loadOlder: (): Promise<void> => untrack(() => sync().session.history.loadMore(sessionID() ?? "")),
     },
   }
 }

@@ -1,134 +1,229 @@
-// Stand-in until F2
-import { For, Match, Show, Switch, untrack } from "solid-js"
-import type { Message, Part } from "../../../contract/message.ts"
-import { showFailure } from "../../composer/stand-in.tsx"
+// One session's conversation as a scrolling list. The page makes a new one for each session.
+import { createEffect, createMemo, createSignal, For, on, onCleanup, onMount, Show, untrack } from "solid-js"
+import { createStore, unwrap } from "solid-js/store"
+import type { VirtualItem } from "@tanstack/virtual-core"
+import type { SessionStatus } from "../../../contract/session.ts"
+import { ServerConnection } from "../../client/connection.ts"
 import { useLanguage } from "../../i18n/language.tsx"
-import { Column } from "../../session-layout/column.tsx"
-import { useSync } from "../../sync/contexts.ts"
-import { formatServerError } from "../../sync/error-text.ts"
-import { ButtonV2 } from "../../ui/controls/button.tsx"
-import { useI18n } from "../../ui/i18n.tsx"
-import type { Attachment } from "../attachment.ts"
+import { useSettings } from "../../settings/settings.tsx"
+import { useData } from "../../state/data.ts"
+import { useServerSDK } from "../../sync/contexts.ts"
+import { IconButtonV2 } from "../../ui/controls/button.tsx"
+import { Icon$1 } from "../../ui/icons/icon.tsx"
+import { ScrollView } from "../../ui/layout/scroll-view.tsx"
 import type { SessionPageState } from "../page-state.ts"
-import type { Revert } from "../revert.ts"
 import type { SessionReview } from "../review.tsx"
 import type { SessionScroll } from "../scroll.ts"
+import { CardsContext, useParts, type Cards } from "./context.ts"
+import { createChatFileMenu } from "./file-menu.tsx"
 import { TimelineHeader } from "./header.tsx"
-import { Markdown } from "../../markdown/markdown.tsx"
+import { TimelineRowView } from "./row.tsx"
+import { createTimelineProjection } from "./rows/projection.ts"
+import type { TimelineRow } from "./rows/rows.ts"
+import { isFileChange } from "./rows/tool-call.ts"
+import { LATE_CONTENT_MS, SLIDER_PREVIEW_LENGTH, STATUS_PATIENCE_MS, timelineFallbackItemSize } from "./settings.ts"
+import { CorvaneHistorySlider } from "./slider.tsx"
+import type { MessageActions, TimelineView } from "./view.ts"
+import { cacheTimeline, createTimelineVirtualizer, timelineCache, type TimelineVirtualizer } from "./virtualizer.ts"
 import "./timeline.css"
 
-export const MessageTimeline = (props: {
+interface TimelineProps {
   page: SessionPageState
   scroll: SessionScroll
   review: SessionReview
-  actions: { revert: Revert["revert"]; openAttachment: (file: Attachment) => void }
-  openPreview: ((source: { url: string } | { file: string }) => void) | undefined
-}) => {
-  const sync = useSync()
-  const ui = useI18n()
+  actions: MessageActions
+  openPreview: TimelineView["openPreview"]
+}
+
+const idle: SessionStatus = { type: "idle" }
+
+export const MessageTimeline = (props: TimelineProps) => {
   const { t } = useLanguage()
-  const { sessionID, timeline } = untrack(() => props.page)
-  const retry = () => {
-    const status = sync().data.session_status[sessionID() ?? ""]
-    return status?.type === "retry"
-      ? ui.t("ui.sessionTurn.retry.attemptLine", { line: status.message, attempt: status.attempt })
-      : undefined
+  const serverSDK = useServerSDK()
+  const { page, scroll } = untrack(() => ({ page: props.page, scroll: props.scroll }))
+  const sessionKey = untrack(page.sessionKey)
+  const cached = timelineCache.get(sessionKey)
+
+  const menu = createChatFileMenu({
+    local: () => ServerConnection.local(serverSDK().server),
+    openFile: (path) => props.review.openResultFile?.(path),
+  })
+  const [toolOpen, setToolOpen] = createStore({ ...cached?.toolOpen })
+  const cards: Cards = {
+    toolOpen: (key) => toolOpen[key],
+    setToolOpen: (key, open) => setToolOpen(key, open),
+    isOver: useIsOver(),
+    resolveFileReference: menu.resolve,
   }
-  let view!: HTMLDivElement
-  // the newest text stays in sight, unless the reader has gone back
-  let isAtEnd = true
-  const toEnd = () => void (isAtEnd && (view.scrollTop = view.scrollHeight))
-  const observer = new ResizeObserver(toEnd)
-  untrack(() => props.scroll).setScrollToEnd(() => (view.scrollTop = view.scrollHeight))
+  const view = createView(props, cards, menu.openFile)
+  const { rows } = view.projection
+  const rowByKey = createMemo(() => new Map(rows().map((row) => [row.key, row])))
+
+  const [viewport, setViewport] = createSignal<HTMLElement>()
+  const [content, setContent] = createSignal<HTMLElement>()
+  const list = createTimelineVirtualizer({
+    rows,
+    viewport,
+    content,
+    initialMeasurements: cached?.measurements,
+    shouldAnchorBottom: scroll.shouldAnchorBottom,
+  })
+  createEffect(() => {
+    const elements = { viewport: viewport(), content: content() }
+    if (elements.viewport && elements.content)
+      onCleanup(scroll.attach({ ...list, viewport: elements.viewport, content: elements.content }))
+  })
+  onCleanup(() => cacheTimeline(sessionKey, { measurements: list.takeSnapshot(), toolOpen: { ...unwrap(toolOpen) } }))
+
   return (
-    <>
-      <header data-session-title>
-        <TimelineHeader page={props.page} />
-      </header>
+    <CardsContext.Provider value={cards}>
       <div
-        data-slot="talk"
-        ref={view}
-        onScroll={() => (isAtEnd = view.scrollHeight - view.scrollTop - view.clientHeight < 40)}
+        data-component="message-timeline"
+        onPointerOver={menu.hover}
+        onPointerOut={menu.leave}
+        onContextMenu={menu.show}
+        onKeyDown={(event) => (event.key === "ContextMenu" || (event.key === "F10" && event.shiftKey)) && menu.show(event)}
       >
-        <Column translate="no" ref={(column) => observer.observe(column)}>
-          <Show when={timeline.history.more()}>
-            <ButtonV2
-              variant="ghost"
-              disabled={timeline.history.loading()}
-              onClick={() =>
-                void timeline.history
-                  .loadOlder()
-                  .catch((error: unknown) => showFailure(t, "common.requestFailed", error))
-              }
-            >
-              {t("session.plain.older")}
-            </ButtonV2>
+        <header data-session-title="">
+          <TimelineHeader page={page} />
+        </header>
+        <div data-slot="timeline-body">
+          <ScrollView viewportRef={setViewport} {...scroll.handlers}>
+            <div ref={setContent} data-timeline-virtual-content="">
+              <For each={list.items}>
+                {(item) => (
+                  <Show when={rowByKey().get(item.key)}>
+                    {(row) => <VirtualTimelineRow item={item} row={row()} view={view} measure={list.measure} />}
+                  </Show>
+                )}
+              </For>
+            </div>
+          </ScrollView>
+          <Show when={list.historyPositions().length > 1}>
+            <HistorySlider list={list} view={view} goTo={scroll.goToMessage} />
           </Show>
-          <For each={timeline.messages()}>{(message) => <MessageText message={message} />}</For>
-          <Problem text={retry()} />
-        </Column>
+          <div data-slot="timeline-jump" inert={!scroll.showsJump()}>
+            <IconButtonV2
+              icon={<Icon$1 name="arrow-down-to-line" />}
+              size="large"
+              aria-label={t("session.messages.jumpToLatest")}
+              onClick={scroll.resumeScroll}
+            />
+          </div>
+        </div>
+        <menu.Menu />
+        <menu.QuickCopy />
       </div>
-    </>
+    </CardsContext.Provider>
   )
 }
 
-const MessageText = (props: { message: Message }) => {
-  const [sync, { t }] = [useSync(), useLanguage()]
-  const parts = () => sync().data.part[props.message.id] ?? []
-  /** Also an answer that ended with its server. */
-  const failure = () => {
-    const { message } = props
-    if (message.role === "user") return undefined
-    if (message.error && message.error.name !== "MessageAbortedError")
-      return formatServerError(message.error, t, message.error.data.message)
-    const isOver = message.time.completed !== undefined || sync().data.session_working(message.sessionID)
-    return message.error || !isOver ? t("session.plain.stopped") : undefined
+/** Until the folder has loaded, a session that seems idle may only be one whose status hasn't come. */
+const useIsOver = () => {
+  const data = useData()
+  const [hasWaited, setWaited] = createSignal(false)
+  const timer = setTimeout(setWaited, STATUS_PATIENCE_MS, true)
+  onCleanup(() => clearTimeout(timer))
+  const isKnown = createMemo(() => hasWaited() || data.store.status === "complete")
+  return (sessionID: string) => isKnown() && !data.store.session_working(sessionID)
+}
+
+const createView = (props: TimelineProps, cards: Cards, openFile: TimelineView["openFile"]): TimelineView => {
+  const data = useData()
+  const settings = useSettings()
+  const { partsOf } = useParts()
+  const { timeline, sessionID } = untrack(() => props.page)
+  const id = untrack(sessionID) ?? ""
+  const status = () => data.store.session_status[id] ?? idle
+  const statusType = createMemo(() => status().type)
+  const isOver = createMemo(() => cards.isOver(id))
+  const previewEnabled = createMemo(() => props.openPreview !== undefined)
+  const projection = createTimelineProjection({
+    messages: timeline.messages,
+    userMessages: timeline.visibleUserMessages,
+    sessionMessages: () => data.store.session_message[id],
+    parts: partsOf,
+    status: statusType,
+    isOver,
+    showReasoningSummaries: settings.general.showReasoningSummaries,
+    directory: () => data.directory,
+    previewEnabled,
+  })
+  return {
+    projection,
+    status,
+    partOf: ({ messageID, partID }) => partsOf(messageID).find(({ id }) => id === partID),
+    workingTurn: (userMessageID) => projection.isActive(userMessageID) && statusType() !== "idle",
+    openFile,
+    get actions() {
+      return props.actions
+    },
+    get openDiff() {
+      return props.review.openResultDiff
+    },
+    get openPreview() {
+      return props.openPreview
+    },
+  }
+}
+
+const VirtualTimelineRow = (props: {
+  item: VirtualItem<string>
+  row: TimelineRow
+  view: TimelineView
+  measure: (element: HTMLElement) => void
+}) => {
+  // a diff is drawn late: until then a row that comes back keeps the height that it had
+  const heightOfLateContent = () => {
+    const { row, item, view } = props
+    const isDiff = row._tag === "AssistantPart" && row.group.type === "part" && isFileChange(view.partOf(row.group.ref))
+    return isDiff && item.size > timelineFallbackItemSize ? `${item.size}px` : undefined
+  }
+  const [minHeight, setMinHeight] = createSignal(untrack(heightOfLateContent))
+  const release = () => setMinHeight(undefined)
+  onMount(() => {
+    const timer = minHeight() && setTimeout(release, LATE_CONTENT_MS)
+    onCleanup(() => clearTimeout(timer))
+  })
+  let measured!: HTMLDivElement
+  createEffect(
+    on(
+      () => props.item.index,
+      () => props.measure(measured),
+    ),
+  )
+  return (
+    <div data-timeline-key={props.item.key} style={{ top: `${props.item.start}px`, height: `${props.item.size}px` }}>
+      <div ref={measured} data-index={props.item.index} style={{ "min-height": minHeight() }} onClick={release}>
+        <TimelineRowView row={props.row} view={props.view} onContentRendered={release} />
+      </div>
+    </div>
+  )
+}
+
+const HistorySlider = (props: { list: TimelineVirtualizer; view: TimelineView; goTo: (messageID: string) => void }) => {
+  const { partsOf } = useParts()
+  const idAt = (position: number) => props.list.historyPositions()[position]?.userMessageID
+  const preview = (position: number) => {
+    const id = idAt(position)
+    if (!id) return undefined
+    const texts = partsOf(id).flatMap((part) => (part.type === "text" && !part.synthetic ? [part.text] : []))
+    const text = texts.join(" ").replace(/\s+/g, " ").trim()
+    return {
+      text: text.length > SLIDER_PREVIEW_LENGTH ? `${text.slice(0, SLIDER_PREVIEW_LENGTH)}…` : text,
+      created: props.view.projection.message(id)?.time.created,
+    }
+  }
+  const select = (position: number) => {
+    const id = idAt(position)
+    if (id) props.goTo(id)
   }
   return (
-    <article data-role={props.message.role}>
-      <For each={parts()}>{(part) => <PartText part={part} />}</For>
-      <Problem text={failure()} />
-    </article>
+    <CorvaneHistorySlider
+      count={props.list.historyPositions().length}
+      position={props.list.historyPosition()}
+      preview={preview}
+      select={select}
+    />
   )
-}
-
-const Problem = (props: { text: string | undefined }) => (
-  <Show when={props.text}>
-    {(text) => (
-      <p data-slot="error" role="alert">
-        {text()}
-      </p>
-    )}
-  </Show>
-)
-
-const PartText = (props: { part: Part }) => {
-  const [sync, { t }] = [useSync(), useLanguage()]
-  const text = () => {
-    const { part } = props
-    if (part.type !== "text" || part.synthetic) return undefined
-    return sync().data.part_text_accum_delta[part.id] ?? part.text
-  }
-  const streaming = () => props.part.type === "text" && props.part.time !== undefined && !props.part.time.end
-  const tool = () => (props.part.type === "tool" ? props.part : undefined)
-  return (
-    <Switch>
-      <Match when={text()}>
-        {(text) => <Markdown text={text()} cacheKey={props.part.id} streaming={streaming()} />}
-      </Match>
-      <Match when={tool()}>
-        {(tool) => (
-          <p data-slot="tool" data-state={tool().state.status}>
-            <code>{tool().tool}</code> <code>{subjectOf(tool().state)}</code>
-            <span>{t(`session.plain.tool.${tool().state.status}`)}</span>
-          </p>
-        )}
-      </Match>
-    </Switch>
-  )
-}
-const subjectOf = (state: Extract<Part, { type: "tool" }>["state"]): string => {
-  if (state.status === "error") return state.error
-  const { command, filePath, pattern } = state.input
-  return [command, filePath, pattern].find((value) => typeof value === "string") ?? ""
 }

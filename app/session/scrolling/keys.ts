@@ -1,0 +1,34 @@
+// Keys that are pressed while nothing in particular has the focus.
+import { makeEventListener } from "@solid-primitives/event-listener"
+import type { SessionComposerController } from "../../composer/docks/state.ts"
+import { marks } from "../../ui/icons/marks.ts"
+import { scrollKey } from "../../ui/layout/scroll-keys.ts"
+import { useDialog } from "../../ui/overlays/dialog-stack.tsx"
+import type { SessionPageState } from "../page-state.ts"
+
+const focusedElement = (root: DocumentOrShadowRoot = document): Element | null =>
+  root.activeElement?.shadowRoot?.activeElement ? focusedElement(root.activeElement.shadowRoot) : root.activeElement
+
+const isEditable = (element: EventTarget | null | undefined) =>
+  element instanceof HTMLElement && (/^(INPUT|TEXTAREA|SELECT|BUTTON)$/.test(element.tagName) || element.isContentEditable)
+const keepsKeys = (element: EventTarget | null) =>
+  element instanceof Element && element.closest(`${marks.preventAutofocus}, ${marks.overlay}`) !== null
+
+/** A scroll key goes to `onScrollKey`, and a letter into the prompt. */
+export const useKeyRouting = (
+  page: SessionPageState,
+  composer: SessionComposerController,
+  onScrollKey: (event: KeyboardEvent) => void,
+): void => {
+  const dialog = useDialog()
+  makeEventListener(document, "keydown", (event) => {
+    if (event.defaultPrevented || dialog.active) return
+    const path = event.composedPath()
+    const focused = focusedElement()
+    if (focused === page.refs.input && event.key === "Escape") return page.refs.input.blur()
+    if (path.some(keepsKeys) || keepsKeys(focused) || isEditable(path[0]) || isEditable(focused)) return
+    if (scrollKey(event)) return onScrollKey(event)
+    // not consumed: the character goes on into the editor
+    if ([...event.key].length === 1 && !event.ctrlKey && !event.metaKey && !composer.blocked()) page.focusInput()
+  })
+}

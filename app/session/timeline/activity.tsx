@@ -1,0 +1,56 @@
+import { createMemo, For, Show } from "solid-js"
+import { useLanguage } from "../../i18n/language.tsx"
+import { AssistantGroup } from "./assistant-group.tsx"
+import { BasicTool } from "./basic-tool.tsx"
+import { useCards } from "./context.ts"
+import { activityPhases, refsOf } from "./rows/groups.ts"
+import type { RowOf } from "./rows/rows.ts"
+import { fileActivityPath, isActivityShell } from "./rows/tool-call.ts"
+import type { TimelineView } from "./view.ts"
+
+/** A stretch of the agent's work, in phases. It is unfolded while files are changed or commands run. */
+export const ActivityBlock = (props: { row: RowOf<"Activity">; view: TimelineView }) => {
+  const cards = useCards()
+  const { t } = useLanguage()
+  const phases = createMemo(() => activityPhases(props.row.groups, props.view.partOf))
+  const isWorking = () => props.view.workingTurn(props.row.userMessageID)
+  const opensItself = () =>
+    isWorking() &&
+    props.row.groups
+      .flatMap(refsOf)
+      .map(props.view.partOf)
+      .some((part) => isActivityShell(part) || fileActivityPath(part))
+  // one list by key: a group keeps its elements when its phase changes, as it does while a command is written
+  const groups = createMemo(() => new Map(props.row.groups.map((group) => [group.key, group])))
+  const phaseAt = (key: string) => phases().find((phase) => phase.key === key)
+  return (
+    <div data-component="activity-block">
+      <BasicTool
+        icon="checklist"
+        open={cards.toolOpen(props.row.key) ?? opensItself()}
+        onOpenChange={(open) => cards.setToolOpen(props.row.key, open)}
+        trigger={
+          <>
+            <span>{t(isWorking() ? "corvane.session.activityRunning" : "corvane.session.activity")}</span>
+            <span data-slot="tool-count">{phases().reduce((sum, { count }) => sum + count, 0)}</span>
+          </>
+        }
+      >
+        <For each={[...groups().keys()]}>
+          {(key) => (
+            <>
+              <Show when={phaseAt(key)}>
+                {(phase) => <h3 data-slot="activity-phase">{t(`corvane.session.activityPhase.${phase().kind}`)}</h3>}
+              </Show>
+              <Show when={groups().get(key)}>
+                {(group) => (
+                  <AssistantGroup view={props.view} userMessageID={props.row.userMessageID} group={group()} inActivity />
+                )}
+              </Show>
+            </>
+          )}
+        </For>
+      </BasicTool>
+    </div>
+  )
+}

@@ -1,0 +1,142 @@
+// A sub-agent: a line that says how it is doing, and below it what it has done and reported.
+import { createEffect, createMemo, For, Match, onCleanup, Show, Switch, type Accessor, type JSX } from "solid-js"
+import type { AssistantMessage, ToolPart, ToolState } from "../../../contract/message.ts"
+import { Markdown } from "../../markdown/markdown.tsx"
+import { useData } from "../../state/data.ts"
+import { useI18n } from "../../ui/i18n.tsx"
+import type { FirstIconName } from "../../ui/icons/icon.tsx"
+import { backgroundOutcome, taskOutcome, type AgentStatus } from "./agent-state.ts"
+import { BasicTool, CallStatus, ToolSign, ToolTitle, type BasicToolProps } from "./basic-tool.tsx"
+import { useCards, useParts, useToolState } from "./context.ts"
+import { inputOf, isToolPart, metadataOf, textOf } from "./rows/tool-call.ts"
+import { STAGE_ACTIONS } from "./settings.ts"
+import { compactTitle, getToolInfo, type ToolInfo } from "./tool-info.ts"
+import "./agent-card.css"
+
+interface AgentCardProps extends Pick<BasicToolProps, "defaultOpen" | "open" | "onOpenChange"> {
+  state: ToolState
+  /** The child session, when it is known. */
+  sessionID: string | undefined
+  /** False for a stage of a strategy. */
+  inline: boolean
+  /** Shows what the child does, in place of the list of its last calls. */
+  renderActivity?: ((sessionID: string, active: Accessor<boolean>, report: Accessor<string>) => JSX.Element) | undefined
+}
+
+export const useAnswersOf = (sessionID: Accessor<string | undefined>) => {
+  const data = useData()
+  return () => (data.store.message[sessionID() ?? ""] ?? []).filter((message) => message.role === "assistant")
+}
+
+export const StrategyAgentCard = (props: AgentCardProps) => {
+  const ui = useI18n()
+  const data = useData()
+  const { partsOf, readPartText } = useParts()
+  const answers = useAnswersOf(() => props.sessionID)
+  const lastText = ({ id }: AssistantMessage) => {
+    const part = partsOf(id).findLast((part) => part.type === "text")
+    return part ? readPartText(part) : ""
+  }
+  const outcome = createMemo(() => {
+    const { state, sessionID = "" } = props
+    if (!props.inline || state.status !== "completed" || metadataOf(state).background !== true) return taskOutcome(state)
+    const isWorking = data.store.session_working(sessionID)
+    return backgroundOutcome({ isWorking, last: answers().at(-1), lastText, failed: ui.t("ui.strategyAgent.error") })
+  })
+  const status = () => outcome().status
+  const report = () => outcome().report
+  const isActive = () => status() === "pending" || status() === "running"
+
+  /** Exists only while the card is open: a closed one loads nothing and keeps nothing in memory. */
+  const Details = () => {
+    const { resolveFileReference } = useCards()
+    const child = createMemo(() => props.sessionID)
+    createEffect(() => {
+      const id = child()
+      if (id) onCleanup(data.observeSession(id))
+    })
+    const hasActivity = () => props.renderActivity !== undefined && child() !== undefined
+    const actions = createMemo(() =>
+      props.renderActivity ? [] : answers().flatMap(({ id }) => partsOf(id).filter(isToolPart)).slice(-STAGE_ACTIONS),
+    )
+    const note = () => (isActive() ? "waiting" : status() === "stopped" ? "stopped" : "noReport")
+    return (
+      <div data-slot="agent-details">
+        <Show when={hasActivity() && child()} keyed>
+          {(id) => props.renderActivity!(id, () => isActive() || status() === "background", report)}
+        </Show>
+        <For each={actions()}>{(part) => <StageAction part={part} />}</For>
+        <Switch>
+          <Match when={report() && status() === "error"}>
+            <p data-component="tool-detail" data-slot="tool-failure" dir="auto" translate="no">
+              {report()}
+            </p>
+          </Match>
+          <Match when={report()}>
+            <Markdown class="agent-report" text={report()} resolveFileReference={resolveFileReference} translate="no" />
+          </Match>
+          <Match when={!actions().length && !hasActivity()}>
+            <p data-component="tool-detail">{ui.t(`ui.strategyAgent.${note()}`)}</p>
+          </Match>
+        </Switch>
+      </div>
+    )
+  }
+
+  return (
+    <div data-component="agent-card">
+      <BasicTool
+        defaultOpen={props.defaultOpen}
+        open={props.open}
+        onOpenChange={props.onOpenChange}
+        trigger={
+          <>
+            <TaskActivityIcon active={isActive()} status={status()} />
+            <Show when={!props.inline}>
+              <span class="tool-title">{ui.t("ui.strategyAgent.label")}</span>
+            </Show>
+            <span data-slot="tool-subtitle" class="tool-words" dir="auto" translate="no">
+              {textOf(inputOf(props.state).description) || ui.t("ui.tool.agent.default")}
+            </span>
+            <CallStatus status={status()} role="status" />
+          </>
+        }
+      >
+        <Details />
+      </BasicTool>
+    </div>
+  )
+}
+
+const statusIcons: Partial<Record<AgentStatus, FirstIconName>> = { completed: "check", error: "warning", stopped: "stop" }
+
+const TaskActivityIcon = (props: { active: boolean; status: AgentStatus }) => (
+  <Show when={props.active} fallback={<ToolSign icon={statusIcons[props.status] ?? "subagent"} />}>
+    <span data-slot="tool-sign" aria-hidden="true">
+      <span data-component="task-activity">
+        <i />
+        <i />
+        <i />
+      </span>
+    </span>
+  </Show>
+)
+
+const StageAction = (props: { part: ToolPart }) => {
+  const ui = useI18n()
+  const stateOf = useToolState()
+  const info = createMemo((): ToolInfo => {
+    const { tool, state } = props.part
+    if (tool === "corvane_scan_secrets") return { icon: "shield", title: ui.t("ui.strategyAgent.scan") }
+    if (tool === "corvane_read_diff") return { icon: "review", title: ui.t("ui.strategyAgent.diff") }
+    const info = getToolInfo(ui, tool, inputOf(state), metadataOf(state))
+    return { ...info, title: compactTitle(ui, tool) ?? info.title }
+  })
+  return (
+    <div data-component="tool-line">
+      <ToolSign icon={info().icon} />
+      <ToolTitle title={info().title} subtitle={info().subtitle} />
+      <CallStatus status={stateOf(props.part).status} />
+    </div>
+  )
+}

@@ -1,0 +1,186 @@
+// One group of an answer's parts: a run of small calls, or a part on its own.
+import { createMemo, Match, Show, Switch } from "solid-js"
+import type { FileDiff } from "../../../contract/file-diff.ts"
+import { getFilename } from "../../../contract/file-name.ts"
+import type { AssistantMessage, Part, ToolPart } from "../../../contract/message.ts"
+import { localPreviewUrl } from "../../../contract/preview-source.ts"
+import { useLanguage } from "../../i18n/language.tsx"
+import { FileIcon } from "../../session-layout/file-icon.tsx"
+import { useSettings } from "../../settings/settings.tsx"
+import { useData } from "../../state/data.ts"
+import { DiffChanges } from "../../ui/diff-changes.tsx"
+import { Icon$1 } from "../../ui/icons/icon.tsx"
+import { sameElements } from "../../ui/same-elements.ts"
+import { ContextToolGroup } from "./context-group.tsx"
+import { useCards, useParts } from "./context.ts"
+import { TimelinePreviewButton } from "./result.tsx"
+import { hasText, refsOf, type PartGroup } from "./rows/groups.ts"
+import { fileActivityPath, isActivityShell, isBusy, isToolPart, partDefaultOpen } from "./rows/tool-call.ts"
+import { completedPreview, toolEditDiff } from "./rows/turn-result.ts"
+import { MessageDivider, ReasoningPartDisplay, TextPartDisplay } from "./text-parts.tsx"
+import { ToolPartDisplay } from "./tool-part.tsx"
+import type { TimelineView } from "./view.ts"
+
+interface GroupProps {
+  view: TimelineView
+  userMessageID: string
+  group: PartGroup
+  inActivity?: boolean
+  onContentRendered?: (() => void) | undefined
+}
+
+export const AssistantGroup = (props: GroupProps) => {
+  const part = createMemo(() => (props.group.type === "part" ? props.view.partOf(props.group.ref) : undefined))
+  const message = createMemo(() => {
+    const message = props.view.projection.message(part()?.messageID ?? "")
+    return message?.role === "assistant" ? message : undefined
+  })
+  return (
+    <Show when={props.group.type === "part"} fallback={<CallRun {...props} />}>
+      <Show when={message() && part()} keyed>
+        {(part) => <Show when={message()}>{(message) => <SinglePart {...props} part={part} message={message()} />}</Show>}
+      </Show>
+    </Show>
+  )
+}
+
+const CallRun = (props: GroupProps) => {
+  const cards = useCards()
+  const { shellToolPartsExpanded } = useSettings().general
+  const parts = createMemo<ReadonlyArray<ToolPart>>(() => refsOf(props.group).map(props.view.partOf).filter(isToolPart), [], {
+    equals: sameElements,
+  })
+  const isWorking = () => props.view.workingTurn(props.userMessageID)
+  const openKey = () => `context:${props.group.key}`
+  const opensItself = () => parts().some(isActivityShell) && (props.inActivity || shellToolPartsExpanded() || isWorking())
+  return (
+    <ContextToolGroup
+      parts={parts()}
+      busy={isWorking() && props.view.projection.lastAssistantGroupKey() === props.group.key}
+      open={cards.toolOpen(openKey()) ?? opensItself()}
+      onOpenChange={(open) => cards.setToolOpen(openKey(), open)}
+      shellDefaultOpen={shellToolPartsExpanded()}
+    />
+  )
+}
+
+const SinglePart = (props: GroupProps & { part: Part; message: AssistantMessage }) => {
+  const { t } = useLanguage()
+  const { partsOf } = useParts()
+  const answers = () => props.view.projection.assistantsOf(props.userMessageID)
+  /** The turn's last text, once the turn has ended. */
+  const isAnswer = () =>
+    !props.view.workingTurn(props.userMessageID) &&
+    answers()
+      .flatMap(({ id }) => partsOf(id))
+      .findLast((part) => part.type === "text" && hasText(part))?.id === props.part.id
+  const turnDurationMs = () => {
+    const asked = props.view.projection.message(props.userMessageID)?.time.created
+    const end = Math.max(...answers().map(({ time }) => time.completed ?? -Infinity))
+    return asked !== undefined && end >= asked ? end - asked : undefined
+  }
+  return (
+    <div onClick={(event) => followReference(event, props.view)}>
+      <Switch>
+        <Match when={props.part.type === "text" && props.part}>
+          {(part) => (
+            <TextPartDisplay part={part()} message={props.message} isAnswer={isAnswer()} turnDurationMs={turnDurationMs()} />
+          )}
+        </Match>
+        <Match when={props.part.type === "reasoning" && props.part}>
+          {(part) => <ReasoningPartDisplay part={part()} message={props.message} />}
+        </Match>
+        <Match when={props.part.type === "tool" && props.part}>{(part) => <SingleCall {...props} part={part()} />}</Match>
+        <Match when={props.part.type === "compaction"}>
+          <MessageDivider label={t("ui.messagePart.compaction")} />
+        </Match>
+      </Switch>
+    </div>
+  )
+}
+
+/** A file's button opens the file, and a plain click on a link to this computer opens the preview. */
+const followReference = (event: MouseEvent, view: TimelineView) => {
+  if (event.defaultPrevented || !(event.target instanceof Element)) return
+  const file = event.target.closest<HTMLElement>("button[data-workspace-file]")?.dataset.workspaceFile
+  if (file) return view.openFile(file)
+  if (!view.openPreview || event.metaKey || event.ctrlKey || event.shiftKey || event.altKey) return
+  const url = localPreviewUrl(event.target.closest("a[href]")?.getAttribute("href"))
+  if (!url) return
+  event.preventDefault()
+  view.openPreview({ url })
+}
+
+const SingleCall = (props: GroupProps & { part: ToolPart }) => {
+  const data = useData()
+  const cards = useCards()
+  const { general } = useSettings()
+  const { t } = useLanguage()
+  const diff = createMemo(() => toolEditDiff(props.part, data.directory))
+  const compactPath = () => {
+    const isCompact = props.inActivity || props.view.workingTurn(props.userMessageID)
+    const path = isCompact ? fileActivityPath(props.part) : undefined
+    return path && cards.resolveFileReference(path, false)
+  }
+  const preview = () => props.view.openPreview && completedPreview(props.part)
+  const reviewLabel = ({ file }: FileDiff) => t("corvane.files.review", { name: getFilename(file) })
+  const review = (diff: FileDiff) => props.view.openDiff?.([diff], diff.file)
+  return (
+    <Switch>
+      <Match when={compactPath()}>
+        {(path) => (
+          <button
+            type="button"
+            data-component="tool-line"
+            data-slot="file-activity"
+            data-timeline-part-id={props.part.id}
+            data-chat-file={path()}
+            data-pending={isBusy(props.part.state.status) && !cards.isOver(props.part.sessionID) ? "" : undefined}
+            aria-label={diff() && reviewLabel(diff()!)}
+            title={path()}
+            onClick={() => (diff() ? review(diff()!) : props.view.openFile(path()))}
+          >
+            <span data-slot="tool-sign">
+              <FileIcon node={{ path: path(), type: "file" }} />
+            </span>
+            <span data-slot="tool-subtitle" dir="ltr" translate="no">
+              {getFilename(path())}
+            </span>
+            <DiffChanges changes={diff() ?? []} />
+            <Icon$1 name="arrow-right" size="small" />
+          </button>
+        )}
+      </Match>
+      <Match when={preview()}>
+        {(source) => (
+          <TimelinePreviewButton source={source()} label={t("session.preview.openResult")} open={props.view.openPreview!} />
+        )}
+      </Match>
+      <Match when={true}>
+        <div data-slot="single-call">
+          <ToolPartDisplay
+            part={props.part}
+            defaultOpen={partDefaultOpen(props.part, general.shellToolPartsExpanded(), general.editToolPartsExpanded())}
+            onContentRendered={props.onContentRendered}
+          />
+          <Show when={props.view.openDiff && diff()}>
+            {(diff) => (
+              <button
+                type="button"
+                data-component="tool-line"
+                data-action="review-edit"
+                data-chat-file={diff().file}
+                aria-label={reviewLabel(diff())}
+                title={diff().file}
+                onClick={() => review(diff())}
+              >
+                <DiffChanges changes={diff()} />
+                <Icon$1 name="review" size="small" />
+              </button>
+            )}
+          </Show>
+        </div>
+      </Match>
+    </Switch>
+  )
+}

@@ -1,0 +1,170 @@
+// A run of small calls as one line. Unfolded, it has a line for each, and commands in full.
+import { createMemo, createSignal, For, Match, Show, Switch } from "solid-js"
+import { Dynamic } from "solid-js/web"
+import type { ToolPart } from "../../../contract/message.ts"
+import { useData } from "../../state/data.ts"
+import { useI18n } from "../../ui/i18n.tsx"
+import { BasicTool, InnerCalls, ToolSign, ToolTitle } from "./basic-tool.tsx"
+import { useToolState } from "./context.ts"
+import { AnimatedCountList, ToolStatusTitle } from "./counts.tsx"
+import { contextToolSummary } from "./rows/groups.ts"
+import {
+  cleanError,
+  errorOf,
+  hasFailed,
+  inputOf,
+  isActivityShell,
+  isBusy,
+  isExploreContextTool,
+  metadataOf,
+  textOf,
+} from "./rows/tool-call.ts"
+import { compactContextLine, contextToolTrigger } from "./tool-info.ts"
+import { ToolPartDisplay } from "./tool-part.tsx"
+
+export const ContextToolGroup = (props: {
+  parts: ReadonlyArray<ToolPart>
+  /** The turn still works on this group, also between two of its calls. */
+  busy: boolean
+  open: boolean
+  onOpenChange: (open: boolean) => void
+  shellDefaultOpen: boolean
+}) => {
+  const ui = useI18n()
+  const stateOf = useToolState()
+  const pending = () => props.busy || props.parts.some((part) => isBusy(stateOf(part).status))
+  const failed = () => props.parts.some((part) => hasFailed(stateOf(part)))
+  const hasCommands = createMemo(() => !props.parts.every(isExploreContextTool))
+  const single = () => (!hasCommands() && props.parts.length === 1 ? props.parts[0] : undefined)
+  const counts = createMemo(() => {
+    const { read, search, list } = contextToolSummary(props.parts)
+    return [
+      { key: "ui.messagePart.context.read", count: read },
+      { key: "ui.messagePart.context.search", count: search },
+      { key: "ui.messagePart.context.list", count: list },
+    ] as const
+  })
+  const files = () => ui.t("ui.messagePart.context.files")
+
+  const trigger = (
+    <Switch>
+      <Match when={single()}>{(part) => <CallLine part={part()} compact />}</Match>
+      <Match when={hasCommands()}>
+        <ToolSign icon="console" />
+        <ToolStatusTitle
+          active={pending()}
+          activeText={ui.t("ui.messagePart.activity.running")}
+          doneText={ui.t(failed() ? "ui.messagePart.activity.failed" : "ui.messagePart.activity.done")}
+        />
+        <span data-slot="tool-count" title={ui.t("ui.messagePart.activity.count", { count: props.parts.length })}>
+          {props.parts.length}
+        </span>
+      </Match>
+      <Match when={true}>
+        <ToolSign icon="magnifying-glass" />
+        <ToolStatusTitle active={pending()} activeText={files()} doneText={files()} />
+        <AnimatedCountList items={counts()} />
+      </Match>
+    </Switch>
+  )
+  return (
+    <div data-component="context-tool-group">
+      <BasicTool open={props.open} onOpenChange={props.onOpenChange} trigger={<>{trigger}</>}>
+        <Show
+          when={single()}
+          fallback={
+            <For each={props.parts}>
+              {(part) => (
+                <Show when={isActivityShell(part)} fallback={<GroupEntry part={part} compact={!hasCommands()} />}>
+                  <ToolPartDisplay part={part} defaultOpen={props.shellDefaultOpen} />
+                </Show>
+              )}
+            </For>
+          }
+        >
+          {(part) => <SingleDetails part={part()} />}
+        </Show>
+      </BasicTool>
+    </div>
+  )
+}
+
+const useCall = (props: { part: ToolPart }) => {
+  const ui = useI18n()
+  const data = useData()
+  const stateOf = useToolState()
+  const state = createMemo(() => stateOf(props.part))
+  return {
+    state,
+    error: () => cleanError(errorOf(state())),
+    line: () => contextToolTrigger(ui, props.part.tool, state(), data.directory),
+    compactLine: () => compactContextLine(ui, props.part.tool, inputOf(state())),
+  }
+}
+
+/** With its error at the end, unless that is shown elsewhere. */
+const CallLine = (props: { part: ToolPart; compact: boolean; hideError?: boolean }) => {
+  const call = useCall(props)
+  const line = createMemo(() => (props.compact ? call.compactLine() : call.line()))
+  return (
+    <>
+      <ToolSign icon={line().icon} />
+      <ToolTitle title={line().title} subtitle={line().subtitle} args={line().args} busy={isBusy(call.state().status)} />
+      <Show when={!props.hideError && call.error()}>
+        <span data-slot="tool-failure" dir="auto" translate="no">
+          {call.error()}
+        </span>
+      </Show>
+    </>
+  )
+}
+
+const ErrorDetail = (props: { error: string }) => (
+  <p data-component="tool-detail" data-slot="tool-failure" dir="auto" translate="no">
+    {props.error}
+  </p>
+)
+
+const GroupEntry = (props: { part: ToolPart; compact: boolean }) => {
+  const { state, error } = useCall(props)
+  const [isExpanded, setExpanded] = createSignal(false)
+  return (
+    <>
+      <Dynamic
+        component={error() ? "button" : "div"}
+        data-component="tool-line"
+        data-failed={error() ? "" : undefined}
+        aria-expanded={error() ? isExpanded() : undefined}
+        onClick={() => error() && setExpanded(!isExpanded())}
+      >
+        <CallLine part={props.part} compact={props.compact && !error()} hideError={isExpanded()} />
+      </Dynamic>
+      <Show when={isExpanded()}>
+        <ErrorDetail error={error()} />
+      </Show>
+      <InnerCalls calls={metadataOf(state()).toolCalls} />
+    </>
+  )
+}
+
+const SingleDetails = (props: { part: ToolPart }) => {
+  const { state, error, line } = useCall(props)
+  const details = () => {
+    const { filePath, path } = inputOf(state())
+    return [textOf(filePath) || textOf(path), ...(line().args ?? [])].filter(Boolean).join("  ")
+  }
+  return (
+    <>
+      <Show when={details()}>
+        <p data-component="tool-detail" translate="no">
+          <bdi data-slot="tool-arg" dir="ltr">
+            {details()}
+          </bdi>
+        </p>
+      </Show>
+      <Show when={error()}>
+        <ErrorDetail error={error()} />
+      </Show>
+    </>
+  )
+}

@@ -1,0 +1,194 @@
+// What a finished turn has changed, opened and checked.
+import { createSignal, For, Show } from "solid-js"
+import type { FileDiff } from "../../../contract/file-diff.ts"
+import { getDirectory, getFilename } from "../../../contract/file-name.ts"
+import { useLanguage } from "../../i18n/language.tsx"
+import { FileIcon } from "../../session-layout/file-icon.tsx"
+import { useLayout } from "../../state/layout.ts"
+import { corvaneProjectName, projectForDirectory } from "../../state/projects.ts"
+import { useSDK, useSync } from "../../sync/contexts.ts"
+import { ButtonV2 } from "../../ui/controls/button.tsx"
+import { DiffChanges } from "../../ui/diff-changes.tsx"
+import { Icon$1 } from "../../ui/icons/icon.tsx"
+import { BasicTool, ToolSign } from "./basic-tool.tsx"
+import { useCards } from "./context.ts"
+import type { RowOf } from "./rows/rows.ts"
+import type { ResultPreview, TaskCheck } from "./rows/turn-result.ts"
+import { RESULT_FILES } from "./settings.ts"
+import type { TimelineView } from "./view.ts"
+import "./result.css"
+
+export const TimelineDiffSummaryRow = (props: { row: RowOf<"DiffSummary">; view: TimelineView }) => {
+  const { t } = useLanguage()
+  const project = useResultProject(props)
+  return (
+    <div data-component="turn-result">
+      <Show
+        when={props.row.diffs.length}
+        fallback={
+          <p data-component="tool-line">
+            <ToolSign icon="checklist" />
+            <b>{t("corvane.task.title")}</b>
+          </p>
+        }
+      >
+        <ChangedFiles id={props.row.key} diffs={props.row.diffs} openDiff={props.view.openDiff} />
+      </Show>
+      <p data-slot="result-project" title={project().directory} translate="no">
+        {t("corvane.task.project", { name: project().name })}
+      </p>
+      <Show when={props.view.openPreview}>
+        {(open) => (
+          <For each={props.row.previews}>
+            {(source) => <TimelinePreviewButton source={source} label={t("corvane.task.openResult")} open={open()} />}
+          </For>
+        )}
+      </Show>
+      <Show when={props.row.checks.length}>
+        <CorvaneTaskDetails id={`${props.row.key}:checks`} checks={props.row.checks} />
+      </Show>
+    </div>
+  )
+}
+
+/** The project that the turn worked in. */
+const useResultProject = (props: { row: RowOf<"DiffSummary">; view: TimelineView }) => {
+  const layout = useLayout()
+  const sdk = useSDK()
+  const sync = useSync()
+  const { t } = useLanguage()
+  return () => {
+    const answers = props.view.projection.assistantsOf(props.row.userMessageID)
+    const { root, cwd } = answers.findLast(({ time }) => time.completed !== undefined)?.path ?? {}
+    const directory = (root !== "/" && root) || cwd || sdk().directory
+    const project = projectForDirectory(directory, [...layout.projects.list(), ...[sync().project ?? []].flat()])
+    return { directory, name: corvaneProjectName(project ?? { worktree: directory }, t("corvane.project.default")) }
+  }
+}
+
+const folderOf = (file: string) => getDirectory(file).replace(/^\.?\/$|\/$/, "")
+
+const ChangedFiles = (props: { id: string; diffs: ReadonlyArray<FileDiff>; openDiff: TimelineView["openDiff"] }) => {
+  const cards = useCards()
+  const { t, plural } = useLanguage()
+  const [showAll, setShowAll] = createSignal(false)
+  const open = (file: string) => props.openDiff?.(props.diffs, file)
+  return (
+    <div data-slot="result-files">
+      <BasicTool
+        open={cards.toolOpen(props.id) ?? true}
+        onOpenChange={(isOpen) => cards.setToolOpen(props.id, isOpen)}
+        trigger={
+          <>
+            <b>{plural("ui.sessionTurn.diffs.changed", props.diffs.length)}</b>
+            <DiffChanges changes={props.diffs} />
+          </>
+        }
+      >
+        <For each={showAll() ? props.diffs : props.diffs.slice(0, RESULT_FILES)}>
+          {(diff) => (
+            <button
+              type="button"
+              data-slot="result-file"
+              data-chat-file={diff.file}
+              title={diff.file}
+              translate="no"
+              onClick={() => open(diff.file)}
+            >
+              <span data-slot="tool-sign">
+                <FileIcon node={{ path: diff.file, type: "file" }} />
+              </span>
+              <span dir="ltr">{getFilename(diff.file)}</span>
+              <small dir="ltr">{folderOf(diff.file)}</small>
+              <DiffChanges changes={diff} />
+            </button>
+          )}
+        </For>
+        <Show when={props.diffs.length > RESULT_FILES}>
+          <button type="button" data-component="tool-line" onClick={() => setShowAll(!showAll())}>
+            {showAll()
+              ? t("ui.sessionTurn.diffs.showLess")
+              : t("ui.sessionTurn.diffs.more", { count: props.diffs.length - RESULT_FILES })}
+          </button>
+        </Show>
+      </BasicTool>
+      <Show when={props.openDiff}>
+        <ButtonV2
+          variant="ghost"
+          size="small"
+          icon="review"
+          title={t("corvane.files.reviewTurn")}
+          aria-label={t("corvane.files.reviewTurn")}
+          onClick={() => open(props.diffs[0]!.file)}
+        >
+          {t("corvane.files.reviewButton")}
+        </ButtonV2>
+      </Show>
+    </div>
+  )
+}
+
+export const TimelinePreviewButton = (props: {
+  source: ResultPreview
+  label: string
+  open: (source: ResultPreview) => void
+}) => {
+  const url = () => ("url" in props.source ? props.source.url : undefined)
+  const file = () => ("file" in props.source ? props.source.file : undefined)
+  return (
+    <button
+      type="button"
+      data-component="tool-line"
+      data-action="open-preview"
+      data-chat-link={url()}
+      data-chat-file={file()}
+      title={url() ?? file()}
+      onClick={() => props.open(props.source)}
+    >
+      <ToolSign icon="globe" />
+      <span class="tool-title">{props.label}</span>
+      <Show when={file()}>
+        <span data-slot="tool-subtitle" dir="ltr" translate="no">
+          {getFilename(file())}
+        </span>
+      </Show>
+    </button>
+  )
+}
+
+const CorvaneTaskDetails = (props: { id: string; checks: ReadonlyArray<TaskCheck> }) => {
+  const cards = useCards()
+  const { t, intl } = useLanguage()
+  const passed = () => props.checks.filter(({ exit }) => exit === 0).length
+  const number = (value: number) => value.toLocaleString(intl())
+  return (
+    <BasicTool
+      open={cards.toolOpen(props.id) ?? false}
+      onOpenChange={(isOpen) => cards.setToolOpen(props.id, isOpen)}
+      trigger={
+        <>
+          <span>{t("corvane.task.details")}</span>
+          <span data-slot="result-check" data-passed={passed() === props.checks.length}>
+            {t("corvane.task.checkCount", { passed: number(passed()), total: number(props.checks.length) })}
+          </span>
+        </>
+      }
+    >
+      <For each={props.checks}>
+        {(check) => (
+          <div data-component="tool-line">
+            <span data-slot="tool-sign">
+              <Icon$1 name={check.exit === 0 ? "check" : "close"} size="small" />
+            </span>
+            <span data-slot="tool-subtitle" dir="ltr" translate="no">
+              {check.command}
+            </span>
+            <span data-slot="result-check" data-passed={check.exit === 0}>
+              {t("corvane.task.exit", { code: check.exit })}
+            </span>
+          </div>
+        )}
+      </For>
+    </BasicTool>
+  )
+}

@@ -1,0 +1,48 @@
+import { createEffect, createSignal, onCleanup, Show } from "solid-js"
+import type { SessionStatus } from "../../../contract/session.ts"
+import { useI18n } from "../../ui/i18n.tsx"
+import { TooltipV2 } from "../../ui/overlays/tooltip.tsx"
+import { Spinner } from "../../ui/status/spinner.tsx"
+import { RETRY_MESSAGE_LENGTH } from "./settings.ts"
+
+/** Why the model's last answer failed, and when it is asked again. */
+export const SessionRetry = (props: { status: Extract<SessionStatus, { type: "retry" }> }) => {
+  const ui = useI18n()
+  const [seconds, setSeconds] = createSignal(0)
+  createEffect(() => {
+    const { next } = props.status
+    if (!next) return
+    const count = () => setSeconds(Math.round((next - Date.now()) / 1000))
+    count()
+    const timer = setInterval(count, 1000)
+    onCleanup(() => clearInterval(timer))
+  })
+  const isLong = () => props.status.message.length > RETRY_MESSAGE_LENGTH
+  const message = () => {
+    const { message } = props.status
+    if (message.includes("exceeded your current quota") && message.includes("gemini"))
+      return ui.t("ui.sessionTurn.retry.geminiHot")
+    return isLong() ? `${message.slice(0, RETRY_MESSAGE_LENGTH)}...` : message
+  }
+  const attempt = () => {
+    const { attempt } = props.status
+    const delay = seconds() > 0 && ui.t("ui.sessionTurn.retry.inSeconds", { seconds: seconds() })
+    const line = [ui.t("ui.sessionTurn.retry.retrying"), delay].filter(Boolean).join(" ")
+    return ui.t(line ? "ui.sessionTurn.retry.attemptLine" : "ui.sessionTurn.retry.attempt", { line, attempt })
+  }
+  return (
+    <div data-component="turn-error" data-variant="retry">
+      <span data-slot="tool-sign">
+        <Spinner />
+      </span>
+      <Show when={message()}>
+        <TooltipV2 inactive={!isLong()} value={props.status.message} placement="top">
+          <p data-slot="turn-error-text" dir="auto" translate="no">
+            {message()}
+          </p>
+        </TooltipV2>
+      </Show>
+      <p data-slot="turn-error-note">{attempt()}</p>
+    </div>
+  )
+}

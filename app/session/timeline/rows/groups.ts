@@ -1,0 +1,113 @@
+// Which parts of an answer are shown, and which of them fold into one line.
+import { untrack } from "solid-js"
+import type { Part, ToolPart } from "../../../../contract/message.ts"
+import { isStudioTool } from "../../../../contract/studio-tools.ts"
+import { inputOf, isActivityShell, isBusy, isFileChange, isToolPart, listOf, metadataOf, textOf } from "./tool-call.ts"
+
+export interface PartRef {
+  readonly messageID: string
+  readonly partID: string
+}
+export type PartGroup =
+  | { readonly type: "part"; readonly key: string; readonly ref: PartRef }
+  | { readonly type: "context"; readonly key: string; readonly refs: ReadonlyArray<PartRef> }
+
+export const refsOf = (group: PartGroup): ReadonlyArray<PartRef> => (group.type === "part" ? [group.ref] : group.refs)
+
+/** The dock above the composer shows the todo list. */
+export const HIDDEN_TOOLS: ReadonlySet<string> = new Set(["todowrite"])
+/** They change something or need the user. */
+const STANDALONE_TOOLS: ReadonlySet<string> = new Set([
+  "edit",
+  "write",
+  "patch",
+  "apply_patch",
+  "question",
+  "task",
+  "todowrite",
+  "preview_open",
+])
+
+/** Who asks depends on the text only while it is blank: the words that follow disturb nobody. */
+export const hasText = (part: { readonly text: string }): boolean =>
+  untrack(() => /\S/.test(part.text)) || /\S/.test(part.text)
+
+export const renderable = (part: Part, showReasoningSummaries = true): boolean => {
+  switch (part.type) {
+    case "tool":
+      // an open question is asked by its dock
+      return !HIDDEN_TOOLS.has(part.tool) && !(part.tool === "question" && isBusy(part.state.status))
+    case "text":
+      return hasText(part)
+    case "reasoning":
+      return showReasoningSummaries && hasText(part)
+    default:
+      return part.type === "compaction"
+  }
+}
+
+const hasStudioFiles = ({ tool, state }: ToolPart) =>
+  isStudioTool(tool) &&
+  state.status === "completed" &&
+  Boolean(listOf(metadataOf(state).corvaneStudioFiles).length || state.attachments?.length)
+
+export const isContextGroupTool = (part: Part): boolean =>
+  isToolPart(part) && !STANDALONE_TOOLS.has(part.tool) && !hasStudioFiles(part)
+
+/** A run of small calls is one group. Its key is its first call's, so it stays while others join. */
+export const groupParts = (parts: ReadonlyArray<Part>): PartGroup[] => {
+  const groups: PartGroup[] = []
+  let run: PartRef[] | undefined
+  for (const part of parts) {
+    const ref = { messageID: part.messageID, partID: part.id }
+    if (!isContextGroupTool(part)) {
+      run = undefined
+      groups.push({ type: "part", key: `part:${part.messageID}:${part.id}`, ref })
+    } else if (run) run.push(ref)
+    else groups.push({ type: "context", key: `context:${part.id}`, refs: (run = [ref]) })
+  }
+  return groups
+}
+
+export const contextToolSummary = (parts: ReadonlyArray<ToolPart>) => {
+  const count = (...tools: string[]) => parts.filter(({ tool }) => tools.includes(tool)).length
+  return { read: count("read"), search: count("glob", "grep"), list: count("list") }
+}
+
+// ---- the phases of an activity block ----
+
+export type PhaseKind = "inspect" | "edit" | "verify" | "actions"
+export interface Phase {
+  /** Its first group's. */
+  readonly key: string
+  readonly kind: PhaseKind
+  readonly groups: PartGroup[]
+  /** Of its tool calls. */
+  count: number
+}
+
+const inspecting = ["read", "grep", "glob", "list", "websearch", "webfetch"]
+/** Wider than what counts as a check in a turn's result: a heading claims no outcome. */
+const verifying =
+  /^\s*(?:(?:bun|npm|pnpm|yarn)\s+(?:run\s+)?(?:test|typecheck|lint|check|build)(?::|\s|$)|(?:pytest|vitest|tsc|tsgo)(?:\s|$)|(?:cargo|go)\s+test\b)/i
+
+const kindOf = (part: ToolPart): PhaseKind => {
+  if (inspecting.includes(part.tool)) return "inspect"
+  if (isFileChange(part)) return "edit"
+  return isActivityShell(part) && verifying.test(textOf(inputOf(part.state).command)) ? "verify" : "actions"
+}
+
+export const activityPhases = (groups: ReadonlyArray<PartGroup>, partOf: (ref: PartRef) => Part | undefined): Phase[] => {
+  const phases: Phase[] = []
+  for (const group of groups) {
+    const kinds = refsOf(group).map(partOf).filter(isToolPart).map(kindOf)
+    const last = phases.at(-1)
+    const kind = new Set(kinds).size > 1 ? "actions" : (kinds[0] ?? last?.kind ?? "actions")
+    if (last?.kind !== kind) phases.push({ key: group.key, kind, groups: [group], count: kinds.length })
+    else {
+      last.groups.push(group)
+      last.count += kinds.length
+    }
+  }
+  return phases
+}

@@ -1,0 +1,84 @@
+// A conversation's rows, derived turn by turn: what happens in one turn makes no other be looked at again.
+import { $TRACK, createMemo, createSelector, mapArray, untrack, type Accessor } from "solid-js"
+import type { AssistantMessage, Message, Part, UserMessage } from "../../../../contract/message.ts"
+import type { SessionStatus } from "../../../../contract/session.ts"
+import type { SessionMessageV2 } from "../../../client/records.ts"
+import { sameElements } from "../../../ui/same-elements.ts"
+import { constructMessageRows, reuseTimelineRows, type TimelineRow } from "./rows.ts"
+
+interface ProjectionInput {
+  readonly messages: Accessor<ReadonlyArray<Message>>
+  /** Those that are shown: each begins a turn. */
+  readonly userMessages: Accessor<ReadonlyArray<UserMessage>>
+  readonly sessionMessages: Accessor<ReadonlyArray<SessionMessageV2> | undefined>
+  readonly parts: (messageID: string) => ReadonlyArray<Part>
+  readonly status: Accessor<SessionStatus["type"]>
+  readonly isOver: Accessor<boolean>
+  readonly showReasoningSummaries: Accessor<boolean>
+  readonly directory: Accessor<string>
+  readonly previewEnabled: Accessor<boolean>
+}
+
+const noAnswers: ReadonlyArray<AssistantMessage> = []
+
+export const createTimelineProjection = (input: ProjectionInput) => {
+  const index = createMemo(() => {
+    const messages = input.messages()
+    // a message's id, role and parent never change: only the list is watched, not each of its thousands of members
+    void (messages as unknown as Record<symbol, unknown>)[$TRACK]
+    return untrack(() => ({
+      byID: new Map<string, Message>(messages.map((message) => [message.id, message])),
+      byParent: Map.groupBy(
+        messages.filter((message) => message.role === "assistant"),
+        ({ parentID }): string => parentID,
+      ),
+    }))
+  })
+  const assistantsOf = (userMessageID: string) => index().byParent.get(userMessageID) ?? noAnswers
+  const activeMessageID = createMemo((): string | undefined => input.userMessages().at(-1)?.id)
+  const isActive = createSelector(activeMessageID)
+  const isFirst = createSelector((): string | undefined => input.userMessages()[0]?.id)
+
+  const compactionStatus = (partID: string) => {
+    const entry = input.sessionMessages()?.find(({ id }) => `${id}:compaction` === partID)
+    return entry?.type === "compaction" ? entry.status : undefined
+  }
+  const turns = mapArray(input.userMessages, (user) => {
+    const assistants = createMemo(() => assistantsOf(user.id), noAnswers, { equals: sameElements })
+    const rows = createMemo<ReadonlyArray<TimelineRow>>((previous) => {
+      const built = constructMessageRows({
+        user,
+        assistants: assistants(),
+        isFirst: isFirst(user.id),
+        status: isActive(user.id) ? input.status() : "idle",
+        partsOf: input.parts,
+        isOver: input.isOver,
+        compactionStatus,
+        showReasoning: input.showReasoningSummaries(),
+        directory: input.directory(),
+        previewEnabled: input.previewEnabled(),
+      })
+      return untrack(() => reuseTimelineRows(previous, built))
+    }, [])
+    return rows
+  })
+  const rows = createMemo<ReadonlyArray<TimelineRow>>(() => turns().flatMap((rows) => rows()), [], {
+    equals: sameElements,
+  })
+  /** The last row of the latest turn that shows a group on its own. */
+  const lastAssistantGroupKey = createMemo(() => {
+    const last = turns().at(-1)?.()
+    return last?.findLast((row) => row._tag === "AssistantPart")?.group.key
+  })
+
+  return {
+    rows,
+    message: (id: string) => index().byID.get(id),
+    assistantsOf,
+    /** The user's message of the latest turn. */
+    activeMessageID,
+    isActive,
+    lastAssistantGroupKey,
+  }
+}
+export type TimelineProjection = ReturnType<typeof createTimelineProjection>

@@ -1,0 +1,210 @@
+// A turn as the rows of a list. Rows name their content and don't hold it: a text that grows changes none.
+import type { FileDiff } from "../../../../contract/file-diff.ts"
+import type { AssistantMessage, MessageError, Part, UserMessage } from "../../../../contract/message.ts"
+import { isRecord } from "../../../../contract/record.ts"
+import type { SessionStatus } from "../../../../contract/session.ts"
+import { sameElements } from "../../../ui/same-elements.ts"
+import { groupParts, refsOf, renderable, type PartGroup } from "./groups.ts"
+import { isToolPart } from "./tool-call.ts"
+import { completedPreview, taskChecks, turnSummaryDiffs, type ResultPreview, type TaskCheck } from "./turn-result.ts"
+
+type DividerLabel = "compacting" | "compaction" | "interrupted"
+type Content =
+  | { readonly _tag: "TurnGap" }
+  | { readonly _tag: "UserMessage" }
+  | { readonly _tag: "TurnDivider"; readonly label: DividerLabel }
+  | { readonly _tag: "AssistantPart"; readonly group: PartGroup; readonly previousAssistantPart: boolean }
+  | { readonly _tag: "Activity"; readonly groups: ReadonlyArray<PartGroup> }
+  | { readonly _tag: "Thinking" }
+  | { readonly _tag: "Retry" }
+  | {
+      readonly _tag: "DiffSummary"
+      readonly diffs: ReadonlyArray<FileDiff>
+      readonly checks: ReadonlyArray<TaskCheck>
+      readonly previews: ReadonlyArray<ResultPreview>
+    }
+  | { readonly _tag: "Error"; readonly error: MessageError }
+
+/** Its key stays for as long as it means the same: the view keeps its element, height and open state by it. */
+export type TimelineRow = Content & { readonly key: string; readonly userMessageID: string }
+export type RowOf<Tag extends TimelineRow["_tag"]> = Extract<TimelineRow, { _tag: Tag }>
+
+const keyOf = (content: Content, turn: string): string => {
+  switch (content._tag) {
+    case "TurnGap":
+      return `turn-gap:${turn}`
+    case "UserMessage":
+      return `user-message:${turn}`
+    case "TurnDivider":
+      return `turn-divider:${turn}:${content.label}`
+    case "AssistantPart":
+      return `assistant-part:${turn}:${content.group.key}`
+    case "Activity":
+      return `activity:${turn}:${content.groups[0]!.key}`
+    case "DiffSummary":
+      return `diff-summary:${turn}`
+    default:
+      return `${content._tag.toLowerCase()}:${turn}`
+  }
+}
+const rowOf = (content: Content, userMessageID: string): TimelineRow => ({
+  ...content,
+  userMessageID,
+  key: keyOf(content, userMessageID),
+})
+
+export interface Turn {
+  readonly user: UserMessage
+  readonly assistants: ReadonlyArray<AssistantMessage>
+  readonly isFirst: boolean
+  /** The session's for its last turn, "idle" for every other. */
+  readonly status: SessionStatus["type"]
+  partsOf(messageID: string): ReadonlyArray<Part>
+  /** Whether nobody works on the session any more: an answer without an end has died with its server. */
+  isOver(): boolean
+  /** What a second-generation server says of a compaction part. */
+  compactionStatus(partID: string): string | undefined
+  readonly showReasoning: boolean
+  readonly directory: string
+  readonly previewEnabled: boolean
+}
+
+export const constructMessageRows = (turn: Turn): TimelineRow[] => {
+  const { user, assistants, status, partsOf, showReasoning } = turn
+  const userParts = partsOf(user.id)
+  const compaction = compactionOf(turn, userParts)
+  const shown = (messages: ReadonlyArray<AssistantMessage>) =>
+    messages.flatMap(({ id, summary }) => (summary ? [] : partsOf(id).filter((part) => renderable(part, showReasoning))))
+  const parts = shown(assistants)
+  const isComplete = status === "idle"
+
+  const lastError = assistants.at(-1)?.error
+  const error = lastError?.name === "MessageAbortedError" ? undefined : lastError
+  const stoppedAt = assistants.findIndex(({ error, time }) =>
+    error ? error.name === "MessageAbortedError" : time.completed === undefined && turn.isOver(),
+  )
+  const items: Item[] =
+    stoppedAt < 0 || compaction
+      ? groupParts(parts)
+      : [
+          ...groupParts(shown(assistants.slice(0, stoppedAt + 1))),
+          "interrupted",
+          ...groupParts(shown(assistants.slice(stoppedAt + 1))),
+        ]
+
+  const previews = isComplete && turn.previewEnabled ? parts.filter(completedPreview) : []
+  const result = isComplete && resultOf(turn, parts, previews)
+  const isThinking = status === "busy" && compaction !== "compacting" && !error && (!showReasoning || !parts.length)
+  const contents: ReadonlyArray<Content | false | undefined> = [
+    !turn.isFirst && { _tag: "TurnGap" },
+    !(compaction && userParts.every(({ type }) => type === "compaction")) && { _tag: "UserMessage" },
+    compaction && { _tag: "TurnDivider", label: compaction },
+    ...assistantRows(items, parts, previews),
+    isThinking && { _tag: "Thinking" },
+    status === "retry" && { _tag: "Retry" },
+    result,
+    error && { _tag: "Error", error },
+  ]
+  return contents.flatMap((content) => (content ? [rowOf(content, user.id)] : []))
+}
+
+/** Nothing for an ordinary turn. */
+const compactionOf = (turn: Turn, userParts: ReadonlyArray<Part>): "compacting" | "compaction" | undefined => {
+  const summaries = turn.assistants.filter(({ summary }) => summary)
+  const statuses = userParts.filter(({ type }) => type === "compaction").map(({ id }) => turn.compactionStatus(id))
+  if (!summaries.length && !statuses.length) return undefined
+  const isWriting = !summaries.length || summaries.some(({ time }) => time.completed === undefined)
+  const isRunning = statuses.some(Boolean) ? statuses.includes("running") : turn.status === "busy" && isWriting
+  return isRunning ? "compacting" : "compaction"
+}
+
+const resultOf = (turn: Turn, parts: ReadonlyArray<Part>, opened: ReadonlyArray<Part>): Content | undefined => {
+  const diffs = turnSummaryDiffs(turn.user.summary?.diffs, parts, turn.directory)
+  const checks = taskChecks(parts)
+  const sources = opened.flatMap((part) => completedPreview(part) ?? [])
+  const previews = [...new Map(sources.map((source) => ["url" in source ? source.url : source.file, source])).values()]
+  return diffs.length || checks.length || previews.length ? { _tag: "DiffSummary", diffs, checks, previews } : undefined
+}
+
+type Item = PartGroup | "interrupted"
+
+const standaloneTools = ["preview_open", "question", "task"]
+
+/**
+ * All up to the turn's last action folds into activity rows, but for its first text, its thoughts and the calls that
+ * stand alone. What follows, the answer, stays as it is. `inResult` are the parts that the turn's result offers.
+ */
+const assistantRows = (items: ReadonlyArray<Item>, parts: ReadonlyArray<Part>, inResult: ReadonlyArray<Part>) => {
+  const byID = new Map<string, Part>(parts.map((part) => [part.id, part]))
+  const single = (item: Item) => (item !== "interrupted" && item.type === "part" ? byID.get(item.ref.partID) : undefined)
+  const isAction = (item: Item) => {
+    const part = single(item)
+    return part ? isToolPart(part) && part.tool !== "preview_open" : item !== "interrupted"
+  }
+  const lastAction = items.findLastIndex(isAction)
+  const firstText = items.findIndex((item) => single(item)?.type === "text")
+
+  const rows: Content[] = []
+  let previousAssistantPart = false
+  const emit = (groups: ReadonlyArray<PartGroup>) => {
+    const [group] = groups
+    if (!group) return
+    rows.push(groups.length > 1 ? { _tag: "Activity", groups } : { _tag: "AssistantPart", group, previousAssistantPart })
+    previousAssistantPart = true
+  }
+  const run: PartGroup[] = []
+  for (const [index, item] of items.entries()) {
+    const part = single(item)
+    if (part && inResult.includes(part)) continue
+    const standsAlone = part?.type === "reasoning" || (isToolPart(part) && standaloneTools.includes(part.tool))
+    if (item !== "interrupted" && index <= lastAction && index !== firstText && !standsAlone) {
+      run.push(item)
+      continue
+    }
+    emit(run.splice(0))
+    if (item === "interrupted") rows.push({ _tag: "TurnDivider", label: "interrupted" })
+    else emit([item])
+  }
+  emit(run)
+  return rows
+}
+
+/** Rows that are as they were stay the same objects, and so does a list that is. */
+export const reuseTimelineRows = (
+  previous: ReadonlyArray<TimelineRow>,
+  rows: ReadonlyArray<TimelineRow>,
+): ReadonlyArray<TimelineRow> => {
+  const byKey = new Map(previous.map((row) => [row.key, row]))
+  const reused = stabilizeContextKeys(previous, rows).map((row) => {
+    const known = byKey.get(row.key)
+    return known && isEqual(known, row) ? known : row
+  })
+  return sameElements(previous, reused) ? previous : reused
+}
+
+const isContextRow = (row: TimelineRow): row is RowOf<"AssistantPart"> =>
+  row._tag === "AssistantPart" && row.group.type === "context"
+
+/** A run of calls that gains or loses its first one keeps the key of the run that it was. No two take the same. */
+const stabilizeContextKeys = (previous: ReadonlyArray<TimelineRow>, rows: ReadonlyArray<TimelineRow>) => {
+  const earlier = previous.filter(isContextRow)
+  const reserved = new Set(rows.map(({ key }) => key))
+  const claimed = new Set<string>()
+  return rows.map((row) => {
+    if (!isContextRow(row)) return row
+    const own = new Set(refsOf(row.group).map(({ partID }) => partID))
+    const isFree = (key: string) => !claimed.has(key) && (key === row.key || !reserved.has(key))
+    const was = earlier.find(({ key, group }) => isFree(key) && refsOf(group).some(({ partID }) => own.has(partID)))
+    if (!was) return row
+    claimed.add(was.key)
+    return { ...row, key: was.key, group: { ...row.group, key: was.group.key } }
+  })
+}
+
+const isEqual = (a: unknown, b: unknown): boolean => {
+  if (a === b) return true
+  if (Array.isArray(a) && Array.isArray(b)) return a.length === b.length && a.every((own, at) => isEqual(own, b[at]))
+  if (!isRecord(a) || !isRecord(b)) return false
+  const names = Object.keys(a)
+  return names.length === Object.keys(b).length && names.every((name) => isEqual(a[name], b[name]))
+}

@@ -1,0 +1,51 @@
+// Reading a tool call. While the model writes one its input is incomplete, and a plug-in may put anything there.
+import type { Part, ToolPart, ToolState } from "../../../../contract/message.ts"
+import { isRecord } from "../../../../contract/record.ts"
+
+export type Fields = Readonly<Record<string, unknown>>
+export type ToolStatus = ToolState["status"]
+
+const noFields: Fields = {}
+export const fieldsOf = (value: unknown): Fields => (isRecord(value) ? value : noFields)
+/** Empty for anything but a text. */
+export const textOf = (value: unknown): string => (typeof value === "string" ? value : "")
+export const listOf = (value: unknown): ReadonlyArray<unknown> => (Array.isArray(value) ? value : [])
+
+export const inputOf = (state: ToolState): Fields => fieldsOf(state.input)
+export const metadataOf = (state: ToolState): Fields => fieldsOf(state.status === "pending" ? undefined : state.metadata)
+export const errorOf = (state: ToolState): string => (state.status === "error" ? textOf(state.error) : "")
+export const cleanError = (error: string): string => error.replace(/^Error:\s*/, "").trim()
+
+export const isBusy = (status: ToolStatus | undefined): boolean => status === "pending" || status === "running"
+export const isToolPart = (part: Part | undefined): part is ToolPart => part?.type === "tool"
+
+const isOneOf =
+  (...tools: string[]) =>
+  (part: Part | undefined): boolean =>
+    isToolPart(part) && tools.includes(part.tool)
+export const isActivityShell = isOneOf("bash", "shell")
+export const isExploreContextTool = isOneOf("read", "glob", "grep", "list")
+export const isFileChange = isOneOf("edit", "write", "patch", "apply_patch")
+
+/** Also a command that was stopped or ran out of time, though it has an output. */
+export const hasFailed = (state: ToolState): boolean => state.status === "error" || metadataOf(state).interrupted === true
+
+/** The file that an "edit" or a "write" works on, unless it has failed. */
+export const fileActivityPath = (part: Part | undefined): string | undefined => {
+  if (!isToolPart(part) || (part.tool !== "edit" && part.tool !== "write") || part.state.status === "error") return undefined
+  const path = textOf(inputOf(part.state).filePath)
+  return path.trim() ? path : undefined
+}
+
+const deletionOnly = ({ state }: ToolPart): boolean => {
+  const { files, filediff } = metadataOf(state)
+  if (listOf(files).length) return listOf(files).every((file) => fieldsOf(file).type === "delete")
+  const { additions, deletions } = fieldsOf(filediff)
+  return additions === 0 && typeof deletions === "number" && deletions > 0
+}
+
+/** Whether a card starts open, by the settings for commands and for changes. Nothing where its renderer decides. */
+export const partDefaultOpen = (part: Part, shell = false, edit = false): boolean | undefined => {
+  if (isActivityShell(part)) return shell
+  return isToolPart(part) && isFileChange(part) ? edit && !deletionOnly(part) : undefined
+}

@@ -1,0 +1,132 @@
+// What a turn has produced, read from its parts. Input of the wrong shape gives nothing.
+import type { FileDiff } from "../../../../contract/file-diff.ts"
+import type { Part } from "../../../../contract/message.ts"
+import { localPreviewUrl, previewHtmlPath } from "../../../../contract/preview-source.ts"
+import { isRecord } from "../../../../contract/record.ts"
+import { cleanError, fieldsOf, inputOf, isActivityShell, isToolPart, metadataOf, textOf } from "./tool-call.ts"
+
+export interface TaskCheck {
+  /** The call's part. */
+  readonly id: string
+  readonly command: string
+  readonly exit: number
+}
+export type ResultPreview = { readonly url: string } | { readonly file: string }
+
+const scriptCheck =
+  /^(bun|npm|pnpm|yarn)(?:\.cmd)?[ \t]+(?:run[ \t]+)?((?:test|lint|typecheck|check|build)(?:[-:][\w-]+(?::[\w-]+)*)?)(?:\s|$)/i
+const toolCheck =
+  /^(?:python[ \t]+-m[ \t]+(?:unittest|pytest)|pytest|cargo[ \t]+(?:test|check|clippy)|(?:go|dotnet)[ \t]+test)(?=\s|$)/i
+
+/** Nothing for a list or a pipeline: its exit code needn't be the check's. */
+export const checkName = (line: string): string | undefined => {
+  const command = line.trim()
+  if (/[\n;&|]/.test(command)) return undefined
+  const [, runner, script] = scriptCheck.exec(command) ?? []
+  return runner ? `${runner} ${script}` : toolCheck.exec(command)?.[0].replace(/\s+/g, " ")
+}
+
+const completedMetadata = (part: Part, tool: string) =>
+  isToolPart(part) && part.tool === tool && part.state.status === "completed" ? metadataOf(part.state) : {}
+
+export const taskChecks = (parts: ReadonlyArray<Part>): TaskCheck[] =>
+  parts.filter(isToolPart).flatMap((part) => {
+    if (!isActivityShell(part)) return []
+    const { exit } = completedMetadata(part, part.tool)
+    const command = checkName(textOf(inputOf(part.state).command))
+    return command && typeof exit === "number" && Number.isInteger(exit) ? [{ id: part.id, command, exit }] : []
+  })
+
+export const completedPreview = (part: Part): ResultPreview | undefined => {
+  const preview = fieldsOf(completedMetadata(part, "preview_open").preview)
+  const url = preview.verified === true ? localPreviewUrl(preview.url) : undefined
+  if (url) return { url }
+  const file = previewHtmlPath(preview.file)
+  return file ? { file } : undefined
+}
+
+/** Of several for one file the last one stays, in its place. */
+export const uniqueSummaryDiffs = (diffs: ReadonlyArray<FileDiff> = []): FileDiff[] => {
+  const byFile = new Map<string, FileDiff>()
+  for (const diff of diffs) {
+    if (typeof diff.file !== "string") continue
+    byFile.delete(diff.file)
+    byFile.set(diff.file, diff)
+  }
+  return [...byFile.values()]
+}
+
+export const toolEditDiff = (part: Part, projectDirectory: string): FileDiff | undefined => {
+  const { file, patch, additions, deletions } = fieldsOf(completedMetadata(part, "edit").filediff)
+  if (typeof file !== "string" || typeof patch !== "string") return undefined
+  if (typeof additions !== "number" || typeof deletions !== "number") return undefined
+  const path = file.replaceAll("\\", "/")
+  const prefix = projectDirectory && `${projectDirectory.replaceAll("\\", "/").replace(/\/+$/, "")}/`
+  const fold = (text: string) => (/^[a-z]:\//i.test(prefix) ? text.toLowerCase() : text)
+  const relative = fold(path).startsWith(fold(prefix)) ? path.slice(prefix.length) : path
+  return { file: relative, patch, additions, deletions, status: "modified" }
+}
+
+/** What the server has recorded for the turn; without that, what its edits say. */
+export const turnSummaryDiffs = (
+  recorded: ReadonlyArray<FileDiff> | undefined,
+  parts: ReadonlyArray<Part>,
+  directory: string,
+): FileDiff[] => {
+  const diffs = uniqueSummaryDiffs(recorded)
+  return diffs.length ? diffs : uniqueSummaryDiffs(parts.flatMap((part) => toolEditDiff(part, directory) ?? []))
+}
+
+const cleanHeading = (heading: string): string =>
+  heading
+    .replace(/`([^`]+)`/g, "$1")
+    .replace(/\[([^\]]+)\]\([^)]+\)/g, "$1")
+    .replace(/[*_~]/g, "")
+    .trim()
+
+const headingForms: ReadonlyArray<(text: string) => string | undefined> = [
+  (text) => /<h[1-6](?:\s[^>]*)?>(.*?)<\/h[1-6]>/is.exec(text)?.[1]?.replace(/<[^>]+>/g, " "),
+  (text) => /^\s{0,3}#{1,6}[ \t]+(.+)$/m.exec(text)?.[1]?.trimEnd().replace(/[ \t]#+$/, ""),
+  (text) => /^(.+)\n(?:=+|-+)[ \t]*$/m.exec(text)?.[1],
+  (text) => /^[ \t]*(?:\*\*|__)(.+?)(?:\*\*|__)[ \t]*$/m.exec(text)?.[1],
+]
+
+export const reasoningHeading = (reasoning: string): string | undefined => {
+  const text = reasoning.replace(/\r\n?/g, "\n")
+  return headingForms
+    .values()
+    .map((find) => cleanHeading(find(text) ?? ""))
+    .find(Boolean)
+}
+
+/** The beginning of a thought, without its markdown. */
+export const reasoningPreview = (text: string): string =>
+  text
+    .slice(0, 160)
+    .split(/\r?\n/, 1)[0]!
+    .replace(/^[#>*\s]+/, "")
+    .replace(/[`*]/g, "")
+    .slice(0, 112)
+
+const parse = (text: string): unknown => {
+  try {
+    return JSON.parse(text)
+  } catch {
+    return undefined
+  }
+}
+/** Also JSON that was sent as a JSON string. */
+const readJson = (text: string): unknown => {
+  const value = parse(text)
+  return typeof value === "string" ? parse(value.trim()) : value
+}
+
+/** What a provider says in its JSON error; any other message as it is. */
+export const unwrapErrorMessage = (message: string): string => {
+  const text = cleanError(message)
+  const body = readJson(text) ?? readJson(text.slice(text.indexOf("{"), text.lastIndexOf("}") + 1))
+  if (!isRecord(body)) return message
+  const { type, message: said, code } = fieldsOf(body.error)
+  const inner = [type, said].map(textOf).filter(Boolean).join(": ") || textOf(code)
+  return inner || textOf(body.message) || textOf(body.error) || message
+}

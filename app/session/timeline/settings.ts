@@ -1,0 +1,33 @@
+/** Text that streams is revealed at this many characters a second, and by so many more for each one that waits. */
+export const TEXT_RENDER_RATE = 85
+export const TEXT_RENDER_RATE_PER_UNIT = 1.4
+export const TEXT_RENDER_BACKLOG_MAX = 600
+/** So few characters are shown at once, and at most so many in one frame. */
+export const TEXT_RENDER_IMMEDIATE = 1
+export const TEXT_RENDER_MAX_STEP = 12
+/** The first frame's time, and the least and the most that any frame counts for. */
+export const TEXT_RENDER_FRAME_MS = 16
+export const TEXT_RENDER_FRAME_MIN_MS = 4
+export const TEXT_RENDER_FRAME_MAX_MS = 24
+
+/** How long the timeline waits for a folder that doesn't finish loading before it believes that nobody works. */
+export const STATUS_PATIENCE_MS = 3000
+/** Changed files that a result lists before it is asked for all. */
+export const RESULT_FILES = 10
+/** A stage's last calls that its card lists. */
+export const STAGE_ACTIONS = 12
+export const RETRY_MESSAGE_LENGTH = 80
+export const SLIDER_PREVIEW_LENGTH = 150
+
+/** The height of a row that hasn't been drawn yet. */
+export const timelineFallbackItemSize = 60
+/** Room before the first row, which the header's fade lies on, and after the last. */
+export const PADDING_START = 16
+export const PADDING_END = 64
+/** Rows in the page beyond each end of the view: for the first frames, and from then on. */
+export const FIRST_OVERSCAN = 6
+export const OVERSCAN = 20
+/** Sessions whose row heights and open cards are remembered. */
+export const TIMELINE_CACHE_SESSIONS = 16
+/** How long a row keeps its former height for a diff that is still being drawn. */
+export const LATE_CONTENT_MS = 1000

@@ -1,0 +1,121 @@
+// The parts of an answer that are words: the answer itself, and the thoughts before it.
+import { createMemo, Show, splitProps } from "solid-js"
+import type { AssistantMessage, ReasoningPart, TextPart } from "../../../contract/message.ts"
+import { Markdown, type MarkdownProps } from "../../markdown/markdown.tsx"
+import { useData } from "../../state/data.ts"
+import { useI18n, type UiText } from "../../ui/i18n.tsx"
+import { TextShimmer } from "../../ui/status/text-shimmer.tsx"
+import { CopyButton } from "./action-button.tsx"
+import { BasicTool } from "./basic-tool.tsx"
+import { useCards, useParts } from "./context.ts"
+import { createPacedValue } from "./paced-text.ts"
+import { reasoningPreview } from "./rows/turn-result.ts"
+import { capitalize, joined } from "./tool-info.ts"
+import "./text-parts.css"
+
+export const PacedMarkdown = (props: Pick<MarkdownProps, "text" | "cacheKey" | "streaming" | "previewStudioImage">) => {
+  const [own, rest] = splitProps(props, ["text"])
+  const { resolveFileReference } = useCards()
+  const text = createPacedValue(
+    () => own.text,
+    () => rest.streaming ?? false,
+  )
+  return (
+    <Show when={text()}>
+      <Markdown {...rest} text={text()} resolveFileReference={resolveFileReference} translate="no" />
+    </Show>
+  )
+}
+
+const useIsStreaming = (props: { message: AssistantMessage }) => {
+  const { isOver } = useCards()
+  return createMemo(() => props.message.time.completed === undefined && !isOver(props.message.sessionID))
+}
+
+export const formatDuration = (ui: UiText, milliseconds: number): string => {
+  const total = Math.round(milliseconds / 1000)
+  const number = (value: number) => value.toLocaleString(ui.locale())
+  return total < 60
+    ? ui.t("ui.message.duration.seconds", { count: number(total) })
+    : ui.t("ui.message.duration.minutesSeconds", { minutes: number(Math.floor(total / 60)), seconds: number(total % 60) })
+}
+
+export const TextPartDisplay = (props: {
+  part: TextPart
+  message: AssistantMessage
+  /** The last text of a finished turn: it can be copied, and says who wrote it. */
+  isAnswer: boolean
+  turnDurationMs: number | undefined
+}) => {
+  const ui = useI18n()
+  const data = useData()
+  const { readPartText } = useParts()
+  const streaming = useIsStreaming(props)
+  const text = createMemo(() => readPartText(props.part))
+  const meta = () => {
+    const { agent, providerID, modelID, time, error } = props.message
+    const duration = props.turnDurationMs ?? (time.completed ?? -1) - time.created
+    return joined(
+      capitalize(agent),
+      data.store.provider.all.get(providerID)?.models[modelID]?.name ?? modelID,
+      duration >= 0 && formatDuration(ui, duration),
+      error?.name === "MessageAbortedError" && ui.t("ui.message.interrupted"),
+    )
+  }
+  return (
+    <Show when={text()}>
+      <div data-component="text-part">
+        <PacedMarkdown text={text()} cacheKey={props.part.id} streaming={streaming()} />
+        <Show when={props.isAnswer}>
+          <footer data-slot="text-part-footer">
+            <CopyButton label={ui.t("ui.message.copyResponse")} text={text} />
+            <span translate="no">{meta()}</span>
+          </footer>
+        </Show>
+      </div>
+    </Show>
+  )
+}
+
+export const ReasoningPartDisplay = (props: { part: ReasoningPart; message: AssistantMessage }) => {
+  const ui = useI18n()
+  const cards = useCards()
+  const { readPartText } = useParts()
+  const isWriting = useIsStreaming(props)
+  const streaming = () => props.part.time?.end === undefined && isWriting()
+  const text = createMemo(() => readPartText(props.part))
+  const preview = createMemo(() => reasoningPreview(text()))
+  return (
+    <Show when={text()}>
+      <div data-component="reasoning-part" data-compact-activity="">
+        <BasicTool
+          icon="brain"
+          status={streaming() ? "running" : "completed"}
+          allowOpenWhilePending
+          open={cards.toolOpen(props.part.id) ?? false}
+          onOpenChange={(open) => cards.setToolOpen(props.part.id, open)}
+          trigger={
+            <>
+              <TextShimmer class="tool-title" text={ui.t("ui.sessionTurn.status.thinking")} active={streaming()} />
+              <span data-slot="reasoning-preview" dir="auto" translate="no">
+                {preview()}
+              </span>
+            </>
+          }
+        >
+          <div
+            data-slot="reasoning-text"
+            data-scrollable=""
+            role="region"
+            tabIndex={0}
+            aria-label={ui.t("ui.sessionTurn.status.thinking")}
+          >
+            <PacedMarkdown text={text()} cacheKey={props.part.id} streaming={streaming()} />
+          </div>
+        </BasicTool>
+      </div>
+    </Show>
+  )
+}
+
+export const MessageDivider = (props: { label: string }) => <p data-component="message-divider">{props.label}</p>

@@ -1,0 +1,68 @@
+import { createMemo, Show } from "solid-js"
+import { useI18n, type UiText, type UiTextKey } from "../../ui/i18n.tsx"
+import { CopyButton } from "./action-button.tsx"
+import { BasicTool, type BasicToolProps } from "./basic-tool.tsx"
+import { cleanError } from "./rows/tool-call.ts"
+import { capitalize } from "./tool-info.ts"
+import "./tool-error.css"
+
+const names = new Map<string, UiTextKey>([
+  ["read", "ui.tool.read"],
+  ["list", "ui.tool.list"],
+  ["glob", "ui.tool.glob"],
+  ["grep", "ui.tool.grep"],
+  ["task", "ui.tool.task"],
+  ["webfetch", "ui.tool.webfetch"],
+  ["websearch", "ui.tool.websearch"],
+  ["bash", "ui.tool.shell"],
+  ["shell", "ui.tool.shell"],
+  ["patch", "ui.tool.patch"],
+  ["apply_patch", "ui.tool.patch"],
+  ["question", "ui.tool.questions"],
+])
+const displayName = (ui: UiText, tool: string) => (names.has(tool) ? ui.t(names.get(tool)!) : tool)
+
+/** An error such as "File not found: /w/readme" in its two halves. One without a colon has no heading. */
+export const splitToolError = (tool: string, error: string): { heading: string; body: string } => {
+  const cleaned = cleanError(error)
+  const [first = "", ...rest] = (cleaned.startsWith(`${tool} `) ? cleaned.slice(tool.length + 1) : cleaned).split(": ")
+  return { heading: rest.length ? capitalize(first.trim()) : "", body: rest.join(": ").trim() || cleaned }
+}
+
+/** A call that has failed. */
+export const ToolErrorCard = (
+  props: { tool: string; error: string; title?: string | undefined } & Pick<
+    BasicToolProps,
+    "defaultOpen" | "open" | "onOpenChange"
+  >,
+) => {
+  const ui = useI18n()
+  const error = createMemo(() => splitToolError(props.tool, props.error))
+  return (
+    <div data-component="tool-error">
+      <BasicTool
+        icon="circle-ban-sign"
+        defaultOpen={props.defaultOpen}
+        open={props.open}
+        onOpenChange={props.onOpenChange}
+        trigger={
+          <>
+            <span class="tool-title">{props.title ?? displayName(ui, props.tool)}</span>
+            <span data-slot="tool-failure" dir="auto" translate="no">
+              {error().heading || ui.t("ui.toolErrorCard.failed")}
+            </span>
+          </>
+        }
+      >
+        <Show when={error().body}>
+          <div data-slot="tool-error-body">
+            <CopyButton label={ui.t("ui.toolErrorCard.copyError")} text={() => cleanError(props.error)} />
+            <p data-component="tool-detail" dir="auto" translate="no">
+              {error().body}
+            </p>
+          </div>
+        </Show>
+      </BasicTool>
+    </div>
+  )
+}

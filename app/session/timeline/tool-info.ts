@@ -1,0 +1,188 @@
+// A tool call in a few words.
+import { getDirectory, getFilename } from "../../../contract/file-name.ts"
+import type { ToolState } from "../../../contract/message.ts"
+import type { Session } from "../../../contract/session.ts"
+import type { UiText, UiTextKey } from "../../ui/i18n.tsx"
+import type { FirstIconName } from "../../ui/icons/icon.tsx"
+import { inputOf, listOf, metadataOf, textOf, type Fields } from "./rows/tool-call.ts"
+
+export interface ToolInfo {
+  readonly icon: FirstIconName
+  readonly title: string
+  readonly subtitle?: string | undefined
+}
+export interface ToolLine extends ToolInfo {
+  readonly args?: ReadonlyArray<string> | undefined
+}
+
+export const capitalize = (text: string): string => text.charAt(0).toUpperCase() + text.slice(1)
+export const joined = (...pieces: ReadonlyArray<string | false | undefined>): string => pieces.filter(Boolean).join(" · ")
+
+export const webSearchProviderLabel = (ui: UiText, provider: unknown): string =>
+  provider === "parallel" || provider === "exa"
+    ? ui.t("ui.tool.websearch.provider", { provider: capitalize(provider) })
+    : ui.t("ui.tool.websearch")
+
+export const agentTitle = (ui: UiText, type: string): string =>
+  type ? ui.t("ui.tool.agent", { type }) : ui.t("ui.tool.agent.default")
+
+export const getToolInfo = (ui: UiText, tool: string, input: Fields = {}, metadata: Fields = {}): ToolInfo => {
+  const text = (name: string) => textOf(input[name])
+  const titled = (icon: FirstIconName, title: string, subtitle?: string) => ({ icon, title, subtitle: subtitle || undefined })
+  const info = (icon: FirstIconName, key: UiTextKey, subtitle?: string) => titled(icon, ui.t(key), subtitle)
+  switch (tool) {
+    case "read":
+      return info("glasses", "ui.tool.read", getFilename(text("filePath")))
+    case "list":
+      return info("bullet-list", "ui.tool.list", getFilename(text("path")))
+    case "glob":
+    case "grep":
+      return info("magnifying-glass-menu", `ui.tool.${tool}`, text("pattern"))
+    case "webfetch":
+      return info("window-cursor", "ui.tool.webfetch", text("url"))
+    case "websearch":
+      return titled("window-cursor", webSearchProviderLabel(ui, metadata.provider), text("query"))
+    case "task":
+      return titled("task", agentTitle(ui, capitalize(text("subagent_type"))), text("description"))
+    case "bash":
+    case "shell":
+      return info("console", "ui.tool.shell", text("command"))
+    case "edit":
+    case "write":
+      return info("code-lines", `ui.messagePart.title.${tool}`, getFilename(text("filePath")))
+    case "patch":
+    case "apply_patch": {
+      const { length } = listOf(input.files)
+      return info("code-lines", "ui.tool.patch", length ? `${length} ${ui.plural("ui.common.file", length)}` : "")
+    }
+    case "todowrite":
+      return info("checklist", "ui.tool.todos")
+    case "question":
+      return info("bubble-5", "ui.tool.questions")
+    case "skill":
+      return titled("brain", text("name") || ui.t("ui.tool.skill"))
+    case "desktop_windows":
+      return info("window-cursor", "ui.tool.desktopWindows", desktopWindowsSummary(ui, input))
+    case "desktop_screenshot":
+      return info("photo", "ui.tool.desktopScreenshot", text("title") || ui.t("ui.tool.desktopFullScreen"))
+    case "desktop_tree":
+      return info("bullet-list", "ui.tool.desktopTree", joined(text("title"), text("filter")))
+    case "desktop_act":
+      return info("window-cursor", "ui.tool.desktopAct", desktopActSummary(ui, input))
+    case "desktop_calculator":
+      return info("window-cursor", "ui.tool.desktopCalculator", text("expression") || text("action"))
+    default:
+      return titled("mcp", tool)
+  }
+}
+
+const windowActions = new Map<string, UiTextKey>([
+  ["launch", "ui.tool.desktopLaunch"],
+  ["wait", "ui.tool.desktopWait"],
+  ["focus", "ui.tool.desktopFocus"],
+])
+
+const desktopWindowsSummary = (ui: UiText, input: Fields): string => {
+  const action = textOf(input.action)
+  if (action === "list") return ui.t("ui.tool.desktopList")
+  const key = windowActions.get(action)
+  return joined(key ? ui.t(key) : action, getFilename(textOf(input.target)) || textOf(input.title))
+}
+
+const pointerActions = new Map<string, UiTextKey>([
+  ["type", "ui.tool.desktopType"],
+  ["scroll", "ui.tool.desktopScroll"],
+  ["drag", "ui.tool.desktopDrag"],
+  ["move", "ui.tool.desktopMove"],
+])
+
+const desktopActSummary = (ui: UiText, input: Fields): string => {
+  const action = textOf(input.action)
+  const target = [input.name, input.automationId, input.keys, input.title].map(textOf).find(Boolean)
+  const { x, y, keys, steps } = input
+  if (/^((double|right|middle)_)?click$/.test(action))
+    return joined(ui.t("ui.tool.desktopClick"), target ?? (typeof x === "number" && typeof y === "number" && `${x}, ${y}`))
+  if (action === "keys") return joined(ui.t("ui.tool.desktopKeys"), textOf(keys) || target)
+  if (action === "batch") return joined(ui.t("ui.tool.desktopBatch"), listOf(steps).length > 0 && `${listOf(steps).length}`)
+  const key = pointerActions.get(action)
+  return joined(key ? ui.t(key) : action, target)
+}
+
+export const relativizeProjectPath = (path: string, directory: string): string => {
+  if (!directory || directory === "/" || directory === "\\") return path
+  if (path === directory) return ""
+  const separator = directory.includes("\\") ? "\\" : "/"
+  const prefix = directory.endsWith(separator) ? directory : directory + separator
+  return path.startsWith(prefix) ? path.slice(directory.length) : path
+}
+
+/** The folder that a path lies in, as seen from the project: "/src/", and "/" for its root. */
+export const projectDirectoryLabel = (path: string, projectDirectory: string): string =>
+  relativizeProjectPath(getDirectory(path), projectDirectory)
+
+/** "name=value" for each of the named fields that holds that kind of value. */
+const named = (input: Fields, kind: "string" | "number", ...names: string[]) =>
+  names.flatMap((name) => (typeof input[name] === kind && input[name] !== "" ? [`${name}=${String(input[name])}`] : []))
+
+const compactTitles = {
+  list: "ui.messagePart.context.folder",
+  glob: "ui.messagePart.context.fileSearch",
+  grep: "ui.messagePart.context.textSearch",
+} as const
+/** What the three tools that look through folders are called where no folder is named beside them. */
+export const compactTitle = (ui: UiText, tool: string): string | undefined =>
+  tool === "list" || tool === "glob" || tool === "grep" ? ui.t(compactTitles[tool]) : undefined
+
+/** The line of a call that reads or searches; nothing for another tool. */
+export const exploreLine = (ui: UiText, tool: string, input: Fields, directory: string): ToolLine | undefined => {
+  const info = getToolInfo(ui, tool, input)
+  if (tool === "read") return { ...info, args: named(input, "number", "offset", "limit") }
+  if (!compactTitle(ui, tool)) return undefined
+  const args = tool === "list" ? [] : named(input, "string", "pattern", ...(tool === "grep" ? ["include"] : []))
+  return { ...info, subtitle: projectDirectoryLabel(textOf(input.path) || "/", directory), args }
+}
+
+export const compactContextLine = (ui: UiText, tool: string, input: Fields): ToolLine => {
+  const title = compactTitle(ui, tool)
+  if (!title) return getToolInfo(ui, tool, input)
+  const path = textOf(input.path) || "/"
+  const subtitle = (tool !== "list" && textOf(input.pattern)) || getFilename(path) || path
+  return { icon: tool === "list" ? "folder" : "magnifying-glass", title, subtitle }
+}
+
+/** A call's line inside a group. Its error stands apart. */
+export const contextToolTrigger = (ui: UiText, tool: string, state: ToolState, directory: string): ToolLine => {
+  const input = inputOf(state)
+  const info = getToolInfo(ui, tool, input, metadataOf(state))
+  const title = state.status === "running" || state.status === "completed" ? textOf(state.title) : ""
+  const detail = info.subtitle ?? (title || textOf(input.description))
+  return exploreLine(ui, tool, input, directory) ?? { ...info, subtitle: detail }
+}
+
+const labelKeys = ["description", "query", "url", "filePath", "path", "pattern", "name"]
+
+/** Of a tool that the page doesn't know: what it works on, and the first of its other arguments. */
+export const label = (input: Fields): string | undefined => labelKeys.map((key) => textOf(input[key])).find(Boolean)
+export const args = (input: Fields): string[] =>
+  Object.entries(input)
+    .filter(([key, value]) => !labelKeys.includes(key) && ["string", "number", "boolean"].includes(typeof value))
+    .slice(0, 3)
+    .map(([key, value]) => `${key}=${String(value)}`)
+
+/** The name of the agent that a task call asks for, as the server lists it. */
+export const taskAgent = (type: string, agents: ReadonlyArray<{ readonly name: string }>): string =>
+  agents.find(({ name }) => name.toLowerCase() === type.toLowerCase())?.name ?? capitalize(type)
+
+/** The child session of a task call that doesn't name it: the newest whose title fits. */
+export const taskSession = (
+  input: Fields,
+  parentSessionID: string,
+  sessions: ReadonlyArray<Session>,
+  agents: ReadonlyArray<{ readonly name: string }>,
+): string | undefined => {
+  const agent = taskAgent(textOf(input.subagent_type), agents)
+  return sessions
+    .filter(({ parentID, time }) => parentID === parentSessionID && !time.archived)
+    .filter(({ title }) => title.startsWith(textOf(input.description)) && (!agent || title.includes(`@${agent}`)))
+    .toSorted((a, b) => b.time.created - a.time.created)[0]?.id
+}

@@ -1,0 +1,196 @@
+// Chooses the card of a tool call. A sub-agent's card shows calls in turn, so both stand here.
+import { createMemo, ErrorBoundary, For, Match, Show, Switch, untrack, type Accessor } from "solid-js"
+import { Dynamic } from "solid-js/web"
+import { getFilename } from "../../../contract/file-name.ts"
+import type { AssistantMessage, Part, ToolPart } from "../../../contract/message.ts"
+import { isStudioTool } from "../../../contract/studio-tools.ts"
+import { useSettings } from "../../settings/settings.tsx"
+import { useData } from "../../state/data.ts"
+import { useI18n } from "../../ui/i18n.tsx"
+import { StrategyAgentCard, useAnswersOf } from "./agent-card.tsx"
+import { BasicTool, CallStatus, GenericTool, InnerCalls, ToolSign } from "./basic-tool.tsx"
+import { useCards, useParts, useToolState } from "./context.ts"
+import { renderable } from "./rows/groups.ts"
+import { errorOf, inputOf, isToolPart, metadataOf, textOf } from "./rows/tool-call.ts"
+import { StudioResults } from "./studio-results.tsx"
+import { PacedMarkdown, ReasoningPartDisplay } from "./text-parts.tsx"
+import { ToolErrorCard } from "./tool-error.tsx"
+import { getToolInfo, taskSession, webSearchProviderLabel } from "./tool-info.ts"
+import { ToolRegistry, type ToolProps } from "./tool-registry.ts"
+import "./tools/index.ts"
+
+export const ToolPartDisplay = (props: {
+  part: ToolPart
+  defaultOpen?: boolean | undefined
+  onContentRendered?: (() => void) | undefined
+}) => {
+  const ui = useI18n()
+  const data = useData()
+  const cards = useCards()
+  const stateOf = useToolState()
+  const { id, tool, sessionID } = untrack(() => props.part)
+  const state = createMemo(() => stateOf(props.part))
+  const input = () => inputOf(state())
+  const metadata = () => metadataOf(state())
+  const error = () => errorOf(state())
+  const output = () => {
+    const now = state()
+    return now.status === "completed" ? textOf(now.output) : undefined
+  }
+  const open = () => cards.toolOpen(id)
+  const setOpen = (open: boolean) => cards.setToolOpen(id, open)
+
+  const isStage = () => textOf(input().corvaneStrategyStage) !== ""
+  const child = () => {
+    const isSought = !isStage() && textOf(input().description) !== ""
+    const found =
+      textOf(metadata().sessionId) || (isSought ? taskSession(input(), sessionID, data.store.session, data.store.agent) : "")
+    return found && found !== sessionID ? found : undefined
+  }
+  const renderActivity = (sessionID: string, active: Accessor<boolean>, report: Accessor<string>) => (
+    <InlineAgentActivity sessionID={sessionID} active={active()} report={report()} />
+  )
+
+  const Card = (card: { render: (props: ToolProps) => ReturnType<typeof GenericTool> }) => (
+    <Dynamic
+      component={card.render}
+      tool={tool}
+      sessionID={sessionID}
+      input={input()}
+      metadata={metadata()}
+      output={output()}
+      status={state().status}
+      defaultOpen={props.defaultOpen}
+      open={open()}
+      onOpenChange={setOpen}
+      deferContent
+      virtualizeDiff={false}
+      onContentRendered={props.onContentRendered}
+    />
+  )
+  /** A renderer that meets input it can't draw must not take the conversation with it. */
+  const fallBack = (failure: unknown) => {
+    console.error(`The card of ${tool} failed`, failure)
+    return <Card render={GenericTool} />
+  }
+
+  return (
+    <div data-component="tool-part" data-tool={tool}>
+      <Switch>
+        <Match when={tool === "task"}>
+          <StrategyAgentCard
+            state={state()}
+            sessionID={child()}
+            inline={!isStage()}
+            defaultOpen={props.defaultOpen}
+            open={open()}
+            onOpenChange={setOpen}
+            renderActivity={isStage() ? undefined : renderActivity}
+          />
+        </Match>
+        <Match when={tool === "question" && error().includes("dismissed this question")}>
+          <BasicTool icon="bubble-5" trigger={{ title: ui.t("ui.messagePart.questions.dismissed") }} />
+        </Match>
+        <Match when={error()}>
+          <ToolErrorCard
+            tool={tool}
+            error={error()}
+            title={tool === "websearch" ? webSearchProviderLabel(ui, metadata().provider) : undefined}
+            defaultOpen={props.defaultOpen}
+            open={open()}
+            onOpenChange={setOpen}
+          />
+          <InnerCalls calls={metadata().toolCalls} />
+        </Match>
+        <Match when={true}>
+          <ErrorBoundary fallback={fallBack}>
+            <Card render={ToolRegistry.render(tool) ?? GenericTool} />
+          </ErrorBoundary>
+        </Match>
+      </Switch>
+      <Show when={isStudioTool(tool)}>
+        <StudioResults state={state()} />
+      </Show>
+    </div>
+  )
+}
+
+/** What a child session has done so far. `report` is left out: its card shows that. */
+const InlineAgentActivity = (props: { sessionID: string; active: boolean; report: string }) => {
+  const ui = useI18n()
+  const settings = useSettings()
+  const { partsOf, readPartText } = useParts()
+  const answers = useAnswersOf(() => props.sessionID)
+  const entriesOf = ({ id }: AssistantMessage) => {
+    const parts = partsOf(id)
+    const isNote = (part: Part) =>
+      part.type !== "text" ||
+      ((props.active || parts.some(isToolPart)) && (!props.report || readPartText(part) !== props.report))
+    return parts.filter((part) => renderable(part, settings.general.showReasoningSummaries()) && isNote(part))
+  }
+  const hasEntries = createMemo(() => answers().some((message) => entriesOf(message).length))
+  return (
+    <Show
+      when={hasEntries()}
+      fallback={props.active && <p data-component="tool-detail">{ui.t("ui.strategyAgent.waiting")}</p>}
+    >
+      <div data-slot="agent-activity" data-scrollable="" role="region" tabIndex={0} aria-label={ui.t("ui.scrollView.ariaLabel")}>
+        <For each={answers()}>
+          {(message) => (
+            <For each={entriesOf(message)}>
+              {(part) => <AgentEntry part={part} message={message} active={props.active} />}
+            </For>
+          )}
+        </For>
+      </div>
+    </Show>
+  )
+}
+
+const AgentEntry = (props: { part: Part; message: AssistantMessage; active: boolean }) => {
+  const { readPartText } = useParts()
+  const stateOf = useToolState()
+  const isFileRow = (part: ToolPart) => ["read", "write", "edit"].includes(part.tool) && stateOf(part).status !== "error"
+  return (
+    <Switch>
+      <Match when={props.part.type === "text" && props.part}>
+        {(part) => <PacedMarkdown text={readPartText(part())} cacheKey={part().id} streaming={props.active} />}
+      </Match>
+      <Match when={props.part.type === "reasoning" && props.part}>
+        {(part) => <ReasoningPartDisplay part={part()} message={props.message} />}
+      </Match>
+      <Match when={props.part.type === "tool" && props.part}>
+        {(part) => (
+          <Show when={isFileRow(part())} fallback={<ToolPartDisplay part={part()} defaultOpen={false} />}>
+            <AgentFileRow part={part()} />
+          </Show>
+        )}
+      </Match>
+    </Switch>
+  )
+}
+
+const AgentFileRow = (props: { part: ToolPart }) => {
+  const ui = useI18n()
+  const { resolveFileReference } = useCards()
+  const info = () => getToolInfo(ui, props.part.tool)
+  const path = () => textOf(inputOf(props.part.state).filePath).trim()
+  const reference = () => path() && resolveFileReference(path(), false)
+  return (
+    <div data-component="tool-line">
+      <ToolSign icon={info().icon} />
+      <span class="tool-title">{info().title}</span>
+      <Dynamic
+        component={reference() ? "button" : "span"}
+        data-slot="tool-subtitle"
+        data-workspace-file={reference() || undefined}
+        title={path()}
+        dir="ltr"
+        translate="no"
+      >
+        {getFilename(path())}
+      </Dynamic>
+      <CallStatus status={props.part.state.status} />
+    </div>
+  )
+}

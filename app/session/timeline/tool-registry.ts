@@ -1,0 +1,34 @@
+// The tools that have a card of their own. tools/index.ts lists who registers one.
+import type { Component } from "solid-js"
+import type { Fields, ToolStatus } from "./rows/tool-call.ts"
+
+/** What every renderer gets, and hands on to `BasicTool`. Nothing in `input` and `metadata` can be relied on. */
+export interface ToolProps {
+  tool: string
+  sessionID: string
+  input: Fields
+  metadata: Fields
+  output: string | undefined
+  status: ToolStatus
+  hideDetails?: boolean | undefined
+  defaultOpen?: boolean | undefined
+  /** Absent until the user has chosen: then the card begins as `defaultOpen` says. */
+  open?: boolean | undefined
+  onOpenChange?: ((open: boolean) => void) | undefined
+  /** Build a heavy body only after the row has been drawn. */
+  deferContent?: boolean | undefined
+  virtualizeDiff?: boolean | undefined
+  /** To call when a body that is drawn late has its height. Other changes of height are noticed anyway. */
+  onContentRendered?: (() => void) | undefined
+}
+
+const renderers = new Map<string, Component<ToolProps>>()
+const aliases = new Map([
+  ["apply_patch", "patch"],
+  ["bash", "shell"],
+])
+
+export const ToolRegistry = {
+  register: ({ name, render }: { name: string; render: Component<ToolProps> }) => void renderers.set(name, render),
+  render: (name: string): Component<ToolProps> | undefined => renderers.get(aliases.get(name) ?? name),
+}

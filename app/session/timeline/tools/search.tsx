@@ -1,0 +1,22 @@
+// The cards of the tools that look through folders, where they don't stand in a group.
+import { createMemo, Show } from "solid-js"
+import { useData } from "../../../state/data.ts"
+import { useI18n } from "../../../ui/i18n.tsx"
+import { BasicTool, ToolOutput } from "../basic-tool.tsx"
+import { exploreLine } from "../tool-info.ts"
+import { ToolRegistry, type ToolProps } from "../tool-registry.ts"
+
+const SearchTool = (props: ToolProps) => {
+  const ui = useI18n()
+  const data = useData()
+  const line = createMemo(() => exploreLine(ui, props.tool, props.input, data.directory)!)
+  return (
+    <BasicTool {...props} icon={line().icon} trigger={line()}>
+      <Show when={props.output}>
+        <ToolOutput>{props.output}</ToolOutput>
+      </Show>
+    </BasicTool>
+  )
+}
+
+for (const name of ["list", "glob", "grep"]) ToolRegistry.register({ name, render: SearchTool })

@@ -1,0 +1,73 @@
+import { createEffect, createMemo, on, Show, untrack } from "solid-js"
+import { useI18n } from "../../../ui/i18n.tsx"
+import { CopyButton } from "../action-button.tsx"
+import { BasicTool, ToolOutput } from "../basic-tool.tsx"
+import { isBusy, textOf } from "../rows/tool-call.ts"
+import { ToolRegistry, type ToolProps } from "../tool-registry.ts"
+import { plainOutput, transcript } from "./shell-text.ts"
+import "./shell.css"
+
+const ShellTool = (props: ToolProps) => {
+  const ui = useI18n()
+  const command = () => textOf(props.input.command) || textOf(props.metadata.command)
+  const description = () => textOf(props.input.description).trim()
+  const preview = () => command().replace(/\s+/g, " ").trim()
+  return (
+    <BasicTool
+      {...props}
+      icon="console"
+      allowOpenWhilePending
+      trigger={
+        <>
+          <span class="tool-title">{ui.t("ui.tool.shell")}</span>
+          <span
+            data-slot="tool-subtitle"
+            class={preview() ? undefined : "tool-words"}
+            dir={preview() ? "ltr" : "auto"}
+            title={command() || description()}
+            translate="no"
+          >
+            {preview() || description()}
+          </span>
+        </>
+      }
+    >
+      <Console command={command()} output={props.output ?? textOf(props.metadata.output)} live={isBusy(props.status)} />
+    </BasicTool>
+  )
+}
+
+/** While the command runs its newest output stays in sight, until the user scrolls away from it. */
+const Console = (props: { command: string; output: string; live: boolean }) => {
+  const ui = useI18n()
+  const output = createMemo(() => plainOutput(props.output))
+  let view!: HTMLElement
+  let follows = untrack(() => props.live)
+  let ownTop: number | undefined
+  createEffect(
+    on(output, () => {
+      if (!follows) return
+      view.scrollTop = view.scrollHeight
+      ownTop = view.scrollTop
+    }),
+  )
+  const onScroll = () => {
+    if (view.scrollTop !== ownTop) follows = view.scrollHeight - view.clientHeight - view.scrollTop < 2
+  }
+  return (
+    <div data-component="shell-console" dir="ltr">
+      <ToolOutput ref={(element) => (view = element)} onScroll={onScroll}>
+        <Show when={props.command}>
+          <span data-slot="shell-command">
+            <span data-slot="shell-prompt">$ </span>
+            {props.command}
+          </span>
+        </Show>
+        {output()}
+      </ToolOutput>
+      <CopyButton label={ui.t("ui.message.copy")} text={() => transcript(props.command, output())} />
+    </div>
+  )
+}
+
+ToolRegistry.register({ name: "shell", render: ShellTool })

@@ -1,0 +1,76 @@
+import { For, Show } from "solid-js"
+import { useI18n } from "../../../ui/i18n.tsx"
+import { Icon$1 } from "../../../ui/icons/icon.tsx"
+import { BasicTool, ToolTitle } from "../basic-tool.tsx"
+import { isBusy, textOf } from "../rows/tool-call.ts"
+import { webSearchProviderLabel } from "../tool-info.ts"
+import { ToolRegistry, type ToolProps } from "../tool-registry.ts"
+import "./web.css"
+
+/** The web links of a text, each once. */
+export const urls = (text = ""): string[] => [
+  ...new Set((text.match(/https?:\/\/[^\s<>"'`)\]]+/g) ?? []).map((url) => url.replace(/[),.;:!?]+$/, ""))),
+]
+
+/** The model chose the address: any but a web address is only shown. */
+const WebLink = (props: { url: string }) => (
+  <a
+    data-slot="tool-subtitle"
+    class="tool-link"
+    href={/^https?:\/\//i.test(props.url) ? props.url : undefined}
+    target="_blank"
+    rel="noopener noreferrer"
+    dir="ltr"
+    translate="no"
+  >
+    {props.url}
+  </a>
+)
+
+const WebFetchTool = (props: ToolProps) => {
+  const ui = useI18n()
+  return (
+    <BasicTool
+      icon="window-cursor"
+      trigger={
+        <>
+          <ToolTitle title={ui.t("ui.tool.webfetch")} busy={isBusy(props.status)} />
+          <Show when={!isBusy(props.status) && textOf(props.input.url)}>
+            {(url) => (
+              <>
+                <WebLink url={url()} />
+                <Icon$1 name="square-arrow-top-right" size="small" />
+              </>
+            )}
+          </Show>
+        </>
+      }
+    />
+  )
+}
+
+const WebSearchTool = (props: ToolProps) => {
+  const ui = useI18n()
+  return (
+    <BasicTool
+      {...props}
+      icon="window-cursor"
+      trigger={{
+        title: webSearchProviderLabel(ui, props.metadata.provider),
+        subtitle: textOf(props.input.query),
+        subtitleClass: "tool-words",
+      }}
+    >
+      <For each={urls(props.output)}>
+        {(url) => (
+          <div data-component="tool-line">
+            <WebLink url={url} />
+          </div>
+        )}
+      </For>
+    </BasicTool>
+  )
+}
+
+ToolRegistry.register({ name: "webfetch", render: WebFetchTool })
+ToolRegistry.register({ name: "websearch", render: WebSearchTool })

@@ -1,0 +1,30 @@
+// What the rows of one timeline read and can do.
+import type { Accessor } from "solid-js"
+import type { Part } from "../../../contract/message.ts"
+import type { SessionStatus } from "../../../contract/session.ts"
+import type { Attachment } from "../attachment.ts"
+import type { Revert } from "../revert.ts"
+import type { SessionReview } from "../review.tsx"
+import type { PartRef } from "./rows/groups.ts"
+import type { TimelineProjection } from "./rows/projection.ts"
+import type { ResultPreview } from "./rows/turn-result.ts"
+
+/** What can be done with a message of the user. */
+export interface MessageActions {
+  readonly revert: Revert["revert"]
+  readonly openAttachment: (file: Attachment) => void
+}
+
+export interface TimelineView {
+  readonly projection: TimelineProjection
+  readonly status: Accessor<SessionStatus>
+  readonly actions: MessageActions
+  partOf(ref: PartRef): Part | undefined
+  /** Whether the agent is at work on that turn. */
+  workingTurn(userMessageID: string): boolean
+  /** Takes what the file menu has made of a path. */
+  openFile(reference: string): void
+  readonly openDiff: SessionReview["openResultDiff"]
+  /** Absent where the window can't show one. */
+  readonly openPreview: ((source: ResultPreview) => void) | undefined
+}

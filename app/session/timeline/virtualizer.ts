@@ -1,0 +1,124 @@
+// Keeps only the rows near the view in the page, and the reader's place among them.
+import { createResizeObserver } from "@solid-primitives/resize-observer"
+import { defaultRangeExtractor, elementScroll, observeElementRect, type Range, type VirtualItem } from "@tanstack/virtual-core"
+import { createEffect, createMemo, createSignal, on, onCleanup, onMount, untrack, type Accessor } from "solid-js"
+import { afterPaint } from "../../sync/paint.ts"
+import { createVirtualizer } from "../../ui/virtual.ts"
+import type { TimelineRow } from "./rows/rows.ts"
+import {
+  FIRST_OVERSCAN,
+  OVERSCAN,
+  PADDING_END,
+  PADDING_START,
+  TIMELINE_CACHE_SESSIONS,
+  timelineFallbackItemSize,
+} from "./settings.ts"
+
+interface CachedTimeline {
+  readonly measurements: VirtualItem<string>[]
+  readonly toolOpen: Readonly<Record<string, boolean | undefined>>
+}
+
+/** By the session's key, the one that was left last at the end. */
+export const timelineCache = new Map<string, CachedTimeline>()
+
+export const cacheTimeline = (sessionKey: string, timeline: CachedTimeline): void => {
+  timelineCache.delete(sessionKey)
+  timelineCache.set(sessionKey, timeline)
+  if (timelineCache.size > TIMELINE_CACHE_SESSIONS) timelineCache.delete(timelineCache.keys().next().value!)
+}
+
+interface VirtualizerInput {
+  readonly rows: Accessor<ReadonlyArray<TimelineRow>>
+  readonly viewport: Accessor<HTMLElement | undefined>
+  /** Holds the rows. Its height is set here. */
+  readonly content: Accessor<HTMLElement | undefined>
+  readonly initialMeasurements: VirtualItem<string>[] | undefined
+  /** The one switch: while it holds the list stays at its end, and otherwise where the reader is. */
+  readonly shouldAnchorBottom: Accessor<boolean>
+}
+
+export const createTimelineVirtualizer = (input: VirtualizerInput) => {
+  const { rows, viewport, shouldAnchorBottom } = input
+  const [overscan, setOverscan] = createSignal(FIRST_OVERSCAN)
+  onMount(() => void afterPaint().then(() => setOverscan(OVERSCAN)))
+  const getItemKey = createMemo(on(rows, (rows) => (index: number) => rows[index]?.key ?? `removed:${index}`))
+  /** The last row stays in the page wherever the reader is: the answer grows there. */
+  const rangeExtractor = (range: Range) => [...new Set([...defaultRangeExtractor(range), range.count - 1])]
+  /** Before each write of the position: the browser would cut it to the height of a moment ago. */
+  const resizeContent = () => input.content()?.style.setProperty("height", `${core.getTotalSize()}px`)
+
+  const { core, items, totalSize, firstVisible } = createVirtualizer<HTMLElement, HTMLElement>({
+    get count() {
+      return rows().length
+    },
+    get getItemKey() {
+      return getItemKey()
+    },
+    get overscan() {
+      return overscan()
+    },
+    getScrollElement: () => viewport() ?? null,
+    estimateSize: () => timelineFallbackItemSize,
+    initialMeasurementsCache: input.initialMeasurements,
+    initialOffset: Number.MAX_SAFE_INTEGER,
+    paddingStart: PADDING_START,
+    paddingEnd: PADDING_END,
+    scrollPaddingStart: PADDING_START,
+    rangeExtractor,
+    // keeps the first visible row in its place when rows come or go above it; the end is kept by `toEnd` alone
+    anchorTo: "end",
+    scrollEndThreshold: -1,
+    // a list that isn't laid out yet has rows all the same
+    observeElementRect: (instance, report) =>
+      observeElementRect(instance, ({ width, height }) => report({ width, height: height || innerHeight })),
+    scrollToFn(offset, options, instance) {
+      resizeContent()
+      elementScroll(offset, options, instance)
+    },
+  })
+  core.shouldAdjustScrollPositionOnItemSizeChange = (item) =>
+    !untrack(shouldAnchorBottom) && item.end <= (core.scrollOffset ?? 0) + PADDING_START
+
+  const toEnd = () => {
+    const element = viewport()
+    core.cancelScroll()
+    resizeContent()
+    if (element) element.scrollTop = element.scrollHeight
+  }
+  const settle = () => (shouldAnchorBottom() ? toEnd() : resizeContent())
+  createEffect(on([totalSize, viewport, shouldAnchorBottom], settle))
+  createResizeObserver(viewport, settle)
+  onCleanup(() => core.cancelScroll())
+
+  /** One for each message of the user. */
+  const historyPositions = createMemo(() =>
+    rows().flatMap(({ _tag, userMessageID }, index) => (_tag === "UserMessage" ? [{ index, userMessageID }] : [])),
+  )
+  const historyPosition = createMemo(() => {
+    const positions = historyPositions()
+    // a row that was gone to stands below the header's fade, with the end of the gap above it
+    const last = shouldAnchorBottom() ? positions.length - 1 : positions.findLastIndex(({ index }) => index <= firstVisible() + 1)
+    return Math.max(last, 0)
+  })
+
+  return {
+    items,
+    measure: core.measureElement,
+    takeSnapshot: core.takeSnapshot,
+    toEnd,
+    /** Puts the turn's beginning at the top, and keeps it there until the rows around it have their heights. */
+    reveal(userMessageID: string) {
+      const index = rows().findIndex((row) => row.userMessageID === userMessageID && row._tag !== "TurnGap")
+      if (index >= 0) core.scrollToIndex(index, { align: "start" })
+    },
+    /** The user's message of the turn that lies so far below the top of the view. */
+    turnAt(distance: number): string | undefined {
+      const item = core.getVirtualItemForOffset((viewport()?.scrollTop ?? 0) + distance)
+      return item && rows()[item.index]?.userMessageID
+    },
+    historyPositions,
+    historyPosition,
+  }
+}
+export type TimelineVirtualizer = ReturnType<typeof createTimelineVirtualizer>

@@ -1,0 +1,30 @@
+// What the tool "task" writes around a sub-agent's answer, and how the page reads it back.
+
+const opening = "<task_result>"
+const closing = "</task_result>"
+
+/** The error of a task that the user has stopped. */
+export const taskCancelled = "Task cancelled"
+/** The error of a command's subtask that the user has stopped. */
+export const subtaskCancelled = "Cancelled"
+
+export const taskTitle = (description: string, agent: string) => `${description} (@${agent} subagent)`
+
+export const taskOutput = (taskID: string, answer: string) =>
+  [`task_id: ${taskID} (pass it to continue this task)`, "", opening, answer, closing].join("\n")
+
+/** The sub-agent's answer; nothing in an output that has none. */
+export const taskResult = (output: string): string | undefined => {
+  const start = output.indexOf(opening)
+  const end = output.lastIndexOf(closing)
+  return start >= 0 && end > start ? output.slice(start + opening.length, end).trim() : undefined
+}
+
+export const taskFailure = (taskID: string, cause: string) => `Subagent failed (task_id: ${taskID}): ${cause}`
+
+/** What people read of a task's error. */
+export const taskFailureCause = (error: string): string =>
+  error
+    .replace(/^Error: /, "")
+    .replace(/^Subagent failed \(task_id:[^)]*\):\s*/, "")
+    .replace(/^Error: /, "")
