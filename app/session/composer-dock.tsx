@@ -29,7 +29,6 @@ export const SessionComposerDock = (props: {
     <SessionComposerRegion
       state={props.composer}
       onResponseSubmit={props.scroll.resumeScroll}
-      setDockRef={props.scroll.setDockRef}
       promptInput={
         <SessionPromptInput
           controls={controls()}

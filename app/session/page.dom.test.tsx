@@ -51,18 +51,14 @@ it("doesn't pass a conversation that can't be loaded off as an empty one", async
   await vi.waitFor(() => expect(document.querySelector("textarea")?.value).toContain("The disk is gone"))
 })
 
-it("shows the newest messages, and older ones when they are asked for", async () => {
+it("loads older messages until they fill the view", async () => {
   const server = new FakeServer()
-  const info = { id: "ses_a", title: "Mine", directory: "/project", projectID: "p", time: { created: 1, updated: 1 } }
   const talk = conversation(info.id as SessionID)
   for (let message = 0; message < 30; message++) talk.user(text(`Message ${message}.`))
   server.memory.store({ sessions: [info as never], messages: talk.messages })
+  vi.spyOn(HTMLElement.prototype, "clientHeight", "get").mockReturnValue(5000)
   await open(server)
   tabs.select(tabs.addSessionTab({ server: "sidecar", sessionId: "ses_a" }))
   await see("Message 29.")
-  expect(document.body.textContent).not.toContain("Message 0.")
-  await see("Earlier messages")
-  ;[...document.querySelectorAll("button")].find((button) => button.textContent === "Earlier messages")!.click()
-  await see("Message 0.")
-  await vi.waitFor(() => expect(document.body.textContent).not.toContain("Earlier messages"))
+  await vi.waitFor(() => expect(document.querySelector("input[type=range]")?.getAttribute("max")).toBe("29"))
 })

@@ -2,7 +2,7 @@
 import { batch, createEffect, createMemo, on, onCleanup, onMount, untrack } from "solid-js"
 import { createStore, reconcile } from "solid-js/store"
 import { checksum } from "../../contract/encode.ts"
-import { globalProjectID } from "../../contract/project.ts"
+import { globalProjectID } from "../../contract/global-project.ts"
 import { useServer } from "../client/server.ts"
 import { useGlobal, type ListedProject, type ServerContext } from "../sync/global.ts"
 import { afterPaint } from "../sync/paint.ts"

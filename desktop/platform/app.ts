@@ -105,7 +105,7 @@ const register = <T>(all: Set<T>, f: T) => {
 const each = <T extends unknown[]>(steps: Set<Step<T>>, ...args: T) =>
   Promise.all(Array.from(steps, (step) => Promise.try(step, ...args).catch((error: unknown) => console.error(error))))
 
-const personalFolder = (kind: "documents" | "downloads") => {
+export const personalFolder = (kind: "documents" | "downloads") => {
   const home = homedir()
   const usual = join(home, kind === "documents" ? "Documents" : "Downloads")
   if (process.platform === "win32" && kind === "documents") return windowsDocuments() || usual

@@ -6,6 +6,8 @@ import type { Protocol } from "devtools-protocol"
 import { pageOrigin, schemeOrigin } from "../../contract/origins.ts"
 import { settings } from "../settings.ts"
 import { fromBrowser } from "./address.ts"
+import { personalFolder } from "./app.ts"
+import { handleDownloads, ownDownloads } from "./downloads.ts"
 import { engineArguments, findEngine, prepareProfile } from "./engine.ts"
 import type { AskInWindow } from "./dialogs.ts"
 import { Events } from "./events.ts"
@@ -282,6 +284,8 @@ export class BrowserWindows implements Windows, Scheme {
       root.send("Browser.grantPermissions", { origin: pageOrigin, permissions: names })
     // an older browser knows fewer of them, and then refuses all
     await allow(permissions).catch(() => allow(permissions.slice(2)).catch(() => {}))
+    const arrivals = join(this.#options.userData, "engine", "Downloads")
+    await handleDownloads(root, arrivals, ownDownloads(() => personalFolder("downloads")))
     await root.send("Target.setDiscoverTargets", { discover: true })
     const helper = this.#help(browser).catch(() => undefined)
     await root.send("Target.setAutoAttach", {

@@ -10,7 +10,6 @@ export const SessionComposerRegion = (props: {
   state: SessionComposerController
   promptInput: JSX.Element
   onResponseSubmit: () => void
-  setDockRef: (element: HTMLElement) => void
 }) => {
   const sdk = useSDK()
   const { t } = useLanguage()
@@ -24,7 +23,7 @@ export const SessionComposerRegion = (props: {
   const reply = (request: () => { id: string }, reply: "once" | "always" | "reject") =>
     answer(() => sdk().client.permission.reply({ requestID: request().id as never, reply }))
   return (
-    <Bench waiting={props.state.blocked()} ref={props.setDockRef}>
+    <Bench waiting={props.state.blocked()}>
       <Show when={props.state.permissionRequest()}>
         {(request) => (
           <section data-slot="dock">

@@ -1,6 +1,9 @@
 // Keys that are pressed while nothing in particular has the focus.
 import { makeEventListener } from "@solid-primitives/event-listener"
 import type { SessionComposerController } from "../../composer/docks/state.ts"
+import { setCursorPosition } from "../../composer/editor/caret.ts"
+import { promptLength } from "../../state/prompt-state.ts"
+import { usePrompt } from "../../state/prompt.ts"
 import { marks } from "../../ui/icons/marks.ts"
 import { scrollKey } from "../../ui/layout/scroll-keys.ts"
 import { useDialog } from "../../ui/overlays/dialog-stack.tsx"
@@ -21,6 +24,7 @@ export const useKeyRouting = (
   onScrollKey: (event: KeyboardEvent) => void,
 ): void => {
   const dialog = useDialog()
+  const prompt = usePrompt()
   makeEventListener(document, "keydown", (event) => {
     if (event.defaultPrevented || dialog.active) return
     const path = event.composedPath()
@@ -28,7 +32,12 @@ export const useKeyRouting = (
     if (focused === page.refs.input && event.key === "Escape") return page.refs.input.blur()
     if (path.some(keepsKeys) || keepsKeys(focused) || isEditable(path[0]) || isEditable(focused)) return
     if (scrollKey(event)) return onScrollKey(event)
+    const editor = page.refs.input
+    const isCharacter = /^.$/u.test(event.key) && !event.ctrlKey && !event.metaKey
+    if (!isCharacter || !editor?.isConnected || composer.blocked() || page.isChild()) return
     // not consumed: the character goes on into the editor
-    if ([...event.key].length === 1 && !event.ctrlKey && !event.metaKey && !composer.blocked()) page.focusInput()
+    const cursor = prompt.cursor() ?? promptLength(prompt.current())
+    editor.focus()
+    setCursorPosition(editor, cursor)
   })
 }

@@ -46,6 +46,7 @@ export const StrategyAgentCard = (props: AgentCardProps) => {
   const status = () => outcome().status
   const report = () => outcome().report
   const isActive = () => status() === "pending" || status() === "running"
+  const isAtWork = () => isActive() || status() === "background"
 
   /** Exists only while the card is open: a closed one loads nothing and keeps nothing in memory. */
   const Details = () => {
@@ -63,7 +64,7 @@ export const StrategyAgentCard = (props: AgentCardProps) => {
     return (
       <div data-slot="agent-details">
         <Show when={hasActivity() && child()} keyed>
-          {(id) => props.renderActivity!(id, () => isActive() || status() === "background", report)}
+          {(id) => props.renderActivity!(id, isAtWork, report)}
         </Show>
         <For each={actions()}>{(part) => <StageAction part={part} />}</For>
         <Switch>

@@ -4,6 +4,8 @@ import type { AssistantMessage, ReasoningPart, TextPart } from "../../../contrac
 import { Markdown, type MarkdownProps } from "../../markdown/markdown.tsx"
 import { useData } from "../../state/data.ts"
 import { useI18n, type UiText } from "../../ui/i18n.tsx"
+import { useDialog } from "../../ui/overlays/dialog-stack.tsx"
+import { ImagePreview } from "../../ui/overlays/image-preview.tsx"
 import { TextShimmer } from "../../ui/status/text-shimmer.tsx"
 import { CopyButton } from "./action-button.tsx"
 import { BasicTool } from "./basic-tool.tsx"
@@ -52,6 +54,8 @@ export const TextPartDisplay = (props: {
   const { readPartText } = useParts()
   const streaming = useIsStreaming(props)
   const text = createMemo(() => readPartText(props.part))
+  const dialog = useDialog()
+  const previewImage = (src: string, alt: string) => void dialog.show(() => <ImagePreview src={src} alt={alt} />)
   const meta = () => {
     const { agent, providerID, modelID, time, error } = props.message
     const duration = props.turnDurationMs ?? (time.completed ?? -1) - time.created
@@ -65,7 +69,7 @@ export const TextPartDisplay = (props: {
   return (
     <Show when={text()}>
       <div data-component="text-part">
-        <PacedMarkdown text={text()} cacheKey={props.part.id} streaming={streaming()} />
+        <PacedMarkdown text={text()} cacheKey={props.part.id} streaming={streaming()} previewStudioImage={previewImage} />
         <Show when={props.isAnswer}>
           <footer data-slot="text-part-footer">
             <CopyButton label={ui.t("ui.message.copyResponse")} text={text} />

@@ -182,7 +182,8 @@ const VirtualTimelineRow = (props: {
   const [minHeight, setMinHeight] = createSignal(untrack(heightOfLateContent))
   const release = () => setMinHeight(undefined)
   onMount(() => {
-    const timer = minHeight() && setTimeout(release, LATE_CONTENT_MS)
+    if (!minHeight()) return
+    const timer = setTimeout(release, LATE_CONTENT_MS)
     onCleanup(() => clearTimeout(timer))
   })
   let measured!: HTMLDivElement

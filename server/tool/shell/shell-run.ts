@@ -131,6 +131,7 @@ export const makeRunShell = Effect.gen(function* () {
             ? withNotice(text, file.removed, truncationNotice(file.path, caller.agent) + incomplete, "tail")
             : text) + (exit ? note(`Exit code: ${exit}`) : problem),
         ...(exit !== undefined && { exit }),
+        ...(typeof end === "string" && { interrupted: true }),
         truncated: file !== undefined,
         ...(file && { outputPath: file.path }),
       }
