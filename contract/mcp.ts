@@ -3,7 +3,7 @@ import { define, inventory } from "./event.ts"
 import { flag, text } from "./operation.ts"
 
 /** The servers that Corvane knows by name. */
-export const studioMcpName = "corvane-studio"
+export { studioMcpName } from "./studio-tools.ts"
 export const browserMcpName = "corvane-browser"
 
 export { studioMcpUrl } from "./pelk.ts"

@@ -95,7 +95,16 @@ export const Page = () => {
           </Show>
         </div>
         <Show when={!showsChanges()}>
-<Suspense>          <SessionComposerDock page={page} composer={composer} scroll={scroll} followups={followups} revert={revert} /></Suspense>
+          <Suspense>
+            {" "}
+            <SessionComposerDock
+              page={page}
+              composer={composer}
+              scroll={scroll}
+              followups={followups}
+              revert={revert}
+            />
+          </Suspense>
         </Show>
         <MobileTabs at="bottom" />
       </>

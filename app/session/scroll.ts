@@ -19,7 +19,13 @@ interface TimelineList extends Pick<TimelineVirtualizer, "toEnd" | "reveal" | "t
   readonly content: HTMLElement
 }
 
-export const createSessionScroll = ({ page, composer }: { page: SessionPageState; composer: SessionComposerController }) => {
+export const createSessionScroll = ({
+  page,
+  composer,
+}: {
+  page: SessionPageState
+  composer: SessionComposerController
+}) => {
   const { timeline, store, setStore } = page
   const [list, setList] = createSignal<TimelineList>()
   const viewport = () => list()?.viewport
@@ -82,7 +88,9 @@ export const createSessionScroll = ({ page, composer }: { page: SessionPageState
   /** Older messages are loaded while the reader is near the top, or the loaded ones don't fill the view. */
   const check = () => {
     const element = viewport()
-    setShowsJump(!!element && !shouldAnchorBottom() && distanceFromEnd(element) > Math.max(JUMP_THRESHOLD, element.clientHeight))
+    setShowsJump(
+      !!element && !shouldAnchorBottom() && distanceFromEnd(element) > Math.max(JUMP_THRESHOLD, element.clientHeight),
+    )
     if (!element?.clientHeight) return
     if (shouldAnchorBottom() ? !isScrollable(element) : element.scrollTop < HISTORY_THRESHOLD) history.loadOlder()
   }

@@ -5,7 +5,11 @@ import { getFilename } from "../../contract/file-name.ts"
 import type { Session } from "./protocol.ts"
 
 /** Gives what is done with the finished file, or nothing to refuse the download. */
-type Decide = (download: { url: string; name: string; cancel(): void }) => ((file: string) => Promise<unknown>) | undefined
+type Decide = (download: {
+  url: string
+  name: string
+  cancel(): void
+}) => ((file: string) => Promise<unknown>) | undefined
 
 export const handleDownloads = async (root: Session, folder: string, decide: Decide) => {
   await mkdir(folder, { recursive: true, mode: 0o700 })
@@ -26,7 +30,11 @@ export const handleDownloads = async (root: Session, folder: string, decide: Dec
     )
     wanted.delete(guid)
   })
-  await root.send("Browser.setDownloadBehavior", { behavior: "allowAndName", downloadPath: folder, eventsEnabled: true })
+  await root.send("Browser.setDownloadBehavior", {
+    behavior: "allowAndName",
+    downloadPath: folder,
+    eventsEnabled: true,
+  })
 }
 
 /** Copies the file under the name's last segment, and never over another: the second "a.txt" is "a (1).txt". */

@@ -285,7 +285,11 @@ export class BrowserWindows implements Windows, Scheme {
     // an older browser knows fewer of them, and then refuses all
     await allow(permissions).catch(() => allow(permissions.slice(2)).catch(() => {}))
     const arrivals = join(this.#options.userData, "engine", "Downloads")
-    await handleDownloads(root, arrivals, ownDownloads(() => personalFolder("downloads")))
+    await handleDownloads(
+      root,
+      arrivals,
+      ownDownloads(() => personalFolder("downloads")),
+    )
     await root.send("Target.setDiscoverTargets", { discover: true })
     const helper = this.#help(browser).catch(() => undefined)
     await root.send("Target.setAutoAttach", {

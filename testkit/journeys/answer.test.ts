@@ -11,7 +11,8 @@ const files = {
   "src/schedule.ts": "export const late = 0\n",
 }
 const answer = "Готово. Запас теперь полчаса, но **тест** пока не проходит: он ждёт один показ, а получает два."
-const texts = (page: Page) => rows(page).evaluateAll((all) => all.map((row) => `${row.dataset.timelineRow} ${row.textContent}`))
+const texts = (page: Page) =>
+  rows(page).evaluateAll((all) => all.map((row) => `${row.dataset.timelineRow} ${row.textContent}`))
 
 journey("a turn shows its work while it runs, and folds it when it is done", async ({ start }) => {
   const [begun, thought, seen, checked, second] = Array.from({ length: 5 }, () => Promise.withResolvers<void>())

@@ -1,7 +1,13 @@
 // Tells the user's scrolling from that of the list itself, and from that of a region inside it.
 import type { Accessor } from "solid-js"
 import { marks } from "../../ui/icons/marks.ts"
-import { isRootGesture, isScrollKeyTarget, scrollKey, scrollKeyOwner, type ScrollKey } from "../../ui/layout/scroll-keys.ts"
+import {
+  isRootGesture,
+  isScrollKeyTarget,
+  scrollKey,
+  scrollKeyOwner,
+  type ScrollKey,
+} from "../../ui/layout/scroll-keys.ts"
 import { GESTURE_PAUSE_MS, SCROLL_GESTURE_MS, SCROLL_LINE } from "../settings.ts"
 
 interface GesturesInput {
@@ -39,7 +45,9 @@ export const createScrollGestures = (input: GesturesInput) => {
   const scrollBy = (root: HTMLElement, key: ScrollKey) => {
     if (key === "end") return input.onEnd()
     const page = 0.8 * root.clientHeight
-    const step = { home: -root.scrollHeight, "page-up": -page, "page-down": page, up: -SCROLL_LINE, down: SCROLL_LINE }[key]
+    const step = { home: -root.scrollHeight, "page-up": -page, "page-down": page, up: -SCROLL_LINE, down: SCROLL_LINE }[
+      key
+    ]
     if (step < 0) input.onUpward()
     root.scrollTop += step
     mark()

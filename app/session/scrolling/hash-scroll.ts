@@ -35,7 +35,9 @@ export const useSessionHashScroll = ({ page, history, show }: HashScrollInput) =
   const target = createMemo(
     () => page.ui.pendingMessage ?? (location.hash === cleared() ? undefined : messageIdFromHash(location.hash)),
   )
-  const isLoaded = createMemo(() => target() !== undefined && timeline.visibleUserMessages().some(({ id }) => id === target()))
+  const isLoaded = createMemo(
+    () => target() !== undefined && timeline.visibleUserMessages().some(({ id }) => id === target()),
+  )
 
   const scrollToMessage = (messageID: string) => {
     page.setStore({ messageId: messageID })

@@ -21,7 +21,11 @@ export const createHistoryLoader = ({ timeline, ownership, sessionKey }: Session
   )
 
   const canLoad = () =>
-    timeline.ready() && timeline.history.more() && !timeline.history.loading() && !isResting() && inFlight() !== ownership.key()
+    timeline.ready() &&
+    timeline.history.more() &&
+    !timeline.history.loading() &&
+    !isResting() &&
+    inFlight() !== ownership.key()
   const loadOlder = async () => {
     if (!canLoad()) return
     const session = ownership.capture()
@@ -32,7 +36,8 @@ export const createHistoryLoader = ({ timeline, ownership, sessionKey }: Session
     } catch (error) {
       if (!session.current()) return
       setResting(true)
-      if (!isTold) showToast({ variant: "error", title: t("common.requestFailed"), description: formatServerError(error, t) })
+      if (!isTold)
+        showToast({ variant: "error", title: t("common.requestFailed"), description: formatServerError(error, t) })
       isTold = true
     } finally {
       setInFlight((key) => (key === session.key ? undefined : key))

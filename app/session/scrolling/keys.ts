@@ -13,7 +13,8 @@ const focusedElement = (root: DocumentOrShadowRoot = document): Element | null =
   root.activeElement?.shadowRoot?.activeElement ? focusedElement(root.activeElement.shadowRoot) : root.activeElement
 
 const isEditable = (element: EventTarget | null | undefined) =>
-  element instanceof HTMLElement && (/^(INPUT|TEXTAREA|SELECT|BUTTON)$/.test(element.tagName) || element.isContentEditable)
+  element instanceof HTMLElement &&
+  (/^(INPUT|TEXTAREA|SELECT|BUTTON)$/.test(element.tagName) || element.isContentEditable)
 const keepsKeys = (element: EventTarget | null) =>
   element instanceof Element && element.closest(`${marks.preventAutofocus}, ${marks.overlay}`) !== null
 

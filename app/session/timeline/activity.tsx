@@ -44,7 +44,12 @@ export const ActivityBlock = (props: { row: RowOf<"Activity">; view: TimelineVie
               </Show>
               <Show when={groups().get(key)}>
                 {(group) => (
-                  <AssistantGroup view={props.view} userMessageID={props.row.userMessageID} group={group()} inActivity />
+                  <AssistantGroup
+                    view={props.view}
+                    userMessageID={props.row.userMessageID}
+                    group={group()}
+                    inActivity
+                  />
                 )}
               </Show>
             </>

@@ -39,7 +39,8 @@ export const StrategyAgentCard = (props: AgentCardProps) => {
   }
   const outcome = createMemo(() => {
     const { state, sessionID = "" } = props
-    if (!props.inline || state.status !== "completed" || metadataOf(state).background !== true) return taskOutcome(state)
+    if (!props.inline || state.status !== "completed" || metadataOf(state).background !== true)
+      return taskOutcome(state)
     const isWorking = data.store.session_working(sessionID)
     return backgroundOutcome({ isWorking, last: answers().at(-1), lastText, failed: ui.t("ui.strategyAgent.error") })
   })
@@ -58,7 +59,11 @@ export const StrategyAgentCard = (props: AgentCardProps) => {
     })
     const hasActivity = () => props.renderActivity !== undefined && child() !== undefined
     const actions = createMemo(() =>
-      props.renderActivity ? [] : answers().flatMap(({ id }) => partsOf(id).filter(isToolPart)).slice(-STAGE_ACTIONS),
+      props.renderActivity
+        ? []
+        : answers()
+            .flatMap(({ id }) => partsOf(id).filter(isToolPart))
+            .slice(-STAGE_ACTIONS),
     )
     const note = () => (isActive() ? "waiting" : status() === "stopped" ? "stopped" : "noReport")
     return (
@@ -109,7 +114,11 @@ export const StrategyAgentCard = (props: AgentCardProps) => {
   )
 }
 
-const statusIcons: Partial<Record<AgentStatus, FirstIconName>> = { completed: "check", error: "warning", stopped: "stop" }
+const statusIcons: Partial<Record<AgentStatus, FirstIconName>> = {
+  completed: "check",
+  error: "warning",
+  stopped: "stop",
+}
 
 const TaskActivityIcon = (props: { active: boolean; status: AgentStatus }) => (
   <Show when={props.active} fallback={<ToolSign icon={statusIcons[props.status] ?? "subagent"} />}>

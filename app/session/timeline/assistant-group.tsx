@@ -38,7 +38,9 @@ export const AssistantGroup = (props: GroupProps) => {
   return (
     <Show when={props.group.type === "part"} fallback={<CallRun {...props} />}>
       <Show when={message() && part()} keyed>
-        {(part) => <Show when={message()}>{(message) => <SinglePart {...props} part={part} message={message()} />}</Show>}
+        {(part) => (
+          <Show when={message()}>{(message) => <SinglePart {...props} part={part} message={message()} />}</Show>
+        )}
       </Show>
     </Show>
   )
@@ -47,12 +49,17 @@ export const AssistantGroup = (props: GroupProps) => {
 const CallRun = (props: GroupProps) => {
   const cards = useCards()
   const { shellToolPartsExpanded } = useSettings().general
-  const parts = createMemo<ReadonlyArray<ToolPart>>(() => refsOf(props.group).map(props.view.partOf).filter(isToolPart), [], {
-    equals: sameElements,
-  })
+  const parts = createMemo<ReadonlyArray<ToolPart>>(
+    () => refsOf(props.group).map(props.view.partOf).filter(isToolPart),
+    [],
+    {
+      equals: sameElements,
+    },
+  )
   const isWorking = () => props.view.workingTurn(props.userMessageID)
   const openKey = () => `context:${props.group.key}`
-  const opensItself = () => parts().some(isActivityShell) && (props.inActivity || shellToolPartsExpanded() || isWorking())
+  const opensItself = () =>
+    parts().some(isActivityShell) && (props.inActivity || shellToolPartsExpanded() || isWorking())
   return (
     <ContextToolGroup
       parts={parts()}
@@ -84,13 +91,20 @@ const SinglePart = (props: GroupProps & { part: Part; message: AssistantMessage 
       <Switch>
         <Match when={props.part.type === "text" && props.part}>
           {(part) => (
-            <TextPartDisplay part={part()} message={props.message} isAnswer={isAnswer()} turnDurationMs={turnDurationMs()} />
+            <TextPartDisplay
+              part={part()}
+              message={props.message}
+              isAnswer={isAnswer()}
+              turnDurationMs={turnDurationMs()}
+            />
           )}
         </Match>
         <Match when={props.part.type === "reasoning" && props.part}>
           {(part) => <ReasoningPartDisplay part={part()} message={props.message} />}
         </Match>
-        <Match when={props.part.type === "tool" && props.part}>{(part) => <SingleCall {...props} part={part()} />}</Match>
+        <Match when={props.part.type === "tool" && props.part}>
+          {(part) => <SingleCall {...props} part={part()} />}
+        </Match>
         <Match when={props.part.type === "compaction"}>
           <MessageDivider label={t("ui.messagePart.compaction")} />
         </Match>
@@ -153,7 +167,11 @@ const SingleCall = (props: GroupProps & { part: ToolPart }) => {
       </Match>
       <Match when={preview()}>
         {(source) => (
-          <TimelinePreviewButton source={source()} label={t("session.preview.openResult")} open={props.view.openPreview!} />
+          <TimelinePreviewButton
+            source={source()}
+            label={t("session.preview.openResult")}
+            open={props.view.openPreview!}
+          />
         )}
       </Match>
       <Match when={true}>

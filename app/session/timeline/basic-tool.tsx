@@ -35,7 +35,8 @@ export interface BasicToolProps {
   hideDetails?: boolean | undefined
 }
 
-const isTitle = (value: unknown): value is TriggerTitle => isRecord(value) && !(value instanceof Node) && "title" in value
+const isTitle = (value: unknown): value is TriggerTitle =>
+  isRecord(value) && !(value instanceof Node) && "title" in value
 
 export const BasicTool = (props: ParentProps<BasicToolProps>) => {
   const [own, setOwn] = createSignal<boolean>()
@@ -177,7 +178,9 @@ export const InnerCalls = (props: { calls: unknown }) => {
           <span data-slot="tool-subtitle" dir="ltr" translate="no">
             {textOf(call.tool)}
           </span>
-          <Show when={statuses.find((status) => status === call.status)}>{(status) => <CallStatus status={status()} />}</Show>
+          <Show when={statuses.find((status) => status === call.status)}>
+            {(status) => <CallStatus status={status()} />}
+          </Show>
         </div>
       )}
     </For>

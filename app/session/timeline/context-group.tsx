@@ -109,7 +109,12 @@ const CallLine = (props: { part: ToolPart; compact: boolean; hideError?: boolean
   return (
     <>
       <ToolSign icon={line().icon} />
-      <ToolTitle title={line().title} subtitle={line().subtitle} args={line().args} busy={isBusy(call.state().status)} />
+      <ToolTitle
+        title={line().title}
+        subtitle={line().subtitle}
+        args={line().args}
+        busy={isBusy(call.state().status)}
+      />
       <Show when={!props.hideError && call.error()}>
         <span data-slot="tool-failure" dir="auto" translate="no">
           {call.error()}

@@ -28,7 +28,13 @@ export const useToolState = () => {
   return ({ state, sessionID }: ToolPart): ToolState => {
     if (!isBusy(state.status) || !isOver(sessionID)) return state
     const metadata = { ...metadataOf(state), interrupted: true }
-    return { status: "error", input: state.input, error: "Tool execution aborted", metadata, time: { start: 0, end: 0 } }
+    return {
+      status: "error",
+      input: state.input,
+      error: "Tool execution aborted",
+      metadata,
+      time: { start: 0, end: 0 },
+    }
   }
 }
 
@@ -39,6 +45,7 @@ export const useParts = () => {
   return {
     partsOf: (messageID: string): ReadonlyArray<Part> => data.store.part[messageID] ?? noParts,
     /** With all that has streamed in so far. */
-    readPartText: (part: { id: string; text: string }) => (data.store.part_text_accum_delta[part.id] ?? part.text).trim(),
+    readPartText: (part: { id: string; text: string }) =>
+      (data.store.part_text_accum_delta[part.id] ?? part.text).trim(),
   }
 }

@@ -19,7 +19,10 @@ export const ToolStatusTitle = (props: { active: boolean; activeText: string; do
         const from = (isUnderWay ? box : other).offsetWidth
         glide?.cancel()
         const style = getComputedStyle(box)
-        const timing = { duration: 1000 * Number.parseFloat(style.transitionDuration), easing: style.transitionTimingFunction }
+        const timing = {
+          duration: 1000 * Number.parseFloat(style.transitionDuration),
+          easing: style.transitionTimingFunction,
+        }
         if (timing.duration) glide = box.animate({ width: [`${from}px`, `${box.offsetWidth}px`] }, timing)
       },
       { defer: true },

@@ -23,7 +23,8 @@ import type { TimelineView } from "./view.ts"
 import "./row.css"
 
 export const TimelineRowView = (props: { row: TimelineRow; view: TimelineView; onContentRendered: () => void }) => {
-  const as = <Tag extends TimelineRow["_tag"]>(tag: Tag) => (props.row._tag === tag ? (props.row as RowOf<Tag>) : undefined)
+  const as = <Tag extends TimelineRow["_tag"]>(tag: Tag) =>
+    props.row._tag === tag ? (props.row as RowOf<Tag>) : undefined
   const retry = () => {
     const status = props.view.status()
     return status.type === "retry" ? status : undefined
@@ -81,7 +82,11 @@ const DividerRow = (props: { label: RowOf<"TurnDivider">["label"] }) => {
   return (
     <Show
       when={props.label === "compacting"}
-      fallback={<MessageDivider label={t(props.label === "compaction" ? "ui.messagePart.compaction" : "ui.message.interrupted")} />}
+      fallback={
+        <MessageDivider
+          label={t(props.label === "compaction" ? "ui.messagePart.compaction" : "ui.message.interrupted")}
+        />
+      }
     >
       <p data-component="turn-status" role="status">
         <TextShimmer text={t("corvane.session.compacting")} />

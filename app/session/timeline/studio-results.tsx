@@ -19,7 +19,8 @@ export const StudioResults = (props: { state: ToolState }) => {
   const ui = useI18n()
   const attachments = () => (props.state.status === "completed" && props.state.attachments) || []
   const images = () => attachments().filter(({ url }) => /^data:image\/(png|jpeg|webp|gif);base64,/i.test(url))
-  const links = () => (props.state.status === "completed" ? studioLinks(metadataOf(props.state).corvaneStudioFiles) : [])
+  const links = () =>
+    props.state.status === "completed" ? studioLinks(metadataOf(props.state).corvaneStudioFiles) : []
   const label = (index: number) => `${ui.t("ui.common.file")} ${index + 1}`
   return (
     <Show when={images().length || links().length}>

@@ -39,7 +39,10 @@ export const formatDuration = (ui: UiText, milliseconds: number): string => {
   const number = (value: number) => value.toLocaleString(ui.locale())
   return total < 60
     ? ui.t("ui.message.duration.seconds", { count: number(total) })
-    : ui.t("ui.message.duration.minutesSeconds", { minutes: number(Math.floor(total / 60)), seconds: number(total % 60) })
+    : ui.t("ui.message.duration.minutesSeconds", {
+        minutes: number(Math.floor(total / 60)),
+        seconds: number(total % 60),
+      })
 }
 
 export const TextPartDisplay = (props: {
@@ -69,7 +72,12 @@ export const TextPartDisplay = (props: {
   return (
     <Show when={text()}>
       <div data-component="text-part">
-        <PacedMarkdown text={text()} cacheKey={props.part.id} streaming={streaming()} previewStudioImage={previewImage} />
+        <PacedMarkdown
+          text={text()}
+          cacheKey={props.part.id}
+          streaming={streaming()}
+          previewStudioImage={previewImage}
+        />
         <Show when={props.isAnswer}>
           <footer data-slot="text-part-footer">
             <CopyButton label={ui.t("ui.message.copyResponse")} text={text} />

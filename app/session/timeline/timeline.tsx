@@ -82,14 +82,17 @@ export const MessageTimeline = (props: TimelineProps) => {
         onPointerOver={menu.hover}
         onPointerOut={menu.leave}
         onContextMenu={menu.show}
-        onKeyDown={(event) => (event.key === "ContextMenu" || (event.key === "F10" && event.shiftKey)) && menu.show(event)}
+        onKeyDown={(event) =>
+          (event.key === "ContextMenu" || (event.key === "F10" && event.shiftKey)) && menu.show(event)
+        }
       >
         <header data-session-title="">
           <TimelineHeader page={page} />
         </header>
         <div data-slot="timeline-body">
           <ScrollView viewportRef={setViewport} {...scroll.handlers}>
-            <div ref={setContent} data-timeline-virtual-content="">
+            {/* not read out: rows also come and go when the reader only scrolls */}
+            <div ref={setContent} role="log" aria-live="off" data-timeline-virtual-content="">
               <For each={list.items}>
                 {(item) => (
                   <Show when={rowByKey().get(item.key)}>

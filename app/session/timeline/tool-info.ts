@@ -16,7 +16,8 @@ export interface ToolLine extends ToolInfo {
 }
 
 export const capitalize = (text: string): string => text.charAt(0).toUpperCase() + text.slice(1)
-export const joined = (...pieces: ReadonlyArray<string | false | undefined>): string => pieces.filter(Boolean).join(" · ")
+export const joined = (...pieces: ReadonlyArray<string | false | undefined>): string =>
+  pieces.filter(Boolean).join(" · ")
 
 export const webSearchProviderLabel = (ui: UiText, provider: unknown): string =>
   provider === "parallel" || provider === "exa"
@@ -28,7 +29,11 @@ export const agentTitle = (ui: UiText, type: string): string =>
 
 export const getToolInfo = (ui: UiText, tool: string, input: Fields = {}, metadata: Fields = {}): ToolInfo => {
   const text = (name: string) => textOf(input[name])
-  const titled = (icon: FirstIconName, title: string, subtitle?: string) => ({ icon, title, subtitle: subtitle || undefined })
+  const titled = (icon: FirstIconName, title: string, subtitle?: string) => ({
+    icon,
+    title,
+    subtitle: subtitle || undefined,
+  })
   const info = (icon: FirstIconName, key: UiTextKey, subtitle?: string) => titled(icon, ui.t(key), subtitle)
   switch (tool) {
     case "read":
@@ -101,9 +106,13 @@ const desktopActSummary = (ui: UiText, input: Fields): string => {
   const target = [input.name, input.automationId, input.keys, input.title].map(textOf).find(Boolean)
   const { x, y, keys, steps } = input
   if (/^((double|right|middle)_)?click$/.test(action))
-    return joined(ui.t("ui.tool.desktopClick"), target ?? (typeof x === "number" && typeof y === "number" && `${x}, ${y}`))
+    return joined(
+      ui.t("ui.tool.desktopClick"),
+      target ?? (typeof x === "number" && typeof y === "number" && `${x}, ${y}`),
+    )
   if (action === "keys") return joined(ui.t("ui.tool.desktopKeys"), textOf(keys) || target)
-  if (action === "batch") return joined(ui.t("ui.tool.desktopBatch"), listOf(steps).length > 0 && `${listOf(steps).length}`)
+  if (action === "batch")
+    return joined(ui.t("ui.tool.desktopBatch"), listOf(steps).length > 0 && `${listOf(steps).length}`)
   const key = pointerActions.get(action)
   return joined(key ? ui.t(key) : action, target)
 }

@@ -44,7 +44,8 @@ export const ToolPartDisplay = (props: {
   const child = () => {
     const isSought = !isStage() && textOf(input().description) !== ""
     const found =
-      textOf(metadata().sessionId) || (isSought ? taskSession(input(), sessionID, data.store.session, data.store.agent) : "")
+      textOf(metadata().sessionId) ||
+      (isSought ? taskSession(input(), sessionID, data.store.session, data.store.agent) : "")
     return found && found !== sessionID ? found : undefined
   }
   const renderActivity = (sessionID: string, active: Accessor<boolean>, report: Accessor<string>) => (
@@ -134,7 +135,13 @@ const InlineAgentActivity = (props: { sessionID: string; active: boolean; report
       when={hasEntries()}
       fallback={props.active && <p data-component="tool-detail">{ui.t("ui.strategyAgent.waiting")}</p>}
     >
-      <div data-slot="agent-activity" data-scrollable="" role="region" tabIndex={0} aria-label={ui.t("ui.scrollView.ariaLabel")}>
+      <div
+        data-slot="agent-activity"
+        data-scrollable=""
+        role="region"
+        tabIndex={0}
+        aria-label={ui.t("ui.scrollView.ariaLabel")}
+      >
         <For each={answers()}>
           {(message) => (
             <For each={entriesOf(message)}>
@@ -150,7 +157,8 @@ const InlineAgentActivity = (props: { sessionID: string; active: boolean; report
 const AgentEntry = (props: { part: Part; message: AssistantMessage; active: boolean }) => {
   const { readPartText } = useParts()
   const stateOf = useToolState()
-  const isFileRow = (part: ToolPart) => ["read", "write", "edit"].includes(part.tool) && stateOf(part).status !== "error"
+  const isFileRow = (part: ToolPart) =>
+    ["read", "write", "edit"].includes(part.tool) && stateOf(part).status !== "error"
   return (
     <Switch>
       <Match when={props.part.type === "text" && props.part}>

@@ -1,6 +1,12 @@
 // Keeps only the rows near the view in the page, and the reader's place among them.
 import { createResizeObserver } from "@solid-primitives/resize-observer"
-import { defaultRangeExtractor, elementScroll, observeElementRect, type Range, type VirtualItem } from "@tanstack/virtual-core"
+import {
+  defaultRangeExtractor,
+  elementScroll,
+  observeElementRect,
+  type Range,
+  type VirtualItem,
+} from "@tanstack/virtual-core"
 import { createEffect, createMemo, createSignal, on, onCleanup, onMount, untrack, type Accessor } from "solid-js"
 import { afterPaint } from "../../sync/paint.ts"
 import { createVirtualizer } from "../../ui/virtual.ts"
@@ -98,7 +104,9 @@ export const createTimelineVirtualizer = (input: VirtualizerInput) => {
   const historyPosition = createMemo(() => {
     const positions = historyPositions()
     // a row that was gone to stands below the header's fade, with the end of the gap above it
-    const last = shouldAnchorBottom() ? positions.length - 1 : positions.findLastIndex(({ index }) => index <= firstVisible() + 1)
+    const last = shouldAnchorBottom()
+      ? positions.length - 1
+      : positions.findLastIndex(({ index }) => index <= firstVisible() + 1)
     return Math.max(last, 0)
   })
 

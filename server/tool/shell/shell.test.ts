@@ -162,6 +162,7 @@ layer(toolLayer, { excludeTestServices: true })("the shell tool", (it) => {
         "until [ -s b ]; do sleep 0.1; done; echo hi; wait"
       const { result } = yield* bash(directory, line, {}, { abort: abort.signal, onLine })
       assert.equal(result?.output, "hi\n\n\n<metadata>\nUser aborted the command\n</metadata>")
+      assert.equal(result?.metadata.interrupted, true)
       const pids = [read(directory, "a"), read(directory, "b")]
       yield* Effect.promise(() => expect.poll(() => pids.map(isRunning)).toEqual([false, false]))
     }),

@@ -14,13 +14,16 @@ export const sessionAddress = (id: string) => sessionHref("sidecar", id)
 /** As a start at its address does. */
 export const openSession = (page: Page, id: string, hash = "") => startAt(page, sessionAddress(id) + hash)
 
-export const sessionTitle = (page: Page, title: string) => page.locator("[data-session-title]").getByText(title, { exact: true })
+export const sessionTitle = (page: Page, title: string) =>
+  page.locator("[data-session-title]").getByText(title, { exact: true })
 
 export const changesToggle = (page: Page) => page.locator("[data-action=session-review-toggle]")
 
-export const timeline = (page: Page) => page.locator("[data-slot=timeline-body] > .scroll-view > .scroll-view__viewport")
+export const timeline = (page: Page) =>
+  page.locator("[data-slot=timeline-body] > .scroll-view > .scroll-view__viewport")
 
-export const rows = (page: Page, kind?: string) => page.locator(kind ? `[data-timeline-row=${kind}]` : "[data-timeline-row]")
+export const rows = (page: Page, kind?: string) =>
+  page.locator(kind ? `[data-timeline-row=${kind}]` : "[data-timeline-row]")
 
 export const jumpButton = (page: Page) => page.getByRole("button", { name: "К последнему сообщению" })
 
@@ -35,7 +38,9 @@ export const storeSession = async (
   write(talk)
   if (talk.messages.length) {
     const program = join(import.meta.dirname, "../../fixtures/store-history.ts")
-    const storing = promisify(execFile)(process.execPath, [program], { env: { ...process.env, KESTRUNE_TEST_HOME: app.home } })
+    const storing = promisify(execFile)(process.execPath, [program], {
+      env: { ...process.env, KESTRUNE_TEST_HOME: app.home },
+    })
     storing.child.stdin!.end(JSON.stringify(talk.messages))
     await storing
   }

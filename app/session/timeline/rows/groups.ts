@@ -97,7 +97,10 @@ const kindOf = (part: ToolPart): PhaseKind => {
   return isActivityShell(part) && verifying.test(textOf(inputOf(part.state).command)) ? "verify" : "actions"
 }
 
-export const activityPhases = (groups: ReadonlyArray<PartGroup>, partOf: (ref: PartRef) => Part | undefined): Phase[] => {
+export const activityPhases = (
+  groups: ReadonlyArray<PartGroup>,
+  partOf: (ref: PartRef) => Part | undefined,
+): Phase[] => {
   const phases: Phase[] = []
   for (const group of groups) {
     const kinds = refsOf(group).map(partOf).filter(isToolPart).map(kindOf)

@@ -74,7 +74,9 @@ export const constructMessageRows = (turn: Turn): TimelineRow[] => {
   const userParts = partsOf(user.id)
   const compaction = compactionOf(turn, userParts)
   const shown = (messages: ReadonlyArray<AssistantMessage>) =>
-    messages.flatMap(({ id, summary }) => (summary ? [] : partsOf(id).filter((part) => renderable(part, showReasoning))))
+    messages.flatMap(({ id, summary }) =>
+      summary ? [] : partsOf(id).filter((part) => renderable(part, showReasoning)),
+    )
   const parts = shown(assistants)
   const isComplete = status === "idle"
 
@@ -136,7 +138,8 @@ const standaloneTools = ["preview_open", "question", "task"]
  */
 const assistantRows = (items: ReadonlyArray<Item>, parts: ReadonlyArray<Part>, inResult: ReadonlyArray<Part>) => {
   const byID = new Map<string, Part>(parts.map((part) => [part.id, part]))
-  const single = (item: Item) => (item !== "interrupted" && item.type === "part" ? byID.get(item.ref.partID) : undefined)
+  const single = (item: Item) =>
+    item !== "interrupted" && item.type === "part" ? byID.get(item.ref.partID) : undefined
   const isAction = (item: Item) => {
     const part = single(item)
     return part ? isToolPart(part) && part.tool !== "preview_open" : item !== "interrupted"
@@ -149,7 +152,9 @@ const assistantRows = (items: ReadonlyArray<Item>, parts: ReadonlyArray<Part>, i
   const emit = (groups: ReadonlyArray<PartGroup>) => {
     const [group] = groups
     if (!group) return
-    rows.push(groups.length > 1 ? { _tag: "Activity", groups } : { _tag: "AssistantPart", group, previousAssistantPart })
+    rows.push(
+      groups.length > 1 ? { _tag: "Activity", groups } : { _tag: "AssistantPart", group, previousAssistantPart },
+    )
     previousAssistantPart = true
   }
   const run: PartGroup[] = []

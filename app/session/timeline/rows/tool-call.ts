@@ -12,7 +12,8 @@ export const textOf = (value: unknown): string => (typeof value === "string" ? v
 export const listOf = (value: unknown): ReadonlyArray<unknown> => (Array.isArray(value) ? value : [])
 
 export const inputOf = (state: ToolState): Fields => fieldsOf(state.input)
-export const metadataOf = (state: ToolState): Fields => fieldsOf(state.status === "pending" ? undefined : state.metadata)
+export const metadataOf = (state: ToolState): Fields =>
+  fieldsOf(state.status === "pending" ? undefined : state.metadata)
 export const errorOf = (state: ToolState): string => (state.status === "error" ? textOf(state.error) : "")
 export const cleanError = (error: string): string => error.replace(/^Error:\s*/, "").trim()
 
@@ -28,11 +29,13 @@ export const isExploreContextTool = isOneOf("read", "glob", "grep", "list")
 export const isFileChange = isOneOf("edit", "write", "patch", "apply_patch")
 
 /** Also a command that was stopped or ran out of time, though it has an output. */
-export const hasFailed = (state: ToolState): boolean => state.status === "error" || metadataOf(state).interrupted === true
+export const hasFailed = (state: ToolState): boolean =>
+  state.status === "error" || metadataOf(state).interrupted === true
 
 /** The file that an "edit" or a "write" works on, unless it has failed. */
 export const fileActivityPath = (part: Part | undefined): string | undefined => {
-  if (!isToolPart(part) || (part.tool !== "edit" && part.tool !== "write") || part.state.status === "error") return undefined
+  if (!isToolPart(part) || (part.tool !== "edit" && part.tool !== "write") || part.state.status === "error")
+    return undefined
   const path = textOf(inputOf(part.state).filePath)
   return path.trim() ? path : undefined
 }

@@ -86,7 +86,11 @@ const cleanHeading = (heading: string): string =>
 
 const headingForms: ReadonlyArray<(text: string) => string | undefined> = [
   (text) => /<h[1-6](?:\s[^>]*)?>(.*?)<\/h[1-6]>/is.exec(text)?.[1]?.replace(/<[^>]+>/g, " "),
-  (text) => /^\s{0,3}#{1,6}[ \t]+(.+)$/m.exec(text)?.[1]?.trimEnd().replace(/[ \t]#+$/, ""),
+  (text) =>
+    /^\s{0,3}#{1,6}[ \t]+(.+)$/m
+      .exec(text)?.[1]
+      ?.trimEnd()
+      .replace(/[ \t]#+$/, ""),
   (text) => /^(.+)\n(?:=+|-+)[ \t]*$/m.exec(text)?.[1],
   (text) => /^[ \t]*(?:\*\*|__)(.+?)(?:\*\*|__)[ \t]*$/m.exec(text)?.[1],
 ]

@@ -14,7 +14,9 @@ const QuestionTool = (props: ToolProps) => {
   const subtitle = () => {
     const count = questions().length
     if (!count) return ""
-    return isAnswered() ? ui.t("ui.question.subtitle.answered", { count }) : `${count} ${ui.plural("ui.common.question", count)}`
+    return isAnswered()
+      ? ui.t("ui.question.subtitle.answered", { count })
+      : `${count} ${ui.plural("ui.common.question", count)}`
   }
   const answer = (index: number) => listOf(answers()[index]).map(textOf).join(", ") || ui.t("ui.question.answer.none")
   return (
@@ -43,7 +45,11 @@ const SkillTool = (props: ToolProps) => {
   const ui = useI18n()
   return (
     <div data-component="skill-tool">
-      <BasicTool icon="brain" status={props.status} trigger={{ title: textOf(props.input.name) || ui.t("ui.tool.skill") }} />
+      <BasicTool
+        icon="brain"
+        status={props.status}
+        trigger={{ title: textOf(props.input.name) || ui.t("ui.tool.skill") }}
+      />
     </div>
   )
 }
