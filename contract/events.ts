@@ -3,6 +3,7 @@ import { Schema } from "effect"
 import { define, inventory, latest, versionedType } from "./event.ts"
 import { FileEdited, FileWatcherUpdated } from "./file-watcher.ts"
 import { EventID } from "./identifier.ts"
+import { LspUpdated } from "./lsp.ts"
 import { mcpEvents } from "./mcp.ts"
 import { messageEvents } from "./message.ts"
 import { permissionEvents } from "./permission.ts"
@@ -48,6 +49,7 @@ export const Latest = latest([
   ...providerEvents,
   ...tuiEvents,
   InstallationUpdated,
+  LspUpdated,
   ProjectUpdated,
   TodoUpdated,
   VcsBranchUpdated,

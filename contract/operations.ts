@@ -4,6 +4,7 @@ import { configOperations } from "./operations/config.ts"
 import { fileOperations } from "./operations/file.ts"
 import { globalOperations } from "./operations/global.ts"
 import { instanceOperations } from "./operations/instance.ts"
+import { lspOperations } from "./operations/lsp.ts"
 import { mcpOperations } from "./operations/mcp.ts"
 import { projectOperations } from "./operations/project.ts"
 import { providerOperations } from "./operations/provider.ts"
@@ -19,6 +20,7 @@ export const operations = {
   ...fileOperations,
   ...globalOperations,
   ...instanceOperations,
+  ...lspOperations,
   ...mcpOperations,
   ...projectOperations,
   ...providerOperations,

@@ -118,7 +118,7 @@ export const makeQueryOptionsApi = (
       }),
     lsp: (directory: string) =>
       query(directory, "lsp", () =>
-        load<ReadonlyArray<LspStatus>>([], async () => (await sdkFor(directory).lsp.status()).data as LspStatus[]),
+        load<ReadonlyArray<LspStatus>>([], async () => (await sdkFor(directory).lsp.status()).data),
       ),
   }
 }

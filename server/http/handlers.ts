@@ -6,6 +6,7 @@ import { configHandlers } from "./handlers/config.ts"
 import { fileHandlers } from "./handlers/file.ts"
 import { globalHandlers } from "./handlers/global.ts"
 import { instanceHandlers } from "./handlers/instance.ts"
+import { lspHandlers } from "./handlers/lsp.ts"
 import { mcpHandlers } from "./handlers/mcp.ts"
 import { projectHandlers } from "./handlers/project.ts"
 import { providerHandlers } from "./handlers/provider.ts"
@@ -23,6 +24,7 @@ export const handlers: Handlers = {
   ...askingHandlers,
   ...configHandlers,
   ...providerHandlers,
+  ...lspHandlers,
   ...mcpHandlers,
   ...projectHandlers,
   ...fileHandlers,

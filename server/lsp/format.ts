@@ -1,17 +1,114 @@
 import { Context, Effect, Layer } from "effect"
+import { ChildProcess } from "effect/process"
+import { extname } from "node:path"
+import type { FormatterStatus } from "../../contract/lsp.ts"
+import { Config, configNode } from "../runtime/config/config.ts"
+import { errorMessage } from "../runtime/error.ts"
+import { RuntimeFlags, runtimeFlagsNode } from "../runtime/flag.ts"
 import { makeGlobalNode } from "../runtime/node.ts"
+import { makeInstanceState } from "../runtime/project/instance-state.ts"
+import type { InstanceContext } from "../runtime/project/instance.ts"
+import { AppProcess, appProcessNode } from "../runtime/system/process.ts"
+import { configuredFormatters } from "./formatters.ts"
+import type { Command, Formatter } from "./formatters.ts"
+import { withOurNode } from "./project-files.ts"
+import { settings } from "./settings.ts"
 
 /** Runs the code formatters of the project. */
 export class Format extends Context.Service<
   Format,
   {
-    /** True when one has run over the file. */
+    readonly init: () => Effect.Effect<void>
+    readonly status: () => Effect.Effect<ReadonlyArray<FormatterStatus>>
+    /** True when one has run over the file, however that went. Interrupting it ends the program. */
     readonly file: (path: string) => Effect.Effect<boolean>
   }
 >()("@kestrune/Format") {}
 
-// there are no formatters yet
+const layer = Layer.effect(
+  Format,
+  Effect.gen(function* () {
+    const config = yield* Config
+    const processes = yield* AppProcess
+    const { experimentalOxfmt } = yield* RuntimeFlags
+
+    const state = yield* makeInstanceState(
+      Effect.fnUntraced(function* (instance: InstanceContext) {
+        const { formatter } = yield* Effect.orDie(config.get())
+        if (!formatter) yield* Effect.logInfo("all formatters are disabled")
+        yield* Effect.logInfo("init")
+        // only what was found: a formatter may be installed at any time
+        const commands = new Map<string, Command>()
+        const withCommands = (formatters: ReadonlyArray<Formatter>) =>
+          Effect.promise(() =>
+            Promise.all(
+              formatters.map(async (formatter) => {
+                const command =
+                  commands.get(formatter.name) ?? (await formatter.enabled({ ...instance, experimentalOxfmt }))
+                if (command) commands.set(formatter.name, command)
+                return { ...formatter, command }
+              }),
+            ),
+          )
+        return { directory: instance.directory, table: formatter ? configuredFormatters(formatter) : [], withCommands }
+      }),
+    )
+
+    const run = Effect.fnUntraced(function* (
+      command: Command,
+      file: string,
+      cwd: string,
+      environment: Formatter["environment"],
+    ) {
+      yield* Effect.logInfo("running", { command })
+      const [program = "", ...args] = command.map((word) => word.replace("$FILE", () => file))
+      const child = ChildProcess.make(program, args, {
+        cwd,
+        env: withOurNode(environment),
+        extendEnv: true,
+        stdin: "ignore",
+        stdout: "ignore",
+        stderr: "ignore",
+        forceKillAfter: settings.stopGrace,
+      })
+      yield* processes.exitCode(child).pipe(
+        Effect.matchEffect({
+          onSuccess: (code) => (code === 0 ? Effect.void : Effect.logError("failed", { command })),
+          onFailure: (cause) =>
+            Effect.logError("failed to format file", {
+              error: "spawn failed",
+              command,
+              file,
+              cause: errorMessage(cause),
+            }),
+        }),
+      )
+    })
+
+    return Format.of({
+      init: Effect.fn("Format.init")(() => Effect.asVoid(state.get)),
+      status: Effect.fn("Format.status")(function* () {
+        const { table, withCommands } = yield* state.get
+        return (yield* withCommands(table)).map(({ name, extensions, command }) => ({
+          name,
+          extensions,
+          enabled: !!command,
+        }))
+      }),
+      file: Effect.fn("Format.file")(function* (file) {
+        const { directory, table, withCommands } = yield* state.get
+        if (!table.length) return false
+        yield* Effect.logInfo("formatting", { file })
+        const found = yield* withCommands(table.filter(({ extensions }) => extensions.includes(extname(file))))
+        for (const { command, environment } of found) if (command) yield* run(command, file, directory, environment)
+        return found.some(({ command }) => command)
+      }),
+    })
+  }),
+)
+
 export const formatNode = makeGlobalNode({
   service: Format,
-  implementation: Layer.succeed(Format, { file: () => Effect.succeed(false) }),
+  implementation: layer,
+  dependencies: [configNode, appProcessNode, runtimeFlagsNode],
 })

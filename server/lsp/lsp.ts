@@ -1,20 +1,215 @@
-import { Context, Effect, Layer } from "effect"
+import { Context, Effect, Layer, Schema } from "effect"
+import { fileURLToPath, pathToFileURL } from "node:url"
+import { FileWatcherUpdated } from "../../contract/file-watcher.ts"
+import { LspUpdated } from "../../contract/lsp.ts"
+import type { LspStatus } from "../../contract/lsp.ts"
+import { Config, configNode } from "../runtime/config/config.ts"
+import { errorMessage } from "../runtime/error.ts"
+import { RuntimeFlags, runtimeFlagsNode } from "../runtime/flag.ts"
 import { makeGlobalNode } from "../runtime/node.ts"
+import { PackageInstaller, packageInstallerNode } from "../runtime/packages/packages.ts"
+import { InstanceBridge } from "../runtime/project/instance-bridge.ts"
+import { makeInstanceState } from "../runtime/project/instance-state.ts"
+import type { InstanceContext } from "../runtime/project/instance.ts"
+import { EventV2Bridge, eventBridgeNode } from "../runtime/store/event-bridge.ts"
+import type { LspClient } from "./client.ts"
+import { LspClients } from "./clients.ts"
+import { configuredServers } from "./definition.ts"
 import type { Diagnostic } from "./diagnostic.ts"
+import { FILE_CHANGE_CHANGED, FILE_CHANGE_CREATED, FILE_CHANGE_DELETED, keyOf, now } from "./documents.ts"
+import { DIAGNOSTICS_DOCUMENT_WAIT_TIMEOUT_MS, DIAGNOSTICS_FULL_WAIT_TIMEOUT_MS, settings } from "./settings.ts"
+
+export class LspError extends Schema.TaggedError<LspError>()("LspError", { message: Schema.String }) {}
+
+/** Line and character count from 0. */
+export interface Position {
+  readonly file: string
+  readonly line: number
+  readonly character: number
+}
+
+/** The results of all servers that can answer, one after the other. It fails when one fails and none has any. */
+type Query<Input> = (input: Input) => Effect.Effect<ReadonlyArray<unknown>, LspError>
+type Mode = "document" | "full"
 
 /** The language servers of the project. */
 export class LSP extends Context.Service<
   LSP,
   {
-    /** Tells them that the file has changed, and waits until they have looked at it. */
-    readonly touchFile: (path: string, mode: "document") => Effect.Effect<void>
-    /** By normalised path. */
+    /** Those that run or have failed. */
+    readonly status: () => Effect.Effect<ReadonlyArray<LspStatus>>
+    /** Starts the file's servers to find out. */
+    readonly hasClients: (path: string) => Effect.Effect<boolean>
+    /** Tells them that the file has changed, and waits a while until they have looked at it, or at the whole project. */
+    readonly touchFile: (path: string, mode: Mode) => Effect.Effect<void>
+    /** By normalised path; only files that have any. */
     readonly diagnostics: () => Effect.Effect<Readonly<Record<string, ReadonlyArray<Diagnostic>>>>
+    readonly definition: Query<Position>
+    readonly references: Query<Position>
+    readonly hover: Query<Position>
+    readonly implementation: Query<Position>
+    readonly prepareCallHierarchy: Query<Position>
+    readonly incomingCalls: Query<Position>
+    readonly outgoingCalls: Query<Position>
+    /** By the file's URI. */
+    readonly documentSymbol: Query<string>
+    readonly workspaceSymbol: Query<string>
   }
 >()("@kestrune/LSP") {}
 
-// no language server is started yet
+const fileChanges = { add: FILE_CHANGE_CREATED, change: FILE_CHANGE_CHANGED, unlink: FILE_CHANGE_DELETED }
+
+const layer = Layer.effect(
+  LSP,
+  Effect.gen(function* () {
+    const config = yield* Config
+    const events = yield* EventV2Bridge
+    const installer = yield* PackageInstaller
+    const { disableLspDownload, experimentalLspTy } = yield* RuntimeFlags
+
+    const state = yield* makeInstanceState(
+      Effect.fnUntraced(function* (instance: InstanceContext) {
+        const { lsp } = yield* Effect.orDie(config.get())
+        const { builtInServers } = yield* Effect.promise(() => import("./servers/built-in.ts"))
+        const bridge = yield* InstanceBridge.make()
+        const clients = new LspClients({
+          instance,
+          definitions: configuredServers(builtInServers, lsp, experimentalLspTy),
+          flags: { installs: lsp !== undefined, disableLspDownload },
+          packages: {
+            find: async (spec) => (await bridge.promise(installer.find(spec)))?.directory,
+            add: async (spec) => (await bridge.promise(installer.add(spec))).directory,
+          },
+          listener: {
+            updated: () => void bridge.fork(events.publish(LspUpdated, {})),
+            missing: (fields) => void bridge.fork(Effect.logInfo("language server not available", fields)),
+            failed: (fields) => void bridge.fork(Effect.logWarning("language server failed", fields)),
+          },
+        })
+        // servers leave the watching of files to us: a module that a patch has made would stay unknown
+        const stop = yield* events.listen(({ type, data, location }) =>
+          Effect.sync(() => {
+            if (type !== FileWatcherUpdated.type || location?.directory !== instance.directory) return
+            const { file, event } = data as typeof FileWatcherUpdated.data.Type
+            for (const { documents } of clients.connected) documents.tell(file, fileChanges[event]).catch(() => {})
+          }),
+        )
+        yield* Effect.addFinalizer(() =>
+          Effect.andThen(
+            stop,
+            Effect.promise(() => clients.close()),
+          ),
+        )
+        return clients
+      }),
+    )
+
+    const clientsOf = Effect.fnUntraced(function* (path: string) {
+      const slots = (yield* state.get).forFile(path)
+      const clients = yield* Effect.promise(() => Promise.all(slots.map(({ ready }) => ready)))
+      return clients.filter((client) => client !== undefined)
+    })
+
+    const at = (span: string, ask: (client: LspClient, place: object) => Promise<unknown>): Query<Position> =>
+      Effect.fn(span)(function* ({ file, line, character }: Position) {
+        const place = { textDocument: { uri: pathToFileURL(file).href }, position: { line, character } }
+        return yield* askAll(yield* clientsOf(file), (client) => ask(client, place))
+      })
+
+    return LSP.of({
+      status: Effect.fn("LSP.status")(() => Effect.map(state.get, (clients) => clients.status())),
+      hasClients: Effect.fn("LSP.hasClients")((path) => Effect.map(clientsOf(path), ({ length }) => length > 0)),
+      touchFile: Effect.fn("LSP.touchFile")(function* (path, mode) {
+        const limit = mode === "full" ? DIAGNOSTICS_FULL_WAIT_TIMEOUT_MS : DIAGNOSTICS_DOCUMENT_WAIT_TIMEOUT_MS
+        const clients = yield* state.get
+        const slots = clients.forFile(path)
+        const running = clients.connected
+        const own = slots.map(({ ready, began, client }) => ({
+          work: ready.then((client) => client && touch(client, path, mode)),
+          // a slow start or an installation holds up only the edits of its first seconds
+          patience: client && running.includes(client) ? limit : began + limit - now(),
+        }))
+        const others = running
+          .filter((client) => !slots.some((slot) => slot.client === client))
+          .map((client) => ({ work: catchUp(client), patience: limit }))
+        const waits = [...own, ...others].map(({ work, patience }) => {
+          const quiet = work.catch(() => {}) // the file is gone, or the server
+          return Effect.timeoutOption(
+            Effect.promise(() => quiet),
+            Math.max(0, patience),
+          )
+        })
+        yield* Effect.all(waits, { concurrency: "unbounded", discard: true })
+      }),
+      diagnostics: Effect.fn("LSP.diagnostics")(function* () {
+        const all = new Map<string, Diagnostic[]>()
+        for (const { findings } of (yield* state.get).connected)
+          for (const [path, items] of findings.current()) all.set(path, [...(all.get(path) ?? []), ...items])
+        return Object.fromEntries(all)
+      }),
+      definition: at("LSP.definition", query("textDocument/definition")),
+      references: at("LSP.references", query("textDocument/references", { context: { includeDeclaration: true } })),
+      hover: at("LSP.hover", query("textDocument/hover")),
+      implementation: at("LSP.implementation", query("textDocument/implementation")),
+      prepareCallHierarchy: at("LSP.prepareCallHierarchy", prepareCalls),
+      incomingCalls: at("LSP.incomingCalls", calls("callHierarchy/incomingCalls")),
+      outgoingCalls: at("LSP.outgoingCalls", calls("callHierarchy/outgoingCalls")),
+      documentSymbol: Effect.fn("LSP.documentSymbol")(function* (uri) {
+        const ask = query("textDocument/documentSymbol")
+        return yield* askAll(yield* clientsOf(fileURLToPath(uri)), (client) => ask(client, { textDocument: { uri } }))
+      }),
+      workspaceSymbol: Effect.fn("LSP.workspaceSymbol")(function* (text) {
+        return yield* askAll((yield* state.get).connected, (client) =>
+          query("workspace/symbol")(client, { query: text }),
+        )
+      }),
+    })
+  }),
+)
+
 export const lspNode = makeGlobalNode({
   service: LSP,
-  implementation: Layer.succeed(LSP, { touchFile: () => Effect.void, diagnostics: () => Effect.succeed({}) }),
+  implementation: layer,
+  dependencies: [configNode, eventBridgeNode, packageInstallerNode, runtimeFlagsNode],
+})
+
+const touch = async (client: LspClient, path: string, mode: Mode) => {
+  const { documents, findings } = client
+  const key = keyOf(path)
+  await documents.catchUp(key)
+  const after = now()
+  const awaited = { path, after, version: await client.open({ path }) }
+  const wait = mode === "full" ? findings.waitForFullDiagnostics(awaited) : findings.waitForDocumentDiagnostics(awaited)
+  await Promise.all([wait, findings.recheck(key)])
+}
+
+/** For the servers of other files: a command may have changed what they have open. */
+const catchUp = async ({ documents, findings }: LspClient) => {
+  if (await documents.catchUp()) await findings.recheck()
+}
+
+const query =
+  (method: string, more: object = {}) =>
+  (client: LspClient, params: object) =>
+    client.request(method, { ...params, ...more }, settings.queryTimeout)
+
+const prepareCalls = query("textDocument/prepareCallHierarchy")
+const calls = (method: string) => async (client: LspClient, place: object) => {
+  const items = await prepareCalls(client, place)
+  return Array.isArray(items) && items.length ? query(method)(client, { item: items[0] }) : []
+}
+
+/** The protocol's code for a request that the server doesn't know. Linters know none of the queries. */
+const methodNotFound = -32601
+
+const askAll = Effect.fnUntraced(function* (
+  clients: ReadonlyArray<LspClient>,
+  ask: (client: LspClient) => Promise<unknown>,
+) {
+  const answers = yield* Effect.promise(() => Promise.allSettled(clients.map(ask)))
+  const results = answers.flatMap((answer) => (answer.status === "fulfilled" ? (answer.value ?? []) : []))
+  const failure = answers.find((answer) => answer.status === "rejected" && answer.reason?.code !== methodNotFound)
+  if (!results.length && failure?.status === "rejected")
+    return yield* new LspError({ message: errorMessage(failure.reason) })
+  return results
 })

@@ -1,5 +1,7 @@
 /** How long a program may take to stop politely before it is killed, in milliseconds. */
 export const killGrace = 5000
+/** How long the download of a program may take, in milliseconds. */
+export const downloadTimeout = 15 * 60 * 1000
 /** For how long a directory that is let go waits for each service to finish there, in milliseconds. */
 export const disposeLimit = 10_000
 /** How many stored events a stream of a history reads at once. */

@@ -20,6 +20,7 @@ import { writeTool } from "./change/write.ts"
 import { globTool } from "./look/glob.ts"
 import { grepTool } from "./look/grep.ts"
 import { imageNode } from "./look/image.ts"
+import { lspTool } from "./look/lsp.ts"
 import { readTool } from "./look/read.ts"
 import { searchNode } from "./look/search.ts"
 import { mcpCallNode } from "./mcp/call.ts"
@@ -36,6 +37,7 @@ export const builtInTools = Effect.all([
   editTool,
   writeTool,
   applyPatchTool,
+  lspTool,
   CodeModeTool,
 ])
 

@@ -30,6 +30,8 @@ export class PackageInstaller extends Context.Service<
   {
     /** A package by name, with an optional version or range: "name", "@scope/name@1.2". */
     readonly add: (spec: string) => Effect.Effect<InstalledPackage, PackageError>
+    /** The same package if it is there already. Nothing is fetched. */
+    readonly find: (spec: string) => Effect.Effect<Omit<InstalledPackage, "entrypoint"> | undefined>
     /** What the package file in the folder asks for. Nothing happens without one, or when all is there. */
     readonly addAll: (folder: string) => Effect.Effect<void, PackageError>
   }
@@ -79,15 +81,25 @@ const layer = Layer.effect(
         }),
       )
 
+    const placeOf = (spec: string) => {
+      const wanted = parsePackage(spec)
+      const folder = join(packages, folderName(wanted))
+      const modules = join(folder, "node_modules")
+      const directory = join(modules, wanted.name)
+      return { folder, modules, directory, isInstalled: () => existsSync(join(directory, "package.json")) }
+    }
+
     return PackageInstaller.of({
+      find: (spec) =>
+        Effect.sync(() => {
+          const { modules, directory, isInstalled } = placeOf(spec)
+          return isRegistryPackage(parsePackage(spec)) && isInstalled() ? { directory, modules } : undefined
+        }),
       add: Effect.fn("PackageInstaller.add")(function* (spec) {
         const { name, version } = parsePackage(spec)
         if (!isRegistryPackage({ name, version }))
           return yield* new PackageError({ message: `Not the name of a package in the registry: ${spec}` })
-        const folder = join(packages, folderName({ name, version }))
-        const modules = join(folder, "node_modules")
-        const directory = join(modules, name)
-        const isInstalled = () => existsSync(join(directory, "package.json"))
+        const { folder, modules, directory, isInstalled } = placeOf(spec)
         if (!isInstalled())
           yield* once(folder, async () => {
             if (isInstalled()) return // by another process, while this one waited

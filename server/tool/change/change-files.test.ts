@@ -341,7 +341,7 @@ layer(toolLayer, { excludeTestServices: true })("tools that change files", (it) 
 
 const formatting = Promise.withResolvers<void>()
 const file = () => Effect.andThen(Effect.sync(formatting.resolve), Effect.never)
-const slow = make({ service: Format, implementation: Layer.succeed(Format, { file }) })
+const slow = make({ service: Format, implementation: Layer.mock(Format, { file }) })
 layer(toolLayerWith([formatNode, slow]), { excludeTestServices: true })("with a formatter that hangs", (it) => {
   it.effect("a patch is written wholly, and told, although the call is stopped", () =>
     Effect.gen(function* () {

@@ -216,10 +216,11 @@ export const makeChangeFile = Effect.gen(function* () {
 })
 
 /**
- * Git and Corvane run what these say, and take permissions from them, without a further question: whoever must ask for
+ * Git and Corvane run what these say or hold, and take permissions from them, without a further question: whoever must ask for
  * commands must ask for them, too. Plans are only read.
  */
-const holdsCommands = /[\\/](?:\.git(?:[\\/]|$)|\.kestrune[\\/](?!plans[\\/])|kestrune\.jsonc?$)/i
+const holdsCommands =
+  /[\\/](?:(?:\.git|node_modules|\.?venv)(?:[\\/]|$)|\.kestrune[\\/](?!plans[\\/])|kestrune\.jsonc?$)/i
 
 /** The first generation's tools: in the instance's project, and outside it after another question. */
 export const editorOf = Effect.fnUntraced(function* (

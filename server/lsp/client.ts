@@ -1,0 +1,199 @@
+// The connection to one language server in one root. This file loads with the first of them.
+import { basename, resolve } from "node:path"
+import { Writable } from "node:stream"
+import { pathToFileURL } from "node:url"
+import {
+  CancellationTokenSource,
+  createMessageConnection,
+  StreamMessageReader,
+  StreamMessageWriter,
+} from "vscode-jsonrpc/node"
+import type { MessageConnection } from "vscode-jsonrpc/node"
+import { build } from "../../contract/build.ts"
+import { isRecord } from "../../contract/record.ts"
+import { errorMessage } from "../runtime/error.ts"
+import { normalizePath } from "../runtime/system/path.ts"
+import { stopGroup } from "../runtime/system/process.ts"
+import type { ServerHandle } from "./definition.ts"
+import { Documents } from "./documents.ts"
+import { Findings } from "./findings.ts"
+import type { Provider } from "./findings.ts"
+import { settings } from "./settings.ts"
+
+const TEXT_DOCUMENT_SYNC_INCREMENTAL = 2
+const diagnosticMethod = "textDocument/diagnostic"
+
+const capabilities = {
+  window: { workDoneProgress: true },
+  workspace: {
+    configuration: true,
+    workspaceFolders: true,
+    didChangeWatchedFiles: { dynamicRegistration: true },
+    diagnostics: { refreshSupport: true },
+    symbol: {},
+  },
+  textDocument: {
+    synchronization: {},
+    publishDiagnostics: { versionSupport: true },
+    diagnostic: { dynamicRegistration: true, relatedDocumentSupport: true },
+    hover: { contentFormat: ["markdown", "plaintext"] },
+    definition: {},
+    references: {},
+    implementation: {},
+    documentSymbol: {},
+    callHierarchy: {},
+  },
+}
+
+interface Input {
+  readonly serverID: string
+  readonly server: ServerHandle
+  readonly root: string
+  /** Of the instance: relative paths begin there. */
+  readonly directory: string
+}
+
+export class LspClient {
+  readonly documents: Documents
+  readonly findings: Findings
+  /** Settles when the server's program has ended, with the end of its error output. */
+  readonly ended: Promise<string>
+
+  readonly #input: Input
+  readonly #connection: MessageConnection
+  #isIncremental = false
+  #stopped?: Promise<void>
+
+  /** Takes the process over: it needs a `shutdown`, whatever `initialize` gives. */
+  constructor(input: Input) {
+    this.#input = input
+    const { process: child } = input.server
+    // the library leaves a rejection unhandled when a write fails; the program's end tells enough
+    child.stdin!.on("error", () => {})
+    const patient = new Writable({ write: (chunk, _, done) => (child.stdin!.write(chunk), done()) })
+    const reader = new StreamMessageReader(child.stdout!)
+    reader.partialMessageTimeout = 0
+    this.#connection = createMessageConnection(reader, new StreamMessageWriter(patient))
+    this.findings = new Findings({
+      request: (method, params, timeout) => this.request(method, params, timeout),
+      document: (key) => this.documents.get(key),
+    })
+    this.documents = new Documents({
+      notify: async (method, params) => this.#connection.sendNotification(method, params),
+      isIncremental: () => this.#isIncremental,
+      forget: (key) => this.findings.forget(key),
+    })
+
+    let said = ""
+    child.stderr!.setEncoding("utf8").on("data", (text: string) => (said = (said + text).slice(-settings.errorOutput)))
+    this.ended = child.exited
+      .then((code) => `The server ended with ${code}. ${said}`.trim(), errorMessage)
+      .finally(() => {
+        this.findings.end()
+        this.#connection.dispose()
+      })
+    this.#answerRequests()
+    this.#connection.listen()
+  }
+
+  async initialize(): Promise<void> {
+    const { root, server } = this.#input
+    const params = {
+      processId: process.pid,
+      clientInfo: { name: "corvane", version: build.version },
+      rootUri: pathToFileURL(root).href,
+      workspaceFolders: this.#folders(),
+      initializationOptions: server.initialization ?? {},
+      capabilities,
+    }
+    const answer = this.request("initialize", params, settings.initializeTimeout)
+    const result = await Promise.race([answer, this.ended.then((reason) => Promise.reject(new Error(reason)))])
+    const { textDocumentSync: sync, diagnosticProvider } =
+      isRecord(result) && isRecord(result.capabilities) ? result.capabilities : {}
+    this.#isIncremental = (isRecord(sync) ? sync.change : sync) === TEXT_DOCUMENT_SYNC_INCREMENTAL
+    if (diagnosticProvider) this.findings.register("", diagnosticProvider as Provider)
+    await this.#connection.sendNotification("initialized", {})
+    if (Object.keys(server.initialization ?? {}).length)
+      await this.#connection.sendNotification("workspace/didChangeConfiguration", { settings: server.initialization })
+  }
+
+  /** Sends the file's text and gives its version. The input's path becomes the normalised absolute one. */
+  open(input: { path: string }): Promise<number> {
+    input.path = normalizePath(resolve(this.#input.directory, input.path))
+    return this.documents.open(input.path)
+  }
+
+  async request(method: string, params: object, timeout: number): Promise<unknown> {
+    const cancellation = new CancellationTokenSource()
+    const late = Promise.withResolvers<never>()
+    const timer = setTimeout(() => {
+      late.reject(new Error(`${this.#input.serverID} did not answer ${method} within ${timeout / 1000} s`))
+      cancellation.cancel()
+    }, timeout)
+    try {
+      return await Promise.race([late.promise, this.#connection.sendRequest(method, params, cancellation.token)])
+    } finally {
+      clearTimeout(timer)
+    }
+  }
+
+  /** Settles when the program and all that it started have ended. */
+  shutdown(): Promise<void> {
+    return (this.#stopped ??= this.#stop())
+  }
+
+  async #stop() {
+    const { process: child, cleanUp } = this.#input.server
+    this.findings.end()
+    const politely = async () => {
+      await this.#connection.sendRequest("shutdown")
+      await this.#connection.sendNotification("exit")
+      await this.ended
+    }
+    const late = Promise.withResolvers<void>()
+    const timer = setTimeout(late.resolve, settings.shutdownTimeout)
+    await Promise.race([politely().catch(() => {}), late.promise])
+    clearTimeout(timer)
+    if (child.pid !== undefined) await stopGroup(child.pid, settings.stopGrace)
+    this.#connection.dispose()
+    for (const pipe of child.stdio) pipe?.destroy()
+    await cleanUp?.().catch(() => {})
+  }
+
+  #folders() {
+    const { root } = this.#input
+    return [{ name: basename(root), uri: pathToFileURL(root).href }]
+  }
+
+  /** A server waits for ever for these. */
+  #answerRequests() {
+    const connection = this.#connection
+    const { initialization = {} } = this.#input.server
+    type Registration = { readonly id: string; readonly method: string; readonly registerOptions?: Provider }
+
+    connection.onNotification("textDocument/publishDiagnostics", (params) => this.findings.published(params))
+    connection.onRequest("workspace/workspaceFolders", () => this.#folders())
+    connection.onRequest("window/workDoneProgress/create", () => null)
+    connection.onRequest("window/showMessageRequest", () => null)
+    connection.onRequest("workspace/diagnostic/refresh", () => (this.findings.askAgain(), null))
+    connection.onRequest("workspace/configuration", ({ items }: { items: Array<{ section?: string }> }) =>
+      items.map(({ section = "" }) => sectionOf(initialization, section) ?? initialization),
+    )
+    connection.onRequest("client/registerCapability", ({ registrations }: { registrations: Registration[] }) => {
+      for (const { id, method, registerOptions } of registrations)
+        if (method === diagnosticMethod) this.findings.register(id, registerOptions ?? {})
+      return null
+    })
+    // the protocol spells it so
+    connection.onRequest(
+      "client/unregisterCapability",
+      ({ unregisterations }: { unregisterations: Registration[] }) => {
+        for (const { id, method } of unregisterations) if (method === diagnosticMethod) this.findings.unregister(id)
+        return null
+      },
+    )
+  }
+}
+
+const sectionOf = (settings: unknown, section: string) =>
+  section.split(".").reduce((inner, name) => (isRecord(inner) ? inner[name] : undefined), settings)

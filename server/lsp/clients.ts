@@ -1,0 +1,127 @@
+// The language servers of one instance: a client for each server and root, started when a file first needs it.
+import { relative } from "node:path"
+import type { LspStatus } from "../../contract/lsp.ts"
+import { errorMessage } from "../runtime/error.ts"
+import type { LspClient } from "./client.ts"
+import { NotAvailableError, spawn } from "./definition.ts"
+import type { LaunchContext, ServerDefinition } from "./definition.ts"
+import { keyOf, now } from "./documents.ts"
+import { extensionOf } from "./languages.ts"
+import { foldersUp } from "./project-files.ts"
+import { settings } from "./settings.ts"
+
+export interface Slot {
+  readonly definition: ServerDefinition
+  readonly root: string
+  readonly began: number
+  /** Nothing when the server isn't to be had. */
+  readonly ready: Promise<LspClient | undefined>
+  readonly client?: LspClient
+}
+
+interface Place extends Slot {
+  state: "starting" | "connected" | "missing" | "failed" | "died"
+  client?: LspClient
+  readonly restarts: number
+}
+
+interface Options extends Omit<LaunchContext, "root" | "signal"> {
+  readonly definitions: ReadonlyArray<ServerDefinition>
+  readonly listener: {
+    readonly updated: () => void
+    readonly missing: (server: { readonly serverID: string; readonly root: string; readonly reason: string }) => void
+    readonly failed: Options["listener"]["missing"]
+  }
+}
+
+export class LspClients {
+  readonly #options: Options
+  readonly #places = new Map<string, Place>()
+  /** All whose processes may be there. */
+  readonly #alive = new Set<LspClient>()
+  readonly #life = new AbortController()
+
+  constructor(options: Options) {
+    this.#options = options
+  }
+
+  get connected(): LspClient[] {
+    return [...this.#places.values()].flatMap(({ state, client }) => (state === "connected" && client ? [client] : []))
+  }
+
+  status(): LspStatus[] {
+    return [...this.#places.values()]
+      .filter(({ state }) => state !== "starting" && state !== "missing")
+      .map(({ definition: { id }, root, state }) => ({
+        id,
+        name: id,
+        root: relative(this.#options.instance.directory, root),
+        status: state === "connected" ? "connected" : "error",
+      }))
+  }
+
+  /** The servers of the file, started if need be. A file outside the project has none. */
+  forFile(path: string): Slot[] {
+    const { definitions, instance } = this.#options
+    const file = keyOf(path)
+    if (this.#life.signal.aborted || !foldersUp(file, instance).length) return []
+    return definitions
+      .filter(({ extensions }) => extensions.includes(extensionOf(path)))
+      .flatMap((definition) => {
+        const root = definition.root(file, instance)
+        if (root === undefined) return []
+        const key = JSON.stringify([definition.id, root])
+        const before = this.#places.get(key)
+        const isDue = !before || (before.state === "died" && before.restarts < settings.restarts)
+        const place = isDue ? this.#start(definition, root, before ? before.restarts + 1 : 0) : before
+        this.#places.set(key, place)
+        return place.state === "starting" || place.state === "connected" ? [place] : []
+      })
+  }
+
+  /** An installation by the package installer goes on; nothing of it is started. */
+  async close(): Promise<void> {
+    this.#life.abort()
+    await Promise.all([...this.#alive].map((client) => this.#stop(client)))
+  }
+
+  #start(definition: ServerDefinition, root: string, restarts: number): Place {
+    const { instance, flags, packages, listener } = this.#options
+    const { signal } = this.#life
+    const serverID = definition.id
+    const enter = (state: Place["state"], reason?: string) => {
+      place.state = state
+      if (signal.aborted) return
+      if (reason !== undefined) listener[state === "missing" ? "missing" : "failed"]({ serverID, root, reason })
+      if (state !== "missing") listener.updated()
+    }
+
+    const connect = async () => {
+      const { LspClient } = await import("./client.ts")
+      const server = await spawn(definition, { root, instance, flags, packages, signal })
+      const client = new LspClient({ serverID, server, root, directory: instance.directory })
+      place.client = client
+      this.#alive.add(client)
+      signal.throwIfAborted()
+      await client.initialize()
+      enter("connected")
+      void client.ended.then((reason) => {
+        enter("died", reason)
+        return this.#stop(client)
+      })
+      return client
+    }
+    const ready = connect().catch((error: unknown) => {
+      enter(error instanceof NotAvailableError ? "missing" : "failed", errorMessage(error))
+      if (place.client) void this.#stop(place.client)
+      return undefined
+    })
+    const place: Place = { definition, root, began: now(), ready, state: "starting", restarts }
+    return place
+  }
+
+  async #stop(client: LspClient) {
+    await client.shutdown()
+    this.#alive.delete(client)
+  }
+}

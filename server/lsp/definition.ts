@@ -1,0 +1,86 @@
+// What the service knows of a language server: which files it serves, where it runs, and how it is started.
+import type { Lsp } from "../../contract/config.ts"
+import type { InstanceContext } from "../runtime/project/instance.ts"
+import { Process } from "../runtime/system/process.ts"
+import { withOurNode } from "./project-files.ts"
+
+export type Instance = Pick<InstanceContext, "directory" | "worktree">
+type Settings = Readonly<Record<string, unknown>>
+
+export interface ServerDefinition {
+  readonly id: string
+  readonly extensions: ReadonlyArray<string>
+  /** Nothing when the file is another server's after all. */
+  readonly root: (file: string, instance: Instance) => string | undefined
+  /** Finds the program, or installs it. Rejects with `NotAvailableError` when this computer can't have it. */
+  readonly launch: Launcher
+}
+export type Launcher = (context: LaunchContext) => Promise<Launch>
+
+export interface LaunchContext {
+  readonly root: string
+  readonly instance: Instance
+  readonly flags: {
+    /** The configuration has asked for language servers; without that only what is there is used. */
+    readonly installs: boolean
+    readonly disableLspDownload: boolean
+  }
+  readonly packages: {
+    /** The folder of a package that the installer has. */
+    readonly find: (spec: string) => Promise<string | undefined>
+    readonly add: (spec: string) => Promise<string>
+  }
+  /** Fires when the instance goes. */
+  readonly signal: AbortSignal
+}
+
+export interface Launch {
+  readonly command: ReadonlyArray<string>
+  readonly env?: Readonly<Record<string, string>>
+  readonly initialization?: Settings
+  /** After the program's end. */
+  readonly cleanUp?: () => Promise<void>
+}
+
+export interface ServerHandle extends Pick<Launch, "initialization" | "cleanUp"> {
+  readonly process: ReturnType<typeof Process.spawn>
+}
+
+/** No failure: most computers lack most servers. The message says what to install. */
+export class NotAvailableError extends Error {}
+
+export const spawn = async (definition: ServerDefinition, context: LaunchContext): Promise<ServerHandle> => {
+  const { command, env, initialization, cleanUp } = await definition.launch(context)
+  const pipes = { stdin: "pipe", stdout: "pipe", stderr: "pipe" } as const
+  return {
+    process: Process.spawn(command, { cwd: context.root, env: withOurNode(env), ...pipes }),
+    initialization,
+    cleanUp,
+  }
+}
+
+/** The built-in servers as the configuration changes them. */
+export const configuredServers = (
+  builtIn: ReadonlyArray<ServerDefinition>,
+  config: typeof Lsp.Type | undefined,
+  experimentalLspTy: boolean,
+): ServerDefinition[] => {
+  if (config === false) return []
+  const left = experimentalLspTy ? "pyright" : "ty"
+  const servers = new Map(builtIn.filter(({ id }) => id !== left).map((server) => [server.id, server]))
+  for (const [id, entry] of Object.entries(typeof config === "object" ? config : {})) {
+    if (entry.disabled || !("command" in entry)) {
+      servers.delete(id)
+      continue
+    }
+    const { command, extensions, env, initialization } = entry
+    const known = extensions ? undefined : builtIn.find((server) => server.id === id)
+    servers.set(id, {
+      id,
+      extensions: extensions ?? known?.extensions ?? [],
+      root: known?.root ?? ((_, { directory }) => directory),
+      launch: async () => ({ command, env, initialization }),
+    })
+  }
+  return [...servers.values()]
+}

@@ -1,0 +1,148 @@
+// The files that one language server has open. For it their text is ours, whatever the disk holds.
+import { stat } from "node:fs/promises"
+import { fileURLToPath, pathToFileURL } from "node:url"
+import { splitBom } from "../runtime/bytes.ts"
+import { readText } from "../runtime/system/file-system.ts"
+import { normalizePath, resolve } from "../runtime/system/path.ts"
+import { extensionOf, LANGUAGE_EXTENSIONS } from "./languages.ts"
+
+export const FILE_CHANGE_CREATED = 1
+export const FILE_CHANGE_CHANGED = 2
+export const FILE_CHANGE_DELETED = 3
+
+/** Milliseconds since the epoch, with fractions: an answer can come within the same one. */
+export const now = () => performance.timeOrigin + performance.now()
+
+/** One text for each file: servers spell addresses their own way, and resolve links. */
+export const keyOf = (path: string): string => {
+  try {
+    return resolve(path)
+  } catch {
+    return normalizePath(path)
+  }
+}
+
+/** Nothing for an address that isn't a file's. */
+export const keyOfUri = (uri: unknown): string | undefined => {
+  try {
+    return keyOf(fileURLToPath(String(uri)))
+  } catch {
+    return undefined
+  }
+}
+
+export interface Document {
+  /** As the caller last named it. */
+  readonly path: string
+  readonly uri: string
+  readonly version: number
+  readonly text: string
+  /** Since when, and since which version, it has this text. */
+  readonly changed: { readonly at: number; readonly version: number }
+  /** Differs when the file may have changed. */
+  readonly stamp: string
+}
+
+interface Channel {
+  readonly notify: (method: string, params: object) => Promise<void>
+  readonly isIncremental: () => boolean
+  /** What was said of the file so far doesn't count any more. */
+  readonly forget: (key: string) => void
+}
+
+export class Documents {
+  readonly #channel: Channel
+  readonly #open = new Map<string, Document>()
+  /** The next version of files that were closed: it never goes back. */
+  readonly #closed = new Map<string, number>()
+  #queue: Promise<unknown> = Promise.resolve()
+
+  constructor(channel: Channel) {
+    this.#channel = channel
+  }
+
+  get(key: string): Document | undefined {
+    return this.#open.get(key)
+  }
+
+  /** Sends the file's text, changed or not. Gives its version. */
+  open(path: string): Promise<number> {
+    return this.#inTurn(async () => this.#send(keyOf(path), path, await read(path)))
+  }
+
+  /** Sends what has changed on the disk, and closes what is gone. True when there was anything. */
+  catchUp(except?: string): Promise<boolean> {
+    return this.#inTurn(async () => {
+      const others = [...this.#open].filter(([key]) => key !== except)
+      const changes = await Promise.all(others.map(([key, document]) => this.#compare(key, document)))
+      return changes.includes(true)
+    })
+  }
+
+  /** For files that aren't open, which the server reads itself. */
+  tell(path: string, type: number): Promise<void> {
+    return this.#channel.notify("workspace/didChangeWatchedFiles", {
+      changes: [{ uri: pathToFileURL(path).href, type }],
+    })
+  }
+
+  /** One at a time, or two callers would both open a file. */
+  #inTurn<A>(work: () => Promise<A>): Promise<A> {
+    const done = this.#queue.then(work)
+    this.#queue = done.catch(() => {})
+    return done
+  }
+
+  async #compare(key: string, document: Document): Promise<boolean> {
+    const { path, uri, version } = document
+    if ((await stampOf(path).catch(() => undefined)) === document.stamp) return false
+    const found = await read(path).catch(() => undefined)
+    if (found?.text === document.text) {
+      this.#open.set(key, { ...document, ...found })
+      return false
+    }
+    if (found) await this.#send(key, path, found)
+    else {
+      this.#open.delete(key)
+      this.#closed.set(key, version + 1)
+      this.#channel.forget(key)
+      await this.#channel.notify("textDocument/didClose", { textDocument: { uri } })
+      await this.tell(path, FILE_CHANGE_DELETED)
+    }
+    return true
+  }
+
+  async #send(key: string, path: string, { text, stamp }: Pick<Document, "text" | "stamp">): Promise<number> {
+    const { notify, isIncremental, forget } = this.#channel
+    const before = this.#open.get(key)
+    const uri = before?.uri ?? pathToFileURL(path).href
+    const version = before ? before.version + 1 : (this.#closed.get(key) ?? 0)
+    await this.tell(path, before ? FILE_CHANGE_CHANGED : FILE_CHANGE_CREATED)
+    const changed = before?.text === text ? before.changed : { at: now(), version }
+    this.#open.set(key, { path, uri, version, text, changed, stamp })
+    if (before) {
+      const range = isIncremental() ? { start: { line: 0, character: 0 }, end: endOf(before.text) } : undefined
+      await notify("textDocument/didChange", { textDocument: { uri, version }, contentChanges: [{ range, text }] })
+    } else {
+      forget(key)
+      const languageId = LANGUAGE_EXTENSIONS.get(extensionOf(path)) ?? "plaintext"
+      await notify("textDocument/didOpen", { textDocument: { uri, languageId, version, text } })
+    }
+    return version
+  }
+}
+
+const stampOf = async (path: string) => {
+  const { ctimeMs, mtimeMs, size } = await stat(path)
+  return `${ctimeMs} ${mtimeMs} ${size}`
+}
+
+const read = async (path: string) => {
+  const stamp = await stampOf(path) // first: a change in between is seen next time
+  return { stamp, text: splitBom(await readText(path)).text }
+}
+
+const endOf = (text: string) => {
+  const lines = text.split(/\r\n|\r|\n/)
+  return { line: lines.length - 1, character: lines.at(-1)!.length }
+}

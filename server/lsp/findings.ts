@@ -1,0 +1,241 @@
+// What one language server has found: what it publishes, what it answers when asked, and the waiting for either.
+import { statSync } from "node:fs"
+import { pathToFileURL } from "node:url"
+import { isDeepStrictEqual } from "node:util"
+import { isRecord } from "../../contract/record.ts"
+import type { Diagnostic } from "./diagnostic.ts"
+import { keyOf, keyOfUri, now } from "./documents.ts"
+import type { Document } from "./documents.ts"
+import {
+  DIAGNOSTICS_DEBOUNCE_MS,
+  DIAGNOSTICS_DOCUMENT_WAIT_TIMEOUT_MS,
+  DIAGNOSTICS_FULL_WAIT_TIMEOUT_MS,
+  DIAGNOSTICS_REQUEST_TIMEOUT_MS,
+  settings,
+} from "./settings.ts"
+
+interface Found {
+  readonly items: ReadonlyArray<Diagnostic>
+  /** Of the document, where it is known. */
+  readonly version: number | undefined
+  readonly at: number
+}
+
+export interface PullResult {
+  /** The answer had diagnostics to use. */
+  readonly handled: boolean
+  /** It covered the very file. */
+  readonly matched: boolean
+  readonly byFile: ReadonlyMap<string, ReadonlyArray<Diagnostic>>
+}
+
+export interface Provider {
+  readonly identifier?: string
+  readonly workspaceDiagnostics?: boolean
+}
+
+export interface Awaited {
+  readonly path: string
+  readonly version: number
+  /** When the text was sent; else now. */
+  readonly after?: number
+}
+
+interface Channel {
+  readonly request: (method: string, params: object, timeout: number) => Promise<unknown>
+  readonly document: (key: string) => Document | undefined
+}
+
+export class Findings {
+  readonly #channel: Channel
+  readonly #pushed = new Map<string, Found>()
+  readonly #pulled = new Map<string, Found>()
+  /** By the id of their registration. */
+  readonly #providers = new Map<string, Provider>()
+  readonly #listeners = new Set<(key: string) => void>()
+  #registration = Promise.withResolvers<"registered">()
+  readonly #ended = Promise.withResolvers<false>()
+
+  constructor(channel: Channel) {
+    this.#channel = channel
+  }
+
+  published({ uri, version, diagnostics }: Readonly<Record<string, unknown>>): void {
+    const key = keyOfUri(uri)
+    if (!key) return
+    const items = diagnosticsIn(diagnostics) ?? []
+    this.#pushed.set(key, { items, version: typeof version === "number" ? version : undefined, at: now() })
+    for (const listener of this.#listeners) listener(key)
+  }
+
+  register(id: string, provider: Provider): void {
+    this.#providers.set(id, provider)
+    this.askAgain()
+  }
+
+  unregister(id: string): void {
+    this.#providers.delete(id)
+  }
+
+  /** Those who wait pull once more. */
+  askAgain(): void {
+    this.#registration.resolve("registered")
+    this.#registration = Promise.withResolvers()
+  }
+
+  forget(key: string): void {
+    this.#pushed.delete(key)
+    this.#pulled.delete(key)
+  }
+
+  /** Nothing more will come: all waits end. */
+  end(): void {
+    this.#ended.resolve(false)
+  }
+
+  /** By path, without files that have none, and without what was said of an earlier text. */
+  current(): Map<string, Diagnostic[]> {
+    const all = new Map<string, Diagnostic[]>()
+    for (const key of new Set([...this.#pulled.keys(), ...this.#pushed.keys()])) {
+      const document = this.#channel.document(key)
+      const itemsOf = (found?: Found) => (found?.items.length && isCurrent(found, key, document) ? found.items : [])
+      const pulled = itemsOf(this.#pulled.get(key))
+      const pushed = itemsOf(this.#pushed.get(key)).filter(
+        (item) => !pulled.some((other) => isDeepStrictEqual(item, other)),
+      )
+      if (pulled.length || pushed.length) all.set(document?.path ?? key, [...pulled, ...pushed])
+    }
+    return all
+  }
+
+  /** A change of one file can mend the errors of others, and a server that is pulled doesn't say so by itself. */
+  async recheck(except?: string): Promise<void> {
+    const keys = [...this.#pulled].flatMap(([key, { items }]) => (items.length && key !== except ? [key] : []))
+    for (const key of keys) this.#pulled.delete(key)
+    await Promise.all(keys.filter((key) => this.#channel.document(key)).map((key) => this.#pull(key, "document")))
+  }
+
+  async pullDocumentDiagnostics(path: string, identifier?: string): Promise<PullResult> {
+    const key = keyOf(path)
+    const uri = this.#channel.document(key)?.uri ?? pathToFileURL(path).href
+    const answer = await this.#ask("textDocument/diagnostic", { identifier, textDocument: { uri } })
+    const related = isRecord(answer?.relatedDocuments) ? Object.entries(answer.relatedDocuments) : []
+    const byFile = gather([[key, answer], ...related.map(([uri, report]) => [keyOfUri(uri), report] as const)])
+    return { handled: byFile.size > 0, matched: byFile.has(key), byFile }
+  }
+
+  async pullWorkspaceDiagnostics(path: string, identifier?: string): Promise<PullResult> {
+    const answer = await this.#ask("workspace/diagnostic", { identifier, previousResultIds: [] })
+    const reports = Array.isArray(answer?.items) ? answer.items.filter(isRecord) : []
+    const byFile = gather(reports.map((report) => [keyOfUri(report.uri), report]))
+    return { handled: answer !== undefined, matched: byFile.has(keyOf(path)), byFile }
+  }
+
+  /** True when the server has published for that text, and then been quiet. */
+  waitForPushedDiagnostics(
+    { path, version, after, timeout }: Required<Awaited> & { timeout: number },
+    signal?: AbortSignal,
+  ) {
+    if (timeout <= 0) return Promise.resolve(false)
+    const key = keyOf(path)
+    const outcome = Promise.withResolvers<boolean>()
+    const late = setTimeout(outcome.resolve, timeout, false)
+    let quiet: NodeJS.Timeout | undefined
+    const check = (published: string) => {
+      const found = this.#pushed.get(key)
+      if (published !== key || !found) return
+      // a later version: another edit has overtaken this one, and its own text will never be looked at
+      const latest = this.#channel.document(key)?.version
+      if (found.version === undefined ? found.at < after : ![version, latest].includes(found.version)) return
+      clearTimeout(quiet)
+      quiet = setTimeout(outcome.resolve, Math.max(0, found.at + DIAGNOSTICS_DEBOUNCE_MS - now()), true)
+    }
+    this.#listeners.add(check)
+    signal?.addEventListener("abort", () => outcome.resolve(false))
+    check(key)
+    return Promise.race([outcome.promise, this.#ended.promise]).finally(() => {
+      clearTimeout(late)
+      clearTimeout(quiet)
+      this.#listeners.delete(check)
+    })
+  }
+
+  waitForDocumentDiagnostics(awaited: Awaited): Promise<void> {
+    const wasClean = !this.#providers.size && this.#pushed.get(keyOf(awaited.path))?.items.length === 0
+    return this.#wait(awaited, "document", wasClean ? settings.cleanWait : DIAGNOSTICS_DOCUMENT_WAIT_TIMEOUT_MS)
+  }
+
+  waitForFullDiagnostics(awaited: Awaited): Promise<void> {
+    return this.#wait(awaited, "full", DIAGNOSTICS_FULL_WAIT_TIMEOUT_MS)
+  }
+
+  async #wait({ path, version, after = now() }: Awaited, mode: "document" | "full", limit: number) {
+    const done = new AbortController()
+    const timeout = after + limit - now()
+    const pushed = this.waitForPushedDiagnostics({ path, version, after, timeout }, done.signal)
+    try {
+      while (now() < after + limit) {
+        const registration = this.#registration.promise // first: one may come during the pull
+        const { handled, matched } = await this.#pull(keyOf(path), mode)
+        if (matched || (mode === "full" && handled)) return
+        if ((await Promise.race([pushed, registration])) !== "registered") return
+      }
+    } finally {
+      done.abort()
+    }
+  }
+
+  /** Asks all providers, and keeps what they say. */
+  async #pull(key: string, mode: "document" | "full"): Promise<Omit<PullResult, "byFile">> {
+    const at = now()
+    const providers = [
+      ...new Map([...this.#providers.values()].map((provider) => [provider.identifier, provider])).values(),
+    ]
+    const results = await Promise.all(
+      providers.map(async ({ identifier, workspaceDiagnostics }) => {
+        const [own, all] = await Promise.all([
+          this.pullDocumentDiagnostics(key, identifier),
+          mode === "full" && workspaceDiagnostics ? this.pullWorkspaceDiagnostics(key, identifier) : undefined,
+        ])
+        return { handled: own.handled || !!all?.handled, byFile: new Map([...(all?.byFile ?? []), ...own.byFile]) }
+      }),
+    )
+    const byFile = gather(
+      results.flatMap(({ byFile }) => [...byFile].map(([file, items]) => [file, { items }] as const)),
+    )
+    for (const [file, items] of byFile)
+      if ((this.#pulled.get(file)?.at ?? 0) < at) this.#pulled.set(file, { items, version: undefined, at })
+    return { handled: results.some(({ handled }) => handled), matched: byFile.has(key) }
+  }
+
+  /** Nothing when the server fails or is late. */
+  #ask(method: string, params: object): Promise<Readonly<Record<string, unknown>> | undefined> {
+    return this.#channel.request(method, params, DIAGNOSTICS_REQUEST_TIMEOUT_MS).then(
+      (answer) => (isRecord(answer) ? answer : undefined),
+      () => undefined,
+    )
+  }
+}
+
+const isDiagnostic = (item: unknown): item is Diagnostic =>
+  isRecord(item) && typeof item.message === "string" && isRecord(item.range) && isRecord(item.range.start)
+const diagnosticsIn = (items: unknown) => (Array.isArray(items) ? items.filter(isDiagnostic) : undefined)
+
+/** A report without a list says "as before", which is nothing to us. */
+const gather = (reports: ReadonlyArray<readonly [key: string | undefined, report: unknown]>) => {
+  const byFile = new Map<string, Diagnostic[]>()
+  for (const [key, report] of reports) {
+    const items = isRecord(report) && diagnosticsIn(report.items)
+    if (key && items) byFile.set(key, [...(byFile.get(key) ?? []), ...items])
+  }
+  return byFile
+}
+
+const isCurrent = ({ version, at }: Found, key: string, document: Document | undefined) => {
+  if (document) return version === undefined ? at >= document.changed.at : version >= document.changed.version
+  try {
+    return statSync(key).mtimeMs <= at
+  } catch {
+    return false
+  }
+}

@@ -1,0 +1,106 @@
+// What a project holds for its tools: their settings, its packages and their programs.
+import { closeSync, existsSync, openSync, readdirSync, readFileSync, readSync, realpathSync, statSync } from "node:fs"
+import { delimiter, dirname, join } from "node:path"
+import { isRecord } from "../../contract/record.ts"
+import { namingRoot } from "../runtime/project/instance.ts"
+import type { InstanceContext } from "../runtime/project/instance.ts"
+import { contains } from "../runtime/system/path.ts"
+import { which } from "../runtime/system/which.ts"
+
+type Instance = Pick<InstanceContext, "directory" | "worktree">
+
+/** The folder and those above it, never above the worktree. */
+export const foldersUp = (folder: string, instance: Instance): string[] => {
+  const top = contains(namingRoot(instance), folder) ? namingRoot(instance) : instance.directory
+  const folders = []
+  for (let level = folder; contains(top, level); level = dirname(level)) {
+    folders.push(level)
+    if (dirname(level) === level) break
+  }
+  return folders
+}
+
+export const namesIn = (folder: string): string[] => {
+  try {
+    return readdirSync(folder)
+  } catch {
+    return []
+  }
+}
+
+/** A marker is a name, with a "*" at its start or its end or without one. */
+export const holds = (folder: string, markers: ReadonlyArray<string>): boolean =>
+  markers.some((marker) => {
+    if (marker.startsWith("*")) return namesIn(folder).some((name) => name.endsWith(marker.slice(1)))
+    if (marker.endsWith("*")) return namesIn(folder).some((name) => name.startsWith(marker.slice(0, -1)))
+    return existsSync(join(folder, marker))
+  })
+
+/** Empty for what isn't there, and for a pipe, which may never end. */
+export const textOf = (file: string): string => {
+  try {
+    return statSync(file).isFile() ? readFileSync(file, "utf8") : ""
+  } catch {
+    return ""
+  }
+}
+
+export const manifestOf = (folder: string): Readonly<Record<string, unknown>> => {
+  try {
+    const manifest: unknown = JSON.parse(textOf(join(folder, "package.json")))
+    return isRecord(manifest) ? manifest : {}
+  } catch {
+    return {}
+  }
+}
+
+/** Whether the project depends on the package, or has settings for it. */
+export const usesTool = (folder: string, instance: Instance, name: string, files: ReadonlyArray<string>): boolean =>
+  foldersUp(folder, instance).some((level) => {
+    const manifest = manifestOf(level)
+    const lists = [manifest, manifest.dependencies, manifest.devDependencies]
+    return holds(level, files) || lists.some((list) => isRecord(list) && name in list)
+  })
+
+/** The folder of a package, as the code in `from` would find it. */
+export const resolvePackage = (name: string, from: string): string | undefined => {
+  const folder = join(from, "node_modules", name)
+  if (existsSync(join(folder, "package.json"))) return folder
+  return dirname(from) === from ? undefined : resolvePackage(name, dirname(from))
+}
+
+/** A program of the project's packages. */
+export const projectProgram = (name: string, folder: string, instance: Instance): string | undefined =>
+  foldersUp(folder, instance)
+    .values()
+    .map((level) => which(join(level, "node_modules", ".bin", name)))
+    .find(Boolean)
+
+/** A program of the first of Python's virtual environments that has it. */
+export const environmentProgram = (name: string, root: string): string | undefined =>
+  [process.env.VIRTUAL_ENV || [], join(root, ".venv"), join(root, "venv")]
+    .flat()
+    .map((folder) =>
+      process.platform === "win32" ? join(folder, "Scripts", `${name}.exe`) : join(folder, "bin", name),
+    )
+    .find((path) => existsSync(path))
+
+/** The start of a command line for the program. Users need no Node: a script runs with ours. */
+export const runnable = (program: string): string[] =>
+  /^#!\S*(?: \S+)*?[ /]node\r?\n/.test(headOf(program)) ? [process.execPath, realpathSync(program)] : [program]
+
+/** For scripts that look for Node themselves. The user's own comes first. */
+export const withOurNode = (env: Readonly<Record<string, string>> = {}): Record<string, string> => ({
+  PATH: [process.env.PATH, dirname(process.execPath)].filter(Boolean).join(delimiter),
+  ...env,
+})
+
+const headOf = (program: string) => {
+  const head = Buffer.alloc(128)
+  try {
+    const file = openSync(program, "r")
+    readSync(file, head)
+    closeSync(file)
+  } catch {} // it may be run without being read
+  return head.toString("latin1")
+}

@@ -1,0 +1,78 @@
+// Servers that come with the project's own packages, or from the package registry.
+import { dirname, join } from "node:path"
+import { which } from "../../runtime/system/which.ts"
+import type { LaunchContext, Launcher } from "../definition.ts"
+import { environmentProgram, manifestOf, projectProgram, resolvePackage, runnable, usesTool } from "../project-files.ts"
+import { answerOf, ifThere, packageProgram, programOrPackage, providePackage, unavailable } from "./provide.ts"
+
+/** The last TypeScript that has "tsserver.js". From the next one on the compiler is its own language server. */
+const lastWithTsserver = 6
+const tsserverOf = (folder: string) => join(folder, "lib", "tsserver.js")
+
+export const TypeScript: Launcher = async (context) => {
+  const own = resolvePackage("typescript", context.root)
+  if (own && Number.parseInt(String(manifestOf(own).version)) > lastWithTsserver)
+    return { command: [...packageProgram(own, "tsc"), "--lsp", "--stdio"] }
+  const name = "typescript-language-server"
+  const onMachine = which(name)
+  const beside = onMachine && resolvePackage("typescript", dirname(runnable(onMachine).at(-1)!))
+  const [server, compiler] = await Promise.all([
+    programOrPackage(context, name, name),
+    own ?? (beside && ifThere(tsserverOf(beside)) ? beside : providePackage(context, `typescript@${lastWithTsserver}`)),
+  ])
+  return { command: [...server, "--stdio"], initialization: { tsserver: { path: tsserverOf(compiler) } } }
+}
+
+export const Astro: Launcher = async (context) => {
+  const typescript = resolvePackage("typescript", context.instance.directory)
+  const tsserver =
+    (typescript && ifThere(tsserverOf(typescript))) ??
+    unavailable(`The project has no TypeScript up to ${lastWithTsserver}.`)
+  return {
+    command: [...(await programOrPackage(context, "astro-ls", "@astrojs/language-server")), "--stdio"],
+    initialization: { typescript: { tsdk: dirname(tsserver) } },
+  }
+}
+
+/** The project's own, or the computer's where the project has settings for it: other projects have other rules. */
+const linter = ({ root, instance }: LaunchContext, name: string, isUsed: boolean) => {
+  const program = projectProgram(name, root, instance) ?? (isUsed ? which(name) : undefined)
+  return program && runnable(program)
+}
+
+export const Oxlint: Launcher = async (context) => {
+  const isUsed = usesTool(context.root, context.instance, "oxlint", [".oxlintrc*", "oxlint.config.*"])
+  const oxlint = linter(context, "oxlint", isUsed)
+  if (oxlint && (await answerOf(context, [...oxlint, "--help"])).includes("--lsp"))
+    return { command: [...oxlint, "--lsp"] }
+  return { command: linter(context, "oxc_language_server", isUsed) || unavailable('The project has no "oxlint".') }
+}
+
+export const Biome: Launcher = async (context) => {
+  const { root, instance, flags } = context
+  const name = "@biomejs/biome"
+  const install = async () => {
+    if (!resolvePackage(name, root)) unavailable(`The project has no "${name}".`)
+    return packageProgram(
+      await providePackage({ ...context, flags: { ...flags, disableLspDownload: false } }, name),
+      "biome",
+    )
+  }
+  const found = linter(context, "biome", usesTool(root, instance, name, ["biome.json", "biome.jsonc"]))
+  return { command: [...(found || (await install())), "lsp-proxy", "--stdio"] }
+}
+
+const pythonSettings = (root: string) => {
+  const pythonPath = environmentProgram("python", root)
+  return pythonPath ? { pythonPath } : {}
+}
+
+export const Pyright: Launcher = async (context) => ({
+  command: [...(await programOrPackage(context, "pyright-langserver", "pyright")), "--stdio"],
+  initialization: pythonSettings(context.root),
+})
+
+export const Ty: Launcher = async ({ root }) => ({
+  command: [which("ty") ?? environmentProgram("ty", root) ?? unavailable('Install "ty".'), "server"],
+  initialization: pythonSettings(root),
+})

@@ -1,0 +1,45 @@
+// Limits, time-outs and addresses of this room. Times are milliseconds.
+
+export const DIAGNOSTICS_REQUEST_TIMEOUT_MS = 4000
+/** For how long a server must have been quiet about a file. */
+export const DIAGNOSTICS_DEBOUNCE_MS = 300
+/** What an edit waits in all, the server's start included. */
+export const DIAGNOSTICS_DOCUMENT_WAIT_TIMEOUT_MS = 5000
+export const DIAGNOSTICS_FULL_WAIT_TIMEOUT_MS = 10_000
+
+export const settings = {
+  /** Some servers that only publish say nothing when a clean file stays clean. */
+  cleanWait: 1500,
+  initializeTimeout: 30_000,
+  queryTimeout: 30_000,
+  /** For a server to answer "shutdown", and then to end. */
+  shutdownTimeout: 500,
+  stopGrace: 1000,
+  /** How often a server that died after its start is started again. */
+  restarts: 1,
+  /** Characters of a failed server's error output in the log. */
+  errorOutput: 1000,
+  /** For a program to tell its version or its options. */
+  probeTimeout: 10_000,
+  /** For a toolchain to install or build a server. */
+  buildTimeout: 15 * 60 * 1000,
+}
+
+const latestRelease = (project: string) => `https://api.github.com/repos/${project}/releases/latest`
+
+/** Where missing servers come from. */
+export const sources = {
+  zls: latestRelease("zigtools/zls"),
+  clangd: latestRelease("clangd/clangd"),
+  kotlin: latestRelease("Kotlin/kotlin-lsp"),
+  kotlinArchives: "https://download-cdn.jetbrains.com",
+  lua: latestRelease("LuaLS/lua-language-server"),
+  terraform: "https://api.releases.hashicorp.com/v1/releases/terraform-ls/latest",
+  texlab: latestRelease("latex-lsp/texlab"),
+  tinymist: latestRelease("Myriad-Dreamin/tinymist"),
+  jdtls: "https://download.eclipse.org/jdtls/snapshots",
+  gopls: "golang.org/x/tools/gopls",
+  /** Nobody publishes a checksum of a branch. A release enters a commit of it and the SHA-256 of that archive. */
+  eslint: { archives: "https://github.com/microsoft/vscode-eslint/archive", commit: "", sha256: "" },
+  elixir: { archives: "https://github.com/elixir-lsp/elixir-ls/archive", commit: "", sha256: "" },
+}

@@ -1,0 +1,24 @@
+// Windows starts ".cmd" and ".bat" files only through its shell, and the programs of packages are such files.
+import { which } from "./which.ts"
+
+/** The line for "cmd /d /s /c" that runs the program with just these arguments. Nothing when it needs no shell. */
+export const batchLine = (
+  [name = "", ...args]: ReadonlyArray<string>,
+  platform = process.platform,
+  find = which,
+): string | undefined => {
+  if (platform !== "win32") return undefined
+  const program = find(name) ?? name
+  return /\.(?:cmd|bat)$/i.test(program) ? [program, ...args].map(quoted).join(" ") : undefined
+}
+
+/** Within quotes only "%" means anything to the shell, however often a batch file hands its arguments on. */
+const quoted = (word: string) => {
+  if (/[\r\n]/.test(word)) throw new Error("A batch file can't be given an argument with a line break")
+  const inner = word
+    .replace(/(\\*)"/g, '$1$1""')
+    .replace(/\\+$/, "$&$&")
+    // an empty piece of a variable after each keeps two of them from enclosing a name
+    .replaceAll("%", "%%cd:~,%")
+  return `"${inner}"`
+}
