@@ -26,5 +26,9 @@ export const build = {
     shareFeedback: "",
     reportBug: "",
     browserExtension: "",
+    privacy: { en: "", ru: "" },
+    terms: { en: "", ru: "" },
+    /** Where the keys of the Tiv gateway are sold. */
+    gateway: "",
   },
 } as const

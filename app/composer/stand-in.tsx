@@ -65,9 +65,6 @@ export const useDirectoryPicker = () => {
     void platform.openDirectoryPickerDialog?.({ title: request.title }).then(request.onSelect)
 }
 
-// Stand-in until H1
-export const useSettingsDialog = (_page: "integrations") => useNotBuilt()
-
 // Stand-in until G5
 export const CorvaneChatProject = (_props: { sessionID: string; onDone: () => void }) => null
 export const CorvaneExecutionControls = (_props: { control: unknown; agents: unknown }) => null

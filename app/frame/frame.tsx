@@ -3,6 +3,7 @@ import { onCleanup, onMount, Suspense, type ParentProps } from "solid-js"
 import { useLanguage } from "../i18n/language.tsx"
 import { onSavingFailed } from "../storage/saving.ts"
 import { setV2Toast, showToast, ToastRegion } from "../ui/overlays/toast.tsx"
+import { SettingsHost } from "../settings-dialog/host.tsx"
 import { DeepLinks } from "../shell/open-links.tsx"
 import { WindowCommands } from "../shell/window-commands.tsx"
 import { Titlebar } from "./stand-in.tsx"
@@ -22,6 +23,7 @@ export const WindowFrame = (props: ParentProps) => {
     <div data-component="window-frame">
       <WindowCommands />
       <DeepLinks />
+      <SettingsHost />
       <Titlebar />
       <main data-slot="page">
         <Suspense>{props.children}</Suspense>

@@ -2,7 +2,6 @@
 import { useParams } from "@solidjs/router"
 import { createComputed, createEffect, createMemo, on, Show, untrack, type ParentProps } from "solid-js"
 import type { ServerKey } from "../client/connection.ts"
-import { useSettingsCommand } from "../settings-dialog/command.ts"
 import { DirectoryDataProvider } from "../shell/directory.tsx"
 import { CommentsProvider } from "../state/comments.ts"
 import { FileProvider } from "../state/file.ts"
@@ -51,7 +50,6 @@ const markNotificationsViewed = (sessionID: () => string) => {
 
 /** Beside the boundary: the settings open over an error view too. */
 const TargetSessionSettingsCommand = () => {
-  useSettingsCommand()
   return null
 }
 

@@ -1,4 +1,53 @@
-// Stand-in until H1
+// The ways to open the settings. The window's one `SettingsHost` shows them.
+import { onCleanup } from "solid-js"
+import { useLanguage } from "../i18n/language.tsx"
+import { useCommand } from "../settings/command.tsx"
 
-/** Registers the command that opens the settings, for the server of the calling view. */
-export const useSettingsCommand = (): void => {}
+export type SettingsTab =
+  | "general"
+  | "appearance"
+  | "permissions"
+  | "archive"
+  | "shortcuts"
+  | "desktop-control"
+  | "updates"
+  | "release"
+  | "privacy"
+  | "servers"
+  | "providers"
+  | "integrations"
+  | "models"
+
+/** `isWanted` is asked when the dialog's code has loaded. */
+type ShowSettings = (tab: SettingsTab | undefined, isWanted: () => boolean) => void
+let host: ShowSettings | undefined
+
+/** For as long as the calling owner lives. */
+export const hostSettings = (show: ShowSettings): void => {
+  host = show
+  onCleanup(() => {
+    if (host === show) host = undefined
+  })
+}
+
+/** Gives what shows the settings in place of every open dialog. */
+export const useSettingsDialog = (defaultValue?: SettingsTab): (() => void) => {
+  let gone = false
+  onCleanup(() => (gone = true))
+  return () => host?.(defaultValue, () => !gone)
+}
+
+export const useSettingsCommand = (): (() => void) => {
+  const { t } = useLanguage()
+  const open = useSettingsDialog()
+  useCommand().register("settings", () => [
+    {
+      id: "settings.open",
+      title: t("command.settings.open"),
+      category: t("command.category.settings"),
+      keybind: "mod+comma",
+      onSelect: open,
+    },
+  ])
+  return open
+}

@@ -132,6 +132,7 @@ export const createServerSyncContext = (sdk: ServerSDK): ServerSync => {
     setUpdates((count) => count + 1)
     try {
       const { data } = await sdk.client.global.config.update({ config })
+      cache.setQueryData(queryOptions.globalConfig().queryKey, data)
       bootstrap()
       void refreshProviders()
       return data

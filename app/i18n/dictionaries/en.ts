@@ -1,5 +1,6 @@
 // The application's English texts, a file for each room. They say which keys there are; ru.ts has the same.
 import { dict as base } from "./en/base.ts"
+import { dict as settingsDialog } from "./en/settings-dialog.ts"
 import { dict as composer } from "./en/composer.ts"
 import { dict as state } from "./en/state.ts"
 import { dict as session } from "./en/session.ts"
@@ -7,6 +8,7 @@ import { dict as timeline } from "./en/timeline.ts"
 
 export const dict = {
   ...base,
+  ...settingsDialog,
   ...composer,
   ...state,
   ...session,

@@ -1,5 +1,6 @@
 // The application's Russian texts, a file for each room, as in en.ts.
 import { dict as base } from "./ru/base.ts"
+import { dict as settingsDialog } from "./ru/settings-dialog.ts"
 import { dict as composer } from "./ru/composer.ts"
 import { dict as state } from "./ru/state.ts"
 import { dict as session } from "./ru/session.ts"
@@ -7,6 +8,7 @@ import { dict as timeline } from "./ru/timeline.ts"
 
 export const dict = {
   ...base,
+  ...settingsDialog,
   ...composer,
   ...state,
   ...session,

@@ -20,6 +20,8 @@ import "./dialog-stack.css"
 export interface DialogOptions {
   /** False leaves the page behind the dialog as it is. */
   dimBackground?: boolean
+  /** In place of another dialog, too, it sees the contexts of its own caller. */
+  ownContexts?: boolean
 }
 
 interface StackItem {
@@ -143,7 +145,7 @@ const createDialogStack = () => {
     top,
     close,
     show(caller: Owner, render: () => JSX.Element, onClose?: () => void, options?: DialogOptions) {
-      const owner = ownerFor(caller)
+      const owner = options?.ownContexts ? caller : ownerFor(caller)
       remove(untrack(items))
       stopTimer()
       locked = false

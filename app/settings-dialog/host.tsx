@@ -1,0 +1,44 @@
+import { createMemo } from "solid-js"
+import { ServerConnection } from "../client/connection.ts"
+import { useServer } from "../client/server.ts"
+import { ModelsProvider } from "../state/models.ts"
+import { ServerSDKProvider, ServerSyncProvider } from "../sync/contexts.ts"
+import { useDialog } from "../ui/overlays/dialog-stack.tsx"
+import { hostSettings, useSettingsCommand, type SettingsTab } from "./command.ts"
+import { useSettingsServer } from "./place.ts"
+
+/**
+ * Owns the window's settings dialog, and the dialogs that are opened from it. They outlive the page behind them, and
+ * work with that page's server wherever they were asked for.
+ */
+export const SettingsHost = () => {
+  const servers = useServer()
+  const key = useSettingsServer()
+  const connection = createMemo(() => servers.list.find((server) => ServerConnection.key(server) === key()))
+  return (
+    <ServerSDKProvider server={connection}>
+      <ServerSyncProvider server={connection}>
+        <ModelsProvider>
+          <Opener />
+        </ModelsProvider>
+      </ServerSyncProvider>
+    </ServerSDKProvider>
+  )
+}
+
+const Opener = () => {
+  const dialog = useDialog()
+  let requests = 0
+  const show = async (tab: SettingsTab | undefined, isWanted: () => boolean) => {
+    const request = ++requests
+    const { DialogSettings } = await import("./dialog.tsx")
+    if (request !== requests || !isWanted()) return
+    const back = () => open("providers", () => true)
+    await dialog.show(() => <DialogSettings defaultValue={tab} onBack={back} />, undefined, { ownContexts: true })
+  }
+  const open: Parameters<typeof hostSettings>[0] = (...request) =>
+    void show(...request).catch((error: unknown) => console.error("The settings did not load", error))
+  hostSettings(open)
+  useSettingsCommand()
+  return null
+}

@@ -1,0 +1,86 @@
+// The blocks that every page of the settings is made of. Lists and rows are the kit's.
+import { Show, type JSX, type ParentProps } from "solid-js"
+import { useLanguage } from "../i18n/language.tsx"
+import { Switch } from "../ui/controls/switch.tsx"
+import { TextInputV2 } from "../ui/controls/text-field.tsx"
+import { Icon } from "../ui/icons/icon.tsx"
+import { SettingsRowV2 } from "../ui/layout/settings-list.tsx"
+import "./page.css"
+
+export interface SettingsSearch {
+  value: string
+  placeholder: string
+  onInput: (text: string) => void
+}
+
+export const SettingsPage = (props: ParentProps<{ title: string; actions?: JSX.Element; search?: SettingsSearch }>) => (
+  <>
+    <header class="settings-v2-tab-header" classList={{ "settings-v2-tab-header--stacked": "search" in props }}>
+      <div class="settings-v2-tab-header-row">
+        <h2 class="settings-v2-tab-title">{props.title}</h2>
+        {props.actions}
+      </div>
+      <Show when={props.search}>{(search) => <SearchField {...search()} />}</Show>
+    </header>
+    <div class="settings-v2-tab-body">{props.children}</div>
+  </>
+)
+
+const SearchField = (props: SettingsSearch) => {
+  const { t } = useLanguage()
+  return (
+    <div class="settings-v2-tab-search">
+      <TextInputV2
+        role="searchbox"
+        value={props.value}
+        placeholder={props.placeholder}
+        aria-label={props.placeholder}
+        spellcheck={false}
+        autocomplete="off"
+        leadingIcon={<Icon name="magnifying-glass" />}
+        showClearButton={props.value !== ""}
+        clearLabel={t("common.clear")}
+        onClearClick={() => props.onInput("")}
+        onInput={(event) => props.onInput(event.currentTarget.value)}
+      />
+    </div>
+  )
+}
+
+interface SectionProps extends ParentProps {
+  title?: JSX.Element
+  /** Names a section that has no title. */
+  label?: string
+  component?: string
+}
+
+export const SettingsSection = (props: SectionProps) => (
+  <section class="settings-v2-section" aria-label={props.label} data-component={props.component}>
+    <Show when={props.title}>{(title) => <h3 class="settings-v2-section-title">{title()}</h3>}</Show>
+    {props.children}
+  </section>
+)
+
+/** A quiet line in place of rows: nothing is there, or something went wrong. */
+export const SettingsNote = (props: ParentProps<{ role?: "alert" | "status" }>) => (
+  <p class="settings-v2-note" role={props.role}>
+    {props.children}
+  </p>
+)
+
+interface SwitchRowProps {
+  title: string
+  description?: JSX.Element
+  action?: string | undefined
+  checked: boolean
+  disabled?: boolean
+  onChange: (checked: boolean) => void
+}
+
+export const SettingsSwitchRow = (props: SwitchRowProps) => (
+  <SettingsRowV2 title={props.title} description={props.description}>
+    <Switch data-action={props.action} hideLabel checked={props.checked} disabled={props.disabled} onChange={props.onChange}>
+      {props.title}
+    </Switch>
+  </SettingsRowV2>
+)

@@ -1,0 +1,36 @@
+import { createMemo, type Accessor } from "solid-js"
+import type { ServerKey } from "../client/connection.ts"
+import { useServer } from "../client/server.ts"
+import { useLayout } from "../state/layout.ts"
+import { useTabs } from "../state/tabs.ts"
+import { useServerSync } from "../sync/contexts.ts"
+
+/** The server that the user is working with. */
+export const useSettingsServer = (): Accessor<ServerKey> => {
+  const layout = useLayout()
+  const servers = useServer()
+  return createMemo(() => {
+    const route = layout.route()
+    return ((route.type === "home" ? layout.home.selection().server : route.server) ?? servers.key) as ServerKey
+  })
+}
+
+/** Where the user is working, as the route tells. Wants the contexts of that server. */
+export const useSettingsPlace = () => {
+  const layout = useLayout()
+  const tabs = useTabs()
+  const sync = useServerSync()
+  const directory = createMemo((): string | undefined => {
+    const route = layout.route()
+    if (route.type === "home") return layout.home.selection().directory
+    if (route.type === "session") return sync().session.get(route.sessionId)?.directory
+    if (route.type === "dir-new-sesssion") return route.dir
+    const draft = tabs.store.find((tab) => tab.type === "draft" && tab.draftID === route.draftID)
+    return draft?.type === "draft" ? draft.directory : undefined
+  })
+  const sessionID = () => {
+    const route = layout.route()
+    return route.type === "session" ? route.sessionId : undefined
+  }
+  return { server: useSettingsServer(), directory, sessionID }
+}

@@ -1,0 +1,4 @@
+/** How long a sound has to stay highlighted before it plays, in milliseconds. */
+export const soundPreviewDelay = 100
+/** The tour begins when the dialog has left the screen, in milliseconds. */
+export const tourDelay = 120
