@@ -49,7 +49,12 @@ export const DialogSettings = (props: DialogSettingsProps) => {
   const own = (
     [
       { value: "general", label: "settings.tab.general", icon: "sliders", page: () => <SettingsGeneralV2 /> },
-      { value: "appearance", label: "corvane.settings.appearance", icon: "sliders", page: () => <SettingsAppearanceV2 /> },
+      {
+        value: "appearance",
+        label: "corvane.settings.appearance",
+        icon: "sliders",
+        page: () => <SettingsAppearanceV2 />,
+      },
       {
         value: "permissions",
         label: "corvane.settings.permissions",
@@ -93,7 +98,11 @@ export const DialogSettings = (props: DialogSettingsProps) => {
     },
     { value: "models", label: "settings.models.title", icon: "models", page: () => <SettingsModelsV2 /> },
   ]
-  const release: Tab = { value: "release", label: "corvane.release.history", page: () => <CorvaneReleaseNotes version={version} /> }
+  const release: Tab = {
+    value: "release",
+    label: "corvane.release.history",
+    page: () => <CorvaneReleaseNotes version={version} />,
+  }
   const tabs = [...own, ...ofServer, release]
   const first = tabs.find(({ value }) => value === untrack(() => props.defaultValue))
   const [selected, setSelected] = createSignal<string>(first?.value ?? "general")

@@ -79,7 +79,13 @@ interface SwitchRowProps {
 
 export const SettingsSwitchRow = (props: SwitchRowProps) => (
   <SettingsRowV2 title={props.title} description={props.description}>
-    <Switch data-action={props.action} hideLabel checked={props.checked} disabled={props.disabled} onChange={props.onChange}>
+    <Switch
+      data-action={props.action}
+      hideLabel
+      checked={props.checked}
+      disabled={props.disabled}
+      onChange={props.onChange}
+    >
       {props.title}
     </Switch>
   </SettingsRowV2>

@@ -10,5 +10,13 @@ export const ExternalLink = (props: Omit<ComponentProps<"a">, "onClick"> & { hre
     event.preventDefault()
     openExternal(own.href)
   }
-  return <a target="_blank" rel="noopener noreferrer" {...rest} href={/^https?:/i.test(own.href) ? own.href : undefined} onClick={open} />
+  return (
+    <a
+      target="_blank"
+      rel="noopener noreferrer"
+      {...rest}
+      href={/^https?:/i.test(own.href) ? own.href : undefined}
+      onClick={open}
+    />
+  )
 }

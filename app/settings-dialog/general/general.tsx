@@ -29,10 +29,29 @@ export const SettingsGeneralV2 = () => {
         <LanguageSetting />
         <TourSetting />
         <ShellSetting />
-        <Toggle stem="corvane.review.settings" checked={general.reviewLineComments()} onChange={general.setReviewLineComments} />
-        <Toggle stem="settings.general.row.reasoningSummaries" action="settings-feed-reasoning-summaries" checked={general.showReasoningSummaries()} onChange={general.setShowReasoningSummaries} />
-        <Toggle stem="settings.general.row.shellToolPartsExpanded" action="settings-feed-shell-tool-parts-expanded" checked={general.shellToolPartsExpanded()} onChange={general.setShellToolPartsExpanded} />
-        <Toggle stem="settings.general.row.editToolPartsExpanded" action="settings-feed-edit-tool-parts-expanded" checked={general.editToolPartsExpanded()} onChange={general.setEditToolPartsExpanded} />
+        <Toggle
+          stem="corvane.review.settings"
+          checked={general.reviewLineComments()}
+          onChange={general.setReviewLineComments}
+        />
+        <Toggle
+          stem="settings.general.row.reasoningSummaries"
+          action="settings-feed-reasoning-summaries"
+          checked={general.showReasoningSummaries()}
+          onChange={general.setShowReasoningSummaries}
+        />
+        <Toggle
+          stem="settings.general.row.shellToolPartsExpanded"
+          action="settings-feed-shell-tool-parts-expanded"
+          checked={general.shellToolPartsExpanded()}
+          onChange={general.setShellToolPartsExpanded}
+        />
+        <Toggle
+          stem="settings.general.row.editToolPartsExpanded"
+          action="settings-feed-edit-tool-parts-expanded"
+          checked={general.editToolPartsExpanded()}
+          onChange={general.setEditToolPartsExpanded}
+        />
       </Section>
       <Show when={"getRelayState" in platform && platform.getRelayState}>
         <Section title="settings.general.section.phone">
@@ -45,9 +64,24 @@ export const SettingsGeneralV2 = () => {
         </Section>
       </Show>
       <Section title="settings.general.section.notifications">
-        <Toggle stem="settings.general.notifications.agent" action="settings-notifications-agent" checked={notifications.agent()} onChange={notifications.setAgent} />
-        <Toggle stem="settings.general.notifications.permissions" action="settings-notifications-permissions" checked={notifications.permissions()} onChange={notifications.setPermissions} />
-        <Toggle stem="settings.general.notifications.errors" action="settings-notifications-errors" checked={notifications.errors()} onChange={notifications.setErrors} />
+        <Toggle
+          stem="settings.general.notifications.agent"
+          action="settings-notifications-agent"
+          checked={notifications.agent()}
+          onChange={notifications.setAgent}
+        />
+        <Toggle
+          stem="settings.general.notifications.permissions"
+          action="settings-notifications-permissions"
+          checked={notifications.permissions()}
+          onChange={notifications.setPermissions}
+        />
+        <Toggle
+          stem="settings.general.notifications.errors"
+          action="settings-notifications-errors"
+          checked={notifications.errors()}
+          onChange={notifications.setErrors}
+        />
       </Section>
       <SoundsSection />
       <Show when={platform.platform === "desktop"}>
@@ -56,9 +90,24 @@ export const SettingsGeneralV2 = () => {
         </Section>
       </Show>
       <Section title="settings.general.section.advanced">
-        <Toggle stem="settings.general.row.showFileTree" action="settings-show-file-tree" checked={general.showFileTree()} onChange={general.setShowFileTree} />
-        <Toggle stem="settings.general.row.showSearch" action="settings-show-search" checked={general.showSearch()} onChange={general.setShowSearch} />
-        <Toggle stem="settings.general.row.showCustomAgents" action="settings-show-custom-agents" checked={general.showCustomAgents()} onChange={general.setShowCustomAgents} />
+        <Toggle
+          stem="settings.general.row.showFileTree"
+          action="settings-show-file-tree"
+          checked={general.showFileTree()}
+          onChange={general.setShowFileTree}
+        />
+        <Toggle
+          stem="settings.general.row.showSearch"
+          action="settings-show-search"
+          checked={general.showSearch()}
+          onChange={general.setShowSearch}
+        />
+        <Toggle
+          stem="settings.general.row.showCustomAgents"
+          action="settings-show-custom-agents"
+          checked={general.showCustomAgents()}
+          onChange={general.setShowCustomAgents}
+        />
       </Section>
     </SettingsPage>
   )
@@ -212,5 +261,7 @@ const PinchZoomSetting = () => {
     setEnabled(checked)
     setPinchZoomEnabled?.(checked).catch(() => setEnabled(!checked))
   }
-  return <Toggle stem="settings.general.row.pinchZoom" action="settings-pinch-zoom" checked={enabled()} onChange={change} />
+  return (
+    <Toggle stem="settings.general.row.pinchZoom" action="settings-pinch-zoom" checked={enabled()} onChange={change} />
+  )
 }

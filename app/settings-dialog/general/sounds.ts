@@ -63,7 +63,12 @@ export const createSoundSettingsController = () => {
   })
   return {
     agent: channel(sounds.agentEnabled, sounds.setAgentEnabled, sounds.agent, sounds.setAgent),
-    permissions: channel(sounds.permissionsEnabled, sounds.setPermissionsEnabled, sounds.permissions, sounds.setPermissions),
+    permissions: channel(
+      sounds.permissionsEnabled,
+      sounds.setPermissionsEnabled,
+      sounds.permissions,
+      sounds.setPermissions,
+    ),
     errors: channel(sounds.errorsEnabled, sounds.setErrorsEnabled, sounds.errors, sounds.setErrors),
   }
 }

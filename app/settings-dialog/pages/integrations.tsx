@@ -2,4 +2,6 @@
 import type { ServerKey } from "../../client/connection.ts"
 import { PageNotBuilt } from "./stand-in.tsx"
 
-export const CorvaneIntegrations = (_props: { server: ServerKey; directory: string | undefined }) => <PageNotBuilt title="corvane.integrations.title" />
+export const CorvaneIntegrations = (_props: { server: ServerKey; directory: string | undefined }) => (
+  <PageNotBuilt title="corvane.integrations.title" />
+)

@@ -24,4 +24,7 @@ export const choose = async (page: Page, action: string, option: string | RegExp
 export const settingSwitch = (page: Page, name: string) => page.getByRole("switch", { name, exact: true })
 
 export const toggleSetting = (page: Page, name: string) =>
-  page.locator("[data-component=switch]", { has: settingSwitch(page, name) }).locator("[data-slot=switch-control]").click()
+  page
+    .locator("[data-component=switch]", { has: settingSwitch(page, name) })
+    .locator("[data-slot=switch-control]")
+    .click()

@@ -43,11 +43,13 @@ export const dict = {
   "settings.general.row.editToolPartsExpanded.description": "Edits appear together with the changed lines.",
   "settings.general.section.phone": "Connecting from a phone",
   "settings.general.row.phone.title": "Mobile remote (Android / iOS)",
-  "settings.general.row.phone.description": "Controlling the computer from a phone will come with the Corvane mobile app.",
+  "settings.general.row.phone.description":
+    "Controlling the computer from a phone will come with the Corvane mobile app.",
   "settings.general.row.phone.soon": "Soon",
   "settings.general.section.notifications": "Notifications",
   "settings.general.notifications.agent.title": "Work is done",
-  "settings.general.notifications.agent.description": "Tell when the agent has answered in a session that is not in view.",
+  "settings.general.notifications.agent.description":
+    "Tell when the agent has answered in a session that is not in view.",
   "settings.general.notifications.permissions.title": "Permission is needed",
   "settings.general.notifications.permissions.description": "Tell when the work waits for your answer.",
   "settings.general.notifications.errors.title": "Errors",

@@ -43,7 +43,8 @@ export const dict = {
   "settings.general.row.editToolPartsExpanded.description": "Правки появляются сразу с изменёнными строками.",
   "settings.general.section.phone": "Подключение с телефона",
   "settings.general.row.phone.title": "Мобильный пульт (Android / iOS)",
-  "settings.general.row.phone.description": "Управление ПК с телефона станет доступно вместе с выходом мобильного приложения Corvane.",
+  "settings.general.row.phone.description":
+    "Управление ПК с телефона станет доступно вместе с выходом мобильного приложения Corvane.",
   "settings.general.row.phone.soon": "Скоро",
   "settings.general.section.notifications": "Уведомления",
   "settings.general.notifications.agent.title": "Работа закончена",
