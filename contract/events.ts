@@ -18,6 +18,8 @@ import { tuiEvents } from "./tui.ts"
 import { VcsBranchUpdated } from "./vcs.ts"
 import { ReferenceUpdated } from "./reference.ts"
 import { workspaceEvents } from "./workspace.ts"
+import { CommandExecuted } from "./command.ts"
+import { questionV2Events } from "./question-v2.ts"
 
 /** All instances have ended or will after their last turn: what a page shows has to be loaded again. */
 export const GlobalDisposed = define({ type: "global.disposed", schema: {} })
@@ -46,6 +48,8 @@ export const Latest = latest([
   ...mcpEvents,
   ...permissionEvents,
   ...questionEvents,
+  ...questionV2Events,
+  CommandExecuted,
   ...providerEvents,
   ...tuiEvents,
   InstallationUpdated,

@@ -1,4 +1,5 @@
 // What each operation of the route table takes and answers: a line for each group.
+import { agentToolOperations } from "./operations/agent-tools.ts"
 import { askingOperations } from "./operations/asking.ts"
 import { configOperations } from "./operations/config.ts"
 import { fileOperations } from "./operations/file.ts"
@@ -15,6 +16,7 @@ import { worktreeOperations } from "./operations/worktree.ts"
 import { tuiOperations } from "./operations/tui.ts"
 
 export const operations = {
+  ...agentToolOperations,
   ...askingOperations,
   ...configOperations,
   ...fileOperations,

@@ -49,7 +49,7 @@ import { sessionProjectorsNode } from "./session/projectors.ts"
 import { sessionRunStateNode } from "./session/run-state.ts"
 import { sessionNode } from "./session/session.ts"
 import { sessionStatusNode } from "./session/status.ts"
-import { sessionTodoNode } from "./session/todo.ts"
+import { sessionTodoNode, sessionTodoV2Node } from "./session/todo.ts"
 import { fileMutationNode } from "./tool/change/file-mutation.ts"
 import { locationMutationNode } from "./tool/change/location-mutation.ts"
 import { imageNode } from "./tool/look/image.ts"
@@ -62,6 +62,12 @@ import { referenceNode } from "./runtime/project/reference.ts"
 import { projectCopyNode } from "./runtime/workspace/project-copy.ts"
 import { workspaceNode } from "./runtime/workspace/workspace.ts"
 import { worktreeNode } from "./runtime/workspace/worktree.ts"
+import { questionV2Node } from "./session/asking/question-v2.ts"
+import { backgroundJobsNode } from "./session/jobs.ts"
+import { commandNode } from "./tool/skill/commands.ts"
+import { skillDiscoveryNode } from "./tool/skill/discovery.ts"
+import { skillV2Node } from "./tool/skill/skill-v2.ts"
+import { skillNode } from "./tool/skill/skill.ts"
 
 /** What exists once in the process. */
 export const application = group([
@@ -82,7 +88,9 @@ export const application = group([
   signInWatchNode,
   agentNode,
   // skill
+  skillNode,
   // skill discovery
+  skillDiscoveryNode,
   questionNode,
   permissionSavedNode,
   permissionNode,
@@ -91,6 +99,7 @@ export const application = group([
   sessionProjectorsNode,
   sessionStatusNode,
   // background jobs
+  backgroundJobsNode,
   runtimeFlagsNode,
   eventBridgeNode,
   sessionRunStateNode,
@@ -111,6 +120,7 @@ export const application = group([
   // MCP auth
   mcpAuthNode,
   // command
+  commandNode,
   searchNode,
   imageNode,
   truncateNode,
@@ -147,6 +157,7 @@ export const locationGroup = group([
   // project copy (global)
   // reference refresh
   // skill
+  skillV2Node,
   // system context registry
   // built-in system context
   locationMutationNode,
@@ -158,7 +169,9 @@ export const locationGroup = group([
   // skill guidance
   // reference guidance
   // todo
+  sessionTodoV2Node,
   // question
+  questionV2Node,
   // built-in tools
   // runner model
   // snapshot

@@ -1,6 +1,7 @@
 import type { Operation } from "../../contract/routes.ts"
 import { instanceEvents } from "./events.ts"
 import type { Handlers } from "./handler.ts"
+import { agentToolHandlers } from "./handlers/agent-tools.ts"
 import { askingHandlers } from "./handlers/asking.ts"
 import { configHandlers } from "./handlers/config.ts"
 import { fileHandlers } from "./handlers/file.ts"
@@ -21,6 +22,7 @@ export const handlers: Handlers = {
   ...globalHandlers,
   "event.subscribe": () => instanceEvents,
   ...sessionHandlers,
+  ...agentToolHandlers,
   ...askingHandlers,
   ...configHandlers,
   ...providerHandlers,

@@ -8,6 +8,7 @@ import { makeGlobalNode } from "../runtime/node.ts"
 import { makeRunner } from "./runner.ts"
 import type { Runner, RunnerBusy } from "./runner.ts"
 import { SessionStatus, sessionStatusNode } from "./status.ts"
+import { BackgroundJobs, backgroundJobsNode } from "./jobs.ts"
 
 /** A session at work refuses what would change its messages under the agent's hands. */
 export class SessionBusyError extends Schema.TaggedError<SessionBusyError>()("SessionBusyError", {
@@ -42,45 +43,11 @@ export class SessionRunState extends Context.Service<
   }
 >()("@kestrune/SessionRunState") {}
 
-export interface BackgroundJob {
-  readonly id: string
-  readonly status: string
-  readonly metadata?: Readonly<Record<string, unknown>>
-}
-export interface BackgroundJobs {
-  readonly list: Effect.Effect<ReadonlyArray<BackgroundJob>>
-  readonly cancel: (id: string) => Effect.Effect<void>
-}
-/** Where sessions find their background jobs; whoever runs such jobs takes this place. */
-export const CurrentBackgroundJobs = Context.Reference<BackgroundJobs>("@kestrune/CurrentBackgroundJobs", {
-  defaultValue: () => ({ list: Effect.succeed([]), cancel: () => Effect.void }),
-})
-
-/** Cancels the running jobs of a session, of the sessions that these jobs have started, and so on. */
-export const cancelBackgroundJobs = Effect.fn("SessionRunState.cancelBackgroundJobs")(function* (
-  jobs: BackgroundJobs,
-  sessionID: SessionID,
-) {
-  const sessions = new Set<unknown>([sessionID])
-  let running = (yield* jobs.list).filter(({ status }) => status === "running")
-  while (true) {
-    const belongs = ({ id, metadata }: BackgroundJob) =>
-      sessions.has(id) || sessions.has(metadata?.sessionId) || sessions.has(metadata?.parentSessionId)
-    const found = running.filter(belongs)
-    if (found.length === 0) return
-    running = running.filter((job) => !found.includes(job))
-    yield* Effect.forEach(found, ({ id }) => jobs.cancel(id), { concurrency: "unbounded", discard: true })
-    for (const { id, metadata } of found) {
-      sessions.add(id)
-      if (typeof metadata?.sessionId === "string") sessions.add(metadata.sessionId)
-    }
-  }
-})
-
 const layer = Layer.effect(
   SessionRunState,
   Effect.gen(function* () {
     const statuses = yield* SessionStatus
+    const jobs = yield* BackgroundJobs
     // Kept while their instance lives: a prompt that finds a runner just as it falls idle must not start a second one.
     const runners = new Map<SessionID, Runner<Answer, never>>()
     const instances = yield* makeInstanceState(() =>
@@ -125,10 +92,11 @@ const layer = Layer.effect(
         if (state !== "Idle") return yield* new SessionBusyError({ sessionID })
       }),
       cancel: Effect.fn("SessionRunState.cancel")(function* (sessionID) {
-        yield* cancelBackgroundJobs(yield* CurrentBackgroundJobs, sessionID)
         const runner = runners.get(sessionID)
         // also tells a page that has missed the end of a run
-        yield* runner && runner.state !== "Idle" ? runner.cancel : statuses.set(sessionID, { type: "idle" })
+        const own = runner && runner.state !== "Idle" ? runner.cancel : statuses.set(sessionID, { type: "idle" })
+        // the run first, or it would go on from the end of its tasks
+        yield* Effect.all([own, jobs.cancelOf(sessionID)], { concurrency: 2 })
       }),
       ensureRunning: Effect.fn("SessionRunState.ensureRunning")(function* (sessionID, onInterrupt, work) {
         return yield* (yield* runner(sessionID, onInterrupt)).ensureRunning(work)
@@ -148,5 +116,5 @@ const layer = Layer.effect(
 export const sessionRunStateNode = makeGlobalNode({
   service: SessionRunState,
   implementation: layer,
-  dependencies: [sessionStatusNode],
+  dependencies: [sessionStatusNode, backgroundJobsNode],
 })

@@ -4,27 +4,24 @@ import { TodoUpdated } from "../../contract/todo.ts"
 import type { Todo } from "../../contract/todo.ts"
 import { Database, databaseNode } from "../runtime/store/database.ts"
 import { EventV2Bridge, eventBridgeNode } from "../runtime/store/event-bridge.ts"
-import { makeGlobalNode } from "../runtime/node.ts"
+import { makeGlobalNode, makeLocationNode } from "../runtime/node.ts"
+import { Location, locationNode } from "../runtime/project/instance.ts"
+import type { EventLocation } from "../../contract/event.ts"
 
+interface Todos {
+  readonly update: (input: { readonly sessionID: SessionID; readonly todos: ReadonlyArray<Todo> }) => Effect.Effect<void>
+  readonly get: (sessionID: SessionID) => Effect.Effect<ReadonlyArray<Todo>>
+}
 /** Each session's todo list, which is always replaced as a whole. */
-export class SessionTodo extends Context.Service<
-  SessionTodo,
-  {
-    readonly update: (input: {
-      readonly sessionID: SessionID
-      readonly todos: ReadonlyArray<Todo>
-    }) => Effect.Effect<void>
-    readonly get: (sessionID: SessionID) => Effect.Effect<ReadonlyArray<Todo>>
-  }
->()("@kestrune/SessionTodo") {}
+export class SessionTodo extends Context.Service<SessionTodo, Todos>()("@kestrune/SessionTodo") {}
+/** The same lists, for a location of the second generation. */
+export class SessionTodoV2 extends Context.Service<SessionTodoV2, Todos>()("@kestrune/v2/SessionTodo") {}
 
-const layer = Layer.effect(
-  SessionTodo,
-  Effect.gen(function* () {
+const make = Effect.fnUntraced(function* (span: string, location?: EventLocation) {
     const { db, transaction } = yield* Database
     const events = yield* EventV2Bridge
-    return SessionTodo.of({
-      update: Effect.fn("Todo.update")(function* (input) {
+    const todos: Todos = {
+      update: Effect.fn(`${span}.update`)(function* (input) {
         const { sessionID, todos } = input
         const now = Date.now()
         const rows = todos.map(({ content, status, priority }, position) => ({
@@ -45,19 +42,25 @@ const layer = Layer.effect(
             return true
           }),
         )
-        if (stored) yield* events.publish(TodoUpdated, input)
+        if (stored) yield* events.publish(TodoUpdated, input, { location })
       }),
-      get: Effect.fn("Todo.get")(
+      get: Effect.fn(`${span}.get`)(
         (sessionID) =>
           db<Todo>`select content, status, priority from todo where session_id = ${sessionID} order by position`,
         Effect.orDie,
       ),
-    })
-  }),
-)
+    }
+    return todos
+})
 
 export const sessionTodoNode = makeGlobalNode({
   service: SessionTodo,
-  implementation: layer,
+  implementation: Layer.effect(SessionTodo, make("Todo")),
   dependencies: [databaseNode, eventBridgeNode],
+})
+
+export const sessionTodoV2Node = makeLocationNode({
+  service: SessionTodoV2,
+  implementation: Layer.effect(SessionTodoV2, Location.use(({ vcs: _, ...location }) => make("SessionTodo", location))),
+  dependencies: [databaseNode, eventBridgeNode, locationNode],
 })

@@ -3,11 +3,19 @@
 import { Context } from "effect"
 import type { Effect } from "effect"
 import type { Agent } from "../../contract/agent.ts"
-import type { MessageID } from "../../contract/identifier.ts"
-import type { UserMessage, WithParts } from "../../contract/message.ts"
+import type { MessageID, SessionID } from "../../contract/identifier.ts"
+import type { Prompt, UserMessage, WithParts } from "../../contract/message.ts"
 import type { ProviderModel } from "../../contract/model.ts"
 import type { Session } from "../../contract/session.ts"
 import type { ModelTools, ToolResult } from "../llm/input.ts"
+
+export type PromptRequest = Prompt & { readonly sessionID: SessionID }
+
+/** What a tool may do with other sessions. It comes as `extra.promptOps`: the prompt stands above the tools. */
+export interface PromptOps {
+  readonly prompt: (request: PromptRequest) => Effect.Effect<WithParts, unknown>
+  readonly cancel: (sessionID: SessionID) => Effect.Effect<void>
+}
 
 /** One round of the loop: one answer of the model, with the calls that it makes. */
 export interface Turn {

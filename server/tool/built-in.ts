@@ -27,6 +27,20 @@ import { mcpCallNode } from "./mcp/call.ts"
 import { CodeModeTool } from "./mcp/code-mode.ts"
 import { truncateNode } from "./output/truncate.ts"
 import { bashTool } from "./shell/shell.ts"
+import { instanceStoreNode } from "../runtime/project/instance-store.ts"
+import { questionNode } from "../session/asking/question.ts"
+import { backgroundJobsNode } from "../session/jobs.ts"
+import { sessionNode } from "../session/session.ts"
+import { sessionTodoNode } from "../session/todo.ts"
+import { planExitTool } from "./agent/plan-exit.ts"
+import { questionTool } from "./agent/question.ts"
+import { taskTool } from "./agent/task.ts"
+import { todoWriteTool } from "./agent/todo.ts"
+import { skillTool } from "./skill/skill-tool.ts"
+import { skillNode } from "./skill/skill.ts"
+import { PreviewOpenTool } from "./web/preview.ts"
+import { webFetchTool } from "./web/webfetch.ts"
+import { WebSearchTool } from "./web/websearch.ts"
 
 export const builtInTools = Effect.all([
   // in the order in which the model is told of them
@@ -39,6 +53,14 @@ export const builtInTools = Effect.all([
   applyPatchTool,
   lspTool,
   CodeModeTool,
+  taskTool,
+  questionTool,
+  todoWriteTool,
+  planExitTool,
+  skillTool,
+  webFetchTool,
+  WebSearchTool,
+  PreviewOpenTool,
 ])
 
 export const neededByTools = group([
@@ -60,4 +82,10 @@ export const neededByTools = group([
   mcpCallNode,
   sessionNode,
   instructionNode,
+  sessionNode,
+  backgroundJobsNode,
+  instanceStoreNode,
+  questionNode,
+  sessionTodoNode,
+  skillNode,
 ])

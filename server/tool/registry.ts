@@ -13,6 +13,7 @@ import { wrap } from "./tool.ts"
 import type { Definition } from "./tool.ts"
 import { Truncate, truncateNode } from "./output/truncate.ts"
 import { builtInTools, neededByTools } from "./built-in.ts"
+import { searchProviders } from "./web/websearch.ts"
 
 /** A definition whose arguments are checked and whose output is limited. */
 export interface OfferedTool {
@@ -45,7 +46,14 @@ const layer = Layer.effect(
     const agents = yield* Agent
     const providers = yield* Provider
     const flags = yield* RuntimeFlags
-    const held = [!flags.experimentalLspTool && "lsp", !flags.experimentalCodeMode && "code_mode"]
+    const held = [
+      !flags.experimentalLspTool && "lsp",
+      !flags.experimentalCodeMode && "code_mode",
+      // other clients have nobody who could answer
+      !flags.enableQuestionTool && !["desktop", "cli"].includes(flags.client) && "question",
+      !flags.experimentalPlanMode && "plan_exit",
+      searchProviders(flags).length === 0 && "websearch",
+    ]
     const tools = (yield* builtInTools).map((tool) => ({ id: tool.id, init: wrap(tool, truncate, agents) }))
 
     return ToolRegistry.of({
@@ -56,10 +64,11 @@ const layer = Layer.effect(
         return yield* Effect.forEach(
           tools.filter(({ id }) => !left.includes(id) && !whollyDisabled(normalizeAction(id), agent.permission)),
           ({ id, init }) =>
-            Effect.map(init, ({ description, parameters, execute }) => ({
-              ...{ id, description, execute },
-              parameters: fromSchema(parameters),
-            })),
+            Effect.gen(function* () {
+              const { description, describeFor, parameters, execute } = yield* init
+              const offer = describeFor ? `\n\n${yield* describeFor(agent)}` : ""
+              return { id, description: description + offer, parameters: fromSchema(parameters), execute }
+            }),
         )
       }),
       named: Effect.fn("ToolRegistry.named")(function* () {

@@ -56,6 +56,27 @@ export const settings = {
     },
   },
 
+  fetch: { DEFAULT_TIMEOUT_SECONDS: 30, MAX_TIMEOUT_SECONDS: 120, MAX_RESPONSE_BYTES: 5 * 1024 * 1024, redirects: 10 },
+  /** The MCP endpoints of the search services. One without an address isn't offered. */
+  search: {
+    get exa() {
+      return process.env.CORVANE_EXA_URL
+    },
+    get parallel() {
+      return process.env.CORVANE_PARALLEL_URL
+    },
+    get parallelKey() {
+      return process.env.PARALLEL_API_KEY
+    },
+    timeout: "25 seconds",
+  },
+  /** Milliseconds in which a development server has to answer. */
+  previewTimeout: 1600,
+  /** Files of a skill's folder that a model is told of. */
+  FILE_LIMIT: 10,
+  /** Milliseconds: `timeout` for each file, `wait` for all indexes before the cache serves. */
+  skillDownload: { concurrency: 4, timeout: 30_000, wait: 1500 },
+
   /** Milliseconds that a stopped call has to answer with what it has. */
   lastWords: 100,
 

@@ -163,7 +163,7 @@ const once = <A>(make: () => A) => {
   return () => (made ??= { value: make() }).value
 }
 const processSettings = once(() => environmentProxy(process.env) ?? windowsProxy())
-const processProxy = (url: string | URL) => proxyFor(url, processSettings())
+export const processProxy = (url: string | URL) => proxyFor(url, processSettings())
 
 // ---- fetch
 

@@ -27,6 +27,8 @@ const outsideRules = ({ data, tmp }: Places) => [
   rule("external_directory", join(tmp, "*"), "allow"),
 ]
 
+const secretRules = [rule("read", "*.env", "ask"), rule("read", "*.env.*", "ask"), rule("read", "*.env.example", "allow")]
+
 /** The rules that every agent begins with, the user's own too. */
 export const commonRules = (places: Places): PermissionRule[] => [
   ...rules("allow", "*"),
@@ -34,9 +36,7 @@ export const commonRules = (places: Places): PermissionRule[] => [
   ...rules("deny", "question", "plan_enter", "plan_exit"),
   ...rules("ask", `${browserMcpName}_*`),
   ...rules("allow", "read"),
-  rule("read", "*.env", "ask"),
-  rule("read", "*.env.*", "ask"),
-  rule("read", "*.env.example", "allow"),
+  ...secretRules,
 ]
 
 interface BuiltIn extends Omit<Agent, "native" | "options" | "permission"> {
@@ -81,6 +81,7 @@ const table: ReadonlyArray<BuiltIn> = [
     rules: (places) => [
       ...rules("deny", "*"),
       ...rules("allow", "grep", "glob", "webfetch", "websearch", "read"),
+      ...secretRules,
       ...outsideRules(places),
     ],
   },

@@ -5,6 +5,7 @@ import type { QuestionAnswer, QuestionRequest } from "../../../contract/question
 import { EventV2Bridge, eventBridgeNode } from "../../runtime/store/event-bridge.ts"
 import { makeInstanceState } from "../../runtime/project/instance-state.ts"
 import { makeGlobalNode } from "../../runtime/node.ts"
+import { makeQuestionTable } from "./question-table.ts"
 
 export class QuestionRejectedError extends Schema.TaggedError<QuestionRejectedError>()("QuestionRejectedError", {}) {
   override get message() {
@@ -34,55 +35,29 @@ export class Question extends Context.Service<
   }
 >()("@kestrune/Question") {}
 
-interface Pending {
-  readonly info: QuestionRequest
-  readonly done: Deferred.Deferred<ReadonlyArray<QuestionAnswer>, QuestionRejectedError>
-}
-
 const layer = Layer.effect(
   Question,
   Effect.gen(function* () {
     const events = yield* EventV2Bridge
-    const state = yield* makeInstanceState(() =>
-      Effect.acquireRelease(
-        Effect.sync(() => new Map<QuestionID, Pending>()),
-        (pending) =>
-          Effect.suspend(() => {
-            const left = [...pending.values()]
-            pending.clear()
-            return Effect.forEach(left, ({ done }) => Deferred.fail(done, new QuestionRejectedError()), {
-              discard: true,
-            })
-          }),
-      ),
-    )
-    /** Takes the request out, so that only one answer counts. */
+    const state = yield* makeInstanceState(() => makeQuestionTable(() => new QuestionRejectedError()))
     const settle = Effect.fnUntraced(function* (requestID: QuestionID, answer: string) {
-      const pending = yield* state.get
-      const found = pending.get(requestID)
+      const found = (yield* state.get).take(requestID)
       if (!found) {
         yield* Effect.logWarning(`${answer} for unknown request`, { requestID })
         return yield* new QuestionNotFoundError({ requestID })
       }
-      pending.delete(requestID)
       return found
     })
 
     return Question.of({
       ask: Effect.fn("Question.ask")(function* (input) {
-        const pending = yield* state.get
+        const table = yield* state.get
         const info: QuestionRequest = { id: QuestionID.ascending(), ...input }
-        const done = yield* Deferred.make<ReadonlyArray<QuestionAnswer>, QuestionRejectedError>()
         const { id: requestID, sessionID } = info
         yield* Effect.logInfo("asking", { id: requestID, questions: info.questions.length })
         // whoever shows the question learns that nobody waits for its answer any more
-        const withdraw = Effect.suspend(() =>
-          pending.delete(requestID) ? events.publish(QuestionRejected, { sessionID, requestID }) : Effect.void,
-        )
-        pending.set(requestID, { info, done })
-        return yield* events
-          .publish(QuestionAsked, info)
-          .pipe(Effect.andThen(Deferred.await(done)), Effect.ensuring(withdraw))
+        const withdrawn = events.publish(QuestionRejected, { sessionID, requestID })
+        return yield* table.ask(info, events.publish(QuestionAsked, info), withdrawn)
       }),
       reply: Effect.fn("Question.reply")(function* ({ requestID, answers }) {
         const { info, done } = yield* settle(requestID, "reply")
@@ -97,7 +72,7 @@ const layer = Layer.effect(
         yield* Deferred.fail(done, new QuestionRejectedError())
       }, Effect.uninterruptible),
       list: Effect.fn("Question.list")(function* () {
-        return [...(yield* state.get).values()].map(({ info }) => info)
+        return (yield* state.get).list()
       }),
     })
   }),

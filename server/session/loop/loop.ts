@@ -29,7 +29,7 @@ import { SessionStatus, sessionStatusNode } from "../status.ts"
 import { generateTitle } from "./title.ts"
 import { turnToolsNode } from "../../tool/turn-tools.ts"
 import { TurnTools } from "../turn.ts"
-import type { Turn } from "../turn.ts"
+import type { PromptOps, Turn } from "../turn.ts"
 import { Snapshot, snapshotNode } from "../../runtime/git/snapshot.ts"
 import { SessionCompaction, sessionCompactionNode } from "./compaction.ts"
 import { isAnswer, nextStep } from "./next-step.ts"
@@ -43,13 +43,14 @@ export class SessionLoop extends Context.Service<
   SessionLoop,
   {
     /** Answers with the last message of the model. */
-    readonly run: (sessionID: SessionID) => Effect.Effect<WithParts>
+    readonly run: (sessionID: SessionID, promptOps: PromptOps) => Effect.Effect<WithParts>
   }
 >()("@kestrune/SessionLoop") {}
 
 /** What the steps of one run share. */
 interface Run {
   readonly sessionID: SessionID
+  readonly promptOps: PromptOps
   readonly nextFrame: () => StepFrame
   /** The messages of the user that it has worked on. */
   readonly turns: Set<MessageID>
@@ -156,7 +157,7 @@ const layer = Layer.effect(
           messages,
           report,
           complete,
-          extra: {},
+          extra: { promptOps: run.promptOps },
           assistantMessageID: message.id,
         }
         const conversation = toModelMessages(messages, model)
@@ -285,9 +286,9 @@ const layer = Layer.effect(
       if (current) yield* closeLeftovers((yield* sessions.history(sessionID)).filter(({ info }) => info.id === current))
     })
 
-    const run = Effect.fn("SessionLoop.run")(function* (sessionID: SessionID) {
+    const run = Effect.fn("SessionLoop.run")(function* (sessionID: SessionID, promptOps: PromptOps) {
       const nextFrame = makeStepFrames(snapshots, yield* background.get)
-      const run: Run = { sessionID, nextFrame, turns: new Set(), earlierRounds: 0 }
+      const run: Run = { sessionID, promptOps, nextFrame, turns: new Set(), earlierRounds: 0 }
       return yield* steps(run).pipe(
         Effect.scoped,
         // a title that takes longer comes when it comes

@@ -217,7 +217,8 @@ export const makeProcessor = (input: {
         return yield* complete(event.id, toolResult(event.result))
       case "tool-error": {
         yield* callOf(event.id, event.name)
-        const kind = isRecord(event.error) ? blockKinds[String(event.error._tag)] : undefined
+        const tag = isRecord(event.error) ? String(event.error._tag) : ""
+        const kind = tag === "QuestionRejectedError" ? "rejected" : blockKinds[tag]
         yield* finish(event.id, (start) => {
           const { state } = calls.get(event.id)!.part
           const metadata = state.status === "running" ? state.metadata : undefined

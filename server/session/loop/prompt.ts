@@ -2,7 +2,7 @@ import { Cause, Context, Deferred, Effect, Layer, Option, Schema } from "effect"
 import { MessageID, PartID } from "../../../contract/identifier.ts"
 import type { SessionID } from "../../../contract/identifier.ts"
 import { Part, UserMessage } from "../../../contract/message.ts"
-import type { Message, ModelRef, Prompt, WithParts } from "../../../contract/message.ts"
+import type { Message, ModelRef, WithParts } from "../../../contract/message.ts"
 import { SessionError } from "../../../contract/session.ts"
 import type { Session as Info } from "../../../contract/session.ts"
 import { Provider, providerNode } from "../../llm/provider/provider.ts"
@@ -27,6 +27,7 @@ import { settings } from "../settings.ts"
 import { resolveUserPart } from "./user-parts.ts"
 import { compactionRequest, storeMessage } from "../records.ts"
 import { SessionRevert, sessionRevertNode } from "./revert.ts"
+import type { PromptRequest } from "../turn.ts"
 
 /** A prompt that could not be stored; the session's "session.error" says the same. */
 export class PromptError extends Schema.TaggedError<PromptError>()("PromptError", {
@@ -44,8 +45,6 @@ export class SummarizeError extends Schema.TaggedError<SummarizeError>()("Summar
   message: Schema.String,
 }) {}
 
-type Request = Prompt & { readonly sessionID: SessionID }
-
 /** Where every turn of a session begins. */
 export class SessionPrompt extends Context.Service<
   SessionPrompt,
@@ -55,7 +54,7 @@ export class SessionPrompt extends Context.Service<
      * A prompt whose `messageID` is stored already is a client's repetition: it gets the same answer.
      */
     readonly prompt: (
-      input: Request,
+      input: PromptRequest,
       stored?: Effect.Effect<unknown>,
     ) => Effect.Effect<WithParts, PromptError | SessionNotFoundError>
     /** Compacts the conversation with that model, and stops there. */
@@ -127,7 +126,7 @@ const layer = Layer.effect(
       return Option.isSome(found) && found.value.variants[variant] ? variant : undefined
     })
 
-    const readRequest = Effect.fnUntraced(function* (request: Request, session: Info) {
+    const readRequest = Effect.fnUntraced(function* (request: PromptRequest, session: Info) {
       const { sessionID, tools, system, format } = request
       const agent = yield* request.agent === undefined ? agents.defaultInfo() : requireAgent(agents, request.agent)
       const { providerID, modelID } = request.model ?? agent.model ?? (yield* lastModel(session))
@@ -189,7 +188,7 @@ const layer = Layer.effect(
       )
 
     const writeUserMessage = Effect.fn("SessionPrompt.writeUserMessage")(function* (
-      request: Request,
+      request: PromptRequest,
       session: Info,
       stop: Deferred.Deferred<void>,
     ) {
@@ -213,7 +212,7 @@ const layer = Layer.effect(
       return yield* store({ info: output.message, parts: output.parts })
     })
 
-    const writeOnce = (request: Request, session: Info, stop: Deferred.Deferred<void>) => {
+    const writeOnce = (request: PromptRequest, session: Info, stop: Deferred.Deferred<void>) => {
       const { sessionID, messageID } = request
       const write = Effect.map(writeUserMessage(request, session, stop), (message) => ({ message, repeated: false }))
       if (messageID === undefined) return write
@@ -250,7 +249,7 @@ const layer = Layer.effect(
       const { sessionID } = message
       // a revert that came between the storing and the run has taken the message back
       const work = Effect.flatMap(reverts.isPending(sessionID), (isPending) =>
-        isPending ? lastAnswer(sessionID) : Effect.orDie(instances.holdInstance(run(sessionID))),
+        isPending ? lastAnswer(sessionID) : Effect.orDie(instances.holdInstance(run(sessionID, service))),
       )
       for (;;) {
         const { cancelled, ...result } = yield* runs.ensureRunning(sessionID, lastAnswer(sessionID), work)
@@ -279,7 +278,7 @@ const layer = Layer.effect(
     /** Prompts that aren't stored yet: a stop is meant for them too. */
     const coming = new Set<{ readonly sessionID: SessionID; readonly stop: Deferred.Deferred<void> }>()
 
-    return SessionPrompt.of({
+    const service: SessionPrompt["Service"] = SessionPrompt.of({
       prompt: Effect.fn("SessionPrompt.prompt")(function* (request, stored = Effect.void) {
         const session = yield* sessions.get(request.sessionID)
         const own = { sessionID: session.id, stop: yield* Deferred.make<void>() }
@@ -309,6 +308,7 @@ const layer = Layer.effect(
         yield* runs.cancel(sessionID)
       }),
     })
+    return service
   }),
 )
 

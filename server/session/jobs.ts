@@ -1,0 +1,138 @@
+import { Cause, Context, Deferred, Effect, Exit, Fiber, Layer } from "effect"
+import type { SessionID } from "../../contract/identifier.ts"
+import { makeGlobalNode } from "../runtime/node.ts"
+import { makeInstanceState } from "../runtime/project/instance-state.ts"
+import { requireInstance } from "../runtime/project/instance.ts"
+
+export interface BackgroundJob {
+  readonly id: string
+  readonly type: "task"
+  readonly status: "running" | JobEnd["status"]
+  readonly metadata: {
+    readonly sessionId: SessionID
+    readonly parentSessionId: SessionID
+    /** Nobody waits for it: its end is announced. */
+    readonly background?: boolean
+  }
+}
+
+export type JobEnd =
+  | { readonly status: "completed"; readonly output: string }
+  | { readonly status: "error"; readonly error: unknown }
+  | { readonly status: "cancelled" }
+
+type Work = Effect.Effect<string, unknown>
+
+/** Work that can go on when the call that started it has ended. It lives as long as its instance. */
+export class BackgroundJobs extends Context.Service<
+  BackgroundJobs,
+  {
+    /** Answers with a task that waits for the job's end, or gives nothing once the job is in the background. */
+    readonly start: (
+      job: Omit<BackgroundJob, "status"> & {
+        readonly work: Work
+        /** Runs after the end of a job in the background. */
+        readonly announce: (end: JobEnd) => Effect.Effect<void>
+      },
+    ) => Effect.Effect<Effect.Effect<JobEnd | undefined>>
+    /** More work for a running job, whose output takes the place of the earlier one. False when it has ended. */
+    readonly extend: (id: string, work: Work) => Effect.Effect<boolean>
+    /** Those of the current instance. */
+    readonly list: () => Effect.Effect<ReadonlyArray<BackgroundJob>>
+    /** Harmless on one that has ended. */
+    readonly cancel: (id: string) => Effect.Effect<void>
+    /** The running jobs of a session in any instance, those of the sessions that they have started, and so on. */
+    readonly cancelOf: (sessionID: SessionID) => Effect.Effect<void>
+    /** Moves a running job to the background. Nothing when it was there already or has ended. */
+    readonly promote: (id: string) => Effect.Effect<BackgroundJob | undefined>
+  }
+>()("@kestrune/BackgroundJobs") {}
+
+interface Entry {
+  info: BackgroundJob
+  readonly directory: string
+  readonly queue: Work[]
+  readonly released: Deferred.Deferred<JobEnd | undefined>
+  fiber?: Fiber.Fiber<unknown>
+}
+
+const layer = Layer.effect(
+  BackgroundJobs,
+  Effect.gen(function* () {
+    const entries = new Map<string, Entry>()
+    const scopes = yield* makeInstanceState(({ directory }) =>
+      Effect.andThen(
+        Effect.addFinalizer(() =>
+          Effect.sync(() => {
+            for (const [id, entry] of entries) if (entry.directory === directory) entries.delete(id)
+          }),
+        ),
+        Effect.scope,
+      ),
+    )
+    const running = (id: string) => (entries.get(id)?.info.status === "running" ? entries.get(id) : undefined)
+
+    const cancel = Effect.fn("BackgroundJobs.cancel")(function* (id: string) {
+      const entry = running(id)
+      if (!entry) return
+      // first: its work cancels its own session, whose job it is
+      entry.info = { ...entry.info, status: "cancelled" }
+      if (entry.fiber) yield* Fiber.interrupt(entry.fiber)
+      yield* Deferred.succeed(entry.released, { status: "cancelled" })
+    }, Effect.uninterruptible)
+
+    const promote = Effect.fn("BackgroundJobs.promote")(function* (id: string) {
+      const entry = running(id)
+      if (!entry || entry.info.metadata.background) return undefined
+      entry.info = { ...entry.info, metadata: { ...entry.info.metadata, background: true } }
+      yield* Deferred.succeed(entry.released, undefined)
+      return entry.info
+    })
+
+    return BackgroundJobs.of({
+      start: Effect.fn("BackgroundJobs.start")(function* ({ work, announce, ...job }) {
+        const { directory } = yield* requireInstance
+        const scope = yield* scopes.get
+        const entry: Entry = { info: { ...job, status: "running" }, directory, queue: [work], released: Deferred.makeUnsafe() }
+        entries.set(job.id, entry)
+        if (job.metadata.background) yield* Deferred.succeed(entry.released, undefined)
+        const run = Effect.gen(function* () {
+          let end: JobEnd = { status: "cancelled" }
+          for (let next = entry.queue.shift(); next; next = entry.queue.shift()) end = endOf(yield* Effect.exit(next))
+          if (entry.info.status !== "running") return
+          entry.info = { ...entry.info, status: end.status }
+          yield* Deferred.succeed(entry.released, end)
+          if (entry.info.metadata.background) yield* announce(end)
+        })
+        entry.fiber = yield* run.pipe(
+          Effect.interruptible,
+          Effect.ensuring(Deferred.succeed(entry.released, { status: "cancelled" })),
+          Effect.forkIn(scope),
+        )
+        return Deferred.await(entry.released)
+      }, Effect.uninterruptible),
+      extend: (id, work) => Effect.sync(() => running(id)?.queue.push(work) !== undefined),
+      list: Effect.fn("BackgroundJobs.list")(function* () {
+        const { directory } = yield* requireInstance
+        return [...entries.values()].filter((entry) => entry.directory === directory).map(({ info }) => info)
+      }),
+      cancel,
+      cancelOf: Effect.fn("BackgroundJobs.cancelOf")(function* (sessionID) {
+        const jobs = [...entries.values()].map(({ info }) => info)
+        // a set also visits what is added on the way
+        const sessions = new Set([sessionID])
+        for (const id of sessions) for (const { metadata } of jobs) if (metadata.parentSessionId === id) sessions.add(metadata.sessionId)
+        const found = jobs.filter(({ metadata }) => sessions.has(metadata.sessionId))
+        yield* Effect.forEach(found, ({ id }) => cancel(id), { concurrency: "unbounded", discard: true })
+      }),
+      promote,
+    })
+  }),
+)
+
+export const backgroundJobsNode = makeGlobalNode({ service: BackgroundJobs, implementation: layer })
+
+const endOf = (exit: Exit.Exit<string, unknown>): JobEnd => {
+  if (Exit.isSuccess(exit)) return { status: "completed", output: exit.value }
+  return Cause.hasInterruptsOnly(exit.cause) ? { status: "cancelled" } : { status: "error", error: Cause.squash(exit.cause) }
+}

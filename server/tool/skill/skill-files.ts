@@ -1,0 +1,86 @@
+// Skills as they lie on disk, and as a model reads them.
+import { Effect, Option, Schema } from "effect"
+import { dirname, join } from "node:path"
+import { builtInLocation } from "../../../contract/skill.ts"
+import type { SkillInfo } from "../../../contract/skill.ts"
+import { readMarkdown } from "../../runtime/config/markdown.ts"
+import type { FSUtil } from "../../runtime/system/file-system.ts"
+
+const readFrontMatter = Schema.decodeUnknownOption(
+  Schema.Struct({
+    name: Schema.optional(Schema.String),
+    description: Schema.optional(Schema.String),
+    slash: Schema.optional(Schema.Boolean),
+  }),
+)
+
+/** Loaded when somebody first asks for skills. */
+export const builtInSkills = Effect.promise(async () => (await import("./built-in/skills.ts")).skills)
+
+/** Those of the folder's files that can be read as skills, ordered by path. `nameOf` names one that doesn't say. */
+export const readSkills = Effect.fnUntraced(function* (
+  files: FSUtil["Service"],
+  folder: string,
+  pattern: string,
+  nameOf: (location: string) => string | undefined,
+) {
+  const found = yield* Effect.orElseSucceed(files.glob(pattern, { cwd: folder, include: "file", dot: true, symlink: true }), () => [])
+  const skills: SkillInfo[] = []
+  for (const location of found.map((path) => join(folder, path)).toSorted()) {
+    const text = yield* Effect.orElseSucceed(files.readFileString(location), () => "")
+    const markdown = /^\uFEFF?---/.test(text) ? readMarkdown(text) : undefined
+    const fields = markdown && Option.getOrUndefined(readFrontMatter(markdown.data))
+    const name = fields && (fields.name ?? nameOf(location))
+    if (markdown && name) skills.push({ ...fields, name, location, content: markdown.content })
+  }
+  return skills
+})
+
+/** One for each name: the last, in the place of the first. */
+export const byName = (skills: ReadonlyArray<SkillInfo>): SkillInfo[] => [...new Map(skills.map((skill) => [skill.name, skill])).values()]
+
+export const folderOf = ({ location }: SkillInfo): string | undefined => (location === builtInLocation ? undefined : dirname(location))
+
+export const skillDescription = `Load a specialized skill when the task at hand matches one of the available skills.
+
+This tool injects the skill's instructions and resources into the conversation. The output may hold workflow guidance and references to scripts and files in the skill's directory.
+
+The name must match one of the available skills.`
+
+export const skillText = ({ name, content }: SkillInfo, folder?: { readonly path: string; readonly files: ReadonlyArray<string> }): string =>
+  [
+    `<skill_content name="${name}">`,
+    `# Skill: ${name}`,
+    "",
+    content.trim(),
+    "",
+    ...(folder
+      ? [
+          `Base directory for this skill: ${folder.path}`,
+          "Relative paths in this skill (e.g., scripts/, reference/) are relative to this base directory.",
+          "Note: file list is sampled.",
+          "",
+          "<skill_files>",
+          ...folder.files.map((file) => `<file>${file}</file>`),
+          "</skill_files>",
+        ]
+      : []),
+    "</skill_content>",
+  ].join("\n")
+
+const entities: Readonly<Record<string, string>> = { "&": "&amp;", "<": "&lt;", ">": "&gt;", '"': "&quot;", "'": "&#39;" }
+
+/** The skills among which a model chooses: those that say what they are for. */
+export const fmt = (skills: ReadonlyArray<SkillInfo>): string => {
+  const lines = skills
+    .filter(({ description }) => description)
+    .toSorted((a, b) => a.name.localeCompare(b.name))
+    .flatMap(({ name, description, location }) => [
+      "  <skill>",
+      `    <name>${name}</name>`,
+      `    <description>${description}</description>`,
+      `    <location>${location.replace(/[&<>"']/g, (character) => entities[character]!)}</location>`,
+      "  </skill>",
+    ])
+  return lines.length ? ["<available_skills>", ...lines, "</available_skills>"].join("\n") : "No skills are currently available."
+}
