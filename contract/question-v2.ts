@@ -7,8 +7,12 @@ import { QuestionInfo, QuestionOption, QuestionPrompt, QuestionTool } from "./qu
 const Option = Schema.Struct(QuestionOption.fields).annotate({ identifier: "QuestionV2.Option" })
 const options = Schema.Array(Option).annotate({ description: "Available choices" })
 
-export const QuestionV2Prompt = Schema.Struct({ ...QuestionPrompt.fields, options }).annotate({ identifier: "QuestionV2.Prompt" })
-export const QuestionV2Info = Schema.Struct({ ...QuestionInfo.fields, options }).annotate({ identifier: "QuestionV2.Info" })
+export const QuestionV2Prompt = Schema.Struct({ ...QuestionPrompt.fields, options }).annotate({
+  identifier: "QuestionV2.Prompt",
+})
+export const QuestionV2Info = Schema.Struct({ ...QuestionInfo.fields, options }).annotate({
+  identifier: "QuestionV2.Info",
+})
 export const QuestionV2Answer = Schema.Array(Schema.String).annotate({ identifier: "QuestionV2.Answer" })
 
 export const QuestionV2Request = Schema.Struct({

@@ -131,8 +131,7 @@ export const loadCommands = async (
 ): Promise<ReadonlyArray<CommandEntry>> => {
   if ((await protocol) === "v2")
     return load([], async () => (await api.command.list({ location: { directory } })).data as CommandEntry[])
-  type Listed = Omit<CommandEntry, "model"> & { readonly model?: string }
-  const listed = await load([], async () => (await client.command.list()).data as Listed[])
+  const listed = await load([], async () => (await client.command.list()).data)
   return listed.map(({ name, template, description, agent, subtask, model = "" }) => {
     const [, providerID, id] = /^([^/]+)\/(.+)$/s.exec(model) ?? []
     return { name, template, description, agent, subtask, ...(providerID && id && { model: { providerID, id } }) }

@@ -93,7 +93,12 @@ const layer = Layer.effect(
       start: Effect.fn("BackgroundJobs.start")(function* ({ work, announce, ...job }) {
         const { directory } = yield* requireInstance
         const scope = yield* scopes.get
-        const entry: Entry = { info: { ...job, status: "running" }, directory, queue: [work], released: Deferred.makeUnsafe() }
+        const entry: Entry = {
+          info: { ...job, status: "running" },
+          directory,
+          queue: [work],
+          released: Deferred.makeUnsafe(),
+        }
         entries.set(job.id, entry)
         if (job.metadata.background) yield* Deferred.succeed(entry.released, undefined)
         const run = Effect.gen(function* () {
@@ -121,7 +126,8 @@ const layer = Layer.effect(
         const jobs = [...entries.values()].map(({ info }) => info)
         // a set also visits what is added on the way
         const sessions = new Set([sessionID])
-        for (const id of sessions) for (const { metadata } of jobs) if (metadata.parentSessionId === id) sessions.add(metadata.sessionId)
+        for (const id of sessions)
+          for (const { metadata } of jobs) if (metadata.parentSessionId === id) sessions.add(metadata.sessionId)
         const found = jobs.filter(({ metadata }) => sessions.has(metadata.sessionId))
         yield* Effect.forEach(found, ({ id }) => cancel(id), { concurrency: "unbounded", discard: true })
       }),
@@ -134,5 +140,7 @@ export const backgroundJobsNode = makeGlobalNode({ service: BackgroundJobs, impl
 
 const endOf = (exit: Exit.Exit<string, unknown>): JobEnd => {
   if (Exit.isSuccess(exit)) return { status: "completed", output: exit.value }
-  return Cause.hasInterruptsOnly(exit.cause) ? { status: "cancelled" } : { status: "error", error: Cause.squash(exit.cause) }
+  return Cause.hasInterruptsOnly(exit.cause)
+    ? { status: "cancelled" }
+    : { status: "error", error: Cause.squash(exit.cause) }
 }

@@ -9,7 +9,10 @@ import { Location, locationNode } from "../runtime/project/instance.ts"
 import type { EventLocation } from "../../contract/event.ts"
 
 interface Todos {
-  readonly update: (input: { readonly sessionID: SessionID; readonly todos: ReadonlyArray<Todo> }) => Effect.Effect<void>
+  readonly update: (input: {
+    readonly sessionID: SessionID
+    readonly todos: ReadonlyArray<Todo>
+  }) => Effect.Effect<void>
   readonly get: (sessionID: SessionID) => Effect.Effect<ReadonlyArray<Todo>>
 }
 /** Each session's todo list, which is always replaced as a whole. */
@@ -18,39 +21,39 @@ export class SessionTodo extends Context.Service<SessionTodo, Todos>()("@kestrun
 export class SessionTodoV2 extends Context.Service<SessionTodoV2, Todos>()("@kestrune/v2/SessionTodo") {}
 
 const make = Effect.fnUntraced(function* (span: string, location?: EventLocation) {
-    const { db, transaction } = yield* Database
-    const events = yield* EventV2Bridge
-    const todos: Todos = {
-      update: Effect.fn(`${span}.update`)(function* (input) {
-        const { sessionID, todos } = input
-        const now = Date.now()
-        const rows = todos.map(({ content, status, priority }, position) => ({
-          session_id: sessionID,
-          content,
-          status,
-          priority,
-          position,
-          time_created: now,
-          time_updated: now,
-        }))
-        const stored = yield* transaction(
-          Effect.gen(function* () {
-            // a late call of a session that has been deleted meanwhile
-            if (!(yield* db`select id from session where id = ${sessionID}`).length) return false
-            yield* db`delete from todo where session_id = ${sessionID}`
-            if (Array.isArrayNonEmpty(rows)) yield* db`insert into todo ${db.insert(rows)}`
-            return true
-          }),
-        )
-        if (stored) yield* events.publish(TodoUpdated, input, { location })
-      }),
-      get: Effect.fn(`${span}.get`)(
-        (sessionID) =>
-          db<Todo>`select content, status, priority from todo where session_id = ${sessionID} order by position`,
-        Effect.orDie,
-      ),
-    }
-    return todos
+  const { db, transaction } = yield* Database
+  const events = yield* EventV2Bridge
+  const todos: Todos = {
+    update: Effect.fn(`${span}.update`)(function* (input) {
+      const { sessionID, todos } = input
+      const now = Date.now()
+      const rows = todos.map(({ content, status, priority }, position) => ({
+        session_id: sessionID,
+        content,
+        status,
+        priority,
+        position,
+        time_created: now,
+        time_updated: now,
+      }))
+      const stored = yield* transaction(
+        Effect.gen(function* () {
+          // a late call of a session that has been deleted meanwhile
+          if (!(yield* db`select id from session where id = ${sessionID}`).length) return false
+          yield* db`delete from todo where session_id = ${sessionID}`
+          if (Array.isArrayNonEmpty(rows)) yield* db`insert into todo ${db.insert(rows)}`
+          return true
+        }),
+      )
+      if (stored) yield* events.publish(TodoUpdated, input, { location })
+    }),
+    get: Effect.fn(`${span}.get`)(
+      (sessionID) =>
+        db<Todo>`select content, status, priority from todo where session_id = ${sessionID} order by position`,
+      Effect.orDie,
+    ),
+  }
+  return todos
 })
 
 export const sessionTodoNode = makeGlobalNode({
@@ -61,6 +64,9 @@ export const sessionTodoNode = makeGlobalNode({
 
 export const sessionTodoV2Node = makeLocationNode({
   service: SessionTodoV2,
-  implementation: Layer.effect(SessionTodoV2, Location.use(({ vcs: _, ...location }) => make("SessionTodo", location))),
+  implementation: Layer.effect(
+    SessionTodoV2,
+    Location.use(({ vcs: _, ...location }) => make("SessionTodo", location)),
+  ),
   dependencies: [databaseNode, eventBridgeNode, locationNode],
 })

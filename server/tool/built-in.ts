@@ -30,7 +30,6 @@ import { bashTool } from "./shell/shell.ts"
 import { instanceStoreNode } from "../runtime/project/instance-store.ts"
 import { questionNode } from "../session/asking/question.ts"
 import { backgroundJobsNode } from "../session/jobs.ts"
-import { sessionNode } from "../session/session.ts"
 import { sessionTodoNode } from "../session/todo.ts"
 import { planExitTool } from "./agent/plan-exit.ts"
 import { questionTool } from "./agent/question.ts"
@@ -82,7 +81,6 @@ export const neededByTools = group([
   mcpCallNode,
   sessionNode,
   instructionNode,
-  sessionNode,
   backgroundJobsNode,
   instanceStoreNode,
   questionNode,

@@ -8,7 +8,10 @@ import type { Handlers } from "../handler.ts"
 export const agentToolHandlers = {
   "command.list": Effect.fn("InstanceHttpApi.command")(function* () {
     const commands = yield* (yield* Command).list()
-    return commands.map(({ template, ...command }) => ({ ...command, template: typeof template === "string" ? template : "" }))
+    return commands.map(({ template, ...command }) => ({
+      ...command,
+      template: typeof template === "string" ? template : "",
+    }))
   }),
   "app.skills": Effect.fn("InstanceHttpApi.skill")(function* () {
     return yield* (yield* Skill).all()

@@ -27,7 +27,11 @@ const outsideRules = ({ data, tmp }: Places) => [
   rule("external_directory", join(tmp, "*"), "allow"),
 ]
 
-const secretRules = [rule("read", "*.env", "ask"), rule("read", "*.env.*", "ask"), rule("read", "*.env.example", "allow")]
+const secretRules = [
+  rule("read", "*.env", "ask"),
+  rule("read", "*.env.*", "ask"),
+  rule("read", "*.env.example", "allow"),
+]
 
 /** The rules that every agent begins with, the user's own too. */
 export const commonRules = (places: Places): PermissionRule[] => [

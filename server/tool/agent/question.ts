@@ -6,7 +6,9 @@ import { Question } from "../../session/asking/question.ts"
 import { define } from "../tool.ts"
 import type { ToolContext } from "../tool.ts"
 
-const Parameters = Schema.Struct({ questions: Schema.Array(QuestionPrompt).check(Schema.isMinLength(1)).annotate({ description: "Questions to ask" }) })
+const Parameters = Schema.Struct({
+  questions: Schema.Array(QuestionPrompt).check(Schema.isMinLength(1)).annotate({ description: "Questions to ask" }),
+})
 
 export const questionDescription = `Asks the user one or more questions and waits for the answers. Use it for a choice that only the user can make: a preference, an unclear requirement, a decision between ways to go on.
 
@@ -18,11 +20,15 @@ export const questionDescription = `Asks the user one or more questions and wait
 export const answersText = (questions: ReadonlyArray<QuestionPrompt>, answers: ReadonlyArray<QuestionAnswer>) =>
   [
     "The user has answered your questions:",
-    ...questions.map(({ question }, index) => `${JSON.stringify(question)}: ${answers[index]?.length ? JSON.stringify(answers[index]) : "Unanswered"}`),
+    ...questions.map(
+      ({ question }, index) =>
+        `${JSON.stringify(question)}: ${answers[index]?.length ? JSON.stringify(answers[index]) : "Unanswered"}`,
+    ),
   ].join("\n")
 
 /** By this the page finds the call that a question belongs to. */
-export const toolReference = ({ messageID, callID }: ToolContext) => (callID === undefined ? {} : { tool: { messageID, callID } })
+export const toolReference = ({ messageID, callID }: ToolContext) =>
+  callID === undefined ? {} : { tool: { messageID, callID } }
 
 export const questionTool = define(
   "question",

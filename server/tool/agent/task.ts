@@ -69,9 +69,14 @@ const updated = [
 const denial = (permission: string): PermissionRule => ({ permission, pattern: "*", action: "deny" })
 
 /** A child inherits every prohibition. It keeps no todo list and starts no tasks unless its own rules speak of them. */
-export const deriveSubagentSessionPermission = (parent: PermissionRuleset, subagent: Pick<AgentInfo, "permission">): PermissionRule[] => [
+export const deriveSubagentSessionPermission = (
+  parent: PermissionRuleset,
+  subagent: Pick<AgentInfo, "permission">,
+): PermissionRule[] => [
   ...parent.filter(({ permission, action }) => permission === "external_directory" || action === "deny"),
-  ...["todowrite", "task"].filter((name) => !subagent.permission.some(({ permission }) => permission === name)).map(denial),
+  ...["todowrite", "task"]
+    .filter((name) => !subagent.permission.some(({ permission }) => permission === name))
+    .map(denial),
 ]
 
 export const taskTool = define(
@@ -97,7 +102,8 @@ export const taskTool = define(
       if (limit === undefined) return
       let depth = 0
       for (let above = parent; above.parentID; above = yield* sessions.get(above.parentID)) depth++
-      if (depth >= limit) return yield* new ToolError({ message: `The configuration allows sub-agents only to a depth of ${limit}` })
+      if (depth >= limit)
+        return yield* new ToolError({ message: `The configuration allows sub-agents only to a depth of ${limit}` })
     })
 
     /** The session that the task works in, under the caller's present rules. */
@@ -105,15 +111,27 @@ export const taskTool = define(
       const parent = yield* sessions.get(context.sessionID)
       const caller = yield* agents.get(context.agent)
       // plan mode is a rule of the agent, not of the session
-      const isPlanning = caller && caller.name !== agent.name && evaluate("edit", "*", caller.permission).action === "deny"
-      const permission = [...deriveSubagentSessionPermission(parent.permission ?? [], agent), ...(isPlanning ? [denial("edit")] : [])]
+      const isPlanning =
+        caller && caller.name !== agent.name && evaluate("edit", "*", caller.permission).action === "deny"
+      const permission = [
+        ...deriveSubagentSessionPermission(parent.permission ?? [], agent),
+        ...(isPlanning ? [denial("edit")] : []),
+      ]
       if (!args.task_id) {
         yield* checkDepth(parent)
         const { id: parentID, workspaceID } = parent
-        return (yield* sessions.create({ parentID, workspaceID, permission, title: taskTitle(args.description, agent.name) })).id
+        return (yield* sessions.create({
+          parentID,
+          workspaceID,
+          permission,
+          title: taskTitle(args.description, agent.name),
+        })).id
       }
       const child = (yield* sessions.children(parent.id)).find(({ id }) => id === args.task_id)
-      if (!child) return yield* new ToolError({ message: `This session has no task ${args.task_id}. Leave task_id out to start a new one.` })
+      if (!child)
+        return yield* new ToolError({
+          message: `This session has no task ${args.task_id}. Leave task_id out to start a new one.`,
+        })
       yield* sessions.setPermission({ sessionID: child.id, permission })
       return child.id
     })
@@ -137,13 +155,25 @@ export const taskTool = define(
       )
 
     const announce = Effect.fnUntraced(
-      function* (ops: PromptOps, sessionID: SessionID, task: { readonly id: SessionID; readonly title: string }, end: JobEnd) {
+      function* (
+        ops: PromptOps,
+        sessionID: SessionID,
+        task: { readonly id: SessionID; readonly title: string },
+        end: JobEnd,
+      ) {
         const last = yield* sessions.findInfo(sessionID, ({ role }) => role === "user")
         if (end.status === "cancelled" || last?.role !== "user") return
-        const result = end.status === "completed" ? taskOutput(task.id, end.output) : taskFailure(task.id, errorMessage(end.error))
+        const result =
+          end.status === "completed" ? taskOutput(task.id, end.output) : taskFailure(task.id, errorMessage(end.error))
         const { variant, ...model } = last.model
         const text = `The background task "${task.title}" has ended.\n${result}`
-        yield* ops.prompt({ sessionID, agent: last.agent, model, variant, parts: [{ type: "text", text, synthetic: true }] })
+        yield* ops.prompt({
+          sessionID,
+          agent: last.agent,
+          model,
+          variant,
+          parts: [{ type: "text", text, synthetic: true }],
+        })
       },
       Effect.catch((error) => Effect.logWarning("the end of a task was not announced", { error: errorMessage(error) })),
     )
@@ -153,7 +183,12 @@ export const taskTool = define(
       const ops = context.extra.promptOps as PromptOps | undefined
       if (!ops) return yield* new ToolError({ message: "A task can only be started in a turn" })
       if (!context.extra.bypassAgentCheck)
-        yield* context.ask({ permission: "task", patterns: [subagent_type], always: ["*"], metadata: { description: title, subagent_type } })
+        yield* context.ask({
+          permission: "task",
+          patterns: [subagent_type],
+          always: ["*"],
+          metadata: { description: title, subagent_type },
+        })
       const agent = yield* requireAgent(agents, subagent_type)
       const id = yield* childOf(args, context, agent)
       const chosen = yield* modelOf(context, agent)
@@ -166,7 +201,11 @@ export const taskTool = define(
         agent: agent.name,
         parts: [{ type: "text", text: args.prompt }],
       }
-      const inBackground = (output: string) => ({ title, metadata: { ...metadata, background: true }, output: `task_id: ${id}\n${output}` })
+      const inBackground = (output: string) => ({
+        title,
+        metadata: { ...metadata, background: true },
+        output: `task_id: ${id}\n${output}`,
+      })
 
       if ((yield* jobs.list()).some((job) => job.id === id && job.status === "running")) {
         // stored at once, so that the sub-agent reads it at its next step
@@ -178,7 +217,11 @@ export const taskTool = define(
           .start({
             id,
             type: "task",
-            metadata: { sessionId: id, parentSessionId: context.sessionID, ...(args.background && { background: true }) },
+            metadata: {
+              sessionId: id,
+              parentSessionId: context.sessionID,
+              ...(args.background && { background: true }),
+            },
             work: work(ops, request),
             announce: (end) => announce(ops, context.sessionID, { id, title }, end),
           })
@@ -186,7 +229,9 @@ export const taskTool = define(
       )
       if (!end) return inBackground(started)
       if (end.status === "completed") return { title, metadata, output: taskOutput(id, end.output) }
-      return yield* new ToolError({ message: end.status === "cancelled" ? taskCancelled : taskFailure(id, errorMessage(end.error)) })
+      return yield* new ToolError({
+        message: end.status === "cancelled" ? taskCancelled : taskFailure(id, errorMessage(end.error)),
+      })
     })
 
     return {

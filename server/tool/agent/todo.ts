@@ -11,10 +11,13 @@ const Item = Schema.Struct({
   status: Todo.fields.status.annotate({ description: "pending, in_progress, completed or cancelled" }),
   priority: Todo.fields.priority.annotate({ description: "high, medium or low" }),
 })
-export const TodoParameters = Schema.Struct({ todos: Schema.Array(Item).annotate({ description: "The updated todo list" }) })
+export const TodoParameters = Schema.Struct({
+  todos: Schema.Array(Item).annotate({ description: "The updated todo list" }),
+})
 
 /** What the model reads. */
-export const todosText = (todos: ReadonlyArray<Todo>) => todos.map(({ status, content }) => `[${status}] ${content}`).join("\n") || "The list is empty"
+export const todosText = (todos: ReadonlyArray<Todo>) =>
+  todos.map(({ status, content }) => `[${status}] ${content}`).join("\n") || "The list is empty"
 
 export const todoWriteTool = define(
   "todowrite",

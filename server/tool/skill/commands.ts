@@ -1,7 +1,14 @@
 import { Context, Effect, Layer } from "effect"
 import type { CommandInfo } from "../../../contract/command.ts"
 import type { SkillInfo } from "../../../contract/skill.ts"
-import { fillPath, hints, initDescription, initialize_first, review_first, reviewDescription } from "../../llm/prompts/commands.ts"
+import {
+  fillPath,
+  hints,
+  initDescription,
+  initialize_first,
+  review_first,
+  reviewDescription,
+} from "../../llm/prompts/commands.ts"
 import { Config, configNode } from "../../runtime/config/config.ts"
 import { makeGlobalNode } from "../../runtime/node.ts"
 import { namingRoot, requireInstance } from "../../runtime/project/instance.ts"
@@ -35,10 +42,16 @@ const layer = Layer.effect(
       const entries: CommandEntry[] = [
         builtIn({ name: "init", description: initDescription, template: initialize_first }, root),
         builtIn({ name: "review", description: reviewDescription, template: review_first, subtask: true }, root),
-        ...configured.map(([name, entry]): CommandEntry => ({ ...entry, name, source: "command", hints: hints(entry.template) })),
+        ...configured.map(([name, entry]): CommandEntry => ({
+          ...entry,
+          name,
+          source: "command",
+          hints: hints(entry.template),
+        })),
       ]
       const catalogue = new Map(entries.map((entry) => [entry.name, entry]))
-      for (const skill of yield* skills.all()) if (!catalogue.has(skill.name)) catalogue.set(skill.name, fromSkill(skill))
+      for (const skill of yield* skills.all())
+        if (!catalogue.has(skill.name)) catalogue.set(skill.name, fromSkill(skill))
       return catalogue
     })
 
@@ -49,7 +62,11 @@ const layer = Layer.effect(
   }),
 )
 
-export const commandNode = makeGlobalNode({ service: Command, implementation: layer, dependencies: [configNode, skillNode] })
+export const commandNode = makeGlobalNode({
+  service: Command,
+  implementation: layer,
+  dependencies: [configNode, skillNode],
+})
 
 const builtIn = (command: Omit<CommandInfo, "hints">, root: string): CommandEntry => ({
   ...command,
@@ -61,6 +78,10 @@ const builtIn = (command: Omit<CommandInfo, "hints">, root: string): CommandEntr
 const fromSkill = (skill: SkillInfo): CommandEntry => {
   const { name, description, content } = skill
   const folder = folderOf(skill)
-  const place = ["", `Base directory for this skill: ${folder}`, "Relative paths in this skill (e.g., scripts/, references/) are relative to this base directory."]
+  const place = [
+    "",
+    `Base directory for this skill: ${folder}`,
+    "Relative paths in this skill (e.g., scripts/, references/) are relative to this base directory.",
+  ]
   return { name, description, source: "skill", template: [content, ...(folder ? place : [])].join("\n"), hints: [] }
 }

@@ -23,7 +23,11 @@ interface Discovery {
 export class SkillDiscovery extends Context.Service<SkillDiscovery, Discovery>()("@kestrune/SkillDiscovery") {}
 export class SkillDiscoveryV2 extends Context.Service<SkillDiscoveryV2, Discovery>()("@kestrune/v2/SkillDiscovery") {}
 
-const IndexSkill = Schema.Struct({ name: Schema.String, version: Schema.optional(Schema.String), files: Schema.Array(Schema.String) }).annotate({
+const IndexSkill = Schema.Struct({
+  name: Schema.String,
+  version: Schema.optional(Schema.String),
+  files: Schema.Array(Schema.String),
+}).annotate({
   identifier: "SkillDiscovery.IndexSkill",
 })
 type IndexSkill = typeof IndexSkill.Type
@@ -42,7 +46,11 @@ const isSafeSegment = (segment: string) => {
 
 /** Whether a path that an index names stays inside its skill, on the server and on this computer. */
 export const isSafeRelativePath = (path: string): boolean =>
-  !/[\\\0?#]/.test(path) && !URL.canParse(path) && !posix.isAbsolute(path) && !win32.isAbsolute(path) && path.split("/").every(isSafeSegment)
+  !/[\\\0?#]/.test(path) &&
+  !URL.canParse(path) &&
+  !posix.isAbsolute(path) &&
+  !win32.isAbsolute(path) &&
+  path.split("/").every(isSafeSegment)
 
 /** What differs between the generations. */
 interface Manner {
@@ -69,12 +77,18 @@ const make = Effect.fnUntraced(function* ({ span, mainFiles, indexFailed, downlo
     const base = url.endsWith("/") ? url : `${url}/`
     const root = join(cache, "skills", fastHash(base).slice(0, 16))
     const address = ({ name }: IndexSkill, file: string) => new URL(file, new URL(`${encodeURIComponent(name)}/`, base))
-    const isInside = (folder: string, path: string) => join(folder, path) !== folder && contains(folder, join(folder, path))
+    const isInside = (folder: string, path: string) =>
+      join(folder, path) !== folder && contains(folder, join(folder, path))
     const isSafe = (entry: IndexSkill) =>
       isSafeRelativePath(entry.name) &&
       !entry.name.includes("/") &&
       isInside(root, entry.name) &&
-      entry.files.every((file) => isSafeRelativePath(file) && address(entry, file).origin === new URL(base).origin && isInside(join(root, entry.name), file))
+      entry.files.every(
+        (file) =>
+          isSafeRelativePath(file) &&
+          address(entry, file).origin === new URL(base).origin &&
+          isInside(join(root, entry.name), file),
+      )
     return { base, root, address, isSafe, saved: `${root}.json` }
   }
   type Source = ReturnType<typeof sourceOf>
@@ -96,10 +110,15 @@ const make = Effect.fnUntraced(function* ({ span, mainFiles, indexFailed, downlo
       })
       return true
     },
-    (effect, url) => effect.pipe(Effect.catch((error) => Effect.as(Effect.logError(downloadFailed, { url, error: errorMessage(error) }), false))),
+    (effect, url) =>
+      effect.pipe(
+        Effect.catch((error) => Effect.as(Effect.logError(downloadFailed, { url, error: errorMessage(error) }), false)),
+      ),
   )
   const downloadAll = (source: Source, entry: IndexSkill, folder: string) =>
-    Effect.forEach(entry.files, (file) => download(source.address(entry, file).href, join(folder, file)), { concurrency })
+    Effect.forEach(entry.files, (file) => download(source.address(entry, file).href, join(folder, file)), {
+      concurrency,
+    })
 
   /** The old folder stays in use until the new one is whole. */
   const renew = (source: Source, entry: IndexSkill, version: string) => {
@@ -108,11 +127,14 @@ const make = Effect.fnUntraced(function* ({ span, mainFiles, indexFailed, downlo
     const staging = `${folder}.tmp-${id}`
     return Effect.gen(function* () {
       const done = yield* downloadAll(source, entry, staging)
-      if (done.includes(false) || !isSkill(staging, entry.name)) return yield* Effect.fail("Not all of its files could be downloaded")
+      if (done.includes(false) || !isSkill(staging, entry.name))
+        return yield* Effect.fail("Not all of its files could be downloaded")
       yield* Effect.tryPromise(() => writeFile(join(staging, marker), version))
       yield* Effect.uninterruptible(Effect.tryPromise(() => swap(staging, folder, `${folder}.old-${id}`)))
     }).pipe(
-      Effect.catch((error) => Effect.logError("failed to refresh skill", { skill: entry.name, error: errorMessage(error) })),
+      Effect.catch((error) =>
+        Effect.logError("failed to refresh skill", { skill: entry.name, error: errorMessage(error) }),
+      ),
       Effect.ensuring(Effect.ignore(Effect.tryPromise(() => rm(staging, { recursive: true, force: true })))),
     )
   }
@@ -120,7 +142,9 @@ const make = Effect.fnUntraced(function* ({ span, mainFiles, indexFailed, downlo
   const fetchSkill = Effect.fnUntraced(function* (source: Source, entry: IndexSkill) {
     const folder = join(source.root, entry.name)
     const known = yield* Effect.promise(() => readFile(join(folder, marker), "utf8").catch(() => undefined))
-    yield* entry.version === undefined || entry.version === known ? downloadAll(source, entry, folder) : renew(source, entry, entry.version)
+    yield* entry.version === undefined || entry.version === known
+      ? downloadAll(source, entry, folder)
+      : renew(source, entry, entry.version)
   })
 
   const discovery: Discovery = {
@@ -139,7 +163,10 @@ const make = Effect.fnUntraced(function* ({ span, mainFiles, indexFailed, downlo
         yield* Effect.ignore(writeAtomic(source.saved, { skills }))
         return present(source, skills)
       },
-      (effect, url) => effect.pipe(Effect.catch((error) => Effect.as(Effect.logError(indexFailed, { url, error: errorMessage(error) }), []))),
+      (effect, url) =>
+        effect.pipe(
+          Effect.catch((error) => Effect.as(Effect.logError(indexFailed, { url, error: errorMessage(error) }), [])),
+        ),
     ),
     cached: (url) => {
       const source = sourceOf(url)
@@ -169,7 +196,12 @@ export const skillDiscoveryNode = makeGlobalNode({
   service: SkillDiscovery,
   implementation: Layer.effect(
     SkillDiscovery,
-    make({ span: "Discovery", mainFiles: () => ["SKILL.md"], indexFailed: "failed to fetch index", downloadFailed: "failed to download" }),
+    make({
+      span: "Discovery",
+      mainFiles: () => ["SKILL.md"],
+      indexFailed: "failed to fetch index",
+      downloadFailed: "failed to download",
+    }),
   ),
   dependencies: [httpClientNode, globalNode],
 })

@@ -11,11 +11,17 @@ import type { Skill } from "./skill.ts"
 const looking = ["read", "glob", "grep"]
 
 /** The `ask` for a call of that tool. A rule that denies a folder holds. */
-export const askOutsideSkills = (skills: Skill["Service"], tool: string, rules: PermissionRuleset, ask: ToolContext["ask"]): ToolContext["ask"] =>
+export const askOutsideSkills = (
+  skills: Skill["Service"],
+  tool: string,
+  rules: PermissionRuleset,
+  ask: ToolContext["ask"],
+): ToolContext["ask"] =>
   Effect.fnUntraced(function* (request) {
     const { permission } = request
     if (permission !== "external_directory" || !looking.includes(tool)) return yield* ask(request)
     const folders = (yield* skills.all()).flatMap((skill) => folderOf(skill) ?? []).map((folder) => realTarget(folder))
-    const isOpen = (pattern: string) => evaluate(permission, pattern, rules).action !== "deny" && folders.some((folder) => contains(folder, pattern))
+    const isOpen = (pattern: string) =>
+      evaluate(permission, pattern, rules).action !== "deny" && folders.some((folder) => contains(folder, pattern))
     if (!request.patterns.every(isOpen)) yield* ask(request)
   })

@@ -24,7 +24,10 @@ export const readSkills = Effect.fnUntraced(function* (
   pattern: string,
   nameOf: (location: string) => string | undefined,
 ) {
-  const found = yield* Effect.orElseSucceed(files.glob(pattern, { cwd: folder, include: "file", dot: true, symlink: true }), () => [])
+  const found = yield* Effect.orElseSucceed(
+    files.glob(pattern, { cwd: folder, include: "file", dot: true, symlink: true }),
+    () => [],
+  )
   const skills: SkillInfo[] = []
   for (const location of found.map((path) => join(folder, path)).toSorted()) {
     const text = yield* Effect.orElseSucceed(files.readFileString(location), () => "")
@@ -37,9 +40,12 @@ export const readSkills = Effect.fnUntraced(function* (
 })
 
 /** One for each name: the last, in the place of the first. */
-export const byName = (skills: ReadonlyArray<SkillInfo>): SkillInfo[] => [...new Map(skills.map((skill) => [skill.name, skill])).values()]
+export const byName = (skills: ReadonlyArray<SkillInfo>): SkillInfo[] => [
+  ...new Map(skills.map((skill) => [skill.name, skill])).values(),
+]
 
-export const folderOf = ({ location }: SkillInfo): string | undefined => (location === builtInLocation ? undefined : dirname(location))
+export const folderOf = ({ location }: SkillInfo): string | undefined =>
+  location === builtInLocation ? undefined : dirname(location)
 
 export const skillDescription = `Load a specialized skill when the task at hand matches one of the available skills.
 
@@ -47,7 +53,10 @@ This tool injects the skill's instructions and resources into the conversation. 
 
 The name must match one of the available skills.`
 
-export const skillText = ({ name, content }: SkillInfo, folder?: { readonly path: string; readonly files: ReadonlyArray<string> }): string =>
+export const skillText = (
+  { name, content }: SkillInfo,
+  folder?: { readonly path: string; readonly files: ReadonlyArray<string> },
+): string =>
   [
     `<skill_content name="${name}">`,
     `# Skill: ${name}`,
@@ -68,7 +77,13 @@ export const skillText = ({ name, content }: SkillInfo, folder?: { readonly path
     "</skill_content>",
   ].join("\n")
 
-const entities: Readonly<Record<string, string>> = { "&": "&amp;", "<": "&lt;", ">": "&gt;", '"': "&quot;", "'": "&#39;" }
+const entities: Readonly<Record<string, string>> = {
+  "&": "&amp;",
+  "<": "&lt;",
+  ">": "&gt;",
+  '"': "&quot;",
+  "'": "&#39;",
+}
 
 /** The skills among which a model chooses: those that say what they are for. */
 export const fmt = (skills: ReadonlyArray<SkillInfo>): string => {
@@ -82,5 +97,7 @@ export const fmt = (skills: ReadonlyArray<SkillInfo>): string => {
       `    <location>${location.replace(/[&<>"']/g, (character) => entities[character]!)}</location>`,
       "  </skill>",
     ])
-  return lines.length ? ["<available_skills>", ...lines, "</available_skills>"].join("\n") : "No skills are currently available."
+  return lines.length
+    ? ["<available_skills>", ...lines, "</available_skills>"].join("\n")
+    : "No skills are currently available."
 }

@@ -10,7 +10,9 @@ import type { ToolContext } from "../tool.ts"
 import { fmt, folderOf, skillDescription, skillText } from "./skill-files.ts"
 import { Skill } from "./skill.ts"
 
-const Parameters = Schema.Struct({ name: Schema.String.annotate({ description: "The name of the skill from available_skills" }) })
+const Parameters = Schema.Struct({
+  name: Schema.String.annotate({ description: "The name of the skill from available_skills" }),
+})
 
 export const skillTool = define(
   "skill",
@@ -28,7 +30,9 @@ export const skillTool = define(
     return {
       description: skillDescription,
       describeFor: ({ permission }: Agent) =>
-        Effect.map(skills.all(), (all) => fmt(all.filter(({ name }) => evaluate("skill", name, permission).action !== "deny"))),
+        Effect.map(skills.all(), (all) =>
+          fmt(all.filter(({ name }) => evaluate("skill", name, permission).action !== "deny")),
+        ),
       parameters: Parameters,
       execute: Effect.fnUntraced(function* ({ name }: typeof Parameters.Type, context: ToolContext) {
         const skill = yield* skills.require(name)

@@ -51,7 +51,9 @@ const layer = Layer.effect(
       if (source.type === "embedded") return [source.skill]
       const folders = source.type === "url" ? yield* discovery.pull(source.url) : [resolve(source.path)]
       const skills = yield* Effect.forEach(folders, (folder) =>
-        readSkills(files, folder, "{*.md,**/SKILL.md}", (location) => (dirname(location) === folder ? basename(location, ".md") : undefined)),
+        readSkills(files, folder, "{*.md,**/SKILL.md}", (location) =>
+          dirname(location) === folder ? basename(location, ".md") : undefined,
+        ),
       )
       return skills.flat()
     })
@@ -81,7 +83,8 @@ export const skillPlugin = {
   effect: Effect.fnUntraced(function* (host: { readonly skill: Pick<SkillV2["Service"], "transform"> }) {
     const skills = yield* builtInSkills
     yield* host.skill.transform((draft) => {
-      for (const skill of skills) draft.source({ type: "embedded", skill: { ...skill, location: `/builtin/${skill.name}.md` } })
+      for (const skill of skills)
+        draft.source({ type: "embedded", skill: { ...skill, location: `/builtin/${skill.name}.md` } })
     })
   }),
 }

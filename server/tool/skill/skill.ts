@@ -39,17 +39,30 @@ const layer = Layer.effect(
     const external = disableExternalSkills ? [] : [...(disableClaudeCodeSkills ? [] : [".claude"]), ".agents"]
 
     const read = (folders: ReadonlyArray<string>) =>
-      Effect.forEach(folders, (folder) => readSkills(files, folder, "**/SKILL.md", (location) => basename(dirname(location))), {
-        concurrency: "unbounded",
-      }).pipe(Effect.map((skills) => skills.flat()))
+      Effect.forEach(
+        folders,
+        (folder) => readSkills(files, folder, "**/SKILL.md", (location) => basename(dirname(location))),
+        {
+          concurrency: "unbounded",
+        },
+      ).pipe(Effect.map((skills) => skills.flat()))
 
     /** Of two skills with one name the later wins. */
     const localFolders = Effect.fnUntraced(function* (instance: InstanceContext, paths: ReadonlyArray<string>) {
-      const directories = (yield* instanceSources(instance)).flatMap((source) => (source.type === "directory" ? [source.path] : []))
+      const directories = (yield* instanceSources(instance)).flatMap((source) =>
+        source.type === "directory" ? [source.path] : [],
+      )
       return [
-        ...[global.home, ...projectFolders(instance)].flatMap((place) => external.map((name) => join(place, name, "skills"))),
+        ...[global.home, ...projectFolders(instance)].flatMap((place) =>
+          external.map((name) => join(place, name, "skills")),
+        ),
         ...directories.flatMap((directory) => [join(directory, "skill"), join(directory, "skills")]),
-        ...paths.map((path) => resolve(instance.directory, path.replace(/^~(?=[\\/]|$)/, () => global.home))),
+        ...paths.map((path) =>
+          resolve(
+            instance.directory,
+            path.replace(/^~(?=[\\/]|$)/, () => global.home),
+          ),
+        ),
       ]
     })
 
@@ -76,7 +89,10 @@ const layer = Layer.effect(
       require: Effect.fn("Skill.require")(function* (name) {
         const skills = yield* all()
         const names = skills.map(({ name }) => name).join(", ")
-        return skills.find((skill) => skill.name === name) ?? (yield* new SkillNotFoundError({ message: `Skill "${name}" not found. Available skills: ${names}` }))
+        return (
+          skills.find((skill) => skill.name === name) ??
+          (yield* new SkillNotFoundError({ message: `Skill "${name}" not found. Available skills: ${names}` }))
+        )
       }),
     })
   }),

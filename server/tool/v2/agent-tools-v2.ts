@@ -53,7 +53,10 @@ const registerTodoWrite = Effect.gen(function* () {
     output: Schema.Struct({ todos: Schema.Array(Todo) }),
     toModelOutput: ({ output }) => text(todosText(output.todos)),
     execute: ({ todos }, context) =>
-      askWith(permission, context)({ permission: "todowrite", patterns: ["*"], always: ["*"], metadata: {} }).pipe(
+      askWith(
+        permission,
+        context,
+      )({ permission: "todowrite", patterns: ["*"], always: ["*"], metadata: {} }).pipe(
         Effect.andThen(update({ sessionID: context.sessionID, todos })),
         Effect.as({ todos }),
         failing("Unable to update todos"),
@@ -69,7 +72,8 @@ const registerWebFetch = Effect.gen(function* () {
     input: FetchParameters,
     output: Schema.Struct({ url: Schema.String, contentType: Schema.String, format: Format, output: Schema.String }),
     toModelOutput: ({ output }) => text(output.output),
-    execute: (input, context) => fetchPage(input, askWith(permission, context)).pipe(failing(`Unable to fetch ${input.url}`)),
+    execute: (input, context) =>
+      fetchPage(input, askWith(permission, context)).pipe(failing(`Unable to fetch ${input.url}`)),
   })
   yield* (yield* Tools).register({ webfetch })
 })
@@ -80,11 +84,16 @@ const registerSkill = Effect.gen(function* () {
   const files = yield* FSUtil
   const filesIn = (cwd: string) =>
     Effect.map(files.glob("**/*", { cwd, absolute: true, include: "file", dot: true }), (found) =>
-      found.filter((path) => basename(path) !== "SKILL.md").toSorted().slice(0, settings.FILE_LIMIT),
+      found
+        .filter((path) => basename(path) !== "SKILL.md")
+        .toSorted()
+        .slice(0, settings.FILE_LIMIT),
     )
   const skill = ToolV2.make({
     description: skillDescription.replaceAll("available skills", "available skills in the system context"),
-    input: Schema.Struct({ name: Schema.String.annotate({ description: "The name of the skill from the available skills list" }) }),
+    input: Schema.Struct({
+      name: Schema.String.annotate({ description: "The name of the skill from the available skills list" }),
+    }),
     output: Schema.Struct({ name: Schema.String, directory: Schema.String, output: Schema.String }),
     toModelOutput: ({ output }) => text(output.output),
     execute: ({ name }, context) =>
@@ -93,16 +102,37 @@ const registerSkill = Effect.gen(function* () {
         if (!found) return yield* Effect.fail("there is no skill of that name")
         yield* askWith(permission, context)({ permission: "skill", patterns: [name], always: [name], metadata: {} })
         const directory = dirname(found.location)
-        const folder = basename(found.location) === "SKILL.md" ? { path: directory, files: yield* filesIn(directory) } : undefined
+        const folder =
+          basename(found.location) === "SKILL.md" ? { path: directory, files: yield* filesIn(directory) } : undefined
         return { name, directory, output: skillText(found, folder) }
-      }).pipe(Effect.mapError((cause) => new ToolFailure({ message: `Unable to load skill ${name}: ${errorMessage(cause)}` }))),
+      }).pipe(
+        Effect.mapError(
+          (cause) => new ToolFailure({ message: `Unable to load skill ${name}: ${errorMessage(cause)}` }),
+        ),
+      ),
   })
   yield* (yield* Tools).register({ skill })
 })
 
 export const agentToolsV2Node = group([
-  makeLocationNode({ service: "tool/question", implementation: Layer.effectDiscard(registerQuestion), dependencies: [permissionV2Node, toolsNode, questionV2Node] }),
-  makeLocationNode({ service: "tool/todowrite", implementation: Layer.effectDiscard(registerTodoWrite), dependencies: [permissionV2Node, toolsNode, sessionTodoV2Node] }),
-  makeLocationNode({ service: "tool/webfetch", implementation: Layer.effectDiscard(registerWebFetch), dependencies: [permissionV2Node, toolsNode] }),
-  makeLocationNode({ service: "tool/skill", implementation: Layer.effectDiscard(registerSkill), dependencies: [permissionV2Node, toolsNode, skillV2Node, fsUtilNode] }),
+  makeLocationNode({
+    service: "tool/question",
+    implementation: Layer.effectDiscard(registerQuestion),
+    dependencies: [permissionV2Node, toolsNode, questionV2Node],
+  }),
+  makeLocationNode({
+    service: "tool/todowrite",
+    implementation: Layer.effectDiscard(registerTodoWrite),
+    dependencies: [permissionV2Node, toolsNode, sessionTodoV2Node],
+  }),
+  makeLocationNode({
+    service: "tool/webfetch",
+    implementation: Layer.effectDiscard(registerWebFetch),
+    dependencies: [permissionV2Node, toolsNode],
+  }),
+  makeLocationNode({
+    service: "tool/skill",
+    implementation: Layer.effectDiscard(registerSkill),
+    dependencies: [permissionV2Node, toolsNode, skillV2Node, fsUtilNode],
+  }),
 ])

@@ -4,7 +4,8 @@ import { isIPv4 } from "node:net"
 /** "private": this machine and networks that aren't routed. "metadata": where clouds hand out their keys. */
 export type AddressClass = "public" | "private" | "metadata"
 
-const v4Number = (text: string) => (isIPv4(text) ? text.split(".").reduce((sum, byte) => sum * 256 + Number(byte), 0) : undefined)
+const v4Number = (text: string) =>
+  isIPv4(text) ? text.split(".").reduce((sum, byte) => sum * 256 + Number(byte), 0) : undefined
 
 /** The first that holds the address counts. */
 const v4Ranges: ReadonlyArray<readonly [start: string, bits: number, AddressClass]> = [
@@ -60,7 +61,9 @@ export const classifyV6 = (groups: ReadonlyArray<number>): AddressClass => {
   if ((first === 0x2001 && (second === 0 || second === 0xdb8)) || (first === 0x100 && areZero(1, 3))) return "private"
   if ((first & 0xffc0) === 0xfe80) return "metadata"
   if (first === 0xfd00 && second === 0xec2 && areZero(2, 6) && groups[7] === 0x254) return "metadata"
-  return (first & 0xfe00) === 0xfc00 || (first & 0xffc0) === 0xfec0 || (first & 0xff00) === 0xff00 ? "private" : "public"
+  return (first & 0xfe00) === 0xfc00 || (first & 0xffc0) === 0xfec0 || (first & 0xff00) === 0xff00
+    ? "private"
+    : "public"
 }
 
 /** Nothing for a text that is no address. */

@@ -13,7 +13,9 @@ const { DEFAULT_TIMEOUT_SECONDS, MAX_TIMEOUT_SECONDS, MAX_RESPONSE_BYTES, redire
 export const Format = Schema.Literals(["text", "markdown", "html"])
 export const FetchParameters = Schema.Struct({
   url: Schema.String.annotate({ description: "The HTTP or HTTPS URL to fetch content from" }),
-  format: Schema.optional(Format.annotate({ description: "The format to return the content in. Defaults to markdown." })),
+  format: Schema.optional(
+    Format.annotate({ description: "The format to return the content in. Defaults to markdown." }),
+  ),
   timeout: Schema.optional(
     Schema.Finite.check(Schema.isGreaterThan(0), Schema.isLessThanOrEqualTo(MAX_TIMEOUT_SECONDS)).annotate({
       description: `Optional timeout in seconds (maximum: ${MAX_TIMEOUT_SECONDS})`,
@@ -35,7 +37,7 @@ const accepted = {
 const usualAgent = "Mozilla/5.0 (compatible; Corvane)"
 
 const webAddress = (text: string, base?: URL) => {
-  const url = URL.parse(text, base)
+  const url = URL.parse(text, base?.href)
   return url && /^https?:$/.test(url.protocol) ? url : undefined
 }
 
@@ -51,7 +53,13 @@ export const fetchPage = Effect.fn("fetchPage")(function* (
 
   const read = async (signal: AbortSignal) => {
     const get = (url: URL, agent: string) =>
-      guardedGet(url, { ...guard, signal, timeoutMs: timeout * 1000, maxBytes: MAX_RESPONSE_BYTES, headers: { Accept: accepted[format], "User-Agent": agent } })
+      guardedGet(url, {
+        ...guard,
+        signal,
+        timeoutMs: timeout * 1000,
+        maxBytes: MAX_RESPONSE_BYTES,
+        headers: { Accept: accepted[format], "User-Agent": agent },
+      })
     const { headers, body } = await follow(address, async (url) => {
       const refusal = await checkFetchTarget(url, guard)
       if (refusal) throw new Error(refusal)
@@ -60,12 +68,21 @@ export const fetchPage = Effect.fn("fetchPage")(function* (
     })
     const contentType = headers["content-type"] ?? ""
     const media = contentType.split(";")[0]!.trim().toLowerCase()
-    if (!isTextual(media)) throw new Error(`Unsupported fetched ${media.startsWith("image/") ? "image" : "file"} content type: ${media}`)
+    if (!isTextual(media))
+      throw new Error(`Unsupported fetched ${media.startsWith("image/") ? "image" : "file"} content type: ${media}`)
     const isHtml = media === "text/html" || media === "application/xhtml+xml"
     const text = decodeText(body, contentType, isHtml)
-    return { url, contentType, format, output: isHtml && format !== "html" ? await convertHtml(text, format, signal) : text }
+    return {
+      url,
+      contentType,
+      format,
+      output: isHtml && format !== "html" ? await convertHtml(text, format, signal) : text,
+    }
   }
-  return yield* Effect.tryPromise({ try: read, catch: (error) => new ToolError({ message: errorMessage(error) }) }).pipe(
+  return yield* Effect.tryPromise({
+    try: read,
+    catch: (error) => new ToolError({ message: errorMessage(error) }),
+  }).pipe(
     Effect.timeoutOrElse({ duration: timeout * 1000, orElse: () => Effect.fail(new ToolError({ message: timedOut })) }),
   )
 })
@@ -76,7 +93,8 @@ const follow = async (start: URL, get: (url: URL) => Promise<GetResult>) => {
     const answer = await get(url)
     const { status, headers } = answer
     if (status >= 200 && status < 300) return answer
-    if (![301, 302, 303, 307, 308].includes(status) || !headers.location) throw new Error(`Request failed with status code: ${status}`)
+    if (![301, 302, 303, 307, 308].includes(status) || !headers.location)
+      throw new Error(`Request failed with status code: ${status}`)
     const next = webAddress(headers.location, url)
     if (!next) throw new Error("The page redirects to an address that is not HTTP or HTTPS")
     url = next
@@ -88,12 +106,16 @@ const follow = async (start: URL, get: (url: URL) => Promise<GetResult>) => {
 const isChallenge = ({ status, headers }: GetResult) => status === 403 && headers["cf-mitigated"] === "challenge"
 
 const isTextual = (media: string) =>
-  /^$|^text\/|^application\/(x-)?(json|ndjson|xml|javascript|ecmascript|yaml|toml|sh)$|^application\/.*\+(json|xml)$/.test(media)
+  /^$|^text\/|^application\/(x-)?(json|ndjson|xml|javascript|ecmascript|yaml|toml|sh)$|^application\/.*\+(json|xml)$/.test(
+    media,
+  )
 
 /** By the charset that the answer or the page itself declares. */
 const decodeText = (body: Uint8Array, contentType: string, isHtml: boolean) => {
   const head = isHtml ? Buffer.from(body.subarray(0, 2048)).toString("latin1") : ""
-  const charset = /charset\s*=\s*["']?([\w-]+)/i.exec(`${contentType} ${/<meta[^>]*charset[^>]*>/i.exec(head)?.[0] ?? ""}`)?.[1]
+  const charset = /charset\s*=\s*["']?([\w-]+)/i.exec(
+    `${contentType} ${/<meta[^>]*charset[^>]*>/i.exec(head)?.[0] ?? ""}`,
+  )?.[1]
   try {
     return new TextDecoder(charset).decode(body)
   } catch {

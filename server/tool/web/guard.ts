@@ -45,11 +45,18 @@ export const timedOut = "Request timed out"
 const tooLarge = () => new Error("Response too large (exceeds 5MB limit)")
 const refusalError = (message: string) => Object.assign(new Error(message), { code: "EPELK_SSRF" })
 
-const plainHost = (host: string) => host.replace(/^\[|\]$/g, "").replace(/\.$/, "").toLowerCase()
+const plainHost = (host: string) =>
+  host
+    .replace(/^\[|\]$/g, "")
+    .replace(/\.$/, "")
+    .toLowerCase()
 const proxyOf = (url: URL, { env }: GuardOptions) => (env ? proxyFor(url, environmentProxy(env)) : processProxy(url))
 
-const refuse = (kind: AddressClass, subject: string, { env = process.env, allowPrivate = env[SWITCH] === "1" }: GuardOptions) =>
-  kind === "public" || (kind === "private" && allowPrivate) ? undefined : reason(kind, subject)
+const refuse = (
+  kind: AddressClass,
+  subject: string,
+  { env = process.env, allowPrivate = env[SWITCH] === "1" }: GuardOptions,
+) => (kind === "public" || (kind === "private" && allowPrivate) ? undefined : reason(kind, subject))
 
 /** The addresses of a host, and the refusal of the first that is closed. */
 const judge = async (host: string, options: GuardOptions) => {
@@ -62,7 +69,10 @@ const judge = async (host: string, options: GuardOptions) => {
 }
 
 /** Why the address may not be asked; nothing when it may. */
-export const checkFetchTarget = async (target: string | URL, options: GuardOptions = {}): Promise<string | undefined> => {
+export const checkFetchTarget = async (
+  target: string | URL,
+  options: GuardOptions = {},
+): Promise<string | undefined> => {
   const url = new URL(target)
   const host = plainHost(url.hostname)
   if (host === "localhost" || host.endsWith(".localhost")) return refuse("private", host, options)
@@ -80,7 +90,11 @@ export const guardedLookup =
       const { addresses, refusal } = await judge(host, options)
       const [first] = addresses
       if (refusal || !first) done(refusalError(refusal ?? unresolved(host)), [])
-      else if (all) done(null, addresses.map((address) => ({ address, family: isIP(address) })))
+      else if (all)
+        done(
+          null,
+          addresses.map((address) => ({ address, family: isIP(address) })),
+        )
       else done(null, first, isIP(first))
     }
     void answer()
@@ -96,12 +110,17 @@ export const guardedGet = async (target: string | URL, options: GetOptions): Pro
 
   const { Agent, get } = url.protocol === "https:" ? https : http
   const proxy = proxyOf(url, options)
-  const agent = new Agent(proxy ? { proxyEnv: { HTTP_PROXY: proxy, HTTPS_PROXY: proxy } } : { lookup: guardedLookup(options) })
+  const agent = new Agent(
+    proxy ? { proxyEnv: { HTTP_PROXY: proxy, HTTPS_PROXY: proxy } } : { lookup: guardedLookup(options) },
+  )
   const timer = AbortSignal.timeout(Math.max(1, Math.ceil(options.timeoutMs)))
   const signal = AbortSignal.any([timer, ...(options.signal ? [options.signal] : [])])
   try {
     const response = await new Promise<http.IncomingMessage>((resolve, reject) => {
-      get(url, { agent, signal, headers: { ...options.headers, "Accept-Encoding": "gzip, deflate, br" } }, resolve).on("error", reject)
+      get(url, { agent, signal, headers: { ...options.headers, "Accept-Encoding": "gzip, deflate, br" } }, resolve).on(
+        "error",
+        reject,
+      )
     })
     const chunks: Buffer[] = []
     let size = 0
@@ -110,8 +129,14 @@ export const guardedGet = async (target: string | URL, options: GetOptions): Pro
       if (size > options.maxBytes) throw tooLarge()
       chunks.push(chunk)
     }
-    const headers = Object.fromEntries(Object.entries(response.headers).map(([name, value]) => [name, [value].flat().join(", ")]))
-    return { status: response.statusCode ?? 0, headers, body: await decode(Buffer.concat(chunks), headers["content-encoding"], options.maxBytes) }
+    const headers = Object.fromEntries(
+      Object.entries(response.headers).map(([name, value]) => [name, [value].flat().join(", ")]),
+    )
+    return {
+      status: response.statusCode ?? 0,
+      headers,
+      body: await decode(Buffer.concat(chunks), headers["content-encoding"], options.maxBytes),
+    }
   } catch (error) {
     throw timer.aborted ? new Error(timedOut) : error
   } finally {

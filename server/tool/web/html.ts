@@ -24,7 +24,11 @@ parentPort.postMessage(converter.turndown(html))
 
 export const convertHtml = async (html: string, format: "markdown" | "text", signal: AbortSignal): Promise<string> => {
   const library = createRequire(import.meta.url).resolve("turndown")
-  const worker = new Worker(program, { eval: true, execArgv: [], workerData: { library, html, plain: format === "text" } })
+  const worker = new Worker(program, {
+    eval: true,
+    execArgv: [],
+    workerData: { library, html, plain: format === "text" },
+  })
   try {
     const [text] = await once(worker, "message", { signal })
     return text

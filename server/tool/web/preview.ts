@@ -10,7 +10,9 @@ import { define } from "../tool.ts"
 import type { ToolContext } from "../tool.ts"
 
 const Parameters = Schema.Struct({
-  url: Schema.optional(Schema.String.annotate({ description: "Running local HTTP(S) address on localhost, 127.0.0.1 or [::1]" })),
+  url: Schema.optional(
+    Schema.String.annotate({ description: "Running local HTTP(S) address on localhost, 127.0.0.1 or [::1]" }),
+  ),
   file: Schema.optional(Schema.String.annotate({ description: "Project-relative HTML file, for example index.html" })),
 })
 
@@ -22,7 +24,11 @@ const description = `Offers a preview beside the current Corvane chat when the u
 The user opens it from the preview button in the chat.`
 
 const title = "Предпросмотр проекта"
-const offered = (target: object) => ({ title, output: "Предпросмотр доступен по кнопке в чате.", metadata: { preview: { ...target, verified: true } } })
+const offered = (target: object) => ({
+  title,
+  output: "Предпросмотр доступен по кнопке в чате.",
+  metadata: { preview: { ...target, verified: true } },
+})
 const refused = (output: string) => ({ title, output, metadata: {} })
 
 /** Whether a server of this computer answers there with a page. */
@@ -31,8 +37,13 @@ export const checkPreviewUrl = async (url: string, signal: AbortSignal): Promise
   const ended = new AbortController()
   try {
     const signals = [signal, ended.signal, AbortSignal.timeout(settings.previewTimeout)]
-    const { ok, headers, body } = await fetch(url, { redirect: "manual", headers: { accept: "text/html" }, signal: AbortSignal.any(signals) })
-    if (!ok || !body || !/^(text\/html|application\/xhtml\+xml)\s*(;|$)/i.test(headers.get("content-type") ?? "")) return false
+    const { ok, headers, body } = await fetch(url, {
+      redirect: "manual",
+      headers: { accept: "text/html" },
+      signal: AbortSignal.any(signals),
+    })
+    if (!ok || !body || !/^(text\/html|application\/xhtml\+xml)\s*(;|$)/i.test(headers.get("content-type") ?? ""))
+      return false
     return Boolean((await body.getReader().read()).value?.length)
   } catch {
     return false

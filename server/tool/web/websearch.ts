@@ -10,12 +10,19 @@ import { settings } from "../settings.ts"
 import { define, ToolError } from "../tool.ts"
 import type { ToolContext } from "../tool.ts"
 
-const option = <S extends Schema.Top>(schema: S, description: string) => Schema.optional(schema.annotate({ description }))
+const option = <S extends Schema.Top>(schema: S, description: string) =>
+  Schema.optional(schema.annotate({ description }))
 const Parameters = Schema.Struct({
   query: Schema.String.annotate({ description: "The search query" }),
   numResults: option(Schema.Finite, "Number of search results to return (default: 8)"),
-  livecrawl: option(Schema.Literals(["fallback", "preferred"]), "'fallback': crawl live only when nothing is cached (default); 'preferred': crawl live first"),
-  type: option(Schema.Literals(["auto", "fast", "deep"]), "'auto': balanced (default); 'fast': quick; 'deep': comprehensive"),
+  livecrawl: option(
+    Schema.Literals(["fallback", "preferred"]),
+    "'fallback': crawl live only when nothing is cached (default); 'preferred': crawl live first",
+  ),
+  type: option(
+    Schema.Literals(["auto", "fast", "deep"]),
+    "'auto': balanced (default); 'fast': quick; 'deep': comprehensive",
+  ),
   contextMaxCharacters: option(Schema.Finite, "Maximum characters of the text prepared for the model (default: 10000)"),
 })
 
@@ -28,14 +35,19 @@ type SearchProvider = "exa" | "parallel"
 const labels = { exa: "Exa Web Search", parallel: "Parallel Web Search" }
 
 /** The services that are switched on and have an address. */
-export const searchProviders = (flags: { readonly enableExa: boolean; readonly enableParallel: boolean }): SearchProvider[] => [
+export const searchProviders = (flags: {
+  readonly enableExa: boolean
+  readonly enableParallel: boolean
+}): SearchProvider[] => [
   ...(flags.enableExa && settings.search.exa ? (["exa"] as const) : []),
   ...(flags.enableParallel && settings.search.parallel ? (["parallel"] as const) : []),
 ]
 
 /** A session keeps to one of them. */
-export const selectWebSearchProvider = (sessionID: string, providers: ReadonlyArray<SearchProvider>): SearchProvider | undefined =>
-  providers[Number.parseInt(fastHash(sessionID).slice(0, 6), 16) % providers.length]
+export const selectWebSearchProvider = (
+  sessionID: string,
+  providers: ReadonlyArray<SearchProvider>,
+): SearchProvider | undefined => providers[Number.parseInt(fastHash(sessionID).slice(0, 6), 16) % providers.length]
 
 const Reply = Schema.fromJsonString(
   Schema.Struct({
@@ -59,13 +71,23 @@ export const callProvider = (
   const model = latest(messages).user?.info.model.modelID
   const params =
     provider === "exa"
-      ? { name: "web_search_exa", arguments: { query, type, numResults: numResults || 8, livecrawl, contextMaxCharacters } }
-      : { name: "web_search", arguments: { objective: query, search_queries: [query], session_id: sessionID, model_name: model } }
+      ? {
+          name: "web_search_exa",
+          arguments: { query, type, numResults: numResults || 8, livecrawl, contextMaxCharacters },
+        }
+      : {
+          name: "web_search",
+          arguments: { objective: query, search_queries: [query], session_id: sessionID, model_name: model },
+        }
   const key = provider === "parallel" && settings.search.parallelKey
   const call = async (signal: AbortSignal) => {
     const response = await client(settings.search[provider]!, {
       method: "POST",
-      headers: { "content-type": "application/json", accept: "application/json, text/event-stream", ...(key && { authorization: `Bearer ${key}` }) },
+      headers: {
+        "content-type": "application/json",
+        accept: "application/json, text/event-stream",
+        ...(key && { authorization: `Bearer ${key}` }),
+      },
       body: JSON.stringify({ jsonrpc: "2.0", id: 1, method: "tools/call", params }),
       signal,
     })
@@ -83,10 +105,17 @@ export const callProvider = (
 
 /** The reply stands alone, or among the events of a stream. */
 const textOf = (body: string) => {
-  const messages = body.trimStart().startsWith("{") ? [body] : [...body.matchAll(/^data: ?(\{.*)$/gm)].map(([, data]) => data!)
-  const reply = messages.map((message) => Schema.decodeSync(Reply)(message)).find(({ result, error }) => result ?? error)
+  const messages = body.trimStart().startsWith("{")
+    ? [body]
+    : [...body.matchAll(/^data: ?(\{.*)$/gm)].map(([, data]) => data!)
+  const reply = messages
+    .map((message) => Schema.decodeSync(Reply)(message))
+    .find(({ result, error }) => result ?? error)
   if (!reply?.result) throw new Error(reply?.error?.message ?? "The search service gave no answer")
-  const text = reply.result.content.flatMap(({ text }) => text ?? []).join("\n\n").trim()
+  const text = reply.result.content
+    .flatMap(({ text }) => text ?? [])
+    .join("\n\n")
+    .trim()
   if (reply.result.isError) throw new Error(text || "The search failed")
   return text || undefined
 }

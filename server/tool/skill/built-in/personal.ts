@@ -1,7 +1,8 @@
 export const personalSkills = [
   {
     name: "legal-help-ru",
-    description: "Research a question of Russian law: confirm jurisdiction and facts, cite the norms in force, and draft documents.",
+    description:
+      "Research a question of Russian law: confirm jurisdiction and facts, cite the norms in force, and draft documents.",
     content: `Help the user understand their position and take the next step. Answer in the user's language.
 
 ## Steps

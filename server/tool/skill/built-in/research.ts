@@ -22,7 +22,8 @@ Keep facts, others' estimates and your own inference apart. Never invent a sourc
   },
   {
     name: "news-analysis",
-    description: "Check a news story: find its first report and independent confirmation, and separate fact from claim.",
+    description:
+      "Check a news story: find its first report and independent confirmation, and separate fact from claim.",
     content: `Establish what is known, by whom, and since when. Answer in the user's language.
 
 ## Steps
@@ -43,7 +44,8 @@ Use neutral words and name who claims what. Lack of confirmation is not refutati
   },
   {
     name: "political-analysis",
-    description: "Analyse a political event, decision or conflict from primary documents, with a timeline and scenarios.",
+    description:
+      "Analyse a political event, decision or conflict from primary documents, with a timeline and scenarios.",
     content: `Explain what happened and what may follow, without taking a side. Answer in the user's language.
 
 ## Steps
