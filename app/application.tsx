@@ -19,7 +19,7 @@ import type { NativeTranslationBundle } from "../contract/native-texts.ts"
 import { ServerConnection, type ServerKey } from "./client/connection.ts"
 import { createQueryClient } from "./client/query-client.ts"
 import { ServerProvider, useServer } from "./client/server.ts"
-import { NewHome, NewSession } from "./home/stand-in.tsx"
+import { NewHome } from "./home/page.tsx"
 import { LanguageProvider, UiI18nBridge, useLanguage, type Locale } from "./i18n/language.tsx"
 import { LazyFile } from "./review/viewer/lazy-file.tsx"
 import { SettingsProvider } from "./settings/settings.tsx"
@@ -48,6 +48,10 @@ import { WindowFrame } from "./frame/frame.tsx"
 import { HighlightsProvider } from "./shell/highlights.tsx"
 import { usePlatform } from "./shell/platform/platform.ts"
 import { isLocalServerStartup, setLastActiveUrl } from "./shell/start.ts"
+
+const NewSessionPage = lazy(() =>
+  import("./home/new-session/page.tsx").then((module) => ({ default: module.NewSessionPage })),
+)
 
 /** One cache of queries. The live copy of the servers fills the outer one, pages find the nearest. */
 export const QueryProvider = (props: ParentProps) => {
@@ -355,7 +359,7 @@ const ResolvedDraftRoute = (props: { draft: DraftTab }) => (
               <FileProvider>
                 <PromptProvider>
                   <CommentsProvider>
-                    <NewSession />
+                    <NewSessionPage />
                   </CommentsProvider>
                 </PromptProvider>
               </FileProvider>

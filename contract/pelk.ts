@@ -16,6 +16,9 @@ export const studioOrigins: { readonly media: readonly string[]; readonly cdn: r
   cdn: ["https://cdn.corvane.invalid", "https://files.corvane.invalid"],
 }
 
+/** The maker's other products, in the browser. */
+export const pelkPages = { chat: `${settings.web}/`, studio: `${settings.web}/studio` }
+
 /** The maker's own provider of models. */
 export const CORVANE_PROVIDER_ID = "pelk"
 

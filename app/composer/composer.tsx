@@ -14,13 +14,13 @@ import { Hint, PromptInputV2ModelControl } from "./editor/controls.tsx"
 import { PromptInputV2 } from "./editor/editor.tsx"
 import {
   CorvaneChatCredits,
-  CorvaneChatProject,
   CorvaneChatTokens,
-  CorvaneExecutionControls,
   CorvaneStudioModelIcon,
   useCorvaneModelConnection,
   useStudioMcp,
 } from "./stand-in.tsx"
+import { CorvaneExecutionControls } from "./execution-controls.tsx"
+import { CorvaneChatProject } from "./project/chat-project.tsx"
 import { QuickActions } from "./quick-actions.tsx"
 import type { ComposerController } from "./wiring/controller.ts"
 import "./composer.css"

@@ -11,7 +11,7 @@ import { useProviders } from "../state/providers.ts"
 import { useTabs } from "../state/tabs.ts"
 import { useSDK, useServerSDK, useSync } from "../sync/contexts.ts"
 import { useGlobal, type ListedProject } from "../sync/global.ts"
-import { useDirectoryPicker } from "./stand-in.tsx"
+import { useDirectoryPicker } from "../home/directory-picker.tsx"
 
 export const isBuiltInAgent = (name: string): boolean => name === "build" || name === "plan"
 

@@ -1,10 +1,8 @@
 // Plain pieces in place of those that aren't built yet. The state under them is the real one.
 import { For, onMount, Show, type Accessor, type JSX, type ParentProps } from "solid-js"
 import type { StrategyRequest } from "../../contract/strategy.ts"
-import type { ServerConnection } from "../client/connection.ts"
 import { useLanguage } from "../i18n/language.tsx"
 import { Column } from "../session-layout/column.tsx"
-import { usePlatform } from "../shell/platform/platform.ts"
 import type { Local, StudioModel } from "../state/local.ts"
 import type { PromptSkill } from "../state/prompt-state.ts"
 import { useSync } from "../sync/contexts.ts"
@@ -43,34 +41,6 @@ export const NotBuilt = () => {
     setTimeout(dialog.close)
   })
   return null
-}
-
-// Stand-in until H4
-interface Navigation {
-  projectPeers(scope: string, sessionID: string): ReadonlyArray<string> | undefined
-  organization: { ready(): boolean; assignment(serverKey: string, sessionID: string): string | null | undefined }
-  home: {
-    project: {
-      openProjectNewSession(server: ServerConnection, directory: string, prompt: string): unknown
-      forServer(server: ServerConnection): ReadonlyArray<{ worktree: string; sandboxes?: ReadonlyArray<string> }>
-    }
-  }
-}
-export const useCorvaneNavigation = (): Navigation | undefined => undefined
-
-// Stand-in until G7
-export const useDirectoryPicker = () => {
-  const platform = usePlatform()
-  return (request: { server: ServerConnection; title: string; onSelect(picked: string | string[] | null): void }) =>
-    void platform.openDirectoryPickerDialog?.({ title: request.title }).then(request.onSelect)
-}
-
-// Stand-in until G5
-export const CorvaneChatProject = (_props: { sessionID: string; onDone: () => void }) => null
-export const CorvaneExecutionControls = (_props: { control: unknown; agents: unknown }) => null
-export const CorvaneExecutionOptions = (_props: { control: unknown; agents: unknown }) => {
-  const { t } = useLanguage()
-  return <MenuV2.Item disabled>{t("prompt.notBuilt")}</MenuV2.Item>
 }
 
 // Stand-in until G10
@@ -149,6 +119,8 @@ export const useCorvaneModelConnection = (_directory: Accessor<string>) => ({
   provider: (): unknown => undefined,
   needsSignIn: () => false,
   signInLabel: () => "",
+  message: (): string | undefined => undefined,
+  connect: () => {},
 })
 export const useStudioMcp = (_directory: Accessor<string>) => {
   const sync = useSync()

@@ -16,7 +16,7 @@ const Note = () => {
     </label>
   )
 }
-vi.mock("../shell/window-commands.tsx", async (original) => ({
+vi.mock("./window-commands.tsx", async (original) => ({
   ...(await original<object>()),
   // something that lives once in a window
   WindowCommands: () => {

@@ -1,16 +1,40 @@
 // The application around every page.
-import { onCleanup, onMount, Suspense, type ParentProps } from "solid-js"
+import { lazy, onCleanup, onMount, Show, Suspense, untrack, type ParentProps } from "solid-js"
 import { useLanguage } from "../i18n/language.tsx"
-import { onSavingFailed } from "../storage/saving.ts"
-import { setV2Toast, showToast, ToastRegion } from "../ui/overlays/toast.tsx"
 import { SettingsHost } from "../settings-dialog/host.tsx"
 import { DeepLinks } from "../shell/open-links.tsx"
-import { WindowCommands } from "../shell/window-commands.tsx"
-import { Titlebar } from "./stand-in.tsx"
+import { usePlatform } from "../shell/platform/platform.ts"
+import { onSavingFailed } from "../storage/saving.ts"
+import { setV2Toast, showToast, ToastRegion } from "../ui/overlays/toast.tsx"
+import { CorvaneNavigation, CorvaneProjectPeers } from "./navigation-context.ts"
+import { createCorvaneNavigation, type Navigation } from "./navigation.ts"
+import { showsDebugBar } from "./settings.ts"
+import { createSidebarModel, SidebarContext } from "./sidebar/model.ts"
+import { CorvaneSidebar, SidebarBrand } from "./sidebar/sidebar.tsx"
+import { Titlebar } from "./titlebar/titlebar.tsx"
+import { WindowCommands } from "./window-commands.tsx"
 import "./frame.css"
 
+const DebugBar = lazy(() => import("./debug/debug-bar.tsx").then((module) => ({ default: module.DebugBar })))
+
 export const WindowFrame = (props: ParentProps) => {
+  // filled below its own provider: the dialogs that its controllers open read it too
+  const navigation = {} as Navigation
+  return (
+    <CorvaneNavigation.Provider value={navigation}>
+      <Frame navigation={navigation}>{props.children}</Frame>
+    </CorvaneNavigation.Provider>
+  )
+}
+
+const Frame = (props: ParentProps<{ navigation: Navigation }>) => {
   const { t } = useLanguage()
+  const isDesktop = usePlatform().platform === "desktop"
+  const navigation = Object.assign(
+    untrack(() => props.navigation),
+    createCorvaneNavigation(),
+  )
+  const sidebar = createSidebarModel()
   onMount(() => setV2Toast(true))
   onMount(() =>
     onCleanup(
@@ -20,15 +44,33 @@ export const WindowFrame = (props: ParentProps) => {
     ),
   )
   return (
-    <div data-component="window-frame">
-      <WindowCommands />
-      <DeepLinks />
-      <SettingsHost />
-      <Titlebar />
-      <main data-slot="page">
-        <Suspense>{props.children}</Suspense>
-      </main>
-      <ToastRegion v2 />
-    </div>
+    <CorvaneProjectPeers.Provider value={isDesktop ? navigation.projectPeers : undefined}>
+      <SidebarContext.Provider value={sidebar}>
+        <div data-component="window-frame">
+          <WindowCommands />
+          <DeepLinks />
+          <SettingsHost />
+          <Titlebar
+            compact={isDesktop}
+            brand={<SidebarBrand />}
+            sessionAssignment={navigation.organization.assignment}
+          />
+          <div data-slot="row">
+            <Show when={isDesktop}>
+              <CorvaneSidebar />
+            </Show>
+            <main data-slot="page">
+              <Suspense>{props.children}</Suspense>
+            </main>
+          </div>
+          <Show when={showsDebugBar}>
+            <Suspense>
+              <DebugBar inline />
+            </Suspense>
+          </Show>
+          <ToastRegion v2 />
+        </div>
+      </SidebarContext.Provider>
+    </CorvaneProjectPeers.Provider>
   )
 }

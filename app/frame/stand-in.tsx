@@ -1,17 +1,43 @@
 // Plain pieces in place of those that aren't built yet.
-import { useNavigate } from "@solidjs/router"
-import { useLanguage } from "../i18n/language.tsx"
-import { IconButton } from "../ui/controls/button.tsx"
-import "./stand-in.css"
+import { DialogNotBuilt, useNotBuilt } from "../home/stand-in.tsx"
+import type { PromptSkill } from "../state/prompt-state.ts"
 
-// Stand-in until G5
-export const Titlebar = () => {
-  const navigate = useNavigate()
-  const { t } = useLanguage()
-  return (
-    <header data-component="bare-titlebar">
-      <IconButton icon="arrow-left" variant="ghost" aria-label={t("home.title")} onClick={() => navigate("/")} />
-      <div id="kestrune-titlebar-right" />
-    </header>
-  )
+// Stand-in until H10
+export const createStudioWork = () => {
+  const notBuilt = useNotBuilt()
+  return {
+    mode: (): "code" | "studio" => "code",
+    page: (): { type: "media" | "draft" | "job" } => ({ type: "draft" }),
+    open: notBuilt,
+    media: notBuilt,
+    newWork: (_source?: object) => notBuilt(),
+    close: () => {},
+  }
 }
+
+// Stand-in until H10
+export const CorvaneStudioHistory = (_props: { compact: boolean }) => null
+
+// Stand-in until H12
+export const DialogCorvaneAccount = () => <DialogNotBuilt />
+
+// Stand-in until H12
+export const DialogReportProblem = () => <DialogNotBuilt />
+
+// Stand-in until H12
+export const DialogCorvaneSkills = (_props: {
+  newChat: boolean
+  load: () => Promise<unknown>
+  select: (skills: PromptSkill[]) => void
+}) => <DialogNotBuilt />
+
+// Stand-in until H2
+export const useCorvaneModelConnection = (_directory: () => string | undefined) => ({
+  needsSignIn: () => false,
+  canSignOut: () => false,
+})
+
+// Stand-in until H2
+export const useCorvaneCredits = (_enabled: () => boolean): { data: { left?: number; plan?: string } | undefined } => ({
+  data: undefined,
+})

@@ -1,104 +1,101 @@
-// Plain pieces in place of those that aren't built yet. The state under them is the real one.
-import { useSearchParams } from "@solidjs/router"
-import { createMemo, For, onMount } from "solid-js"
-import { useServer } from "../client/server.ts"
+// Plain pieces in place of those that aren't built yet.
+import { onMount } from "solid-js"
+import type { Session } from "../../contract/session.ts"
+import type { ServerConnection } from "../client/connection.ts"
+import type { ServerHealth } from "../client/health.ts"
 import { useLanguage } from "../i18n/language.tsx"
-import { useSessionKey } from "../session-layout/session-layout.ts"
-import { useTabs } from "../state/tabs.ts"
-import { useSDK } from "../sync/contexts.ts"
-import { sessionTitle } from "../sync/error-text.ts"
-import { ButtonV2 } from "../ui/controls/button.tsx"
-import { ProjectAvatar } from "../ui/icons/project-avatar.tsx"
-import { useHomeList, type ProjectSessions } from "../shell/home-list.ts"
-import { useOpenProject } from "../shell/window-commands.tsx"
-import { useComposerCommands } from "../composer/commands.ts"
-import { PromptInputV2Composer } from "../composer/composer.tsx"
-import { createPromptInputController } from "../composer/controls.ts"
-import { usePromptInputV2Controller } from "../composer/wiring/controller.ts"
-import { displayName, getProjectAvatarVariant } from "../state/projects.ts"
-import "./stand-in.css"
+import type { ListedProject } from "../sync/global.ts"
+import { IconButtonV2 } from "../ui/controls/button.tsx"
+import { Icon } from "../ui/icons/icon.tsx"
+import { useDialog } from "../ui/overlays/dialog-stack.tsx"
+import { showToast } from "../ui/overlays/toast.tsx"
 
-// Stand-in until G7
-export const NewHome = () => {
-  const [servers, tabs, { t }] = [useServer(), useTabs(), useLanguage()]
-  const [list, openProject] = [useHomeList(), useOpenProject()]
-  const open = (sessionId: string) => tabs.select(tabs.addSessionTab({ server: servers.key, sessionId }))
-  return (
-    <section data-component="sheet" data-page="home">
-      <div data-slot="head">
-        <h1>{t("home.title")}</h1>
-        <p>{t("home.description")}</p>
-        <ButtonV2 size="large" icon="folder" onClick={() => void openProject()}>
-          {t("home.project.add")}
-        </ButtonV2>
-      </div>
-      {/* by their names: a press on a button isn't lost when a conversation goes on meanwhile */}
-      <For each={list().map(({ project }) => project.worktree)} fallback={<p data-slot="empty">{t("home.empty")}</p>}>
-        {(worktree) => {
-          const entry = createMemo<ProjectSessions>(
-            (last) => list().find(({ project }) => project.worktree === worktree) ?? last!,
-          )
-          const project = () => entry().project
-          const titles = createMemo(() => new Map(entry().sessions.map(({ id, title }) => [id, title])))
-          return (
-            <section data-slot="project">
-              <header>
-                <ProjectAvatar
-                  fallback={displayName(project())}
-                  variant={getProjectAvatarVariant(project().icon?.color)}
-                />
-                <h2 translate="no">
-                  {displayName(project())}
-                  <small dir="ltr">{worktree}</small>
-                </h2>
-                <ButtonV2 icon="edit" onClick={() => void tabs.newDraft({ server: servers.key, directory: worktree })}>
-                  {t("command.session.new")}
-                </ButtonV2>
-              </header>
-              <For each={[...titles().keys()]}>
-                {(id) => (
-                  <button type="button" data-slot="session" translate="no" onClick={() => open(id)}>
-                    {sessionTitle(titles().get(id))}
-                  </button>
-                )}
-              </For>
-            </section>
-          )
-        }}
-      </For>
-    </section>
-  )
+export const useNotBuilt = () => {
+  const { t } = useLanguage()
+  return (): void => void showToast({ title: t("common.notBuilt") })
 }
 
-// Stand-in until G5
-export const NewSession = () => {
-  const sdk = useSDK()
+export const DialogNotBuilt = () => {
+  const dialog = useDialog()
+  onMount(useNotBuilt())
+  onMount(() => queueMicrotask(dialog.closeSelf))
+  return null
+}
+
+// Stand-in until H6
+export const DialogSelectDirectoryV2 = (_props: {
+  server: ServerConnection
+  title: string
+  multiple?: boolean
+  onSelect: (picked: string | string[] | null) => void
+}) => <DialogNotBuilt />
+
+// Stand-in until H6
+export interface PaletteEntry {
+  readonly id: string
+  readonly server?: string | undefined
+  readonly sessionID?: string | undefined
+  readonly directory?: string | undefined
+  readonly session?: Session | undefined
+  readonly project?: { readonly worktree: string } | undefined
+}
+
+// Stand-in until H6
+export const DialogHomeCommandPaletteV2 = (_props: {
+  server: ServerConnection
+  sessionsOnly: boolean
+  onSelectSession: (entry: PaletteEntry) => void
+  onDeleteSessions: ((entries: ReadonlyArray<PaletteEntry>) => Promise<string[]>) | undefined
+}) => <DialogNotBuilt />
+
+// Stand-in until H6
+export const DialogSelectFile = () => <DialogNotBuilt />
+
+// Stand-in until H12
+export const DialogEditProjectV2 = (_props: { server: ServerConnection; project: ListedProject }) => <DialogNotBuilt />
+
+// Stand-in until H7
+export const DialogServerV2 = (_props: { mode: "edit"; server: ServerConnection }) => <DialogNotBuilt />
+
+// Stand-in until H7
+export const useServerManagementController = (_options: { navigateOnAdd: boolean }) => {
+  const notBuilt = useNotBuilt()
+  return {
+    canDefault: () => false,
+    defaultKey: (): string | undefined => undefined,
+    setDefault: (_key: string | null) => notBuilt(),
+    handleRemove: (_key: string) => notBuilt(),
+  }
+}
+
+// Stand-in until H7
+export const ServerHealthIndicator = (props: { health: ServerHealth | undefined }) => {
+  const colour = () =>
+    props.health ? (props.health.healthy ? "var(--state-success)" : "var(--state-danger)") : "var(--line-strong)"
+  return <span style={{ flex: "none", width: "6px", height: "6px", "border-radius": "50%", background: colour() }} />
+}
+
+// Stand-in until H7
+export const ServerRowMenuView = (_props: {
+  server: ServerConnection
+  canDefault: boolean
+  isDefault: boolean
+  open: boolean
+  onOpenChange: (open: boolean) => void
+  onEdit: (server: Extract<ServerConnection, { type: "http" }>) => void
+  onSetDefault: () => void
+  onRemoveDefault: () => void
+  onRemove: () => void
+}) => {
   const { t } = useLanguage()
-  const { sessionKey } = useSessionKey()
-  const [search] = useSearchParams<{ draftId: string }>()
-  const tabs = useTabs()
-  const controls = createPromptInputController({ sessionKey, sessionID: () => undefined })
-  const controller = usePromptInputV2Controller({
-    get controls() {
-      return controls()
-    },
-    get newSessionWorktree() {
-      return tabs.draft(search.draftId!).worktree
-    },
-  })
-  useComposerCommands()
-  onMount(() => controller.restoreFocus())
+  const notBuilt = useNotBuilt()
   return (
-    <section data-component="sheet" data-page="draft">
-      <header>
-        <h1>{t("command.session.new")}</h1>
-        <small dir="ltr" translate="no">
-          {sdk().directory}
-        </small>
-      </header>
-      <div data-slot="welcome">
-        <PromptInputV2Composer controller={controller} welcome />
-      </div>
-    </section>
+    <IconButtonV2
+      variant="ghost-muted"
+      size="small"
+      aria-label={t("common.moreOptions")}
+      icon={<Icon name="outline-dots" />}
+      onClick={notBuilt}
+    />
   )
 }

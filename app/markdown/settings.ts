@@ -8,6 +8,8 @@ export const cachedBlocks = 200
 export const liveCodeKeys = 200
 /** A longer line of code stays uncoloured: a grammar would take seconds over it. */
 export const longestHighlightedLine = 20_000
+/** After so many milliseconds a line's rest stays uncoloured. A grammar's first line also pays for compiling it. */
+export const lineTimeLimit = 5000
 /** The largest size, in em, that a formula may ask for. */
 export const largestMathSize = 30
 /** How long a copy button shows its check mark, in milliseconds. */

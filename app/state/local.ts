@@ -8,17 +8,8 @@ import { Persist, ScopedKey } from "../storage/keys.ts"
 import { persisted } from "../storage/persisted.ts"
 import { useSDK, useSync } from "../sync/contexts.ts"
 import { createSimpleContext } from "../ui/context.tsx"
-import {
-  cycleModelVariant,
-  getConfiguredAgentVariant,
-  hasCustomAgent,
-  resolveAgent,
-  resolveDefaultModel,
-  resolveModelVariant,
-  type ModelRef,
-} from "./model-choice.ts"
-import { useModels } from "./models.ts"
-import { useProviders } from "./providers.ts"
+import { hasCustomAgent, resolveAgent, step, type ModelRef } from "./model-choice.ts"
+import { createModelSelection } from "./model-selection.ts"
 
 export interface StudioModel {
   readonly id: string
@@ -55,16 +46,14 @@ const clone = (selection: ModelSelection): ModelSelection => structuredClone(unw
 /** Choices on their way from a draft to the page of its new session. */
 const handoff = new Map<string, ModelSelection>()
 
-const step = <T>(list: ReadonlyArray<T>, index: number, direction: 1 | -1) =>
-  list[(index + direction + list.length) % list.length]
-
 const createLocal = () => {
   const params = useParams<{ id?: string }>()
   const [search] = useSearchParams<{ draftId?: string }>()
-  const [sdk, sync, settings, models] = [useSDK(), useSync(), useSettings(), useModels()]
+  const sdk = useSDK()
+  const sync = useSync()
+  const settings = useSettings()
   const directory = untrack(() => sdk().directory)
   const scope = untrack(() => sdk().scope)
-  const providers = useProviders(() => directory)
   const [stored, setStored, , ready] = persisted(
     {
       ...Persist.serverWorkspace(scope, directory, "model-selection", ["model-selection.v1"]),
@@ -118,64 +107,7 @@ const createLocal = () => {
     })
   }
 
-  // ---- models ----
-
-  const isValid = ({ providerID, modelID }: ModelRef) =>
-    providers.connected().some(({ id, models }) => id === providerID && modelID in models)
-  const firstModel = (): ModelRef | undefined => {
-    for (const { id: providerID, models } of providers.connected()) {
-      const ids = [providers.default()[providerID], Object.keys(models)[0]].filter((id) => id !== undefined)
-      const found = ids.map((modelID) => ({ providerID, modelID })).find(isValid)
-      if (found) return found
-    }
-    return undefined
-  }
-  const model = createMemo(() => {
-    const candidates = [
-      selection()?.model,
-      agent()?.model,
-      resolveDefaultModel(providers.defaultModel(), sync().data.config.model),
-      ...models.recent.list(),
-      firstModel(),
-    ]
-    const found = candidates.find((candidate) => candidate !== undefined && isValid(candidate))
-    return found && models.find(found)
-  })
-  const reference = (): ModelRef | undefined => {
-    const current = model()
-    return current && { providerID: current.provider.id, modelID: current.id }
-  }
-  const recent = createMemo(() => models.recent.list().flatMap((entry) => models.find(entry) ?? []))
-  const setModel = (chosen: ModelRef | undefined, options: { recent?: boolean } = {}) =>
-    batch(() => {
-      write({ model: chosen && { providerID: chosen.providerID, modelID: chosen.modelID } })
-      if (!chosen) return
-      models.setVisibility(chosen, true)
-      if (options.recent) models.recent.push(chosen)
-    })
-
-  const variants = () => Object.keys(model()?.variants ?? {})
-  const configured = () => {
-    const [current, own] = [reference(), model()]
-    return getConfiguredAgentVariant({
-      agent: agent(),
-      model: current && own && { ...current, variants: own.variants },
-    })
-  }
-  const variantChoice = () => ({ variants: variants(), selected: selection()?.variant, configured: configured() })
-  const variant = createMemo(() => {
-    const chosen = resolveModelVariant(variantChoice())
-    if (chosen) return chosen
-    const current = reference()
-    const remembered = current && models.variant.get(current)
-    return remembered !== undefined && variants().includes(remembered) ? remembered : undefined
-  })
-  const setVariant = (name: string | undefined) =>
-    batch(() => {
-      const current = reference()
-      write({ variant: name ?? null })
-      if (current) models.variant.set(current, name)
-    })
+  const model = createModelSelection({ selection, write, agent })
 
   // ---- studio ----
 
@@ -212,31 +144,7 @@ const createLocal = () => {
         setAgent(list.length ? step(list, index, direction)!.name : undefined)
       },
     },
-    model: {
-      ready: models.ready,
-      current: model,
-      recent,
-      list: models.list,
-      cycle(direction: 1 | -1) {
-        const index = recent().findIndex((entry) => entry === model())
-        const next = index < 0 ? undefined : step(recent(), index, direction)
-        if (next) setModel({ providerID: next.provider.id, modelID: next.id })
-      },
-      /** Without a reference the choice is taken back: the agent's model or a default applies. */
-      set: setModel,
-      visible: models.visible,
-      setVisibility: models.setVisibility,
-      variant: {
-        configured,
-        selected: () => selection()?.variant,
-        current: variant,
-        list: variants,
-        set: setVariant,
-        cycle() {
-          if (variants().length) setVariant(cycleModelVariant(variantChoice()))
-        },
-      },
-    },
+    model,
     studio: {
       current: studio,
       active: () => studio().active,
@@ -253,7 +161,12 @@ const createLocal = () => {
         }),
       /** Hands the draft's choice over to its new session. */
       promote(path: string, sessionID: string, given?: ModelSelection) {
-        const current = { agent: agent()?.name, model: reference(), variant: selection()?.variant, studio: studio() }
+        const current = {
+          agent: agent()?.name,
+          model: model.reference(),
+          variant: selection()?.variant,
+          studio: studio(),
+        }
         const copy = clone(given ?? current)
         batch(() => {
           handoff.set(handoffKey(sessionID, path), copy)

@@ -83,3 +83,7 @@ export const cycleModelVariant = ({ variants, selected, configured }: VariantCho
   if (selected !== undefined && variants.includes(selected)) return variants[variants.indexOf(selected) + 1]
   return variants[(configured === undefined ? -1 : variants.indexOf(configured)) + 1] ?? variants[0]
 }
+
+/** The neighbour in a list, round both ends. */
+export const step = <T>(list: ReadonlyArray<T>, index: number, direction: 1 | -1) =>
+  list[(index + direction + list.length) % list.length]

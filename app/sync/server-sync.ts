@@ -55,6 +55,8 @@ export interface ServerSync {
   readonly session: SessionCache
   /** Asks which requests of the directory wait for an answer, and puts them into `session`. */
   loadRequests(kind: "permission" | "question", directory: string): Promise<void>
+  /** Asks which sessions of the directory work. A second-generation server tells that unasked. */
+  loadStatuses(directory: string): Promise<void>
   /** How often the event stream has connected. */
   connections(): number
   readonly homeSessions: HomeSessions
@@ -335,6 +337,7 @@ export const createServerSyncContext = (sdk: ServerSDK): ServerSync => {
     project: { loadSessions: lists.load, meta: children.projectMeta, icon: children.projectIcon },
     session,
     loadRequests: live.loadRequests,
+    loadStatuses: async (directory) => ((await sdk.protocol) === "v1" ? live.loadStatuses(directory) : undefined),
     connections,
     homeSessions,
     mcp: { toggle: toggleMcp },

@@ -1,6 +1,6 @@
 // What happens when the user presses send.
 import { useParams } from "@solidjs/router"
-import { createEffect, createRoot, createSignal, onCleanup } from "solid-js"
+import { createEffect, createRoot, createSignal, onCleanup, useContext } from "solid-js"
 import { corvaneBranchIntent } from "../../../contract/branch-intent.ts"
 import { base64Encode } from "../../../contract/encode.ts"
 import { Identifier } from "../../../contract/new-identifier.ts"
@@ -26,7 +26,7 @@ import { showToast } from "../../ui/overlays/toast.tsx"
 import { setCursorPosition } from "../editor/caret.ts"
 import type { PromptMode } from "../editor/machine.ts"
 import { settings } from "../settings.ts"
-import { useCorvaneNavigation } from "../stand-in.tsx"
+import { CorvaneProjectPeers } from "../../frame/navigation-context.ts"
 import { commandOf, messageLookup, sendFollowupDraft, type PromptDraft } from "./draft.ts"
 import { failureText } from "./failure.ts"
 import { useSessionStart, type NewSessionOptions } from "./new-session.ts"
@@ -67,7 +67,7 @@ export const createPromptSubmit = (options: PromptSubmitOptions) => {
   const sync = useSync()
   const serverSync = useServerSync()
   const local = useLocal()
-  const navigation = useCorvaneNavigation()
+  const projectPeers = useContext(CorvaneProjectPeers)
   const startSession = useSessionStart(options)
   const { t } = useLanguage()
   const [creating, setCreating] = createSignal(false)
@@ -139,8 +139,7 @@ export const createPromptSubmit = (options: PromptSubmitOptions) => {
 
     const whole = workflow ? withInstruction(prompt, t(workflow.prompt)) : prompt
     const isCommand = isNormal && commandOf({ prompt: whole, skill }, commands) !== undefined
-    const peers =
-      isNormal && corvaneBranchIntent(text) ? navigation?.projectPeers(place.sdk.scope, session.id) : undefined
+    const peers = isNormal && corvaneBranchIntent(text) ? projectPeers?.(place.sdk.scope, session.id) : undefined
     const draft: PromptDraft = {
       sessionID: session.id,
       sessionDirectory: session.directory,

@@ -7,7 +7,8 @@ import { useLanguage } from "../../i18n/language.tsx"
 import { homeProjectDirectories } from "../../state/projects.ts"
 import { useSDK, useServerSDK } from "../../sync/contexts.ts"
 import { showToast } from "../../ui/overlays/toast.tsx"
-import { useCorvaneNavigation, useDirectoryPicker } from "../stand-in.tsx"
+import { useCorvaneNavigation } from "../../frame/navigation-context.ts"
+import { useDirectoryPicker } from "../../home/directory-picker.tsx"
 import { isDefaultStrategyWorkspace, strategyProjectMismatch } from "../send/strategy-workspace.ts"
 
 export interface StrategyWorkspace {
@@ -43,7 +44,7 @@ export const useStrategy = (input: {
     const worktree = input.worktree()
     const directory = !id && worktree && worktree !== "main" && worktree !== "create" ? worktree : sdk().directory
     const place = { directory, confirmDirectory: isDefaultStrategyWorkspace(directory) }
-    if (!id || !navigation?.organization.ready()) return place
+    if (!id || !navigation.organization.ready()) return place
     const { server } = serverSDK()
     const assignment = navigation.organization.assignment(ServerConnection.key(server), id)
     return {
@@ -54,7 +55,6 @@ export const useStrategy = (input: {
 
   /** A new draft with the same text, in the project or in a folder that the user picks. */
   const openStrategyProject = (directory?: string) => {
-    if (!navigation) return
     const { server } = serverSDK()
     const text = input.text()
     const open = (picked: string | string[] | null) => {
@@ -72,7 +72,7 @@ export const useStrategy = (input: {
     openStrategyProject,
     /** False when it may not run; the user has been told why. */
     beforeStrategy(): boolean {
-      if (navigation && input.sessionID() && !navigation.organization.ready()) {
+      if (input.sessionID() && !navigation.organization.ready()) {
         showToast({ title: t("corvane.strategy.workspaceLoading") })
         return false
       }

@@ -1,7 +1,9 @@
 // The application's English texts, a file for each room. They say which keys there are; ru.ts has the same.
 import { dict as base } from "./en/base.ts"
 import { dict as settingsDialog } from "./en/settings-dialog.ts"
+import { dict as frame } from "./en/frame.ts"
 import { dict as composer } from "./en/composer.ts"
+import { dict as home } from "./en/home.ts"
 import { dict as state } from "./en/state.ts"
 import { dict as session } from "./en/session.ts"
 import { dict as timeline } from "./en/timeline.ts"
@@ -9,7 +11,9 @@ import { dict as timeline } from "./en/timeline.ts"
 export const dict = {
   ...base,
   ...settingsDialog,
+  ...frame,
   ...composer,
+  ...home,
   ...state,
   ...session,
   ...timeline,

@@ -1,7 +1,9 @@
 // The application's Russian texts, a file for each room, as in en.ts.
 import { dict as base } from "./ru/base.ts"
 import { dict as settingsDialog } from "./ru/settings-dialog.ts"
+import { dict as frame } from "./ru/frame.ts"
 import { dict as composer } from "./ru/composer.ts"
+import { dict as home } from "./ru/home.ts"
 import { dict as state } from "./ru/state.ts"
 import { dict as session } from "./ru/session.ts"
 import { dict as timeline } from "./ru/timeline.ts"
@@ -9,7 +11,9 @@ import { dict as timeline } from "./ru/timeline.ts"
 export const dict = {
   ...base,
   ...settingsDialog,
+  ...frame,
   ...composer,
+  ...home,
   ...state,
   ...session,
   ...timeline,

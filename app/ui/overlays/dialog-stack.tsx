@@ -53,6 +53,9 @@ const focusBefore = (): (() => void) => {
   }
 }
 
+/** The id of the dialog that a component stands in. */
+const OwnDialog = createContext<string>()
+
 const createDialogStack = () => {
   const [items, setItems] = createSignal<readonly StackItem[]>([])
   let timer: ReturnType<typeof setTimeout> | undefined
@@ -119,7 +122,7 @@ const createDialogStack = () => {
                   "z-index": layer,
                 }}
               >
-                {render()}
+                <OwnDialog.Provider value={id}>{render()}</OwnDialog.Provider>
               </div>
             </Primitive.Portal>
           </Primitive>
@@ -190,11 +193,14 @@ export interface Dialogs {
   push: (render: () => JSX.Element, onClose?: () => void) => Promise<void>
   /** Closes the dialog on top. */
   close: () => void
+  /** Closes the dialog that the caller stands in, if it is still there: for an action that ends later. */
+  closeSelf: () => void
 }
 
 export const useDialog = (): Dialogs => {
   const stack = useContext(DialogContext)
   const owner = getOwner()
+  const own = useContext(OwnDialog)
   if (!stack || !owner) throw new Error("useDialog must be used within a DialogProvider")
   return {
     get active() {
@@ -203,5 +209,6 @@ export const useDialog = (): Dialogs => {
     show: (...dialog) => startTransition(() => stack.show(owner, ...dialog)),
     push: (...dialog) => startTransition(() => stack.push(owner, ...dialog)),
     close: () => stack.close(),
+    closeSelf: () => void (own && stack.close(own)),
   }
 }

@@ -127,10 +127,8 @@ export const dict = {
   "error.serverSDK.noServerAvailable": "No server is connected",
   "error.serverSync.connectFailed": "Could not reach a server at {{url}}. Is it running?",
 
-  "home.description": "Open a folder, or go on with a conversation in one of your projects.",
-  "home.empty": "No project is open yet.",
   "home.project.add": "Add a project",
-  "home.title": "Project folders",
+  "home.title": "Home",
   "prompt.toast.modelAgentRequired.title": "Choose an agent and a model first",
   "prompt.toast.promptSendFailed.title": "Could not send the prompt",
   "session.plain.permission": "Permission needed",

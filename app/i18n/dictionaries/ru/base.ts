@@ -233,10 +233,8 @@ export const dict = {
   "error.serverSDK.noServerAvailable": "Нет подключённого сервера",
   "error.serverSync.connectFailed": "Сервер по адресу {{url}} не отвечает. Он запущен?",
 
-  "home.description": "Открой папку или продолжи разговор в одном из проектов.",
-  "home.empty": "Пока ни один проект не открыт.",
   "home.project.add": "Добавить проект",
-  "home.title": "Папки проектов",
+  "home.title": "Главная",
   "prompt.toast.modelAgentRequired.title": "Сначала выбери агента и модель",
   "prompt.toast.promptSendFailed.title": "Не удалось отправить сообщение",
   "session.plain.permission": "Нужно разрешение",

@@ -1,0 +1,145 @@
+// How the agent works in a chat: which agent answers, and who confirms its requests.
+import { For, Show } from "solid-js"
+import { useLanguage, type TextKey } from "../i18n/language.tsx"
+import { ButtonV2 } from "../ui/controls/button.tsx"
+import { Icon, Icon$1 } from "../ui/icons/icon.tsx"
+import { ConfirmDialog } from "../ui/overlays/confirm-dialog.tsx"
+import { useDialog } from "../ui/overlays/dialog-stack.tsx"
+import { MenuV2 } from "../ui/overlays/menu.tsx"
+import { corvaneAgentLabel } from "./wiring/labels.ts"
+import { permissionLabel, type PermissionControl, type PermissionMode } from "./wiring/permission-mode.ts"
+import "./execution-controls.css"
+
+interface ExecutionProps {
+  control: PermissionControl
+  agents: { readonly options: ReadonlyArray<string>; readonly current: string; select(name: string): void }
+}
+
+const agentDescriptions = new Map<string, TextKey>([
+  ["build", "corvane.chat.modeBuild"],
+  ["plan", "corvane.chat.modePlan"],
+])
+
+export const CorvaneExecutionControls = (props: ExecutionProps) => {
+  const { t } = useLanguage()
+  return (
+    <MenuV2 modal={false} placement="top-start" gutter={6}>
+      <MenuV2.Trigger
+        as={ButtonV2}
+        variant="ghost-muted"
+        size="small"
+        class="corvane-prompt-permissions corvane-execution-trigger"
+        data-automatic={props.control.mode() === "auto"}
+        aria-label={t("corvane.execution.title")}
+        title={t("corvane.execution.title")}
+      >
+        <Icon$1 name="shield" size="small" />
+        <span>
+          <Show when={props.agents.current}>
+            <span class="corvane-execution-mode">{corvaneAgentLabel(props.agents.current, t)}</span>
+            {" · "}
+          </Show>
+          {t(permissionLabel(props.control.mode()))}
+        </span>
+        <Icon name="chevron-down" size="small" />
+      </MenuV2.Trigger>
+      <MenuV2.Portal>
+        <MenuV2.Content class="corvane-execution-menu">
+          <CorvaneExecutionOptions {...props} />
+        </MenuV2.Content>
+      </MenuV2.Portal>
+    </MenuV2>
+  )
+}
+
+/** The content of that menu; the composer's own menu has it as a submenu. */
+export const CorvaneExecutionOptions = (props: ExecutionProps) => {
+  const { t } = useLanguage()
+  const dialog = useDialog()
+  const modes = (): PermissionMode[] => (props.control.draft() ? ["project", "manual", "auto"] : ["manual", "auto"])
+  const hintOf = (mode: PermissionMode) => {
+    if (mode !== "project") return t(`corvane.permissions.${mode}Hint`)
+    return t(props.control.projectAuto() ? "corvane.permissions.projectAuto" : "corvane.permissions.projectManual")
+  }
+  const change = (value: string) => {
+    const { control } = props
+    const mode = modes().find((offered) => offered === value)
+    if (!mode || mode === control.mode()) return
+    if (mode !== "auto") return control.set(mode)
+    queueMicrotask(() => void dialog.show(() => <DialogFullAccess enable={() => control.set("auto")} />))
+  }
+  return (
+    <>
+      <Show when={props.agents.options.length > 1}>
+        <MenuV2.RadioGroup
+          value={props.agents.current}
+          onChange={(name) => name !== props.agents.current && props.agents.select(name)}
+        >
+          <MenuV2.GroupLabel>{t("corvane.chat.workMode")}</MenuV2.GroupLabel>
+          <For each={props.agents.options}>
+            {(name) => (
+              <Option
+                value={name}
+                label={corvaneAgentLabel(name, t)}
+                hint={agentDescriptions.has(name) ? t(agentDescriptions.get(name)!) : undefined}
+              />
+            )}
+          </For>
+        </MenuV2.RadioGroup>
+        <MenuV2.Separator />
+      </Show>
+      <MenuV2.RadioGroup value={props.control.mode()} onChange={change}>
+        <MenuV2.GroupLabel>{t("corvane.settings.permissions")}</MenuV2.GroupLabel>
+        <For each={modes()}>
+          {(mode) => (
+            <Option
+              value={mode}
+              label={t(permissionLabel(mode))}
+              hint={hintOf(mode)}
+              disabled={!props.control.ready()}
+            />
+          )}
+        </For>
+      </MenuV2.RadioGroup>
+    </>
+  )
+}
+
+const Option = (props: { value: string; label: string; hint: string | undefined; disabled?: boolean }) => (
+  <MenuV2.RadioItem
+    class="corvane-execution-option"
+    value={props.value}
+    textValue={props.label}
+    disabled={props.disabled ?? false}
+    closeOnSelect
+  >
+    <b>{props.label}</b>
+    <Show when={props.hint}>
+      <small>{props.hint}</small>
+    </Show>
+  </MenuV2.RadioItem>
+)
+
+const DialogFullAccess = (props: { enable: () => void }) => {
+  const { t } = useLanguage()
+  const dialog = useDialog()
+  const confirm = () => {
+    props.enable()
+    dialog.closeSelf()
+  }
+  return (
+    <ConfirmDialog
+      title={t("corvane.execution.confirmTitle")}
+      cancelLabel={t("common.cancel")}
+      confirmLabel={t("corvane.execution.confirm")}
+      confirmClass="corvane-enable-full-access"
+      onConfirm={confirm}
+    >
+      <div class="corvane-execution-warning">
+        <p>{t("corvane.execution.confirmBody")}</p>
+        <p>{t("corvane.execution.confirmScope")}</p>
+        <p>{t("corvane.execution.desktopScope")}</p>
+      </div>
+    </ConfirmDialog>
+  )
+}

@@ -1,0 +1,56 @@
+import { Show } from "solid-js"
+import { pathKey } from "../../../contract/path-key.ts"
+import { ServerConnection } from "../../client/connection.ts"
+import { useCorvaneNavigation } from "../../frame/navigation-context.ts"
+import { useLanguage } from "../../i18n/language.tsx"
+import { useSDK, useServerSDK, useServerSync } from "../../sync/contexts.ts"
+import { createProjectFinder } from "../../home/sessions/records.ts"
+import { createPromptProjectController, type PromptProjectControls } from "./controller.ts"
+import { PromptProjectSelector } from "./selector.tsx"
+
+/** Under which project an open chat is listed. Its working folder stays what it is. */
+export const CorvaneChatProject = (props: { sessionID: string; onDone: () => void }) => {
+  const { t } = useLanguage()
+  const { organization, projects } = useCorvaneNavigation()
+  const serverSDK = useServerSDK()
+  const sync = useServerSync()
+  const sdk = useSDK()
+
+  const controls = (): PromptProjectControls => {
+    const { server } = serverSDK()
+    const { directory } = sdk()
+    const { sessionID } = props
+    const key = ServerConnection.key(server)
+    const available = projects.server.projects(server)
+    const assignment = organization.assignment(key, sessionID)
+    const assigned = assignment
+      ? available.find(({ worktree }) => pathKey(worktree) === pathKey(assignment))
+      : undefined
+    // as the lists find it, so that its pin is looked for where it lies
+    const session = sync().session.get(sessionID)
+    const own = (session && createProjectFinder(available)(session))?.worktree ?? directory
+    const assign = (project: string | null) => organization.assign(key, sessionID, project, own)
+    return {
+      available,
+      directory: assigned?.worktree ?? own,
+      unassigned: assignment === null,
+      select: assign,
+      clear: () => assign(null),
+      add: () => projects.project.choose(server, assign),
+    }
+  }
+  const controller = createPromptProjectController({ controls, onDone: () => props.onDone() })
+
+  return (
+    <Show when={organization.ready()}>
+      <div class="corvane-project-bar">
+        <PromptProjectSelector
+          controller={controller}
+          size="small"
+          placement="top-start"
+          description={t("corvane.project.chatHint")}
+        />
+      </div>
+    </Show>
+  )
+}

@@ -1,0 +1,136 @@
+import { makeEventListener } from "@solid-primitives/event-listener"
+import { For, Show, type ParentProps } from "solid-js"
+import {
+  DESKTOP_MENU,
+  desktopMenuVisible,
+  type DesktopMenu,
+  type DesktopMenuItem as Entry,
+} from "../../../contract/desktop-menu.ts"
+import { useLanguage } from "../../i18n/language.tsx"
+import type { Commands } from "../../settings/command.tsx"
+import { isEditableTarget } from "../../settings/keybind.ts"
+import type { Platform } from "../../shell/platform/platform.ts"
+import { IconButton, IconButtonV2 } from "../../ui/controls/button.tsx"
+import { Icon } from "../../ui/icons/icon.tsx"
+import { MenuV2 } from "../../ui/overlays/menu.tsx"
+
+interface AppMenuProps {
+  command: Pick<Commands, "options" | "trigger" | "keybind">
+  platform: Pick<Platform, "os" | "runDesktopMenuAction" | "openExternal">
+  variant?: "v2" | undefined
+}
+
+/** The window has the same entries on every system. */
+const isShown = (entry: Parameters<typeof desktopMenuVisible>[0]) => desktopMenuVisible(entry, "windows")
+
+/** Where entries are hidden, no separator stands first, last or twice. */
+export const shownEntries = ({ items }: Pick<DesktopMenu, "items">): Entry[] =>
+  items
+    .filter(isShown)
+    .filter((entry, index, all) => entry.type === "item" || all[index + 1]?.type === "item")
+    .filter((entry, index) => entry.type === "item" || index > 0)
+
+/** The application's menu behind one button, for systems that show no menu bar. */
+export const WindowsAppMenu = (props: AppMenuProps) => {
+  const { t } = useLanguage()
+  /** Gives the focus and its selection back to where the user worked. */
+  let returnToWork: (() => void) | undefined
+  let chosen: Entry | undefined
+
+  // who comes by Tab has passed other controls since the field
+  makeEventListener(document, "focusout", ({ target }) => {
+    if (isEditableTarget(target)) returnToWork = holdFocus(target)
+  })
+  const onPointerDown = () => (returnToWork = holdFocus(document.activeElement))
+
+  const isDisabled = ({ command }: Entry) =>
+    command !== undefined && !props.command.options.some(({ id, disabled }) => id === command && !disabled)
+  const keybindOf = ({ command, accelerator }: Entry) =>
+    command ? props.command.keybind(command) : accelerator?.[props.platform.os === "macos" ? "macos" : "windows"]
+
+  const run = (entry: Entry) => {
+    if (entry.command) return props.command.trigger(entry.command)
+    if (entry.action) return void props.platform.runDesktopMenuAction?.(entry.action).catch(() => {})
+    if (entry.href) props.platform.openExternal?.(entry.href)
+  }
+  const choose = (entry: Entry) => {
+    // an edit needs the focus, which the menu has until it has closed
+    if (!entry.command && entry.action?.startsWith("edit.")) chosen = entry
+    else run(entry)
+  }
+  const onClosed = (event: Event) => {
+    if (!chosen) return
+    event.preventDefault()
+    returnToWork?.()
+    run(chosen)
+    chosen = undefined
+  }
+
+  return (
+    <MenuV2 modal={false} placement="bottom-start" gutter={4}>
+      <div data-component="desktop-icon-button" on:pointerdown={{ handleEvent: onPointerDown, capture: true }}>
+        <Show
+          when={props.variant === "v2"}
+          fallback={
+            <MenuV2.Trigger as={IconButton} icon="menu" variant="ghost" aria-label={t("desktop.menu.ariaLabel")} />
+          }
+        >
+          <MenuV2.Trigger
+            as={IconButtonV2}
+            icon={<Icon name="menu" />}
+            variant="ghost-muted"
+            aria-label={t("desktop.menu.ariaLabel")}
+          />
+        </Show>
+      </div>
+      <MenuV2.Portal>
+        <MenuV2.Content onCloseAutoFocus={onClosed}>
+          <MenuV2.Group>
+            <MenuV2.GroupLabel translate="no">Corvane</MenuV2.GroupLabel>
+            <For each={DESKTOP_MENU.filter(isShown)}>
+              {(menu) => (
+                <DesktopMenuSubmenu label={t(menu.labelKey)}>
+                  <For each={shownEntries(menu)}>
+                    {(entry) => (
+                      <Show when={entry.type === "item"} fallback={<MenuV2.Separator />}>
+                        <MenuV2.Item
+                          shortcut={keybindOf(entry)}
+                          disabled={isDisabled(entry)}
+                          onSelect={() => choose(entry)}
+                        >
+                          {entry.labelKey && t(entry.labelKey)}
+                        </MenuV2.Item>
+                      </Show>
+                    )}
+                  </For>
+                </DesktopMenuSubmenu>
+              )}
+            </For>
+          </MenuV2.Group>
+        </MenuV2.Content>
+      </MenuV2.Portal>
+    </MenuV2>
+  )
+}
+
+const DesktopMenuSubmenu = (props: ParentProps<{ label: string }>) => (
+  <MenuV2.Sub>
+    <MenuV2.SubTrigger>{props.label}</MenuV2.SubTrigger>
+    <MenuV2.Portal>
+      <MenuV2.SubContent>{props.children}</MenuV2.SubContent>
+    </MenuV2.Portal>
+  </MenuV2.Sub>
+)
+
+/** An input keeps its selection by itself; any other belongs to the document and is lost with the focus. */
+const holdFocus = (element: EventTarget | null): (() => void) | undefined => {
+  if (!(element instanceof HTMLElement)) return undefined
+  const selection = getSelection()
+  const range =
+    selection?.rangeCount && !element.matches("input, textarea") ? selection.getRangeAt(0).cloneRange() : undefined
+  return () => {
+    if (!element.isConnected) return
+    element.focus({ preventScroll: true })
+    if (range) selection?.setBaseAndExtent(range.startContainer, range.startOffset, range.endContainer, range.endOffset)
+  }
+}

@@ -1,0 +1,151 @@
+// The small dialogs of a session's menu.
+import { createSignal, Show, untrack } from "solid-js"
+import { useLanguage } from "../../i18n/language.tsx"
+import { FieldV2 } from "../../ui/controls/field.tsx"
+import { SelectV2 } from "../../ui/controls/select.tsx"
+import { TextInputV2 } from "../../ui/controls/text-field.tsx"
+import { ConfirmDialog } from "../../ui/overlays/confirm-dialog.tsx"
+import { useDialog } from "../../ui/overlays/dialog-stack.tsx"
+import { maxFolderName } from "../settings.ts"
+import type { SessionOrganization } from "./organization.ts"
+
+/** Waits for the dialog's action, and closes the dialog if that succeeds. A failure has been reported by the action. */
+const createAttempt = () => {
+  const dialog = useDialog()
+  const [busy, setBusy] = createSignal(false)
+  const attempt = async (action: Promise<boolean>) => {
+    setBusy(true)
+    const succeeded = await action.finally(() => setBusy(false))
+    if (succeeded) dialog.closeSelf()
+    return succeeded
+  }
+  return { busy, attempt }
+}
+
+export const DialogCorvaneRename = (props: { title: string; rename: (title: string) => Promise<boolean> }) => {
+  const { t } = useLanguage()
+  const { busy, attempt } = createAttempt()
+  const before = untrack(() => props.title)
+  const [name, setName] = createSignal(before)
+  let field!: HTMLInputElement
+  const save = async () => {
+    if (!(await attempt(props.rename(name().trim())))) field.focus()
+  }
+  return (
+    <ConfirmDialog
+      title={t("corvane.dialog.rename")}
+      cancelLabel={t("common.cancel")}
+      confirmLabel={t("common.save")}
+      incomplete={!name().trim() || name().trim() === before}
+      busy={busy()}
+      onConfirm={() => void save()}
+    >
+      <FieldV2>
+        <FieldV2.Label>{t("corvane.dialog.name")}</FieldV2.Label>
+        <TextInputV2
+          ref={field}
+          autofocus
+          required
+          dir="auto"
+          value={name()}
+          disabled={busy()}
+          onFocus={(event) => event.currentTarget.select()}
+          onInput={(event) => setName(event.currentTarget.value)}
+        />
+      </FieldV2>
+    </ConfirmDialog>
+  )
+}
+
+interface ScopeProps {
+  storage: SessionOrganization
+  /** The key of the project's scope. */
+  project: string
+}
+
+export const DialogCorvaneCreateFolder = (props: ScopeProps & { parent?: string }) => {
+  const { t } = useLanguage()
+  const dialog = useDialog()
+  const [name, setName] = createSignal("")
+  const [isDuplicate, setDuplicate] = createSignal(false)
+  const create = () => {
+    if (props.storage.createFolder(props.project, name().trim(), props.parent)) dialog.closeSelf()
+    else setDuplicate(true)
+  }
+  return (
+    <ConfirmDialog
+      title={t(props.parent ? "corvane.dialog.folder.nested" : "corvane.dialog.folder.create")}
+      cancelLabel={t("common.cancel")}
+      confirmLabel={t("corvane.dialog.folder.submit")}
+      incomplete={!name().trim()}
+      onConfirm={create}
+    >
+      <FieldV2>
+        <FieldV2.Label>{t("corvane.dialog.folder.name")}</FieldV2.Label>
+        <TextInputV2
+          autofocus
+          required
+          dir="auto"
+          maxLength={maxFolderName}
+          value={name()}
+          onInput={(event) => {
+            setName(event.currentTarget.value)
+            setDuplicate(false)
+          }}
+        />
+      </FieldV2>
+      <Show when={isDuplicate()}>
+        <p role="alert">{t("corvane.dialog.folder.duplicate")}</p>
+      </Show>
+    </ConfirmDialog>
+  )
+}
+
+export const DialogCorvaneMoveFolder = (props: ScopeProps & { id: string }) => {
+  const { t } = useLanguage()
+  const dialog = useDialog()
+  const top = "root"
+  const options = untrack(() => [
+    { id: top, label: t("corvane.dialog.folder.root") },
+    ...props.storage.folderOptions(props.project),
+  ])
+  const [choice, setChoice] = createSignal(untrack(() => props.storage.entry(props.project, props.id)?.folder) ?? top)
+  const save = () => {
+    props.storage.move(props.project, props.id, choice() === top ? undefined : choice())
+    dialog.closeSelf()
+  }
+  return (
+    <ConfirmDialog
+      title={t("corvane.dialog.folder.move")}
+      cancelLabel={t("common.cancel")}
+      confirmLabel={t("common.save")}
+      onConfirm={save}
+    >
+      <SelectV2
+        aria-label={t("corvane.dialog.folder.choose")}
+        options={options}
+        current={options.find(({ id }) => id === choice())}
+        value={({ id }) => id}
+        label={({ label }) => label}
+        onSelect={(option) => option && setChoice(option.id)}
+      />
+    </ConfirmDialog>
+  )
+}
+
+export const DialogCorvaneDelete = (props: { title: string; remove: () => Promise<boolean> }) => {
+  const { t } = useLanguage()
+  const { busy, attempt } = createAttempt()
+  return (
+    <ConfirmDialog
+      title={t("corvane.dialog.delete")}
+      cancelLabel={t("common.cancel")}
+      confirmLabel={t("corvane.dialog.delete.action")}
+      variant="danger"
+      busy={busy()}
+      onConfirm={() => void attempt(props.remove())}
+    >
+      <p>{t("corvane.dialog.delete.confirm", { title: props.title })}</p>
+    </ConfirmDialog>
+  )
+}

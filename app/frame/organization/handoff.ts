@@ -1,0 +1,43 @@
+// Carrying a session's last answer into another's prompt.
+import type { Session } from "../../../contract/session.ts"
+import type { Prompt } from "../../state/prompt-state.ts"
+import type { ServerContext } from "../../sync/global.ts"
+import { handoffMessages, maxContextLength } from "../settings.ts"
+import { standingMessages, textOfParts, type SessionExport } from "./export.ts"
+
+type Source = Pick<Session, "id" | "directory" | "workspaceID">
+
+/** The text of the last answer that is finished and still stands; empty where there is none. */
+export const lastAnswer = (exported: SessionExport): string => {
+  const answers = standingMessages(exported).filter(
+    ({ info }) => info.role === "assistant" && info.time.completed && !info.error,
+  )
+  return (answers.map(({ parts }) => textOfParts(parts)).findLast(Boolean) ?? "").slice(0, maxContextLength)
+}
+
+/** Gives the function that loads a session's last answer from the server that `getContext` gives now. */
+export const createLoadCorvaneContext = (
+  getContext: () => ServerContext | undefined,
+  { id, directory, workspaceID }: Source,
+) => {
+  const client = getContext()?.sdk.createClient({ directory, throwOnError: true })
+  return async (): Promise<string> => {
+    if (!client) return ""
+    const address = { sessionID: id, ...(workspaceID && { workspace: workspaceID }) }
+    const { data: info } = await client.session.get(address)
+    // all of the newest messages may have been taken back
+    const { data: messages } = await client.session.messages({
+      ...address,
+      ...(!info.revert && { limit: handoffMessages }),
+    })
+    return lastAnswer({ info, messages })
+  }
+}
+
+/** The prompt with `text` behind all that it holds, as a paragraph of its own. */
+export const appendCorvaneContext = (parts: Readonly<Prompt>, text: string): Prompt => {
+  const kept = parts.filter((part) => part.type !== "text" || part.content)
+  const start = Math.max(0, ...kept.map((part) => ("end" in part ? part.end : 0)))
+  const content = kept.length ? `\n\n${text}` : text
+  return [...kept, { type: "text", content, start, end: start + content.length }]
+}

@@ -1,0 +1,147 @@
+import { createSignal, For, Show, type ParentProps } from "solid-js"
+import { useLanguage } from "../../i18n/language.tsx"
+import type { TextKey } from "../../i18n/texts.ts"
+import { IconButtonV2 } from "../../ui/controls/button.tsx"
+import { Icon } from "../../ui/icons/icon.tsx"
+import { useDialog } from "../../ui/overlays/dialog-stack.tsx"
+import { MenuV2 } from "../../ui/overlays/menu.tsx"
+import { DialogCorvaneDelete, DialogCorvaneMoveFolder, DialogCorvaneRename } from "./dialogs.tsx"
+import type { SessionExport } from "./export.ts"
+import type { SessionOrganization } from "./organization.ts"
+import { DialogCorvaneShare } from "./share-dialog.tsx"
+
+type Action = (() => void) | undefined
+
+/** The menu talks to no server itself. An action that is missing isn't offered. */
+export interface SessionMenuInputs {
+  title: string
+  id: string
+  storage: SessionOrganization
+  /** The key of the session's scope in `storage`. */
+  project: string
+  unread: boolean
+  markUnread: (unread: boolean) => void
+  openFolder: Action
+  folderLabel: TextKey
+  loadShare: () => Promise<SessionExport>
+  fork: () => Promise<unknown>
+  forking: boolean
+  rename: (title: string) => Promise<boolean>
+  handoff: Action
+  studio: Action
+  moveUp?: Action
+  moveDown?: Action
+  projectOptions: ReadonlyArray<{ directory: string; label: string }>
+  moveProject: ((directory: string | null) => void) | undefined
+  archive: () => Promise<unknown>
+  deleteSession: () => Promise<boolean>
+}
+
+/** A session's row with its menu: on a right click anywhere, and behind the dots at its end. */
+export const CorvaneSessionMenu = (props: ParentProps<SessionMenuInputs>) => {
+  const { t } = useLanguage()
+  const dialog = useDialog()
+  const [busy, setBusy] = createSignal(false)
+  const disabled = () => busy() || !props.storage.ready()
+  const guarded = (action: () => Promise<unknown>) => {
+    if (busy()) return
+    setBusy(true)
+    void action().finally(() => setBusy(false))
+  }
+
+  // a dialog may outlive its row: it gets what holds at the moment of the choice
+  const rename = ({ title, rename } = props) =>
+    void dialog.show(() => <DialogCorvaneRename title={title} rename={rename} />)
+  const share = ({ loadShare } = props) => void dialog.show(() => <DialogCorvaneShare load={loadShare} />)
+  const file = ({ storage, project, id } = props) =>
+    void dialog.show(() => <DialogCorvaneMoveFolder storage={storage} project={project} id={id} />)
+  const remove = ({ title, deleteSession } = props) =>
+    void dialog.show(() => <DialogCorvaneDelete title={title} remove={deleteSession} />)
+
+  const Item = (item: { label: TextKey; run: Action; disabled?: boolean }) => (
+    <Show when={item.run || item.disabled}>
+      <MenuV2.Item disabled={item.disabled ?? false} onSelect={() => item.run?.()}>
+        {t(item.label)}
+      </MenuV2.Item>
+    </Show>
+  )
+  const Items = (items: { withFork?: boolean }) => (
+    <>
+      <Item label="common.rename" run={rename} />
+      <Item
+        label={props.storage.entry(props.project, props.id)?.pinned ? "corvane.dialog.unpin" : "corvane.dialog.pin"}
+        run={() => props.storage.togglePin(props.project, props.id)}
+      />
+      <Item
+        label={props.unread ? "corvane.dialog.markRead" : "corvane.dialog.markUnread"}
+        run={() => props.markUnread(!props.unread)}
+      />
+      <Item label={props.folderLabel} run={props.openFolder} disabled={!props.openFolder} />
+      <Item label="corvane.dialog.share" run={share} />
+      <Show when={items.withFork}>
+        <Item label="corvane.dialog.fork" run={() => guarded(props.fork)} disabled={props.forking} />
+      </Show>
+      <Item
+        label="corvane.dialog.folder.move"
+        run={file}
+        disabled={!props.storage.folderOptions(props.project).length}
+      />
+      <Show when={props.moveProject}>
+        <MenuV2.Sub>
+          <MenuV2.SubTrigger>{t("corvane.project.moveSession")}</MenuV2.SubTrigger>
+          <MenuV2.Portal>
+            <MenuV2.SubContent>
+              <For each={props.projectOptions}>
+                {({ directory, label }) => (
+                  <MenuV2.Item translate="no" onSelect={() => props.moveProject?.(directory)}>
+                    {label}
+                  </MenuV2.Item>
+                )}
+              </For>
+              <Item label="corvane.project.none" run={() => props.moveProject?.(null)} />
+            </MenuV2.SubContent>
+          </MenuV2.Portal>
+        </MenuV2.Sub>
+      </Show>
+      <Item label="corvane.nav.moveUp" run={props.moveUp} />
+      <Item label="corvane.nav.moveDown" run={props.moveDown} />
+      <Item label="corvane.handoff.title" run={props.handoff} />
+      <Item label="corvane.studio.send" run={props.studio} />
+      <Item label="corvane.dialog.archive" run={() => guarded(props.archive)} />
+      <MenuV2.Separator />
+      <MenuV2.Item data-tone="danger" onSelect={() => remove()}>
+        {t("corvane.dialog.delete")}
+      </MenuV2.Item>
+    </>
+  )
+
+  return (
+    <MenuV2.Context gutter={5} modal={false}>
+      <MenuV2.Context.Trigger data-slot="session-menu-area" disabled={disabled()}>
+        {props.children}
+        <MenuV2 gutter={5} placement="bottom-end" modal={false}>
+          <MenuV2.Trigger
+            as={IconButtonV2}
+            variant="ghost-muted"
+            size="small"
+            data-action="session-menu"
+            aria-label={t("corvane.dialog.actions", { title: props.title })}
+            title={t("corvane.dialog.actions", { title: props.title })}
+            icon={<Icon name="outline-dots" size="small" />}
+            disabled={disabled()}
+          />
+          <MenuV2.Portal>
+            <MenuV2.Content>
+              <Items />
+            </MenuV2.Content>
+          </MenuV2.Portal>
+        </MenuV2>
+      </MenuV2.Context.Trigger>
+      <MenuV2.Context.Portal>
+        <MenuV2.Context.Content>
+          <Items withFork />
+        </MenuV2.Context.Content>
+      </MenuV2.Context.Portal>
+    </MenuV2.Context>
+  )
+}

@@ -1,0 +1,111 @@
+// The small square that stands for a project or a session wherever they are listed.
+import { createMemo, Show, type Accessor, type JSX } from "solid-js"
+import { ServerConnection } from "../client/connection.ts"
+import { useLanguage } from "../i18n/language.tsx"
+import { useNotification } from "../state/notification.ts"
+import { usePermission } from "../state/permission.ts"
+import { corvaneProjectName, getProjectAvatarSource, getProjectAvatarVariant } from "../state/projects.ts"
+import { useGlobal, type ListedProject } from "../sync/global.ts"
+import { waitingSessions } from "../sync/live-state.ts"
+import { sessionPermissionRequest, sessionQuestionRequest } from "../sync/session-requests.ts"
+import { ProjectAvatar } from "../ui/icons/project-avatar.tsx"
+import "./session-avatar.css"
+
+export type AvatarProject = Pick<ListedProject, "id" | "name" | "worktree" | "icon">
+
+/** Whether a session works, or has something for the user. All false for a server that isn't listed. */
+export const useSessionTabAvatarState = (
+  server: Accessor<string>,
+  directory: Accessor<string>,
+  sessionID: Accessor<string>,
+) => {
+  const global = useGlobal()
+  const permission = usePermission()
+  const notification = useNotification()
+  const cache = createMemo(() => {
+    const connection = global.servers.list().find((listed) => ServerConnection.key(listed) === server())
+    return connection && global.ensureServerCtx(connection).sync.session
+  })
+  const marks = () => cache() && notification.ensureServerState(server()).session
+
+  const needsAttention = createMemo(() => {
+    const sessions = cache()
+    if (!sessions) return false
+    const tree = waitingSessions(sessions, directory())
+    const { autoResponds } = permission.ensureServerState(server())
+    return Boolean(
+      sessionPermissionRequest(
+        tree,
+        sessions.data.permission,
+        sessionID(),
+        (asked) => !autoResponds(asked, directory()),
+      ) ?? sessionQuestionRequest(tree, sessions.data.question, sessionID()),
+    )
+  })
+  const hasUnread = createMemo(() =>
+    Boolean(marks()?.isManuallyUnread(sessionID()) || marks()?.unseenCount(sessionID())),
+  )
+
+  const loading = createMemo(() => !needsAttention() && (cache()?.data.session_working(sessionID()) ?? false))
+  return {
+    /** Marked by hand, or with notifications that the user hasn't seen. */
+    hasUnread,
+    unread: () => needsAttention() || hasUnread(),
+    loading,
+    markUnread(value: boolean): void {
+      marks()?.markUnread(sessionID(), value)
+      if (!value) marks()?.markViewed(sessionID())
+    },
+  }
+}
+
+/** The project's picture, else its letter on its colour. */
+export const AvatarOfProject = (props: { project: AvatarProject; outline?: boolean; unread?: boolean | undefined }) => {
+  const { t } = useLanguage()
+  return (
+    <ProjectAvatar
+      aria-hidden="true"
+      translate="no"
+      fallback={corvaneProjectName(props.project, t("corvane.project.default"))}
+      src={props.outline ? undefined : getProjectAvatarSource(props.project.id, props.project.icon)}
+      variant={props.outline ? "outline" : getProjectAvatarVariant(props.project.icon?.color)}
+      unread={props.unread}
+    />
+  )
+}
+
+interface AvatarProps {
+  project?: AvatarProject | undefined
+  directory: string
+  /** With `progress`: the pointer on the row shows the project instead. On unless it is false. */
+  revealProjectOnHover?: boolean | undefined
+  /** What stands in the project's place while the session works. Without it, an arc turns around the project. */
+  progress?: (() => JSX.Element) | undefined
+}
+
+export const SessionTabAvatarView = (props: AvatarProps & { unread: boolean; loading: boolean }) => {
+  const { t } = useLanguage()
+  const state = () => (props.loading ? "working" : props.unread ? "unread" : undefined)
+  return (
+    <span
+      data-component="session-avatar"
+      data-state={state()}
+      data-progress={props.progress ? "" : undefined}
+      data-reveal={props.revealProjectOnHover === false ? undefined : ""}
+      role={state() && "img"}
+      aria-label={state() && t(`corvane.nav.${state()!}`)}
+    >
+      <AvatarOfProject project={props.project ?? { worktree: props.directory }} unread={props.unread} />
+      <Show when={props.loading}>{props.progress?.()}</Show>
+    </span>
+  )
+}
+
+export const SessionTabAvatar = (props: AvatarProps & { server: string; sessionID: string }) => {
+  const state = useSessionTabAvatarState(
+    () => props.server,
+    () => props.directory,
+    () => props.sessionID,
+  )
+  return <SessionTabAvatarView {...props} unread={state.unread()} loading={state.loading()} />
+}

@@ -1,0 +1,24 @@
+/** Sessions that a prompt can address at once. */
+export const maxProjectPeers = 50
+/** Characters that a hand-off carries, and the newest messages in which it looks for the last answer. */
+export const maxContextLength = 8000
+export const handoffMessages = 24
+export const maxFolderName = 72
+
+/** Pages that "back" can return to, with the current one. */
+export const MAX_TITLEBAR_HISTORY = 100
+
+export const sidebarWidth = { min: 224, max: 440 }
+/** The window's width up to which the sidebar folds by itself. */
+export const narrowWindow = "(max-width: 640px)"
+/** A sidebar with more sessions than this draws its rows when they come near, so many at a time. */
+export const eagerSidebarRows = 120
+export const sidebarRowBatch = 16
+
+/** How long the pointer rests on a tab before its preview shows, unless another one has just closed. In milliseconds. */
+export const OPEN_DELAY = 2000
+export const CLOSE_DELAY = 0
+export const SKIP_WINDOW = 500
+
+/** A developer's row of figures at the window's foot. */
+export const showsDebugBar: boolean = false

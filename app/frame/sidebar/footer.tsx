@@ -1,0 +1,79 @@
+import { Show } from "solid-js"
+import { useLanguage } from "../../i18n/language.tsx"
+import { usePlatform } from "../../shell/platform/platform.ts"
+import { CorvaneUpdateStatus } from "../../shell/updater-status.tsx"
+import { useDialog } from "../../ui/overlays/dialog-stack.tsx"
+import { CorvaneProductIcon } from "../../vesk/product-icon.tsx"
+import { useCorvaneNavigation } from "../navigation-context.ts"
+import {
+  DialogCorvaneAccount,
+  DialogReportProblem,
+  useCorvaneCredits,
+  useCorvaneModelConnection,
+} from "../stand-in.tsx"
+import { openCorvaneTour } from "../tour/state.ts"
+import { SidebarTool } from "./action.tsx"
+
+export const SidebarFooter = (props: { compact: boolean }) => {
+  const { t } = useLanguage()
+  const platform = usePlatform()
+  const dialog = useDialog()
+  const { projects } = useCorvaneNavigation()
+  return (
+    <footer data-tour="tour-footer">
+      <Show when={!dialog.active}>
+        <CorvaneUpdateStatus compact={props.compact} />
+      </Show>
+      <AccountButton />
+      <Show when={platform.submitBugReport}>
+        <SidebarTool
+          size="normal"
+          icon="speech-bubble"
+          label={t("corvane.report.title")}
+          onClick={() => void dialog.show(() => <DialogReportProblem />)}
+        />
+      </Show>
+      <SidebarTool
+        size="normal"
+        icon="help"
+        label={t("corvane.tour.menu")}
+        tour="tour-button"
+        onClick={() => openCorvaneTour(0)}
+      />
+      <SidebarTool
+        size="normal"
+        icon="sliders"
+        label={t("corvane.nav.settings")}
+        onClick={() => projects.openSettings()}
+      />
+    </footer>
+  )
+}
+
+const AccountButton = () => {
+  const { t, plural, intl } = useLanguage()
+  const dialog = useDialog()
+  const connection = useCorvaneModelConnection(() => undefined)
+  const credits = useCorvaneCredits(() => connection.canSignOut() && !connection.needsSignIn())
+  const balance = () => {
+    const left = credits.data?.left
+    if (left !== undefined) return plural("corvane.sidebar.credits", left, { count: left.toLocaleString(intl()) })
+    return t(connection.needsSignIn() ? "corvane.sidebar.signIn" : "corvane.sidebar.account")
+  }
+  return (
+    <button
+      type="button"
+      data-component="sidebar-action"
+      data-slot="account"
+      title={t("corvane.account.title")}
+      aria-label={t("corvane.account.title")}
+      onClick={() => void dialog.show(() => <DialogCorvaneAccount />)}
+    >
+      <CorvaneProductIcon name="profile" />
+      <span data-slot="label">
+        {credits.data?.plan ? `Corvane ${credits.data.plan}` : t("corvane.account.title")}
+        <small>{balance()}</small>
+      </span>
+    </button>
+  )
+}

@@ -1,0 +1,99 @@
+// Which sessions the sidebar shows, in which group, and under which source.
+import { pathKey } from "../../../contract/path-key.ts"
+import { effectiveProject, type HomeSessionRecord } from "../../home/sessions/records.ts"
+import type { SessionEntry, SessionOrganization } from "../organization/organization.ts"
+
+/** The keys under which the groups' own orders are stored. */
+export const groupKeys = {
+  pinned: (server: string) => JSON.stringify([server, "pinned"]),
+  folder: (scope: string, folder: string) => JSON.stringify([scope, "folder", folder]),
+  project: (server: string, worktree: string) => JSON.stringify([server, "project", worktree]),
+  history: (server: string) => JSON.stringify([server, "history", null]),
+}
+
+export interface Placement {
+  readonly scope: string
+  readonly entry: SessionEntry | undefined
+  /** The worktree of the open project whose section it belongs to. */
+  readonly project: string | undefined
+  readonly group: string
+  /** The user has arranged it, so it is shown however old it is. */
+  readonly isKept: boolean
+}
+
+type Organization = Pick<SessionOrganization, "dialogScope" | "entry" | "tracked" | "ordered">
+
+/** Holds while the organisation and the open projects stay as they are. */
+export const createPlacer = (server: string, worktrees: ReadonlyArray<string>, organization: Organization) => {
+  const open = new Map(
+    worktrees
+      .toReversed()
+      .map((worktree) => [
+        pathKey(worktree),
+        { worktree, tracked: organization.tracked(organization.dialogScope(server, worktree)) },
+      ]),
+  )
+  const place = (record: HomeSessionRecord): Placement => {
+    const { id } = record.session
+    const directory = effectiveProject(record)
+    const scope = organization.dialogScope(server, directory)
+    const entry = organization.entry(scope, id)
+    const home = directory === null ? undefined : open.get(pathKey(directory))
+    const isAssigned = record.assignedProject !== undefined
+    // what a first start has made is no project of the user's
+    const isDefault = !isAssigned && /(^|[\\/])Default Project[\\/]*$/i.test(record.project.worktree)
+    const project = isDefault ? undefined : home?.worktree
+
+    let group = project ? groupKeys.project(server, project) : groupKeys.history(server)
+    if (home && entry?.folder) group = groupKeys.folder(scope, entry.folder)
+    if (entry?.pinned) group = groupKeys.pinned(server)
+    return { scope, entry, project, group, isKept: isAssigned || (home?.tracked.has(id) ?? false) }
+  }
+  const known = new WeakMap<HomeSessionRecord, Placement>()
+  return (record: HomeSessionRecord): Placement => {
+    if (!known.has(record)) known.set(record, place(record))
+    return known.get(record)!
+  }
+}
+
+export interface SidebarHistory {
+  readonly items: ReadonlyMap<string, HomeSessionRecord>
+  /** The ids at the top of some list, the last updated first. */
+  readonly roots: ReadonlyArray<string>
+  /** By a source's id, the forks that stand under it. */
+  readonly branches: ReadonlyMap<string, ReadonlyArray<string>>
+  /** By a nested fork's id, its source. */
+  readonly parents: ReadonlyMap<string, string>
+  /** By a group's key, its roots in the user's order. */
+  readonly groups: ReadonlyMap<string, ReadonlyArray<string>>
+}
+
+/** `retained` are shown in any case; of `all` only those that the user has arranged. */
+export const buildSidebarHistory = (
+  retained: ReadonlyArray<HomeSessionRecord>,
+  all: ReadonlyArray<HomeSessionRecord>,
+  placeOf: (record: HomeSessionRecord) => Placement,
+  organization: Organization,
+): SidebarHistory => {
+  const items = new Map<string, HomeSessionRecord>(retained.map((record) => [record.session.id, record]))
+  for (const record of all)
+    if (!items.has(record.session.id) && placeOf(record).isKept) items.set(record.session.id, record)
+
+  const roots: string[] = []
+  const parents = new Map<string, string>()
+  for (const [id, record] of items) {
+    const { entry, scope } = placeOf(record)
+    const source = entry?.source && !entry.pinned ? items.get(entry.source) : undefined
+    const isNested = source && placeOf(source).scope === scope && placeOf(source).entry?.folder === entry?.folder
+    if (isNested) parents.set(id, source.session.id)
+    else roots.push(id)
+  }
+  const groups = Map.groupBy(roots, (id) => placeOf(items.get(id)!).group)
+  return {
+    items,
+    roots,
+    parents,
+    branches: Map.groupBy(parents.keys(), (id) => parents.get(id)!),
+    groups: new Map([...groups].map(([group, ids]) => [group, organization.ordered(group, ids)])),
+  }
+}

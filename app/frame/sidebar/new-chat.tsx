@@ -1,0 +1,55 @@
+import { ServerConnection } from "../../client/connection.ts"
+import { homeDirectoryOf } from "../../home/home-controller.ts"
+import { useRequestFailed } from "../../home/request-failed.ts"
+import { useCommand } from "../../settings/command.tsx"
+import { useLayout } from "../../state/layout.ts"
+import type { PromptSkill } from "../../state/prompt-state.ts"
+import { useTabs } from "../../state/tabs.ts"
+import { useDialog } from "../../ui/overlays/dialog-stack.tsx"
+import { useCorvaneNavigation } from "../navigation-context.ts"
+import { DialogCorvaneSkills } from "../stand-in.tsx"
+
+const skillsCommand = "corvane.skills.open"
+
+/** The sidebar's ways into a new conversation. */
+export const useNewChat = () => {
+  const tabs = useTabs()
+  const dialog = useDialog()
+  const command = useCommand()
+  const { route } = useLayout()
+  const { home, studio } = useCorvaneNavigation()
+  const requestFailed = useRequestFailed()
+
+  const openWithoutProject = async (server: ServerConnection, skills?: PromptSkill[]) => {
+    const directory = await homeDirectoryOf(home.server.context(server))
+    if (directory)
+      await tabs.newDraft({ server: ServerConnection.key(server), directory, withoutProject: true }, skills)
+    else requestFailed()
+  }
+
+  return {
+    /** A chat in the server's home directory that belongs to no project. */
+    newGeneralSession(): void {
+      studio.close()
+      const server = home.server.focused()
+      if (server) void openWithoutProject(server)
+    },
+    /** For the composer on screen, or else for a new chat. */
+    openSkills(): void {
+      studio.close()
+      const hasComposer = command.options.some(({ id, disabled }) => id === skillsCommand && !disabled)
+      if (route().type !== "home" && hasComposer) return command.trigger(skillsCommand)
+      const server = home.server.focused()
+      if (!server) return
+      const context = home.server.context(server)
+      const project = home.project.selected()?.worktree
+      const load = async () => {
+        const directory = project ?? (await homeDirectoryOf(context))
+        return (await context.sdk.createClient({ directory, throwOnError: true }).app.skills()).data ?? []
+      }
+      const select = (skills: PromptSkill[]) =>
+        project ? home.project.openProjectNewSession(server, project, skills) : void openWithoutProject(server, skills)
+      void dialog.show(() => <DialogCorvaneSkills newChat load={load} select={select} />)
+    },
+  }
+}

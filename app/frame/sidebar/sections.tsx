@@ -1,0 +1,147 @@
+import { createMemo, For, Show } from "solid-js"
+import { useLanguage } from "../../i18n/language.tsx"
+import { useLayout } from "../../state/layout.ts"
+import { tabKey, type DraftTab } from "../../state/tab-list.ts"
+import { useTabs } from "../../state/tabs.ts"
+import { ButtonV2 } from "../../ui/controls/button.tsx"
+import { Keyed } from "../../ui/keyed.tsx"
+import { useCorvaneNavigation } from "../navigation-context.ts"
+import { SidebarAction, SidebarTool } from "./action.tsx"
+import { groupKeys } from "./groups.ts"
+import { useSidebar } from "./model.ts"
+import { useNewChat } from "./new-chat.tsx"
+import { FolderRows, SessionRows } from "./session-rows.tsx"
+
+/** The focused server's sessions: the pinned ones, a section for each project, and History. */
+export const SidebarSections = () => {
+  const { t } = useLanguage()
+  const sidebar = useSidebar()
+  const { organization, projects, sessions } = useCorvaneNavigation()
+  const { server } = sessions.session
+  return (
+    <>
+      <Show when={sidebar.group(groupKeys.pinned(server())).length}>
+        <section aria-label={t("corvane.dialog.pinned")}>
+          <header>
+            <h2>{t("corvane.dialog.pinned")}</h2>
+          </header>
+          <SessionRows group={groupKeys.pinned(server())} />
+        </section>
+      </Show>
+      <Keyed each={sidebar.visibleProjects()} by={({ worktree }) => worktree}>
+        {(project) => {
+          const scope = createMemo(() => organization.scope(server(), project().worktree))
+          const group = createMemo(() => groupKeys.project(server(), project().worktree))
+          return (
+            <Show when={organization.folders(scope()).length || sidebar.group(group()).length}>
+              <section aria-label={projects.project.name(project())}>
+                <header>
+                  <h2 translate="no">{projects.project.name(project())}</h2>
+                </header>
+                <FolderRows project={scope()} />
+                <SessionRows group={group()} />
+              </section>
+            </Show>
+          )
+        }}
+      </Keyed>
+      <HistorySection />
+    </>
+  )
+}
+
+const HistorySection = () => {
+  const { t } = useLanguage()
+  const tabs = useTabs()
+  const { history, selection } = useSidebar()
+  const { sessions } = useCorvaneNavigation()
+  const { newGeneralSession } = useNewChat()
+  const drafts = createMemo(() => tabs.store.filter((tab) => tab.type === "draft"))
+  const isEmpty = () => !sessions.data.loading() && !drafts().length && !history().items.size
+  return (
+    <section aria-label={t("corvane.nav.history")}>
+      <header>
+        <h2>{t("corvane.nav.history")}</h2>
+        <Show when={history().roots.length && !selection.active()}>
+          <ButtonV2
+            variant="ghost-muted"
+            size="small"
+            aria-label={t("corvane.sessions.selectMode")}
+            onClick={() => selection.start()}
+          >
+            {t("corvane.sessions.selectShort")}
+          </ButtonV2>
+        </Show>
+        <SidebarTool
+          icon="plus-small"
+          label={t("corvane.nav.newGeneral")}
+          disabled={selection.active()}
+          onClick={newGeneralSession}
+        />
+      </header>
+      <Show when={selection.active()} fallback={<For each={drafts()}>{(draft) => <DraftRow draft={draft} />}</For>}>
+        <SelectionTools />
+      </Show>
+      <SessionRows group={groupKeys.history(sessions.session.server())} />
+      <Show when={isEmpty()}>
+        <p data-slot="note">{t(sessions.data.activityFailed() ? "home.sessions.failed" : "corvane.nav.empty")}</p>
+      </Show>
+    </section>
+  )
+}
+
+const SelectionTools = () => {
+  const { t } = useLanguage()
+  const { history, selection } = useSidebar()
+  const selected = createMemo(() => {
+    const ticked = new Set(selection.ids())
+    return history().roots.filter((id) => ticked.has(id))
+  })
+  return (
+    <div data-slot="selection-tools">
+      <span role="status">{t("corvane.sessions.selected", { count: selected().length })}</span>
+      <ButtonV2 variant="ghost" size="small" disabled={selection.busy()} onClick={() => selection.reset()}>
+        {t("common.cancel")}
+      </ButtonV2>
+      <ButtonV2
+        variant="danger"
+        size="small"
+        aria-label={t("corvane.sessions.deleteSelected")}
+        disabled={selection.busy() || !selected().length}
+        onClick={() => selection.confirmDeletion(selected())}
+      >
+        {t("common.delete")}
+      </ButtonV2>
+      <Show when={selection.failed()}>
+        <p role="alert">{t("corvane.sessions.deleteFailed")}</p>
+      </Show>
+    </div>
+  )
+}
+
+const DraftRow = (props: { draft: DraftTab }) => {
+  const { t } = useLanguage()
+  const tabs = useTabs()
+  const { route } = useLayout()
+  const { studio } = useCorvaneNavigation()
+  const isShown = () => {
+    const shown = route()
+    return shown.type === "draft" && shown.draftID === props.draft.draftID
+  }
+  const open = () => {
+    studio.close()
+    tabs.select(props.draft)
+  }
+  const close = () => tabs.closeTab(tabs.store.findIndex((tab) => tabKey(tab) === tabKey(props.draft)))
+  return (
+    <div data-slot="entry">
+      <SidebarAction
+        icon="pencil-line"
+        label={tabs.info[tabKey(props.draft)]?.title || t("corvane.nav.draft")}
+        active={isShown()}
+        onClick={open}
+      />
+      <SidebarTool icon="close-small" label={t("command.tab.close")} onClick={close} />
+    </div>
+  )
+}

@@ -1,0 +1,139 @@
+import { useNavigate } from "@solidjs/router"
+import { createSignal, Show } from "solid-js"
+import { useLanguage } from "../../i18n/language.tsx"
+import { useCommand } from "../../settings/command.tsx"
+import { Wordmark } from "../../shell/wordmark.tsx"
+import { useLayout } from "../../state/layout.ts"
+import { ResizeHandle } from "../../ui/layout/resize-handle.tsx"
+import { ScrollView } from "../../ui/layout/scroll-view.tsx"
+import { useCorvaneNavigation } from "../navigation-context.ts"
+import { sidebarWidth } from "../settings.ts"
+import { CorvaneStudioHistory } from "../stand-in.tsx"
+import { SidebarAction, SidebarTool } from "./action.tsx"
+import { SidebarFooter } from "./footer.tsx"
+import { useSidebar } from "./model.ts"
+import { useNewChat } from "./new-chat.tsx"
+import { SidebarProjects } from "./projects.tsx"
+import { SidebarSections } from "./sections.tsx"
+import { SidebarViewport } from "./session-rows.tsx"
+import "./sidebar.css"
+
+/** The window's navigation at its side: the focused server's projects and sessions, or the studio's work. */
+export const CorvaneSidebar = () => {
+  const { t } = useLanguage()
+  const layout = useLayout()
+  const { compact, width, setDrag } = useSidebar()
+  const { studio } = useCorvaneNavigation()
+  return (
+    <aside
+      data-component="sidebar"
+      data-compact={compact()}
+      style={{ "--corvane-sidebar-width": `${width()}px` }}
+      aria-label={t("corvane.nav.label")}
+      onDragOver={(event) => !event.defaultPrevented && setDrag("dropTarget", undefined)}
+    >
+      <Show when={studio.mode() === "studio"} fallback={<CodeNavigation />}>
+        <StudioNavigation />
+      </Show>
+      <SidebarFooter compact={compact()} />
+      <Show when={!compact()}>
+        <ResizeHandle
+          direction="horizontal"
+          aria-label={t("corvane.nav.resize")}
+          size={width()}
+          min={sidebarWidth.min}
+          max={sidebarWidth.max}
+          onResize={layout.sidebar.resize}
+        />
+      </Show>
+    </aside>
+  )
+}
+
+/** The sidebar's first row. It stands in the title bar, and is as wide as the sidebar. */
+export const SidebarBrand = () => {
+  const { t } = useLanguage()
+  const navigate = useNavigate()
+  const { compact, width, toggle } = useSidebar()
+  const { studio } = useCorvaneNavigation()
+  const goHome = () => {
+    studio.close()
+    navigate("/")
+  }
+  return (
+    <div data-component="sidebar-brand" data-compact={compact()} style={{ "--corvane-sidebar-width": `${width()}px` }}>
+      <Show when={!compact()}>
+        <button type="button" data-slot="home" aria-label={t("home.title")} onClick={goHome}>
+          <Wordmark />
+        </button>
+      </Show>
+      <SidebarTool
+        size="normal"
+        icon="sidebar"
+        label={t(compact() ? "corvane.nav.expand" : "corvane.nav.collapse")}
+        expanded={!compact()}
+        onClick={toggle}
+      />
+    </div>
+  )
+}
+
+const CodeNavigation = () => {
+  const { t } = useLanguage()
+  const command = useCommand()
+  const { compact } = useSidebar()
+  const { sessions } = useCorvaneNavigation()
+  const { openSkills } = useNewChat()
+  const [viewport, setViewport] = createSignal<HTMLElement>()
+  return (
+    <>
+      <SidebarAction
+        primary
+        icon="edit"
+        label={t("command.session.new")}
+        tour="new-session"
+        onClick={() => command.trigger("tab.new")}
+      />
+      <SidebarAction
+        icon="magnifying-glass"
+        label={t("corvane.nav.search")}
+        onClick={() => sessions.openSearch(true)}
+      />
+      <SidebarAction icon="brain" label={t("corvane.skills.title")} onClick={openSkills} />
+      <ScrollView viewportRef={setViewport}>
+        <SidebarProjects />
+        <Show when={!compact()}>
+          <SidebarViewport.Provider value={viewport}>
+            <SidebarSections />
+          </SidebarViewport.Provider>
+        </Show>
+      </ScrollView>
+    </>
+  )
+}
+
+const StudioNavigation = () => {
+  const { t } = useLanguage()
+  const { compact } = useSidebar()
+  const { studio } = useCorvaneNavigation()
+  return (
+    <>
+      <SidebarAction
+        primary
+        icon="plus"
+        label={t("corvane.studio.create")}
+        active={studio.page().type === "draft"}
+        onClick={() => studio.newWork()}
+      />
+      <SidebarAction
+        icon="file-tree"
+        label={t("corvane.studio.media")}
+        active={studio.page().type === "media"}
+        onClick={() => studio.media()}
+      />
+      <ScrollView>
+        <CorvaneStudioHistory compact={compact()} />
+      </ScrollView>
+    </>
+  )
+}

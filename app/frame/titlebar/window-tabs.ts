@@ -1,0 +1,111 @@
+import { makeEventListener } from "@solid-primitives/event-listener"
+import { createEffect, createMemo, untrack } from "solid-js"
+import type { Session } from "../../../contract/session.ts"
+import { ServerConnection } from "../../client/connection.ts"
+import { useServer } from "../../client/server.ts"
+import { homeDirectoryOf } from "../../home/home-controller.ts"
+import { useRequestFailed } from "../../home/request-failed.ts"
+import { usePlatform } from "../../shell/platform/platform.ts"
+import { useLayout } from "../../state/layout.ts"
+import type { PromptSession } from "../../state/prompt-session.ts"
+import { tabKey, type DraftTab, type Tab } from "../../state/tab-list.ts"
+import { useTabs } from "../../state/tabs.ts"
+import { useGlobal } from "../../sync/global.ts"
+import type { Assignment } from "../organization/organization.ts"
+import { readSessionTabsRemovedDetail, SESSION_TABS_REMOVED } from "../tabs-removed.ts"
+
+type Place = Omit<DraftTab, "type" | "draftID">
+
+const assignedTo = (assignment: Assignment): Partial<Place> => {
+  if (assignment === null) return { withoutProject: true }
+  return assignment === undefined ? {} : { projectAssignment: assignment }
+}
+
+/** Which tab the window shows, and where a new one opens. A session's page adds its own tab when it has none. */
+export const createWindowTabs = (sessionAssignment: (server: string, sessionID: string) => Assignment) => {
+  const { platform } = usePlatform()
+  const servers = useServer()
+  const global = useGlobal()
+  const layout = useLayout()
+  const tabs = useTabs()
+  const requestFailed = useRequestFailed()
+  const { route } = layout
+  const connectionOf = (key: string) => servers.list.find((server) => ServerConnection.key(server) === key)
+  const cacheOf = (key: string) => {
+    const connection = connectionOf(key)
+    return connection && global.ensureServerCtx(connection).sync.session
+  }
+
+  const rootOf = (server: string, id: string): Session | undefined => {
+    try {
+      return cacheOf(server)?.lineage.peek(id)?.root
+    } catch {
+      return undefined // its parents form a circle, which its page reports
+    }
+  }
+  /** A sub-agent's page belongs to the tab of its conversation. */
+  const matchRoute = (): Tab | undefined => {
+    const shown = route()
+    if (shown.type === "draft") return tabs.store.find((tab) => tab.type === "draft" && tab.draftID === shown.draftID)
+    if (shown.type !== "session") return undefined
+    const tabOf = (id: string | undefined) =>
+      tabs.store.find((tab) => tab.type === "session" && tab.server === shown.server && tab.sessionId === id)
+    return tabOf(shown.sessionId) ?? tabOf(rootOf(shown.server, shown.sessionId)?.id)
+  }
+  const current = createMemo(matchRoute)
+  createEffect(() => {
+    const tab = tabs.ready() && current()
+    if (tab) untrack(() => tabs.remember(tab))
+  })
+  makeEventListener(window, SESSION_TABS_REMOVED, (event) => {
+    const detail = readSessionTabsRemovedDetail(event)
+    if (detail) void tabs.removeSessions(detail)
+  })
+
+  /** `like` is the tab whose model the draft starts with. */
+  const openDraft = (place: Place, like?: Tab) => {
+    const model = like && tabs.stateValue<PromptSession>(like, "prompt")?.model.current()
+    void tabs.newDraft(place, "", model && { ...model })
+  }
+  const openWithoutProject = async (connection: ServerConnection) => {
+    const asked = JSON.stringify(layout.home.selection())
+    const directory = await homeDirectoryOf(global.ensureServerCtx(connection))
+    if (route().type !== "home" || JSON.stringify(layout.home.selection()) !== asked) return
+    if (directory) openDraft({ server: ServerConnection.key(connection), directory, withoutProject: true })
+    else requestFailed()
+  }
+  const projectsOf = (connection: ServerConnection) => global.ensureServerCtx(connection).projects.list()
+
+  const openNewTab = (): void => {
+    const shown = route()
+    const session = shown.type === "session" && cacheOf(shown.server)?.get(shown.sessionId)
+    if (session) {
+      const { server } = shown
+      const place = { server, directory: session.directory, ...assignedTo(sessionAssignment(server, session.id)) }
+      return openDraft(place, { type: "session", server, sessionId: session.id })
+    }
+    const tab = current()
+    if (tab?.type === "draft") {
+      const { server, directory } = tab
+      return openDraft({ server, directory, ...assignedTo(tab.withoutProject ? null : tab.projectAssignment) }, tab)
+    }
+    const { server: selectedServer, directory } = layout.home.selection()
+    const selected = shown.type === "home" && (connectionOf(selectedServer) ?? servers.current)
+    if (selected && directory && projectsOf(selected).some(({ worktree }) => worktree === directory))
+      return openDraft({ server: ServerConnection.key(selected), directory, projectAssignment: directory })
+    if (selected && platform === "desktop") return void openWithoutProject(selected)
+
+    const withProject = [servers.current ?? [], servers.list].flat().find((connection) => projectsOf(connection).length)
+    if (withProject)
+      openDraft({ server: ServerConnection.key(withProject), directory: projectsOf(withProject)[0]!.worktree })
+  }
+
+  return {
+    current,
+    openNewTab,
+    /** As the user closes it: a session's tab can be opened again. */
+    close: (tab: Tab) => tabs.closeTab(tabs.store.findIndex((other) => tabKey(other) === tabKey(tab))),
+    toggleHome: () => tabs.toggleHome({ home: route().type === "home", ...(current() && { current: current()! }) }),
+  }
+}
+export type WindowTabs = ReturnType<typeof createWindowTabs>

@@ -1,0 +1,97 @@
+import { useLanguage } from "../i18n/language.tsx"
+import type { TextKey } from "../i18n/texts.ts"
+import { useCommand } from "../settings/command.tsx"
+import { usePlatform } from "../shell/platform/platform.ts"
+import { useLayout } from "../state/layout.ts"
+import { homeProjectDirectories } from "../state/projects.ts"
+import { useTabs } from "../state/tabs.ts"
+import { useDirectoryPicker } from "../home/directory-picker.tsx"
+import { useCorvaneNavigation } from "./navigation-context.ts"
+import { useSidebar } from "./sidebar/model.ts"
+
+/** The neighbour of `current`; from outside the list, its first or its last. The list doesn't wrap. */
+const neighbourOf = (list: ReadonlyArray<string>, current: string | undefined, by: 1 | -1) => {
+  const at = list.indexOf(current ?? "")
+  return at < 0 ? list.at(by === 1 ? 0 : -1) : list[at + by]
+}
+
+/** The commands of the window's menu that belong to no page. They go by the sidebar's order, also while it is folded. */
+export const WindowCommands = () => {
+  const { t } = useLanguage()
+  const { platform } = usePlatform()
+  const command = useCommand()
+  const tabs = useTabs()
+  const { route } = useLayout()
+  const sidebar = useSidebar()
+  const { home, sessions, studio } = useCorvaneNavigation()
+  const pickDirectory = useDirectoryPicker()
+
+  /** A folder that the user picks, with a new conversation in it. */
+  const openProject = () => {
+    const server = home.server.focused()
+    if (!server) return
+    const onSelect = (picked: string | string[] | null) => {
+      const [directory] = homeProjectDirectories(picked)
+      if (directory === undefined) return
+      studio.close()
+      home.project.add(server, [directory], false)
+      home.project.openProjectNewSession(server, directory)
+    }
+    pickDirectory({ server, title: t("command.project.open"), onSelect })
+  }
+
+  const openSession = (id: string | undefined) => {
+    const record = sidebar.history().items.get(id ?? "")
+    if (!record) return
+    studio.close()
+    sessions.session.open(record.session)
+  }
+  const stepSession = (by: 1 | -1) => openSession(neighbourOf(sidebar.rows(), sidebar.current(), by))
+
+  const shownProject = () => {
+    const shown = route()
+    if (shown.type === "home") return home.project.selected()?.worktree
+    if (shown.type !== "draft") return sidebar.placeOf(sidebar.current() ?? "")?.project
+    const draft = tabs.store.find((tab) => tab.type === "draft" && tab.draftID === shown.draftID)
+    return draft?.type === "draft" ? (draft.projectAssignment ?? draft.directory) : undefined
+  }
+  /** To the project's first row, or to a new conversation where it has none. */
+  const stepProject = (by: 1 | -1) => {
+    const server = home.server.focused()
+    const next = neighbourOf(
+      home.project.list().map(({ worktree }) => worktree),
+      shownProject(),
+      by,
+    )
+    if (!server || next === undefined) return
+    const [first] = sidebar.projectRows(next)
+    if (first) return openSession(first)
+    studio.close()
+    home.project.openProjectNewSession(server, next)
+  }
+
+  const option = (id: string, title: TextKey, keybind: string, onSelect: () => void) => ({
+    id,
+    title: t(title),
+    keybind,
+    onSelect,
+  })
+  command.register("window", () => [
+    option("project.open", "command.project.open", "mod+o", openProject),
+    option("session.previous", "command.session.previous", "alt+arrowup", () => stepSession(-1)),
+    option("session.next", "command.session.next", "alt+arrowdown", () => stepSession(1)),
+    option("project.previous", "command.project.previous", "mod+alt+arrowup", () => stepProject(-1)),
+    option("project.next", "command.project.next", "mod+alt+arrowdown", () => stepProject(1)),
+    ...(platform === "desktop"
+      ? [
+          {
+            id: "sidebar.toggle",
+            title: t("command.sidebar.toggle"),
+            category: t("command.category.view"),
+            onSelect: sidebar.toggle,
+          },
+        ]
+      : []),
+  ])
+  return null
+}

@@ -1,0 +1,104 @@
+// What the home page looks at. It keeps nothing of its own: the selection is the layout's, the projects the servers'.
+import { createEffect, createMemo } from "solid-js"
+import { ServerConnection } from "../client/connection.ts"
+import { useServer } from "../client/server.ts"
+import { useLayout } from "../state/layout.ts"
+import { toggleHomeProjectSelection } from "../state/projects.ts"
+import type { SkillSelection } from "../state/prompt-state.ts"
+import { useTabs } from "../state/tabs.ts"
+import { useServerSync } from "../sync/contexts.ts"
+import { useGlobal, type ListedProject, type ServerContext } from "../sync/global.ts"
+
+export const createHomeController = () => {
+  const servers = useServer()
+  const global = useGlobal()
+  const layout = useLayout()
+  const tabs = useTabs()
+  const activeSync = useServerSync()
+  const { selection, setSelection } = layout.home
+
+  const context = (server: ServerConnection) => global.ensureServerCtx(server)
+  const health = (server: ServerConnection) => global.servers.health[ServerConnection.key(server)]
+  /** Unknown health is not unreachable. */
+  const unreachable = (server: ServerConnection) => health(server)?.healthy === false
+  const selectedServer = createMemo(() =>
+    servers.list.find((server) => ServerConnection.key(server) === selection().server),
+  )
+  const focused = createMemo(() => selectedServer() ?? servers.current)
+  const focusedContext = createMemo(() => focused() && context(focused()!))
+  const focusedSync = () => focusedContext()?.sync ?? activeSync()
+  const focusServer = (server: ServerConnection) => setSelection({ server: ServerConnection.key(server) })
+
+  createEffect(() => {
+    if (!selectedServer() && servers.current) focusServer(servers.current)
+  })
+
+  const list = (): ReadonlyArray<ListedProject> => (focusedContext() ?? layout).projects.list()
+  const withWorktree = (worktree: string | undefined) => list().find((project) => project.worktree === worktree)
+  const selected = createMemo(() => withWorktree(selection().directory))
+  const newSession = () => selected() ?? withWorktree(focusedContext()?.projects.last()) ?? list()[0]
+  const isOpen = (server: ServerConnection, directory: string) =>
+    context(server)
+      .projects.list()
+      .some(({ worktree }) => worktree === directory)
+
+  const openProjectNewSession = (server: ServerConnection, directory: string, initial?: string | SkillSelection) => {
+    const { projects } = context(server)
+    projects.open(directory)
+    projects.touch(directory)
+    void tabs.newDraft({ server: ServerConnection.key(server), directory, projectAssignment: directory }, initial)
+  }
+
+  return {
+    selection: { value: selection, set: setSelection, focusServer },
+    server: { list: () => servers.list, health, unreachable, context, focused, focusedContext, focusedSync },
+    project: {
+      list,
+      recentlyClosed: (): ReadonlyArray<ListedProject> => (focusedContext() ?? layout).projects.recentlyClosed(),
+      /** Empty while it isn't known. */
+      homedir: (): string => focusedSync().data.path.home ?? "",
+      selected,
+      newSession,
+      forServer: (server: ServerConnection) => context(server).projects.list(),
+      /** Selects the project, or deselects it. */
+      select(server: ServerConnection, worktree: string): void {
+        if (unreachable(server) || !isOpen(server, worktree)) return
+        setSelection(toggleHomeProjectSelection(selection(), ServerConnection.key(server), worktree))
+      },
+      /** Opens the directories as projects. The first one becomes the last used. */
+      add(server: ServerConnection, directories: ReadonlyArray<string>, select = true): void {
+        const [main] = directories
+        if (main === undefined) return
+        for (const directory of directories) {
+          if (isOpen(server, directory)) continue
+          // the project is open whatever the server says about it
+          probeProject(context(server), directory).catch(() => {})
+          context(server).projects.open(directory)
+        }
+        context(server).projects.touch(main)
+        if (select) setSelection({ server: ServerConnection.key(server), directory: main })
+      },
+      openNewSession(): void {
+        const server = focused()
+        const project = newSession()
+        if (server && project) openProjectNewSession(server, project.worktree)
+      },
+      openProjectNewSession,
+    },
+  }
+}
+export type HomeController = ReturnType<typeof createHomeController>
+
+/** Finds out which of the server's projects a folder belongs to. An empty folder gets a repository first. */
+const probeProject = async ({ sdk, sync }: ServerContext, directory: string) => {
+  const location = { directory }
+  const { data: entries } = await sdk.api.file.list({ path: ".", location })
+  const made = entries.length ? undefined : await sdk.createClient({ directory, throwOnError: true }).project.initGit()
+  const { id } = made?.data ?? (await sdk.api.project.current({ location }))
+  const [, setStore] = sync.child(directory, { bootstrap: false })
+  setStore("project", id)
+}
+
+/** The server's home directory, asked for where the page doesn't know it yet. Nothing when that fails. */
+export const homeDirectoryOf = async ({ sdk, sync }: ServerContext): Promise<string | undefined> =>
+  sync.data.path.home || (await sdk.client.path.get().catch(() => undefined))?.data.home || undefined

@@ -1,0 +1,112 @@
+import { useSearchParams } from "@solidjs/router"
+import { createEffect, on } from "solid-js"
+import { ServerConnection } from "../../client/connection.ts"
+import { useComposerCommands } from "../../composer/commands.ts"
+import { createPromptInputController, createPromptProjectControls } from "../../composer/controls.ts"
+import { usePromptInputV2Controller } from "../../composer/wiring/controller.ts"
+import { useCorvaneNavigation } from "../../frame/navigation-context.ts"
+import { useSessionKey } from "../../session-layout/session-layout.ts"
+import { useComments } from "../../state/comments.ts"
+import { useLocal, type Local } from "../../state/local.ts"
+import { createModelSelection } from "../../state/model-selection.ts"
+import { usePrompt } from "../../state/prompt.ts"
+import type { DraftTab } from "../../state/tab-list.ts"
+import { useTabs } from "../../state/tabs.ts"
+import { useServerSDK, useServerSync } from "../../sync/contexts.ts"
+
+/** A draft's model. The choice lies in its prompt's state, so each draft has its own until its session takes it over. */
+export const createPromptModelSelection = ({ agent }: { agent: Local["agent"]["current"] }): Local["model"] => {
+  const prompt = usePrompt()
+  const choice = createModelSelection({
+    agent,
+    selection() {
+      const stored = prompt.model.current()
+      return stored && { model: stored, variant: stored.variant }
+    },
+    write(change) {
+      // a variant is kept with the model that it was chosen for
+      const model = "model" in change ? change.model : choice.reference()
+      if (!model && !("model" in change)) return
+      const variant = "variant" in change ? change.variant : prompt.model.current()?.variant
+      prompt.model.set(model && { ...model, ...(variant !== undefined && { variant }) })
+    },
+  })
+  return choice
+}
+
+/** The composer of the route's draft, and the controls of its project. */
+export const createNewSessionDraftController = (workspace: { worktree: () => string; resetWorktree: () => void }) => {
+  const [search, setSearch] = useSearchParams<{ draftId?: string; prompt?: string }>()
+  const tabs = useTabs()
+  const prompt = usePrompt()
+  const comments = useComments()
+  const serverSDK = useServerSDK()
+  const serverSync = useServerSync()
+  const { home, organization } = useCorvaneNavigation()
+  const draft = () => tabs.store.find((tab): tab is DraftTab => tab.type === "draft" && tab.draftID === search.draftId)
+
+  const model = createPromptModelSelection({ agent: useLocal().agent.current })
+  useComposerCommands({ model })
+  const controls = createPromptInputController({
+    sessionKey: useSessionKey().sessionKey,
+    sessionID: () => undefined,
+    model,
+  })
+
+  const setUnassigned = (value: boolean) => {
+    if (!search.draftId) return
+    if (!value) return tabs.updateDraft(search.draftId, { withoutProject: undefined })
+    const directory = serverSync().data.path.home || home.project.homedir()
+    workspace.resetWorktree()
+    tabs.updateDraft(search.draftId, {
+      withoutProject: true,
+      projectAssignment: undefined,
+      worktree: undefined,
+      ...(directory && { directory }),
+    })
+  }
+
+  const onSessionCreated = (id: string) => {
+    const assignment = draft()?.withoutProject ? null : draft()?.projectAssignment
+    if (assignment === undefined) return
+    const server = ServerConnection.key(serverSDK().server)
+    const record = () => organization.assign(server, id, assignment)
+    if (organization.ready()) record()
+    else void organization.ready.promise?.then(record)
+  }
+
+  const input = usePromptInputV2Controller({
+    get controls() {
+      return controls()
+    },
+    get newSessionWorktree() {
+      return workspace.worktree()
+    },
+    onNewSessionWorktreeReset: workspace.resetWorktree,
+    onSessionCreated,
+    onSubmit: () => comments.clear(),
+  })
+
+  const prefill = () => {
+    const content = search.prompt
+    if (!content) return
+    prompt.set([{ type: "text", content, start: 0, end: content.length }], content.length)
+    setSearch({ prompt: undefined }, { replace: true })
+  }
+  // one page serves all drafts of a directory
+  createEffect(
+    on([() => prompt.ready(), () => search.draftId], ([isReady]) => {
+      if (!isReady) return
+      prefill()
+      input.restoreFocus()
+    }),
+  )
+
+  return {
+    input,
+    prompt: { ready: () => prompt.ready() },
+    project: {
+      controls: createPromptProjectControls({ unassigned: () => draft()?.withoutProject === true, setUnassigned }),
+    },
+  }
+}

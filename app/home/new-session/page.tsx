@@ -1,0 +1,122 @@
+import { Show } from "solid-js"
+import { PromptInputV2Composer } from "../../composer/composer.tsx"
+import { createPromptProjectController, type PromptProjectController } from "../../composer/project/controller.ts"
+import { PromptProjectSelector } from "../../composer/project/selector.tsx"
+import { useCorvaneModelConnection } from "../../composer/stand-in.tsx"
+import { useLanguage } from "../../i18n/language.tsx"
+import { useSettingsCommand } from "../../settings-dialog/command.ts"
+import { PALETTE_ID, useCommand } from "../../settings/command.tsx"
+import { useSDK } from "../../sync/contexts.ts"
+import { Icon$1 } from "../../ui/icons/icon.tsx"
+import { useDialog } from "../../ui/overlays/dialog-stack.tsx"
+import { ProductBar } from "../product-bar.tsx"
+import { DialogSelectFile } from "../stand-in.tsx"
+import { createNewSessionDraftController } from "./draft.ts"
+import { PromptGitStatus, PromptWorkspaceSelector } from "./workspace-selector.tsx"
+import { createNewSessionWorkspaceController, type NewSessionWorkspace } from "./workspace.ts"
+import "./page.css"
+
+/** Where a conversation begins. Nothing exists on the server until its first prompt is sent. */
+export const NewSessionPage = () => {
+  const { t } = useLanguage()
+  const workspace = createNewSessionWorkspaceController()
+  const draft = createNewSessionDraftController({
+    worktree: workspace.selection.value,
+    resetWorktree: workspace.selection.reset,
+  })
+  const restoreFocus = () => draft.input.restoreFocus()
+  const project = createPromptProjectController({ controls: draft.project.controls, onDone: restoreFocus })
+  useNewSessionCommands({ restoreFocus, project })
+  return (
+    <section data-component="new-session">
+      <ProductBar />
+      <Show when={draft.prompt.ready()}>
+        <div data-slot="middle">
+          <h1>{t("corvane.session.title")}</h1>
+          <CorvaneAccount />
+          <PromptInputV2Composer controller={draft.input} welcome />
+          <div class="corvane-project-bar">
+            <PromptProjectSelector controller={project} placement="bottom-start" />
+            <Show when={project.selected()}>
+              <Place workspace={workspace} onDone={restoreFocus} />
+            </Show>
+          </div>
+        </div>
+      </Show>
+    </section>
+  )
+}
+
+const useNewSessionCommands = ({
+  restoreFocus,
+  project,
+}: {
+  restoreFocus: () => void
+  project: PromptProjectController
+}) => {
+  const { t } = useLanguage()
+  const dialog = useDialog()
+  useSettingsCommand()
+  useCommand().register("new-session", () => [
+    {
+      id: PALETTE_ID,
+      title: t("command.palette"),
+      hidden: true,
+      onSelect: () => void dialog.show(() => <DialogSelectFile />),
+    },
+    {
+      id: "input.focus",
+      title: t("command.input.focus"),
+      category: t("command.category.view"),
+      keybind: "ctrl+l",
+      onSelect: restoreFocus,
+    },
+    {
+      id: "project.select",
+      title: t("session.new.project.search"),
+      category: t("command.category.project"),
+      keybind: "mod+shift+o",
+      disabled: project.empty(),
+      onSelect: () => project.setOpen(true),
+    },
+  ])
+}
+
+const Place = (props: { workspace: NewSessionWorkspace; onDone: () => void }) => (
+  <Show
+    when={props.workspace.bar.visible()}
+    fallback={
+      <PromptGitStatus
+        branch={props.workspace.bar.branch()}
+        noGit={props.workspace.project.known() && !props.workspace.project.git()}
+      />
+    }
+  >
+    <PromptWorkspaceSelector
+      value={props.workspace.selection.value()}
+      projectRoot={props.workspace.project.root()}
+      workspaces={props.workspace.project.workspaces()}
+      branch={props.workspace.bar.branch()}
+      onChange={props.workspace.selection.set}
+      onDone={props.onDone}
+    />
+  </Show>
+)
+
+/** Invites the user to sign in, while the maker's models wait for that. */
+const CorvaneAccount = () => {
+  const { t } = useLanguage()
+  const sdk = useSDK()
+  const connection = useCorvaneModelConnection(() => sdk().directory)
+  return (
+    <Show when={connection.provider() && connection.needsSignIn()}>
+      <button type="button" data-slot="invitation" onClick={() => connection.connect()}>
+        <span>{connection.message() ?? t("corvane.session.account")}</span>
+        <strong>
+          {connection.signInLabel()}
+          <Icon$1 name="arrow-right" size="small" />
+        </strong>
+      </button>
+    </Show>
+  )
+}

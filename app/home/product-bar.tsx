@@ -1,0 +1,16 @@
+import { Show } from "solid-js"
+import { usePlatform } from "../shell/platform/platform.ts"
+import { Wordmark } from "../shell/wordmark.tsx"
+import { CorvaneProducts } from "../vesk/products.tsx"
+import "./product-bar.css"
+
+/** Off the desktop, where no sidebar bears the product's name, a page does. */
+export const ProductBar = (props: { label?: string }) => (
+  <Show when={usePlatform().platform !== "desktop"}>
+    <header class="corvane-home-bar">
+      <Wordmark />
+      <span>{props.label}</span>
+      <CorvaneProducts />
+    </header>
+  </Show>
+)

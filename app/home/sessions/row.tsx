@@ -1,0 +1,89 @@
+// What the list's rows and the search's results share.
+import { Show } from "solid-js"
+import { SessionTabAvatar } from "../../frame/session-avatar.tsx"
+import { useLanguage } from "../../i18n/language.tsx"
+import { formatServerError, sessionTitle } from "../../sync/error-text.ts"
+import { ButtonV2 } from "../../ui/controls/button.tsx"
+import type { HomeSessionsController } from "./controller.tsx"
+import type { HomeSessionRecord } from "./records.ts"
+
+type Press = Record<"mac" | "meta" | "ctrl" | "shift" | "alt", boolean> & { button: number }
+
+export const shouldOpenSessionInBackground = ({ button, mac, meta, ctrl, shift, alt }: Press): boolean => {
+  if (button === 1) return true
+  if (button !== 0 || shift || alt) return false
+  return mac ? meta && !ctrl : ctrl && !meta
+}
+
+export const isBackgroundOpen = (event: MouseEvent): boolean =>
+  shouldOpenSessionInBackground({
+    button: event.button,
+    mac: /Mac|iPod|iPhone|iPad/.test(navigator.platform),
+    meta: event.metaKey,
+    ctrl: event.ctrlKey,
+    shift: event.shiftKey,
+    alt: event.altKey,
+  })
+
+/** The handlers of a button that opens a session, in front or behind. */
+export const opensSession = (open: (options: { background: boolean }) => void) => ({
+  onClick: (event: MouseEvent) => open({ background: isBackgroundOpen(event) }),
+  onAuxClick(event: MouseEvent) {
+    if (!isBackgroundOpen(event)) return
+    event.preventDefault()
+    open({ background: true })
+  },
+  // the middle button would start to scroll
+  onMouseDown: (event: MouseEvent) => event.button === 1 && event.preventDefault(),
+})
+
+interface RowProps {
+  sessions: HomeSessionsController
+  record: HomeSessionRecord
+}
+
+/** The avatar, with a bar before it while the session has a tab in this window. */
+export const HomeSessionLeading = (props: RowProps) => (
+  <span data-slot="home-session-leading" data-open={props.sessions.tab.isOpen(props.record) ? "" : undefined}>
+    <SessionTabAvatar
+      server={props.sessions.session.server()}
+      directory={props.record.session.directory}
+      sessionID={props.record.session.id}
+      project={props.record.listedProject ?? props.record.project}
+    />
+  </span>
+)
+
+/** The title, and the project's name unless the list is of one project. */
+export const HomeSessionTitle = (props: RowProps) => (
+  <>
+    <span data-slot="home-session-title" dir="auto" translate="no">
+      {sessionTitle(props.record.session.title) || props.record.session.id}
+    </span>
+    <Show when={props.sessions.session.showProjectName() && props.record.projectName}>
+      <span data-slot="home-session-project" dir="auto" translate="no">
+        {props.record.projectName}
+      </span>
+    </Show>
+  </>
+)
+
+/** Shown while the last load of the list has failed. */
+export const HomeSessionsFailure = (props: { sessions: HomeSessionsController }) => {
+  const { t } = useLanguage()
+  return (
+    <Show when={props.sessions.data.error()}>
+      {(error) => (
+        <div data-component="home-sessions-failure" role="alert">
+          <p>
+            <b>{t("home.sessions.failed")}</b>
+            <span translate="no">{formatServerError(error(), t)}</span>
+          </p>
+          <ButtonV2 size="small" onClick={() => props.sessions.data.retry()}>
+            {t("home.sessions.retry")}
+          </ButtonV2>
+        </div>
+      )}
+    </Show>
+  )
+}

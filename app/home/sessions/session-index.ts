@@ -1,0 +1,91 @@
+import { QueryObserver } from "@tanstack/solid-query"
+import { createEffect, createMemo, createSignal, on, onCleanup, untrack, type Accessor } from "solid-js"
+import type { Session } from "../../../contract/session.ts"
+import type { ServerContext } from "../../sync/global.ts"
+import { loadHomeSessionIndex, loadLegacyHomeSessions } from "../../sync/home-sessions.ts"
+import type { HomeSessionEvents, HomeSessionIndex } from "../../sync/home-sessions.ts"
+import { afterPaint } from "../../sync/paint.ts"
+import { sessionIndexFreshFor } from "../settings.ts"
+
+/** A server's top-level sessions, either those in the archive or the others. */
+export const loadSessions = async ({ sdk }: ServerContext, signal: AbortSignal | undefined, archived = false) =>
+  (await sdk.protocol) === "v1"
+    ? loadLegacyHomeSessions(sdk.client, signal, archived)
+    : (await loadHomeSessionIndex(sdk.api.session.list, 0, signal, archived)).sessions
+
+/** The live sessions of whichever server `context` gives. Nothing suspends, and a failed load keeps the last list. */
+export const createSessionIndex = (context: Accessor<ServerContext | undefined>) => {
+  const current = createMemo(on(context, (server) => server && observeIndex(server)))
+  const sessions = createMemo((): ReadonlyArray<Session> => current()?.sessions() ?? [])
+  const loading = createMemo(() => current()?.result().isPending ?? false)
+  const error = createMemo(() => current()?.result().error ?? undefined)
+  return {
+    sessions,
+    /** For the first time. */
+    loading,
+    /** Why the last load failed. */
+    error,
+    retry: () => current()?.retry(),
+    /** Loads it again if it is no longer fresh. */
+    refresh: () => untrack(() => current()?.result().isStale && current()?.retry()),
+  }
+}
+
+const observeIndex = (server: ServerContext) => {
+  const home = server.sync.homeSessions
+  const index = new QueryObserver<HomeSessionIndex>(home.cache, {
+    queryKey: home.indexKey,
+    async queryFn({ signal }) {
+      const eventSequence = home.eventSequence()
+      const sessions = await loadSessions(server, signal)
+      home.complete(eventSequence)
+      return { sessions, eventSequence }
+    },
+    staleTime: sessionIndexFreshFor,
+    retry: false,
+    refetchOnMount: true,
+    refetchOnReconnect: true,
+    // it would copy every session that has moved in the list, and their rows would take them for changed
+    structuralSharing: false,
+  })
+  const events = new QueryObserver<HomeSessionEvents>(home.cache, { queryKey: home.eventsKey, enabled: false })
+  const [result, setResult] = createSignal(index.getCurrentResult())
+  const [logged, setLogged] = createSignal(events.getCurrentResult().data)
+  onCleanup(index.subscribe(setResult))
+  onCleanup(events.subscribe(({ data }) => setLogged(data)))
+
+  const retry = () => void index.refetch({ cancelRefetch: false })
+  createEffect(on(server.sync.connections, () => result().isError && retry(), { defer: true }))
+
+  const loaded = createMemo(() => result().data)
+  const missed = createMemo(() => (logged()?.entries.length ? logged() : undefined))
+  return { result, retry, sessions: () => home.sessions(loaded(), missed()) }
+}
+
+/**
+ * A page hears only what changes. Which sessions of the open projects work or wait already is asked at each connection,
+ * one project at a time, so that what the user asks for doesn't queue behind it.
+ */
+export const loadLiveMarks = (context: Accessor<ServerContext | undefined>): void =>
+  createEffect(() => {
+    const server = context()
+    if (!server?.sync.connections()) return
+    const { sync, projects } = server
+    const asked = new Set<string>()
+    let queue: Promise<unknown> = afterPaint()
+    let isCurrent = true
+    onCleanup(() => (isCurrent = false))
+    const ask = async (directory: string) =>
+      isCurrent &&
+      Promise.allSettled([
+        sync.loadStatuses(directory),
+        sync.loadRequests("permission", directory),
+        sync.loadRequests("question", directory),
+      ])
+    createEffect(() => {
+      for (const directory of projects.list().flatMap(({ worktree, sandboxes = [] }) => [worktree, ...sandboxes])) {
+        if (!asked.has(directory)) queue = queue.then(() => ask(directory))
+        asked.add(directory)
+      }
+    })
+  })

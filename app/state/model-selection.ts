@@ -1,0 +1,118 @@
+import { batch, createMemo, untrack, type Accessor } from "solid-js"
+import { useSDK, useSync } from "../sync/contexts.ts"
+import {
+  cycleModelVariant,
+  getConfiguredAgentVariant,
+  resolveDefaultModel,
+  resolveModelVariant,
+  step,
+  type ModelRef,
+} from "./model-choice.ts"
+import { useModels } from "./models.ts"
+import { useProviders } from "./providers.ts"
+
+/** What is absent was not chosen; a variant of null is the choice of none. */
+interface Chosen {
+  readonly model?: ModelRef
+  readonly variant?: string | null
+}
+
+interface SelectionInput {
+  readonly selection: Accessor<Chosen | undefined>
+  /** Keeps what a change names, and leaves the rest. */
+  readonly write: (change: Chosen) => void
+  readonly agent: Accessor<(Chosen & { readonly variant?: string }) | undefined>
+}
+
+/** The model and variant of the next prompt in this directory, wherever the user's choice is kept. */
+export const createModelSelection = ({ selection, write, agent }: SelectionInput) => {
+  const sdk = useSDK()
+  const sync = useSync()
+  const models = useModels()
+  const directory = untrack(() => sdk().directory)
+  const providers = useProviders(() => directory)
+
+  const isValid = ({ providerID, modelID }: ModelRef) =>
+    providers.connected().some(({ id, models }) => id === providerID && modelID in models)
+  const firstModel = (): ModelRef | undefined => {
+    for (const { id: providerID, models } of providers.connected()) {
+      const ids = [providers.default()[providerID], Object.keys(models)[0]].filter((id) => id !== undefined)
+      const found = ids.map((modelID) => ({ providerID, modelID })).find(isValid)
+      if (found) return found
+    }
+    return undefined
+  }
+  const model = createMemo(() => {
+    const candidates = [
+      selection()?.model,
+      agent()?.model,
+      resolveDefaultModel(providers.defaultModel(), sync().data.config.model),
+      ...models.recent.list(),
+      firstModel(),
+    ]
+    const found = candidates.find((candidate) => candidate !== undefined && isValid(candidate))
+    return found && models.find(found)
+  })
+  const reference = (): ModelRef | undefined => {
+    const current = model()
+    return current && { providerID: current.provider.id, modelID: current.id }
+  }
+  const recent = createMemo(() => models.recent.list().flatMap((entry) => models.find(entry) ?? []))
+  const setModel = (chosen: ModelRef | undefined, options: { recent?: boolean } = {}) =>
+    batch(() => {
+      write({ model: chosen && { providerID: chosen.providerID, modelID: chosen.modelID } })
+      if (!chosen) return
+      models.setVisibility(chosen, true)
+      if (options.recent) models.recent.push(chosen)
+    })
+
+  const variants = () => Object.keys(model()?.variants ?? {})
+  const configured = () => {
+    const [current, own] = [reference(), model()]
+    return getConfiguredAgentVariant({
+      agent: agent(),
+      model: current && own && { ...current, variants: own.variants },
+    })
+  }
+  const variantChoice = () => ({ variants: variants(), selected: selection()?.variant, configured: configured() })
+  const variant = createMemo(() => {
+    const chosen = resolveModelVariant(variantChoice())
+    if (chosen) return chosen
+    const current = reference()
+    const remembered = current && models.variant.get(current)
+    return remembered !== undefined && variants().includes(remembered) ? remembered : undefined
+  })
+  const setVariant = (name: string | undefined) =>
+    batch(() => {
+      const current = reference()
+      write({ variant: name ?? null })
+      if (current) models.variant.set(current, name)
+    })
+
+  return {
+    ready: models.ready,
+    current: model,
+    reference,
+    recent,
+    list: models.list,
+    cycle(direction: 1 | -1) {
+      const index = recent().findIndex((entry) => entry === model())
+      const next = index < 0 ? undefined : step(recent(), index, direction)
+      if (next) setModel({ providerID: next.provider.id, modelID: next.id })
+    },
+    /** Without a reference the choice is taken back: the agent's model or a default applies. */
+    set: setModel,
+    visible: models.visible,
+    setVisibility: models.setVisibility,
+    variant: {
+      configured,
+      selected: () => selection()?.variant,
+      current: variant,
+      list: variants,
+      set: setVariant,
+      cycle() {
+        if (variants().length) setVariant(cycleModelVariant(variantChoice()))
+      },
+    },
+  }
+}

@@ -1,0 +1,52 @@
+import type { JSX, ParentProps } from "solid-js"
+import { ButtonV2 } from "../controls/button.tsx"
+import { useDialog } from "./dialog-stack.tsx"
+import { DialogBody, DialogFooter, DialogHeader, DialogTitle, DialogV2 } from "./dialog-v2.tsx"
+import "./confirm-dialog.css"
+
+export interface ConfirmDialogProps extends ParentProps {
+  title: JSX.Element
+  cancelLabel: string
+  confirmLabel: string
+  /** "contrast" unless something is lost. */
+  variant?: "contrast" | "danger" | undefined
+  confirmClass?: string | undefined
+  /** Something is missing in the fields. */
+  incomplete?: boolean | undefined
+  /** The action runs: both buttons wait. */
+  busy?: boolean | undefined
+  /** Closing the dialog is up to it. */
+  onConfirm: () => void
+}
+
+/** A question or a small form with two buttons. Enter in a field confirms. */
+export const ConfirmDialog = (props: ConfirmDialogProps) => {
+  const dialog = useDialog()
+  const submit = (event: SubmitEvent) => {
+    event.preventDefault()
+    if (!props.incomplete && !props.busy) props.onConfirm()
+  }
+  return (
+    <DialogV2 fit>
+      <form data-component="confirm-dialog" onSubmit={submit}>
+        <DialogHeader>
+          <DialogTitle>{props.title}</DialogTitle>
+        </DialogHeader>
+        <DialogBody>{props.children}</DialogBody>
+        <DialogFooter>
+          <ButtonV2 type="button" variant="ghost" disabled={props.busy} onClick={() => dialog.closeSelf()}>
+            {props.cancelLabel}
+          </ButtonV2>
+          <ButtonV2
+            type="submit"
+            variant={props.variant ?? "contrast"}
+            class={props.confirmClass}
+            disabled={props.incomplete || props.busy}
+          >
+            {props.confirmLabel}
+          </ButtonV2>
+        </DialogFooter>
+      </form>
+    </DialogV2>
+  )
+}

@@ -1,0 +1,61 @@
+import { Show, useContext } from "solid-js"
+import { pelkPages } from "../../contract/pelk.ts"
+import { CorvaneNavigation } from "../frame/navigation-context.ts"
+import { useLanguage } from "../i18n/language.tsx"
+import { usePlatform } from "../shell/platform/platform.ts"
+import { Icon$1 } from "../ui/icons/icon.tsx"
+import { CorvaneProductIcon, type ProductIconName } from "./product-icon.tsx"
+import "./products.css"
+
+/** The maker's other products. In the account dialog (`profile`) both are pages outside; elsewhere the studio is ours. */
+export const CorvaneProducts = (props: { profile?: boolean }) => {
+  const { t } = useLanguage()
+  const navigation = useContext(CorvaneNavigation)
+  return (
+    <nav
+      class={props.profile ? "corvane-account-links" : "corvane-home-products"}
+      aria-label={t("corvane.home.products")}
+    >
+      <ProductLink
+        href={pelkPages.chat}
+        icon="product-chat"
+        label={t(props.profile ? "corvane.account.webChat" : "corvane.home.chat")}
+        marked={props.profile}
+      />
+      <Show
+        when={navigation && !props.profile}
+        fallback={
+          <ProductLink
+            href={pelkPages.studio}
+            icon="product-studio"
+            label={t(props.profile ? "corvane.account.webStudio" : "corvane.home.studio")}
+            marked={props.profile}
+          />
+        }
+      >
+        <button type="button" title={t("corvane.workspace.studio")} onClick={() => navigation?.studio.open()}>
+          <CorvaneProductIcon name="product-studio" />
+          <span>{t("corvane.home.studio")}</span>
+        </button>
+      </Show>
+    </nav>
+  )
+}
+
+const ProductLink = (props: { href: string; icon: ProductIconName; label: string; marked: boolean | undefined }) => {
+  const platform = usePlatform()
+  const openOutside = (event: MouseEvent) => {
+    if (platform.platform !== "desktop") return
+    event.preventDefault()
+    platform.openExternal?.(props.href)
+  }
+  return (
+    <a href={props.href} target="_blank" rel="noopener noreferrer" onClick={openOutside}>
+      <CorvaneProductIcon name={props.icon} />
+      <span>{props.label}</span>
+      <Show when={props.marked}>
+        <Icon$1 name="square-arrow-top-right" size="small" />
+      </Show>
+    </a>
+  )
+}
