@@ -12,7 +12,11 @@ import { KestruneTheme } from "./kestrune-theme.ts"
 import type { HighlightToken } from "./protocol.ts"
 import { lineTimeLimit, longestHighlightedLine } from "./settings.ts"
 
-const options = { theme: KestruneTheme.name, tokenizeMaxLineLength: longestHighlightedLine, tokenizeTimeLimit: lineTimeLimit }
+const options = {
+  theme: KestruneTheme.name,
+  tokenizeMaxLineLength: longestHighlightedLine,
+  tokenizeTimeLimit: lineTimeLimit,
+}
 
 const pairs = (tokens: readonly ThemedToken[]): HighlightToken[] =>
   tokens

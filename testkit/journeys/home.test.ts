@@ -71,7 +71,8 @@ journey("the home page follows the sessions, finds, marks and deletes them", asy
     route.request().method() === "DELETE" ? route.abort() : route.continue(),
   )
   await homeSessions(page).getByRole("button", { name: "Выбрать сессии" }).click()
-  for (const title of ["Программка", "Прошедшие", "Перевести"]) await homeSessions(page).locator("label", { hasText: title }).click()
+  for (const title of ["Программка", "Прошедшие", "Перевести"])
+    await homeSessions(page).locator("label", { hasText: title }).click()
   await homeSessions(page).getByRole("button", { name: "Удалить выбранные" }).click()
   await shoot(page, "home-delete")
   await page.getByRole("dialog").getByRole("button", { name: "Удалить" }).click()

@@ -52,8 +52,8 @@ export const HomeSessions = (props: ColumnProps) => {
         </Show>
       </div>
       <div data-slot="thumb-lane">
-<div ref={(track) => props.scroll.viewport.setThumbTrack(track)} />
-</div>
+        <div ref={(track) => props.scroll.viewport.setThumbTrack(track)} />
+      </div>
       <div data-slot="list" ref={(list) => props.scroll.header.setContent(list)}>
         <HomeSessionsFailure sessions={props.sessions} />
         <Keyed each={data.groups()} by={({ id }) => id}>
