@@ -5,6 +5,8 @@ import { FileEdited, FileWatcherUpdated } from "./file-watcher.ts"
 import { EventID } from "./identifier.ts"
 import { LspUpdated } from "./lsp.ts"
 import { mcpEvents } from "./mcp.ts"
+import { IntegrationUpdated } from "./integration.ts"
+import { PluginAdded } from "./plugin.ts"
 import { messageEvents } from "./message.ts"
 import { permissionEvents } from "./permission.ts"
 import { ProjectUpdated } from "./project.ts"
@@ -32,6 +34,8 @@ const foundation = inventory(ConnectionUpdated, ...conversation.filter(({ durabl
 const live = inventory(...conversation.filter(({ durable }) => durable === undefined))
 const features = inventory(
   // of both generations
+  IntegrationUpdated,
+  PluginAdded,
   FileEdited,
   FileWatcherUpdated,
   ReferenceUpdated,

@@ -1,6 +1,8 @@
 // What each operation of the route table takes and answers: a line for each group.
 import { agentToolOperations } from "./operations/agent-tools.ts"
 import { askingOperations } from "./operations/asking.ts"
+import { catalogOperations } from "./operations/catalog.ts"
+import { integrationOperations } from "./operations/integration.ts"
 import { configOperations } from "./operations/config.ts"
 import { fileOperations } from "./operations/file.ts"
 import { globalOperations } from "./operations/global.ts"
@@ -18,7 +20,9 @@ import { tuiOperations } from "./operations/tui.ts"
 export const operations = {
   ...agentToolOperations,
   ...askingOperations,
+  ...catalogOperations,
   ...configOperations,
+  ...integrationOperations,
   ...fileOperations,
   ...globalOperations,
   ...instanceOperations,

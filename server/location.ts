@@ -22,7 +22,7 @@ export const boundNode = (ref: LocationRef) =>
     ),
   })
 
-type LocationServices = typeof locationGroup extends Node<infer Services> ? Services : never
+export type LocationServices = typeof locationGroup extends Node<infer Services> ? Services : never
 
 /** Every location's services, made at their first use and let go with their instance, or after a while without use. */
 export class LocationServiceMap extends Context.Service<

@@ -1,5 +1,12 @@
 // The services of the server, an entry a line. A node goes under its comment, which stays.
 // A later one may use an earlier one without naming it.
+import { signInAttemptsNode } from "./auth/integration/attempts.ts"
+import { integrationNode } from "./auth/integration/integration.ts"
+import { catalogNode } from "./catalog/catalog.ts"
+import { pluginInternalNode } from "./effect-plugins/boot.ts"
+import { pluginV2Node } from "./effect-plugins/registry.ts"
+import { agentV2Node } from "./session/agent/agent-v2.ts"
+import { commandV2Node } from "./session/command-v2.ts"
 import { providerAuthNode } from "./auth/provider-auth.ts"
 import { signInWatchNode } from "./auth/sign-in-watch.ts"
 import { accountRepoNode } from "./auth/store/account.ts"
@@ -78,6 +85,7 @@ export const application = group([
   authNode,
   accountRepoNode,
   credentialNode,
+  signInAttemptsNode,
   storageNode,
   // snapshot
   snapshotNode,
@@ -145,15 +153,21 @@ export const locationGroup = group([
   locationNode,
   configV2Node,
   // agent
+  agentV2Node,
   // command
+  commandV2Node,
   // reference
   referenceNode,
   // integration
+  integrationNode,
   // catalogue
+  catalogNode,
   // adapter instances
   aisdkNode,
   // plug-in
+  pluginV2Node,
   // internal plug-ins
+  pluginInternalNode,
   // project copy (global)
   // reference refresh
   // skill

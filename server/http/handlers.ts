@@ -3,6 +3,8 @@ import { instanceEvents } from "./events.ts"
 import type { Handlers } from "./handler.ts"
 import { agentToolHandlers } from "./handlers/agent-tools.ts"
 import { askingHandlers } from "./handlers/asking.ts"
+import { catalogHandlers } from "./handlers/catalog.ts"
+import { integrationHandlers } from "./handlers/integration.ts"
 import { configHandlers } from "./handlers/config.ts"
 import { fileHandlers } from "./handlers/file.ts"
 import { globalHandlers } from "./handlers/global.ts"
@@ -24,7 +26,9 @@ export const handlers: Handlers = {
   ...sessionHandlers,
   ...agentToolHandlers,
   ...askingHandlers,
+  ...catalogHandlers,
   ...configHandlers,
+  ...integrationHandlers,
   ...providerHandlers,
   ...lspHandlers,
   ...mcpHandlers,

@@ -20,9 +20,11 @@ export const llmSettings = {
   /** Messages of a WebSocket that may wait for their reader. */
   unreadSocketMessages: 128,
   copilotListingTimeout: 5000,
+  modalListingTimeout: 3000,
   /** Milliseconds in which a provider names its further models: all providers wait for it. */
   discoveryTimeout: 5000,
   hosts: {
+    azureCognitive: (resource: string) => `https://${resource}.cognitiveservices.azure.com`,
     cloudflareApi: "https://api.cloudflare.com",
     cloudflareGateway: "https://gateway.ai.cloudflare.com",
     gitlab: "https://gitlab.com",

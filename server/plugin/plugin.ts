@@ -1,5 +1,6 @@
 // Runs the hooks of the current instance's plug-ins.
 import { Cause, Context, Effect, Layer } from "effect"
+import { isRecord } from "../../contract/record.ts"
 import { SessionError } from "../../contract/session.ts"
 import { Config, configNode } from "../runtime/config/config.ts"
 import type { PluginOrigin } from "../runtime/config/config.ts"
@@ -71,7 +72,7 @@ const layer = Layer.effect(
         }),
       )
       const hooks: Hooks[] = []
-      for (const plugin of loaded) {
+      for (const plugin of loaded.filter(({ mod }) => !isEffectPlugin(mod.default))) {
         const { spec: path, source, target, pkg } = plugin
         const applied = yield* Effect.tryPromise(() => apply(plugin, input)).pipe(
           Effect.catch(({ cause }) =>
@@ -197,6 +198,9 @@ const failureText = (spec: string, stage: Stage, error: unknown) => {
   const { name, version } = parsePackage(spec)
   return `Failed to install plugin ${name}@${version}: ${text}`
 }
+
+/** Those have a host of their own. */
+const isEffectPlugin = (plugin: unknown) => isRecord(plugin) && !plugin.server && Boolean(plugin.effect ?? plugin.setup)
 
 const apply = async ({ spec, options, mod }: LoadedPlugin, input: PluginInput) => {
   const { id, server } = readV1Plugin(mod, spec, "server")!

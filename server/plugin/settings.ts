@@ -3,3 +3,6 @@ export const pluginTimeout = 30_000
 /** How long a plug-in's event stream waits before it connects again, in milliseconds: at first and at most. */
 export const reconnectDelay = 1000
 export const reconnectDelayMost = 30_000
+
+/** How long an effect plug-in may take before the next one is loaded beside it, in milliseconds. */
+export const pluginPatience = 2000

@@ -1,5 +1,5 @@
 // A value that is always made anew from an ordered list of changes, so that each change can be taken back.
-import { Context, Effect, Semaphore } from "effect"
+import { Context, Effect, Exit, Semaphore } from "effect"
 import type { Scope } from "effect"
 
 export interface State<Value, Draft> {
@@ -13,7 +13,12 @@ export interface State<Value, Draft> {
 }
 
 /** Rebuilds that wait for the end of the batch, each state's once. */
-const Batch = Context.Reference<Set<Effect.Effect<void>> | undefined>("@kestrune/StateBatch", {
+interface Waiting {
+  readonly reloads: Set<Effect.Effect<void>>
+  /** A task that was forked in the batch may outlive it. */
+  open: boolean
+}
+const Batch = Context.Reference<Waiting | undefined>("@kestrune/StateBatch", {
   defaultValue: () => undefined,
 })
 
@@ -23,6 +28,8 @@ const create = <Value, Draft>(options: {
   readonly draft: (value: Value) => Draft
   /** Derives from the changed value what is served. */
   readonly finalize?: (draft: Draft) => unknown
+  /** Runs when readers get the new value. */
+  readonly committed?: Effect.Effect<unknown>
 }): State<Value, Draft> => {
   type Entry = { readonly run: (draft: Draft) => unknown }
   const permit = Semaphore.makeUnsafe(1)
@@ -40,11 +47,12 @@ const create = <Value, Draft>(options: {
     for (const { run } of entries) yield* Effect.withSpan(apply(run, draft), "State.reload.update")
     yield* Effect.withSpan(apply(options.finalize ?? (() => {}), draft), "State.commit")
     current = value
+    if (options.committed) yield* options.committed
   })
   const reload = permit.withPermit(rebuild)
   /** Now, or at the end of the batch. */
   const refresh = (now: Effect.Effect<void>) =>
-    Effect.flatMap(Batch, (batch) => (batch ? Effect.sync(() => void batch.add(reload)) : now))
+    Effect.flatMap(Batch, (batch) => (batch?.open ? Effect.sync(() => void batch.reloads.add(reload)) : now))
 
   return {
     get: () => current,
@@ -68,14 +76,17 @@ const create = <Value, Draft>(options: {
   }
 }
 
-/** Puts the rebuilds that the task causes off until it has ended. */
+/** Puts the rebuilds that the task causes off until it has ended; inside another batch, until that one has. */
 const batch = <A, E, R>(task: Effect.Effect<A, E, R>): Effect.Effect<A, E, R> =>
-  Effect.suspend(() => {
-    const waiting = new Set<Effect.Effect<void>>()
-    return Effect.ensuring(
-      Effect.provideService(task, Batch, waiting),
-      Effect.suspend(() => Effect.forEach(waiting, (reload) => reload, { discard: true })),
-    )
+  Effect.flatMap(Batch, (outer) => {
+    if (outer?.open) return task
+    const waiting: Waiting = { reloads: new Set(), open: true }
+    const close = Effect.suspend(() => {
+      waiting.open = false
+      // one that fails doesn't keep the others from theirs
+      return Effect.flatMap(Effect.forEach(waiting.reloads, Effect.exit), Exit.asVoidAll)
+    })
+    return Effect.ensuring(Effect.provideService(task, Batch, waiting), close)
   })
 
 export const State = { create, batch }

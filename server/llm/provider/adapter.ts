@@ -10,7 +10,7 @@ import type { Options } from "../transform/merge.ts"
 import { builtInAdapters } from "./adapter-table.ts"
 import type { Adapter, Factory } from "./adapter-table.ts"
 import type { Loaded } from "./loaders/loader.ts"
-import { googleVertexEndpoint } from "./provider-choices.ts"
+import { vertexAnthropicAddress } from "./provider-choices.ts"
 
 /** Answers the module of a package, which is installed when it isn't there yet. */
 type Install = (npm: string) => Promise<string | undefined>
@@ -29,9 +29,7 @@ export const adapterOptions = (
   const options: Record<string, unknown> = { ...provider.options }
   const { project, location } = options
   if (provider.id === "google-vertex" || provider.id === "google-vertex-anthropic") {
-    const region = location === "eu" || location === "us" ? location : undefined
-    if (npm === "@ai-sdk/google-vertex/anthropic" && !options.baseURL && typeof project === "string" && region)
-      options.baseURL = `https://${googleVertexEndpoint(region)}/v1/projects/${project}/locations/${region}/publishers/anthropic/models`
+    if (npm === "@ai-sdk/google-vertex/anthropic") options.baseURL ||= vertexAnthropicAddress(project, location)
     if (!npm.includes("@ai-sdk/openai-compatible")) delete options.fetch
   }
   if (npm.includes("@ai-sdk/openai-compatible") && options.includeUsage !== false) options.includeUsage = true
@@ -71,13 +69,17 @@ const loadFactory = async (npm: string, config: ConfigDocument, install: Install
   return create as Factory
 }
 
-export const loadPackage = async (
+export const loadPackage = (npm: string, config: ConfigDocument, install: Install) =>
+  importNamed(npm, namesPackage(config, npm), install)
+
+/** `isNamed`: by the user's configuration. */
+export const importNamed = async (
   npm: string,
-  config: ConfigDocument,
+  isNamed: boolean,
   install: Install,
 ): Promise<Readonly<Record<string, unknown>>> => {
   // most model records come from a list out of the net: it cannot make this computer run a program
-  if (!namesPackage(config, npm))
+  if (!isNamed)
     throw new Error(`The package ${npm} doesn't come with Corvane. To use it, name it as "npm" in your configuration`)
   const entrypoint = npm.startsWith("file://") ? npm : await install(npm)
   if (!entrypoint) throw new Error(`Package ${npm} has no import entrypoint`)

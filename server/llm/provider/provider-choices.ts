@@ -13,9 +13,11 @@ export type Variables = Readonly<Record<string, string | undefined>>
 export const firstText = (...values: unknown[]) =>
   values.find((value): value is string => typeof value === "string" && value !== "")
 
+export const isAddressPart = (value: string) => /^[\w-]+$/.test(value)
+
 /** A name that becomes part of a host or a path must not lead the credential elsewhere. */
 export const addressPart = (value: string, what: string) => {
-  if (!/^[\w-]+$/.test(value)) throw new Error(`${what} may hold only letters, digits, "_" and "-"`)
+  if (!isAddressPart(value)) throw new Error(`${what} may hold only letters, digits, "_" and "-"`)
   return value
 }
 
@@ -73,6 +75,12 @@ export const vertexEndpoint = (location: string) =>
 
 export const googleVertexEndpoint = (location: string) =>
   location === "eu" || location === "us" ? llmSettings.hosts.vertexRegions(location) : vertexEndpoint(location)
+
+/** The adapter doesn't know the hosts of "eu" and "us". */
+export const vertexAnthropicAddress = (project: unknown, location: unknown) =>
+  typeof project === "string" && (location === "eu" || location === "us")
+    ? `https://${googleVertexEndpoint(location)}/v1/projects/${project}/locations/${location}/publishers/anthropic/models`
+    : undefined
 
 /** `version` is that of the adapter's package, once it is loaded. */
 export const gitlabHeaders = (configured: unknown, version?: string) => ({

@@ -369,20 +369,21 @@ const entryOf = <A>(record: Readonly<Record<string, A>>, name: string) =>
   Object.hasOwn(record, name) ? record[name] : undefined
 
 const secret =
-  /^(?:fetch|queryParams|password|credentials?|accessKeyId)$|headers$|(?:api|access|private|secret)_?key$|token$|secret$/i
+  /^(?:fetch|queryParams|password|credentials?|accessKeyId)$|headers$|^(?:service|subscription)Key$|(?:api|access|private|secret)_?key$|token$|secret$/i
+
+export const withoutSecretOptions = (options: Readonly<Record<string, unknown>>): Readonly<Record<string, unknown>> =>
+  Object.fromEntries(
+    Object.entries(options).flatMap(([name, value]) =>
+      secret.test(name) ? [] : [[name, isRecord(value) ? withoutSecretOptions(value) : value]],
+    ),
+  )
 
 /** The provider as it may leave the server: plain data without any credential. */
 export const toPublicInfo = ({ key: _, ...provider }: ProviderInfo): ProviderInfo => {
-  const open = (options: Readonly<Record<string, unknown>>): Readonly<Record<string, unknown>> =>
-    Object.fromEntries(
-      Object.entries(options).flatMap(([name, value]) =>
-        secret.test(name) ? [] : [[name, isRecord(value) ? open(value) : value]],
-      ),
-    )
   const models = Object.entries(provider.models)
     .filter(([, model]) => isProviderModel(model))
-    .map(([id, model]) => [id, { ...model, headers: {}, options: open(model.options) }])
-  const info = { ...provider, options: open(provider.options), models: Object.fromEntries(models) }
+    .map(([id, model]) => [id, { ...model, headers: {}, options: withoutSecretOptions(model.options) }])
+  const info = { ...provider, options: withoutSecretOptions(provider.options), models: Object.fromEntries(models) }
   return JSON.parse(JSON.stringify(info, (_, value) => (typeof value === "bigint" ? String(value) : value)))
 }
 const isProviderModel = Schema.is(ProviderModel)

@@ -20,6 +20,13 @@ export const Selection = Schema.Union([
 ])
 export type Selection = typeof Selection.Type
 
+export const selectionOf = (selection: Selection): Exclude<Selection, string> => {
+  if (typeof selection !== "string") return selection
+  const [name = "", variant] = selection.split("#")
+  const slash = name.indexOf("/")
+  return { providerID: name.slice(0, slash), model: name.slice(slash + 1), ...(variant && { variant }) }
+}
+
 export const PermissionRule = Schema.Struct({
   action: Schema.String,
   resource: Schema.String,

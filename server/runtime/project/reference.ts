@@ -1,14 +1,11 @@
 import { Context, Effect, Layer } from "effect"
 import { ReferenceUpdated } from "../../../contract/reference.ts"
 import type { ReferenceEntry, ReferenceSource } from "../../../contract/reference.ts"
-import { ConfigV2, configV2Node } from "../config/config-v2.ts"
 import { RepositoryCache, repositoryCacheNode } from "../git/repository-cache.ts"
 import { isValidBranch, parse, withoutCredentials } from "../git/repository-text.ts"
-import { Global, globalNode } from "../global.ts"
 import { makeLocationNode } from "../node.ts"
 import { State } from "../registry-state.ts"
 import { Event, eventNode } from "../store/event.ts"
-import { addConfiguredReferences } from "./configured-references.ts"
 import { Location, locationNode } from "./instance.ts"
 
 export interface ReferenceDraft {
@@ -32,8 +29,6 @@ const layer = Layer.effect(
     const { vcs: _, ...location } = yield* Location
     const events = yield* Event
     const cache = yield* RepositoryCache
-    const config = yield* ConfigV2
-    const { home } = yield* Global
     const scope = yield* Effect.scope
     let entries: ReadonlyArray<ReferenceEntry> = []
 
@@ -76,12 +71,6 @@ const layer = Layer.effect(
       }),
     })
 
-    yield* transform((draft) =>
-      config.entries().pipe(
-        Effect.map((documents) => addConfiguredReferences(draft, documents, { directory: location.directory, home })),
-        Effect.catch((error) => Effect.logWarning("references are not read", { error: error._tag })),
-      ),
-    )
     return Reference.of({ transform, reload, list: Effect.fn("Reference.list")(() => Effect.succeed(entries)) })
   }),
 )
@@ -89,5 +78,5 @@ const layer = Layer.effect(
 export const referenceNode = makeLocationNode({
   service: Reference,
   implementation: layer,
-  dependencies: [locationNode, eventNode, repositoryCacheNode, configV2Node, globalNode],
+  dependencies: [locationNode, eventNode, repositoryCacheNode],
 })

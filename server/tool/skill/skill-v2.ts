@@ -1,16 +1,18 @@
-import { Context, Effect, Layer } from "effect"
+import { Context, Effect, Layer, Schema } from "effect"
 import { basename, dirname, resolve } from "node:path"
-import type { SkillInfo } from "../../../contract/skill.ts"
+import { SkillInfo } from "../../../contract/skill.ts"
 import { makeLocationNode } from "../../runtime/node.ts"
 import { State } from "../../runtime/registry-state.ts"
 import { FSUtil, fsUtilNode } from "../../runtime/system/file-system.ts"
 import { SkillDiscoveryV2, skillDiscoveryV2Node } from "./discovery.ts"
 import { builtInSkills, byName, readSkills } from "./skill-files.ts"
 
-export type SkillSource =
-  | { readonly type: "directory"; readonly path: string }
-  | { readonly type: "url"; readonly url: string }
-  | { readonly type: "embedded"; readonly skill: SkillInfo }
+export const SkillSource = Schema.Union([
+  Schema.Struct({ type: Schema.Literal("directory"), path: Schema.String }),
+  Schema.Struct({ type: Schema.Literal("url"), url: Schema.String }),
+  Schema.Struct({ type: Schema.Literal("embedded"), skill: SkillInfo }),
+])
+export type SkillSource = typeof SkillSource.Type
 
 export interface SkillDraft {
   /** Adds the source unless an equal one is there. */

@@ -10,7 +10,7 @@ export const vertex: Loader = ({ options }, { env }) => {
   const endpoint = googleVertexEndpoint(location)
   return {
     autoload: true,
-    options: { project, location, ...(!options.apiKey && { fetch: googleFetch() }) },
+    options: { project, location, ...(!options.apiKey && { fetch: authFetch() }) },
     vars: () => ({
       GOOGLE_VERTEX_PROJECT: project,
       GOOGLE_VERTEX_LOCATION: location,
@@ -20,7 +20,7 @@ export const vertex: Loader = ({ options }, { env }) => {
 }
 
 /** Signs with the user's default credentials, for the models that are served in the general dialect. */
-export const googleFetch = (): typeof fetch => {
+export const authFetch = (send: typeof fetch = patientFetch): typeof fetch => {
   let auth: Promise<GoogleAuth> | undefined
   return async (input, init) => {
     auth ??= import("google-auth-library").then(
@@ -28,6 +28,6 @@ export const googleFetch = (): typeof fetch => {
     )
     const headers = new Headers(init?.headers)
     headers.set("authorization", `Bearer ${await (await auth).getAccessToken()}`)
-    return patientFetch(input, { ...init, headers: Object.fromEntries(headers) })
+    return send(input, { ...init, headers: Object.fromEntries(headers) })
   }
 }

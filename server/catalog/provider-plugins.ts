@@ -1,0 +1,155 @@
+// The plug-ins that wire the providers in, in their order: where two answer for one package, the later one decides.
+import { build } from "../../contract/build.ts"
+import type { Adapter, Factory } from "../llm/provider/adapter-table.ts"
+import { gatewayModel } from "../llm/provider/loaders/cloudflare.ts"
+import { gitlabModel } from "../llm/provider/loaders/gitlab.ts"
+import type { GitLabPackage } from "../llm/provider/loaders/gitlab.ts"
+import { cortexFetch } from "../llm/provider/loaders/snowflake.ts"
+import {
+  firstText,
+  gitlabFeatureFlags,
+  gitlabHeaders,
+  selectCopilotLanguageModel,
+} from "../llm/provider/provider-choices.ts"
+import { llmSettings } from "../llm/settings.ts"
+import { exported, hideFromChildren } from "../runtime/system/child-environment.ts"
+import {
+  AmazonBedrockPlugin,
+  AzureCognitiveServicesPlugin,
+  AzurePlugin,
+  GoogleVertexAnthropicPlugin,
+  GoogleVertexPlugin,
+} from "./clouds.ts"
+import type { CatalogPlugin } from "./plugin.ts"
+import { disable, providerPlugin } from "./provider-plugin.ts"
+
+/** Only a package that the user's configuration names: a fetched catalogue must not make this computer run a program. */
+export type LoadPackage = (npm: string) => Promise<Readonly<Record<string, unknown>>>
+
+const serving = (id: string, npm = `@ai-sdk/${id}`, headers?: Readonly<Record<string, string>>) =>
+  providerPlugin(id, { packages: [npm], headers })
+
+export const ProviderPlugins = (load: LoadPackage): ReadonlyArray<CatalogPlugin> => [
+  serving("alibaba"),
+  AmazonBedrockPlugin,
+  serving("anthropic", "@ai-sdk/anthropic", {
+    "anthropic-beta": "interleaved-thinking-2025-05-14,fine-grained-tool-streaming-2025-05-14",
+  }),
+  AzureCognitiveServicesPlugin,
+  AzurePlugin,
+  serving("cerebras", "@ai-sdk/cerebras", { "X-Cerebras-3rd-Party-Integration": "kestrune" }),
+  CloudflareAIGatewayPlugin,
+  serving("cohere"),
+  serving("deepinfra"),
+  serving("gateway"),
+  GithubCopilotPlugin,
+  GitLabPlugin(load),
+  serving("google"),
+  GoogleVertexAnthropicPlugin,
+  GoogleVertexPlugin,
+  serving("groq"),
+  serving("llmgateway", "@llmgateway/ai-sdk-provider"),
+  serving("mistral"),
+  // the console
+  SnowflakeCortexPlugin,
+  // also for Cloudflare Workers AI, Kilo, Nvidia and Zenmux, which have no package of their own
+  providerPlugin("openai-compatible", {
+    packages: ["@ai-sdk/openai-compatible"],
+    options: ({ options }) => ({ includeUsage: true, ...options }),
+  }),
+  serving("openai"),
+  OpenRouterPlugin,
+  serving("perplexity"),
+  SapAICorePlugin(load),
+  serving("togetherai"),
+  serving("vercel", "@ai-sdk/vercel", { "http-referer": build.site, "x-title": "kestrune" }),
+  serving("venice", "venice-ai-sdk-provider"),
+  serving("xai"),
+  DynamicProviderPlugin(load),
+]
+
+const CloudflareAIGatewayPlugin = providerPlugin("cloudflare-ai-gateway", {
+  packages: ["ai-gateway-provider"],
+  language({ sdk, model, options }) {
+    if (options.baseURL) return sdk.languageModel(model.api.id)
+    const account = exported("CLOUDFLARE_ACCOUNT_ID")
+    const gateway = exported("CLOUDFLARE_GATEWAY_ID")
+    const token = firstText(exported("CLOUDFLARE_API_TOKEN"), exported("CF_AIG_TOKEN"), options.apiKey)
+    if (account && gateway && token) return gatewayModel({ account, gateway, token }, model.api.id, options)
+    throw new Error("Cloudflare AI Gateway needs CLOUDFLARE_ACCOUNT_ID, CLOUDFLARE_GATEWAY_ID and CLOUDFLARE_API_TOKEN")
+  },
+})
+
+const GithubCopilotPlugin = providerPlugin("github-copilot", {
+  packages: ["@ai-sdk/github-copilot"],
+  edit: (entry) => void (entry.provider.id === "github-copilot" && disable(entry, "gpt-5-chat-latest")),
+  language: ({ sdk, model, options }) => selectCopilotLanguageModel(sdk, model.api.id, firstText(options.endpoint)),
+})
+
+const SnowflakeCortexPlugin = providerPlugin("snowflake-cortex", {
+  sdk({ model, options }) {
+    if (model.providerID === "snowflake-cortex") options.fetch = cortexFetch(options.fetch as typeof fetch)
+    return undefined
+  },
+})
+
+const OpenRouterPlugin = providerPlugin("openrouter", {
+  packages: ["@openrouter/ai-sdk-provider"],
+  headers: { "HTTP-Referer": build.site, "X-Title": "kestrune" },
+  edit: (entry, npm) =>
+    void (npm === "@openrouter/ai-sdk-provider" && disable(entry, "gpt-5-chat-latest", "openai/gpt-5-chat")),
+})
+
+const factoryOf = (npm: string, module: Readonly<Record<string, unknown>>) => {
+  const create = Object.entries(module).find(([name]) => name.startsWith("create"))?.[1]
+  if (typeof create !== "function") throw new Error(`Package ${npm} has no provider factory export`)
+  return create as Factory
+}
+
+const GitLabPlugin = (load: LoadPackage) =>
+  providerPlugin("gitlab", {
+    async sdk({ model, package: npm, options }) {
+      if (model.providerID !== "gitlab" && npm !== "gitlab-ai-provider") return undefined
+      const module = await load(npm)
+      return factoryOf(
+        npm,
+        module,
+      )({
+        ...options,
+        instanceUrl: firstText(options.instanceUrl, exported("GITLAB_INSTANCE_URL")) ?? llmSettings.hosts.gitlab,
+        apiKey: firstText(options.apiKey, exported("GITLAB_TOKEN")),
+        aiGatewayHeaders: gitlabHeaders(options.aiGatewayHeaders, firstText(module.VERSION)),
+        featureFlags: gitlabFeatureFlags(options.featureFlags),
+      })
+    },
+    language: async ({ sdk, model: { api }, options }) =>
+      gitlabModel(
+        (await load(api.type === "aisdk" ? api.package : "")) as unknown as GitLabPackage,
+        sdk,
+        api.id,
+        options,
+      ),
+  })
+
+const SapAICorePlugin = (load: LoadPackage) =>
+  providerPlugin("sap-ai-core", {
+    async sdk({ model, package: npm, options }) {
+      if (model.providerID !== "sap-ai-core") return undefined
+      const create = factoryOf(npm, await load(npm))
+      const serviceKey = firstText(exported("AICORE_SERVICE_KEY"), options.serviceKey)
+      if (!serviceKey) return create({})
+      // its client reads nothing but the variable
+      if (!exported("AICORE_SERVICE_KEY")) hideFromChildren("AICORE_SERVICE_KEY")
+      process.env.AICORE_SERVICE_KEY = serviceKey
+      return create({
+        deploymentId: exported("AICORE_DEPLOYMENT_ID"),
+        resourceGroup: exported("AICORE_RESOURCE_GROUP"),
+      })
+    },
+    language: ({ sdk, model }) => (sdk as unknown as Adapter["languageModel"])(model.api.id),
+  })
+
+const DynamicProviderPlugin = (load: LoadPackage) =>
+  providerPlugin("dynamic-provider", {
+    sdk: async ({ sdk, package: npm, options }) => sdk ?? factoryOf(npm, await load(npm))(options),
+  })
