@@ -103,6 +103,8 @@ export interface BridgeCalls {
   studioAuthorize(username: string, password: string): void
   studioCall(request: { action: string; [field: string]: unknown }): StudioAnswer
   studioMcpStatus(): "ready" | "closed" | "unavailable"
+  /** Where the maker's service is: a page has no environment to read that from. */
+  pelkAddresses(): { web: string; api: string }
 
   "macDesktopAccess.status"(): MacDesktopAccess
   "macDesktopAccess.diagnose"(): MacDesktopDiagnosis
@@ -248,6 +250,7 @@ export const bridgeMembers: Record<keyof BridgeCalls, "call"> &
   studioAuthorize: "call",
   studioCall: "call",
   studioMcpStatus: "call",
+  pelkAddresses: "call",
   "macDesktopAccess.status": "call",
   "macDesktopAccess.diagnose": "call",
   "macDesktopAccess.openSettings": "call",

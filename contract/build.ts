@@ -30,5 +30,6 @@ export const build = {
     terms: { en: "", ru: "" },
     /** Where the keys of the Tiv gateway are sold. */
     gateway: "",
+    githubSignInManual: "https://cli.github.com/manual/gh_auth_login",
   },
 } as const

@@ -23,6 +23,8 @@ export interface QueryOptions<Data> {
 export interface QueryView<Data> {
   readonly data: Data | undefined
   readonly isLoading: boolean
+  /** Why the last request failed. */
+  readonly error: Error | undefined
 }
 
 /** A query as stores read it: nothing suspends, and nothing is asked for while it is off. */
@@ -45,6 +47,9 @@ export const createQueryView = <Data>(
     },
     get isLoading() {
       return result().isLoading
+    },
+    get error() {
+      return result().error ?? undefined
     },
   }
 }

@@ -60,7 +60,11 @@ export interface ServerSync {
   /** How often the event stream has connected. */
   connections(): number
   readonly homeSessions: HomeSessions
-  readonly mcp: { toggle(directory: string, name: string): Promise<void> }
+  readonly mcp: {
+    toggle(directory: string, name: string): Promise<void>
+    /** Asks for the statuses now, whatever is known or on its way. */
+    refresh(directory: string): Promise<Record<string, McpStatus>>
+  }
   /** Shared by its users, each of whom holds it until its owner is cleaned up. */
   ensureDirSyncContext(directory: string): DirectorySync
 }
@@ -212,13 +216,21 @@ export const createServerSyncContext = (sdk: ServerSDK): ServerSync => {
     try {
       if (status === "needs_auth") {
         const { data } = await mcp.auth.authenticate({ name })
-        if ((data as McpStatus).status !== "connected") throw new Error("MCP authorization did not complete")
+        const reason = "error" in data ? `: ${data.error}` : ""
+        if (data.status !== "connected") throw new Error(language.t("mcp.auth.incomplete") + reason)
       } else if ((await sdk.protocol) === "v1") await mcp[action]({ name })
       else await sdk.api.mcp[action]({ server: name, location: { directory } })
     } finally {
       await cache.invalidateQueries({ queryKey: queryOptions.mcp(directory).queryKey })
       await cache.invalidateQueries({ queryKey: queryOptions.mcpResources(directory).queryKey })
     }
+  }
+
+  const refreshMcp = async (directory: string) => {
+    const { queryKey, queryFn } = queryOptions.mcp(directory)
+    const statuses = await queryFn()
+    cache.setQueryData(queryKey, statuses)
+    return statuses
   }
 
   // ---- what happens on the server ----
@@ -340,7 +352,7 @@ export const createServerSyncContext = (sdk: ServerSDK): ServerSync => {
     loadStatuses: async (directory) => ((await sdk.protocol) === "v1" ? live.loadStatuses(directory) : undefined),
     connections,
     homeSessions,
-    mcp: { toggle: toggleMcp },
+    mcp: { toggle: toggleMcp, refresh: refreshMcp },
     ensureDirSyncContext: createRefCountMap(
       (directory: string) => createDirSyncContext(directory, sync),
       children.disableMcp,

@@ -1,4 +1,5 @@
 import type { BridgeCalls } from "../../contract/bridge.ts"
+import { pelkEnvironment } from "../../contract/pelk.ts"
 import { normalizePreviewUrl } from "../main/preview/address.ts"
 import { emptyState } from "../main/preview/tab.ts"
 import type { Application } from "../main/running.ts"
@@ -34,5 +35,9 @@ export const embeddedCalls = ({ platform, previews }: Pick<Application, "platfor
     studioAuthorize: ({ window }, username, password) => studios.of(window)?.authorize(username, password),
     studioCall: (_, request) => handleStudioCall(platform.partition(studioPartition), request),
     studioMcpStatus: () => probeStudioMcp(),
+    pelkAddresses() {
+      const { web, api } = pelkEnvironment(process.env)
+      return { web, api }
+    },
   } satisfies Partial<Handlers<keyof BridgeCalls>>
 }

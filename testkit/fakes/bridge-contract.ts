@@ -336,9 +336,10 @@ const contract: [names: string, check: (desk: BridgeDesk) => Promise<void>][] = 
     },
   ],
   [
-    "studioMcpStatus studioView studioCall studioReload studioAuthorize",
+    "pelkAddresses studioMcpStatus studioView studioCall studioReload studioAuthorize",
     async ({ open }) => {
       const bridge = await open()
+      assert.deepEqual(Object.keys(await bridge.pelkAddresses()), ["web", "api"])
       assert.match(await bridge.studioMcpStatus(), /^(ready|closed|unavailable)$/)
       assert.equal(typeof (await bridge.studioView(null)), "string")
       await bridge.studioReload() // without a view there is nothing to do

@@ -290,6 +290,7 @@ export const fakeShell = (folder: string, options: { delay?: number } = {}) => {
     studioAuthorize: nothing,
     studioCall: () => ({ ok: false, status: 503, message: "unavailable" }),
     studioMcpStatus: () => "unavailable",
+    pelkAddresses: () => ({ web: "https://corvane.invalid", api: "https://api.corvane.invalid/v1" }),
 
     "macDesktopAccess.status": () => access,
     "macDesktopAccess.diagnose": () => ({

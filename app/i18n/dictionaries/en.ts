@@ -4,6 +4,7 @@ import { dict as settingsDialog } from "./en/settings-dialog.ts"
 import { dict as frame } from "./en/frame.ts"
 import { dict as composer } from "./en/composer.ts"
 import { dict as home } from "./en/home.ts"
+import { dict as integrations } from "./en/integrations.ts"
 import { dict as state } from "./en/state.ts"
 import { dict as session } from "./en/session.ts"
 import { dict as timeline } from "./en/timeline.ts"
@@ -14,6 +15,7 @@ export const dict = {
   ...frame,
   ...composer,
   ...home,
+  ...integrations,
   ...state,
   ...session,
   ...timeline,

@@ -4,6 +4,7 @@ import { dict as settingsDialog } from "./ru/settings-dialog.ts"
 import { dict as frame } from "./ru/frame.ts"
 import { dict as composer } from "./ru/composer.ts"
 import { dict as home } from "./ru/home.ts"
+import { dict as integrations } from "./ru/integrations.ts"
 import { dict as state } from "./ru/state.ts"
 import { dict as session } from "./ru/session.ts"
 import { dict as timeline } from "./ru/timeline.ts"
@@ -14,6 +15,7 @@ export const dict = {
   ...frame,
   ...composer,
   ...home,
+  ...integrations,
   ...state,
   ...session,
   ...timeline,

@@ -124,6 +124,7 @@ const passedOn = [
   "submitBugReport",
   "setForceFocus",
   "studioMcpStatus",
+  "pelkAddresses",
   "getPinchZoomEnabled",
   "setDisplayBackend",
 ] as const

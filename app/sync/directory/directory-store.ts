@@ -30,6 +30,8 @@ export interface DirectoryStore {
   /** About how many sessions without a parent the directory has. */
   sessionTotal: number
   readonly mcp_ready: boolean
+  /** Why the statuses could not be loaded. `mcp_ready` is true then, too. */
+  readonly mcp_error: Error | undefined
   /** By name. */
   readonly mcp: Readonly<Record<string, McpStatus>>
   /** By "SERVER:URI". */

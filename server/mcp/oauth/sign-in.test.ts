@@ -45,7 +45,12 @@ const name = "shop"
 const connected = { status: "connected" }
 const needsAuth = { status: "needs_auth" }
 const stored = () => JSON.parse(readFileSync(mcpAuthFile, "utf8"))
-const entryFor = (url: string, oauth: object = {}) => ({ type: "remote", url, oauth: { callbackPort, ...oauth } })
+const entryFor = (url: string, oauth: object = {}) => ({
+  type: "remote",
+  url,
+  oauth: { callbackPort, ...oauth },
+  timeout: 30_000,
+})
 const open = async (url: string, oauth?: object) => {
   const place = await agent.open({ config: { mcp: { [name]: entryFor(url, oauth) } } })
   onTestFinished(async () => void (await place.client.instance.dispose()))
@@ -100,7 +105,7 @@ test("two processes with two projects each renew an expired token once", async (
   stub.signIn.expire()
   const variables = {
     XDG_DATA_HOME: process.env.XDG_DATA_HOME!,
-    KESTRUNE_CONFIG_CONTENT: JSON.stringify({ mcp: { [name]: { ...entryFor(stub.url), timeout: 20_000 } } }),
+    KESTRUNE_CONFIG_CONTENT: JSON.stringify({ mcp: { [name]: entryFor(stub.url) } }),
   }
   const servers = await Promise.all([startServerProcess(variables), startServerProcess(variables)])
   onTestFinished(async () => void (await Promise.all(servers.map(({ stop }) => stop()))))

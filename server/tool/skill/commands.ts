@@ -1,3 +1,4 @@
+import type { Prompt } from "@modelcontextprotocol/sdk/types.js"
 import { Context, Effect, Layer } from "effect"
 import type { CommandInfo } from "../../../contract/command.ts"
 import type { SkillInfo } from "../../../contract/skill.ts"
@@ -9,9 +10,12 @@ import {
   review_first,
   reviewDescription,
 } from "../../llm/prompts/commands.ts"
+import { MCP, mcpNode } from "../../mcp/mcp.ts"
+import type { Listed } from "../../mcp/mcp.ts"
 import { Config, configNode } from "../../runtime/config/config.ts"
 import { makeGlobalNode } from "../../runtime/node.ts"
 import { namingRoot, requireInstance } from "../../runtime/project/instance.ts"
+import { ToolError } from "../tool.ts"
 import { folderOf } from "./skill-files.ts"
 import { Skill, skillNode } from "./skill.ts"
 
@@ -34,6 +38,7 @@ const layer = Layer.effect(
   Effect.gen(function* () {
     const config = yield* Config
     const skills = yield* Skill
+    const mcp = yield* MCP
 
     // Not kept: its sources are, and some of them arrive late.
     const state = Effect.fn("Command.state")(function* () {
@@ -48,6 +53,7 @@ const layer = Layer.effect(
           source: "command",
           hints: hints(entry.template),
         })),
+        ...Object.entries(yield* mcp.prompts()).map(([name, prompt]) => fromPrompt(mcp, name, prompt)),
       ]
       const catalogue = new Map(entries.map((entry) => [entry.name, entry]))
       for (const skill of yield* skills.all())
@@ -65,7 +71,7 @@ const layer = Layer.effect(
 export const commandNode = makeGlobalNode({
   service: Command,
   implementation: layer,
-  dependencies: [configNode, skillNode],
+  dependencies: [configNode, skillNode, mcpNode],
 })
 
 const builtIn = (command: Omit<CommandInfo, "hints">, root: string): CommandEntry => ({
@@ -74,6 +80,21 @@ const builtIn = (command: Omit<CommandInfo, "hints">, root: string): CommandEntr
   template: fillPath(command.template, root),
   hints: hints(command.template),
 })
+
+/** The server gets "$1", "$2" and so on for its arguments: what it makes of them is a template like any other. */
+const fromPrompt = (mcp: MCP["Service"], name: string, prompt: Listed<Prompt>[string]): CommandEntry => {
+  const places = (prompt.arguments ?? []).map((argument, index) => [argument.name, `$${index + 1}`] as const)
+  const template = Effect.flatMap(mcp.getPrompt(prompt.client, prompt.name, Object.fromEntries(places)), (result) =>
+    result
+      ? Effect.succeed(
+          result.messages.flatMap(({ content }) => (content.type === "text" ? [content.text] : [])).join("\n"),
+        )
+      : Effect.fail(
+          new ToolError({ message: `MCP server "${prompt.client}" did not give its prompt "${prompt.name}"` }),
+        ),
+  )
+  return { name, description: prompt.description, source: "mcp", template, hints: places.map(([, place]) => place) }
+}
 
 const fromSkill = (skill: SkillInfo): CommandEntry => {
   const { name, description, content } = skill

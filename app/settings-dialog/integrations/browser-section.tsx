@@ -1,0 +1,127 @@
+import { createSignal, For, onCleanup, onMount, Show } from "solid-js"
+import { build } from "../../../contract/build.ts"
+import { browserMcpName } from "../../../contract/mcp.ts"
+import { useLanguage } from "../../i18n/language.tsx"
+import { usePlatform, type BrowserBridgeState } from "../../shell/platform/platform.ts"
+import { ButtonV2 } from "../../ui/controls/button.tsx"
+import { SettingsListV2, SettingsRowV2 } from "../../ui/layout/settings-list.tsx"
+import { showToast } from "../../ui/overlays/toast.tsx"
+import { SettingsNote, SettingsSection } from "../page.tsx"
+import type { IntegrationsPlace } from "./place.ts"
+import { settings } from "./settings.ts"
+
+const browsers = [
+  { name: "Chrome", target: "chrome" },
+  { name: "Edge", target: "edge" },
+  { name: "Chromium", target: "chromium" },
+] as const
+
+export const BrowserSection = (props: IntegrationsPlace) => {
+  const { t } = useLanguage()
+  const platform = usePlatform()
+  const extension: string = build.addresses.browserExtension
+  const openSettings = async (target: (typeof browsers)[number]["target"]) => {
+    const isOpen = await platform.openBrowserBridgeSettings?.(target).catch(() => false)
+    if (!isOpen) showToast({ variant: "error", title: t("corvane.browser.launchFailed") })
+  }
+  return (
+    <SettingsSection
+      title={t("corvane.browser.title")}
+      label={t("corvane.browser.title")}
+      component="integrations-section"
+    >
+      <SettingsNote>{t("corvane.browser.description")}</SettingsNote>
+      <SettingsNote>{t(platform.browserBridge ? "corvane.browser.windows" : "corvane.browser.install")}</SettingsNote>
+      <SettingsListV2>
+        <Show when={platform.browserBridge}>
+          <BridgeRow {...props} />
+        </Show>
+        <Show when={extension}>
+          <SettingsRowV2 title={browsers.map(({ name }) => name).join(" · ")}>
+            <ButtonV2 size="small" onClick={() => platform.openExternal?.(extension)}>
+              {t("corvane.browser.extension")}
+            </ButtonV2>
+          </SettingsRowV2>
+        </Show>
+        <Show when={extension && platform.openBrowserBridgeSettings}>
+          <SettingsRowV2 title={t("corvane.browser.extensionSettings")}>
+            <div data-slot="integrations-buttons">
+              <For each={browsers}>
+                {({ name, target }) => (
+                  <ButtonV2 size="small" onClick={() => void openSettings(target)}>
+                    {name}
+                  </ButtonV2>
+                )}
+              </For>
+            </div>
+          </SettingsRowV2>
+        </Show>
+      </SettingsListV2>
+    </SettingsSection>
+  )
+}
+
+/** The state of the link, kept fresh for as long as it is shown. */
+const BridgeRow = (props: IntegrationsPlace) => {
+  const { t } = useLanguage()
+  const platform = usePlatform()
+  const [browser, setBrowser] = createSignal<BrowserBridgeState>()
+  const [browserTools, setBrowserTools] = createSignal<boolean>()
+  const [browserBusy, setBrowserBusy] = createSignal(false)
+
+  const hasTools = async () => {
+    const directory = props.directory()
+    const statuses = directory
+      ? await props
+          .context()
+          ?.sync.mcp.refresh(directory)
+          .catch(() => undefined)
+      : undefined
+    return statuses?.[browserMcpName]?.status === "connected"
+  }
+  const configureBrowser = async (action: "status" | "install" | "uninstall") => {
+    if (browserBusy()) return
+    setBrowserBusy(true)
+    try {
+      const state = setBrowser(await platform.browserBridge!(action))
+      setBrowserTools(state === "connected" ? await hasTools() : undefined)
+    } catch {
+      setBrowser("failed")
+    } finally {
+      setBrowserBusy(false)
+    }
+  }
+  const refresh = () => void configureBrowser("status")
+  onMount(refresh)
+  const timer = setInterval(() => document.visibilityState === "visible" && refresh(), settings.BROWSER_POLL_MS)
+  onCleanup(() => clearInterval(timer))
+  window.addEventListener("focus", refresh)
+  onCleanup(() => window.removeEventListener("focus", refresh))
+
+  const isOff = () => browser() === "unconfigured" || browser() === "failed"
+  const title = () => {
+    const state = browser()
+    return t(state ? `corvane.browser.status.${state}` : "common.loading")
+  }
+  const description = (
+    <Show when={browser() === "connected" && browserTools() !== undefined}>
+      <span role="status">{t(browserTools() ? "corvane.browser.agentReady" : "corvane.browser.agentUnavailable")}</span>
+    </Show>
+  )
+  return (
+    <SettingsRowV2 title={<span role="status">{title()}</span>} description={description}>
+      <div data-slot="integrations-buttons">
+        <ButtonV2
+          size="small"
+          disabled={browserBusy()}
+          onClick={() => void configureBrowser(isOff() ? "install" : "uninstall")}
+        >
+          {t(isOff() ? "corvane.browser.enable" : "corvane.browser.disable")}
+        </ButtonV2>
+        <ButtonV2 size="small" disabled={browserBusy()} onClick={refresh}>
+          {t("corvane.browser.refresh")}
+        </ButtonV2>
+      </div>
+    </SettingsRowV2>
+  )
+}

@@ -1,0 +1,106 @@
+// What the page does to MCP servers, one thing at a time.
+import { createEffect, createSignal, onCleanup } from "solid-js"
+import { studioMcpName } from "../../../contract/mcp.ts"
+import { useLanguage } from "../../i18n/language.tsx"
+import { formatServerError } from "../../sync/error-text.ts"
+import type { ServerContext } from "../../sync/global.ts"
+import { showToast } from "../../ui/overlays/toast.tsx"
+import { checkNewServer } from "./new-server.ts"
+import type { IntegrationsPlace } from "./place.ts"
+import { settings } from "./settings.ts"
+
+export type McpActions = ReturnType<typeof createMcpActions>
+
+export const createMcpActions = ({ context, directory, store, canConfigure }: IntegrationsPlace) => {
+  const { t } = useLanguage()
+  const [busy, setBusy] = createSignal(false)
+  const [adding, setAdding] = createSignal(false)
+  const [error, setError] = createSignal("")
+
+  createEffect(() => {
+    const server = context()
+    const path = directory()
+    if (!server || !path) return
+    onCleanup(
+      server.sdk.event.listen(({ details }) => {
+        if (details.type === "global.disposed") server.sync.mcp.refresh(path).catch(() => {})
+      }),
+    )
+  })
+
+  const isTaken = (name: string) =>
+    [store()?.mcp, context()?.sync.data.config.mcp, store()?.config.mcp].some((names) =>
+      Object.hasOwn(names ?? {}, name),
+    )
+
+  /** It runs to its end, also when the page is closed meanwhile. */
+  const act = async (work: (server: ServerContext) => Promise<void>) => {
+    const server = context()
+    if (!server || busy()) return
+    setBusy(true)
+    await work(server).finally(() => setBusy(false))
+  }
+
+  const failed = (key: "connectFailed" | "studioConnectFailed", cause: unknown) =>
+    void showToast({
+      variant: "error",
+      title: t(`corvane.integrations.${key}`),
+      description: formatServerError(cause, t),
+    })
+
+  /** A folder takes a new entry when it is opened anew, and that waits for its running turn. */
+  const waitForStatus = async (server: ServerContext, name: string) => {
+    for (const pause of settings.NEW_SERVER_PAUSES_MS) {
+      if (pause) await new Promise((resolve) => setTimeout(resolve, pause))
+      if (context() !== server) return
+      const path = directory()
+      const statuses = path ? await server.sync.mcp.refresh(path).catch(() => ({})) : {}
+      if (Object.hasOwn(statuses, name)) return
+    }
+    showToast(t("corvane.integrations.statusUnavailable"))
+  }
+
+  return {
+    busy,
+    adding,
+    error,
+    showForm: (isOpen: boolean) => {
+      setError("")
+      setAdding(isOpen)
+    },
+    add: (typed: { name: string; url: string }) =>
+      act(async (server) => {
+        if (!canConfigure()) return
+        const checked = checkNewServer(typed, isTaken)
+        setError("problem" in checked ? t(`corvane.integrations.${checked.problem}`) : "")
+        if ("problem" in checked) return
+        const { name, url } = checked
+        try {
+          await server.sync.updateConfig({ mcp: { [name]: { type: "remote", url, enabled: true } } })
+        } catch {
+          return void setError(t("corvane.integrations.saveFailed"))
+        }
+        setAdding(false)
+        await waitForStatus(server, name)
+      }),
+    installStudioMcp: (url: string) =>
+      act(async (server) => {
+        const path = directory()
+        if (!canConfigure() || !path || isTaken(studioMcpName)) return
+        try {
+          await server.sync.updateConfig({
+            mcp: { [studioMcpName]: { type: "remote", url, oauth: { scope: "mcp" }, enabled: true } },
+          })
+          if (context() === server) await server.sync.mcp.refresh(path)
+        } catch (cause) {
+          failed("connectFailed", cause)
+        }
+      }),
+    toggle: (name: string) =>
+      act(async ({ sync }) => {
+        const path = directory()
+        const key = name === studioMcpName ? "studioConnectFailed" : "connectFailed"
+        if (path) await sync.mcp.toggle(path, name).catch((cause: unknown) => failed(key, cause))
+      }),
+  }
+}

@@ -1,0 +1,203 @@
+import { createMemo, For, onMount, Show } from "solid-js"
+import { studioMcpName, studioMcpUrl } from "../../../contract/mcp.ts"
+import { useLanguage } from "../../i18n/language.tsx"
+import { usePlatform } from "../../shell/platform/platform.ts"
+import type { McpStatus } from "../../sync/directory/directory-store.ts"
+import { formatServerError } from "../../sync/error-text.ts"
+import { ButtonV2 } from "../../ui/controls/button.tsx"
+import { FieldV2 } from "../../ui/controls/field.tsx"
+import { TextInputV2 } from "../../ui/controls/text-field.tsx"
+import { SettingsListV2, SettingsRowV2 } from "../../ui/layout/settings-list.tsx"
+import { SettingsNote, SettingsSection } from "../page.tsx"
+import { createAsked } from "./asked.ts"
+import { createMcpActions, type McpActions } from "./mcp-actions.ts"
+import { longestServerName } from "./new-server.ts"
+import type { IntegrationsPlace } from "./place.ts"
+
+const statusLabel = {
+  connected: "corvane.integrations.connected",
+  disabled: "corvane.integrations.disabled",
+  failed: "corvane.integrations.failed",
+  needs_auth: "corvane.integrations.auth",
+  needs_client_registration: "corvane.integrations.auth",
+  pending: "common.loading",
+} as const
+
+const actionLabel = (status: McpStatus["status"]) => {
+  if (status === "connected") return "common.disconnect"
+  return status === "needs_auth" ? "corvane.integrations.signIn" : "corvane.integrations.connect"
+}
+
+export const McpSection = (props: IntegrationsPlace) => {
+  const { t } = useLanguage()
+  const platform = usePlatform()
+  const actions = createMcpActions(props)
+  const mcp = () => props.store()?.mcp ?? {}
+  const names = createMemo(() => Object.keys(mcp()).sort())
+  const offersStudio = () => props.canConfigure() && platform.studioMcpStatus && !names().includes(studioMcpName)
+  let addButton: HTMLButtonElement | undefined
+
+  return (
+    <SettingsSection label="MCP" component="integrations-section">
+      <header data-slot="integrations-header">
+        <h3 class="settings-v2-section-title">MCP</h3>
+        <Show when={props.canConfigure() && !actions.adding()}>
+          <ButtonV2 ref={addButton} size="small" icon="plus" onClick={() => actions.showForm(true)}>
+            {t("corvane.integrations.add")}
+          </ButtonV2>
+        </Show>
+      </header>
+      <SettingsListV2>
+        <Show when={offersStudio()}>
+          <StudioRow actions={actions} />
+        </Show>
+        <Show when={props.canConfigure() && actions.adding()}>
+          <AddForm actions={actions} onLeft={() => addButton?.focus()} />
+        </Show>
+        <For each={names()}>{(name) => <ServerRow name={name} status={mcp()[name]} actions={actions} />}</For>
+      </SettingsListV2>
+      <Show
+        when={props.store()?.mcp_error}
+        fallback={
+          <Show when={!names().length}>
+            <SettingsNote>{t(props.store()?.mcp_ready === false ? "common.loading" : "dialog.mcp.empty")}</SettingsNote>
+          </Show>
+        }
+      >
+        {(error) => (
+          <SettingsNote role="alert">{t("dialog.mcp.failed", { error: formatServerError(error(), t) })}</SettingsNote>
+        )}
+      </Show>
+    </SettingsSection>
+  )
+}
+
+const ServerRow = (props: { name: string; status: McpStatus | undefined; actions: McpActions }) => {
+  const { t } = useLanguage()
+  const status = () => props.status?.status ?? "pending"
+  const description = (
+    <>
+      <span data-slot="integrations-status" data-status={status()}>
+        {t(statusLabel[status()])}
+      </span>
+      <Show when={props.status?.error}>
+        {(error) => (
+          <span data-slot="integrations-error" dir="auto" title={error()}>
+            {error()}
+          </span>
+        )}
+      </Show>
+    </>
+  )
+  return (
+    <SettingsRowV2
+      title={props.name === studioMcpName ? t("corvane.integrations.studio") : props.name}
+      description={description}
+    >
+      <ButtonV2
+        size="small"
+        disabled={props.actions.busy() || status() === "pending"}
+        onClick={() => void props.actions.toggle(props.name)}
+      >
+        {t(actionLabel(status()))}
+      </ButtonV2>
+    </SettingsRowV2>
+  )
+}
+
+const studioLabel = {
+  ready: "corvane.integrations.studioReady",
+  closed: "corvane.integrations.studioClosed",
+  unavailable: "corvane.integrations.studioUnavailable",
+  absent: "corvane.integrations.studioAbsent",
+} as const
+
+const StudioRow = (props: { actions: McpActions }) => {
+  const { t } = useLanguage()
+  const platform = usePlatform()
+  const probe = async (): Promise<{ readonly state: keyof typeof studioLabel; readonly url?: string }> => {
+    const url = studioMcpUrl(await platform.pelkAddresses!())
+    if (new URL(url).hostname.endsWith(".invalid")) return { state: "absent" }
+    const state = await platform.studioMcpStatus!()
+    return state === "ready" ? { state, url } : { state }
+  }
+  const studio = createAsked(probe, { state: "unavailable" })
+  const state = () => studio.answer()?.state
+  const act = () => {
+    const url = studio.answer()?.url
+    if (url) void props.actions.installStudioMcp(url)
+    else studio.refresh()
+  }
+  return (
+    <SettingsRowV2
+      title={t("corvane.integrations.studio")}
+      description={t(studio.loading() ? "common.loading" : studioLabel[state() ?? "unavailable"])}
+    >
+      <Show when={state() !== "absent"}>
+        <ButtonV2
+          size="small"
+          disabled={studio.loading() || (state() === "ready" && props.actions.busy())}
+          onClick={act}
+        >
+          {t(state() === "ready" ? "corvane.integrations.connect" : "corvane.browser.refresh")}
+        </ButtonV2>
+      </Show>
+    </SettingsRowV2>
+  )
+}
+
+const AddForm = (props: { actions: McpActions; onLeft: () => void }) => {
+  const { t } = useLanguage()
+  let name!: HTMLInputElement
+  let url!: HTMLInputElement
+  onMount(() => name.focus())
+  const submit = (event: SubmitEvent) => {
+    event.preventDefault()
+    void props.actions.add({ name: name.value, url: url.value })
+  }
+  const cancel = () => {
+    props.actions.showForm(false)
+    props.onLeft()
+  }
+  return (
+    // the browser's own messages would come in its language, and before ours
+    <form data-slot="integrations-form" novalidate onSubmit={submit}>
+      <FieldV2>
+        <FieldV2.Label>{t("corvane.integrations.name")}</FieldV2.Label>
+        <TextInputV2
+          ref={name}
+          name="name"
+          dir="ltr"
+          required
+          maxLength={longestServerName}
+          spellcheck={false}
+          autocomplete="off"
+        />
+      </FieldV2>
+      <FieldV2>
+        <FieldV2.Label>{t("corvane.integrations.url")}</FieldV2.Label>
+        <TextInputV2
+          ref={url}
+          name="url"
+          dir="ltr"
+          type="url"
+          required
+          placeholder="https://"
+          spellcheck={false}
+          autocomplete="off"
+        />
+      </FieldV2>
+      <Show when={props.actions.error()}>
+        <p role="alert">{props.actions.error()}</p>
+      </Show>
+      <div data-slot="integrations-buttons">
+        <ButtonV2 type="button" size="small" variant="ghost" disabled={props.actions.busy()} onClick={cancel}>
+          {t("common.cancel")}
+        </ButtonV2>
+        <ButtonV2 type="submit" size="small" variant="contrast" disabled={props.actions.busy()}>
+          {t("common.save")}
+        </ButtonV2>
+      </div>
+    </form>
+  )
+}

@@ -1,0 +1,73 @@
+import { fireEvent, screen, within } from "@solidjs/testing-library"
+import { afterEach, expect, test, vi } from "vitest"
+import { renderWithServer } from "../../../testkit/drivers/render-with-server.tsx"
+import { FakeServer } from "../../../testkit/fakes/fake-server.ts"
+import type { ServerKey } from "../../client/connection.ts"
+import type { BrowserBridgeState, Platform } from "../../shell/platform/platform.ts"
+import { settings } from "../integrations/settings.ts"
+import { CorvaneIntegrations } from "./integrations.tsx"
+
+afterEach(() => void vi.useRealTimers())
+
+const show = (platform: Partial<Platform>, status: () => Response) => {
+  const server = new FakeServer()
+  server.intercept = (_, operation) => (operation === "mcp.status" ? status() : undefined)
+  const page = () => <CorvaneIntegrations server={"sidecar" as ServerKey} directory="/project" />
+  return renderWithServer(page, { server, platform: { platform: "desktop", ...platform } })
+}
+const connected = (...names: string[]) =>
+  Response.json(Object.fromEntries(names.map((name) => [name, { status: "connected" }])))
+const buttons = (section: string) =>
+  within(screen.getByRole("region", { name: section }))
+    .queryAllByRole("button")
+    .map(({ textContent }) => textContent)
+
+test("the link to the browser is asked about by itself, one request at a time, until the page goes", async () => {
+  vi.useFakeTimers({ toFake: ["setInterval", "clearInterval"] })
+  let answer = Promise.withResolvers<BrowserBridgeState>()
+  const browserBridge = vi.fn((_action: string) => (answer = Promise.withResolvers()).promise)
+  const { unmount } = show({ browserBridge }, () => connected("corvane-browser"))
+  await screen.findByRole("region", { name: "Browser" })
+  fireEvent.focus(window)
+  vi.advanceTimersByTime(settings.BROWSER_POLL_MS)
+  answer.resolve("unconfigured")
+  fireEvent.click(await screen.findByRole("button", { name: "Switch on" }))
+  answer.resolve("connected")
+  await screen.findByText("The agent can use the browser")
+  expect(buttons("Browser")).toEqual(["Switch off", "Refresh"])
+
+  vi.advanceTimersByTime(settings.BROWSER_POLL_MS)
+  answer.reject(new Error("gone"))
+  await screen.findByText("Could not reach the browser")
+  fireEvent.focus(window)
+  answer.resolve("disconnected")
+  await screen.findByText("The browser is not connected")
+  unmount()
+  fireEvent.focus(window)
+  vi.advanceTimersByTime(settings.BROWSER_POLL_MS)
+  expect(browserBridge.mock.calls.flat()).toEqual(["status", "install", "status", "status"])
+})
+
+test("a status that can't be loaded isn't taken for no servers", async () => {
+  show({}, () => Response.json({ _tag: "UnknownError", message: "Broken" }, { status: 400 }))
+  expect((await screen.findByRole("alert")).textContent).toContain("could not be loaded: Broken")
+  expect(screen.queryByText("There are no MCP servers.")).toBeNull()
+})
+
+test("a build without a studio says so, and asks nobody", async () => {
+  const studioMcpStatus = vi.fn(async () => "ready" as const)
+  const pelkAddresses = async () => ({ web: "https://corvane.invalid", api: "https://api.corvane.invalid/v1" })
+  show({ studioMcpStatus, pelkAddresses }, () => connected())
+  await screen.findByText("This build has no studio.")
+  expect([buttons("MCP"), buttons("Browser"), studioMcpStatus.mock.calls]).toEqual([["Add a server"], [], []])
+})
+
+test("where nothing may be configured, servers are still listed and switched", async () => {
+  show({ platform: "web", githubRepository: async () => null, openPath: async () => {} }, () => connected("b", "Z"))
+  await screen.findByText("Z")
+  expect(screen.getAllByRole("region").map(({ textContent }) => textContent)).toEqual([
+    "MCPZConnectedDisconnectbConnectedDisconnect",
+    expect.stringMatching(/^LSP/),
+    "Plug-insThere are no plug-ins.",
+  ])
+})

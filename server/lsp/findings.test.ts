@@ -1,0 +1,63 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest"
+import { now } from "./documents.ts"
+import { Findings } from "./findings.ts"
+
+beforeEach(() => void vi.useFakeTimers())
+afterEach(() => void vi.useRealTimers())
+
+const error = { message: "bad", range: { start: { line: 0, character: 0 } } }
+const make = (answer: unknown = null) => new Findings({ request: async () => answer, document: () => undefined })
+
+/** Publishes at the given times, and gives the time at which the wait for version 2 of "/a" ended. */
+const waitEnds = async (publications: ReadonlyArray<readonly [at: number, publication: object]>) => {
+  const findings = make()
+  const publish = (publication: object) =>
+    findings.published({ uri: "file:///a", diagnostics: [error], ...publication })
+  for (const [at, publication] of publications) {
+    if (at < 0) publish(publication)
+    else setTimeout(publish, at + 1, publication)
+  }
+  await vi.advanceTimersByTimeAsync(1)
+  const began = now()
+  const ended = findings.waitForDocumentDiagnostics({ path: "/a", version: 2 }).then(now)
+  await vi.runAllTimersAsync()
+  return Math.round((await ended) - began)
+}
+
+test.each<[string, Parameters<typeof waitEnds>[0], number]>([
+  [
+    "when a burst has been quiet",
+    [
+      [100, { version: 2 }],
+      [350, {}],
+    ],
+    650,
+  ],
+  [
+    "not by another version, another file or an earlier word",
+    [
+      [-1, {}],
+      [100, { version: 1 }],
+      [200, { uri: "file:///b" }],
+    ],
+    5000,
+  ],
+  ["sooner for a file that was clean", [[-1, { diagnostics: [] }]], 1500],
+])("a wait ends %s", async (_, publications, expected) => {
+  expect(await waitEnds(publications)).toBe(expected)
+})
+
+test.each([
+  ["pullDocumentDiagnostics", { kind: "unchanged" }, false, false],
+  ["pullDocumentDiagnostics", { items: [] }, true, true],
+  [
+    "pullDocumentDiagnostics",
+    { relatedDocuments: { "file:///b": { items: [error] }, "x:a": { items: [] } } },
+    true,
+    false,
+  ],
+  ["pullWorkspaceDiagnostics", { items: [] }, true, false],
+  ["pullWorkspaceDiagnostics", { items: [{ uri: "file:///a", items: [error] }] }, true, true],
+] as const)("%s with %j", async (pull, answer, handled, matched) => {
+  expect(await make(answer)[pull]("/a")).toMatchObject({ handled, matched })
+})
