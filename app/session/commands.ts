@@ -1,12 +1,151 @@
-// Stand-in until F9
+// The commands of the session page. The terminal and the side panel register their own.
+import { createComponent, type JSX } from "solid-js"
+import { withCategory } from "../composer/commands.ts"
+import { useLanguage } from "../i18n/language.tsx"
+import { useCommand, type CommandOption } from "../settings/command.tsx"
+import { useLayout } from "../state/layout.ts"
+import { useLocal } from "../state/local.ts"
+import { usePermission } from "../state/permission.ts"
+import { useSDK } from "../sync/contexts.ts"
+import { useDialog } from "../ui/overlays/dialog-stack.tsx"
+import { showToast } from "../ui/overlays/toast.tsx"
+import { useSessionExport } from "./export.ts"
+import { useSessionFork } from "./fork.ts"
 import type { SessionPageState } from "./page-state.ts"
+import { useSessionArchive } from "./removal.ts"
 import type { Revert } from "./revert.ts"
 import type { SessionReview } from "./review.tsx"
 import type { SessionScroll } from "./scroll.ts"
+import { loadFileDialog, loadForkDialog, loadMcpDialog } from "./stand-in.tsx"
 
-export const useSessionCommands = (_input: {
+type Described =
+  | `session.${"undo" | "redo" | "compact" | "fork" | "export"}`
+  | `message.${"previous" | "next"}`
+  | "mcp.toggle"
+
+export const useSessionCommands = (input: {
   page: SessionPageState
   scroll: SessionScroll
   revert: Revert
   review: SessionReview
-}): void => {}
+}): void => {
+  const { page, scroll, revert } = input
+  const command = useCommand()
+  const dialog = useDialog()
+  const layout = useLayout()
+  const local = useLocal()
+  const permission = usePermission()
+  const sdk = useSDK()
+  const { t } = useLanguage()
+  const exportSession = useSessionExport()
+  const { archive } = useSessionArchive()
+  const { choices, fork } = useSessionFork(page.timeline.visibleUserMessages)
+
+  /** Shows it once it is loaded, unless the user has gone to another session. */
+  const openDialog = async <Module>(load: () => Promise<Module>, show: (module: Module) => JSX.Element) => {
+    const view = page.ownership.capture()
+    const module = await load()
+    await view.run(() => dialog.show(() => show(module)))
+  }
+
+  const compact = (sessionID: string) => {
+    const chosen = local.model.current()
+    if (!chosen)
+      return void showToast({ title: t("toast.model.none.title"), description: t("toast.model.none.description") })
+    const model = { providerID: chosen.provider.id, modelID: chosen.id }
+    sdk()
+      .api.session.compact({ sessionID, model })
+      .catch(() => {})
+  }
+  const chooseFork = (sessionID: string) => {
+    const { current } = page.ownership.capture()
+    const onFork = (messageID: string) => fork(sessionID, messageID, current)
+    void openDialog(loadForkDialog, ({ DialogFork }) => createComponent(DialogFork, { messages: choices(), onFork }))
+  }
+  const openFile = () => {
+    const onOpenFile = () => layout.fileTree.tab() === "changes" && layout.fileTree.setTab("all")
+    void openDialog(loadFileDialog, ({ DialogSelectFile }) => createComponent(DialogSelectFile, { onOpenFile }))
+  }
+  const chooseMcp = () => void openDialog(loadMcpDialog, ({ DialogSelectMcp }) => createComponent(DialogSelectMcp, {}))
+
+  const isAutoAccepting = () => {
+    const sessionID = page.sessionID()
+    const { directory } = sdk()
+    return sessionID ? permission.isAutoAccepting(sessionID, directory) : permission.isAutoAcceptingDirectory(directory)
+  }
+  const toggleAutoAccept = () => {
+    const sessionID = page.sessionID()
+    if (sessionID) permission.toggleAutoAccept(sessionID, sdk().directory)
+    else permission.toggleAutoAcceptDirectory(sdk().directory)
+    const key = `toast.permissions.autoaccept.${isAutoAccepting() ? "on" : "off"}` as const
+    showToast({ title: t(`${key}.title`), description: t(`${key}.description`) })
+  }
+
+  const described = (id: Described) => ({ id, title: t(`command.${id}`), description: t(`command.${id}.description`) })
+  /** For the session that is shown. */
+  const acting = (action: (sessionID: string) => unknown, isPossible = true): Partial<CommandOption> => {
+    const sessionID = page.sessionID()
+    return { disabled: !sessionID || !isPossible, onSelect: () => void (sessionID && action(sessionID)) }
+  }
+  const group = (name: "session" | "file" | "view" | "mcp" | "permissions", options: CommandOption[]) =>
+    options.map(withCategory(t(`command.category.${name}`)))
+
+  command.register("session", () => {
+    const hasMessages = page.timeline.visibleUserMessages().length > 0
+    const isReverted = page.revertMessageID() !== undefined
+    return [
+      ...group("session", [
+        {
+          id: "session.new",
+          title: t("command.session.new"),
+          keybind: "mod+shift+s",
+          slash: "new",
+          onSelect: (source) => command.trigger("tab.new", source),
+        },
+        {
+          ...described("session.undo"),
+          slash: "undo",
+          ...acting(() => revert.undo(scroll.setActiveMessage), hasMessages),
+        },
+        {
+          ...described("session.redo"),
+          slash: "redo",
+          ...acting(() => revert.redo(scroll.setActiveMessage), isReverted),
+        },
+        { ...described("session.compact"), slash: "compact", ...acting(compact, hasMessages) },
+        { ...described("session.fork"), slash: "fork", ...acting(chooseFork, hasMessages) },
+        { ...described("session.export"), slash: "export", ...acting(exportSession) },
+        {
+          id: "session.archive",
+          title: t("command.session.archive"),
+          keybind: "mod+shift+backspace",
+          ...acting(archive),
+        },
+        { ...described("message.previous"), keybind: "mod+alt+[", ...acting(() => scroll.navigateMessageByOffset(-1)) },
+        { ...described("message.next"), keybind: "mod+alt+]", ...acting(() => scroll.navigateMessageByOffset(1)) },
+      ]),
+      ...group("file", [
+        {
+          id: "file.open",
+          title: t("command.file.open"),
+          description: t("palette.search.placeholder"),
+          keybind: "mod+p",
+          slash: "open",
+          onSelect: openFile,
+        },
+      ]),
+      ...group("view", [
+        { id: "input.focus", title: t("command.input.focus"), keybind: "ctrl+l", onSelect: page.focusInput },
+      ]),
+      ...group("mcp", [{ ...described("mcp.toggle"), keybind: "mod+;", slash: "mcp", onSelect: chooseMcp }]),
+      ...group("permissions", [
+        {
+          id: "permissions.autoaccept",
+          title: t(`command.permissions.autoaccept.${isAutoAccepting() ? "disable" : "enable"}`),
+          keybind: "mod+shift+a",
+          onSelect: toggleAutoAccept,
+        },
+      ]),
+    ]
+  })
+}

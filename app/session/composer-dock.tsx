@@ -35,6 +35,11 @@ export const SessionComposerDock = (props: {
           newSessionWorktree={props.page.newSessionWorktree()}
           ref={(element) => (props.page.refs.input = element)}
           onSubmit={onSubmit}
+          shouldQueue={props.followups.shouldQueue}
+          onQueue={props.followups.onQueue}
+          onAbort={() => void props.followups.pause()}
+          edit={props.followups.edit()}
+          onEditLoaded={props.followups.onEditLoaded}
         />
       }
     />

@@ -1,11 +1,214 @@
-// Stand-in until F9
+// What the user sends during a turn waits in the session's queue, and leaves when the session is at rest again.
+import { createEffect, createMemo, onCleanup, untrack } from "solid-js"
+import { createStore } from "solid-js/store"
+import { Identifier } from "../../contract/new-identifier.ts"
+import { ServerConnection } from "../client/connection.ts"
 import type { SessionComposerController } from "../composer/docks/state.ts"
+import { commandOf, messageLookup, sendFollowupDraft, type PromptDraft } from "../composer/send/draft.ts"
+import { showRequestFailure } from "../composer/send/failure.ts"
+import { dispatchFollowupDelivery, resolveFollowupDelivery } from "../composer/send/followup-delivery.ts"
+import { strategyProjectMismatch } from "../composer/send/strategy-workspace.ts"
+import { useCorvaneNavigation } from "../frame/navigation-context.ts"
+import { useLanguage } from "../i18n/language.tsx"
+import type { Prompt } from "../state/prompt-state.ts"
+import { usePrompt } from "../state/prompt.ts"
+import { useSDK, useServerSDK, useServerSync, useSync } from "../sync/contexts.ts"
+import { isSessionNotFoundError } from "../sync/error-text.ts"
+import { showToast } from "../ui/overlays/toast.tsx"
+import { createFollowupQueue, type FollowupItem } from "./followup-queue.ts"
 import type { SessionPageState } from "./page-state.ts"
 import type { SessionScroll } from "./scroll.ts"
 
-export const createFollowups = (_input: {
+/** The first line that says something; empty when there is none. */
+export const followupText = (prompt: Prompt): string => {
+  const pieces = prompt.map((part) => {
+    if (part.type === "text") return part.content
+    return part.type === "agent" ? `@${part.name}` : ` · ${part.type === "file" ? part.path : part.filename}`
+  })
+  return /\S.*/.exec(pieces.join(""))?.[0].trimEnd() ?? ""
+}
+
+export const createFollowups = (input: {
   page: SessionPageState
   composer: SessionComposerController
   scroll: SessionScroll
-}) => ({ shouldQueue: () => false })
+}) => {
+  const { page, composer, scroll } = input
+  const sdk = useSDK()
+  const sync = useSync()
+  const serverSDK = useServerSDK()
+  const serverSync = useServerSync()
+  const prompt = usePrompt()
+  const navigation = useCorvaneNavigation()
+  const { t } = useLanguage()
+  const queue = untrack(() => createFollowupQueue(sdk().scope, sdk().directory))
+  /** By session: the item that this window is delivering. */
+  const [sending, setSending] = createStore<Record<string, string | undefined>>({})
+
+  const shown = () => page.sessionID() ?? ""
+  const isWorking = (sessionID: string) => sync().data.session_working(sessionID)
+  const isOpen = () => shown() !== "" && !page.isChild() && !composer.blocked()
+  const find = (sessionID: string, id: string) => queue.items(sessionID).find((item) => item.id === id)
+
+  /** What may leave by itself. */
+  const head = (sessionID: string) => {
+    const [item] = queue.items(sessionID)
+    if (!item || queue.record.paused[sessionID] || queue.record.failed[sessionID] === item.id) return undefined
+    return item.strategy && !navigation.organization.ready() ? undefined : item
+  }
+
+  /** False when its strategy can't run where the session works. */
+  const mayRun = ({ strategy, sessionID, sessionDirectory: directory, id }: FollowupItem): boolean => {
+    if (!strategy) return true
+    if (!navigation.organization.ready()) return false
+    const { server } = serverSDK()
+    const assignment = navigation.organization.assignment(ServerConnection.key(server), sessionID)
+    const assigned = strategyProjectMismatch(directory, assignment, navigation.home.project.forServer(server))
+    if (!assigned) return true
+    void queue.markFailed(sessionID, id)
+    showToast({
+      title: t("corvane.strategy.workspaceMismatchTitle"),
+      description: t("corvane.strategy.workspaceMismatch", { directory, assigned }),
+    })
+    return false
+  }
+
+  let statusEvents = 0
+  createEffect(() => onCleanup(sdk().event.on("session.status", () => statusEvents++)))
+
+  const deliver = async (item: FollowupItem, manual: boolean, steer: boolean) => {
+    const { sessionID, id: messageID } = item
+    const { api, client, directory } = sdk()
+    const protocol = await sdk().protocol
+    const isStored = messageLookup(sdk())
+    let heard = statusEvents
+    return dispatchFollowupDelivery({
+      protocol,
+      manual,
+      steer,
+      async getStatus() {
+        heard = statusEvents
+        if (protocol === "v1") return (await client.session.status()).data[sessionID]
+        return isWorking(sessionID) ? { type: "busy" } : undefined
+      },
+      // an event that has overtaken the answer knows better
+      setStatus: (status) => heard === statusEvents && serverSync().session.set("session_status", sessionID, status),
+      interrupt: () => api.session.interrupt({ sessionID }),
+      hasMessage: () => isStored(sessionID, messageID),
+      markFailed: () => queue.markFailed(sessionID, messageID),
+      send: () =>
+        sendFollowupDraft({
+          api: api.session,
+          sync: sync(),
+          serverSync: serverSync(),
+          isStored,
+          draft: item,
+          messageID,
+          delivery: steer ? "steer" : "queue",
+          optimisticBusy: !steer && item.sessionDirectory === directory,
+        }),
+    })
+  }
+
+  const sendFollowup = async (sessionID: string, id: string, { manual = false } = {}) => {
+    const item = find(sessionID, id)
+    if (!item || !isOpen() || sending[sessionID]) return
+    const command = commandOf(item, sync().data.command) !== undefined
+    const mode = resolveFollowupDelivery({
+      working: isWorking(sessionID),
+      protocol: serverSDK().protocolKind(),
+      manual,
+      command,
+    })
+    if (mode === "wait") return
+    const view = page.ownership.capture()
+    setSending(sessionID, id)
+    try {
+      await queue.exclusively(sessionID, async () => {
+        // another window may have sent, moved or removed it, or stopped the session
+        const stored = manual ? find(sessionID, id) : head(sessionID)
+        if (stored?.id !== id || !mayRun(stored)) return
+        if (manual) void queue.setPaused(sessionID, false)
+        if (!(await deliver(stored, manual, mode === "steer"))) return
+        await queue.remove(sessionID, id)
+        if (manual) view.run(scroll.resumeScroll)
+      })
+    } catch (error) {
+      void queue.markFailed(sessionID, id)
+      showRequestFailure(error, t)
+    } finally {
+      setSending(sessionID, undefined)
+    }
+  }
+
+  createEffect(() => {
+    const sessionID = shown()
+    if (!isOpen() || !queue.ready() || !page.timeline.ready() || sending[sessionID] || isWorking(sessionID)) return
+    const next = head(sessionID)
+    if (next) void untrack(() => sendFollowup(sessionID, next.id))
+  })
+
+  // A deleted session's queue goes with it: at once, or when the directory is opened next.
+  createEffect(() => {
+    if (!queue.ready()) return
+    const { event } = sdk()
+    const { session } = serverSync()
+    for (const id of untrack(queue.sessions))
+      untrack(() => session.resolve(id)).catch((error: unknown) =>
+        isSessionNotFoundError(error, id) ? queue.drop(id) : undefined,
+      )
+    onCleanup(
+      event.on("session.deleted", ({ properties }) => {
+        const { info, sessionID = info?.id } = properties as { sessionID?: string; info?: { id: string } }
+        if (sessionID) void queue.drop(sessionID)
+      }),
+    )
+  })
+
+  const editFollowup = (id: string) => {
+    const item = find(shown(), id)
+    if (!item || sending[shown()] || !prompt.ready() || queue.record.edit[shown()]) return
+    const isOccupied =
+      prompt.skill.current() ||
+      prompt.context.items().length > 0 ||
+      prompt.current().some((part) => part.type !== "text" || part.content)
+    if (!isOccupied) return void queue.takeForEdit(item)
+    showToast({
+      title: t("corvane.queue.draftOccupied.title"),
+      description: t("corvane.queue.draftOccupied.description"),
+    })
+  }
+
+  const followupDock = createMemo(() =>
+    queue.items(shown()).map(({ id, prompt }) => ({
+      id: id as string,
+      text: followupText(prompt) || `[${t("common.attachment")}]`,
+      failed: queue.record.failed[shown()] === id,
+      priority: queue.record.priority[shown()] === id,
+    })),
+  )
+
+  return {
+    shouldQueue: () =>
+      isOpen() && (isWorking(shown()) || queue.items(shown()).length > 0 || sending[shown()] !== undefined),
+    onQueue: (draft: PromptDraft) => void queue.add({ id: Identifier.ascending("message"), ...draft }),
+    /** Nothing leaves by itself until the user queues or sends something. Settles when all windows can know. */
+    pause: (sessionID = shown()) => queue.setPaused(sessionID, true),
+    edit: () => queue.record.edit[shown()],
+    onEditLoaded: () => void queue.clearEdit(shown()),
+    /** What the dock shows and does; nothing for a sub-agent's session. */
+    dock: () =>
+      shown() && !page.isChild()
+        ? {
+            items: followupDock(),
+            sending: sending[shown()],
+            paused: queue.record.paused[shown()] === true,
+            onSend: (id: string) => void sendFollowup(shown(), id, { manual: true }),
+            onEdit: editFollowup,
+            onMove: (id: string, delta: number) => void (sending[shown()] || queue.move(shown(), id, delta)),
+            onRemove: (id: string) => void (sending[shown()] || queue.remove(shown(), id)),
+          }
+        : undefined,
+  }
+}
 export type Followups = ReturnType<typeof createFollowups>

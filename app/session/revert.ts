@@ -1,9 +1,179 @@
-// Stand-in until F9
+// Takes turns back and brings them back, and keeps the composer in step with that.
+import { batch, createEffect, createMemo, createSignal, onCleanup } from "solid-js"
+import type { MessageID } from "../../contract/identifier.ts"
+import type { UserMessage } from "../../contract/message.ts"
+import type { SessionRevert } from "../../contract/session.ts"
+import { usePromptHistory } from "../composer/history.ts"
+import { showRequestFailure } from "../composer/send/failure.ts"
+import { useLanguage } from "../i18n/language.tsx"
+import {
+  clonePrompt,
+  DEFAULT_PROMPT,
+  isPromptEqual,
+  promptLength,
+  type Prompt,
+  type PromptStateValue,
+} from "../state/prompt-state.ts"
+import { usePrompt } from "../state/prompt.ts"
+import { useSDK, useSync } from "../sync/contexts.ts"
+import { extractPromptFromParts } from "./extract-prompt.ts"
 import type { Followups } from "./followups.ts"
 import type { SessionPageState } from "./page-state.ts"
 
-export const createRevert = (_input: { page: SessionPageState; followups: Followups }) => ({
-  /** The action of a user's message; absent, its button is. */
-  revert: undefined as ((input: { sessionID: string; messageID: string }) => Promise<void> | void) | undefined,
-})
+export const createRevert = ({ page, followups }: { page: SessionPageState; followups: Followups }) => {
+  const sdk = useSDK()
+  const sync = useSync()
+  const prompt = usePrompt()
+  const history = usePromptHistory()
+  const { t } = useLanguage()
+  const { userMessages } = page.timeline
+  const [reverting, setReverting] = createSignal(false)
+  const [restoring, setRestoring] = createSignal<string>()
+
+  const indexOf = (id: string | undefined) => userMessages().findIndex((message) => message.id === id)
+  /** How many of the user's messages count; -1 while the marker's message isn't loaded. */
+  const boundary = () => (page.revertMessageID() ? indexOf(page.revertMessageID()) : userMessages().length)
+  const draft = (id: string): Prompt =>
+    extractPromptFromParts(sync().data.part[id] ?? [], {
+      directory: sdk().directory,
+      attachmentName: t("common.attachment"),
+    })
+
+  // Only the newest messages are loaded at first: the marker's and the one before it must be among them.
+  const [stalled, setStalled] = createSignal<string>()
+  createEffect(() => {
+    const { more, loading, loadOlder } = page.timeline.history
+    const visit = page.ownership.key()
+    if (
+      !page.revertMessageID() ||
+      boundary() > 0 ||
+      !page.timeline.ready() ||
+      !more() ||
+      loading() ||
+      stalled() === visit
+    )
+      return
+    // not at once: the load that has just ended still holds its place
+    const timer = setTimeout(() => void loadOlder().catch(() => setStalled(visit)))
+    onCleanup(() => clearTimeout(timer))
+  })
+
+  /** What the user had typed there can be called back from the history. */
+  const replace = (target: PromptStateValue, next: Prompt | undefined) => {
+    history.add(target.current(), "normal")
+    if (next) target.set(next, promptLength(next))
+    else target.reset()
+  }
+
+  /** The queue pauses first: its next prompt would make the revert final. */
+  const halt = async (sessionID: string) => {
+    const { session } = sdk().api
+    const isWorking = sync().data.session_working(sessionID)
+    await followups.pause(sessionID)
+    if (isWorking) await session.interrupt({ sessionID }).catch(() => {})
+  }
+  /** Without a message everything is back. */
+  const request = (sessionID: string, messageID: string | undefined) => {
+    const { revert } = sdk().api.session
+    return messageID ? revert.stage({ sessionID, messageID }) : revert.clear({ sessionID })
+  }
+
+  /** Shows the new state at once, and the old one again when the server refuses. */
+  const moveMarker = async (sessionID: string, messageID: MessageID | undefined) => {
+    const { session } = sync()
+    const roll = (revert: SessionRevert | undefined) => {
+      const info = session.get(sessionID)
+      if (info) session.remember({ ...info, revert })
+    }
+    const marker = session.get(sessionID)?.revert
+    const before = marker && { ...marker }
+    const target = prompt.capture()
+    const typed = clonePrompt(target.current())
+    const next = messageID && draft(messageID)
+    batch(() => {
+      setReverting(true)
+      roll(messageID && { messageID })
+      replace(target, next)
+    })
+    try {
+      await halt(sessionID)
+      await request(sessionID, messageID)
+    } catch (error) {
+      batch(() => {
+        roll(before)
+        if (isPromptEqual(target.current(), next ?? DEFAULT_PROMPT)) target.set(typed, promptLength(typed))
+      })
+      showRequestFailure(error, t)
+    } finally {
+      setReverting(false)
+    }
+  }
+
+  /** Brings back the message and all before it. */
+  const restore = async (id: string) => {
+    const sessionID = page.sessionID()
+    if (!sessionID || reverting() || indexOf(id) < 0) return
+    setRestoring(id)
+    await moveMarker(sessionID, userMessages()[indexOf(id) + 1]?.id)
+    setRestoring(undefined)
+  }
+
+  const line = (id: string) => {
+    const pieces = draft(id).map((part) => (part.type === "image" ? `[image:${part.filename}]` : part.content))
+    return pieces.join("").replace(/\s+/g, " ").trim() || `[${t("common.attachment")}]`
+  }
+  const rolled = createMemo(() =>
+    (boundary() < 0 ? [] : userMessages().slice(boundary())).map(({ id }) => ({ id: id as string, text: line(id) })),
+  )
+
+  type Activate = (message: UserMessage | undefined) => void
+  return {
+    /** The action of a user's message. */
+    async revert({ sessionID, messageID }: { sessionID: string; messageID: string }) {
+      if (!reverting()) await moveMarker(sessionID, messageID as MessageID)
+    },
+    /** What the dock shows and does; nothing unless a message is taken back. */
+    dock: () =>
+      rolled().length
+        ? {
+            items: rolled(),
+            restoring: restoring(),
+            disabled: reverting(),
+            onRestore: (id: string) => void restore(id),
+          }
+        : undefined,
+    /** These two ask the server first, and change nothing when it refuses. */
+    async undo(activate: Activate) {
+      const sessionID = page.sessionID()
+      const message = userMessages()[boundary() - 1]
+      if (!sessionID || !message) return
+      const view = page.ownership.capture()
+      const target = prompt.capture()
+      const earlier = userMessages()[boundary() - 2]
+      const parts = sync().data.part[message.id]
+      const next = parts && extractPromptFromParts(parts, { directory: sdk().directory })
+      await halt(sessionID)
+      if (!(await succeeds(request(sessionID, message.id)))) return
+      if (next) replace(target, next)
+      view.run(() => activate(earlier))
+    },
+    async redo(activate: Activate) {
+      const sessionID = page.sessionID()
+      const message = userMessages()[boundary()]
+      if (!sessionID || !message) return
+      const view = page.ownership.capture()
+      const target = prompt.capture()
+      const next = userMessages()[boundary() + 1]
+      if (!(await succeeds(request(sessionID, next?.id)))) return
+      if (!next) replace(target, undefined)
+      view.run(() => activate(message))
+    },
+  }
+}
 export type Revert = ReturnType<typeof createRevert>
+
+const succeeds = (request: Promise<unknown>) =>
+  request.then(
+    () => true,
+    () => false,
+  )

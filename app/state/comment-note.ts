@@ -30,6 +30,13 @@ export const selection = (value: unknown): FileSelection | undefined => {
   return Object.values(read).every(Number.isFinite) ? read : undefined
 }
 
+/** The lines that the query of a file's address names. */
+export const selectionFromFileUrl = (url: string): FileSelection | undefined => {
+  if (!url.includes("?")) return undefined
+  const query = new URLSearchParams(url.slice(url.indexOf("?")))
+  return selection({ startLine: query.get("start"), startChar: 0, endLine: query.get("end"), endChar: 0 })
+}
+
 export const createCommentMetadata = ({ path, selection, comment, preview, origin }: CommentMetadata) => ({
   kestruneComment: {
     path,

@@ -18,6 +18,14 @@ export interface Ready {
   promise?: Promise<unknown>
 }
 
+/** For a record that windows must agree on before one of them acts. */
+export interface Exchange {
+  /** Writes the changes now. Settles when that is over, also after a failure. */
+  flush(): Promise<void>
+  /** Takes up what others have written since. */
+  refresh(): Promise<void>
+}
+
 /**
  * Keeps a store's content. The store shows its defaults at once and the stored value as soon as that is read; what is
  * changed through the returned setter in between is a change of the stored value. Other windows, and other stores of
@@ -27,7 +35,7 @@ export const persisted = <T extends object>(
   target: PersistTarget | string,
   [state, setStore]: [Store<T>, SetStoreFunction<T>],
   platform: Platform = usePlatform(),
-): [state: Store<T>, setState: SetStoreFunction<T>, init: Late<string | null>, ready: Ready] => {
+): [state: Store<T>, setState: SetStoreFunction<T>, init: Late<string | null>, ready: Ready, exchange: Exchange] => {
   const [isReady, setReady] = createSignal(false)
   const content = {
     read: () => JSON.stringify(unwrap(state)),
@@ -47,7 +55,7 @@ export const persisted = <T extends object>(
   const { init } = record
   const ready: Ready = () => isReady()
   if (init instanceof Promise) ready.promise = init
-  return [state, setState as SetStoreFunction<T>, init, ready]
+  return [state, setState as SetStoreFunction<T>, init, ready, record.exchange]
 }
 
 /** Elements of a list that were there before stay the same objects: what is drawn for them goes on. */
@@ -162,6 +170,8 @@ const openRecord = (
   let early = false
   /** The text on its way to the store. */
   let sent: string | undefined
+  /** Settles when that write is over. */
+  let writing: Promise<void> | undefined
   let removals = 0
   let timer: ReturnType<typeof setTimeout> | undefined
   let burst: number | undefined
@@ -256,7 +266,7 @@ const openRecord = (
     }
     const done = current.set(text, target.whole ? undefined : from)
     if (!(done instanceof Promise)) return settle(true)
-    done.then(
+    writing = done.then(
       () => settle(true),
       () => settle(false),
     )
@@ -296,5 +306,22 @@ const openRecord = (
   unsaved.add(record)
   watchHide()
   const init = load()
-  return { changed: record.changed, init }
+
+  const flush = async () => {
+    await init
+    await writing
+    save()
+    await writing
+  }
+  const refresh = async (): Promise<void> => {
+    await flush()
+    const known = base
+    const found = await find([current])
+    if (base !== known || sent !== undefined) return refresh() // what was read may lack a write of our own
+    if (!found) return
+    const value: object = JSON.parse(mergeStored(JSON.stringify(found.value), base, content.read()))
+    base = found.base
+    content.write(value)
+  }
+  return { changed: record.changed, init, exchange: { flush, refresh } }
 }

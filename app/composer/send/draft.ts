@@ -2,6 +2,7 @@
 import { batch } from "solid-js"
 import type { MessageID, SessionID } from "../../../contract/identifier.ts"
 import { Identifier } from "../../../contract/new-identifier.ts"
+import { isRecord } from "../../../contract/record.ts"
 import type { StrategyRequest } from "../../../contract/strategy.ts"
 import type { Api, PromptInput } from "../../client/api.ts"
 import type { DirectorySDK } from "../../client/server-sdk.ts"
@@ -17,7 +18,6 @@ import { blobDataUrl } from "../../storage/drafts.ts"
 import type { DirectorySync } from "../../sync/directory/directory-sync.ts"
 import type { ServerSync } from "../../sync/server-sync.ts"
 import { settings } from "../settings.ts"
-import { MissingAttachmentError, statusOf } from "./failure.ts"
 import { buildRequestParts, note, type RequestPart } from "./request-parts.ts"
 
 export interface PromptDraft {
@@ -48,6 +48,21 @@ export interface DraftDelivery {
   /** Runs when the message is shown, before it leaves. False holds it back. */
   readonly before?: () => boolean | Promise<boolean>
 }
+
+/** An attachment whose stored bytes are gone. */
+export class MissingAttachmentError extends Error {
+  readonly filename: string
+  constructor(filename: string, cause?: unknown) {
+    super(`The attachment ${filename} can't be read`, { cause })
+    this.filename = filename
+  }
+}
+
+/** The status of the server's error answer. Without one, nobody knows whether the request has arrived. */
+const statusOf = (error: unknown): number | undefined =>
+  error instanceof Error && isRecord(error.cause) && typeof error.cause.status === "number"
+    ? error.cause.status
+    : undefined
 
 const languageInstruction =
   "Reply in the language of the latest user request unless the user explicitly asks for another language. For code, quoted text and attached material, follow the user's requested output language."

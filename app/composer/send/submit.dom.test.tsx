@@ -2,6 +2,7 @@ import { cleanup } from "@solidjs/testing-library"
 import { afterEach, expect, it, vi } from "vitest"
 import { FakeServer } from "../../../testkit/fakes/fake-server.ts"
 import { renderApplication } from "../../../testkit/drivers/render-application.tsx"
+import { makeModel } from "../../../testkit/fixtures/models.ts"
 import { settings } from "../settings.ts"
 import { useTabs, type Tabs } from "../../state/tabs.ts"
 
@@ -27,7 +28,7 @@ const open = async (server: FakeServer) => {
 const see = (text: string) => vi.waitFor(() => expect(document.body.textContent).toContain(text))
 
 it("doesn't wait for ever for an agent that the server can't name", async () => {
-  settings.PROMPT_PATIENCE_MS = 100
+  vi.spyOn(settings, "PROMPT_PATIENCE_MS", "get").mockReturnValue(100)
   vi.spyOn(console, "error").mockImplementation(() => {})
   const server = new FakeServer()
   server.intercept = (_, operation) =>
@@ -42,4 +43,59 @@ it("doesn't wait for ever for an agent that the server can't name", async () => 
   send.click()
   await see("Choose an agent")
   expect(document.querySelector<HTMLButtonElement>("[data-action=prompt-submit]")!.disabled).toBe(false)
+})
+
+/** A server with an agent, a model and a command, which keeps what it is sent. */
+const working = () => {
+  const server = new FakeServer()
+  const sent: Array<{ operation: string; directory: string; body: any }> = []
+  const provider = { id: "local", name: "Local", models: { m: makeModel("m") } }
+  const answers: Record<string, unknown> = {
+    "app.agents": [{ name: "build", mode: "primary", permission: [] }],
+    "provider.list": { all: [provider], connected: ["local"], default: { local: "m" } },
+    "command.list": [{ name: "greet", template: "" }],
+    "session.command": {},
+    "session.shell": {},
+  }
+  server.intercept = async (request, operation) => {
+    const directory =
+      new URL(request.url).searchParams.get("directory") ??
+      decodeURIComponent(request.headers.get("x-kestrune-directory") ?? "")
+    if (request.method === "POST")
+      sent.push({ operation: operation!, directory, body: JSON.parse((await request.text()) || "{}") })
+    if (operation !== "session.create")
+      return operation && operation in answers ? Response.json(answers[operation]) : undefined
+    const session = { id: "ses_new", title: "New", directory, projectID: "p", time: { created: 1, updated: 1 } }
+    server.memory.store({ sessions: [session as never] })
+    return Response.json(session)
+  }
+  return { server, sent }
+}
+const field = () => vi.waitUntil(() => document.querySelector<HTMLElement>("[data-component=prompt-input]"))
+const type = async (text: string) => {
+  const editor = await field()
+  editor.textContent = text
+  editor.dispatchEvent(new Event("input"))
+  return editor
+}
+const enter = async (text: string) => {
+  const editor = await type(text)
+  editor.dispatchEvent(new KeyboardEvent("keydown", { key: "Enter", cancelable: true }))
+}
+
+it("sends a command with its arguments, and a line of the shell", async () => {
+  const { server, sent } = working()
+  await open(server)
+  await tabs.newDraft({ server: "sidecar", directory: "/project" })
+  const drafting = await field()
+  await enter("/greet Ada and Bob")
+  await vi.waitUntil(() => sent.length === 2 && !drafting.isConnected)
+  await type("!")
+  await enter("git status")
+  await vi.waitUntil(() => sent.length === 3)
+  expect(sent).toMatchObject([
+    { operation: "session.create", directory: "/project" },
+    { operation: "session.command", body: { command: "greet", arguments: "Ada and Bob", model: "local/m" } },
+    { operation: "session.shell", body: { command: "git status", agent: "build" } },
+  ])
 })

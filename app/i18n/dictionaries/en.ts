@@ -2,6 +2,7 @@
 import { dict as base } from "./en/base.ts"
 import { dict as settingsDialog } from "./en/settings-dialog.ts"
 import { dict as frame } from "./en/frame.ts"
+import { dict as steering } from "./en/steering.ts"
 import { dict as composer } from "./en/composer.ts"
 import { dict as home } from "./en/home.ts"
 import { dict as integrations } from "./en/integrations.ts"
@@ -13,6 +14,7 @@ export const dict = {
   ...base,
   ...settingsDialog,
   ...frame,
+  ...steering,
   ...composer,
   ...home,
   ...integrations,

@@ -2,6 +2,7 @@
 import { dict as base } from "./ru/base.ts"
 import { dict as settingsDialog } from "./ru/settings-dialog.ts"
 import { dict as frame } from "./ru/frame.ts"
+import { dict as steering } from "./ru/steering.ts"
 import { dict as composer } from "./ru/composer.ts"
 import { dict as home } from "./ru/home.ts"
 import { dict as integrations } from "./ru/integrations.ts"
@@ -13,6 +14,7 @@ export const dict = {
   ...base,
   ...settingsDialog,
   ...frame,
+  ...steering,
   ...composer,
   ...home,
   ...integrations,

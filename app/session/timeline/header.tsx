@@ -1,13 +1,151 @@
-// Stand-in until F9
+// Names the session and offers its actions. The timeline gives it a bar of `--header-height` that sticks at its top.
+import { createEffect, createMemo, createSignal, Show, untrack } from "solid-js"
+import type { Session } from "../../../contract/session.ts"
+import { isComposing } from "../../composer/editor/controller.ts"
+import { showRequestFailure } from "../../composer/send/failure.ts"
+import { useLanguage } from "../../i18n/language.tsx"
 import { Column } from "../../session-layout/column.tsx"
+import { useSDK, useSync } from "../../sync/contexts.ts"
+import type { DirectoryData } from "../../sync/directory/directory-store.ts"
 import { sessionTitle } from "../../sync/error-text.ts"
+import { InlineInput } from "../../ui/controls/text-field.tsx"
 import type { SessionPageState } from "../page-state.ts"
+import { SessionActionsMenu } from "./header-menu.tsx"
+import "./header.css"
 
-/** The timeline gives it a bar of `--header-height` that sticks at its top. */
+const agentSuffix = /\s+\(@[^)]+ subagent\)$/
+
 export const TimelineHeader = (props: { page: SessionPageState }) => (
   <Column>
-    <h1 data-slot="session-title" translate="no">
-      {sessionTitle(props.page.info()?.title)}
-    </h1>
+    <Show when={props.page.info()?.id} keyed>
+      {(_id) => (
+        <div data-component="timeline-header">
+          <Show when={props.page.info()?.parentID} fallback={<OwnTitle page={props.page} />}>
+            {(parentID) => <ChildTitle page={props.page} parentID={parentID()} />}
+          </Show>
+        </div>
+      )}
+    </Show>
   </Column>
 )
+
+/** What the parent has asked of this session: the description of the last task that names it. */
+export const taskDescription = (data: Pick<DirectoryData, "message" | "part">, parentID: string, childID: string) =>
+  (data.message[parentID] ?? [])
+    .flatMap(({ id }) => data.part[id] ?? [])
+    .flatMap((part) => {
+      if (part.type !== "tool" || part.tool !== "task" || !("metadata" in part.state)) return []
+      const { description } = part.state.input
+      return part.state.metadata?.sessionId === childID && typeof description === "string" && description
+        ? [description]
+        : []
+    })
+    .at(-1)
+
+const ChildTitle = (props: { page: SessionPageState; parentID: string }) => {
+  const sync = useSync()
+  const { t } = useLanguage()
+  const description = createMemo(() => taskDescription(sync().data, props.parentID, props.page.sessionID() ?? ""))
+  const title = () => description() || sessionTitle(props.page.info()?.title)?.replace(agentSuffix, "")
+  createEffect(() => {
+    const { parentID } = props
+    if (description()) return
+    untrack(() => {
+      if (!sync().data.message[parentID])
+        sync()
+          .session.sync(parentID)
+          .catch(() => {})
+    })
+  })
+  return (
+    <>
+      <button type="button" data-slot="session-parent" translate="no" onClick={() => props.page.openParent()}>
+        {sessionTitle(sync().session.get(props.parentID)?.title) || t("command.session.new")}
+      </button>
+      <span data-slot="session-separator" aria-hidden="true">
+        /
+      </span>
+      <h1 data-slot="session-title" translate="no">
+        {title() || t("command.session.new")}
+      </h1>
+    </>
+  )
+}
+
+const OwnTitle = (props: { page: SessionPageState }) => {
+  const editor = createTitleEditor(() => props.page.info())
+  return (
+    <>
+      <SessionTitleField editor={editor} />
+      <SessionActionsMenu page={props.page} onRename={editor.open} />
+    </>
+  )
+}
+
+const createTitleEditor = (info: () => Session | undefined) => {
+  const sdk = useSDK()
+  const sync = useSync()
+  const { t } = useLanguage()
+  /** Nothing while the editor is closed. */
+  const [draft, setDraft] = createSignal<string>()
+  const [pending, setPending] = createSignal(false)
+  const label = () => sessionTitle(info()?.title) ?? ""
+  const close = () => void (pending() || setDraft(undefined))
+
+  const save = async () => {
+    const title = draft()?.trim()
+    const sessionID = info()?.id
+    if (title === undefined || !sessionID || pending()) return
+    if (!title || title === label()) return close()
+    const { session } = sync()
+    setPending(true)
+    try {
+      await sdk().api.session.rename({ sessionID, title })
+      const known = session.get(sessionID)
+      if (known) session.remember({ ...known, title })
+      setDraft(undefined)
+    } catch (error) {
+      showRequestFailure(error, t)
+    } finally {
+      setPending(false)
+    }
+  }
+  return { label, draft, setDraft, pending, open: () => void setDraft(label()), close, save }
+}
+
+const SessionTitleField = (props: { editor: ReturnType<typeof createTitleEditor> }) => {
+  const { t } = useLanguage()
+  const onKeyDown = (event: KeyboardEvent) => {
+    event.stopPropagation()
+    if (isComposing(event) || (event.key !== "Enter" && event.key !== "Escape")) return
+    event.preventDefault()
+    if (event.key === "Enter") void props.editor.save()
+    else props.editor.close()
+  }
+  const begin = (field: HTMLInputElement) =>
+    requestAnimationFrame(() => {
+      field.focus()
+      field.select()
+    })
+  return (
+    <Show
+      when={props.editor.draft() !== undefined}
+      fallback={
+        <h1 data-slot="session-title" data-editable translate="no" onClick={() => props.editor.open()}>
+          <bdi>{props.editor.label()}</bdi>
+        </h1>
+      }
+    >
+      <InlineInput
+        ref={begin}
+        aria-label={t("common.rename")}
+        value={props.editor.draft() ?? ""}
+        // not disabled: it would lose the focus, and after a refusal the user goes on here
+        readOnly={props.editor.pending()}
+        onInput={(event) => props.editor.setDraft(event.currentTarget.value)}
+        on:keydown={onKeyDown}
+        onBlur={() => void props.editor.save()}
+      />
+    </Show>
+  )
+}

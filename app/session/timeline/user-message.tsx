@@ -1,15 +1,137 @@
-// Stand-in until F6
-import type { Part, UserMessage } from "../../../contract/message.ts"
-import type { MessageActions } from "./view.ts"
+// The user's message: the heading of its turn, what went along with it, and what can be done with it.
+import { createMemo, createSignal, For, Index, Show } from "solid-js"
+import { getFilename } from "../../../contract/file-name.ts"
+import type { AgentPart, FilePart, Part, UserMessage } from "../../../contract/message.ts"
+import { AttachmentCardV2, CommentCardV2, ImageTile } from "../../composer/attachments/cards.tsx"
+import { attached, inline, kind, typeLabel } from "../../composer/attachments/message-file.ts"
+import { useData } from "../../state/data.ts"
+import { ButtonV2 } from "../../ui/controls/button.tsx"
+import { useI18n } from "../../ui/i18n.tsx"
+import { useDialog } from "../../ui/overlays/dialog-stack.tsx"
+import { ImagePreview } from "../../ui/overlays/image-preview.tsx"
+import { CopyButton, MessageActionButton } from "./action-button.tsx"
+import { segmentsOf } from "./highlight.ts"
 import type { MessageComment } from "./rows/comment.ts"
+import { capitalize } from "./tool-info.ts"
+import type { MessageActions } from "./view.ts"
+import "./user-message.css"
 
-export const Message = (props: {
+const commentsAtFirst = 5
+const separator = "\u00a0·\u00a0"
+
+export const UserMessageDisplay = (props: {
   message: UserMessage
   parts: ReadonlyArray<Part>
   actions: MessageActions
   comments: ReadonlyArray<MessageComment>
-}) => (
-  <p data-component="plain-user-message" dir="auto" translate="no">
-    {props.parts.flatMap((part) => (part.type === "text" && !part.synthetic ? [part.text] : [])).join("\n")}
-  </p>
+}) => {
+  const ui = useI18n()
+  const data = useData()
+  const [busy, setBusy] = createSignal(false)
+  const text = createMemo(
+    () => props.parts.filter((part) => part.type === "text").find(({ synthetic }) => !synthetic)?.text ?? "",
+  )
+  const files = createMemo(() => props.parts.filter((part) => part.type === "file"))
+  const attachments = createMemo(() => files().filter(attached))
+
+  const meta = () => {
+    const { agent, model, time } = props.message
+    const name = model && (data.store.provider.all.get(model.providerID)?.models[model.modelID]?.name ?? model.modelID)
+    const clock =
+      Number.isFinite(time.created) && new Date(time.created).toLocaleTimeString(ui.locale(), { timeStyle: "short" })
+    return [capitalize(agent ?? ""), name, clock].filter(Boolean).join(separator)
+  }
+  const revert = async () => {
+    if (busy()) return
+    setBusy(true)
+    try {
+      await props.actions.revert({ sessionID: props.message.sessionID, messageID: props.message.id })
+    } finally {
+      setBusy(false)
+    }
+  }
+
+  return (
+    <div data-component="user-message">
+      <Show when={text()}>
+        <p data-slot="user-message-text" dir="auto" translate="no">
+          <HighlightedText
+            text={text()}
+            references={files().filter(inline)}
+            agents={props.parts.filter((part) => part.type === "agent")}
+          />
+        </p>
+      </Show>
+      <Show when={props.comments.length}>
+        <UserMessageComments comments={props.comments} bounded={text() !== ""} />
+      </Show>
+      <Show when={attachments().length}>
+        <div data-slot="user-message-attachments">
+          <For each={attachments()}>{(file) => <Attachment file={file} open={props.actions.openAttachment} />}</For>
+        </div>
+      </Show>
+      <Show when={text() || props.comments.length}>
+        <footer data-slot="user-message-actions" onClick={(event) => event.stopPropagation()}>
+          <span translate="no">{meta()}</span>
+          <MessageActionButton
+            icon="reset"
+            label={ui.t("ui.message.revertMessage")}
+            disabled={busy()}
+            onClick={() => void revert()}
+          />
+          <Show when={text()}>
+            <CopyButton label={ui.t("ui.message.copyMessage")} text={text} />
+          </Show>
+        </footer>
+      </Show>
+    </div>
+  )
+}
+export { UserMessageDisplay as Message }
+
+const HighlightedText = (props: { text: string; references: FilePart[]; agents: AgentPart[] }) => (
+  <Index each={segmentsOf(props.text, props.references, props.agents)}>
+    {(segment) => <span data-highlight={segment().kind}>{segment().text}</span>}
+  </Index>
 )
+
+const UserMessageComments = (props: { comments: ReadonlyArray<MessageComment>; bounded: boolean }) => {
+  const ui = useI18n()
+  const [expanded, setExpanded] = createSignal(false)
+  const isCut = () => props.bounded && !expanded() && props.comments.length > commentsAtFirst
+  return (
+    <div data-slot="user-message-comments">
+      <Index each={isCut() ? props.comments.slice(0, commentsAtFirst) : props.comments}>
+        {(item) => (
+          <CommentCardV2 comment={item().comment} path={item().path} selection={item().selection} tooltip wide />
+        )}
+      </Index>
+      <Show when={isCut()}>
+        <ButtonV2 variant="ghost-muted" size="small" onClick={() => setExpanded(true)}>
+          {ui.t("ui.common.showMore")}
+        </ButtonV2>
+      </Show>
+    </div>
+  )
+}
+
+const Attachment = (props: { file: FilePart; open: MessageActions["openAttachment"] }) => {
+  const ui = useI18n()
+  const dialog = useDialog()
+  const name = () => props.file.filename ?? ui.t("ui.message.attachment.alt")
+  const enlarge = () => {
+    const { url } = props.file
+    const alt = name()
+    void dialog.show(() => <ImagePreview src={url} alt={alt} />)
+  }
+  return (
+    <Show
+      when={kind(props.file) === "file"}
+      fallback={<ImageTile src={props.file.url} alt={name()} onClick={enlarge} />}
+    >
+      <AttachmentCardV2 title={getFilename(name())} hover={name()} clickable onClick={() => props.open(props.file)}>
+        {typeLabel(name(), props.file.mime, ui.t("ui.common.file"))}
+      </AttachmentCardV2>
+    </Show>
+  )
+}

@@ -47,3 +47,9 @@ export const dropFiles = async (page: Page, files: string[]) => {
 }
 
 export const attachment = (page: Page, name: string) => page.getByRole("button", { name: `Убрать ${name}` })
+
+/** Runs one of the page's own commands by its slash word. */
+export const slash = async (page: Page, word: string) => {
+  await write(page, `/${word}`)
+  await suggestion(page, new RegExp(`^/${word}\\b`)).click()
+}

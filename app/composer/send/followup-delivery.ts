@@ -1,0 +1,45 @@
+// The steps by which a queued prompt reaches its session: at most once, and not into a turn that should go on.
+import type { SessionStatus } from "../../../contract/session.ts"
+import type { Protocol } from "../../client/v1-api.ts"
+
+export const resolveFollowupDelivery = (input: {
+  readonly working: boolean
+  readonly protocol: Protocol | undefined
+  /** The user has asked for it. */
+  readonly manual: boolean
+  readonly command: boolean
+}): "send" | "steer" | "wait" => {
+  if (!input.working) return "send"
+  if (input.protocol === "v2" && !input.command) return "steer"
+  return input.manual ? "send" : "wait"
+}
+
+export interface FollowupDelivery {
+  readonly protocol: Protocol
+  readonly manual: boolean
+  readonly steer: boolean
+  readonly getStatus: () => Promise<SessionStatus | undefined>
+  readonly setStatus: (status: SessionStatus) => void
+  readonly interrupt: () => Promise<unknown>
+  /** Rejects unless the server says yes or no. */
+  readonly hasMessage: () => Promise<boolean>
+  readonly markFailed: () => Promise<void> | void
+  readonly send: () => Promise<boolean>
+}
+
+/** True when the prompt counts as delivered, false when it has to wait. */
+export const dispatchFollowupDelivery = async (input: FollowupDelivery): Promise<boolean> => {
+  const { protocol, manual, steer } = input
+  // before any interrupt: the turn that runs may be this very prompt's
+  if (protocol === "v1" && (await input.hasMessage())) return true
+  const status = protocol === "v1" || (manual && !steer) ? await input.getStatus() : undefined
+  if (status && status.type !== "idle") {
+    if (!manual) {
+      input.setStatus(status)
+      return false
+    }
+    await input.interrupt()
+  }
+  await input.markFailed() // first: if the page ends now, nobody knows whether it has left
+  return input.send()
+}

@@ -1,0 +1,31 @@
+import type { SessionID } from "../../contract/identifier.ts"
+import { fetchSessionExport, downloadSessionExport, sessionExportFilename } from "../frame/organization/export.ts"
+import { useLanguage } from "../i18n/language.tsx"
+import { useSDK } from "../sync/contexts.ts"
+import { showToast } from "../ui/overlays/toast.tsx"
+
+/** Saves a session with all its messages into the downloads, and says how that went. */
+export const useSessionExport = () => {
+  const sdk = useSDK()
+  const { t } = useLanguage()
+  return async function exportSession(sessionID: string): Promise<void> {
+    try {
+      const data = await fetchSessionExport({ sessionID: sessionID as SessionID, client: sdk().client })
+      const filename = sessionExportFilename(data.info)
+      downloadSessionExport(filename, data)
+      showToast({
+        variant: "success",
+        icon: "circle-check",
+        title: t("toast.session.export.success.title"),
+        description: t("toast.session.export.success.description", { filename }),
+      })
+    } catch (error) {
+      const reason = error instanceof Error ? error.message : ""
+      showToast({
+        variant: "error",
+        title: t("toast.session.export.failed.title"),
+        description: reason || t("toast.session.export.failed.description"),
+      })
+    }
+  }
+}

@@ -1,0 +1,57 @@
+import { expect, test } from "vitest"
+import type { Part } from "../../contract/message.ts"
+import { textPart, withOffsets } from "../composer/editor/parts.ts"
+import { buildRequestParts } from "../composer/send/request-parts.ts"
+import type { FilePart, Prompt } from "../state/prompt-state.ts"
+import { extractPromptFromParts } from "./extract-prompt.ts"
+
+const file = (name: string, fields: Partial<FilePart> = {}): FilePart => ({
+  ...textPart(`@${name}`),
+  type: "file",
+  path: name,
+  ...fields,
+})
+
+test("a prompt comes back from its message as it was written", () => {
+  const source = {
+    type: "resource",
+    text: { value: "@guide", start: 0, end: 6 },
+    clientName: "docs",
+    uri: "docs://guide",
+  } as const
+  const prompt: Prompt = withOffsets([
+    file("guide", { path: source.uri, mime: "text/markdown", filename: "guide", url: source.uri, source }),
+    textPart(" and "),
+    file("library", { path: "/cache/library", mime: "application/x-directory", filename: "library" }),
+    { ...textPart("@helper"), type: "agent", name: "helper" },
+    file("src/a.ts", { selection: { startLine: 3, startChar: 0, endLine: 7, endChar: 0 } }),
+    file("/app-other/x"),
+  ])
+  const text = "@guide and @library@helper@src/a.ts@/app-other/x"
+  const context = [
+    { type: "file" as const, path: "b.ts", comment: "A note that is longer than all of the prompt's own text" },
+  ]
+  const ids = { sessionID: "ses_1", messageID: "msg_1" } as const
+  const { optimisticParts } = buildRequestParts({ text, prompt, context, images: [], sessionDirectory: "/app", ...ids })
+  expect(extractPromptFromParts(optimisticParts, { directory: "/app" })).toEqual(prompt)
+})
+
+test("a mention out of place is looked for, one that is gone is dropped, and pictures come last", () => {
+  const mention = (value: string) => ({
+    type: "file",
+    url: "file:///x",
+    source: { type: "file", text: { value, start: 0, end: 2 } },
+  })
+  const parts = [
+    { type: "file", id: "prt_1", mime: "image/png", url: "data:,x" },
+    { type: "text", text: "see @/app/a now" },
+    mention("@gone"),
+    mention("@/app/a"),
+  ]
+  expect(extractPromptFromParts(parts as Part[], { directory: "/app" })).toMatchObject([
+    { content: "see " },
+    { type: "file", path: "a", start: 4, end: 11 },
+    { content: " now" },
+    { type: "image", filename: "attachment", blob: { url: "data:,x" } },
+  ])
+})

@@ -1,0 +1,69 @@
+// Turns a stored message of the user back into a prompt that can be edited.
+import type { FilePart, Part, TextPart } from "../../contract/message.ts"
+import { textPart, writtenParts, type Mention, type WrittenPart } from "../composer/editor/parts.ts"
+import { selectionFromFileUrl } from "../state/comment-note.ts"
+import type { ImagePart, Prompt } from "../state/prompt-state.ts"
+import { createLegacyBlobReference } from "../storage/drafts.ts"
+
+export const isTyped = (part: Part): part is TextPart => part.type === "text" && !part.synthetic && !part.ignored
+
+/** The longest of the texts that the user has typed. */
+export const textPartValue = (parts: ReadonlyArray<Part>): TextPart | undefined =>
+  parts.filter(isTyped).toSorted((a, b) => b.text.length - a.text.length)[0]
+
+export const extractPromptFromParts = (
+  parts: ReadonlyArray<Part>,
+  { directory, attachmentName = "attachment" }: { directory?: string; attachmentName?: string } = {},
+): Prompt => {
+  const text = textPartValue(parts)?.text ?? ""
+  const mentions = parts.flatMap((part) => mentionOf(part, directory) ?? [])
+  const written: WrittenPart[] = []
+  let cursor = 0
+  for (const mention of mentions.toSorted((a, b) => a.start - b.start || a.end - b.end)) {
+    const { start, end, content } = mention
+    if (start < 0 || end < start || !content) continue
+    const at = start >= cursor && text.slice(start, end) === content ? start : text.indexOf(content, cursor)
+    if (at < 0) continue
+    written.push(textPart(text.slice(cursor, at)), mention)
+    cursor = at + content.length
+  }
+  const images = parts.flatMap((part): ImagePart[] => {
+    if (part.type !== "file" || part.source?.text || !part.url.startsWith("data:")) return []
+    const { id, filename = attachmentName, mime, url } = part
+    return [{ type: "image", id, filename, mime, blob: createLegacyBlobReference(url) }]
+  })
+  return [...writtenParts([...written, textPart(text.slice(cursor))]), ...images]
+}
+
+const mentionOf = (part: Part, directory: string | undefined): Mention | undefined => {
+  if (part.type === "agent" && part.source) {
+    const { value: content, start, end } = part.source
+    return { type: "agent", name: part.name, content, start, end }
+  }
+  if (part.type !== "file" || !part.source?.text) return undefined
+  const { value: content, start, end } = part.source.text
+  return { type: "file", content, start, end, ...targetOf(part, part.source, directory) }
+}
+
+/** A resource and a reference are mentioned by their name, which is no path. */
+const targetOf = (
+  { mime, filename, url }: FilePart,
+  source: NonNullable<FilePart["source"]>,
+  directory: string | undefined,
+) => {
+  if (source.type === "resource")
+    return { path: source.uri, mime, filename, url, source: { ...source, text: { ...source.text } } }
+  const { value } = source.text
+  if (mime === "application/x-directory" && source.path) return { path: source.path, mime, filename }
+  const selection = selectionFromFileUrl(url)
+  return {
+    path: relative(value.startsWith("@") ? value.slice(1) : source.path || value, directory),
+    ...(selection && { selection }),
+  }
+}
+
+const relative = (path: string, directory: string | undefined) => {
+  if (!directory) return path
+  const root = directory.replace(/[\\/]+$/, "")
+  return path.startsWith(root) && /^(?:[\\/]|$)/.test(path.slice(root.length)) ? path.slice(root.length + 1) : path
+}

@@ -1,0 +1,91 @@
+// The prompts that wait for their turn, by session, as all windows of one directory see them.
+import { onCleanup } from "solid-js"
+import { createStore, produce } from "solid-js/store"
+import type { MessageID } from "../../contract/identifier.ts"
+import type { PromptDraft } from "../composer/send/draft.ts"
+import type { FollowupEdit } from "../composer/wiring/controller.ts"
+import { Persist, type ServerScope } from "../storage/keys.ts"
+import { persisted } from "../storage/persisted.ts"
+
+/** Its id is that of the message it becomes, at every attempt. It tells nothing about the order. */
+export type FollowupItem = PromptDraft & { id: MessageID }
+
+type BySession<Value> = Record<string, Value | undefined>
+export interface FollowupRecord {
+  /** The next one first. */
+  items: BySession<FollowupItem[]>
+  /** The item whose delivery has failed, or is under way: it is never sent again by itself. */
+  failed: BySession<string>
+  paused: BySession<true>
+  priority: BySession<string>
+  /** Taken out of the queue, and still to be loaded by the composer. */
+  edit: BySession<FollowupEdit>
+}
+
+export const createFollowupQueue = (scope: ServerScope, directory: string) => {
+  const [record, setRecord, , ready, { flush, refresh }] = persisted(
+    Persist.prompt(Persist.serverWorkspace(scope, directory, "followup", ["followup.v1"])),
+    createStore<FollowupRecord>({ items: {}, failed: {}, paused: {}, priority: {}, edit: {} }),
+  )
+  const name = JSON.stringify(["followup", scope, directory])
+  const windows = new BroadcastChannel(name)
+  windows.addEventListener("message", () => void refresh().catch(() => {})) // each delivery reads it again
+  onCleanup(() => windows.close())
+
+  /** Shows at once. Settles when the other windows can read it. */
+  const change = async (apply: (record: FollowupRecord) => void) => {
+    setRecord(produce(apply))
+    await flush()
+    const channel = new BroadcastChannel(name) // not the page's own: a delivery outlives its page
+    channel.postMessage(null)
+    channel.close()
+  }
+  const without = (record: FollowupRecord, sessionID: string, id: string) => {
+    // an empty list stays one: what another window adds meanwhile is merged into it
+    record.items[sessionID] = record.items[sessionID]?.filter((item) => item.id !== id)
+    for (const marks of [record.failed, record.priority]) if (marks[sessionID] === id) marks[sessionID] = undefined
+  }
+  const items = (sessionID: string): ReadonlyArray<FollowupItem> => record.items[sessionID] ?? []
+
+  return {
+    record: record as Readonly<FollowupRecord>,
+    ready,
+    items,
+    /** The sessions in which something waits. */
+    sessions: () => Object.keys(record.items).filter((sessionID) => items(sessionID).length || record.edit[sessionID]),
+    /** Runs in one window at a time, on the queue as it is stored by then. */
+    async exclusively(sessionID: string, task: () => Promise<void>): Promise<void> {
+      const run = () => refresh().then(task)
+      // only a secure page has locks; the server takes an item's id once in any case
+      await (navigator.locks?.request(`${name} ${sessionID}`, run) ?? run())
+    },
+    add: (item: FollowupItem) =>
+      change((record) => {
+        record.items[item.sessionID] = [...(record.items[item.sessionID] ?? []), item]
+        record.paused[item.sessionID] = undefined
+      }),
+    remove: (sessionID: string, id: string) => change((record) => without(record, sessionID, id)),
+    move(sessionID: string, id: string, delta: number) {
+      const list = items(sessionID)
+      const from = list.findIndex((item) => item.id === id)
+      if (from < 0 || !list[from + delta]) return
+      void change((record) => {
+        record.items[sessionID] = list.toSpliced(from, 1).toSpliced(from + delta, 0, list[from]!)
+        record.priority[sessionID] = undefined
+      })
+    },
+    markFailed: (sessionID: string, id: string) => change((record) => void (record.failed[sessionID] = id)),
+    setPaused: (sessionID: string, paused: boolean) =>
+      change((record) => void (record.paused[sessionID] = paused || undefined)),
+    takeForEdit: ({ sessionID, id, prompt, context, skill }: FollowupItem) =>
+      change((record) => {
+        without(record, sessionID, id)
+        record.edit[sessionID] = { id, prompt, context, skill }
+      }),
+    clearEdit: (sessionID: string) => change((record) => void (record.edit[sessionID] = undefined)),
+    drop: (sessionID: string) =>
+      change((record) => {
+        for (const marks of Object.values(record)) delete marks[sessionID]
+      }),
+  }
+}

@@ -1,0 +1,64 @@
+// Goes on from an earlier message in a new session.
+import type { Accessor } from "solid-js"
+import { base64Encode } from "../../contract/encode.ts"
+import type { UserMessage } from "../../contract/message.ts"
+import { ServerConnection } from "../client/connection.ts"
+import { showRequestFailure } from "../composer/send/failure.ts"
+import { useCorvaneNavigation } from "../frame/navigation-context.ts"
+import { useLanguage } from "../i18n/language.tsx"
+import { promptLength } from "../state/prompt-state.ts"
+import { usePrompt } from "../state/prompt.ts"
+import { useTabs } from "../state/tabs.ts"
+import { useSDK, useServerSDK, useSync } from "../sync/contexts.ts"
+import { extractPromptFromParts, isTyped } from "./extract-prompt.ts"
+
+export interface ForkChoice {
+  readonly id: string
+  readonly text: string
+  readonly time: string
+}
+
+const longestChoice = 200
+
+export const useSessionFork = (messages: Accessor<ReadonlyArray<UserMessage>>) => {
+  const sdk = useSDK()
+  const serverSDK = useServerSDK()
+  const sync = useSync()
+  const tabs = useTabs()
+  const prompt = usePrompt()
+  const navigation = useCorvaneNavigation()
+  const { t, intl } = useLanguage()
+  const partsOf = (id: string) => sync().data.part[id] ?? []
+
+  /** The newest first. */
+  const choices = (): ForkChoice[] => {
+    const clock = new Intl.DateTimeFormat(intl(), { timeStyle: "short" })
+    const once = new Map(messages().map((message) => [message.id, message]))
+    return [...once.values()].toReversed().flatMap(({ id, time }) => {
+      const text = partsOf(id).find(isTyped)?.text.replace(/\r?\n/g, " ").slice(0, longestChoice)
+      return text === undefined ? [] : [{ id, text, time: clock.format(time.created) }]
+    })
+  }
+
+  /** Answers whether there is a fork. `active`: the view that asked is still shown. */
+  const fork = async (sessionID: string, messageID: string, active: () => boolean): Promise<boolean> => {
+    if (!active() || !choices().some(({ id }) => id === messageID)) return false
+    const { api, directory } = sdk()
+    const { server } = serverSDK()
+    const source = sync().session.get(sessionID)
+    const parts = extractPromptFromParts(partsOf(messageID), { directory, attachmentName: t("common.attachment") })
+    try {
+      const { id } = await api.session.fork({ sessionID, messageID })
+      if (source) navigation.recordFork(server, source, id)
+      if (!active()) return true
+      const tab = tabs.addSessionTab({ server: ServerConnection.key(server), sessionId: id })
+      prompt.set(parts, promptLength(parts), { dir: base64Encode(directory), id })
+      tabs.select(tab)
+      return true
+    } catch (error) {
+      if (active()) showRequestFailure(error, t)
+      return false
+    }
+  }
+  return { choices, fork }
+}

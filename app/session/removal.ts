@@ -1,0 +1,98 @@
+// Archiving and deleting a session of the directory, and where the page goes then.
+import { useNavigate, useParams } from "@solidjs/router"
+import { batch, startTransition } from "solid-js"
+import { base64Encode } from "../../contract/encode.ts"
+import type { Session } from "../../contract/session.ts"
+import { ServerConnection } from "../client/connection.ts"
+import { showRequestFailure } from "../composer/send/failure.ts"
+import { notifySessionTabsRemoved } from "../frame/tabs-removed.ts"
+import { useLanguage } from "../i18n/language.tsx"
+import { legacySessionHref, requireServerKey, sessionHref } from "../state/tab-list.ts"
+import { useTabs } from "../state/tabs.ts"
+import { useSDK, useServerSDK, useServerSync, useSync } from "../sync/contexts.ts"
+
+/** Among the conversations that a user sees listed: the next one, else the one before. */
+export const neighbourOf = (sessions: ReadonlyArray<Session>, id: string): string | undefined => {
+  const listed = sessions.filter(({ parentID, time }) => !parentID && !time.archived)
+  const index = listed.findIndex((session) => session.id === id)
+  return index < 0 ? undefined : (listed[index + 1] ?? listed[index - 1])?.id
+}
+
+const withDescendants = (sessions: ReadonlyArray<Session>, id: string): string[] => {
+  const found = new Set([id])
+  for (const parent of found) for (const session of sessions) if (session.parentID === parent) found.add(session.id)
+  return [...found]
+}
+
+export const useSessionArchive = () => {
+  const params = useParams<{ id?: string; serverKey?: string }>()
+  const navigate = useNavigate()
+  const sdk = useSDK()
+  const sync = useSync()
+  const serverSDK = useServerSDK()
+  const serverSync = useServerSync()
+  const tabs = useTabs()
+  const { t } = useLanguage()
+
+  /** Settles when the page has left, if it showed that session. */
+  const navigateAfterRemoval = async (sessionID: string, parentID?: string, nextSessionID?: string) => {
+    if (params.id !== sessionID) return
+    const { directory } = sdk()
+    const server = params.serverKey && requireServerKey(params.serverKey)
+    const id = parentID ?? nextSessionID
+    if (server && !id) return void (await tabs.newDraft({ server, directory }))
+    await startTransition(() =>
+      navigate(
+        server
+          ? sessionHref(server, id!)
+          : id
+            ? legacySessionHref(directory, id)
+            : `/${base64Encode(directory)}/session`,
+      ),
+    )
+  }
+
+  /** The neighbour is chosen before the request: the server's event may take the session off the list first. */
+  const remove = async (session: Session, sessionIDs: string[], request: () => Promise<unknown>) => {
+    const store = sync()
+    const { homeSessions } = serverSync()
+    const { directory } = sdk()
+    const server = ServerConnection.key(serverSDK().server)
+    const { id, parentID } = session
+    const next = neighbourOf(store.data.session, id)
+    await request()
+    await navigateAfterRemoval(id, parentID, next)
+    batch(() => {
+      store.set("session", (list) => list.filter(({ id }) => !sessionIDs.includes(id)))
+      for (const id of sessionIDs) store.session.evict(id)
+      homeSessions.remove(id)
+    })
+    notifySessionTabsRemoved({ server, directory, sessionIDs })
+  }
+
+  return {
+    navigateAfterRemoval,
+    /** Only servers of the first generation have an archive. */
+    async archive(sessionID: string): Promise<void> {
+      const session = sync().session.get(sessionID)
+      const { client, protocol } = sdk()
+      if (!session || (await protocol) !== "v1") return
+      const request = () => client.session.update({ sessionID: session.id, time: { archived: Date.now() } })
+      await remove(session, [sessionID], request).catch((error: unknown) => showRequestFailure(error, t))
+    },
+    /** With the sessions below it. Answers whether it is gone. */
+    async deleteSession(sessionID: string): Promise<boolean> {
+      const session = sync().session.get(sessionID)
+      if (!session) return false
+      try {
+        await remove(session, withDescendants(sync().data.session, sessionID), () =>
+          sdk().api.session.remove({ sessionID }),
+        )
+        return true
+      } catch (error) {
+        showRequestFailure(error, t, "session.delete.failed.title")
+        return false
+      }
+    },
+  }
+}

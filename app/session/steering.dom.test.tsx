@@ -1,0 +1,69 @@
+import { cleanup, screen } from "@solidjs/testing-library"
+import { afterEach, expect, it, vi } from "vitest"
+import type { SessionID } from "../../contract/identifier.ts"
+import { renderApplication } from "../../testkit/drivers/render-application.tsx"
+import { FakeServer } from "../../testkit/fakes/fake-server.ts"
+import { conversation, text } from "../../testkit/fixtures/history.ts"
+import { useCommand, type Commands } from "../settings/command.tsx"
+import { useTabs, type Tabs } from "../state/tabs.ts"
+import { useServerSync } from "../sync/contexts.ts"
+import type { ServerSync } from "../sync/server-sync.ts"
+
+afterEach(() => {
+  cleanup()
+  localStorage.clear()
+  vi.restoreAllMocks()
+})
+
+const info = { id: "ses_a", title: "Mine", directory: "/project", projectID: "p", time: { created: 1, updated: 1 } }
+const see = (text: string) => vi.waitFor(() => expect(document.body.textContent).toContain(text), 5000)
+
+const open = async (server: FakeServer) => {
+  vi.spyOn(console, "info").mockImplementation(() => {}) // what the fake doesn't have
+  const begun = Promise.withResolvers<{ tabs: Tabs; command: Commands; sync: () => ServerSync }>()
+  const inside = () => (begun.resolve({ tabs: useTabs(), command: useCommand(), sync: useServerSync() }), null)
+  renderApplication({ server, serverScoped: inside })
+  const { tabs, ...rest } = await begun.promise
+  await vi.waitUntil(() => server.listeners)
+  tabs.select(tabs.addSessionTab({ server: "sidecar", sessionId: info.id }))
+  await see("Mine")
+  return rest
+}
+
+it("loads older pages up to a marker that the first page doesn't hold, and undoes from there", async () => {
+  const server = new FakeServer()
+  const talk = conversation(info.id as SessionID)
+  for (let number = 0; number < 30; number++) talk.user(text(`Message ${number}.`))
+  const ids = talk.messages.map(({ info }) => info.id)
+  server.memory.store({ sessions: [{ ...info, revert: { messageID: ids[3] } } as never], messages: talk.messages })
+  const staged: unknown[] = []
+  server.intercept = async (request, operation) =>
+    operation === "session.revert" ? (staged.push(await request.json()), Response.json(info)) : undefined
+  const { command, sync } = await open(server)
+  await vi.waitUntil(() => server.requests.some((request) => request.includes("before=")))
+  await vi.waitUntil(() => sync().session.data.message[info.id]?.length === 30)
+  command.trigger("session.undo")
+  await vi.waitFor(() =>
+    expect(document.querySelector("[data-component=prompt-input]")?.textContent).toBe("Message 2."),
+  )
+  expect(staged).toEqual([{ messageID: ids[2] }])
+})
+
+it("tells of a usage limit once, and of the other kind apart from that", async () => {
+  const server = new FakeServer()
+  server.memory.store({ sessions: [info as never] })
+  await open(server)
+  const retry = (reason: string, provider: string, title: string) => {
+    const action = { reason, provider, title, message: "Pay", label: "Upgrade", link: "" }
+    const status = { type: "retry", attempt: 1, message: "Limit", next: 0, action }
+    server.publish({ type: "session.status", properties: { sessionID: info.id, status } }, info.directory)
+  }
+  retry("free_tier_limit", "other", "Foreign limit")
+  retry("account_rate_limit", "kestrune", "First limit")
+  await see("First limit")
+  screen.getByText("Upgrade").click()
+  await vi.waitFor(() => expect(document.querySelector("[data-component=dialog-v2]")).toBeNull())
+  retry("account_rate_limit", "kestrune", "Same limit")
+  retry("free_tier_limit", "kestrune-brisk", "Free limit")
+  await see("Free limit")
+})
