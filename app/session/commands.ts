@@ -16,12 +16,14 @@ import { useSessionArchive } from "./removal.ts"
 import type { Revert } from "./revert.ts"
 import type { SessionReview } from "./review.tsx"
 import type { SessionScroll } from "./scroll.ts"
-import { loadFileDialog, loadForkDialog, loadMcpDialog } from "./stand-in.tsx"
+import { loadFileDialog, loadForkDialog } from "./stand-in.tsx"
 
 type Described =
   | `session.${"undo" | "redo" | "compact" | "fork" | "export"}`
   | `message.${"previous" | "next"}`
   | "mcp.toggle"
+
+const loadMcpDialog = () => import("../settings-dialog/integrations/mcp-dialog.tsx")
 
 export const useSessionCommands = (input: {
   page: SessionPageState

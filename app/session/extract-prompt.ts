@@ -1,4 +1,5 @@
 // Turns a stored message of the user back into a prompt that can be edited.
+import { getFilename } from "../../contract/file-name.ts"
 import type { FilePart, Part, TextPart } from "../../contract/message.ts"
 import { textPart, writtenParts, type Mention, type WrittenPart } from "../composer/editor/parts.ts"
 import { selectionFromFileUrl } from "../state/comment-note.ts"
@@ -30,7 +31,11 @@ export const extractPromptFromParts = (
   const images = parts.flatMap((part): ImagePart[] => {
     if (part.type !== "file" || part.source?.text || !part.url.startsWith("data:")) return []
     const { id, filename = attachmentName, mime, url } = part
-    return [{ type: "image", id, filename, mime, blob: createLegacyBlobReference(url) }]
+    // a file from the disk was sent under its whole path
+    const name = /^(?:[\\/]|[a-z]:[\\/])/i.test(filename)
+      ? { filename: getFilename(filename), sourcePath: filename }
+      : { filename }
+    return [{ type: "image", id, ...name, mime, blob: createLegacyBlobReference(url) }]
   })
   return [...writtenParts([...written, textPart(text.slice(cursor))]), ...images]
 }

@@ -18,9 +18,6 @@ export const openSessionContext = ({ view, tabs }: { view: SessionView; tabs: Se
 // Stand-in until H2
 export const useConnectProvider = (): ((providerID: string) => void) => useNotBuilt()
 
-// Stand-in until H9
-export const loadMcpDialog = async () => ({ DialogSelectMcp: NotBuilt })
-
 // Stand-in until H6
 export const loadFileDialog = async () => ({ DialogSelectFile: (_props: { onOpenFile: () => void }) => <NotBuilt /> })
 const DialogFork = (props: { messages: ForkChoice[]; onFork: (messageID: string) => Promise<boolean> }) => {

@@ -6,7 +6,19 @@ import { makeModel } from "../../../testkit/fixtures/models.ts"
 import { settings } from "../settings.ts"
 import { useTabs, type Tabs } from "../../state/tabs.ts"
 
+// the new-session page doesn't offer the choice of a worktree
+const choice = vi.hoisted(() => ({ worktree: "main" }))
+vi.mock(import("../../home/new-session/workspace.ts"), async (original) => {
+  const module = await original()
+  const createNewSessionWorkspaceController = () => {
+    const own = module.createNewSessionWorkspaceController()
+    return { ...own, selection: { ...own.selection, value: () => choice.worktree } }
+  }
+  return { ...module, createNewSessionWorkspaceController }
+})
+
 afterEach(() => {
+  choice.worktree = "main"
   cleanup()
   localStorage.clear()
   vi.restoreAllMocks()
@@ -54,6 +66,8 @@ const working = () => {
     "app.agents": [{ name: "build", mode: "primary", permission: [] }],
     "provider.list": { all: [provider], connected: ["local"], default: { local: "m" } },
     "command.list": [{ name: "greet", template: "" }],
+    "worktree.create": { directory: "/trees/one" },
+    "session.promptAsync": true,
     "session.command": {},
     "session.shell": {},
   }
@@ -97,5 +111,20 @@ it("sends a command with its arguments, and a line of the shell", async () => {
     { operation: "session.create", directory: "/project" },
     { operation: "session.command", body: { command: "greet", arguments: "Ada and Bob", model: "local/m" } },
     { operation: "session.shell", body: { command: "git status", agent: "build" } },
+  ])
+})
+
+it("runs the first prompt in a new worktree, once, however often Enter is pressed", async () => {
+  const { server, sent } = working()
+  choice.worktree = "create"
+  await open(server)
+  await tabs.newDraft({ server: "sidecar", directory: "/project" })
+  const editor = await type("Hello")
+  for (let press = 0; press < 2; press++) editor.dispatchEvent(new KeyboardEvent("keydown", { key: "Enter" }))
+  await vi.waitUntil(() => sent.some(({ operation }) => operation === "session.promptAsync"))
+  expect(sent).toMatchObject([
+    { operation: "worktree.create", directory: "/project" },
+    { operation: "session.create", directory: "/trees/one" },
+    { operation: "session.promptAsync", directory: "/trees/one" },
   ])
 })
