@@ -8,12 +8,15 @@ import { ToolRegistry, toolRegistryNode } from "./registry.ts"
 import type { OfferedTool } from "./registry.ts"
 import { ToolRun, toolRunNode } from "./run.ts"
 import { ToolError } from "./tool.ts"
+import { askOutsideSkills } from "./skill/open-folders.ts"
+import { Skill, skillNode } from "./skill/skill.ts"
 
 const layer = Layer.effect(
   TurnTools,
   Effect.gen(function* () {
     const registry = yield* ToolRegistry
     const mcp = yield* McpTools
+    const skills = yield* Skill
     const { modelTool, hooked } = yield* ToolRun
 
     const offer = (turn: Turn, { id, description, parameters: inputSchema, execute }: OfferedTool) =>
@@ -21,7 +24,8 @@ const layer = Layer.effect(
         hooked({ tool: id, ...context }, args, (args) => {
           if (turn.strategy !== undefined)
             return Effect.fail(new ToolError({ message: "Tools can't run under a strategy yet" }))
-          return execute(args, context)
+          const rules = [...turn.agent.permission, ...(turn.session.permission ?? [])]
+          return execute(args, { ...context, ask: askOutsideSkills(skills, id, rules, context.ask) })
         }),
       )
 
@@ -43,5 +47,5 @@ const layer = Layer.effect(
 export const turnToolsNode = makeGlobalNode({
   service: TurnTools,
   implementation: layer,
-  dependencies: [toolRegistryNode, toolRunNode, mcpToolsNode],
+  dependencies: [toolRegistryNode, toolRunNode, mcpToolsNode, skillNode],
 })
