@@ -32,12 +32,12 @@ it("keeps an open dialog and what is typed in it when a server is added, and sho
   renderApplication({ serverScoped: () => void built(servers.key) })
   await vi.waitFor(() => expect(built).toHaveBeenCalledExactlyOnceWith("sidecar"))
   await dialogs.show(() => <Note />)
-  const input = document.querySelector("input")!
+  const input = document.querySelector<HTMLInputElement>("[data-dialog-layer] input")!
   expect(input.parentElement!.textContent).toBe("http://fake.invalid")
   input.value = "half a thought"
 
   servers.add({ type: "http", http: { url: "http://other.invalid" } })
   await vi.waitFor(() => expect(built).toHaveBeenLastCalledWith("http://other.invalid"))
-  expect(document.querySelector("input")).toBe(input)
+  expect(document.querySelector<HTMLInputElement>("[data-dialog-layer] input")).toBe(input)
   expect([input.value, input.parentElement!.textContent]).toEqual(["half a thought", "http://other.invalid"])
 })

@@ -63,7 +63,18 @@ export const commandPaletteOptions = (options: ReadonlyArray<CommandOption>) =>
 
 const createCommands = () => {
   const [settings, dialog, { t }] = [useSettings(), useDialog(), useLanguage()]
-  const [registrations, setRegistrations] = createSignal<ReadonlyArray<CommandRegistration>>([])
+  // Not a signal's value: a transition would put back the list that it began with, and with it the commands of the page
+  // that it has just left.
+  let list: ReadonlyArray<CommandRegistration> = []
+  const [listChanged, tellListChanged] = createSignal(undefined, { equals: false })
+  const registrations = () => {
+    listChanged()
+    return list
+  }
+  const setRegistrations = (change: (before: typeof list) => typeof list) => {
+    list = change(list)
+    tellListChanged()
+  }
   const [suspensions, setSuspensions] = createSignal(0)
   const [catalog, setCatalog, , isCatalogReady] = persisted(
     Persist.global("command.catalog.v1"),

@@ -30,7 +30,7 @@ journey("what is on the screen is what is stored and sent", async ({ start }) =>
   await shows("")
   await press("ControlOrMeta+Shift+Z", 20)
   await shows(whole)
-  await press("ControlOrMeta+B")
+  await press("ControlOrMeta+I")
 
   await first.quit()
   const app = await start({ script: [{ steps: [{ text: "Читаю." }, { stop: "silence" }] }] })

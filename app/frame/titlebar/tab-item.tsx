@@ -72,7 +72,12 @@ export const DraftTabItem = (props: TabItemProps) => {
   const { t } = useLanguage()
   return (
     <TabBox tab={props}>
-      <a {...linkOf(props)} href={props.href} aria-current={props.active ? "page" : undefined}>
+      <a
+        {...linkOf(props)}
+        href={props.href}
+        aria-label={t("command.session.new")}
+        aria-current={props.active ? "page" : undefined}
+      >
         <Icon name="edit" />
         <span data-slot="tab-title">{t("command.session.new")}</span>
       </a>
@@ -130,6 +135,7 @@ export const TabNavItem = (props: SessionTabProps) => {
           as="a"
           {...linkOf(props, renaming.editing)}
           href={props.href}
+          aria-label={props.title}
           aria-current={props.active ? "page" : undefined}
           disabled={props.dragging || renaming.editing()}
         >

@@ -63,10 +63,10 @@ export const TabPreviewPopover = (props: {
           data-theme={trigger.closest<HTMLElement>("[data-theme]")?.dataset.theme}
           translate="no"
         >
-          <header>
+          <div>
             <Show when={props.data.projectName}>{(name) => <small>{name()}</small>}</Show>
             <Show when={props.data.title}>{(title) => <b dir="auto">{title()}</b>}</Show>
-          </header>
+          </div>
           <Show when={props.data.path}>{(path) => <small dir="ltr">{path()}</small>}</Show>
           <Show when={props.data.serverName}>{(name) => <small>{name()}</small>}</Show>
         </HoverCard.Content>

@@ -4,7 +4,6 @@ import { createPromptProjectController, type PromptProjectController } from "../
 import { PromptProjectSelector } from "../../composer/project/selector.tsx"
 import { useCorvaneModelConnection } from "../../composer/stand-in.tsx"
 import { useLanguage } from "../../i18n/language.tsx"
-import { useSettingsCommand } from "../../settings-dialog/command.ts"
 import { PALETTE_ID, useCommand } from "../../settings/command.tsx"
 import { useSDK } from "../../sync/contexts.ts"
 import { Icon$1 } from "../../ui/icons/icon.tsx"
@@ -56,7 +55,6 @@ const useNewSessionCommands = ({
 }) => {
   const { t } = useLanguage()
   const dialog = useDialog()
-  useSettingsCommand()
   useCommand().register("new-session", () => [
     {
       id: PALETTE_ID,

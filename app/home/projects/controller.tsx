@@ -1,7 +1,7 @@
 import { createStore } from "solid-js/store"
 import { ServerConnection } from "../../client/connection.ts"
 import { useLanguage } from "../../i18n/language.tsx"
-import { useSettingsCommand } from "../../settings-dialog/command.ts"
+import { useSettingsDialog } from "../../settings-dialog/command.ts"
 import { usePlatform } from "../../shell/platform/platform.ts"
 import { useNotification } from "../../state/notification.ts"
 import { closeHomeProject, corvaneProjectName, homeProjectDirectories } from "../../state/projects.ts"
@@ -25,7 +25,7 @@ export const createHomeProjectsController = (home: HomeController) => {
   const pickDirectory = useDirectoryPicker()
   const requestFailed = useRequestFailed()
   const management = useServerManagementController({ navigateOnAdd: false })
-  const openSettings = useSettingsCommand()
+  const openSettings = useSettingsDialog()
   const [stored, setStored] = persisted(
     Persist.global("home.servers", ["home.servers.v1"]),
     createStore({ collapsed: {} as Record<string, boolean | undefined> }),

@@ -1,0 +1,99 @@
+import { cleanup, render } from "@solidjs/testing-library"
+import { afterEach, expect, it } from "vitest"
+import type { Session } from "../../../contract/session.ts"
+import { buildHomeSessionRecords, createRecordMaker } from "../../home/sessions/records.ts"
+import { createPlatform, PlatformProvider } from "../../shell/platform/platform.ts"
+import { createCorvaneSessionOrganization, type SessionOrganization } from "../organization/organization.ts"
+import { buildSidebarHistory, createPlacer, groupKeys } from "./groups.ts"
+
+afterEach(() => {
+  cleanup()
+  localStorage.clear()
+})
+
+const open = async () => {
+  let organization!: SessionOrganization
+  const Make = () => void (organization = createCorvaneSessionOrganization())
+  render(() => (
+    <PlatformProvider value={createPlatform({})}>
+      <Make />
+    </PlatformProvider>
+  ))
+  await organization.ready.promise
+  return organization
+}
+
+/** Sessions by id and directory, the newest first. Those named in `old` lie beyond the retention. */
+const arrange = (
+  organization: SessionOrganization,
+  directories: Record<string, string>,
+  worktrees: string[],
+  old = "",
+) => {
+  const sessions = Object.entries(directories).map(
+    ([id, directory], at) => ({ id, directory, time: { updated: -at } }) as Session,
+  )
+  const recordOf = createRecordMaker({
+    projects: worktrees.map((worktree) => ({ worktree, expanded: true })),
+    assignment: (id) => organization.assignment("s", id),
+    nameOf: () => "",
+  })
+  const all = buildHomeSessionRecords(sessions, recordOf)
+  const retained = all.filter(({ session }) => !old.includes(session.id))
+  const { groups, branches } = buildSidebarHistory(
+    retained,
+    all,
+    createPlacer("s", worktrees, organization),
+    organization,
+  )
+  return { ...Object.fromEntries(groups), ...Object.fromEntries(branches) }
+}
+const pinned = groupKeys.pinned("s")
+const history = groupKeys.history("s")
+const project = (worktree: string) => groupKeys.project("s", worktree)
+
+it("moves a session to another project with its pin but without its folder, and to History while that is closed", async () => {
+  const organization = await open()
+  const scope = organization.scope("s", "/p/")
+  expect(["Docs", "docs", ""].map((name) => organization.createFolder(scope, name))).toEqual([true, false, false])
+  const folder = organization.folders(scope)[0]!.id
+  organization.createFolder(scope, "docs", folder)
+  expect(organization.folderOptions(scope).map(({ label }) => label)).toEqual(["Docs", "Docs / docs"])
+
+  const show = (worktrees = ["/p", "/q"]) => arrange(organization, { a: "/p" }, worktrees)
+  organization.move(scope, "a", folder)
+  expect(show()).toEqual({ [groupKeys.folder(scope, folder)]: ["a"] })
+  organization.togglePin(scope, "a")
+  organization.assign("s", "a", "/q", "/p")
+  expect([show(), organization.entry(scope, "a")]).toEqual([{ [pinned]: ["a"] }, undefined])
+  organization.togglePin(organization.scope("s", "/q"), "a")
+  expect(organization.tracked(organization.scope("s", "/q")).size).toBe(0)
+  expect([show(), show(["/p"])]).toEqual([{ [project("/q")]: ["a"] }, { [history]: ["a"] }])
+  organization.assign("s", "a", null, "/p")
+  expect(show()).toEqual({ [history]: ["a"] })
+  organization.assign("s", "a", undefined)
+  expect(show()).toEqual({ [project("/p")]: ["a"] })
+})
+
+it("nests a fork unless it is pinned or its source is gone, and keeps old sessions that were arranged", async () => {
+  const organization = await open()
+  const scope = organization.scope("s", "/p")
+  organization.fork(scope, "b", "a")
+  const sessions = { a: "/p", b: "/p", c: "/p" }
+  expect(arrange(organization, sessions, ["/p"], "bc")).toEqual({ [project("/p")]: ["b"], b: ["a"] })
+  expect(arrange(organization, { a: "/p" }, ["/p"])).toEqual({ [project("/p")]: ["a"] })
+  organization.togglePin(scope, "a")
+  expect(arrange(organization, sessions, ["/p"], "c")).toEqual({ [pinned]: ["a"], [project("/p")]: ["b"] })
+  expect(arrange(organization, sessions, [], "abc")).toEqual({})
+})
+
+it("puts sessions that a group's own order lacks last, and the first start's project into History", async () => {
+  const organization = await open()
+  const first = "/home/Default Project"
+  organization.reorder(history, ["c", "gone", "a"], "c", "a", true)
+  expect(arrange(organization, { a: "/x", b: first, c: "/x", d: "/x" }, [first])).toEqual({
+    [history]: ["a", "c", "b", "d"],
+  })
+  organization.assign("s", "b", first)
+  expect(arrange(organization, { b: first }, [first])).toEqual({ [project(first)]: ["b"] })
+})

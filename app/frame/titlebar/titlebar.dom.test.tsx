@@ -1,0 +1,52 @@
+import { cleanup, screen, within } from "@solidjs/testing-library"
+import { createSignal, type JSX } from "solid-js"
+import { afterEach, expect, it, vi } from "vitest"
+import { renderApplication } from "../../../testkit/drivers/render-application.tsx"
+import { PlatformProvider, usePlatform, type Platform } from "../../shell/platform/platform.ts"
+import { shownEntries } from "../menu/app-menu.tsx"
+import { Titlebar } from "./titlebar.tsx"
+
+afterEach(cleanup)
+
+/** A second bar inside the application, as on that platform. */
+const mount = async (platform: Partial<Platform>, bar: () => JSX.Element) => {
+  vi.spyOn(console, "info").mockImplementation(() => {}) // what the fake doesn't have
+  renderApplication({
+    serverScoped: () => (
+      <PlatformProvider value={{ ...usePlatform(), ...platform }}>
+        <div data-testid="bar">{bar()}</div>
+      </PlatformProvider>
+    ),
+  })
+  return within(await screen.findByTestId("bar"))
+}
+
+it("offers a downloaded update until it is being installed", async () => {
+  const [installing, setInstalling] = createSignal(false)
+  const bar = await mount({}, () => (
+    <Titlebar compact update={{ installing, version: () => "2", install: () => setInstalling(true) }} />
+  ))
+  const button = bar.getByRole<HTMLButtonElement>("button", { name: /restart/i })
+  button.click()
+  expect([button.disabled, button.querySelector("[data-slot=titlebar-update-loader]") !== null]).toEqual([true, true])
+})
+
+it.each([
+  ["linux", true],
+  ["macos", false],
+] as const)("has the menu in its full form on %s: %s", async (os, has) => {
+  const bar = await mount({ platform: "desktop", os }, () => <Titlebar compact={false} />)
+  await bar.findByRole("button", { name: "Home" }, { timeout: 30_000 })
+  expect(bar.queryByRole("button", { name: /menu/i }) !== null).toBe(has)
+})
+
+it("leaves no separator first, last or twice where the menu's links are hidden", () => {
+  const line = { type: "separator" } as const
+  const hidden = { type: "item", href: "" } as const
+  const entry = { type: "item", command: "a" } as const
+  expect(shownEntries({ items: [hidden, line, entry, line, hidden, line, entry, line, hidden] })).toEqual([
+    entry,
+    line,
+    entry,
+  ])
+})
