@@ -16,7 +16,7 @@ import type { ServerSDK } from "../client/server-sdk.ts"
 import { useLanguage } from "../i18n/language.tsx"
 import { settings } from "./settings.ts"
 import { showToast } from "../ui/overlays/toast.tsx"
-import { bootstrapDirectory, bootstrapGlobal, reloadFailed } from "./bootstrap.ts"
+import { ask, bootstrapDirectory, bootstrapGlobal, reloadFailed } from "./bootstrap.ts"
 import { createChildStores, type Child } from "./directory/child-stores.ts"
 import { applyDirectoryEvent, applyGlobalEvent, mergeSession } from "./directory/directory-events.ts"
 import type { DirectoryStore, McpStatus, ProjectMeta, SetDirectoryStore } from "./directory/directory-store.ts"
@@ -109,6 +109,7 @@ export const createServerSyncContext = (sdk: ServerSDK): ServerSync => {
     },
   })
 
+  const setProjects = (projects: Project[]) => set("project", reconcile(structuredClone(projects), { key: "id" }))
   let booting: Promise<void> | undefined
   let isOutdated = false
   /** The server was there during the whole last load. */
@@ -119,7 +120,6 @@ export const createServerSyncContext = (sdk: ServerSDK): ServerSync => {
     booting ??= (async () => {
       while (isOutdated) {
         isOutdated = false
-        const setProjects = (projects: Project[]) => set("project", reconcile(structuredClone(projects), { key: "id" }))
         wasThere = await bootstrapGlobal({ cache, queryOptions, setProjects })
       }
       booting = undefined
@@ -286,9 +286,14 @@ export const createServerSyncContext = (sdk: ServerSDK): ServerSync => {
     if (!isFirst) {
       lists.forgetAll()
       reloadAll()
-    } else
+    } else {
+      // a folder that was opened for the first time meanwhile has become a project
+      Promise.resolve(booting)
+        .then(() => ask(cache, queryOptions.projects()))
+        .then(setProjects, () => {})
       for (const { directory } of active)
         void Promise.allSettled([live.loadRequests("permission", directory), live.loadRequests("question", directory)])
+    }
     void live.loadActive().catch(() => {})
     reloadConversations(live.recheckStatuses(isFirst ? active.map(({ directory }) => directory) : []))
   }

@@ -55,7 +55,9 @@ journey("an answer is set as a document while it streams, and a hostile one does
 
 <table background="${spy}/background"><tr><td style="background: url(${spy}/style)">ячейка</td></tr></table>
 
-<div style="position: fixed; inset: 0; z-index: 9999" popover>Конец \\(\\raisebox{-99em}{\\rule{99em}{99em}}\\)</div>`
+<div style="position: fixed; inset: 0; z-index: 9999" popover>Поверх</div>
+
+Конец \\(\\raisebox{-99em}{\\rule{99em}{99em}}\\)`
 
   const inCode = Promise.withResolvers<void>()
   const inList = Promise.withResolvers<void>()

@@ -49,7 +49,7 @@ export const createNewSessionWorkspaceController = () => {
     project: {
       root,
       workspaces: (): ReadonlyArray<string> => project()?.sandboxes ?? [],
-      git: () => project() !== undefined,
+      git: () => project() !== undefined || branch() !== undefined,
       /** Until then nobody can tell whether it has a repository. */
       known: () => sync().project !== undefined || sync().status === "complete",
     },
