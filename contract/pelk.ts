@@ -39,6 +39,9 @@ export interface PelkEnvironment {
   readonly telemetry?: string
 }
 
+/** This build has no real address in its place. */
+export const isReservedAddress = (address: string): boolean => URL.parse(address)?.hostname.endsWith(".invalid") ?? false
+
 export const loopbackHosts: ReadonlyArray<string> = ["127.0.0.1", "localhost", "[::1]"]
 
 /** The address that a variable names. Tokens go there, so it counts only on this computer. */

@@ -9,6 +9,7 @@ import { useSDK } from "../sync/contexts.ts"
 import { ButtonV2, IconButtonV2 } from "../ui/controls/button.tsx"
 import { Icon, Icon$1 } from "../ui/icons/icon.tsx"
 import { useComposerActions, type ComposerActions } from "./actions.tsx"
+import { useCorvaneModelConnection } from "../vesk/model-connection.tsx"
 import { isBuiltInAgent } from "./controls.ts"
 import { Hint, PromptInputV2ModelControl } from "./editor/controls.tsx"
 import { PromptInputV2 } from "./editor/editor.tsx"
@@ -16,7 +17,6 @@ import {
   CorvaneChatCredits,
   CorvaneChatTokens,
   CorvaneStudioModelIcon,
-  useCorvaneModelConnection,
   useStudioMcp,
 } from "./stand-in.tsx"
 import { CorvaneExecutionControls } from "./execution-controls.tsx"

@@ -115,13 +115,6 @@ export const CorvaneChatModelIcon = (
   _props: Record<"providerID" | "modelID" | "modelName" | "family", string | undefined>,
 ) => null
 export const CorvaneStudioModelIcon = (_props: StudioModel) => null
-export const useCorvaneModelConnection = (_directory: Accessor<string>) => ({
-  provider: (): unknown => undefined,
-  needsSignIn: () => false,
-  signInLabel: () => "",
-  message: (): string | undefined => undefined,
-  connect: () => {},
-})
 export const useStudioMcp = (_directory: Accessor<string>) => {
   const sync = useSync()
   return { status: () => sync().data.mcp[studioMcpName]?.status ?? "missing" }

@@ -30,14 +30,3 @@ export const DialogCorvaneSkills = (_props: {
   load: () => Promise<unknown>
   select: (skills: PromptSkill[]) => void
 }) => <DialogNotBuilt />
-
-// Stand-in until H2
-export const useCorvaneModelConnection = (_directory: () => string | undefined) => ({
-  needsSignIn: () => false,
-  canSignOut: () => false,
-})
-
-// Stand-in until H2
-export const useCorvaneCredits = (_enabled: () => boolean): { data: { left?: number; plan?: string } | undefined } => ({
-  data: undefined,
-})

@@ -5,6 +5,7 @@ import { createStore, reconcile, unwrap, type SetStoreFunction } from "solid-js/
 import type { Client } from "../../contract/client.ts"
 import type { Config } from "../../contract/config.ts"
 import { getFilename } from "../../contract/file-name.ts"
+import { CORVANE_PROVIDER_ID } from "../../contract/pelk.ts"
 import { pathKey } from "../../contract/path-key.ts"
 import type { Project } from "../../contract/project.ts"
 import type { Session } from "../../contract/session.ts"
@@ -21,6 +22,7 @@ import { createChildStores, type Child } from "./directory/child-stores.ts"
 import { applyDirectoryEvent, applyGlobalEvent, mergeSession } from "./directory/directory-events.ts"
 import type { DirectoryStore, McpStatus, ProjectMeta, SetDirectoryStore } from "./directory/directory-store.ts"
 import { createDirSyncContext, type DirectorySync } from "./directory/directory-sync.ts"
+import { changeCorvaneCreditAccount } from "./credit-account.ts"
 import { formatServerError, isSessionNotFoundError } from "./error-text.ts"
 import { createListener } from "./heard.ts"
 import { createHomeSessionIndexCache, type HomeSessions } from "./home-sessions.ts"
@@ -307,6 +309,8 @@ export const createServerSyncContext = (sdk: ServerSDK): ServerSync => {
       homeSessions.apply(event)
     homeSessions.refresh(type)
     if (providerEvents.has(type)) void refreshProviders()
+    if (type === "integration.connection.updated" && properties.integrationID === CORVANE_PROVIDER_ID)
+      changeCorvaneCreditAccount(sdk.scope)()
     if (type === "permission.asked" || type === "question.asked") live.showWaiting(properties.sessionID)
 
     if (name === "global") {

@@ -5,11 +5,11 @@ import { CorvaneUpdateStatus } from "../../shell/updater-status.tsx"
 import { useDialog } from "../../ui/overlays/dialog-stack.tsx"
 import { CorvaneProductIcon } from "../../vesk/product-icon.tsx"
 import { useCorvaneNavigation } from "../navigation-context.ts"
+import { useCorvaneCredits } from "../../vesk/credits.ts"
+import { useCorvaneModelConnection } from "../../vesk/model-connection.tsx"
 import {
   DialogCorvaneAccount,
   DialogReportProblem,
-  useCorvaneCredits,
-  useCorvaneModelConnection,
 } from "../stand-in.tsx"
 import { openCorvaneTour } from "../tour/state.ts"
 import { SidebarTool } from "./action.tsx"
@@ -56,7 +56,7 @@ const AccountButton = () => {
   const connection = useCorvaneModelConnection(() => undefined)
   const credits = useCorvaneCredits(() => connection.canSignOut() && !connection.needsSignIn())
   const balance = () => {
-    const left = credits.data?.left
+    const left = credits.state.data?.left
     if (left !== undefined) return plural("corvane.sidebar.credits", left, { count: left.toLocaleString(intl()) })
     return t(connection.needsSignIn() ? "corvane.sidebar.signIn" : "corvane.sidebar.account")
   }
@@ -71,7 +71,7 @@ const AccountButton = () => {
     >
       <CorvaneProductIcon name="profile" />
       <span data-slot="label">
-        {credits.data?.plan ? `Corvane ${credits.data.plan}` : t("corvane.account.title")}
+        {credits.state.data?.plan ? `Corvane ${credits.state.data.plan}` : t("corvane.account.title")}
         <small>{balance()}</small>
       </span>
     </button>

@@ -1,5 +1,6 @@
 // The application's English texts, a file for each room. They say which keys there are; ru.ts has the same.
 import { dict as base } from "./en/base.ts"
+import { dict as providers } from "./en/providers.ts"
 import { dict as settingsDialog } from "./en/settings-dialog.ts"
 import { dict as frame } from "./en/frame.ts"
 import { dict as steering } from "./en/steering.ts"
@@ -12,6 +13,7 @@ import { dict as timeline } from "./en/timeline.ts"
 
 export const dict = {
   ...base,
+  ...providers,
   ...settingsDialog,
   ...frame,
   ...steering,

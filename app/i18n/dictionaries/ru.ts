@@ -1,5 +1,6 @@
 // The application's Russian texts, a file for each room, as in en.ts.
 import { dict as base } from "./ru/base.ts"
+import { dict as providers } from "./ru/providers.ts"
 import { dict as settingsDialog } from "./ru/settings-dialog.ts"
 import { dict as frame } from "./ru/frame.ts"
 import { dict as steering } from "./ru/steering.ts"
@@ -12,6 +13,7 @@ import { dict as timeline } from "./ru/timeline.ts"
 
 export const dict = {
   ...base,
+  ...providers,
   ...settingsDialog,
   ...frame,
   ...steering,

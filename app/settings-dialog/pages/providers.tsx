@@ -1,6 +1,178 @@
-// Stand-in until H2
-import { PageNotBuilt } from "./stand-in.tsx"
+import { For, Show, type Accessor, type JSX, type ParentProps } from "solid-js"
+import { compatibleProviderPackage } from "../../../contract/custom-provider.ts"
+import { CORVANE_PROVIDER_ID } from "../../../contract/pelk.ts"
+import { DialogConnectProvider, DialogCustomProvider, useProviderConnectController } from "../../dialogs/connect/dialog.tsx"
+import { useLanguage } from "../../i18n/language.tsx"
+import type { TextKey } from "../../i18n/texts.ts"
+import { popularProviders, useProviders } from "../../state/providers.ts"
+import { useServerProtocol, useServerSDK, useServerSync } from "../../sync/contexts.ts"
+import { formatServerError } from "../../sync/error-text.ts"
+import { ButtonV2 } from "../../ui/controls/button.tsx"
+import { CorvaneMark } from "../../ui/icons/corvane-mark.tsx"
+import { ProviderIcon } from "../../ui/icons/provider-icon.tsx"
+import { SettingsListV2, SettingsRowV2 } from "../../ui/layout/settings-list.tsx"
+import { useDialog } from "../../ui/overlays/dialog-stack.tsx"
+import { showToast } from "../../ui/overlays/toast.tsx"
+import { Tag } from "../../ui/status/tag.tsx"
+import { useCorvaneModelConnection } from "../../vesk/model-connection.tsx"
+import { SettingsNote, SettingsPage, SettingsSection } from "../page.tsx"
+import "./providers.css"
 
-export const SettingsProvidersV2 = (_props: { directory: () => string | undefined; onBack: () => void }) => (
-  <PageNotBuilt title="settings.providers.title" />
+interface Item {
+  id: string
+  name: string
+  source?: string
+}
+
+const unlisted = [CORVANE_PROVIDER_ID, "kestrune", "kestrune-brisk"]
+const PROVIDER_NOTES: Readonly<Record<string, TextKey>> = {
+  anthropic: "dialog.provider.anthropic.note",
+  "github-copilot": "dialog.provider.copilot.note",
+  openai: "dialog.provider.openai.note",
+  google: "dialog.provider.google.note",
+  openrouter: "dialog.provider.openrouter.note",
+  vercel: "dialog.provider.vercel.note",
+}
+
+export const SettingsProvidersV2 = (props: { directory: Accessor<string | undefined>; onBack: () => void }) => {
+  const { t } = useLanguage()
+  const dialog = useDialog()
+  const sdk = useServerSDK()
+  const sync = useServerSync()
+  const protocol = useServerProtocol()
+  const directory = () => props.directory()
+  const providers = useProviders(directory)
+  const own = useCorvaneModelConnection(directory)
+
+  const connected = () => providers.connected().filter(({ id }) => !unlisted.includes(id))
+  const offered = () =>
+    popularProviders
+      .filter((id) => !unlisted.includes(id) && !connected().some((item) => item.id === id))
+      .flatMap((id) => providers.all().get(id) ?? [])
+
+  const isConfigCustom = (id: string) => {
+    const entry = sync().data.config.provider?.[id]
+    return entry?.npm === compatibleProviderPackage && Object.keys(entry.models ?? {}).length > 0
+  }
+  const type = ({ id, source }: Item): TextKey => {
+    if (source === "env") return "settings.providers.tag.environment"
+    if (source === "api") return "provider.connect.method.apiKey"
+    if (source === "config" && !isConfigCustom(id)) return "settings.providers.tag.config"
+    return source === "config" || source === "custom" ? "settings.providers.tag.custom" : "settings.providers.tag.other"
+  }
+  /** Where a key lies that can't be taken away from here. */
+  const hint = ({ id, source }: Item) => {
+    if (source === "env") return t("settings.providers.connected.environmentDescription")
+    return source === "config" && !isConfigCustom(id) ? t("settings.providers.connected.configDescription") : undefined
+  }
+
+  const connect = (id: string) => {
+    const controller = useProviderConnectController({ onBack: props.onBack })
+    controller.select(id)
+    void dialog.show(() => <DialogConnectProvider directory={directory} controller={controller} />)
+  }
+  const addCustom = () => void dialog.show(() => <DialogCustomProvider onBack={dialog.close} />)
+
+  const disconnect = async ({ id: providerID, name: provider }: Item) => {
+    const { client } = sdk()
+    const store = sync()
+    try {
+      if (isConfigCustom(providerID)) {
+        // its entry stays, for the day it is connected again
+        await client.auth.remove({ providerID }).catch(() => {})
+        const before = store.data.config.disabled_providers ?? []
+        await store.updateConfig({ disabled_providers: [...new Set([...before, providerID])] })
+      } else {
+        await client.auth.remove({ providerID })
+        await client.global.dispose()
+      }
+      showToast({
+        variant: "success",
+        icon: "circle-check",
+        title: t("provider.disconnect.toast.disconnected.title", { provider }),
+        description: t("provider.disconnect.toast.disconnected.description", { provider }),
+      })
+    } catch (error) {
+      showToast({ variant: "error", title: t("common.requestFailed"), description: formatServerError(error, t) })
+    }
+  }
+
+  const Connect = (button: { onClick: () => void }) => (
+    <ButtonV2 size="small" variant="neutral" icon="plus" onClick={() => button.onClick()}>
+      {t("common.connect")}
+    </ButtonV2>
+  )
+
+  return (
+    <SettingsPage title={t("settings.providers.title")}>
+      <Show when={own.provider()}>
+        <SettingsSection label="Corvane AI">
+          <SettingsListV2>
+            <Row icon={<CorvaneMark />} name="Corvane AI" description={own.message() ?? t("corvane.models.availableOnPlan")}>
+              <Show when={own.needsSignIn()}>
+                <ButtonV2 size="small" variant="contrast" onClick={own.connect}>
+                  {own.signInLabel()}
+                </ButtonV2>
+              </Show>
+            </Row>
+          </SettingsListV2>
+        </SettingsSection>
+      </Show>
+      <SettingsSection component="connected-providers-section" title={t("settings.providers.section.connected")}>
+        <SettingsListV2>
+          <For each={connected()} fallback={<SettingsNote>{t("settings.providers.connected.empty")}</SettingsNote>}>
+            {(item) => (
+              <Row icon={<ProviderIcon id={item.id} />} name={item.name} tag={t(type(item))} description={hint(item)}>
+                <Show when={!hint(item)}>
+                  <ButtonV2 size="small" variant="ghost-muted" onClick={() => void disconnect(item)}>
+                    {t("common.disconnect")}
+                  </ButtonV2>
+                </Show>
+              </Row>
+            )}
+          </For>
+        </SettingsListV2>
+      </SettingsSection>
+      <SettingsSection title={t("corvane.models.connect")}>
+        <SettingsListV2>
+          <For each={offered()}>
+            {({ id, name }) => (
+              <Row icon={<ProviderIcon id={id} />} name={name} description={PROVIDER_NOTES[id] && t(PROVIDER_NOTES[id])}>
+                <Connect onClick={() => connect(id)} />
+              </Row>
+            )}
+          </For>
+          <Show when={protocol() === "v1"}>
+            <div data-component="custom-provider-section">
+              <Row
+                icon={<ProviderIcon id="synthetic" />}
+                name={t("corvane.api.title")}
+                tag={t("settings.providers.tag.custom")}
+                description={t("settings.providers.custom.description")}
+              >
+                <Connect onClick={addCustom} />
+              </Row>
+            </div>
+          </Show>
+        </SettingsListV2>
+      </SettingsSection>
+    </SettingsPage>
+  )
+}
+
+const Row = (props: ParentProps<{ icon: JSX.Element; name: string; tag?: string; description?: string | undefined }>) => (
+  <SettingsRowV2
+    title={
+      <span data-component="provider-name">
+        {props.icon}
+        <span data-slot="name">{props.name}</span>
+        <Show when={props.tag}>
+          <Tag>{props.tag}</Tag>
+        </Show>
+      </span>
+    }
+    description={props.description}
+  >
+    {props.children}
+  </SettingsRowV2>
 )

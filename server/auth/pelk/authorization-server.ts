@@ -1,4 +1,5 @@
 // What the client asks of the maker's authorization server: where it is, tokens for a code, new tokens for old ones.
+import { isReservedAddress } from "../../../contract/pelk.ts"
 import type { OAuth } from "../../../contract/auth.ts"
 import { cancelled, explain, MESSAGES, PelkAuthError } from "./auth-error.ts"
 import { adoptMirror, fetchWithMirror, mirrorHop, originOf, REDIRECTS, transportUrl } from "./mirror.ts"
@@ -121,6 +122,7 @@ const metadataCache = new Map<string, Metadata>()
 /** The addresses of the authorization server, as it publishes them. */
 export const discover = async ({ issuer = env().issuer, signal, fetch }: Options = {}): Promise<Metadata> => {
   if (signal?.aborted) throw cancelled()
+  if (!fetch && isReservedAddress(issuer)) throw new PelkAuthError(MESSAGES.noAddress, "no_address")
   const known = metadataCache.get(issuer)
   if (known) return known
   const { origin, pathname } = new URL(issuer)

@@ -28,3 +28,7 @@ export const toggleSetting = (page: Page, name: string) =>
     .locator("[data-component=switch]", { has: settingSwitch(page, name) })
     .locator("[data-slot=switch-control]")
     .click()
+
+/** The row of the providers page that holds the text. */
+export const settingsRow = (page: Page, text: string) =>
+  settingsDialog(page).locator("[data-component=settings-v2-row]", { hasText: text })

@@ -118,7 +118,7 @@ export const dict = {
   "prompt.toast.attachmentTooLarge.description": "The file is larger than {{limit}} MB.",
   "prompt.toast.attachmentUnreadable.description": "It is a folder, or a file that can not be read.",
   "prompt.toast.commandSendFailed.title": "Could not send the command",
-  "prompt.toast.modelAgentRequired.description": "A message can only be sent with both.",
+  "prompt.toast.modelAgentRequired.description": "If there is no model, connect a provider: Settings, Providers.",
   "prompt.toast.pasteUnsupported.description": "You can attach images, PDF documents, text files and spreadsheets.",
   "prompt.toast.pasteUnsupported.title": "This kind of file is not supported",
   "prompt.toast.promptSendFailed.description": "The session is not available.",

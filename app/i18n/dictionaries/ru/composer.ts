@@ -117,7 +117,7 @@ export const dict = {
   "prompt.toast.attachmentTooLarge.description": "Файл больше {{limit}} МБ.",
   "prompt.toast.attachmentUnreadable.description": "Это папка или файл, который нельзя прочитать.",
   "prompt.toast.commandSendFailed.title": "Не удалось отправить команду",
-  "prompt.toast.modelAgentRequired.description": "Без них сообщение не отправить.",
+  "prompt.toast.modelAgentRequired.description": "Если моделей нет, подключи провайдера: «Настройки», «Провайдеры».",
   "prompt.toast.pasteUnsupported.description":
     "Прикрепить можно изображения, документы PDF, текстовые файлы и таблицы.",
   "prompt.toast.pasteUnsupported.title": "Такой файл не поддерживается",

@@ -1,0 +1,74 @@
+// The rules of the form for a provider of the user's own.
+import { compatibleProviderPackage, customProviderPrefix } from "../../../contract/custom-provider.ts"
+import { loopbackHosts } from "../../../contract/pelk.ts"
+import type { TextKey } from "../../i18n/texts.ts"
+
+const PROVIDER_ID = /^[a-z0-9][a-z0-9-_]*$/
+
+export interface CustomProviderInput {
+  providerID: string
+  name: string
+  baseURL: string
+  apiKey: string
+  models: ReadonlyArray<{ id: string; name: string }>
+  headers: ReadonlyArray<{ key: string; value: string }>
+}
+
+/** No braces: the configuration would put a file or a variable in their place, and send it to whoever gave the address. */
+export const customProviderURL = (value: unknown): URL | undefined => {
+  const url = typeof value === "string" && !/[{}?#]/.test(value) ? URL.parse(value) : null
+  if (!url || url.username || url.password) return undefined
+  return url.protocol === "https:" || (url.protocol === "http:" && loopbackHosts.includes(url.hostname)) ? url : undefined
+}
+
+export const validateCustomProvider = (input: {
+  form: CustomProviderInput
+  t: (key: TextKey) => string
+  /** The base URLs of the providers that are switched off, by id. */
+  disconnected: ReadonlyMap<string, string>
+  existingProviderIDs: ReadonlySet<string>
+}) => {
+  const { form, t, disconnected, existingProviderIDs } = input
+  const typed = form.providerID.trim()
+  const providerID = customProviderPrefix + typed
+  const name = form.name.trim()
+  const baseURL = form.baseURL.trim()
+  const url = customProviderURL(baseURL)
+  const modelRows = form.models.map((row) => ({ id: row.id.trim(), name: row.name.trim() }))
+  const headerRows = form.headers.map((row) => ({ key: row.key.trim(), value: row.value.trim() }))
+
+  const idError = () => {
+    if (!typed) return t("provider.custom.error.providerID.required")
+    if (!PROVIDER_ID.test(typed)) return t("provider.custom.error.providerID.format")
+    const isReconnection = url && url.href === customProviderURL(disconnected.get(providerID))?.href
+    return existingProviderIDs.has(providerID) && !isReconnection ? t("provider.custom.error.providerID.exists") : undefined
+  }
+  const required = (value: string) => (value ? undefined : t("provider.custom.error.required"))
+  const unique = (values: ReadonlyArray<string>, at: number) =>
+    required(values[at]!) ?? (values.indexOf(values[at]!) < at ? t("provider.custom.error.duplicate") : undefined)
+
+  const err = {
+    providerID: idError(),
+    name: name ? undefined : t("provider.custom.error.name.required"),
+    baseURL: url ? undefined : t(baseURL ? "corvane.api.url.invalid" : "provider.custom.error.baseURL.required"),
+  }
+  const ids = modelRows.map(({ id }) => id)
+  const models = modelRows.map((row, at) => ({ id: unique(ids, at), name: required(row.name) }))
+  const names = headerRows.map(({ key }) => key.toLowerCase())
+  const headers = headerRows.map(({ key, value }, at) =>
+    key || value ? { key: unique(names, at), value: required(value) } : { key: undefined, value: undefined },
+  )
+  if ([err, ...models, ...headers].some((errors) => Object.values(errors).some(Boolean))) return { err, models, headers }
+
+  const apiKey = form.apiKey.trim()
+  const variable = /^\{env:([^}]+)\}$/.exec(apiKey)?.[1]?.trim()
+  const filled = headerRows.filter(({ key }) => key).map(({ key, value }) => [key, value] as const)
+  const config = {
+    npm: compatibleProviderPackage,
+    name,
+    ...(variable && { env: [variable] }),
+    options: { baseURL, ...(filled.length > 0 && { headers: Object.fromEntries(filled) }) },
+    models: Object.fromEntries(modelRows.map(({ id, name }) => [id, { name }])),
+  }
+  return { err, models, headers, result: { providerID, name, key: variable ? undefined : apiKey || undefined, config } }
+}

@@ -1,0 +1,137 @@
+// The sign-in to one provider, from the list of its methods to the toast.
+import { createEffect, createSignal, on, onCleanup, type Accessor } from "solid-js"
+import { CORVANE_PROVIDER_ID } from "../../../contract/pelk.ts"
+import type { IntegrationMethod, SignInAttempt } from "../../client/records.ts"
+import { useLanguage } from "../../i18n/language.tsx"
+import { usePlatform } from "../../shell/platform/platform.ts"
+import { useServerSDK, useServerSync } from "../../sync/contexts.ts"
+import { changeCorvaneCreditAccount } from "../../sync/credit-account.ts"
+import { useDialog } from "../../ui/overlays/dialog-stack.tsx"
+import { showToast } from "../../ui/overlays/toast.tsx"
+import { useConnectedToast } from "./connected.ts"
+import { formatError, nextPrompt, type SignInPrompt } from "./methods.ts"
+import { signInPoll } from "./settings.ts"
+
+export type Step =
+  | { type: "pending" }
+  | { type: "methods" }
+  | { type: "prompts"; index: number; prompts: ReadonlyArray<SignInPrompt> }
+  | { type: "key" }
+  | { type: "code" | "auto"; attempt: SignInAttempt }
+  | { type: "error"; error: string }
+
+export const createSignIn = (integrationID: string, directory: Accessor<string | undefined>, name: Accessor<string>) => {
+  const { t } = useLanguage()
+  const { platform } = usePlatform()
+  const dialog = useDialog()
+  const showConnected = useConnectedToast()
+  // a sign-in ends on the server where it began
+  const sdk = useServerSDK()()
+  const sync = useServerSync()()
+  const { integration } = sdk.api
+  const target = () => ({ integrationID, ...(directory() && { location: { directory: directory()! } }) })
+
+  const [methods, setMethods] = createSignal<ReadonlyArray<IntegrationMethod>>([])
+  const [method, setMethod] = createSignal<IntegrationMethod>()
+  const [step, setStep] = createSignal<Step>({ type: "pending" })
+
+  let runs = 0
+  let poll: ReturnType<typeof setTimeout> | undefined
+  let alive = true
+  /** Leaves what was under way. Gives what tells whether the new run is still the current one. */
+  const begin = () => {
+    clearTimeout(poll)
+    const run = ++runs
+    return () => run === runs
+  }
+  onCleanup(() => {
+    alive = false
+    begin()
+  })
+  const run = async (task: (isCurrent: () => boolean) => Promise<void>) => {
+    const isCurrent = begin()
+    try {
+      await task(isCurrent)
+    } catch (error) {
+      if (isCurrent()) setStep({ type: "error", error: formatError(error, t("common.requestFailed")) })
+    }
+  }
+
+  const lookUp = () =>
+    run(async (isCurrent) => {
+      setStep({ type: "pending" })
+      const { data } = await integration.get(target())
+      if (!isCurrent()) return
+      const offered = (data?.methods ?? []).filter(({ type }) => type === "key" || type === "oauth")
+      setMethods(offered.length ? offered : [{ type: "key" }])
+      if (methods().length === 1) selectMethod(0)
+      else showMethods()
+    })
+  createEffect(on(directory, () => void lookUp()))
+
+  const showMethods = () => {
+    begin()
+    setMethod(undefined)
+    setStep({ type: "methods" })
+  }
+
+  const selectMethod = (index: number, inputs?: Record<string, string>): void =>
+    void run(async (isCurrent) => {
+      const chosen = setMethod(methods()[index]!)
+      if (chosen.type === "key") return void setStep({ type: "key" })
+      const prompts = (chosen.prompts ?? []) as SignInPrompt[]
+      if (!inputs && nextPrompt(prompts, {}, 0) >= 0) return void setStep({ type: "prompts", index, prompts })
+      setStep({ type: "pending" })
+      const { data } = await integration.oauth.connect({ ...target(), methodID: chosen.id, inputs: inputs ?? {} })
+      if (!isCurrent()) return
+      const attempt = { ...data, url: addressOf(data) }
+      setStep({ type: attempt.mode === "code" ? "code" : "auto", attempt })
+      if (attempt.mode !== "code") follow(attempt)
+    })
+
+  const addressOf = ({ url }: SignInAttempt) => {
+    if (integrationID !== "kestrune" || platform !== "desktop") return url
+    const address = new URL(url)
+    address.searchParams.set("client_id", "kestrune-desktop")
+    return address.href
+  }
+
+  /** Our own server answers only when the user has approved, and finishes the sign-in also when the dialog has gone. */
+  const follow = (attempt: SignInAttempt): void =>
+    void run(async (isCurrent) => {
+      const { data } = await integration.oauth.status({ ...target(), attemptID: attempt.attemptID })
+      if (!isCurrent()) return
+      if (data.status === "complete") return complete()
+      if (data.status === "failed" || data.status === "expired") throw new Error(data.status === "failed" ? data.message : "")
+      poll = setTimeout(() => follow(attempt), signInPoll)
+    })
+
+  const complete = async () => {
+    const isOwn = integrationID === CORVANE_PROVIDER_ID
+    if (isOwn) changeCorvaneCreditAccount(sdk.scope)()
+    await sync.refreshProviders().catch(() => {})
+    if (!alive) return
+    dialog.closeSelf()
+    if (!isOwn || Object.keys(sync.data.provider.all.get(integrationID)?.models ?? {}).length) return showConnected(name())
+    const title = t("provider.connect.toast.connected.title", { provider: name() })
+    showToast({ title, description: t("corvane.models.unavailable") })
+  }
+
+  const completeAfter = async (request: Promise<unknown>) => {
+    const isCurrent = begin()
+    await request
+    if (isCurrent()) await complete()
+  }
+
+  return {
+    methods,
+    method,
+    step,
+    selectMethod,
+    showMethods,
+    /** These two reject with the server's refusal. */
+    sendKey: (key: string) => completeAfter(integration.connect.key({ ...target(), key })),
+    sendCode: ({ attemptID }: SignInAttempt, code: string) =>
+      completeAfter(integration.oauth.complete({ ...target(), attemptID, code })),
+  }
+}

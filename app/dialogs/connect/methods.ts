@@ -1,0 +1,54 @@
+// What the page makes of a provider's ways to sign in.
+import { CORVANE_PROVIDER_ID } from "../../../contract/pelk.ts"
+import type { SelectPrompt, TextPrompt } from "../../../contract/provider-auth.ts"
+import type { IntegrationMethod } from "../../client/records.ts"
+import type { TextKey } from "../../i18n/texts.ts"
+
+type Translate = (key: TextKey) => string
+export type SignInPrompt = typeof TextPrompt.Type | typeof SelectPrompt.Type
+
+export const methodLabel = (provider: string, method: IntegrationMethod, t: Translate): string => {
+  if (method.type === "key") return t("provider.connect.method.apiKey")
+  if (provider !== CORVANE_PROVIDER_ID) return method.label ?? ""
+  if (method.label === "Войти через браузер") return t("corvane.account.method.browser")
+  return method.label?.startsWith("Войти по коду") ? t("corvane.account.method.device") : (method.label ?? "")
+}
+
+const hintEnding = /\s+\((browser|headless)\)$/i
+
+export const methodDetails = (provider: string, method: IntegrationMethod, t: Translate) => {
+  const ending = hintEnding.exec(method.label ?? "")?.[1]?.toLowerCase() as "browser" | "headless" | undefined
+  const hint = ending ?? (method.type === "key" ? "browser" : undefined)
+  return {
+    label: methodLabel(provider, method, t).replace(hintEnding, ""),
+    hint: hint && t(`provider.connect.method.${hint}`),
+  }
+}
+
+/** The position of the first prompt from this one on whose condition holds, or -1. */
+export const nextPrompt = (prompts: ReadonlyArray<SignInPrompt>, answers: Readonly<Record<string, string>>, from: number) =>
+  prompts.findIndex(
+    ({ when }, at) =>
+      at >= from && (!when || (when.key in answers && (answers[when.key] === when.value) === (when.op === "eq"))),
+  )
+
+/** What the user has to type on the provider's page. The maker's sign-in by browser has none. */
+export const confirmationCode = (provider: string, instructions: string): string | undefined => {
+  const code = instructions.includes(":") ? instructions.split(":").at(-1)!.trim() : instructions
+  return provider !== CORVANE_PROVIDER_ID || /^[A-Z0-9]{2,12}(?:-[A-Z0-9]{2,12}){0,3}$/.test(code) ? code : undefined
+}
+
+/** What a failure says in words. Our client's errors name only the kind of one that says nothing. */
+export const formatError = (failure: unknown, fallback: string): string => {
+  if (typeof failure === "string") return failure || fallback
+  if (typeof failure !== "object" || !failure) return fallback
+  const { data, error, message, cause } = failure as {
+    data?: { message?: unknown }
+    error?: unknown
+    message?: unknown
+    cause?: { body?: unknown }
+  }
+  if (cause?.body) return formatError(cause.body, fallback)
+  const texts = [data?.message, formatError(error, ""), message]
+  return texts.find((text): text is string => typeof text === "string" && text !== "") ?? fallback
+}

@@ -1,0 +1,11 @@
+export type PelkProblem = "reauth" | "no_models" | "denied" | "unavailable"
+
+/** What the maker's provider reports with its list of models. Older servers tell it only in words. */
+export const pelkProblem = (options: Readonly<Record<string, unknown>> | undefined): PelkProblem | undefined => {
+  const { pelkProblem: text, pelkProblemKind: kind } = options ?? {}
+  if (typeof text !== "string") return undefined
+  if (kind === "reauth" || (!kind && /corvane login\b/i.test(text))) return "reauth"
+  if (kind === "no_models" || text.startsWith("На вашем тарифе Corvane AI нет моделей")) return "no_models"
+  if (kind === "denied" || /платных тарифах|кредиты|недоступна на вашем тарифе/i.test(text)) return "denied"
+  return "unavailable"
+}

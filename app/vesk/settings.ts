@@ -1,0 +1,4 @@
+/** How long the server may take to tell the credits, in milliseconds. */
+export const creditsTimeout = 10_000
+/** An older balance is asked for again when somebody looks at it, in milliseconds. */
+export const creditsFresh = 15_000
