@@ -40,7 +40,8 @@ export interface PelkEnvironment {
 }
 
 /** This build has no real address in its place. */
-export const isReservedAddress = (address: string): boolean => URL.parse(address)?.hostname.endsWith(".invalid") ?? false
+export const isReservedAddress = (address: string): boolean =>
+  URL.parse(address)?.hostname.endsWith(".invalid") ?? false
 
 export const loopbackHosts: ReadonlyArray<string> = ["127.0.0.1", "localhost", "[::1]"]
 

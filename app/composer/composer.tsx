@@ -13,12 +13,7 @@ import { useCorvaneModelConnection } from "../vesk/model-connection.tsx"
 import { isBuiltInAgent } from "./controls.ts"
 import { Hint, PromptInputV2ModelControl } from "./editor/controls.tsx"
 import { PromptInputV2 } from "./editor/editor.tsx"
-import {
-  CorvaneChatCredits,
-  CorvaneChatTokens,
-  CorvaneStudioModelIcon,
-  useStudioMcp,
-} from "./stand-in.tsx"
+import { CorvaneChatCredits, CorvaneChatTokens, CorvaneStudioModelIcon, useStudioMcp } from "./stand-in.tsx"
 import { CorvaneExecutionControls } from "./execution-controls.tsx"
 import { CorvaneChatProject } from "./project/chat-project.tsx"
 import { QuickActions } from "./quick-actions.tsx"

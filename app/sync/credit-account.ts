@@ -25,7 +25,14 @@ export const updateCreditAccount = (scope: string, change: Partial<CreditAccount
 export const changeCorvaneCreditAccount = (scope: string): (() => void) => {
   const current = () => untrack(() => accounts[scope]?.revision ?? 0)
   const revision = current() + 1
-  updateCreditAccount(scope, { pending: true, revision, left: undefined, total: undefined, plan: undefined, updated: undefined })
+  updateCreditAccount(scope, {
+    pending: true,
+    revision,
+    left: undefined,
+    total: undefined,
+    plan: undefined,
+    updated: undefined,
+  })
   return () => {
     if (current() === revision) updateCreditAccount(scope, { pending: false })
   }

@@ -8,7 +8,11 @@ test("a field of the credits that makes no sense is dropped alone", () => {
   const modelSpending = [good, null, { ...good, steps: 0 }, { ...good, steps: 1.5 }, { ...good, credits: -1 }]
   const answer = { left: 0, total: 0, plan: " ultra ", email: "a@b", sessionSteps: 2.5, clamped: "9", modelSpending }
   expect(readCreditSummary(answer, false)).toEqual({ left: 0, plan: "ULTRA", modelSpending: [good] })
-  expect(readCreditSummary({ email: " a@b ", plan: "pro" }, true)).toEqual({ email: "a@b", plan: "pro", modelSpending: [] })
+  expect(readCreditSummary({ email: " a@b ", plan: "pro" }, true)).toEqual({
+    email: "a@b",
+    plan: "pro",
+    modelSpending: [],
+  })
 })
 
 test("of two changes of an account only the later one ends it", () => {

@@ -22,7 +22,8 @@ export interface CreditSummary {
   modelSpending: ModelSpending[]
 }
 
-const amount = (value: unknown) => (typeof value === "number" && Number.isFinite(value) && value >= 0 ? value : undefined)
+const amount = (value: unknown) =>
+  typeof value === "number" && Number.isFinite(value) && value >= 0 ? value : undefined
 const count = (value: unknown) => (Number.isInteger(value) ? amount(value) : undefined)
 const text = (value: unknown, limit: number) => (typeof value === "string" ? value.trim().slice(0, limit) : undefined)
 const isSpending = (entry: Partial<ModelSpending> | null): entry is ModelSpending =>
@@ -32,7 +33,11 @@ export const readCreditSummary = (answer: Readonly<Record<string, unknown>>, pro
   left: amount(answer.left),
   total: amount(answer.total) || undefined,
   plan: text(answer.plan, 40)?.replace(/^(vip|ultra)$/i, (word) => word.toUpperCase()),
-  ...(profile && { identity: text(answer.identity, 180), email: text(answer.email, 180), name: text(answer.name, 120) }),
+  ...(profile && {
+    identity: text(answer.identity, 180),
+    email: text(answer.email, 180),
+    name: text(answer.name, 120),
+  }),
   sessionSpent: amount(answer.sessionSpent),
   lastStepSpent: amount(answer.lastStepSpent),
   sessionSteps: count(answer.sessionSteps),
@@ -50,7 +55,14 @@ export const fetchCredits = async (
   const url = new URL("/global/corvane/credits", server.url)
   if (sessionID) url.searchParams.set("sessionID", sessionID)
   if (profile) url.searchParams.set("profile", "1")
-  const response = await request(url, { headers: credentialHeaders(server), cache: "no-store", redirect: "error", signal })
+  const response = await request(url, {
+    headers: credentialHeaders(server),
+    cache: "no-store",
+    redirect: "error",
+    signal,
+  })
   const answer: unknown = response.ok ? await response.json() : undefined
-  return answer && typeof answer === "object" ? readCreditSummary(answer as Record<string, unknown>, profile) : undefined
+  return answer && typeof answer === "object"
+    ? readCreditSummary(answer as Record<string, unknown>, profile)
+    : undefined
 }

@@ -47,7 +47,11 @@ export const useCorvaneModelConnection = (directory: Accessor<string | undefined
       await client.auth.remove({ providerID: CORVANE_PROVIDER_ID })
       if ((await protocol) === "v2") await client.global.dispose()
       await store.refreshProviders()
-      showToast({ variant: "success", title: t("corvane.account.signedOut"), description: t("corvane.session.account") })
+      showToast({
+        variant: "success",
+        title: t("corvane.account.signedOut"),
+        description: t("corvane.session.account"),
+      })
     } catch {
       showToast({ variant: "error", title: t("corvane.account.signOutFailed") })
     } finally {

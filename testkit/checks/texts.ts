@@ -28,10 +28,13 @@ const ends = (text: string) => [/^\s/.test(text), /\s$/.test(text)].join()
 
 export const compareTexts = (en: Texts, ru: Texts): string[] => {
   const problems: string[] = []
+  // "other" is also a plain word, as in the name of a group
+  const isCounted = (base: string) =>
+    `${base}.one` in en || `${base}.one` in ru || placeholders(en[`${base}.other`]).includes("count")
   const bases = new Set(
     Object.keys({ ...en, ...ru }).flatMap((key) => {
       const [, base] = pluralForm.exec(key) ?? []
-      return base !== undefined && (`${base}.one` in en || `${base}.other` in en) ? [base] : []
+      return base !== undefined && isCounted(base) ? [base] : []
     }),
   )
   for (const base of bases)

@@ -5,7 +5,14 @@ import { confirmationCode, formatError, methodDetails, nextPrompt, type SignInPr
 
 const t = (key: string) => key.split(".").slice(-2).join(".")
 const model = { id: "m", name: "M" }
-const good = { providerID: "own", name: " Own ", baseURL: "https://a.example/v1", apiKey: "", models: [model], headers: [] }
+const good = {
+  providerID: "own",
+  name: " Own ",
+  baseURL: "https://a.example/v1",
+  apiKey: "",
+  models: [model],
+  headers: [],
+}
 const validate = (change: Partial<CustomProviderInput>) =>
   validateCustomProvider({
     form: { ...good, ...change },
@@ -13,7 +20,13 @@ const validate = (change: Partial<CustomProviderInput>) =>
     disconnected: new Map([["corvane-custom-off", "https://A.example/v1"]]),
     existingProviderIDs: new Set(["corvane-custom-off", "corvane-custom-on"]),
   })
-const addresses = ["http://a.example", "https://u@a.example", "https://a.example/?q", "https://a.example/{file:~/.ssh/id}", "a.example"]
+const addresses = [
+  "http://a.example",
+  "https://u@a.example",
+  "https://a.example/?q",
+  "https://a.example/{file:~/.ssh/id}",
+  "a.example",
+]
 
 test.each<[Partial<CustomProviderInput>, string]>([
   [{ providerID: " " }, "providerID.required"],
@@ -23,7 +36,15 @@ test.each<[Partial<CustomProviderInput>, string]>([
   [{ name: "" }, "name.required"],
   ...addresses.map((baseURL): [Partial<CustomProviderInput>, string] => [{ baseURL }, "url.invalid"]),
   [{ models: [model, model] }, "error.duplicate"],
-  [{ headers: [{ key: "A", value: "1" }, { key: "a", value: "2" }] }, "error.duplicate"],
+  [
+    {
+      headers: [
+        { key: "A", value: "1" },
+        { key: "a", value: "2" },
+      ],
+    },
+    "error.duplicate",
+  ],
   [{ headers: [{ key: "A", value: " " }] }, "error.required"],
 ])("a custom provider with %j is refused", (change, error) => {
   const { result, ...errors } = validate(change)
@@ -32,7 +53,10 @@ test.each<[Partial<CustomProviderInput>, string]>([
 })
 
 test("a valid form gives the entry, and a variable is no key", () => {
-  const headers = [{ key: " X-A ", value: "{env:A}" }, { key: "", value: "" }]
+  const headers = [
+    { key: " X-A ", value: "{env:A}" },
+    { key: "", value: "" },
+  ]
   expect(validate({ providerID: "off", apiKey: "{env: KEY }", headers }).result).toEqual({
     providerID: "corvane-custom-off",
     name: "Own",
@@ -48,12 +72,28 @@ test("a valid form gives the entry, and a variable is no key", () => {
 })
 
 test("methods, prompts, codes and failures are read as the views need them", () => {
-  expect(methodDetails("x", { type: "oauth", id: "0", label: "Pro (Headless)" }, t)).toEqual({ label: "Pro", hint: "method.headless" })
-  const ask = (op: "eq" | "neq"): SignInPrompt => ({ type: "text", key: op, message: "", when: { key: "a", op, value: "1" } })
+  expect(methodDetails("x", { type: "oauth", id: "0", label: "Pro (Headless)" }, t)).toEqual({
+    label: "Pro",
+    hint: "method.headless",
+  })
+  const ask = (op: "eq" | "neq"): SignInPrompt => ({
+    type: "text",
+    key: op,
+    message: "",
+    when: { key: "a", op, value: "1" },
+  })
   const answers: Array<Record<string, string>> = [{}, { a: "1" }, { a: "2" }]
   expect(answers.map((given) => nextPrompt([ask("eq"), ask("neq")], given, 0))).toEqual([-1, 0, 1])
-  const codes = [confirmationCode("pelk", "код: AB-12 "), confirmationCode("pelk", "Esc: выход"), confirmationCode("x", "go on")]
+  const codes = [
+    confirmationCode("pelk", "код: AB-12 "),
+    confirmationCode("pelk", "Esc: выход"),
+    confirmationCode("x", "go on"),
+  ]
   expect(codes).toEqual(["AB-12", undefined, "go on"])
-  const failures = [new ApiError(400, { name: "Failed", data: {} }), { error: { data: { message: "why" } } }, new Error("no")]
+  const failures = [
+    new ApiError(400, { name: "Failed", data: {} }),
+    { error: { data: { message: "why" } } },
+    new Error("no"),
+  ]
   expect(failures.map((failure) => formatError(failure, "fallback"))).toEqual(["fallback", "why", "no"])
 })

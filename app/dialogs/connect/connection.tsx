@@ -61,7 +61,9 @@ export const ProviderConnection = (props: ProviderConnectionProps) => {
           />
         </Match>
         <Match when={at("prompts")} keyed>
-          {({ index, prompts }) => <AuthPromptsView prompts={prompts} onDone={(inputs) => flow.selectMethod(index, inputs)} />}
+          {({ index, prompts }) => (
+            <AuthPromptsView prompts={prompts} onDone={(inputs) => flow.selectMethod(index, inputs)} />
+          )}
         </Match>
         <Match when={at("error")}>
           {(step) => (
@@ -72,7 +74,10 @@ export const ProviderConnection = (props: ProviderConnectionProps) => {
           )}
         </Match>
         <Match when={at("key")}>
-          <Show when={id === "kestrune"} fallback={<p>{t("provider.connect.apiKey.description", { provider: provider() })}</p>}>
+          <Show
+            when={id === "kestrune"}
+            fallback={<p>{t("provider.connect.apiKey.description", { provider: provider() })}</p>}
+          >
             <p>{t("provider.connect.kestruneTiv.line1")}</p>
             <p>{t("provider.connect.kestruneTiv.line2")}</p>
             <Show when={build.addresses.gateway}>
@@ -158,7 +163,10 @@ const Choices = (props: {
   </div>
 )
 
-const AuthPromptsView = (props: { prompts: ReadonlyArray<SignInPrompt>; onDone: (answers: Record<string, string>) => void }) => {
+const AuthPromptsView = (props: {
+  prompts: ReadonlyArray<SignInPrompt>
+  onDone: (answers: Record<string, string>) => void
+}) => {
   const { t } = useLanguage()
   const answers: Record<string, string> = {}
   const [position, setPosition] = createSignal(untrack(() => nextPrompt(props.prompts, answers, 0)))
@@ -261,7 +269,13 @@ const OAuthAutoView = (props: { id: string; provider: string; attempt: SignInAtt
       <Visit stem="provider.connect.oauth.auto.visit" url={props.attempt.url} provider={props.provider} />
       <Show when={code() !== undefined}>
         <div data-slot="code">
-          <TextField label={t("provider.connect.oauth.auto.confirmationCode")} value={code()} dir="ltr" readOnly copyable />
+          <TextField
+            label={t("provider.connect.oauth.auto.confirmationCode")}
+            value={code()}
+            dir="ltr"
+            readOnly
+            copyable
+          />
         </div>
       </Show>
       <Status text={t("provider.connect.status.waiting")} />

@@ -64,7 +64,11 @@ export const CustomProviderForm = (props: { autofocus?: boolean }) => {
       await store.updateConfig({ provider: { [providerID]: config }, disabled_providers })
     } catch (error) {
       // the key alone would make the id exist, and the next try would be refused
-      if (key) await client.auth.remove({ providerID }).then(() => store.refreshProviders(), () => {})
+      if (key)
+        await client.auth.remove({ providerID }).then(
+          () => store.refreshProviders(),
+          () => {},
+        )
       throw error
     }
   }
@@ -100,7 +104,12 @@ export const CustomProviderForm = (props: { autofocus?: boolean }) => {
   )
 
   return (
-    <form ref={element} data-component="provider-connection" data-variant="custom" onSubmit={(event) => void submit(event)}>
+    <form
+      ref={element}
+      data-component="provider-connection"
+      data-variant="custom"
+      onSubmit={(event) => void submit(event)}
+    >
       <h2 data-slot="heading">
         <ProviderIcon id="synthetic" />
         {t("corvane.api.title")}
@@ -124,7 +133,9 @@ export const CustomProviderForm = (props: { autofocus?: boolean }) => {
           ["name", "provider.custom.models.name"],
         ]}
         rows={form.models}
-        onEdit={(at, cell, value) => setForm("models", at, (row) => ({ [cell]: value, err: { ...row.err, [cell]: undefined } }))}
+        onEdit={(at, cell, value) =>
+          setForm("models", at, (row) => ({ [cell]: value, err: { ...row.err, [cell]: undefined } }))
+        }
         onAdd={() => setForm("models", form.models.length, modelRow())}
         onRemove={(at) => setForm("models", (rows) => rows.toSpliced(at, 1))}
       />
@@ -135,7 +146,9 @@ export const CustomProviderForm = (props: { autofocus?: boolean }) => {
           ["value", "provider.custom.headers.value"],
         ]}
         rows={form.headers}
-        onEdit={(at, cell, value) => setForm("headers", at, (row) => ({ [cell]: value, err: { ...row.err, [cell]: undefined } }))}
+        onEdit={(at, cell, value) =>
+          setForm("headers", at, (row) => ({ [cell]: value, err: { ...row.err, [cell]: undefined } }))
+        }
         onAdd={() => setForm("headers", form.headers.length, headerRow())}
         onRemove={(at) => setForm("headers", (rows) => rows.toSpliced(at, 1))}
       />

@@ -18,7 +18,9 @@ export interface CustomProviderInput {
 export const customProviderURL = (value: unknown): URL | undefined => {
   const url = typeof value === "string" && !/[{}?#]/.test(value) ? URL.parse(value) : null
   if (!url || url.username || url.password) return undefined
-  return url.protocol === "https:" || (url.protocol === "http:" && loopbackHosts.includes(url.hostname)) ? url : undefined
+  return url.protocol === "https:" || (url.protocol === "http:" && loopbackHosts.includes(url.hostname))
+    ? url
+    : undefined
 }
 
 export const validateCustomProvider = (input: {
@@ -41,7 +43,9 @@ export const validateCustomProvider = (input: {
     if (!typed) return t("provider.custom.error.providerID.required")
     if (!PROVIDER_ID.test(typed)) return t("provider.custom.error.providerID.format")
     const isReconnection = url && url.href === customProviderURL(disconnected.get(providerID))?.href
-    return existingProviderIDs.has(providerID) && !isReconnection ? t("provider.custom.error.providerID.exists") : undefined
+    return existingProviderIDs.has(providerID) && !isReconnection
+      ? t("provider.custom.error.providerID.exists")
+      : undefined
   }
   const required = (value: string) => (value ? undefined : t("provider.custom.error.required"))
   const unique = (values: ReadonlyArray<string>, at: number) =>
@@ -58,7 +62,8 @@ export const validateCustomProvider = (input: {
   const headers = headerRows.map(({ key, value }, at) =>
     key || value ? { key: unique(names, at), value: required(value) } : { key: undefined, value: undefined },
   )
-  if ([err, ...models, ...headers].some((errors) => Object.values(errors).some(Boolean))) return { err, models, headers }
+  if ([err, ...models, ...headers].some((errors) => Object.values(errors).some(Boolean)))
+    return { err, models, headers }
 
   const apiKey = form.apiKey.trim()
   const variable = /^\{env:([^}]+)\}$/.exec(apiKey)?.[1]?.trim()

@@ -77,7 +77,12 @@ const Frame = (props: ParentProps<{ onBack: (() => void) | undefined }>) => {
       <DialogHeader closeLabel={t("common.close")}>
         <div data-slot="connect-title">
           <Show when={props.onBack}>
-            <IconButton icon="arrow-left" variant="ghost" aria-label={t("common.goBack")} onClick={() => props.onBack?.()} />
+            <IconButton
+              icon="arrow-left"
+              variant="ghost"
+              aria-label={t("common.goBack")}
+              onClick={() => props.onBack?.()}
+            />
           </Show>
           <div classList={{ "sr-only": Boolean(props.onBack) }}>
             <DialogTitle>{t("command.provider.connect")}</DialogTitle>

@@ -20,7 +20,11 @@ export type Step =
   | { type: "code" | "auto"; attempt: SignInAttempt }
   | { type: "error"; error: string }
 
-export const createSignIn = (integrationID: string, directory: Accessor<string | undefined>, name: Accessor<string>) => {
+export const createSignIn = (
+  integrationID: string,
+  directory: Accessor<string | undefined>,
+  name: Accessor<string>,
+) => {
   const { t } = useLanguage()
   const { platform } = usePlatform()
   const dialog = useDialog()
@@ -102,7 +106,8 @@ export const createSignIn = (integrationID: string, directory: Accessor<string |
       const { data } = await integration.oauth.status({ ...target(), attemptID: attempt.attemptID })
       if (!isCurrent()) return
       if (data.status === "complete") return complete()
-      if (data.status === "failed" || data.status === "expired") throw new Error(data.status === "failed" ? data.message : "")
+      if (data.status === "failed" || data.status === "expired")
+        throw new Error(data.status === "failed" ? data.message : "")
       poll = setTimeout(() => follow(attempt), signInPoll)
     })
 
@@ -112,7 +117,8 @@ export const createSignIn = (integrationID: string, directory: Accessor<string |
     await sync.refreshProviders().catch(() => {})
     if (!alive) return
     dialog.closeSelf()
-    if (!isOwn || Object.keys(sync.data.provider.all.get(integrationID)?.models ?? {}).length) return showConnected(name())
+    if (!isOwn || Object.keys(sync.data.provider.all.get(integrationID)?.models ?? {}).length)
+      return showConnected(name())
     const title = t("provider.connect.toast.connected.title", { provider: name() })
     showToast({ title, description: t("corvane.models.unavailable") })
   }

@@ -26,7 +26,11 @@ export const methodDetails = (provider: string, method: IntegrationMethod, t: Tr
 }
 
 /** The position of the first prompt from this one on whose condition holds, or -1. */
-export const nextPrompt = (prompts: ReadonlyArray<SignInPrompt>, answers: Readonly<Record<string, string>>, from: number) =>
+export const nextPrompt = (
+  prompts: ReadonlyArray<SignInPrompt>,
+  answers: Readonly<Record<string, string>>,
+  from: number,
+) =>
   prompts.findIndex(
     ({ when }, at) =>
       at >= from && (!when || (when.key in answers && (answers[when.key] === when.value) === (when.op === "eq"))),

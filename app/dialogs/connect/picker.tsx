@@ -58,7 +58,8 @@ export const ProviderPickerV2 = (props: PickerProps) => {
   const onKeyDown = (event: KeyboardEvent) => {
     const id = active()
     if (event.key === "Enter" && id) select(id)
-    else if ((event.key === "ArrowDown" || event.key === "ArrowUp") && rows().length) move(event.key === "ArrowDown" ? 1 : -1)
+    else if ((event.key === "ArrowDown" || event.key === "ArrowUp") && rows().length)
+      move(event.key === "ArrowDown" ? 1 : -1)
     else return
     event.preventDefault()
   }

@@ -7,10 +7,7 @@ import { CorvaneProductIcon } from "../../vesk/product-icon.tsx"
 import { useCorvaneNavigation } from "../navigation-context.ts"
 import { useCorvaneCredits } from "../../vesk/credits.ts"
 import { useCorvaneModelConnection } from "../../vesk/model-connection.tsx"
-import {
-  DialogCorvaneAccount,
-  DialogReportProblem,
-} from "../stand-in.tsx"
+import { DialogCorvaneAccount, DialogReportProblem } from "../stand-in.tsx"
 import { openCorvaneTour } from "../tour/state.ts"
 import { SidebarTool } from "./action.tsx"
 

@@ -1,7 +1,11 @@
 import { For, Show, type Accessor, type JSX, type ParentProps } from "solid-js"
 import { compatibleProviderPackage } from "../../../contract/custom-provider.ts"
 import { CORVANE_PROVIDER_ID } from "../../../contract/pelk.ts"
-import { DialogConnectProvider, DialogCustomProvider, useProviderConnectController } from "../../dialogs/connect/dialog.tsx"
+import {
+  DialogConnectProvider,
+  DialogCustomProvider,
+  useProviderConnectController,
+} from "../../dialogs/connect/dialog.tsx"
 import { useLanguage } from "../../i18n/language.tsx"
 import type { TextKey } from "../../i18n/texts.ts"
 import { popularProviders, useProviders } from "../../state/providers.ts"
@@ -108,7 +112,11 @@ export const SettingsProvidersV2 = (props: { directory: Accessor<string | undefi
       <Show when={own.provider()}>
         <SettingsSection label="Corvane AI">
           <SettingsListV2>
-            <Row icon={<CorvaneMark />} name="Corvane AI" description={own.message() ?? t("corvane.models.availableOnPlan")}>
+            <Row
+              icon={<CorvaneMark />}
+              name="Corvane AI"
+              description={own.message() ?? t("corvane.models.availableOnPlan")}
+            >
               <Show when={own.needsSignIn()}>
                 <ButtonV2 size="small" variant="contrast" onClick={own.connect}>
                   {own.signInLabel()}
@@ -137,7 +145,11 @@ export const SettingsProvidersV2 = (props: { directory: Accessor<string | undefi
         <SettingsListV2>
           <For each={offered()}>
             {({ id, name }) => (
-              <Row icon={<ProviderIcon id={id} />} name={name} description={PROVIDER_NOTES[id] && t(PROVIDER_NOTES[id])}>
+              <Row
+                icon={<ProviderIcon id={id} />}
+                name={name}
+                description={PROVIDER_NOTES[id] && t(PROVIDER_NOTES[id])}
+              >
                 <Connect onClick={() => connect(id)} />
               </Row>
             )}
@@ -160,7 +172,9 @@ export const SettingsProvidersV2 = (props: { directory: Accessor<string | undefi
   )
 }
 
-const Row = (props: ParentProps<{ icon: JSX.Element; name: string; tag?: string; description?: string | undefined }>) => (
+const Row = (
+  props: ParentProps<{ icon: JSX.Element; name: string; tag?: string; description?: string | undefined }>,
+) => (
   <SettingsRowV2
     title={
       <span data-component="provider-name">

@@ -57,7 +57,9 @@ export const makeAdapter = async (
 }
 
 export const transportFor = (providerID: string, given: typeof fetch = patientFetch): typeof fetch =>
-  providerID.startsWith(customProviderPrefix) ? (input, init) => patientFetch(input, { ...init, redirect: "error" }) : given
+  providerID.startsWith(customProviderPrefix)
+    ? (input, init) => patientFetch(input, { ...init, redirect: "error" })
+    : given
 
 const loadFactory = async (npm: string, config: ConfigDocument, install: Install): Promise<Factory> => {
   if (Object.hasOwn(builtInAdapters, npm)) return builtInAdapters[npm]!()
