@@ -15,8 +15,9 @@ export interface CreditAccount {
 }
 
 const [accounts, setAccounts] = createStore<Record<string, CreditAccount | undefined>>({})
+
 /** By server scope. */
-export const creditAccounts: Readonly<typeof accounts> = accounts
+export const creditAccount = (scope: string): Readonly<CreditAccount> | undefined => accounts[scope]
 
 export const updateCreditAccount = (scope: string, change: Partial<CreditAccount>): void =>
   setAccounts(scope, (account) => ({ pending: false, revision: 0, ...account, ...change }))

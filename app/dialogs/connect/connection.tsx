@@ -32,7 +32,9 @@ export const ProviderConnection = (props: ProviderConnectionProps) => {
   const providers = useProviders(directory)
   const provider = () => (providers.all().get(id) ?? sync().data.provider.all.get(id))?.name ?? id
   const flow = createSignIn(id, directory, provider)
-  onMount(() => props.setBack(() => (flow.method() && flow.methods().length > 1 ? flow.showMethods() : props.onBack())))
+  const goBack = () => (flow.method() && flow.methods().length > 1 ? flow.showMethods() : props.onBack())
+  // oxlint-disable-next-line solid/reactivity -- the back button calls it
+  onMount(() => props.setBack(goBack))
 
   const at = <Type extends Step["type"]>(type: Type) => {
     const step = flow.step()

@@ -62,6 +62,7 @@ export const createSignIn = (
   }
 
   const lookUp = () =>
+    // oxlint-disable-next-line solid/reactivity -- reads the state once
     run(async (isCurrent) => {
       setStep({ type: "pending" })
       const { data } = await integration.get(target())
@@ -80,6 +81,7 @@ export const createSignIn = (
   }
 
   const selectMethod = (index: number, inputs?: Record<string, string>): void =>
+    // oxlint-disable-next-line solid/reactivity -- reads the state once
     void run(async (isCurrent) => {
       const chosen = setMethod(methods()[index]!)
       if (chosen.type === "key") return void setStep({ type: "key" })
