@@ -7,9 +7,10 @@ import { expect, journey, shoot } from "../drivers/journey.ts"
 import { send } from "../drivers/screens/composer.ts"
 import { newSession } from "../drivers/screens/home.ts"
 import { closeDialog, openSettings, settingsRow } from "../drivers/screens/settings.ts"
+import { until } from "../drivers/until.ts"
 import { startFakePelk } from "../fakes/fake-pelk.ts"
-import { fakeBrowser } from "../fakes/mcp-sign-in.ts"
 import { startModelServer } from "../fakes/model-server.ts"
+import { forgetOutsideCalls, outsideCalls } from "../fakes/outside.ts"
 
 const noProvider = { provider: undefined, model: undefined }
 const dialog = (page: Page) => page.getByRole("dialog", { name: "Подключить провайдера" })
@@ -86,18 +87,22 @@ journey(
   async ({ start, home }) => {
     const pelk = await startFakePelk()
     onTestFinished(async () => void (await pelk.close()))
-    const env = { ...pelk.env, PATH: fakeBrowser(join(home, "opener")) }
-    const { page, client, newWindow } = await start({ config: noProvider, env })
+    const { page, client, newWindow } = await start({ config: noProvider, env: pelk.env })
+    const followLink = async () => {
+      forgetOutsideCalls(home)
+      await dialog(page).getByRole("link").click()
+      await pelk.approveSignIn({ url: await until(() => outsideCalls(home)[0]?.[1]) })
+    }
     await newSession(page)
     await signIn(page)
     pelk.orders.authorize = "refuse"
     await press(page, "Войти через браузер")
-    await dialog(page).getByRole("link").click()
+    await followLink()
     await expect(dialog(page).getByRole("alert")).toContainText("Не удалось войти")
     pelk.orders.authorize = "approve"
     await press(page, "Назад")
     await press(page, "Войти через браузер")
-    await dialog(page).getByRole("link").click()
+    await followLink()
     await expect(page.getByText(/Подключено: /)).toBeVisible()
     await expect(page.getByText(/\d\sкредит/).first()).toBeVisible()
     pelk.orders.answers.push({ steps: [{ text: "Ответ сервиса" }] }, { steps: [{ text: "Ответ сервиса" }] })

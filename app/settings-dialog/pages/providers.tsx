@@ -18,7 +18,7 @@ import { SettingsListV2, SettingsRowV2 } from "../../ui/layout/settings-list.tsx
 import { useDialog } from "../../ui/overlays/dialog-stack.tsx"
 import { showToast } from "../../ui/overlays/toast.tsx"
 import { Tag } from "../../ui/status/tag.tsx"
-import { useCorvaneModelConnection } from "../../vesk/model-connection.tsx"
+import { useCorvaneModelConnection } from "../../vesk/model-connection.ts"
 import { SettingsNote, SettingsPage, SettingsSection } from "../page.tsx"
 import "./providers.css"
 

@@ -1,11 +1,11 @@
 import { createSignal, type Accessor } from "solid-js"
 import { CORVANE_PROVIDER_ID } from "../../contract/pelk.ts"
 import { ServerConnection } from "../client/connection.ts"
+import { useConnectProvider } from "../dialogs/connect/open.tsx"
 import { useLanguage } from "../i18n/language.tsx"
 import { useProviders } from "../state/providers.ts"
 import { useServerSDK, useServerSync } from "../sync/contexts.ts"
 import { changeCorvaneCreditAccount } from "../sync/credit-account.ts"
-import { useDialog } from "../ui/overlays/dialog-stack.tsx"
 import { showToast } from "../ui/overlays/toast.tsx"
 import { pelkProblem } from "./pelk-problem.ts"
 
@@ -19,7 +19,7 @@ const messages = {
 /** How the maker's provider stands on the current server, with the ways in and out. */
 export const useCorvaneModelConnection = (directory: Accessor<string | undefined>) => {
   const { t } = useLanguage()
-  const dialog = useDialog()
+  const connectProvider = useConnectProvider(directory)
   const sdk = useServerSDK()
   const sync = useServerSync()
   const providers = useProviders(directory)
@@ -29,13 +29,6 @@ export const useCorvaneModelConnection = (directory: Accessor<string | undefined
   const problem = () => pelkProblem(provider()?.options)
   const isConnected = () => providers.connected().some(({ id }) => id === CORVANE_PROVIDER_ID)
   const canSignOut = () => isConnected() && ServerConnection.builtin(sdk().server)
-
-  const connect = async () => {
-    const { DialogConnectProvider, useProviderConnectController } = await import("../dialogs/connect/dialog.tsx")
-    const controller = useProviderConnectController()
-    controller.select(CORVANE_PROVIDER_ID)
-    await dialog.show(() => <DialogConnectProvider directory={directory} controller={controller} />)
-  }
 
   const signOut = async () => {
     if (!canSignOut() || signingOut()) return
@@ -70,7 +63,7 @@ export const useCorvaneModelConnection = (directory: Accessor<string | undefined
     },
     canSignOut,
     signingOut,
-    connect: (): void => void connect(),
+    connect: () => connectProvider(CORVANE_PROVIDER_ID),
     signOut,
   }
 }
