@@ -10,3 +10,21 @@ export const LONGEST_COLOURED_LINE = 1000
 export const VIRTUALIZE_BYTES = 500_000
 /** Lines that one click on a fold shows. */
 export const UNFOLDED_LINES = 20
+
+/** Frames for which a comment that should be in sight is looked for. */
+export const COMMENT_FOCUS_FRAMES = 120
+/** Paths that the editor of a comment offers. */
+export const MENTION_ROWS = 10
+
+export const SESSION_REVIEW_V2_SIDEBAR_WIDTH_DEFAULT = 240
+export const SESSION_REVIEW_V2_SIDEBAR_WIDTH_MIN = 130
+export const SESSION_REVIEW_V2_SIDEBAR_WIDTH_MAX = 480
+export const TOOLBAR_TOOLTIP_MS = 2000
+/** Below this width a preview has one column only. */
+export const COMPACT_DIFF_WIDTH = 420
+/** A preview with more lines on a side is drawn only where it shows. */
+export const lineThreshold = 500
+/** In the narrow review a diff with more waits until it is asked for. */
+export const MAX_DIFF_CHANGED_LINES = 500
+/** Above and below the narrow review, the band in which open files have a viewer. */
+export const REVIEW_MOUNT_MARGIN = 300

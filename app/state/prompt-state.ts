@@ -60,6 +60,14 @@ export interface PromptSkill {
 }
 export type SkillSelection = PromptSkill | PromptSkill[]
 
+/** What a range of a diff holds: its numbers alone may name other code of today's file, or a file that is gone. */
+export interface DiffLines {
+  /** Its lines in the new file. */
+  current?: { startLine: number; endLine: number }
+  /** Its removed lines, by their old numbers. */
+  removed?: { startLine: number; endLine: number; text: string }
+}
+
 /** What goes along with the next message. */
 export interface ContextItem {
   type: "file"
@@ -69,6 +77,7 @@ export interface ContextItem {
   /** The line comment that it came from. */
   commentID?: string
   commentOrigin?: "review" | "file"
+  diffLines?: DiffLines
   preview?: string
 }
 export interface PromptContextItem extends ContextItem {

@@ -3,6 +3,7 @@ import { Dynamic } from "solid-js/web"
 import type { FileProps } from "../../ui/file-component.tsx"
 import { useI18n } from "../../ui/i18n.tsx"
 import { FileNotice } from "./file-notice.tsx"
+import type { RecordDiffProps } from "./record-diff.tsx"
 
 /**
  * A component that is fetched at its first use. Its place is empty meanwhile, and the page around it doesn't wait.
@@ -42,3 +43,6 @@ const PlainFile = (props: FileProps) => (
 )
 
 export const LazyFile = loadedOnUse<FileProps>(async () => (await import("./file.tsx")).File, PlainFile)
+
+/** Parsing a patch needs the widget too. */
+export const LazyRecordDiff = loadedOnUse<RecordDiffProps>(async () => (await import("./record-diff.tsx")).RecordDiff)

@@ -1,0 +1,27 @@
+import { encodeFilePath } from "../state/paths.ts"
+
+export const pathToFileUrl = (path: string): string => `file://${encodeFilePath(path)}`
+
+/** The composer takes a dropped row as a mention. */
+export const startRowDrag = (event: DragEvent & { currentTarget: HTMLElement }, path: string) => {
+  const { dataTransfer } = event
+  if (!dataTransfer) return
+  dataTransfer.setData("text/plain", `file:${path}`)
+  dataTransfer.setData("text/uri-list", pathToFileUrl(path))
+  dataTransfer.effectAllowed = "copy"
+  const image = buildDragImage(event.currentTarget)
+  if (!image) return
+  document.body.append(image)
+  dataTransfer.setDragImage(image, 0, 12)
+  setTimeout(() => image.remove())
+}
+
+const buildDragImage = (row: HTMLElement): HTMLElement | undefined => {
+  const icon = row.querySelector("[data-component=file-icon], [data-slot=file-tree-chevron]")
+  const name = row.querySelector("[data-slot=file-tree-name]")
+  if (!icon || !name) return undefined
+  const chip = document.createElement("div")
+  chip.dataset.component = "file-drag-image"
+  chip.append(icon.cloneNode(true), name.cloneNode(true))
+  return chip
+}

@@ -1,0 +1,132 @@
+import { useQueryClient } from "@tanstack/solid-query"
+import { createMemo, createSignal, createUniqueId, Match, Show, Switch } from "solid-js"
+import { createQueryView } from "../client/query-client.ts"
+import { useLanguage } from "../i18n/language.tsx"
+import { EmptyState } from "../review/panels/empty-states.tsx"
+import { SessionFilePanelV2 } from "../review/panels/frame.tsx"
+import type { ReviewPanelV2State } from "../review/panels/panel-state.ts"
+import { SessionReviewV2Sidebar, SidebarNotice, sidebarOf } from "../review/panels/sidebar.tsx"
+import { useSessionKey } from "../session-layout/session-layout.ts"
+import { useFile } from "../state/file.ts"
+import { useLayout } from "../state/layout.ts"
+import { corvaneProjectName, projectForDirectory } from "../state/projects.ts"
+import { useSDK } from "../sync/contexts.ts"
+import { Icon } from "../ui/icons/icon.tsx"
+import { applyFileListKeyDown, SessionFileListV2 } from "./file-list.tsx"
+import { FileTreeV2 } from "./file-tree-v2.tsx"
+import { SessionFileViewV2 } from "./file-view.tsx"
+import { SEARCH_RESULTS } from "./settings.ts"
+import type { ChangeKinds } from "./tree-model.ts"
+
+/** The project's tree or what a search finds in it, beside the file of a tab. */
+export const SessionFileBrowserTab = (props: {
+  tab: string
+  /** The tab has no file yet. */
+  placeholder: boolean
+  active?: string | undefined
+  kinds?: ChangeKinds | undefined
+  state: ReviewPanelV2State
+  /** For a tab that the next file takes over. */
+  onSelect(path: string): void
+  onSelectPermanent(path: string): void
+  filterRef?: (field: HTMLInputElement) => void
+}) => {
+  const layout = useLayout()
+  const sdk = useSDK()
+  const { t } = useLanguage()
+  const title = () => {
+    const { directory } = sdk()
+    const project = projectForDirectory(directory, layout.projects.list()) ?? { worktree: directory }
+    return corvaneProjectName(project, t("corvane.project.default"))
+  }
+
+  const [filter, setFilter] = createSignal("")
+  const [chosen, setChosen] = createSignal<string>()
+  const query = createMemo(() => filter().trim())
+  const search = createFileSearch(query)
+  const results = () => search.found() ?? []
+  const highlighted = () => results().find((path) => path === chosen()) ?? results()[0]
+  const listID = `session-file-browser-results-${createUniqueId()}`
+  const optionID = (path: string) => `${listID}-option-${results().indexOf(path)}`
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (event.key === "Escape" && query()) {
+      event.preventDefault()
+      setFilter("")
+    }
+    applyFileListKeyDown(event, results(), highlighted(), { onHighlight: setChosen, onSelect: props.onSelectPermanent })
+  }
+
+  const sidebar = (
+    <SessionReviewV2Sidebar
+      {...sidebarOf(props.state)}
+      open={props.placeholder || props.state.sidebarOpened()}
+      title={<bdi translate="no">{title()}</bdi>}
+      filter={filter()}
+      onFilterChange={setFilter}
+      onFilterKeyDown={onKeyDown}
+      filterAutofocus={props.placeholder}
+      filterRef={props.filterRef}
+      filterControls={listID}
+      filterActiveDescendant={highlighted() && optionID(highlighted()!)}
+      filterExpanded={results().length > 0}
+    >
+      <Switch fallback={<SidebarNotice kind={search.found() ? "empty" : "loading"} />}>
+        <Match when={!query()}>
+          <FileTreeV2
+            active={props.active}
+            kinds={props.kinds}
+            onFileClick={({ path }) => props.onSelect(path)}
+            onFileDoubleClick={({ path }) => props.onSelectPermanent(path)}
+          />
+        </Match>
+        <Match when={results().length}>
+          <SessionFileListV2
+            id={listID}
+            role="listbox"
+            optionID={optionID}
+            files={results()}
+            kinds={props.kinds}
+            highlighted={highlighted()}
+            onFileClick={(path) => props.onSelect(setChosen(path))}
+            onFileDoubleClick={props.onSelectPermanent}
+          />
+        </Match>
+      </Switch>
+    </SessionReviewV2Sidebar>
+  )
+
+  return (
+    <SessionFilePanelV2 sidebar={sidebar} toolbar={false} fileOpen={!props.placeholder}>
+      <Show
+        when={!props.placeholder && props.tab}
+        keyed
+        fallback={
+          <EmptyState
+            icon={<Icon name="file-tree" size="large" />}
+            title={t("command.file.open")}
+            description={t("session.files.selectToOpen")}
+          />
+        }
+      >
+        {(tab) => <SessionFileViewV2 tab={tab} />}
+      </Show>
+    </SessionFilePanelV2>
+  )
+}
+
+/** While a search runs, the results of the one before stay. Nothing before the first answer. */
+const createFileSearch = (query: () => string) => {
+  const file = useFile()
+  const cache = useQueryClient()
+  const { workspaceKey } = useSessionKey()
+  const running = createMemo(() => {
+    const text = query()
+    if (!text) return undefined
+    return createQueryView(cache, {
+      queryKey: ["session-open-file", workspaceKey(), text],
+      queryFn: async ({ signal }) => [...new Set(await file.searchFiles(text, { limit: SEARCH_RESULTS, signal }))],
+    })
+  })
+  const found = createMemo<string[] | undefined>((last) => running() && (running()!.data ?? last))
+  return { found }
+}

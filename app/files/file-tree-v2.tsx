@@ -1,0 +1,84 @@
+import { createEffect, createMemo, Index, Show } from "solid-js"
+import type { FileNode } from "../../contract/file.ts"
+import { useFile } from "../state/file.ts"
+import { startRowDrag } from "./drag.ts"
+import { ChangeMark, RowChevron, RowIcon } from "./row-parts.tsx"
+import {
+  buildFileTreeV2Model,
+  flattenFileTreeV2,
+  guideLineStart,
+  normalizeFileTreeV2Path,
+  rowPaddingStart,
+  type ChangeKinds,
+  type TreeNode,
+  type TreeRow,
+} from "./tree-model.ts"
+import { VirtualRows } from "./virtual-rows.tsx"
+
+export interface FileTreeProps {
+  /** With them the tree shows only these files, and their folders. */
+  allowed?: readonly string[] | undefined
+  kinds?: ChangeKinds | undefined
+  active?: string | undefined
+  draggable?: boolean | undefined
+  onFileClick?: ((node: FileNode) => void) | undefined
+  onFileDoubleClick?: ((node: FileNode) => void) | undefined
+}
+
+/** The project's tree as one long list. Over `allowed` it lists nothing, and its folders begin open. */
+export const FileTreeV2 = (props: FileTreeProps) => {
+  const { tree } = useFile()
+  const model = createMemo(() => props.allowed && buildFileTreeV2Model(props.allowed))
+  const listed = (folder: string): TreeNode[] =>
+    tree.children(folder).map((node) => ({ ...node, path: normalizeFileTreeV2Path(node.path), originalPath: node.path }))
+  const childrenOf = (folder: string) => (model() ? (model()!.children.get(folder) ?? []) : listed(folder))
+  const isExpanded = (folder: string) => tree.state(folder)?.expanded ?? model() !== undefined
+  const rows = createMemo(() => new Map(flattenFileTreeV2(childrenOf, isExpanded).map((row) => [row.node.path, row])))
+  const keys = createMemo(() => [...rows().keys()])
+  const active = createMemo(() => (props.active ? normalizeFileTreeV2Path(props.active) : undefined))
+  createEffect(() => model() || tree.state("")?.loaded || void tree.list(""))
+
+  const handedBack = ({ originalPath, ...node }: TreeNode) => ({ ...node, path: originalPath, absolute: originalPath })
+  const onClick = (node: TreeNode) => {
+    if (node.type === "file") props.onFileClick?.(handedBack(node))
+    else if (isExpanded(node.path)) tree.collapse(node.originalPath)
+    else tree.expand(node.originalPath, { list: !model() })
+  }
+
+  return (
+    <VirtualRows keys={keys()} reveal={active()}>
+      {(path) => {
+        const row = createMemo<TreeRow>((last) => rows().get(path) ?? last!)
+        const node = () => row().node
+        const isFolder = () => node().type === "directory"
+        return (
+          <button
+            type="button"
+            data-slot="file-tree-v2-row"
+            data-path={path}
+            data-selected={active() === path ? "" : undefined}
+            data-ignored={node().ignored ? "" : undefined}
+            aria-expanded={isFolder() ? isExpanded(path) : undefined}
+            draggable={props.draggable ?? true}
+            style={{ "padding-inline-start": `${rowPaddingStart(row().level, node().type)}px` }}
+            onDragStart={(event) => startRowDrag(event, node().originalPath)}
+            onClick={() => onClick(node())}
+            onDblClick={() => isFolder() || props.onFileDoubleClick?.(handedBack(node()))}
+          >
+            <Index each={Array.from({ length: row().level })}>
+              {(_, at) => <span data-slot="file-tree-guide" style={{ "inset-inline-start": `${guideLineStart(at)}px` }} />}
+            </Index>
+            <Show when={!isFolder()} fallback={<RowChevron expanded={isExpanded(path)} />}>
+              <Show when={row().level > 0}>
+                <span data-slot="file-tree-spacer" />
+              </Show>
+              <RowIcon path={path} />
+            </Show>
+            <bdi data-slot="file-tree-name">{node().name}</bdi>
+            <ChangeMark kind={isFolder() ? undefined : props.kinds?.get(path)} />
+          </button>
+        )
+      }}
+    </VirtualRows>
+  )
+}

@@ -1,0 +1,83 @@
+import { createEffect, createMemo, For, Show, untrack } from "solid-js"
+import type { FileNode } from "../../contract/file.ts"
+import { useFile } from "../state/file.ts"
+import { startRowDrag } from "./drag.ts"
+import type { FileTreeProps } from "./file-tree-v2.tsx"
+import { ChangeMark, RowChevron, RowIcon } from "./row-parts.tsx"
+import { MAX_DEPTH } from "./settings.ts"
+import { buildFileTreeV2Model, changeMarks, normalizeFileTreeV2Path } from "./tree-model.ts"
+
+/** The tree below `path` as nested sections. Over `allowed` its folders open whenever those files change. */
+export const FileTree = (props: FileTreeProps & { path: string; class?: string; nodeClass?: string }) => {
+  const { tree } = useFile()
+  const allowed = createMemo(() => props.allowed, undefined, { equals: (a, b) => a?.join("\0") === b?.join("\0") })
+  const filter = createMemo(() => allowed() && buildFileTreeV2Model(allowed()!).children)
+  createEffect(() => {
+    const folders = [...(filter()?.keys() ?? [])]
+    untrack(() => folders.forEach((folder) => tree.state(folder)?.expanded || tree.expand(folder)))
+  })
+  createEffect(() => tree.state(props.path)?.loaded || void tree.list(props.path))
+
+  const childrenOf = (folder: string): readonly FileNode[] =>
+    filter() ? (filter()!.get(folder) ?? []).map((node) => tree.node(node.path) ?? node) : tree.children(folder)
+  const isExpanded = ({ path, type }: FileNode) => type === "directory" && Boolean(tree.state(path)?.expanded)
+
+  const Row = (own: { node: FileNode; level: number }) => {
+    const isFolder = () => own.node.type === "directory"
+    const kind = () => props.kinds?.get(normalizeFileTreeV2Path(own.node.path))
+    return (
+      <button
+        type="button"
+        data-slot="file-tree-row"
+        data-path={own.node.path}
+        data-selected={own.node.path === props.active ? "" : undefined}
+        data-ignored={own.node.ignored ? "" : undefined}
+        data-change={kind() && changeMarks[kind()!].change}
+        aria-expanded={isFolder() ? isExpanded(own.node) : undefined}
+        class={props.nodeClass}
+        draggable={props.draggable ?? true}
+        style={{ "padding-inline-start": `${Math.max(0, 8 + 12 * own.level - (isFolder() ? 4 : 24))}px` }}
+        onDragStart={(event) => startRowDrag(event, own.node.path)}
+        onClick={() => (isFolder() ? tree.toggle(own.node.path) : props.onFileClick?.(own.node))}
+        onDblClick={() => isFolder() || props.onFileDoubleClick?.(own.node)}
+      >
+        <Show when={!isFolder()} fallback={<RowChevron expanded={isExpanded(own.node)} />}>
+          <span data-slot="file-tree-spacer" />
+          <RowIcon path={own.node.path} />
+        </Show>
+        <bdi data-slot="file-tree-name">{own.node.name}</bdi>
+        <Show when={isFolder() && kind()} fallback={<ChangeMark kind={kind()} />}>
+          <span data-slot="file-tree-dot" />
+        </Show>
+      </button>
+    )
+  }
+
+  /** `chain` has the folders above it: a listing may name one of them again. */
+  const Folder = (own: { path: string; chain: readonly string[] }) => (
+    <For each={childrenOf(own.path)}>
+      {(node) => (
+        <>
+          <Row node={node} level={own.chain.length} />
+          <Show when={isExpanded(node)}>
+            <div data-slot="file-tree-folder">
+              <span data-slot="file-tree-guide" style={{ "inset-inline-start": `${12 + 12 * own.chain.length}px` }} />
+              <Show
+                when={own.chain.length < MAX_DEPTH && node.path !== own.path && !own.chain.includes(node.path)}
+                fallback={<div data-slot="file-tree-row">...</div>}
+              >
+                <Folder path={node.path} chain={[...own.chain, own.path]} />
+              </Show>
+            </div>
+          </Show>
+        </>
+      )}
+    </For>
+  )
+
+  return (
+    <div data-component="file-tree" class={props.class} translate="no">
+      <Folder path={props.path} chain={[]} />
+    </div>
+  )
+}

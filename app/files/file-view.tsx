@@ -1,0 +1,109 @@
+import { makeEventListener } from "@solid-primitives/event-listener"
+import { createEffect, createMemo, Match, on, Switch, untrack } from "solid-js"
+import { useLanguage } from "../i18n/language.tsx"
+import { useContextComments } from "../review/comments/context-comments.ts"
+import { createLineCommentControllerV2, type SubmittedComment } from "../review/comments/controller.tsx"
+import { createCommentFinder } from "../review/comments/focus.ts"
+import { createLineCommentSlots } from "../review/comments/state.ts"
+import { FileNotice } from "../review/viewer/file-notice.tsx"
+import { isAtHand } from "../review/viewer/find-keys.ts"
+import { svgTextFromValue } from "../review/viewer/media.ts"
+import { useSessionLayout } from "../session-layout/session-layout.ts"
+import { keyOf } from "../settings/keybind.ts"
+import { useComments } from "../state/comments.ts"
+import { useFile } from "../state/file.ts"
+import { useFileComponent } from "../ui/file-component.tsx"
+import { ScrollView } from "../ui/layout/scroll-view.tsx"
+import { previewSelectedLines, type SelectedLineRange } from "../ui/line-range.ts"
+import { showToast } from "../ui/overlays/toast.tsx"
+import { createScrollSync } from "./scroll-sync.ts"
+
+/** One file, which its host loads, with the remarks on its lines. Another tab gets another view. */
+export const SessionFileViewV2 = (props: { tab: string }) => {
+  const file = useFile()
+  const comments = useComments()
+  const inPrompt = useContextComments("file")
+  const { tabs, view } = useSessionLayout()
+  const { t } = useLanguage()
+  const Viewer = useFileComponent()
+  const path = untrack(() => file.pathFromTab(props.tab)) ?? ""
+  const entry = () => file.get(path)
+  const text = createMemo(() => (entry()?.content?.type === "text" ? entry()!.content!.content : (svgTextFromValue(entry()?.content, path) ?? "")))
+  const isActive = createMemo(() => file.pathFromTab(tabs().active() ?? props.tab) === path)
+  const scroll = createScrollSync({ tab: () => props.tab, view })
+  const finder = createCommentFinder(scroll.viewport)
+
+  const keep = (range: SelectedLineRange | null) => file.setSelectedLines(path, range)
+  const withPreview = <Comment extends SubmittedComment>(comment: Comment) => ({
+    ...comment,
+    file: path,
+    preview: previewSelectedLines(text(), comment.selection),
+  })
+  const { note, viewerProps } = createLineCommentControllerV2({
+    comments: () => comments.list(path),
+    draftKey: () => path,
+    state: { ...createLineCommentSlots(), syncSelected: keep, hoverSelected: keep },
+    labels: inPrompt.labels,
+    mention: { items: file.searchFilesAndDirectories },
+    clearSelectionOnSelectionEndNull: true,
+    onSubmit: (comment) => inPrompt.add(withPreview(comment)),
+    onUpdate: (comment) => inPrompt.update(withPreview(comment)),
+    onDelete(comment) {
+      keep(null)
+      inPrompt.remove(comment)
+    },
+  })
+
+  createEffect(() => {
+    const focus = comments.focus()
+    const comment = focus?.file === path && isActive() && comments.list(path).find(({ id }) => id === focus.id)
+    if (!comment) return
+    untrack(() => {
+      note.openComment(comment.id, comment.selection, { cancelDraft: true })
+      finder.reveal(comment)
+    })
+    requestAnimationFrame(() => comments.focus() === focus && comments.clearFocus())
+  })
+  const isLoaded = createMemo(() => entry()?.loaded)
+  createEffect(on([isLoaded, file.ready, isActive], scroll.queueRestore))
+
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (!(event.ctrlKey || event.metaKey) || event.altKey || event.shiftKey || keyOf(event) !== "f") return
+    const viewport = scroll.viewport()
+    const isTerminals = event.target instanceof Element && event.target.closest("#terminal-panel")
+    if (!isActive() || isTerminals || !viewport || !isAtHand(viewport)) return
+    event.preventDefault()
+    event.stopImmediatePropagation()
+    finder.openFind()
+  }
+  makeEventListener(window, "keydown", onKeyDown, { capture: true })
+
+  return (
+    <ScrollView data-slot="session-file-view" viewportRef={scroll.setViewport} onScroll={scroll.handleScroll}>
+      <Switch>
+        <Match when={isLoaded()}>
+          <Viewer
+            {...viewerProps}
+            mode="text"
+            file={{ name: path, contents: text() }}
+            selectedLines={note.selected() ?? (file.ready() ? file.selectedLines(path) : null)}
+            search={finder.search}
+            onRendered={scroll.queueRestore}
+            media={{
+              mode: "auto",
+              path,
+              current: { ...entry()?.content },
+              onLoad: scroll.queueRestore,
+              onError: ({ kind }) =>
+                kind === "svg" && showToast({ variant: "error", title: t("toast.file.loadFailed.title") }),
+            }}
+          />
+        </Match>
+        <Match when={entry()?.loading}>
+          <FileNotice description={t("common.loading") + t("common.loading.ellipsis")} />
+        </Match>
+        <Match when={entry()?.error}>{(error) => <FileNotice description={error()} />}</Match>
+      </Switch>
+    </ScrollView>
+  )
+}

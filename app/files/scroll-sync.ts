@@ -1,0 +1,38 @@
+// Keeps where a file's tab was scrolled to, over other tabs and restarts. Its lines wrap, so only the view scrolls.
+import { onCleanup, type Accessor } from "solid-js"
+import type { SessionView } from "../state/session-view.ts"
+
+export const createScrollSync = (input: {
+  tab: Accessor<string>
+  view: Accessor<Pick<SessionView, "scroll" | "setScroll">>
+}) => {
+  let viewport: HTMLElement | undefined
+  let saving = 0
+  let restoring = 0
+  onCleanup(() => [saving, restoring].forEach(cancelAnimationFrame))
+
+  const queueRestore = () => {
+    restoring ||= requestAnimationFrame(() => {
+      restoring = 0
+      const position = input.view().scroll(input.tab())
+      // what is still to be saved is newer
+      if (position && !saving) viewport?.scrollTo(position.x, position.y)
+    })
+  }
+  return {
+    viewport: () => viewport,
+    setViewport(element: HTMLElement) {
+      viewport = element
+      queueRestore()
+    },
+    handleScroll() {
+      saving ||= requestAnimationFrame(() => {
+        saving = 0
+        // a view that is hidden, or has lost its content, is at the top without anybody's wish
+        if (viewport && viewport.scrollHeight > viewport.clientHeight)
+          input.view().setScroll(input.tab(), { x: viewport.scrollLeft, y: viewport.scrollTop })
+      })
+    },
+    queueRestore,
+  }
+}

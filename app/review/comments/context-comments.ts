@@ -1,0 +1,59 @@
+// A remark lives twice: among the session's comments, and as what goes along with the next prompt.
+import { batch } from "solid-js"
+import { useLanguage } from "../../i18n/language.tsx"
+import { useComments, type CommentMarker } from "../../state/comments.ts"
+import type { DiffLines, FileSelection } from "../../state/prompt-state.ts"
+import { usePrompt } from "../../state/prompt.ts"
+import { boundsOf, type SelectedLineRange } from "../../ui/line-range.ts"
+import type { SubmittedComment } from "./controller.tsx"
+import type { CommentLabels } from "./menu.tsx"
+
+export interface FileComment extends SubmittedComment {
+  file: string
+  /** The first lines of the range. */
+  preview?: string | undefined
+  diffLines?: DiffLines | undefined
+}
+
+export const selectionFromLines = (range: SelectedLineRange): FileSelection => {
+  const { first, last } = boundsOf(range)
+  return { startLine: first, startChar: 0, endLine: last, endChar: 0 }
+}
+
+export const useContextComments = (commentOrigin: "review" | "file") => {
+  const comments = useComments()
+  const prompt = usePrompt()
+  const { t } = useLanguage()
+  return {
+    add: ({ file, selection, comment, preview, diffLines }: FileComment) =>
+      batch(() => {
+        const { id } = comments.add({ file, selection, comment })
+        prompt.context.add({
+          type: "file",
+          path: file,
+          selection: selectionFromLines(selection),
+          comment,
+          commentID: id,
+          commentOrigin,
+          ...(preview && { preview }),
+          ...(diffLines && { diffLines }),
+        })
+      }),
+    update: ({ file, id, comment, preview }: FileComment & { id: string }) =>
+      batch(() => {
+        comments.update(file, id, comment)
+        prompt.context.updateComment(file, id, { comment, ...(preview && { preview }) })
+      }),
+    remove: ({ file, id }: CommentMarker) =>
+      batch(() => {
+        comments.remove(file, id)
+        prompt.context.removeComment(file, id)
+      }),
+    labels: (): CommentLabels => ({
+      moreLabel: t("common.moreOptions"),
+      editLabel: t("common.edit"),
+      deleteLabel: t("common.delete"),
+      saveLabel: t("common.save"),
+    }),
+  }
+}

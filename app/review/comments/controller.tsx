@@ -1,0 +1,170 @@
+// Joins a viewer's selection to its remarks. One core; the two generations differ in their skin.
+import { batch, Show, type Accessor, type Component } from "solid-js"
+import type { LineComment as Comment } from "../../state/comments.ts"
+import type { FileProps } from "../../ui/file-component.tsx"
+import { useI18n } from "../../ui/i18n.tsx"
+import { cloneSelectedLineRange, formatSelectedLineLabel, type SelectedLineRange } from "../../ui/line-range.ts"
+import { createLineCommentAnnotations, createManagedLineCommentAnnotationRenderer } from "./annotations.ts"
+import type { EditorProps, MentionSource } from "./field.tsx"
+import { createLineCommentGutterRenderer } from "./gutter.ts"
+import { LineCommentEditorV2, LineCommentV2 } from "./line-comment-v2.tsx"
+import { LineComment, LineCommentEditor, type AnchorProps, type CommentProps } from "./line-comment.tsx"
+import { ReviewCommentMenuV2, type CommentLabels } from "./menu.tsx"
+import { createLineCommentState, type LineCommentSlots } from "./state.ts"
+import { installLineCommentStyles } from "./styles.ts"
+
+export interface SubmittedComment {
+  comment: string
+  selection: SelectedLineRange
+}
+
+export interface LineCommentOptions {
+  /** Those of this file. */
+  comments: Accessor<readonly Comment[]>
+  draftKey: Accessor<string>
+  state: LineCommentSlots
+  /** Of the "+" and of the draft's button. */
+  label?: Accessor<string | undefined>
+  /** With them each comment has a menu. */
+  labels?: Accessor<CommentLabels | undefined>
+  mention?: MentionSource | undefined
+  /** False leaves the comments there, and takes no new ones. */
+  enabled?: Accessor<boolean>
+  clearSelectionOnSelectionEndNull?: boolean
+  onSubmit(comment: SubmittedComment): void
+  onUpdate?(comment: SubmittedComment & { id: string }): void
+  onDelete?(comment: Comment): void
+}
+
+interface Skin {
+  Comment: Component<AnchorProps & CommentProps>
+  Editor: Component<AnchorProps & EditorProps>
+  /** Whether a draft holds its lines selected against the pointer, and lets them go when it is sent. */
+  draftOwnsSelection: boolean
+}
+
+export type LineCommentController = ReturnType<typeof createController>
+
+export const createLineCommentController = (options: LineCommentOptions) =>
+  createController(options, { Comment: LineComment, Editor: LineCommentEditor, draftOwnsSelection: false })
+
+export const createLineCommentControllerV2 = (options: LineCommentOptions) =>
+  createController(options, { Comment: LineCommentV2, Editor: LineCommentEditorV2, draftOwnsSelection: true })
+
+const createController = (options: LineCommentOptions, skin: Skin) => {
+  installLineCommentStyles()
+  const { t } = useI18n()
+  const note = createLineCommentState(options.state)
+  const isEnabled = () => options.enabled?.() ?? true
+  const label = () => options.label?.() ?? t("ui.lineComment.submit")
+
+  const Editor = (props: { id?: string; range: SelectedLineRange } & Pick<EditorProps, "submitLabel" | "onSubmit" | "onCancel">) => (
+    <skin.Editor
+      inline
+      id={props.id}
+      value={note.draft()}
+      selection={formatSelectedLineLabel(props.range, t)}
+      mention={options.mention}
+      submitLabel={props.submitLabel}
+      onInput={note.setDraft}
+      onSubmit={props.onSubmit}
+      onCancel={props.onCancel}
+    />
+  )
+
+  const draftElement = (range: Accessor<SelectedLineRange>) => {
+    const close = (keepsSelection: boolean) => {
+      note.cancelDraft()
+      if (!keepsSelection) note.select(null)
+    }
+    const send = (comment: string) =>
+      batch(() => {
+        options.onSubmit({ comment, selection: cloneSelectedLineRange(range()) })
+        close(!skin.draftOwnsSelection)
+      })
+    return <Editor range={range()} submitLabel={label()} onSubmit={send} onCancel={() => close(false)} />
+  }
+
+  const commentElement = (comment: Accessor<Comment>) => {
+    const range = () => comment().selection
+    const save = (text: string) => {
+      options.onUpdate?.({ id: comment().id, comment: text, selection: cloneSelectedLineRange(range()) })
+      note.cancelDraft()
+    }
+    const edit = () => note.openEditor(comment().id, range(), comment().comment)
+    const remove = () => {
+      note.reset()
+      options.onDelete?.(comment())
+    }
+    return (
+      <Show
+        when={!note.isEditing(comment().id)}
+        fallback={
+          <Editor
+            id={comment().id}
+            range={range()}
+            submitLabel={options.labels?.()?.saveLabel}
+            onSubmit={save}
+            onCancel={note.cancelDraft}
+          />
+        }
+      >
+        <skin.Comment
+          inline
+          id={comment().id}
+          open={note.isOpen(comment().id)}
+          comment={comment().comment}
+          selection={formatSelectedLineLabel(range(), t)}
+          actions={
+            <Show when={options.labels?.()}>
+              {(labels) => <ReviewCommentMenuV2 labels={labels()} onEdit={edit} onDelete={remove} />}
+            </Show>
+          }
+          onMouseEnter={() => (skin.draftOwnsSelection && note.commenting()) || note.hoverComment(range())}
+          onClick={() => note.toggleComment(comment().id, range())}
+        />
+      </Show>
+    )
+  }
+
+  const annotations = createLineCommentAnnotations({ ...options, draftRange: note.commenting })
+  const renderGutterUtility = createLineCommentGutterRenderer({
+    label,
+    getSelectedRange: () => (note.opened() ? null : note.selected()),
+    onOpenDraft: note.openDraft,
+  })
+
+  /** For the viewer, as they are. */
+  const viewerProps = {
+    get enableLineSelection() {
+      return isEnabled()
+    },
+    get enableGutterUtility() {
+      return isEnabled()
+    },
+    get renderGutterUtility() {
+      return isEnabled() ? renderGutterUtility : undefined
+    },
+    get annotations() {
+      return annotations()
+    },
+    get selectedLines() {
+      return note.selected()
+    },
+    get commentedLines() {
+      return options.comments().map(({ selection }) => selection)
+    },
+    renderAnnotation: createManagedLineCommentAnnotationRenderer({ annotations, commentElement, draftElement }),
+    onLineSelected(range) {
+      note.select(range)
+      if (!range) note.cancelUntouchedDraft()
+    },
+    onLineSelectionEnd(range) {
+      if (range) return note.openDraft(range)
+      note.cancelUntouchedDraft()
+      if (options.clearSelectionOnSelectionEndNull) note.select(null)
+    },
+  } satisfies FileProps
+
+  return { note, viewerProps }
+}

@@ -1,0 +1,136 @@
+// The text of a remark, with its keys and the paths that it offers after an at sign.
+import { createEffect, createMemo, createSignal, For, on, onCleanup, Show } from "solid-js"
+import { getFilename } from "../../../contract/file-name.ts"
+import { FileIcon } from "../../session-layout/file-icon.tsx"
+import { useFilteredList } from "../../ui/layout/filtered-list.ts"
+import { COMMENT_FOCUS_FRAMES, MENTION_ROWS } from "../settings.ts"
+
+/** Paths relative to the session's folder; those of folders end with "/". */
+export interface MentionSource {
+  items(query: string): Promise<readonly string[]>
+}
+
+export interface EditorProps {
+  value: string
+  /** The label of the range. */
+  selection: string
+  onInput(text: string): void
+  onCancel(): void
+  /** Gets the text trimmed, and never empty. */
+  onSubmit(text: string): void
+  placeholder?: string | undefined
+  rows?: number | undefined
+  autofocus?: boolean | undefined
+  cancelLabel?: string | undefined
+  submitLabel?: string | undefined
+  mention?: MentionSource | undefined
+}
+
+export const submit = (editor: EditorProps) => {
+  if (editor.value.trim()) editor.onSubmit(editor.value.trim())
+}
+
+/** `slot` begins the names of its slots. */
+export const CommentField = (props: { editor: EditorProps; slot: string; label: string; placeholder: string }) => {
+  let field!: HTMLTextAreaElement
+  const [isSuggesting, setSuggesting] = createSignal(false)
+  const list = useFilteredList<string>({
+    items: (query) => (query.trim() ? props.editor.mention?.items(query) : []),
+    key: (path) => path,
+    skipFilter: () => true,
+    onSelect: (path) => insert(path),
+  })
+  const paths = createMemo(() => (isSuggesting() ? list.flat() : []))
+
+  const tokenAtCaret = () => {
+    const end = field.selectionStart
+    const token = end === field.selectionEnd ? /@(\S*)$/.exec(field.value.slice(0, end)) : null
+    return token && props.editor.mention ? { start: token.index, end, query: token[1]! } : undefined
+  }
+  const suggest = (token: { query: string } | undefined) => {
+    setSuggesting(token !== undefined)
+    list.onInput(token?.query ?? "")
+  }
+  const insert = (path: string) => {
+    const token = tokenAtCaret()
+    if (!token) return
+    props.editor.onInput(`${field.value.slice(0, token.start)}@${path} ${field.value.slice(token.end)}`)
+    suggest(undefined)
+    const caret = token.start + path.length + 2
+    queueMicrotask(() => field.setSelectionRange(caret, caret))
+  }
+
+  const onKeyDown = (event: KeyboardEvent) => {
+    event.stopPropagation()
+    if (event.isComposing || event.keyCode === 229) return
+    const { key } = event
+    const isMove = event.ctrlKey && !event.metaKey && !event.altKey && !event.shiftKey && /^[np]$/i.test(key)
+    if (key === "Escape" && isSuggesting()) suggest(undefined)
+    else if (key === "Tab" && paths().length) insert(list.active() || paths()[0]!)
+    else if ((isMove || ["ArrowUp", "ArrowDown", "Enter"].includes(key)) && paths().length) list.onKeyDown(event)
+    else if (key === "Escape") {
+      field.blur()
+      props.editor.onCancel()
+    } else if (key === "Enter" && !event.shiftKey) submit(props.editor)
+    else return
+    event.preventDefault()
+  }
+
+  // also when the draft has moved to other lines; the viewer may need some frames to make room for it
+  const range = createMemo(() => props.editor.selection)
+  createEffect(
+    on(range, () => {
+      if (props.editor.autofocus === false) return
+      let frame = requestAnimationFrame(() => focus(COMMENT_FOCUS_FRAMES))
+      const focus = (tries: number) => {
+        field.focus()
+        if (document.activeElement !== field && tries) frame = requestAnimationFrame(() => focus(tries - 1))
+      }
+      onCleanup(() => cancelAnimationFrame(frame))
+    }),
+  )
+
+  return (
+    <>
+      <textarea
+        ref={field}
+        data-slot={`${props.slot}-textarea`}
+        rows={props.editor.rows ?? 3}
+        aria-label={props.label}
+        placeholder={props.editor.placeholder ?? props.placeholder}
+        value={props.editor.value}
+        onInput={() => {
+          props.editor.onInput(field.value)
+          suggest(tokenAtCaret())
+        }}
+        onClick={() => suggest(tokenAtCaret())}
+        onSelect={() => suggest(tokenAtCaret())}
+        on:keydown={onKeyDown}
+      />
+      <Show when={paths().length}>
+        <div data-slot={`${props.slot}-mention-list`} translate="no">
+          <For each={paths().slice(0, MENTION_ROWS)}>
+            {(path) => {
+              const name = path.endsWith("/") ? "" : getFilename(path)
+              return (
+                <div
+                  data-slot={`${props.slot}-mention-item`}
+                  data-active={list.active() === path ? "" : undefined}
+                  onMouseEnter={() => list.setActive(path)}
+                  on:mousedown={(event) => event.preventDefault()}
+                  onClick={() => insert(path)}
+                >
+                  <FileIcon node={{ path, type: name ? "file" : "directory" }} />
+                  <span data-slot={`${props.slot}-mention-path`}>
+                    <span data-slot={`${props.slot}-mention-dir`}>{path.slice(0, path.length - name.length)}</span>
+                    <span data-slot={`${props.slot}-mention-file`}>{name}</span>
+                  </span>
+                </div>
+              )
+            }}
+          </For>
+        </div>
+      </Show>
+    </>
+  )
+}

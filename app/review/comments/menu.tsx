@@ -1,0 +1,33 @@
+import { IconButtonV2 } from "../../ui/controls/button.tsx"
+import { Icon } from "../../ui/icons/icon.tsx"
+import { MenuV2 } from "../../ui/overlays/menu.tsx"
+
+export interface CommentLabels {
+  moreLabel: string
+  editLabel: string
+  deleteLabel: string
+  /** Of the editor's button while a comment is being changed. */
+  saveLabel: string
+}
+
+/** A click in it isn't a click on its comment. */
+export const ReviewCommentMenuV2 = (props: { labels: CommentLabels; onEdit(): void; onDelete(): void }) => (
+  <div onClick={(event) => event.stopPropagation()}>
+    <MenuV2 gutter={4} placement="bottom-end" modal={false}>
+      <MenuV2.Trigger
+        as={IconButtonV2}
+        data-slot="line-comment-v2-overflow"
+        variant="ghost-muted"
+        size="small"
+        icon={<Icon name="outline-dots" />}
+        aria-label={props.labels.moreLabel}
+      />
+      <MenuV2.Portal>
+        <MenuV2.Content>
+          <MenuV2.Item onSelect={() => props.onEdit()}>{props.labels.editLabel}</MenuV2.Item>
+          <MenuV2.Item onSelect={() => props.onDelete()}>{props.labels.deleteLabel}</MenuV2.Item>
+        </MenuV2.Content>
+      </MenuV2.Portal>
+    </MenuV2>
+  </div>
+)

@@ -1,0 +1,97 @@
+// Which remark of one viewer is being written, changed or looked at.
+import { batch, createSignal, type Accessor } from "solid-js"
+import { cloneSelectedLineRange, type SelectedLineRange } from "../../ui/line-range.ts"
+
+type Range = SelectedLineRange | null
+
+/** What the host keeps, so that it can share it between viewers or drive it from outside. */
+export interface LineCommentSlots {
+  opened: Accessor<string | null>
+  setOpened(id: string | null): void
+  selected: Accessor<Range>
+  setSelected(range: Range): void
+  /** The range of the open draft. */
+  commenting: Accessor<Range>
+  setCommenting(range: Range): void
+  /** Hears of every range that is selected. */
+  syncSelected?(range: Range): void
+  /** Takes the range of a comment under the pointer, in place of the selection. */
+  hoverSelected?(range: SelectedLineRange): void
+}
+
+export const createLineCommentSlots = (): LineCommentSlots => {
+  const [opened, setOpened] = createSignal<string | null>(null)
+  const [selected, setSelected] = createSignal<Range>(null)
+  const [commenting, setCommenting] = createSignal<Range>(null)
+  return { opened, setOpened, selected, setSelected, commenting, setCommenting }
+}
+
+export type LineCommentState = ReturnType<typeof createLineCommentState>
+
+/** No selection takes away what was typed: only cancelling does. */
+export const createLineCommentState = (slots: LineCommentSlots) => {
+  const [draft, setDraft] = createSignal("")
+  const [edit, setEdit] = createSignal<{ id: string; text: string }>()
+  const hasTyped = () => draft().trim() !== (edit()?.text ?? "")
+
+  const select = (range: Range) => {
+    slots.setSelected(range && cloneSelectedLineRange(range))
+    slots.syncSelected?.(range && cloneSelectedLineRange(range))
+  }
+  const cancelDraft = () =>
+    batch(() => {
+      setDraft("")
+      setEdit(undefined)
+      slots.setCommenting(null)
+    })
+  const open = (id: string | null, range: SelectedLineRange, options?: { cancelDraft?: boolean | undefined }) =>
+    batch(() => {
+      if (options?.cancelDraft) cancelDraft()
+      slots.setOpened(id)
+      select(range)
+    })
+
+  return {
+    draft,
+    setDraft: (text: string) => void setDraft(text),
+    editing: () => edit()?.id ?? null,
+    isEditing: (id: string) => edit()?.id === id,
+    opened: slots.opened,
+    isOpen: (id: string) => slots.opened() === id,
+    selected: slots.selected,
+    commenting: slots.commenting,
+    select,
+    closeComment: () => slots.setOpened(null),
+    openComment: open,
+    toggleComment: (id: string, ...rest: [SelectedLineRange, Parameters<typeof open>[2]?]) =>
+      open(slots.opened() === id ? null : id, ...rest),
+    /** An open draft moves here with its text. An edit whose text has changed stays, and no draft opens. */
+    openDraft(range: SelectedLineRange) {
+      if (edit() && hasTyped()) return
+      batch(() => {
+        open(null, range, { cancelDraft: edit() !== undefined })
+        slots.setCommenting(cloneSelectedLineRange(range))
+      })
+    },
+    openEditor: (id: string, range: SelectedLineRange, text: string) =>
+      batch(() => {
+        open(null, range, { cancelDraft: true })
+        setEdit({ id, text })
+        setDraft(text)
+      }),
+    hoverComment(range: SelectedLineRange) {
+      if (slots.hoverSelected) slots.hoverSelected(cloneSelectedLineRange(range))
+      else select(range)
+    },
+    cancelDraft,
+    cancelUntouchedDraft() {
+      if (!hasTyped()) cancelDraft()
+    },
+    reset: () =>
+      batch(() => {
+        cancelDraft()
+        slots.setOpened(null)
+        slots.setSelected(null)
+      }),
+  }
+}

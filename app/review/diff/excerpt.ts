@@ -1,0 +1,51 @@
+// What a range of a diff holds, for the prompt that a remark on it goes into.
+import type { FileDiffMetadata } from "@pierre/diffs"
+import type { DiffLines } from "../../state/prompt-state.ts"
+import type { DiffStyle } from "../../ui/file-component.tsx"
+import { endSideOf, type SelectedLineRange, type Side } from "../../ui/line-range.ts"
+import { diffRows, endRows } from "../viewer/rows.ts"
+
+export interface Excerpt {
+  /** The first two lines on the side where the range ends. */
+  preview?: string | undefined
+  diffLines?: DiffLines | undefined
+}
+
+/** The rows between the range's ends. In two columns, a range that stays in one has none of the other's changes. */
+export const excerptOf = (fileDiff: FileDiffMetadata, style: DiffStyle, range: SelectedLineRange): Excerpt => {
+  const rows = diffRows(fileDiff, style)
+  const ends = endRows(rows, range)
+  if (!ends) return {}
+  const inRange = (side: Side) =>
+    [...rows.lines(side)].filter(([lineNumber]) => {
+      const row = rows.rowOf({ lineNumber, side })!
+      return row >= Math.min(ends.start, ends.end) && row <= Math.max(ends.start, ends.end)
+    })
+  const lines = { additions: inRange("additions"), deletions: inRange("deletions") }
+  const isOutside = (side: Side) => style === "split" && endSideOf(range) !== side && (range.side ?? "additions") !== side
+  const wasAdded = changedLines(fileDiff, "additions")
+  const wasRemoved = changedLines(fileDiff, "deletions")
+  const current = lines.additions.filter(([number]) => !(isOutside("additions") && wasAdded.has(number)))
+  const removed = lines.deletions.filter(([number]) => !isOutside("deletions") && wasRemoved.has(number))
+
+  const span = (lines: [number, string][]) => ({ startLine: lines[0]![0], endLine: lines.at(-1)![0] })
+  const text = (lines: [number, string][]) => lines.map(([, line]) => line).join("\n")
+  return {
+    preview: text(lines[endSideOf(range)].slice(0, 2)),
+    diffLines: {
+      ...(current.length > 0 && { current: span(current) }),
+      ...(removed.length > 0 && { removed: { ...span(removed), text: text(removed) } }),
+    },
+  }
+}
+
+const changedLines = ({ hunks }: FileDiffMetadata, side: Side): Set<number> => {
+  const numbers = new Set<number>()
+  for (const hunk of hunks) {
+    let number = side === "additions" ? hunk.additionStart : hunk.deletionStart
+    for (const content of hunk.hunkContent)
+      if (content.type === "context") number += content.lines
+      else for (let left = content[side]; left > 0; left--) numbers.add(number++)
+  }
+  return numbers
+}

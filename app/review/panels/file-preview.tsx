@@ -1,0 +1,105 @@
+import { createResizeObserver } from "@solid-primitives/resize-observer"
+import { createEffect, createSignal, on, Show, untrack, type JSX } from "solid-js"
+import { getDirectory, getFilename } from "../../../contract/file-name.ts"
+import { FileIcon } from "../../session-layout/file-icon.tsx"
+import { DiffChanges } from "../../ui/diff-changes.tsx"
+import type { DiffStyle } from "../../ui/file-component.tsx"
+import { useI18n } from "../../ui/i18n.tsx"
+import { ScrollView } from "../../ui/layout/scroll-view.tsx"
+import { createLineCommentControllerV2 } from "../comments/controller.tsx"
+import { createLineCommentSlots } from "../comments/state.ts"
+import type { FileDiff } from "../diff/record.ts"
+import { COMPACT_DIFF_WIDTH, lineThreshold } from "../settings.ts"
+import { LazyRecordDiff } from "../viewer/lazy-file.tsx"
+import { mediaKindFromPath } from "../viewer/media.ts"
+import { EmptyState } from "./empty-states.tsx"
+import type { ExpandMode } from "./panel-state.ts"
+import { createReviewedFile, hasChangedLines, mediaOf, type ReadFile, type ReviewCommentProps } from "./reviewed-file.ts"
+
+export interface FilePreviewProps extends ReviewCommentProps {
+  /** It stays: another file gets another preview. */
+  file: string
+  diff: FileDiff
+  diffStyle: DiffStyle
+  expandMode: ExpandMode
+  readFile?: ReadFile | undefined
+  /** At the end of the head. */
+  fileAction?: JSX.Element
+  lineCommentHint?: string | undefined
+  onEditorOpen?: () => void
+}
+
+export const SessionReviewFilePreviewV2 = (props: FilePreviewProps) => {
+  const { t } = useI18n()
+  const file = untrack(() => props.file)
+  const folder = getDirectory(file)
+  const status = () => props.diff.status ?? "modified"
+  const [area, setArea] = createSignal<HTMLElement>()
+  const [compactDiff, setCompactDiff] = createSignal(false)
+  createResizeObserver(area, ({ width }) => width > 0 && setCompactDiff(width < COMPACT_DIFF_WIDTH))
+
+  const reviewed = createReviewedFile({
+    file,
+    props,
+    state: createLineCommentSlots(),
+    area,
+    createController: createLineCommentControllerV2,
+  })
+  createEffect(
+    on(
+      () => props.focusedComment,
+      (focus) => focus?.file === file && reviewed.show(focus.id),
+    ),
+  )
+  createEffect(
+    on(
+      () => reviewed.note.commenting() ?? reviewed.note.editing(),
+      (editor) => editor && props.onEditorOpen?.(),
+    ),
+  )
+
+  return (
+    <>
+      <div data-slot="session-review-v2-file-header">
+        <div data-slot="session-review-v2-file-title" title={file} translate="no">
+          <span data-slot="session-review-v2-file-status" data-type={status()}>
+            {{ added: "A", deleted: "D", modified: "M" }[status()]}
+          </span>
+          <FileIcon node={{ path: file, type: "file" }} />
+          <bdi data-slot="session-review-v2-file-name">{getFilename(file)}</bdi>
+          {folder !== "/" && (
+            <bdi data-slot="session-review-v2-file-path" dir="ltr">
+              {folder}
+            </bdi>
+          )}
+        </div>
+        <DiffChanges changes={props.diff} />
+        {props.fileAction}
+      </div>
+      <Show when={props.onLineComment !== undefined && hasChangedLines(props.diff) && props.lineCommentHint}>
+        <p data-slot="session-review-v2-comment-hint" title={props.lineCommentHint}>
+          {props.lineCommentHint}
+        </p>
+      </Show>
+      <ScrollView data-slot="session-review-v2-diff-scroll" viewportRef={setArea}>
+        <Show
+          when={hasChangedLines(props.diff) || mediaKindFromPath(file) !== undefined}
+          fallback={
+            <EmptyState title={t("ui.fileMedia.noLineDiff.title")} description={t("ui.fileMedia.noLineDiff.description")} />
+          }
+        >
+          <LazyRecordDiff
+            {...reviewed.viewerProps}
+            record={props.diff}
+            diffStyle={compactDiff() ? "unified" : props.diffStyle}
+            expandUnchanged={props.expandMode === "expand"}
+            virtualizeAbove={lineThreshold}
+            media={mediaOf(props.diff, props.readFile)}
+            search={reviewed.search}
+            excerptRef={reviewed.excerptRef}
+          />
+        </Show>
+      </ScrollView>
+    </>
+  )
+}

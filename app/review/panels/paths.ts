@@ -1,0 +1,68 @@
+// Puts git's changes, whose paths begin at the repository's root, in terms of the session's folder.
+import { pathKey } from "../../../contract/path-key.ts"
+import { normalizeFileTreeV2Path as normalizePath, type ChangeKind } from "../../files/tree-model.ts"
+import type { FileDiff } from "../diff/record.ts"
+
+/** Windows doesn't tell capitals apart. */
+const comparable = (root: string) => (path: string) => (/^([a-z]:|\/\/)/i.test(pathKey(root)) ? path.toLowerCase() : path)
+
+/** "" for the root itself; nothing for a folder outside it. */
+export const relativeDirectory = (root: string, directory: string): string | undefined => {
+  const fold = comparable(root)
+  const key = pathKey(directory)
+  if (fold(key) === fold(pathKey(root))) return ""
+  const prefix = pathKey(root).replace(/\/?$/, "/")
+  return fold(key).startsWith(fold(prefix)) ? key.slice(prefix.length) : undefined
+}
+
+/** Whose changes a session reviews. `assignment` is the project that the user gave it: null for none on purpose. */
+export const reviewGitDirectory = (directory: string, assignment: string | null | undefined, projectRoot: string) => {
+  if (assignment === null) return undefined
+  if (!assignment || relativeDirectory(assignment, directory) !== undefined) return directory
+  if (relativeDirectory(directory, assignment) !== undefined) return assignment
+  return relativeDirectory(projectRoot, assignment) === "" ? directory : undefined
+}
+
+/** The records under `directory`, with paths relative to `workspace`. */
+export const projectReviewGitDiffs = <Diff extends Pick<FileDiff, "file">>(
+  diffs: readonly Diff[],
+  root: string,
+  workspace: string,
+  directory: string,
+): Diff[] => {
+  const scope = relativeDirectory(root, directory)
+  const cut = relativeDirectory(root, workspace)
+  if (scope === undefined || cut === undefined) return []
+  const fold = comparable(root)
+  return diffs.flatMap((diff) => {
+    const path = normalizePath(diff.file)
+    return !scope || fold(path).startsWith(fold(`${scope}/`)) ? [{ ...diff, file: path.slice(cut ? cut.length + 1 : 0) }] : []
+  })
+}
+
+export const reviewRootDirectory = (root: string): string =>
+  /^(\/|[a-z]:[\\/]?)$/i.test(root) ? root : root.replace(/[\\/]+$/, "")
+
+/** The folder of a file, written as `root` is. */
+export const reviewDiffDirectory = (root: string, file: string): string => {
+  const separator = root.includes("\\") ? "\\" : "/"
+  const base = reviewRootDirectory(root)
+  const folder = normalizePath(file).split("/").slice(0, -1).join(separator)
+  if (!folder) return base
+  return base.endsWith(separator) ? base + folder : base + separator + folder
+}
+
+/** Of the files and of all their folders. */
+export const reviewDiffKinds = (diffs: readonly Pick<FileDiff, "file" | "status">[]): Map<string, ChangeKind> => {
+  const kinds = new Map<string, ChangeKind>()
+  for (const { file, status } of diffs) {
+    const kind = status === "added" ? "add" : status === "deleted" ? "del" : "mix"
+    const path = normalizePath(file)
+    kinds.set(path, kind)
+    for (let end = path.indexOf("/"); end >= 0; end = path.indexOf("/", end + 1)) {
+      const folder = path.slice(0, end)
+      kinds.set(folder, (kinds.get(folder) ?? kind) === kind ? kind : "mix")
+    }
+  }
+  return kinds
+}

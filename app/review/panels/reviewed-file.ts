@@ -1,0 +1,125 @@
+// One file of a review with its remarks, as the wide review and the narrow one both have it.
+import { createMemo, createSignal, createEffect, onCleanup, type Accessor } from "solid-js"
+import type { CommentMarker, LineComment } from "../../state/comments.ts"
+import { useSDK } from "../../sync/contexts.ts"
+import type { FileMediaOptions } from "../../ui/file-component.tsx"
+import type { SelectedLineRange } from "../../ui/line-range.ts"
+import type { FileComment } from "../comments/context-comments.ts"
+import type { LineCommentController, LineCommentOptions, SubmittedComment } from "../comments/controller.tsx"
+import type { MentionSource } from "../comments/field.tsx"
+import { createCommentFinder } from "../comments/focus.ts"
+import type { CommentLabels } from "../comments/menu.tsx"
+import type { LineCommentSlots } from "../comments/state.ts"
+import type { Excerpt } from "../diff/excerpt.ts"
+import type { FileDiff } from "../diff/record.ts"
+
+export interface ReviewCommentProps {
+  /** Of all files. */
+  comments?: readonly LineComment[] | undefined
+  /** Without it no lines can be selected. */
+  onLineComment?: ((comment: FileComment) => void) | undefined
+  onLineCommentUpdate?: ((comment: FileComment & { id: string }) => void) | undefined
+  onLineCommentDelete?: ((comment: CommentMarker) => void) | undefined
+  lineCommentActions?: CommentLabels | undefined
+  lineCommentLabel?: string | undefined
+  lineCommentMention?: MentionSource | undefined
+  /** A request to show this comment. It is answered with null. */
+  focusedComment?: CommentMarker | null | undefined
+  onFocusedCommentChange?: ((comment: null) => void) | undefined
+}
+
+export type ReadFile = NonNullable<FileMediaOptions["readFile"]>
+
+export const createReviewedFile = (input: {
+  file: string
+  props: ReviewCommentProps
+  state: LineCommentSlots
+  area: Accessor<HTMLElement | undefined>
+  createController(options: LineCommentOptions): LineCommentController
+}) => {
+  const { file, props } = input
+  let excerpt: ((range: SelectedLineRange) => Excerpt) | undefined
+  const described = <Comment extends SubmittedComment>(comment: Comment) => ({ ...comment, file, ...excerpt?.(comment.selection) })
+  const comments = createMemo(() => props.comments?.filter((comment) => comment.file === file) ?? [])
+  const { note, viewerProps } = input.createController({
+    comments,
+    draftKey: () => file,
+    state: input.state,
+    enabled: () => props.onLineComment !== undefined,
+    label: () => props.lineCommentLabel,
+    labels: () => props.lineCommentActions,
+    mention: props.lineCommentMention,
+    onSubmit: (comment) => props.onLineComment?.(described(comment)),
+    onUpdate: (comment) => props.onLineCommentUpdate?.(described(comment)),
+    onDelete: ({ id }) => props.onLineCommentDelete?.({ id, file }),
+  })
+  const finder = createCommentFinder(input.area)
+  return {
+    note,
+    viewerProps,
+    search: finder.search,
+    excerptRef: (given: NonNullable<typeof excerpt>) => void (excerpt = given),
+    /** Opens a comment, selects its lines and brings it into sight. */
+    show(id: string) {
+      const comment = comments().find((comment) => comment.id === id)
+      if (!comment) return
+      note.openComment(id, comment.selection)
+      finder.reveal(comment)
+    },
+  }
+}
+
+/** Tells the host, a frame after each request for a comment, that it was seen. */
+export const answerFocusedComment = (props: ReviewCommentProps) =>
+  createEffect(() => {
+    if (!props.focusedComment) return
+    const frame = requestAnimationFrame(() => props.onFocusedCommentChange?.(null))
+    onCleanup(() => cancelAnimationFrame(frame))
+  })
+
+/** New for each new record, so that a picture is read again. */
+export const mediaOf = ({ file, status }: FileDiff, readFile: ReadFile | undefined): FileMediaOptions =>
+  status === "deleted" ? { mode: "auto", path: file, deleted: true } : { mode: "auto", path: file, readFile }
+
+/** Gives nothing for a file that can't be read: the viewer then says so. */
+export const useReadFile = (scope: string): ReadFile => {
+  const sdk = useSDK()
+  return async (path) => {
+    try {
+      return (await sdk().client.file.read({ path })).data
+    } catch (error) {
+      console.debug(`[${scope}] failed to read file`, { path, error })
+      return undefined
+    }
+  }
+}
+
+export const hasChangedLines = ({ additions, deletions }: FileDiff): boolean => additions !== 0 || deletions !== 0
+
+/** A list may leave the patches out. */
+export const reviewDiffNeedsLoad = (diff: FileDiff): boolean => hasChangedLines(diff) && !/^@@ /m.test(diff.patch ?? "")
+
+export interface DiffLoader {
+  /** Changes with each new list. */
+  diffVersion?: number | undefined
+  loadDiff?: ((file: string, version: number | undefined) => Promise<FileDiff | undefined>) | undefined
+}
+
+/** The record itself, or the whole one that was loaded for it and for this version of the list. */
+export const createLoadedDiff = (record: Accessor<FileDiff>, loader: DiffLoader): Accessor<FileDiff> => {
+  const [loaded, setLoaded] = createSignal<FileDiff>()
+  createEffect(() => {
+    const asked = record()
+    if (!reviewDiffNeedsLoad(asked)) return
+    let isWanted = true
+    onCleanup(() => {
+      isWanted = false
+      setLoaded(undefined)
+    })
+    loader.loadDiff?.(asked.file, loader.diffVersion).then(
+      (answer) => isWanted && answer?.file === asked.file && setLoaded(answer),
+      () => {}, // the summary stays
+    )
+  })
+  return () => loaded() ?? record()
+}

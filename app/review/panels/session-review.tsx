@@ -1,0 +1,295 @@
+// The changed files as a list that unfolds, for a narrow window. It may have thousands: a closed file is plain elements.
+import { createEffect, createMemo, createSelector, createSignal, For, Match, on, onCleanup, Show, Switch, untrack, type Accessor, type JSX } from "solid-js"
+import { getDirectory, getFilename } from "../../../contract/file-name.ts"
+import { FileIcon } from "../../session-layout/file-icon.tsx"
+import { Button, IconButton } from "../../ui/controls/button.tsx"
+import { RadioGroup } from "../../ui/controls/radio-group.tsx"
+import { DiffChanges } from "../../ui/diff-changes.tsx"
+import type { DiffStyle } from "../../ui/file-component.tsx"
+import { useI18n } from "../../ui/i18n.tsx"
+import { Icon$1 } from "../../ui/icons/icon.tsx"
+import { ScrollView } from "../../ui/layout/scroll-view.tsx"
+import type { SelectedLineRange } from "../../ui/line-range.ts"
+import { sameElements } from "../../ui/same-elements.ts"
+import { createLineCommentController } from "../comments/controller.tsx"
+import type { LineCommentSlots } from "../comments/state.ts"
+import { diffId, list, type FileDiff } from "../diff/record.ts"
+import { MAX_DIFF_CHANGED_LINES, REVIEW_MOUNT_MARGIN } from "../settings.ts"
+import { FileNotice } from "../viewer/file-notice.tsx"
+import { LazyRecordDiff } from "../viewer/lazy-file.tsx"
+import { mediaKindFromPath } from "../viewer/media.ts"
+import {
+  answerFocusedComment,
+  createLoadedDiff,
+  createReviewedFile,
+  hasChangedLines,
+  mediaOf,
+  type DiffLoader,
+  type ReadFile,
+  type ReviewCommentProps,
+} from "./reviewed-file.ts"
+import "./session-review.css"
+
+export interface SessionReviewProps extends ReviewCommentProps, DiffLoader {
+  diffs: readonly FileDiff[]
+  /** The open files. Without it the review keeps them itself. */
+  open?: readonly string[] | undefined
+  onOpenChange?: ((open: string[]) => void) | undefined
+  diffStyle?: DiffStyle | undefined
+  onDiffStyleChange?: ((style: DiffStyle) => void) | undefined
+  title?: JSX.Element
+  actions?: JSX.Element
+  empty?: JSX.Element
+  onViewFile?: ((path: string) => void) | undefined
+  focusedFile?: string | undefined
+  readFile?: ReadFile | undefined
+  onDiffRendered?: (() => void) | undefined
+  scrollRef?: ((viewport: HTMLElement) => void) | undefined
+  onScroll?: (() => void) | undefined
+}
+
+/** A value that at most one file has at a time. */
+const createSharedSlot = <Value,>() => {
+  const [held, setHeld] = createSignal<{ file: string; value: Value }>()
+  return (file: string) =>
+    [
+      () => (held()?.file === file ? held()!.value : null),
+      (value: Value | null) => void setHeld((last) => (value ? { file, value } : last?.file === file ? undefined : last)),
+    ] as const
+}
+
+export const SessionReview = (props: SessionReviewProps) => {
+  const { t } = useI18n()
+  const [area, setArea] = createSignal<HTMLElement>()
+  const records = createMemo(() => new Map(list(props.diffs).map((diff) => [diff.file, diff])))
+  const paths = createMemo(() => [...records().keys()], [], { equals: sameElements })
+  const [ownOpen, setOwnOpen] = createSignal<string[]>([])
+  const open = createMemo(() => new Set(props.open ?? ownOpen()))
+  const setOpen = (paths: string[]) => {
+    props.onOpenChange?.(paths)
+    setOwnOpen(paths)
+  }
+  const toggle = (file: string) => setOpen(open().has(file) ? [...open()].filter((path) => path !== file) : [...open(), file])
+  const isFocused = createSelector(() => props.focusedFile)
+  const forced = new Set<string>()
+
+  const opened = createSharedSlot<string>()
+  const selected = createSharedSlot<SelectedLineRange>()
+  const commenting = createSharedSlot<SelectedLineRange>()
+  const slotsOf = (file: string): LineCommentSlots => {
+    const [getOpened, setOpened] = opened(file)
+    const [getSelected, setSelected] = selected(file)
+    const [getCommenting, setCommenting] = commenting(file)
+    return { opened: getOpened, setOpened, selected: getSelected, setSelected, commenting: getCommenting, setCommenting }
+  }
+
+  answerFocusedComment(props)
+  createEffect(
+    on(
+      () => props.focusedComment,
+      (focus) => focus && !open().has(focus.file) && toggle(focus.file),
+    ),
+  )
+
+  const item = (file: string) => {
+    const diff = createMemo<FileDiff>((last) => records().get(file) ?? last!)
+    const isOpen = createMemo(() => open().has(file) && hasChangedLines(diff()))
+    // what was typed there outlives a closing
+    const wasOpen = createMemo<boolean>((was) => was || isOpen(), false)
+    return (
+      <div data-slot="session-review-accordion-item" id={diffId(file)} data-file={file} data-selected={isFocused(file) ? "" : undefined}>
+        <FileHead diff={diff()} isOpen={isOpen()} onToggle={() => toggle(file)} onViewFile={props.onViewFile} />
+        <Show when={wasOpen()}>
+          <FileBody review={props} diff={diff} isOpen={isOpen()} state={slotsOf(file)} area={area} forced={forced} />
+        </Show>
+      </div>
+    )
+  }
+
+  return (
+    <div data-component="session-review">
+      <div data-slot="session-review-header">
+        <div data-slot="session-review-title">{"title" in props ? props.title : t("ui.sessionReview.title")}</div>
+        <div data-slot="session-review-actions">
+          <Show when={paths().length && props.onDiffStyleChange !== undefined}>
+            <RadioGroup<DiffStyle>
+              size="small"
+              options={["unified", "split"]}
+              current={props.diffStyle ?? "unified"}
+              label={(style) => t(`ui.sessionReview.diffStyle.${style}`)}
+              onSelect={(style) => style && props.onDiffStyleChange?.(style)}
+            />
+          </Show>
+          <Show when={paths().length}>
+            <Button size="small" icon="chevron-grabber-vertical" onClick={() => setOpen(open().size ? [] : paths())}>
+              {t(open().size ? "ui.sessionReview.collapseAll" : "ui.sessionReview.expandAll")}
+            </Button>
+          </Show>
+          {props.actions}
+        </div>
+      </div>
+      <ScrollView
+        data-slot="session-review-scroll"
+        viewportRef={(viewport) => {
+          setArea(viewport)
+          props.scrollRef?.(viewport)
+        }}
+        onScroll={() => props.onScroll?.()}
+      >
+        <div data-slot="session-review-container">
+          <For each={paths()} fallback={props.empty}>
+            {item}
+          </For>
+        </div>
+      </ScrollView>
+    </div>
+  )
+}
+
+/** Without parsing the patch: a side is empty when the hunk's header says so. */
+const changeOf = ({ file, status, patch = "", before, after }: FileDiff) => {
+  const header = /^@@ .*/m.exec(patch)?.[0] ?? ""
+  if (status === "added" || header.includes(" -0,0 ") || (!patch && !before && after)) return "added"
+  if (status === "deleted" || header.includes(" +0,0 ") || (!patch && before && !after)) return "removed"
+  return mediaKindFromPath(file) && "modified"
+}
+
+const FileHead = (props: { diff: FileDiff; isOpen: boolean; onToggle(): void; onViewFile: SessionReviewProps["onViewFile"] }) => {
+  const { t } = useI18n()
+  const file = () => props.diff.file
+  const change = createMemo(() => changeOf(props.diff))
+  // the button to open the file comes with the pointer or the focus
+  const [isTouched, setTouched] = createSignal(false)
+  return (
+    <div data-component="sticky-accordion-header" onPointerEnter={() => setTouched(true)} onFocusIn={() => setTouched(true)}>
+      <button
+        type="button"
+        data-slot="session-review-trigger-content"
+        aria-expanded={props.isOpen}
+        disabled={!hasChangedLines(props.diff)}
+        onClick={() => props.onToggle()}
+      >
+        <FileIcon node={{ path: file(), type: "file" }} />
+        <span data-slot="session-review-file-name-container" translate="no">
+          <span data-slot="session-review-directory">{file().includes("/") ? getDirectory(file()) : ""}</span>
+          <span data-slot="session-review-filename">{getFilename(file())}</span>
+        </span>
+        <span data-slot="session-review-change" data-type={change()}>
+          {change() && t(`ui.sessionReview.change.${change()!}`)}
+        </span>
+        {(!change() || change() === "added") && <DiffChanges changes={props.diff} />}
+        <span data-slot="session-review-diff-chevron">
+          <Icon$1 name="chevron-down" size="small" />
+        </span>
+      </button>
+      <Show when={isTouched() && props.onViewFile !== undefined && hasChangedLines(props.diff) && change() !== "removed"}>
+        <IconButton
+          data-slot="session-review-view-button"
+          icon="open-file"
+          variant="ghost"
+          size="small"
+          title={t("ui.sessionReview.openFile")}
+          aria-label={t("ui.sessionReview.openFile")}
+          onClick={() => props.onViewFile?.(file())}
+        />
+      </Show>
+    </div>
+  )
+}
+
+/** It has a viewer only near the view, or while the user has something going on in it. */
+const FileBody = (props: {
+  review: SessionReviewProps
+  diff: Accessor<FileDiff>
+  isOpen: boolean
+  state: LineCommentSlots
+  area: Accessor<HTMLElement | undefined>
+  /** The large files that the user has asked for. */
+  forced: Set<string>
+}) => {
+  const { t, locale } = useI18n()
+  // these stay for the life of a file's item
+  const { review, diff, state, area, forced } = untrack(() => ({ ...props }))
+  const { file } = untrack(diff)
+  const reviewed = createReviewedFile({ file, props: review, state, area, createController: createLineCommentController })
+  let wrapper!: HTMLDivElement
+
+  /** The height that it had when it left, so that the list doesn't jump. */
+  const [height, setHeight] = createSignal<number>()
+  const [isNear, setNear] = createSignal(false)
+  createEffect(() => {
+    const observer = new IntersectionObserver(
+      (entries) => {
+        const { isIntersecting, boundingClientRect } = entries.at(-1)!
+        if (!isIntersecting && boundingClientRect.height) setHeight(boundingClientRect.height)
+        setNear(isIntersecting)
+      },
+      { root: area() ?? null, rootMargin: `${REVIEW_MOUNT_MARGIN}px 0px` },
+    )
+    observer.observe(wrapper)
+    onCleanup(() => observer.disconnect())
+  })
+  const isPinned = () =>
+    [review.focusedFile, review.focusedComment?.file].includes(file) ||
+    Boolean(state.selected() ?? state.commenting() ?? state.opened())
+
+  const changedLines = () => diff().additions + diff().deletions
+  const [isForced, setForced] = createSignal(forced.has(file))
+  const force = () => {
+    forced.add(file)
+    setForced(true)
+  }
+  const isTooLarge = () => !isForced() && !mediaKindFromPath(file) && changedLines() > MAX_DIFF_CHANGED_LINES
+  createEffect(
+    on(
+      () => review.focusedComment,
+      (focus) => {
+        if (focus?.file !== file) return
+        force()
+        reviewed.show(focus.id)
+      },
+    ),
+  )
+
+  const Diff = () => {
+    const record = createLoadedDiff(diff, review)
+    const [isDrawn, setDrawn] = createSignal(false)
+    return (
+      <div style={{ "min-height": isDrawn() || mediaKindFromPath(file) ? undefined : `${height() ?? 0}px` }}>
+        <LazyRecordDiff
+          {...reviewed.viewerProps}
+          record={record()}
+          diffStyle={review.diffStyle}
+          media={mediaOf(record(), review.readFile)}
+          search={reviewed.search}
+          excerptRef={reviewed.excerptRef}
+          onRendered={() => {
+            setDrawn(true)
+            review.onDiffRendered?.()
+          }}
+        />
+      </div>
+    )
+  }
+
+  return (
+    <div ref={wrapper} data-slot="session-review-diff-wrapper" hidden={!props.isOpen}>
+      <Switch fallback={<div data-slot="session-review-diff-placeholder" style={{ height: `${height() ?? 160}px` }} />}>
+        <Match when={isTooLarge()}>
+          <FileNotice
+            title={t("ui.sessionReview.largeDiff.title")}
+            description={t("ui.sessionReview.largeDiff.meta", {
+              limit: MAX_DIFF_CHANGED_LINES.toLocaleString(locale()),
+              current: changedLines().toLocaleString(locale()),
+            })}
+          >
+            <Button onClick={force}>{t("ui.sessionReview.largeDiff.renderAnyway")}</Button>
+          </FileNotice>
+        </Match>
+        <Match when={props.isOpen && (isNear() || isPinned())}>
+          <Diff />
+        </Match>
+      </Switch>
+    </div>
+  )
+}

@@ -1,0 +1,40 @@
+import { createMemo, untrack } from "solid-js"
+import type { FileProps } from "../../ui/file-component.tsx"
+import type { SelectedLineRange } from "../../ui/line-range.ts"
+import { excerptOf, type Excerpt } from "../diff/excerpt.ts"
+import type { FileDiff } from "../diff/record.ts"
+import { resolveFileDiff } from "../diff/resolve.ts"
+import { File } from "./file.tsx"
+
+export interface RecordDiffProps extends FileProps {
+  record: Pick<FileDiff, "file" | "patch" | "before" | "after">
+  /** With it, only a diff that has more lines on a side is virtualised. */
+  virtualizeAbove?: number
+  /** Gets what tells the lines of a range. */
+  excerptRef?: (excerpt: (range: SelectedLineRange) => Excerpt) => void
+}
+
+/** The viewer over a record. A new record with the same texts draws nothing anew. */
+export const RecordDiff = (props: RecordDiffProps) => {
+  const texts = createMemo(
+    () => {
+      const { file, patch, before, after } = props.record
+      return { file, patch, before, after }
+    },
+    undefined,
+    { equals: (a, b) => a.file === b.file && a.patch === b.patch && a.before === b.before && a.after === b.after },
+  )
+  const fileDiff = createMemo(() => resolveFileDiff(texts()))
+  const longerSide = () => Math.max(fileDiff().additionLines.length, fileDiff().deletionLines.length)
+  const excerpt = (range: SelectedLineRange) => untrack(() => excerptOf(fileDiff(), props.diffStyle ?? "unified", range))
+  untrack(() => props.excerptRef?.(excerpt))
+  return (
+    <File
+      {...props}
+      mode="diff"
+      fileDiff={fileDiff()}
+      virtualize={props.virtualizeAbove === undefined ? props.virtualize : longerSide() > props.virtualizeAbove}
+      hunkSeparators={fileDiff().isPartial ? "simple" : "line-info-basic"}
+    />
+  )
+}
