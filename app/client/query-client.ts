@@ -15,7 +15,7 @@ export const createQueryClient = (): QueryClient =>
 
 export interface QueryOptions<Data> {
   readonly queryKey: QueryKey
-  readonly queryFn: (context: { signal: AbortSignal }) => Promise<Data>
+  readonly queryFn: () => Promise<Data>
   /** After a failure; absent for those that try again by themselves. */
   readonly retry?: number
 }

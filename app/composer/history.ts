@@ -8,8 +8,7 @@ import {
   isSelectionEqual,
   promptContent,
   type Prompt,
-  type PromptPart,
-} from "../state/prompt-state.ts"
+  type PromptPart, type DiffLines } from "../state/prompt-state.ts"
 import { Persist } from "../storage/keys.ts"
 import { persisted } from "../storage/persisted.ts"
 import { settings } from "./settings.ts"
@@ -22,6 +21,7 @@ export interface HistoryComment {
   time: number
   origin?: "review" | "file" | undefined
   preview?: string | undefined
+  diffLines?: DiffLines | undefined
 }
 export interface HistoryEntry {
   prompt: Prompt

@@ -1,5 +1,5 @@
 import { useQueryClient } from "@tanstack/solid-query"
-import { createMemo, createSignal, createUniqueId, Match, Show, Switch } from "solid-js"
+import { createMemo, createSignal, createUniqueId, Match, onCleanup, Show, Switch } from "solid-js"
 import { createQueryView } from "../client/query-client.ts"
 import { useLanguage } from "../i18n/language.tsx"
 import { EmptyState } from "../review/panels/empty-states.tsx"
@@ -122,9 +122,12 @@ const createFileSearch = (query: () => string) => {
   const running = createMemo(() => {
     const text = query()
     if (!text) return undefined
+    const left = new AbortController()
+    onCleanup(() => left.abort())
+    const { signal } = left
     return createQueryView(cache, {
       queryKey: ["session-open-file", workspaceKey(), text],
-      queryFn: async ({ signal }) => [...new Set(await file.searchFiles(text, { limit: SEARCH_RESULTS, signal }))],
+      queryFn: async () => [...new Set(await file.searchFiles(text, { limit: SEARCH_RESULTS, signal }))],
     })
   })
   const found = createMemo<string[] | undefined>((last) => running() && (running()!.data ?? last))

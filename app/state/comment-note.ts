@@ -1,6 +1,6 @@
 // How a line comment travels inside a message: as a sentence for the model, and as metadata for the timeline.
 import { isRecord } from "../../contract/record.ts"
-import type { FileSelection } from "./prompt-state.ts"
+import type { DiffLines, FileSelection } from "./prompt-state.ts"
 
 export interface CommentMetadata {
   path: string
@@ -63,6 +63,9 @@ export const readCommentMetadata = (metadata: unknown): CommentMetadata | undefi
 
 export const formatCommentNote = ({ path, selection, comment }: CommentNote): string =>
   `The user made the following comment regarding ${rangeOf(selection)} of ${path}: ${comment}`
+
+export const formatRemovedLines = (path: string, { text, ...lines }: NonNullable<DiffLines["removed"]>): string =>
+  `The comment concerns removed code, ${rangeOf({ ...lines, startChar: 0, endChar: 0 })} of the old version of ${path}:\n${text}`
 
 const rangeOf = (selection: FileSelection | undefined) => {
   if (!selection) return "this file"

@@ -3,7 +3,7 @@ import { getFilename } from "../../../contract/file-name.ts"
 import type { MessageID, PartID, SessionID } from "../../../contract/identifier.ts"
 import type { Part, PromptPart } from "../../../contract/message.ts"
 import { Identifier } from "../../../contract/new-identifier.ts"
-import { createCommentMetadata, formatCommentNote } from "../../state/comment-note.ts"
+import { createCommentMetadata, formatCommentNote, formatRemovedLines } from "../../state/comment-note.ts"
 import { encodeFilePath } from "../../state/paths.ts"
 import type {
   AgentPart,
@@ -116,8 +116,12 @@ const contextParts = (item: ContextItem, directory: string, used: Set<string>): 
   const comment = item.comment?.trim()
   const file = textFile(directory, path, selection)
   if (!comment) return [file].filter(isNew)
-  used.add(file.url)
+  // in a diff the range's own numbers may be those of the old file
+  const { current, removed } = item.diffLines ?? {}
+  const files = item.diffLines ? (current ? [textFile(directory, path, { ...current, startChar: 0, endChar: 0 })] : []) : [file]
+  for (const { url } of files) used.add(url)
+  const quoted = removed ? [note(formatRemovedLines(path, removed), {})] : []
   const mentioned = parseCommentMentions(comment).map((path) => textFile(directory, path))
   const metadata = createCommentMetadata({ path, selection, comment, preview, origin })
-  return [note(formatCommentNote({ path, selection, comment }), metadata), file, ...mentioned.filter(isNew)]
+  return [note(formatCommentNote({ path, selection, comment }), metadata), ...quoted, ...files, ...mentioned.filter(isNew)]
 }

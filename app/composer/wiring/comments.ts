@@ -16,14 +16,14 @@ type Comments = ReturnType<typeof useComments>
 const focusRepetitions = 6
 
 export const historyComments = (prompt: PromptStateValue, comments: Comments): HistoryComment[] =>
-  prompt.context.items().flatMap(({ key, path, commentID, commentOrigin: origin, preview, ...item }) => {
+  prompt.context.items().flatMap(({ key, path, commentID, commentOrigin: origin, preview, diffLines, ...item }) => {
     const comment = item.comment?.trim()
     const stored = comments.list(path).find(({ id }) => id === commentID)
     const lines =
       stored?.selection ?? (item.selection && { start: item.selection.startLine, end: item.selection.endLine })
     if (!comment || !lines) return []
     const time = stored?.time ?? Date.now()
-    return [{ id: commentID ?? key, path, selection: cloneSelectedLineRange(lines), comment, time, origin, preview }]
+    return [{ id: commentID ?? key, path, selection: cloneSelectedLineRange(lines), comment, time, origin, preview, diffLines }]
   })
 
 export const restoreHistoryComments = (
@@ -36,7 +36,7 @@ export const restoreHistoryComments = (
       entries.map(({ id, path, selection, comment, time }) => ({ id, file: path, selection, comment, time })),
     )
     prompt.context.replaceComments(
-      entries.map(({ id, path, selection, comment, origin, preview }) => ({
+      entries.map(({ id, path, selection, comment, origin, preview, diffLines }) => ({
         type: "file",
         path,
         selection: selectionFromLines(selection),
@@ -44,6 +44,7 @@ export const restoreHistoryComments = (
         commentID: id,
         commentOrigin: origin,
         preview,
+        diffLines,
       })),
     )
   })

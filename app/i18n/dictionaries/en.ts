@@ -10,6 +10,7 @@ import { dict as integrations } from "./en/integrations.ts"
 import { dict as state } from "./en/state.ts"
 import { dict as session } from "./en/session.ts"
 import { dict as timeline } from "./en/timeline.ts"
+import { dict as review } from "./en/review.ts"
 
 export const dict = {
   ...base,
@@ -17,6 +18,7 @@ export const dict = {
   ...settingsDialog,
   ...frame,
   ...steering,
+  ...review,
   ...composer,
   ...home,
   ...integrations,

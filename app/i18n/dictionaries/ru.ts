@@ -10,6 +10,7 @@ import { dict as integrations } from "./ru/integrations.ts"
 import { dict as state } from "./ru/state.ts"
 import { dict as session } from "./ru/session.ts"
 import { dict as timeline } from "./ru/timeline.ts"
+import { dict as review } from "./ru/review.ts"
 
 export const dict = {
   ...base,
@@ -17,6 +18,7 @@ export const dict = {
   ...settingsDialog,
   ...frame,
   ...steering,
+  ...review,
   ...composer,
   ...home,
   ...integrations,

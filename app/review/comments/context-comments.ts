@@ -1,10 +1,10 @@
 // A remark lives twice: among the session's comments, and as what goes along with the next prompt.
 import { batch } from "solid-js"
 import { useLanguage } from "../../i18n/language.tsx"
+import { selectionFromLines } from "../../state/comment-note.ts"
 import { useComments, type CommentMarker } from "../../state/comments.ts"
-import type { DiffLines, FileSelection } from "../../state/prompt-state.ts"
+import type { DiffLines } from "../../state/prompt-state.ts"
 import { usePrompt } from "../../state/prompt.ts"
-import { boundsOf, type SelectedLineRange } from "../../ui/line-range.ts"
 import type { SubmittedComment } from "./controller.tsx"
 import type { CommentLabels } from "./menu.tsx"
 
@@ -13,11 +13,6 @@ export interface FileComment extends SubmittedComment {
   /** The first lines of the range. */
   preview?: string | undefined
   diffLines?: DiffLines | undefined
-}
-
-export const selectionFromLines = (range: SelectedLineRange): FileSelection => {
-  const { first, last } = boundsOf(range)
-  return { startLine: first, startChar: 0, endLine: last, endChar: 0 }
 }
 
 export const useContextComments = (commentOrigin: "review" | "file") => {

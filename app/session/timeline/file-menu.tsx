@@ -1,12 +1,137 @@
-// Stand-in until F8
-import type { JSX } from "solid-js"
+// What can be done with a file that the conversation names: open it, show it in its folder, copy its path or its text.
+import { createSignal, Show } from "solid-js"
+import { useLanguage } from "../../i18n/language.tsx"
+import { usePlatform } from "../../shell/platform/platform.ts"
+import { useSDK, useSync } from "../../sync/contexts.ts"
+import { writeClipboard } from "../../ui/clipboard.ts"
+import { MenuV2 } from "../../ui/overlays/menu.tsx"
+import { showToast } from "../../ui/overlays/toast.tsx"
+import { chatFileReference, type FileReference } from "./file-reference.ts"
+import { createQuickCopy, type CopyItem } from "./quick-copy.tsx"
 
-export const createChatFileMenu = (_input: { local: () => boolean; openFile: (path: string) => void }) => ({
-  resolve: (_value: string, _encoded?: boolean): string | undefined => undefined,
-  openFile: (_value: string) => {},
-  show: (_event: Event) => {},
-  hover: (_event: PointerEvent) => {},
-  leave: (_event: PointerEvent) => {},
-  Menu: (): JSX.Element => null,
-  QuickCopy: (): JSX.Element => null,
-})
+const mentionOf = ({ dataset }: HTMLElement) => dataset.workspaceFile ?? dataset.chatFile
+const inWorkspace = ({ relative, folder }: FileReference) => (folder ? undefined : relative)
+
+/** `local`: the server's files are this computer's. `openFile` takes a path relative to the workspace. */
+export const createChatFileMenu = (input: { local: () => boolean; openFile: (path: string) => void }) => {
+  const platform = usePlatform()
+  const sdk = useSDK()
+  const sync = useSync()
+  const { t } = useLanguage()
+  const referenceOf = (value: string, encoded?: boolean) => chatFileReference(value, sdk().directory, input.local(), encoded)
+  const canOpen = () => input.local() && platform.openPath !== undefined
+  const canReveal = () => input.local() && platform.revealPath !== undefined
+  /** The shell takes whole paths only. */
+  const wholePath = ({ absolute }: FileReference) => absolute.replace(/^~/, (tilde) => sync().data.path.home || tilde)
+
+  /** `act` fails by rejecting, or by answering false. */
+  const attempt = async (failure: "openFailed" | "copyFailed", act: () => Promise<unknown>) => {
+    const isDone = (await act().catch(() => false)) !== false
+    if (!isDone) showToast({ variant: "error", title: t(`corvane.files.${failure}`) })
+    return isDone
+  }
+  const openNatively = (file: FileReference) =>
+    void (canOpen() && attempt("openFailed", () => platform.openPath!(wholePath(file))))
+  const reveal = (file: FileReference) => void attempt("openFailed", () => platform.revealPath!(wholePath(file)))
+  const copy = async (text: string | Promise<string>) => {
+    if (await attempt("copyFailed", async () => writeClipboard(await text)))
+      showToast({ variant: "success", title: t("session.share.copy.copied") })
+  }
+  const contentOf = async (path: string) => {
+    const { data } = await sdk().client.file.read({ path })
+    // a file that is gone reads as an empty one
+    if (data?.type !== "text" || data.encoding || !data.content) throw new Error(`${path} has no text`)
+    return data.content
+  }
+
+  const lookUp = (element: HTMLElement): CopyItem | undefined => {
+    const mention = mentionOf(element)
+    if (mention !== undefined) {
+      const file = referenceOf(mention)
+      return file && { kind: "file", value: wholePath(file) }
+    }
+    const url = URL.parse(element.dataset.chatLink ?? element.getAttribute("href") ?? "")
+    return url && ["https:", "http:", "mailto:"].includes(url.protocol) ? { kind: "link", value: url.href } : undefined
+  }
+
+  const [target, setTarget] = createSignal<{ file: FileReference; element: HTMLElement; x: number; y: number }>()
+  const [isOpen, setOpen] = createSignal(false)
+  const show = (event: Event) => {
+    if (event.defaultPrevented || !(event.target instanceof Element)) return
+    const marked = "[data-workspace-file], [data-chat-file]"
+    // the keys' focus is on a card's button, around the file's name
+    const element = event.target.closest<HTMLElement>(marked) ?? event.target.closest("button")?.querySelector<HTMLElement>(marked)
+    const file = element && referenceOf(mentionOf(element)!)
+    if (!element || !file) return
+    event.preventDefault()
+    event.stopPropagation()
+    const { left, bottom } = element.getBoundingClientRect()
+    const isPointed = event instanceof MouseEvent && (event.clientX !== 0 || event.clientY !== 0)
+    setTarget({ file, element, ...(isPointed ? { x: event.clientX, y: event.clientY } : { x: left, y: bottom }) })
+    setOpen(true)
+  }
+  const giveFocusBack = (event: Event) => {
+    event.preventDefault()
+    if (document.activeElement === document.body) target()?.element.closest("button")?.focus({ preventScroll: true })
+  }
+
+  const Menu = () => (
+    <Show when={target()} keyed>
+      {({ file, x, y }) => (
+        <MenuV2
+          open={isOpen()}
+          onOpenChange={setOpen}
+          modal={false}
+          placement="bottom-start"
+          gutter={3}
+          getAnchorRect={() => ({ x, y, width: 0, height: 0 })}
+        >
+          <MenuV2.Portal>
+            <MenuV2.Content<"div">
+              aria-label={t("corvane.files.actions", { name: file.reference })}
+              onCloseAutoFocus={giveFocusBack}
+            >
+              <Show when={inWorkspace(file)}>
+                {(path) => <MenuV2.Item onSelect={() => input.openFile(path())}>{t("corvane.files.open")}</MenuV2.Item>}
+              </Show>
+              <Show when={canOpen()}>
+                <MenuV2.Item onSelect={() => openNatively(file)}>
+                  {t(file.folder ? "corvane.files.openFolder" : "corvane.files.openNative")}
+                </MenuV2.Item>
+              </Show>
+              <Show when={canReveal()}>
+                <MenuV2.Item onSelect={() => reveal(file)}>{t("corvane.files.reveal")}</MenuV2.Item>
+              </Show>
+              <Show when={inWorkspace(file) !== undefined || canOpen() || canReveal()}>
+                <MenuV2.Separator />
+              </Show>
+              <MenuV2.Item onSelect={() => void copy(wholePath(file))}>{t("session.header.open.copyPath")}</MenuV2.Item>
+              <Show when={inWorkspace(file)}>
+                {(path) => (
+                  <MenuV2.Item onSelect={() => void copy(contentOf(path()))}>{t("corvane.files.copyContent")}</MenuV2.Item>
+                )}
+              </Show>
+            </MenuV2.Content>
+          </MenuV2.Portal>
+        </MenuV2>
+      )}
+    </Show>
+  )
+
+  return {
+    /** The reference of a mention that becomes a button; nothing for one that stays text. */
+    resolve(value: string, encoded?: boolean): string | undefined {
+      const file = referenceOf(value, encoded)
+      return file && (inWorkspace(file) || canOpen()) ? file.reference : undefined
+    },
+    openFile(value: string) {
+      const file = referenceOf(value)
+      const path = file && inWorkspace(file)
+      if (path) input.openFile(path)
+      else if (file) openNatively(file)
+    },
+    show,
+    Menu,
+    ...createQuickCopy(lookUp, (text) => void copy(text)),
+  }
+}

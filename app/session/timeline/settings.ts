@@ -31,3 +31,12 @@ export const OVERSCAN = 20
 export const TIMELINE_CACHE_SESSIONS = 16
 /** How long a row keeps its former height for a diff that is still being drawn. */
 export const LATE_CONTENT_MS = 1000
+
+/** Longer words are never taken for a path. */
+export const LONGEST_FILE_MENTION = 2048
+/** The side of the button that copies a link or a path, in pixels. */
+export const copyButtonSize = 22
+/** How long that button waits for the pointer after it has left the link. */
+export const QUICK_COPY_HIDE_MS = 180
+/** Errors of a file that its card lists. */
+export const SHOWN_DIAGNOSTICS = 3

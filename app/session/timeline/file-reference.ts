@@ -1,0 +1,68 @@
+// Which words of a message name a file, and which one.
+import { LONGEST_FILE_MENTION } from "./settings.ts"
+
+export interface FileReference {
+  /** What buttons carry and the menu shows. A folder's ends with "/". */
+  readonly reference: string
+  /** Absent outside the workspace. */
+  readonly relative?: string
+  /** With backslashes in a Windows workspace. It may begin with "~". */
+  readonly absolute: string
+  readonly folder: boolean
+}
+
+const trimSlashes = (path: string) => path.replace(/\/+$/, "")
+
+/** `local`: the server is on this computer, so that paths outside the workspace count. `encoded`: a link's address. */
+export const chatFileReference = (
+  value: string,
+  directory: string | undefined,
+  local: boolean,
+  encoded = false,
+): FileReference | undefined => {
+  const path = directory && value.length <= LONGEST_FILE_MENTION ? plainPath(value, encoded) : undefined
+  if (!directory || !path) return undefined
+  const root = `${trimSlashes(directory.replaceAll("\\", "/"))}/`
+  const isWindows = /^([a-z]:\/|\/\/)/i.test(root)
+  const fold = (text: string) => (isWindows ? text.toLowerCase() : text)
+  const isValid = (name: string) =>
+    name.split("/").every(
+      // oxlint-disable-next-line no-control-regex
+      (segment) => !/^\.{0,2}$|[<>:"|?*%#\u0000-\u001f]/.test(segment) && !(isWindows && /[. ]$/.test(segment)),
+    )
+  const whole = (full: string) => (isWindows ? full.replaceAll("/", "\\") : full)
+  const folder = path.endsWith("/") || path === "~"
+
+  if (fold(`${trimSlashes(path)}/`) === fold(root)) return { reference: root, absolute: whole(root), folder: true }
+  const isInside = fold(path).startsWith(fold(root))
+  const home = /^~(\/|$)/
+  if (isInside || !(home.test(path) || /^(\/|[a-z][a-z\d+.-]*:)/i.test(path))) {
+    const relative = trimSlashes(isInside ? path.slice(root.length) : path.replace(/^\.\//, ""))
+    if (!isValid(relative)) return undefined
+    return { reference: folder ? `${relative}/` : relative, relative, absolute: whole(root + relative), folder }
+  }
+  const start = home.exec(path) ?? (isWindows ? /^([a-z]:\/|\/\/[^/]+\/[^/]+\/?)/i : /^\/(?!\/)/).exec(path)
+  const rest = start && trimSlashes(path.slice(start[0].length))
+  return local && rest !== null && (!rest || isValid(rest)) ? { reference: path, absolute: whole(path), folder } : undefined
+}
+
+/** Without the place in the file and the scheme, with forward slashes. */
+const plainPath = (value: string, encoded: boolean): string | undefined => {
+  const fileScheme = /^file:\/\/\//i
+  const text = (encoded || fileScheme.test(value) ? decoded(value) : value).trim()
+  if (text.startsWith("#") || (encoded && text.startsWith("//"))) return undefined
+  return text
+    .replace(/#L\d+(-L\d+)?$/i, "")
+    .replace(/:\d+(:\d+)?$/, "")
+    .replace(fileScheme, "/")
+    .replaceAll("\\", "/")
+    .replace(/^\/(?=[a-z]:\/)/i, "")
+}
+
+const decoded = (value: string) => {
+  try {
+    return decodeURIComponent(value)
+  } catch {
+    return value
+  }
+}
