@@ -8,13 +8,11 @@ import type { ReviewPanelV2State } from "../review/panels/panel-state.ts"
 import { SessionReviewV2Sidebar, SidebarNotice, sidebarOf } from "../review/panels/sidebar.tsx"
 import { useSessionKey } from "../session-layout/session-layout.ts"
 import { useFile } from "../state/file.ts"
-import { useLayout } from "../state/layout.ts"
-import { corvaneProjectName, projectForDirectory } from "../state/projects.ts"
-import { useSDK } from "../sync/contexts.ts"
 import { Icon } from "../ui/icons/icon.tsx"
 import { applyFileListKeyDown, SessionFileListV2 } from "./file-list.tsx"
 import { FileTreeV2 } from "./file-tree-v2.tsx"
 import { SessionFileViewV2 } from "./file-view.tsx"
+import { useProjectName } from "./project-name.ts"
 import { SEARCH_RESULTS } from "./settings.ts"
 import type { ChangeKinds } from "./tree-model.ts"
 
@@ -31,15 +29,8 @@ export const SessionFileBrowserTab = (props: {
   onSelectPermanent(path: string): void
   filterRef?: (field: HTMLInputElement) => void
 }) => {
-  const layout = useLayout()
-  const sdk = useSDK()
   const { t } = useLanguage()
-  const title = () => {
-    const { directory } = sdk()
-    const project = projectForDirectory(directory, layout.projects.list()) ?? { worktree: directory }
-    return corvaneProjectName(project, t("corvane.project.default"))
-  }
-
+  const title = useProjectName()
   const [filter, setFilter] = createSignal("")
   const [chosen, setChosen] = createSignal<string>()
   const query = createMemo(() => filter().trim())

@@ -1,5 +1,5 @@
 // The session's two toggles, at the end of the window's title bar.
-import { batch, Show } from "solid-js"
+import { Show } from "solid-js"
 import { Portal } from "solid-js/web"
 import { useTitlebarRightMount } from "../frame/titlebar-mount.ts"
 import { useLanguage } from "../i18n/language.tsx"
@@ -10,6 +10,7 @@ import { Icon$1 } from "../ui/icons/icon.tsx"
 import { TooltipV2 } from "../ui/overlays/tooltip.tsx"
 import { KeybindV2 } from "../ui/status/keybind.tsx"
 import type { SessionPageState } from "./page-state.ts"
+import { togglePanelTab } from "./side-panel/commands.ts"
 import "./header.css"
 
 export const SessionHeader = (props: { page: SessionPageState }) => {
@@ -29,14 +30,7 @@ const SessionHeaderV2Actions = (props: { page: SessionPageState }) => {
   const command = useCommand()
   const { t } = useLanguage()
   const isShown = (tab: string) => props.page.view().reviewPanel.opened() && props.page.tabs().active() === tab
-  const toggle = (tab: string) => {
-    const { view, tabs } = props.page
-    if (isShown(tab)) return view().reviewPanel.close()
-    batch(() => {
-      tabs().open(tab)
-      view().reviewPanel.open()
-    })
-  }
+  const toggle = (tab: string) => togglePanelTab(props.page, tab)
   const reviewKeys = () => command.keybindParts("review.toggle")
   return (
     <div data-component="session-header-actions">

@@ -104,6 +104,7 @@ export const createSessionPageState = () => {
       normalizeTab: normalizeFileTab,
       review: panel.isDesktop,
       hasReview: canReview,
+      fileBrowser: panel.isDesktop,
       preview: canPreview,
     }),
     ui,

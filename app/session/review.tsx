@@ -1,19 +1,264 @@
-// Stand-in until F11
-import type { JSX } from "solid-js"
-import type { FileDiff } from "../../contract/file-diff.ts"
+// Hands the session's changes to the wide review and to the narrow one, and their remarks to the prompt.
+import { batch, createEffect, createMemo, createSignal, Match, on, onCleanup, Show, Switch } from "solid-js"
 import { useLanguage } from "../i18n/language.tsx"
+import { useContextComments } from "../review/comments/context-comments.ts"
+import { diffId, type FileDiff } from "../review/diff/record.ts"
+import { EmptyState, SessionReviewEmptyChangesV2, SessionReviewEmptyNoGitV2 } from "../review/panels/empty-states.tsx"
+import { createReviewPanelV2State } from "../review/panels/panel-state.ts"
+import { preferredReviewFile, ReviewPanelV2 } from "../review/panels/review-panel.tsx"
+import { SessionReviewTab } from "../review/panels/session-review-tab.tsx"
+import { createOpenReviewFile } from "../session-layout/panel-tabs.ts"
+import { useSettings } from "../settings/settings.tsx"
+import { useComments } from "../state/comments.ts"
+import { useFile } from "../state/file.ts"
+import { useLayout } from "../state/layout.ts"
+import { useSDK, useServerSync, useSync } from "../sync/contexts.ts"
+import { formatServerError } from "../sync/error-text.ts"
+import { Binary, idOf } from "../sync/ordered.ts"
+import { ButtonV2 } from "../ui/controls/button.tsx"
+import { SelectV2 } from "../ui/controls/select.tsx"
+import { showToast } from "../ui/overlays/toast.tsx"
 import type { SessionPageState } from "./page-state.ts"
+import { createReviewChanges } from "./review-changes.ts"
+import { REVIEW_SCROLL_FRAMES } from "./settings.ts"
+import { usePanelCommands } from "./side-panel/commands.ts"
 
-export const createSessionReview = (_input: { page: SessionPageState }) => {
+const modeTitles = {
+  git: "ui.sessionReview.title.git",
+  branch: "ui.sessionReview.title.branch",
+  turn: "ui.sessionReview.title.lastTurn",
+} as const
+const emptyTexts = {
+  git: "session.review.noUncommittedChanges",
+  branch: "session.review.noBranchChanges",
+  turn: "session.review.noChanges",
+} as const
+
+export type SessionReview = ReturnType<typeof createSessionReview>
+
+export const createSessionReview = ({ page }: { page: SessionPageState }) => {
   const { t } = useLanguage()
+  const layout = useLayout()
+  const file = useFile()
+  const comments = useComments()
+  const settings = useSettings()
+  const inPrompt = useContextComments("review")
+  const changes = createReviewChanges(page)
+  const state = createReviewPanelV2State()
+  const git = createGitInitialisation()
+  const scroll = createReviewScroll(page)
+  usePanelCommands(page)
+
+  const isListed = (path: string | undefined) => changes.diffs().some(({ file }) => file === path)
+  const chosenFile = () => page.view().review.file()
+  const activeFile = createMemo(() => (isListed(chosenFile()) ? chosenFile() : preferredReviewFile(changes.diffs())))
+  const chooseFile = (path: string) =>
+    batch(() => {
+      page.view().review.openPath(path)
+      page.view().review.setFile(path)
+      if (page.panel.isDesktop()) page.openReviewPanel()
+      else scroll.bringIntoView(path)
+    })
+  const focusReviewDiff = (path: string) =>
+    batch(() => {
+      if (page.panel.isDesktop()) page.tabs().setActive("review")
+      else page.setStore({ mobileTab: "changes" })
+      chooseFile(path)
+    })
+  const openReviewFile = createOpenReviewFile({
+    capture: page.ownership.capture,
+    showAllFiles: () => layout.fileTree.setTab("all"),
+    loadFile: file.load,
+    tabForPath: file.tab,
+    openTab: (tab) => page.tabs().open(tab),
+    setActive: (tab) => page.tabs().setActive(tab),
+  })
+  const openResultFile = (path: string) => {
+    page.openReviewPanel()
+    void openReviewFile(path)
+  }
+
+  const ModeChooser = () => (
+    <Show when={page.canReview()}>
+      <Show
+        when={!changes.showsResult()}
+        fallback={
+          <ButtonV2 data-slot="review-source" size="small" title={t("corvane.files.reviewReset")} onClick={changes.clearResult}>
+            {t("corvane.files.reviewSource")} ×
+          </ButtonV2>
+        }
+      >
+        <SelectV2
+          appearance="inline"
+          class="review-mode"
+          placement="bottom-start"
+          gutter={6}
+          aria-label={t("session.review.mode")}
+          options={changes.options()}
+          current={changes.mode()}
+          label={(mode) => t(`session.review.mode.${mode}`)}
+          onSelect={changes.selectMode}
+        >
+          {(mode) => t(modeTitles[mode])}
+        </SelectV2>
+      </Show>
+    </Show>
+  )
+
+  /** Why there are no changes to show. `plain` says it in one line, for the narrow review and the tree. */
+  const NoChanges = (props: { plain?: boolean }) => (
+    <Switch fallback={<SessionReviewEmptyChangesV2 />}>
+      <Match when={changes.failure()}>
+        {(error) => (
+          <EmptyState title={t("session.review.loadFailed")} description={formatServerError(error(), t)}>
+            <ButtonV2 onClick={changes.retry}>{t("session.review.retry")}</ButtonV2>
+          </EmptyState>
+        )}
+      </Match>
+      <Match when={!changes.ready()}>
+        <EmptyState description={t("session.review.loadingChanges")} />
+      </Match>
+      <Match when={git.isMissing() && !changes.showsResult()}>
+        <SessionReviewEmptyNoGitV2 pending={git.pending()} onInitGit={git.init} />
+      </Match>
+      <Match when={props.plain}>
+        <EmptyState description={t(emptyTexts[changes.mode()])} />
+      </Match>
+    </Switch>
+  )
+
+  const shared = {
+    get diffVersion() {
+      return changes.version()
+    },
+    loadDiff: changes.loadDiff,
+    get comments() {
+      return comments.all()
+    },
+    get focusedComment() {
+      return comments.focus()
+    },
+    get lineCommentActions() {
+      return inPrompt.labels()
+    },
+    get lineCommentLabel() {
+      return t("corvane.review.commentAdd")
+    },
+    onLineCommentUpdate: inPrompt.update,
+    onLineCommentDelete: inPrompt.remove,
+  }
+  const addAndWriteOn: typeof inPrompt.add = (comment) => {
+    inPrompt.add(comment)
+    page.focusInput()
+  }
+  /** The comment's file stays the one that shows. */
+  const onCommentShown = () =>
+    batch(() => {
+      const shown = comments.focus()?.file
+      if (isListed(shown)) chooseFile(shown!)
+      comments.clearFocus()
+    })
+
   return {
-    hasReview: () => false,
-    reviewCount: () => 0,
-    /** What a narrow window shows under its "changes" tab. */
-    narrow: (): JSX.Element => <p data-component="page-notice">{t("session.plain.panel")}</p>,
-    /** The ways from a turn's result into the side panel; absent, their buttons are. */
-    openResultFile: undefined as ((path: string) => void) | undefined,
-    openResultDiff: undefined as ((diffs: ReadonlyArray<FileDiff>, path: string) => void) | undefined,
+    diffs: changes.diffs,
+    ready: changes.ready,
+    hasReview: () => changes.diffs().length > 0,
+    reviewCount: () => changes.diffs().length,
+    /** There are none, and nothing is to be said about it. */
+    isEmpty: () => !changes.diffs().length && changes.ready() && !changes.failure(),
+    activeFile,
+    focusReviewDiff,
+    /** Of the sidebar that the review and the file browser share. */
+    state,
+    git,
+    ModeChooser,
+    NoChanges,
+    /** What a narrow window shows under its "changes" tab. It has no tabs to open a file in. */
+    narrow: () => (
+      <SessionReviewTab
+        {...shared}
+        view={page.view}
+        title={<ModeChooser />}
+        empty={<NoChanges plain />}
+        diffs={changes.diffs()}
+        diffStyle="unified"
+        focusedFile={activeFile()}
+        onLineComment={inPrompt.add}
+        lineCommentMention={{ items: file.searchFilesAndDirectories }}
+        onFocusedCommentChange={comments.clearFocus}
+        onScrollRef={scroll.setViewport}
+      />
+    ),
+    Panel: (props: { onEditFile: ((path: string) => void) | undefined }) => (
+      <ReviewPanelV2
+        {...shared}
+        state={state}
+        title={<ModeChooser />}
+        empty={<NoChanges />}
+        diffs={changes.diffs}
+        diffsReady={changes.ready}
+        activeFile={isListed(chosenFile()) || !state.filter().trim() ? chosenFile() : activeFile()}
+        onSelectFile={chooseFile}
+        onOpenFileTab={(path) => void openReviewFile(path)}
+        onEditFile={props.onEditFile}
+        diffStyle={layout.review.diffStyle()}
+        onDiffStyleChange={layout.review.setDiffStyle}
+        onLineComment={settings.general.reviewLineComments() ? addAndWriteOn : undefined}
+        lineCommentHint={t("corvane.review.commentHint")}
+        onFocusedCommentChange={onCommentShown}
+      />
+    ),
+    /** The ways from a turn's result into the side panel. */
+    openResultFile,
+    openResultDiff: (diffs: readonly FileDiff[], path: string) => batch(() => focusReviewDiff(changes.showResult(diffs, path))),
   }
 }
-export type SessionReview = ReturnType<typeof createSessionReview>
+
+const createGitInitialisation = () => {
+  const sdk = useSDK()
+  const sync = useSync()
+  const server = useServerSync()
+  const { t } = useLanguage()
+  const [pending, setPending] = createSignal(false)
+  const init = async () => {
+    if (pending()) return
+    setPending(true)
+    try {
+      const { data: project } = await sdk().client.project.initGit()
+      if (!project) return
+      batch(() => {
+        const { found, index } = Binary.search(server().data.project, project.id, idOf)
+        server().set("project", (all) => all.toSpliced(index, Number(found), { ...(found && all[index]), ...project }))
+        sync().set("project", project.id)
+      })
+    } catch (error) {
+      showToast({ variant: "error", title: t("common.requestFailed"), description: formatServerError(error, t) })
+    } finally {
+      setPending(false)
+    }
+  }
+  return { isMissing: () => sync().project !== undefined && sync().project!.vcs !== "git", pending, init: () => void init() }
+}
+
+/** Scrolls the narrow review to a file, as soon as the review and that file's item are there. */
+const createReviewScroll = (page: SessionPageState) => {
+  const [viewport, setViewport] = createSignal<HTMLElement>()
+  const [pendingDiff, setPendingDiff] = createSignal<string>()
+  createEffect(on(page.sessionKey, () => setPendingDiff(undefined), { defer: true }))
+  createEffect(() => {
+    const area = viewport()
+    const path = pendingDiff()
+    if (!area || path === undefined) return
+    let frame = requestAnimationFrame(() => attempt(REVIEW_SCROLL_FRAMES))
+    onCleanup(() => cancelAnimationFrame(frame))
+    const attempt = (tries: number) => {
+      const item = area.querySelector(`#${diffId(path)}`)
+      const distance = () => item!.getBoundingClientRect().top - area.getBoundingClientRect().top
+      if (item) area.scrollTop += distance()
+      // the diffs below it may still be growing
+      if (tries && !(item && Math.abs(distance()) <= 1)) frame = requestAnimationFrame(() => attempt(tries - 1))
+      else setPendingDiff(undefined)
+    }
+  })
+  return { setViewport, bringIntoView: setPendingDiff }
+}

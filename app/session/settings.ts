@@ -23,3 +23,12 @@ export const READING_LINE = 100
 export const SCROLL_LINE = 40
 /** A dialog about a usage limit comes again after this time at the earliest. */
 export const BRISK_UPSELL_WINDOW = 24 * 60 * 60 * 1000
+
+/** After the last of many changed files, until git is asked again. */
+export const VCS_REFRESH_MS = 100
+/** Frames for which the narrow review looks for the file that it is to show. */
+export const REVIEW_SCROLL_FRAMES = 60
+/** Changed files that the start panel lists. */
+export const START_PANEL_FILES = 4
+/** Raw messages that the context tab adds in one frame. */
+export const RAW_MESSAGES_PER_FRAME = 150

@@ -25,18 +25,23 @@ const patchText = `*** Begin Patch
 journey("what the tools change shows as diffs, and a file's menu copies and opens it", async ({ start }) => {
   const { page, project, home, client, script } = await start({
     settings,
-    files: { "src/афиша.ts": schedule, "old.txt": "one\ntwo\n", "logo.bin": Uint8Array.of(0, 255, 254) },
+    files: { "src/афиша.ts": schedule, "old.txt": "one\ntwo\n", "img/logo.png": Uint8Array.of(0, 255, 254) },
     script: [
       { steps: [{ call: "edit", input: { filePath: "src/афиша.ts", oldString: "today", newString: "cutoff" } }] },
+      { steps: [{ text: "Поправил" }] },
       { steps: [{ call: "write", input: { filePath: "notes.md", content: "# План\nпроверить\n" } }] },
-      { steps: [{ text: "Готово: `logo.bin`, `~/notes.md`, `../secret` и [сайт](https://example.org/a)." }] },
+      { steps: [{ text: "Готово: `img/logo.png`, `~/notes.md`, `../secret` и [сайт](https://example.org/a)." }] },
     ],
   })
+  await page.setViewportSize({ width: 1280, height: 1100 })
   writeFiles(home, { "notes.md": "мои\n" })
   const loaded = () => page.evaluate(() => performance.getEntriesByType("resource").map(({ name }) => name).join())
   await newSession(page)
   expect(await loaded()).not.toMatch(/file-icons|record-diff|workers?-/)
+  // a call that is its turn's only one has a card
   await send(page, "Поправь афишу")
+  await expect(page.getByText("Поправил")).toBeVisible()
+  await send(page, "Запиши план")
 
   const card = (name: string) => page.locator("[data-component=change-tool]").filter({ hasText: name })
   await expect(page.getByRole("link", { name: "сайт" })).toBeVisible()
@@ -62,7 +67,7 @@ journey("what the tools change shows as diffs, and a file's menu copies and open
   await card("src/афиша.ts").getByRole("button").first().press("Shift+F10")
   await choose("Копировать содержимое")
   await expect.poll(clipboard).toBe(schedule.replace("today", "cutoff"))
-  await page.getByRole("button", { name: "logo.bin" }).click({ button: "right" })
+  await page.getByRole("button", { name: "img/logo.png" }).click({ button: "right" })
   await choose("Копировать содержимое")
   await expect(page.getByText("Не удалось скопировать")).toBeVisible()
   await page.getByRole("link", { name: "сайт" }).hover()
@@ -102,8 +107,8 @@ journey("a garbled patch shows its card without a diff, and fifty files don't st
   }))
   const filediff = { file: "garbled.ts", patch: "@@ -1,9 +1 @@\n?", additions: 1, deletions: 1 }
   const { id } = await storeSession(app, { title: "Правки" }, (talk) => {
-    const calls = [tool("apply_patch", { metadata: { files } }), tool("edit", { metadata: { filediff } })]
-    talk.answer(talk.user(text("Поправь")), {}, ...calls, text("Всё"))
+    talk.answer(talk.user(text("Поправь")), {}, tool("apply_patch", { metadata: { files } }))
+    talk.answer(talk.user(text("Ещё")), {}, tool("edit", { metadata: { filediff } }), text("Всё"))
   })
   await openSession(app.page, id)
   await expect(timeline(app.page).getByText("garbled.ts").first()).toBeVisible()

@@ -11,10 +11,12 @@ import { dict as state } from "./en/state.ts"
 import { dict as session } from "./en/session.ts"
 import { dict as timeline } from "./en/timeline.ts"
 import { dict as review } from "./en/review.ts"
+import { dict as sidePanel } from "./en/side-panel.ts"
 
 export const dict = {
   ...base,
   ...providers,
+  ...sidePanel,
   ...settingsDialog,
   ...frame,
   ...steering,

@@ -11,10 +11,12 @@ import { dict as state } from "./ru/state.ts"
 import { dict as session } from "./ru/session.ts"
 import { dict as timeline } from "./ru/timeline.ts"
 import { dict as review } from "./ru/review.ts"
+import { dict as sidePanel } from "./ru/side-panel.ts"
 
 export const dict = {
   ...base,
   ...providers,
+  ...sidePanel,
   ...settingsDialog,
   ...frame,
   ...steering,

@@ -66,3 +66,13 @@ export const reviewDiffKinds = (diffs: readonly Pick<FileDiff, "file" | "status"
   }
   return kinds
 }
+
+/** A path from the repository's root as seen from `workspace`, with "../" where it lies outside. */
+export const pathFromWorkspace = (file: string, root: string, workspace: string): string => {
+  const folders = relativeDirectory(root, workspace)?.split("/").filter(Boolean) ?? []
+  const names = normalizePath(file).split("/")
+  const fold = comparable(root)
+  let shared = 0
+  while (shared < folders.length && fold(folders[shared]!) === fold(names[shared] ?? "")) shared++
+  return "../".repeat(folders.length - shared) + names.slice(shared).join("/")
+}

@@ -1,13 +1,146 @@
-// Stand-in until F11
+// Beside the conversation: tabs for the changes, the context, the preview and files, and the tree of files.
+import { createMemo, Match, Show, Switch, untrack, type ParentProps } from "solid-js"
+import { SessionFileBrowserTab } from "../../files/file-browser.tsx"
+import { useProjectName } from "../../files/project-name.ts"
+import type { ChangeKinds } from "../../files/tree-model.ts"
 import { useLanguage } from "../../i18n/language.tsx"
+import { InitGitButton } from "../../review/panels/empty-states.tsx"
+import { reviewDiffKinds } from "../../review/panels/paths.ts"
+import { useFile } from "../../state/file.ts"
+import { SESSION_OPEN_FILE_TAB, SESSION_PREVIEW_TAB } from "../../state/session-tabs.ts"
+import { useSDK } from "../../sync/contexts.ts"
 import type { SessionPageState } from "../page-state.ts"
 import type { SessionReview } from "../review.tsx"
+import { createPanelActions, type PanelActions } from "./actions.tsx"
+import { SessionContextTab } from "./context-tab.tsx"
+import { SessionPreviewTab } from "./stand-in.tsx"
+import { ProjectLine, SessionStartPanel } from "./start-panel.tsx"
+import { reviewTabID, TabStrip } from "./tab-strip.tsx"
+import { TreePane } from "./tree-pane.tsx"
+import "./panel.css"
 
-export const SessionSidePanel = (_props: { page: SessionPageState; review: SessionReview }) => {
+interface PanelProps {
+  page: SessionPageState
+  review: SessionReview
+}
+
+export const SessionSidePanel = (props: PanelProps) => {
+  const { page, review } = untrack(() => ({ ...props }))
   const { t } = useLanguage()
+  const actions = createPanelActions(page)
+  const kinds = createMemo(() => reviewDiffKinds(review.diffs()))
   return (
     <aside id="review-panel" class="corvane-session-panel" aria-label={t("session.panel.reviewAndFiles")}>
-      <p data-component="page-notice">{t("session.plain.panel")}</p>
+      <Show when={page.panel.desktopV2ReviewOpen()}>
+        <div data-slot="side-panel-tabs">
+          <TabStrip page={page} review={review} actions={actions} />
+          <TabViews page={page} review={review} actions={actions} kinds={kinds()} />
+        </div>
+      </Show>
+      <Show when={page.panel.desktopFileTreeOpen()}>
+        <TreePane page={page} review={review} actions={actions} kinds={kinds()} />
+      </Show>
     </aside>
   )
 }
+
+/** The preview and the file browser stay while their tabs are open, the others only while they are active. */
+const TabViews = (props: PanelProps & { actions: PanelActions; kinds: ChangeKinds }) => {
+  const { page, review, actions } = untrack(() => ({ ...props }))
+  const { activeTab, activeFileTab, openedTabs, openFileOpen, previewOpen } = page.tabState
+  const file = useFile()
+  const sdk = useSDK()
+  const projectName = useProjectName()
+  const { t } = useLanguage()
+  const showsFiles = () => activeTab() === SESSION_OPEN_FILE_TAB || activeFileTab() !== undefined
+  /** Behind another tab it keeps its file, and what was typed there. */
+  const browserTab = createMemo<string>((last) => {
+    if (showsFiles()) return activeTab()
+    return openedTabs().includes(last) ? last : SESSION_OPEN_FILE_TAB
+  }, SESSION_OPEN_FILE_TAB)
+
+  const Start = () => (
+    <SessionStartPanel
+      projectName={projectName()}
+      projectDirectory={sdk().directory}
+      head={
+        review.git.isMissing() ? (
+          <InitGitButton pending={review.git.pending()} onInitGit={review.git.init} />
+        ) : (
+          <review.ModeChooser />
+        )
+      }
+      canPreview={page.canPreview()}
+      canReview={page.canReview()}
+      reviewCount={review.reviewCount()}
+      recentFiles={review.diffs().map(({ file }) => file)}
+      onOpenFiles={actions.openFileBrowser}
+      onOpenTerminal={() => page.view().terminal.open()}
+      onOpenPreview={actions.openPreview}
+      onOpenReview={() => actions.activateTab("review")}
+      onSelectFile={actions.selectFile}
+    />
+  )
+
+  return (
+    <>
+      <Switch>
+        <Match when={activeTab() === "review" && page.canReview()}>
+          <TabPanel id="session-side-panel-review-tabpanel" labelledBy={reviewTabID}>
+            <Show when={!page.store.deferRender}>
+              <Show when={!review.isEmpty()} fallback={<Start />}>
+                <ProjectLine directory={sdk().directory} text={t("corvane.task.project", { name: projectName() })} />
+                <review.Panel onEditFile={actions.editor()} />
+              </Show>
+            </Show>
+          </TabPanel>
+        </Match>
+        <Match when={activeTab() === "review" || activeTab() === "empty"}>
+          <TabPanel>
+            <Start />
+          </TabPanel>
+        </Match>
+        <Match when={activeTab() === "context" && page.sessionKey()} keyed>
+          {(_) => (
+            <TabPanel>
+              <SessionContextTab page={page} />
+            </TabPanel>
+          )}
+        </Match>
+      </Switch>
+      <Show when={previewOpen() && page.sessionKey()} keyed>
+        {(owner) => (
+          <TabPanel hidden={activeTab() !== SESSION_PREVIEW_TAB}>
+            <SessionPreviewTab
+              owner={owner}
+              active={activeTab() === SESSION_PREVIEW_TAB}
+              resizing={page.panel.size.active() || page.ui.reviewSnap}
+            />
+          </TabPanel>
+        )}
+      </Show>
+      <Show when={(openedTabs().length > 0 || openFileOpen()) && page.sessionKey()} keyed>
+        {(_) => (
+          <TabPanel id="session-side-panel-file-browser-tabpanel" hidden={!showsFiles()}>
+            <SessionFileBrowserTab
+              tab={browserTab()}
+              placeholder={browserTab() === SESSION_OPEN_FILE_TAB}
+              active={file.pathFromTab(browserTab())}
+              kinds={props.kinds}
+              state={review.state}
+              onSelect={actions.previewFile}
+              onSelectPermanent={actions.selectFile}
+              filterRef={actions.setSearchField}
+            />
+          </TabPanel>
+        )}
+      </Show>
+    </>
+  )
+}
+
+const TabPanel = (props: ParentProps<{ id?: string; labelledBy?: string; hidden?: boolean }>) => (
+  <div id={props.id} role="tabpanel" data-slot="side-panel-view" aria-labelledby={props.labelledBy} inert={props.hidden}>
+    {props.children}
+  </div>
+)

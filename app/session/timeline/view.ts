@@ -24,7 +24,7 @@ export interface TimelineView {
   workingTurn(userMessageID: string): boolean
   /** Takes what the file menu has made of a path. */
   openFile(reference: string): void
-  readonly openDiff: SessionReview["openResultDiff"]
+  readonly openDiff: SessionReview["openResultDiff"] | undefined
   /** Absent where the window can't show one. */
   readonly openPreview: ((source: ResultPreview) => void) | undefined
 }

@@ -1,5 +1,5 @@
 import { Tabs as Primitive } from "@kobalte/core/tabs"
-import { Show, splitProps, type ComponentProps, type JSX, type ParentProps } from "solid-js"
+import { onCleanup, Show, splitProps, type ComponentProps, type JSX, type ParentProps } from "solid-js"
 import { classesOf, type ClassProps } from "../class-list.ts"
 import { useI18n } from "../i18n.tsx"
 import { part } from "../part.tsx"
@@ -35,6 +35,13 @@ const middleClick = (run: () => (() => void) | undefined) => ({
   },
 })
 
+/** A tab that goes while it has the focus, as by its close button, leaves that to the chosen one. */
+const handOnFocus = (wrapper: HTMLElement) =>
+  onCleanup(() => {
+    const list = wrapper.contains(document.activeElement) && wrapper.closest("[role=tablist]")
+    if (list) queueMicrotask(() => list.querySelector<HTMLElement>("[role=tab][aria-selected=true]")?.focus())
+  })
+
 type TriggerPrimitiveProps = Omit<ComponentProps<typeof Primitive.Trigger<"button">>, "children" | keyof ClassProps> &
   ClassProps & { children?: JSX.Element; onMiddleClick?: (() => void) | undefined }
 
@@ -56,6 +63,7 @@ const Trigger = (props: TabsTriggerProps) => {
   ])
   return (
     <div
+      ref={handOnFocus}
       data-slot="tabs-trigger-wrapper"
       data-value={rest.value}
       classList={classesOf(own)}
@@ -90,16 +98,15 @@ const TriggerV2 = (props: TriggerPrimitiveProps & { subtext?: JSX.Element }) => 
   const [own, rest] = splitProps(props, ["children", "subtext", "onMiddleClick", "class", "classList"])
   return (
     <div
+      ref={handOnFocus}
       data-slot="tabs-v2-trigger-wrapper"
       data-value={rest.value}
       classList={classesOf(own)}
       {...middleClick(() => own.onMiddleClick)}
     >
       <Primitive.Trigger {...rest} data-slot="tabs-v2-trigger" data-value={rest.value}>
-        <span data-slot="tabs-v2-trigger-content">
-          {own.children}
-          <Show when={own.subtext}>{(subtext) => <span data-slot="tabs-v2-subtext">{subtext()}</span>}</Show>
-        </span>
+        <span data-slot="tabs-v2-trigger-content">{own.children}</span>
+        <Show when={own.subtext}>{(subtext) => <span data-slot="tabs-v2-subtext">{subtext()}</span>}</Show>
       </Primitive.Trigger>
     </div>
   )

@@ -14,6 +14,5 @@ export const dict = {
   "corvane.files.copyFailed": "Couldn't copy",
   "corvane.files.openFailed": "Couldn't open the file or folder",
   "session.header.open.copyPath": "Copy path",
-  "session.share.copy.copied": "Copied",
   "session.share.copy.copyLink": "Copy link",
 }

@@ -14,6 +14,5 @@ export const dict = {
   "corvane.files.copyFailed": "Не удалось скопировать",
   "corvane.files.openFailed": "Не удалось открыть файл или папку",
   "session.header.open.copyPath": "Копировать путь",
-  "session.share.copy.copied": "Скопировано",
   "session.share.copy.copyLink": "Копировать ссылку",
 }

@@ -1,0 +1,56 @@
+// How full the model's context is, and how the credit stands: for the context tab and the composer's chips.
+import type { AssistantMessage, Message } from "../../contract/message.ts"
+import type { ProviderInfo } from "../../contract/provider.ts"
+
+export const tokenTotal = ({ tokens: { input, output, reasoning, cache } }: Pick<AssistantMessage, "tokens">): number =>
+  input + output + reasoning + cache.read + cache.write
+
+const hasTokens = (message: Message): message is AssistantMessage => message.role === "assistant" && tokenTotal(message) > 0
+
+export const lastAssistantWithTokens = (messages: readonly Message[]) => messages.findLast(hasTokens)
+
+export type SessionContextUsageInfo = NonNullable<ReturnType<typeof getSessionContext>>
+
+/** Of the latest call of a model that reported tokens: no sum over the session. */
+export const getSessionContext = (messages: readonly Message[] = [], providers: readonly ProviderInfo[] = []) => {
+  const message = lastAssistantWithTokens(messages)
+  if (!message) return undefined
+  const provider = providers.find(({ id }) => id === message.providerID)
+  const model = provider?.models[message.modelID]
+  const limit = model?.limit.context
+  const total = tokenTotal(message)
+  return {
+    message,
+    provider,
+    model,
+    providerLabel: provider?.name ?? message.providerID,
+    modelLabel: model?.name ?? message.modelID,
+    limit,
+    input: message.tokens.input,
+    total,
+    /** In whole percent, also above 100. */
+    usage: limit ? Math.round((total / limit) * 100) : null,
+  }
+}
+
+/** The tokens of all answers; nothing when none has reported any. */
+export const sessionTokenTotal = (messages: readonly Message[]): number | undefined =>
+  messages.filter(hasTokens).reduce((sum, message) => sum + tokenTotal(message), 0) || undefined
+
+export const usageLevel = (usage: number | null | undefined): "normal" | "warn" | "critical" => {
+  if (!usage || usage < 70) return "normal"
+  return usage < 88 ? "warn" : "critical"
+}
+
+export type CreditHealth = "normal" | "low" | "clamped"
+
+export const creditHealthState = (left: number | undefined, total: number | undefined, clamped?: unknown): CreditHealth => {
+  if (clamped !== undefined && clamped !== null) return "clamped"
+  return left !== undefined && (left <= 50 || (total && left / total <= 0.15)) ? "low" : "normal"
+}
+
+/** "950", "1.2K", "120K", "3.4M". */
+export const formatCompactTokens = (count: number, locale: string): string => {
+  const [unit, sign, roundFrom] = count < 1e3 ? [1, "", 0] : count < 1e6 ? [1e3, "K", 1e5] : [1e6, "M", 1e7]
+  return (count / unit).toLocaleString(locale, { maximumFractionDigits: count < roundFrom ? 1 : 0, useGrouping: false }) + sign
+}

@@ -1,0 +1,162 @@
+// Which changes the session's review shows: those of its last turn, of the working tree, of the branch, or of one result.
+import { QueryObserver, useQueryClient } from "@tanstack/solid-query"
+import { createComputed, createEffect, createMemo, createSignal, on, onCleanup } from "solid-js"
+import { isRecord } from "../../contract/record.ts"
+import { ServerConnection } from "../client/connection.ts"
+import type { PageEvent } from "../client/event.ts"
+import { useCorvaneNavigation } from "../frame/navigation-context.ts"
+import type { FileDiff } from "../review/diff/record.ts"
+import {
+  pathFromWorkspace,
+  projectReviewGitDiffs,
+  reviewDiffDirectory,
+  reviewGitDirectory,
+} from "../review/panels/paths.ts"
+import { reviewDiffNeedsLoad } from "../review/panels/reviewed-file.ts"
+import type { ReviewMode } from "../state/layout-record.ts"
+import { useLayout } from "../state/layout.ts"
+import { useSDK, useServerSDK, useSync } from "../sync/contexts.ts"
+import { diffs as validDiffs } from "../sync/records.ts"
+import type { SessionPageState } from "./page-state.ts"
+import { VCS_REFRESH_MS } from "./settings.ts"
+
+const none: readonly FileDiff[] = []
+
+export const createReviewChanges = (page: SessionPageState) => {
+  const sdk = useSDK()
+  const sync = useSync()
+  const serverSDK = useServerSDK()
+  const layout = useLayout()
+  const navigation = useCorvaneNavigation()
+  const cache = useQueryClient()
+  const { panel, view } = page
+
+  const hasGit = () => sync().project?.vcs === "git"
+  const gitRoot = createMemo(() => sync().data.path.worktree || sync().project?.worktree || sdk().directory)
+  const gitDirectory = createMemo(() => {
+    if (!hasGit() || !navigation.organization.ready()) return undefined
+    const id = page.sessionID()
+    const assignment = id && navigation.organization.assignment(ServerConnection.key(serverSDK().server), id)
+    return reviewGitDirectory(sdk().directory, assignment, sync().project!.worktree)
+  })
+  const options = createMemo((): ReviewMode[] => {
+    const { branch, default_branch } = sync().data.vcs ?? {}
+    if (!gitDirectory()) return ["turn"]
+    return branch && default_branch && branch !== default_branch ? ["git", "branch", "turn"] : ["git", "turn"]
+  })
+
+  const [result, setResult] = createSignal<{ sessionKey: string; diffs: readonly FileDiff[] }>()
+  const snapshot = () => (result()?.sessionKey === page.sessionKey() ? result()!.diffs : undefined)
+  const mode = createMemo((): ReviewMode => (snapshot() || !gitDirectory() ? "turn" : (view().review.mode() ?? "turn")))
+  createEffect(() => {
+    if (layout.ready() && sync().status === "complete" && !options().includes(mode())) view().review.setMode(options()[0]!)
+  })
+
+  const vcsKey = () => {
+    const { branch = "", default_branch = "" } = sync().data.vcs ?? {}
+    return ["session-vcs", sdk().scope, sdk().directory, gitDirectory(), gitRoot(), branch, default_branch]
+  }
+  /** Asks for what holds now, whenever it is called. */
+  const request = (directory: string, context?: number) => {
+    const { api, directory: workspace } = sdk()
+    const query = { location: { directory }, mode: mode() === "branch" ? "branch" : "working", context } as const
+    const root = gitRoot()
+    const scope = gitDirectory() ?? directory
+    return async () => projectReviewGitDiffs((await api.vcs.diff(query)).data, root, workspace, scope)
+  }
+  const isWanted = () => {
+    if (!panel.isDesktop()) return page.store.mobileTab === "changes"
+    const { activeTab, activeFileTab } = page.tabState
+    return panel.desktopFileTreeOpen() || (panel.desktopReviewOpen() && (activeTab() === "review" || !!activeFileTab()))
+  }
+  const listOptions = () => ({
+    queryKey: [...vcsKey(), mode()],
+    queryFn: request(gitDirectory() ?? ""),
+    enabled: mode() !== "turn" && isWanted(),
+    retry: false,
+    refetchOnMount: true,
+    structuralSharing: false, // a picture that has changed has the same record
+  })
+  const observer = new QueryObserver<FileDiff[]>(cache, { queryKey: ["session-vcs"], enabled: false })
+  const [list, setList] = createSignal(observer.getCurrentResult())
+  onCleanup(observer.subscribe(setList))
+  createComputed(() => {
+    observer.setOptions(listOptions())
+    setList(observer.getCurrentResult())
+  })
+
+  let timer: ReturnType<typeof setTimeout> | undefined
+  const refresh = () => {
+    const queryKey = vcsKey()
+    clearTimeout(timer)
+    // a first answer that is on its way may be older than the change
+    const again = () => cache.cancelQueries({ queryKey }).then(() => cache.invalidateQueries({ queryKey }))
+    timer = setTimeout(() => void again(), VCS_REFRESH_MS)
+  }
+  onCleanup(() => clearTimeout(timer))
+  const onFileEvent = ({ properties }: PageEvent) => {
+    if (isRecord(properties) && typeof properties.file === "string" && !/(^|[\\/])\.git[\\/]/.test(properties.file)) refresh()
+  }
+  createEffect(() => {
+    for (const type of ["file.watcher.updated", "filesystem.changed"]) onCleanup(sdk().event.on(type, onFileEvent))
+  })
+  const status = createMemo(() => sync().data.session_status[page.sessionID() ?? ""]?.type ?? "idle")
+  createEffect(on(status, (now) => now === "idle" && refresh(), { defer: true }))
+
+  /** The paths of a turn's summary begin at the repository's root. */
+  const fromWorkspace = (file: string) => (hasGit() ? pathFromWorkspace(file, gitRoot(), sdk().directory) : file)
+  const summaryOf = (message: { summary?: { diffs: unknown } | undefined } | undefined) => validDiffs(message?.summary?.diffs)
+  const turn = createMemo(() =>
+    summaryOf(page.timeline.lastUserMessage()).map((diff) => ({ ...diff, file: fromWorkspace(diff.file) })),
+  )
+  const failure = () => (mode() === "turn" ? undefined : (list().error ?? undefined))
+  const diffs = createMemo(() => snapshot() ?? (mode() === "turn" ? turn() : (!failure() && list().data) || none))
+
+  return {
+    mode,
+    options,
+    diffs,
+    ready: () => mode() === "turn" || !list().isPending,
+    version: () => list().dataUpdatedAt,
+    failure,
+    retry: () => void observer.refetch(),
+    selectMode(mode: ReviewMode | null | undefined) {
+      if (!mode) return
+      setResult(undefined)
+      view().review.setMode(mode)
+    },
+    showsResult: () => snapshot() !== undefined,
+    clearResult: () => setResult(undefined),
+    /** Gives `path` as the review names it. A tool's own records are relative to the session's folder already. */
+    showResult(diffs: readonly FileDiff[], path: string): string {
+      const recorded = page.timeline.userMessages().flatMap(summaryOf)
+      const isRecorded = diffs.every(({ file, patch }) => recorded.some((one) => one.file === file && one.patch === patch))
+      const pathOf = isRecorded ? fromWorkspace : (file: string) => file
+      setResult({ sessionKey: page.sessionKey(), diffs: diffs.map((diff) => ({ ...diff, file: pathOf(diff.file) })) })
+      return pathOf(path)
+    },
+    /** For a list without patches: asks for the file's folder, then for everything with little context. */
+    async loadDiff(file: string, version: number | undefined): Promise<FileDiff | undefined> {
+      const root = gitDirectory()
+      const listed = diffs().find((diff) => diff.file === file)
+      if (mode() === "turn" || !root || !listed) return undefined
+      const folder = reviewDiffDirectory(sdk().directory, file)
+      const ask = (directory: string, context?: number) => ({
+        queryKey: [...vcsKey(), mode(), "directory", directory, context, version],
+        queryFn: request(directory, context),
+        staleTime: Infinity,
+        retry: 2,
+      })
+      for (const query of [...(folder === root ? [] : [ask(folder)]), ask(root, 3)]) {
+        const answer = await cache.fetchQuery(query).catch((error: unknown) => {
+          console.debug("[session-review] failed to load vcs diff", { file, error })
+          return none
+        })
+        const loaded = answer.find((diff) => diff.file === file)
+        const isSame = loaded?.additions === listed.additions && loaded.deletions === listed.deletions
+        if (isSame && !reviewDiffNeedsLoad(loaded)) return loaded
+      }
+      return undefined
+    },
+  }
+}

@@ -1,0 +1,90 @@
+import { batch } from "solid-js"
+import { useLanguage } from "../../i18n/language.tsx"
+import { useCommand, type CommandOption } from "../../settings/command.tsx"
+import { useSettings } from "../../settings/settings.tsx"
+import { usePlatform } from "../../shell/platform/platform.ts"
+import { selectionFromLines } from "../../state/comment-note.ts"
+import { useFile } from "../../state/file.ts"
+import { useLayout } from "../../state/layout.ts"
+import { usePrompt } from "../../state/prompt.ts"
+import { SESSION_PREVIEW_TAB } from "../../state/session-tabs.ts"
+import { previewSelectedLines } from "../../ui/line-range.ts"
+import { showToast } from "../../ui/overlays/toast.tsx"
+import type { SessionPageState } from "../page-state.ts"
+
+/** Shows the tab, or closes the panel that shows it. */
+export const togglePanelTab = ({ view, tabs }: SessionPageState, tab: string) => {
+  if (view().reviewPanel.opened() && tabs().active() === tab) return view().reviewPanel.close()
+  batch(() => {
+    tabs().open(tab)
+    view().reviewPanel.open()
+  })
+}
+
+export const usePanelCommands = (page: SessionPageState) => {
+  const command = useCommand()
+  const platform = usePlatform()
+  const settings = useSettings()
+  const layout = useLayout()
+  const file = useFile()
+  const prompt = usePrompt()
+  const { t } = useLanguage()
+  const activePath = () => file.pathFromTab(page.tabState.activeFileTab() ?? "")
+
+  const addSelection = () => {
+    const path = activePath()
+    if (!path) return
+    const range = file.selectedLines(path)
+    if (!range) {
+      const title = t("toast.context.noLineSelection.title")
+      return void showToast({ title, description: t("toast.context.noLineSelection.description") })
+    }
+    const preview = previewSelectedLines(file.get(path)?.content?.content ?? "", range)
+    prompt.context.add({ type: "file", path, selection: selectionFromLines(range), ...(preview && { preview }) })
+  }
+
+  command.register("session-panel", () => {
+    const view = t("command.category.view")
+    // a tab that nobody sees leaves the key to the window's own tabs
+    const closable = page.panel.desktopReviewOpen() ? page.tabState.closableTab() : undefined
+    const options: (CommandOption | false)[] = [
+      closable !== undefined && {
+        id: "tab.close",
+        title: t("command.tab.close"),
+        category: t("command.category.file"),
+        keybind: "mod+w",
+        onSelect: () => page.tabs().close(closable),
+      },
+      {
+        id: "context.addSelection",
+        title: t("command.context.addSelection"),
+        description: t("command.context.addSelection.description"),
+        category: t("command.category.context"),
+        keybind: "mod+shift+l",
+        disabled: !activePath() || !file.selectedLines(activePath()!),
+        onSelect: addSelection,
+      },
+      {
+        id: "review.toggle",
+        title: t("command.review.toggle"),
+        category: view,
+        keybind: "mod+shift+r",
+        onSelect: () => togglePanelTab(page, "review"),
+      },
+      platform.preview !== undefined && {
+        id: "preview.toggle",
+        title: t("session.preview.toggle"),
+        category: view,
+        onSelect: () => togglePanelTab(page, SESSION_PREVIEW_TAB),
+      },
+      settings.visibility.fileTree() && {
+        id: "fileTree.toggle",
+        title: t("command.fileTree.toggle"),
+        category: view,
+        keybind: "mod+\\",
+        onSelect: () => layout.fileTree.toggle(),
+      },
+    ]
+    return options.filter((option) => option !== false)
+  })
+}

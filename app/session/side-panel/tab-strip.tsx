@@ -1,0 +1,169 @@
+import { createSignal, For, onCleanup, onMount, Show, untrack, type JSX, type ParentProps } from "solid-js"
+import { getFilename } from "../../../contract/file-name.ts"
+import { createFileTabListSync } from "../../files/tab-list-sync.ts"
+import { useLanguage } from "../../i18n/language.tsx"
+import { SessionReviewV2SidebarToggle } from "../../review/panels/sidebar.tsx"
+import { SessionContextUsage } from "../../session-layout/context-usage.tsx"
+import { FileIcon } from "../../session-layout/file-icon.tsx"
+import { useCommand } from "../../settings/command.tsx"
+import { useFile } from "../../state/file.ts"
+import { SESSION_OPEN_FILE_TAB, SESSION_PREVIEW_TAB } from "../../state/session-tabs.ts"
+import { useSDK } from "../../sync/contexts.ts"
+import { IconButton } from "../../ui/controls/button.tsx"
+import { Icon$1, type FirstIconName } from "../../ui/icons/icon.tsx"
+import { createSortableItem, createSortableList } from "../../ui/layout/sortable.ts"
+import { Tabs } from "../../ui/layout/tabs.tsx"
+import { TooltipV2 } from "../../ui/overlays/tooltip.tsx"
+import { KeybindV2 } from "../../ui/status/keybind.tsx"
+import type { SessionPageState } from "../page-state.ts"
+import type { SessionReview } from "../review.tsx"
+import type { PanelActions } from "./actions.tsx"
+import { OpenInAppV2 } from "./stand-in.tsx"
+
+export const reviewTabID = "session-side-panel-review-tab"
+
+export const TabStrip = (props: { page: SessionPageState; review: SessionReview; actions: PanelActions }) => {
+  const { page, review, actions } = untrack(() => ({ ...props }))
+  const { tabState, tabs } = page
+  const file = useFile()
+  const sdk = useSDK()
+  const { t } = useLanguage()
+  let strip!: HTMLDivElement
+  onMount(() => onCleanup(createFileTabListSync({ el: strip, contextOpen: tabState.contextOpen })))
+  const sortable = createSortableList({
+    axis: "x",
+    container: () => strip,
+    ignores: (_, target) => target.closest("[data-slot=tabs-trigger-close-button]") !== null,
+    keyboard: false,
+    // the stored list also has tabs that aren't files
+    onMove: (tab, index) => tabs().move(tab, tabs().all().indexOf(tabState.openedTabs()[index]!)),
+  })
+
+  const ClosableTab = (own: ParentProps<{ tab: string; ref?: (trigger: HTMLElement) => void; onDblClick?: () => void }>) => (
+    <Tabs.Trigger
+      ref={(trigger: HTMLElement) => own.ref?.(trigger)}
+      value={own.tab}
+      data-temporary={own.tab === SESSION_OPEN_FILE_TAB || own.tab === tabs().preview() ? "" : undefined}
+      hideCloseButton
+      closeButton={
+        <StripButton icon="close-small" size="small" label={t("common.closeTab")} command="tab.close" onClick={() => tabs().close(own.tab)} />
+      }
+      onClick={() => actions.activateTab(own.tab)}
+      onDblClick={() => own.onDblClick?.()}
+      onMiddleClick={() => tabs().close(own.tab)}
+    >
+      {own.children}
+    </Tabs.Trigger>
+  )
+  const SortableTabV2 = (own: { tab: string }) => {
+    const [trigger, setTrigger] = createSignal<HTMLElement>()
+    const [element, setElement] = createSignal<HTMLElement>()
+    onMount(() => setElement(trigger()!.parentElement!))
+    createSortableItem(
+      () => sortable,
+      () => ({ id: own.tab, index: tabState.openedTabs().indexOf(own.tab), element: element() }),
+    )
+    return (
+      <ClosableTab tab={own.tab} ref={setTrigger} onDblClick={() => own.tab === tabs().preview() && actions.keepTab(own.tab)}>
+        <FileVisual path={file.pathFromTab(own.tab) ?? ""} />
+      </ClosableTab>
+    )
+  }
+  const editedPath = () => actions.editor() && file.pathFromTab(tabState.activeTab())
+
+  return (
+    <header data-slot="side-panel-strip">
+      <SessionReviewV2SidebarToggle
+        opened={review.state.sidebarOpened()}
+        disabled={tabState.activeTab() === SESSION_OPEN_FILE_TAB}
+        onToggle={review.state.toggleSidebar}
+      />
+      {/* it hears of no change: the kit would choose its first tab whenever the active one isn't drawn yet */}
+      <Tabs variant="pill" activationMode="manual" value={tabState.activeTab()}>
+        <Tabs.List ref={strip} aria-label={t("session.panel.reviewAndFiles")}>
+          <Show when={page.canReview()}>
+            <Tabs.Trigger id={reviewTabID} value="review" onClick={() => actions.activateTab("review")}>
+              {review.hasReview() ? t("session.review.filesChanged", { count: review.reviewCount() }) : t("corvane.start.tab")}
+            </Tabs.Trigger>
+          </Show>
+          <Show when={tabState.contextOpen()}>
+            <ClosableTab tab="context">
+              <SessionContextUsage variant="indicator" placement="bottom" />
+              {t("session.tab.context")}
+            </ClosableTab>
+          </Show>
+          <Show when={tabState.previewOpen()}>
+            <ClosableTab tab={SESSION_PREVIEW_TAB}>
+              <Icon$1 name="globe" size="small" />
+              {t("session.tab.preview")}
+            </ClosableTab>
+          </Show>
+          <For each={tabState.panelTabs()}>
+            {(tab) =>
+              tab === SESSION_OPEN_FILE_TAB ? (
+                <ClosableTab tab={tab}>
+                  <Icon$1 name="open-file" size="small" />
+                  {t("command.file.open")}
+                </ClosableTab>
+              ) : (
+                <SortableTabV2 tab={tab} />
+              )
+            }
+          </For>
+        </Tabs.List>
+      </Tabs>
+      <StripButton icon="plus-small" label={t("command.file.open")} command="file.open" onClick={actions.openFileBrowser} />
+      <div data-slot="side-panel-actions">
+        <Show when={page.canPreview() && !tabState.previewOpen()}>
+          <StripButton icon="globe" action="session-preview-open" label={t("session.preview.open")} onClick={actions.openPreview} />
+        </Show>
+        <Show when={editedPath()}>
+          {(path) => (
+            <StripButton icon="edit" action="workspace-edit-file" label={t("corvane.files.edit")} onClick={() => actions.editor()?.(path())} />
+          )}
+        </Show>
+        <OpenInAppV2 directory={sdk().directory} />
+        <StripButton icon="close-small" action="session-review-hide" label={t("corvane.review.hide")} onClick={() => page.view().reviewPanel.close()} />
+      </div>
+    </header>
+  )
+}
+
+const StripButton = (props: {
+  icon: FirstIconName
+  label: string
+  size?: "small"
+  /** Whose keys the tooltip shows. */
+  command?: string
+  action?: string
+  onClick(): void
+}): JSX.Element => {
+  const command = useCommand()
+  const keys = () => (props.command ? command.keybindParts(props.command) : [])
+  return (
+    <TooltipV2
+      placement="bottom"
+      value={
+        <>
+          {props.label}
+          <Show when={keys().length}>
+            <KeybindV2 keys={keys()} />
+          </Show>
+        </>
+      }
+    >
+      <IconButton icon={props.icon} variant="ghost" size={props.size} aria-label={props.label} data-action={props.action} onClick={() => props.onClick()} />
+    </TooltipV2>
+  )
+}
+
+/** The icon has its colours in the active tab. */
+const FileVisual = (props: { path: string }) => (
+  <>
+    <FileIcon node={{ path: props.path, type: "file" }} class="tab-icon--color" />
+    <FileIcon node={{ path: props.path, type: "file" }} class="tab-icon--mono" mono />
+    <bdi translate="no" title={props.path}>
+      {getFilename(props.path)}
+    </bdi>
+  </>
+)
