@@ -8,7 +8,9 @@ import {
   isSelectionEqual,
   promptContent,
   type Prompt,
-  type PromptPart, type DiffLines } from "../state/prompt-state.ts"
+  type PromptPart,
+  type DiffLines,
+} from "../state/prompt-state.ts"
 import { Persist } from "../storage/keys.ts"
 import { persisted } from "../storage/persisted.ts"
 import { settings } from "./settings.ts"

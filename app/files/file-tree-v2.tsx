@@ -30,7 +30,9 @@ export const FileTreeV2 = (props: FileTreeProps) => {
   const { tree } = useFile()
   const model = createMemo(() => props.allowed && buildFileTreeV2Model(props.allowed))
   const listed = (folder: string): TreeNode[] =>
-    tree.children(folder).map((node) => ({ ...node, path: normalizeFileTreeV2Path(node.path), originalPath: node.path }))
+    tree
+      .children(folder)
+      .map((node) => ({ ...node, path: normalizeFileTreeV2Path(node.path), originalPath: node.path }))
   const childrenOf = (folder: string) => (model() ? (model()!.children.get(folder) ?? []) : listed(folder))
   const isExpanded = (folder: string) => tree.state(folder)?.expanded ?? model() !== undefined
   const rows = createMemo(() => new Map(flattenFileTreeV2(childrenOf, isExpanded).map((row) => [row.node.path, row])))
@@ -66,7 +68,9 @@ export const FileTreeV2 = (props: FileTreeProps) => {
             onDblClick={() => isFolder() || props.onFileDoubleClick?.(handedBack(node()))}
           >
             <Index each={Array.from({ length: row().level })}>
-              {(_, at) => <span data-slot="file-tree-guide" style={{ "inset-inline-start": `${guideLineStart(at)}px` }} />}
+              {(_, at) => (
+                <span data-slot="file-tree-guide" style={{ "inset-inline-start": `${guideLineStart(at)}px` }} />
+              )}
             </Index>
             <Show when={!isFolder()} fallback={<RowChevron expanded={isExpanded(path)} />}>
               <Show when={row().level > 0}>

@@ -21,8 +21,7 @@ export interface TreeRow {
   readonly level: number
 }
 
-export const normalizeFileTreeV2Path = (path: string): string =>
-  path.replace(/[\\/]+/g, "/").replace(/^\/|\/$/g, "")
+export const normalizeFileTreeV2Path = (path: string): string => path.replace(/[\\/]+/g, "/").replace(/^\/|\/$/g, "")
 
 const { compare } = new Intl.Collator()
 export const foldersFirst = (a: FileNode, b: FileNode): number =>

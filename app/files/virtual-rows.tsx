@@ -34,6 +34,7 @@ export const VirtualRows = (props: {
     get getItemKey() {
       return getItemKey()
     },
+    /* oxlint-disable solid/reactivity -- the virtualiser follows a new function, not what a function reads */
     get getScrollElement() {
       const element = viewport()
       return () => element
@@ -45,6 +46,7 @@ export const VirtualRows = (props: {
         return index < 0 || inSight.includes(index) ? inSight : [...inSight, index].sort((a, b) => a - b)
       }
     },
+    /* oxlint-enable solid/reactivity */
     estimateSize: () => ROW_HEIGHT,
     gap: ROW_GAP,
     overscan: ROW_OVERSCAN,

@@ -5,7 +5,8 @@ import type { ProviderInfo } from "../../contract/provider.ts"
 export const tokenTotal = ({ tokens: { input, output, reasoning, cache } }: Pick<AssistantMessage, "tokens">): number =>
   input + output + reasoning + cache.read + cache.write
 
-const hasTokens = (message: Message): message is AssistantMessage => message.role === "assistant" && tokenTotal(message) > 0
+const hasTokens = (message: Message): message is AssistantMessage =>
+  message.role === "assistant" && tokenTotal(message) > 0
 
 export const lastAssistantWithTokens = (messages: readonly Message[]) => messages.findLast(hasTokens)
 
@@ -44,7 +45,11 @@ export const usageLevel = (usage: number | null | undefined): "normal" | "warn" 
 
 export type CreditHealth = "normal" | "low" | "clamped"
 
-export const creditHealthState = (left: number | undefined, total: number | undefined, clamped?: unknown): CreditHealth => {
+export const creditHealthState = (
+  left: number | undefined,
+  total: number | undefined,
+  clamped?: unknown,
+): CreditHealth => {
   if (clamped !== undefined && clamped !== null) return "clamped"
   return left !== undefined && (left <= 50 || (total && left / total <= 0.15)) ? "low" : "normal"
 }
@@ -52,5 +57,8 @@ export const creditHealthState = (left: number | undefined, total: number | unde
 /** "950", "1.2K", "120K", "3.4M". */
 export const formatCompactTokens = (count: number, locale: string): string => {
   const [unit, sign, roundFrom] = count < 1e3 ? [1, "", 0] : count < 1e6 ? [1e3, "K", 1e5] : [1e6, "M", 1e7]
-  return (count / unit).toLocaleString(locale, { maximumFractionDigits: count < roundFrom ? 1 : 0, useGrouping: false }) + sign
+  return (
+    (count / unit).toLocaleString(locale, { maximumFractionDigits: count < roundFrom ? 1 : 0, useGrouping: false }) +
+    sign
+  )
 }

@@ -45,17 +45,14 @@ export const useSessionContextFigures = () => {
   const providers = useProviders(() => sdk().directory)
   const session = () => sync().session.get(params.id ?? "")
   const messages = () => sync().data.message[params.id ?? ""] ?? []
-  return {
-    session,
-    messages,
-    context: createMemo(() => getSessionContext(messages(), [...providers.all().values()])),
-    /** In dollars. Nothing once the maker's service has answered, which counts in credits. */
-    cost: createMemo(() =>
-      messages().some((message) => message.role === "assistant" && message.providerID === CORVANE_PROVIDER_ID)
-        ? undefined
-        : (session()?.cost ?? 0).toLocaleString(intl(), { style: "currency", currency: "USD" }),
-    ),
-  }
+  const context = createMemo(() => getSessionContext(messages(), [...providers.all().values()]))
+  /** In dollars. Nothing once the maker's service has answered, which counts in credits. */
+  const cost = createMemo(() =>
+    messages().some((message) => message.role === "assistant" && message.providerID === CORVANE_PROVIDER_ID)
+      ? undefined
+      : (session()?.cost ?? 0).toLocaleString(intl(), { style: "currency", currency: "USD" }),
+  )
+  return { session, messages, context, cost }
 }
 
 export const ContextTooltipRow = (props: { name: string; value: string }) => (
@@ -86,7 +83,10 @@ export const SessionContextUsage = (props: {
           <div data-component="context-tooltip">
             <Show when={cost()}>{(cost) => <ContextTooltipRow name={t("context.usage.cost")} value={cost()} />}</Show>
             <ContextTooltipRow name={t("context.usage.usage")} value={`${usage()}%`} />
-            <ContextTooltipRow name={t("context.usage.tokens")} value={(context()?.total ?? 0).toLocaleString(intl())} />
+            <ContextTooltipRow
+              name={t("context.usage.tokens")}
+              value={(context()?.total ?? 0).toLocaleString(intl())}
+            />
           </div>
         }
       >

@@ -49,7 +49,8 @@ export const createReviewChanges = (page: SessionPageState) => {
   const snapshot = () => (result()?.sessionKey === page.sessionKey() ? result()!.diffs : undefined)
   const mode = createMemo((): ReviewMode => (snapshot() || !gitDirectory() ? "turn" : (view().review.mode() ?? "turn")))
   createEffect(() => {
-    if (layout.ready() && sync().status === "complete" && !options().includes(mode())) view().review.setMode(options()[0]!)
+    if (layout.ready() && sync().status === "complete" && !options().includes(mode()))
+      view().review.setMode(options()[0]!)
   })
 
   const vcsKey = () => {
@@ -59,10 +60,11 @@ export const createReviewChanges = (page: SessionPageState) => {
   /** Asks for what holds now, whenever it is called. */
   const request = (directory: string, context?: number) => {
     const { api, directory: workspace } = sdk()
-    const query = { location: { directory }, mode: mode() === "branch" ? "branch" : "working", context } as const
-    const root = gitRoot()
-    const scope = gitDirectory() ?? directory
-    return async () => projectReviewGitDiffs((await api.vcs.diff(query)).data, root, workspace, scope)
+    const initialQuery = { location: { directory }, mode: mode() === "branch" ? "branch" : "working", context } as const
+    const initialRoot = gitRoot()
+    const initialScope = gitDirectory() ?? directory
+    return async () =>
+      projectReviewGitDiffs((await api.vcs.diff(initialQuery)).data, initialRoot, workspace, initialScope)
   }
   const isWanted = () => {
     if (!panel.isDesktop()) return page.store.mobileTab === "changes"
@@ -95,7 +97,8 @@ export const createReviewChanges = (page: SessionPageState) => {
   }
   onCleanup(() => clearTimeout(timer))
   const onFileEvent = ({ properties }: PageEvent) => {
-    if (isRecord(properties) && typeof properties.file === "string" && !/(^|[\\/])\.git[\\/]/.test(properties.file)) refresh()
+    if (isRecord(properties) && typeof properties.file === "string" && !/(^|[\\/])\.git[\\/]/.test(properties.file))
+      refresh()
   }
   createEffect(() => {
     for (const type of ["file.watcher.updated", "filesystem.changed"]) onCleanup(sdk().event.on(type, onFileEvent))
@@ -105,7 +108,8 @@ export const createReviewChanges = (page: SessionPageState) => {
 
   /** The paths of a turn's summary begin at the repository's root. */
   const fromWorkspace = (file: string) => (hasGit() ? pathFromWorkspace(file, gitRoot(), sdk().directory) : file)
-  const summaryOf = (message: { summary?: { diffs: unknown } | undefined } | undefined) => validDiffs(message?.summary?.diffs)
+  const summaryOf = (message: { summary?: { diffs: unknown } | undefined } | undefined) =>
+    validDiffs(message?.summary?.diffs)
   const turn = createMemo(() =>
     summaryOf(page.timeline.lastUserMessage()).map((diff) => ({ ...diff, file: fromWorkspace(diff.file) })),
   )
@@ -130,7 +134,9 @@ export const createReviewChanges = (page: SessionPageState) => {
     /** Gives `path` as the review names it. A tool's own records are relative to the session's folder already. */
     showResult(diffs: readonly FileDiff[], path: string): string {
       const recorded = page.timeline.userMessages().flatMap(summaryOf)
-      const isRecorded = diffs.every(({ file, patch }) => recorded.some((one) => one.file === file && one.patch === patch))
+      const isRecorded = diffs.every(({ file, patch }) =>
+        recorded.some((one) => one.file === file && one.patch === patch),
+      )
       const pathOf = isRecorded ? fromWorkspace : (file: string) => file
       setResult({ sessionKey: page.sessionKey(), diffs: diffs.map((diff) => ({ ...diff, file: pathOf(diff.file) })) })
       return pathOf(path)

@@ -83,7 +83,12 @@ export const createSessionReview = ({ page }: { page: SessionPageState }) => {
       <Show
         when={!changes.showsResult()}
         fallback={
-          <ButtonV2 data-slot="review-source" size="small" title={t("corvane.files.reviewReset")} onClick={changes.clearResult}>
+          <ButtonV2
+            data-slot="review-source"
+            size="small"
+            title={t("corvane.files.reviewReset")}
+            onClick={changes.clearResult}
+          >
             {t("corvane.files.reviewSource")} ×
           </ButtonV2>
         }
@@ -210,7 +215,8 @@ export const createSessionReview = ({ page }: { page: SessionPageState }) => {
     ),
     /** The ways from a turn's result into the side panel. */
     openResultFile,
-    openResultDiff: (diffs: readonly FileDiff[], path: string) => batch(() => focusReviewDiff(changes.showResult(diffs, path))),
+    openResultDiff: (diffs: readonly FileDiff[], path: string) =>
+      batch(() => focusReviewDiff(changes.showResult(diffs, path))),
   }
 }
 
@@ -237,7 +243,11 @@ const createGitInitialisation = () => {
       setPending(false)
     }
   }
-  return { isMissing: () => sync().project !== undefined && sync().project!.vcs !== "git", pending, init: () => void init() }
+  return {
+    isMissing: () => sync().project !== undefined && sync().project!.vcs !== "git",
+    pending,
+    init: () => void init(),
+  }
 }
 
 /** Scrolls the narrow review to a file, as soon as the review and that file's item are there. */

@@ -118,10 +118,19 @@ const contextParts = (item: ContextItem, directory: string, used: Set<string>): 
   if (!comment) return [file].filter(isNew)
   // in a diff the range's own numbers may be those of the old file
   const { current, removed } = item.diffLines ?? {}
-  const files = item.diffLines ? (current ? [textFile(directory, path, { ...current, startChar: 0, endChar: 0 })] : []) : [file]
+  const files = item.diffLines
+    ? current
+      ? [textFile(directory, path, { ...current, startChar: 0, endChar: 0 })]
+      : []
+    : [file]
   for (const { url } of files) used.add(url)
   const quoted = removed ? [note(formatRemovedLines(path, removed), {})] : []
   const mentioned = parseCommentMentions(comment).map((path) => textFile(directory, path))
   const metadata = createCommentMetadata({ path, selection, comment, preview, origin })
-  return [note(formatCommentNote({ path, selection, comment }), metadata), ...quoted, ...files, ...mentioned.filter(isNew)]
+  return [
+    note(formatCommentNote({ path, selection, comment }), metadata),
+    ...quoted,
+    ...files,
+    ...mentioned.filter(isNew),
+  ]
 }

@@ -23,7 +23,18 @@ export const historyComments = (prompt: PromptStateValue, comments: Comments): H
       stored?.selection ?? (item.selection && { start: item.selection.startLine, end: item.selection.endLine })
     if (!comment || !lines) return []
     const time = stored?.time ?? Date.now()
-    return [{ id: commentID ?? key, path, selection: cloneSelectedLineRange(lines), comment, time, origin, preview, diffLines }]
+    return [
+      {
+        id: commentID ?? key,
+        path,
+        selection: cloneSelectedLineRange(lines),
+        comment,
+        time,
+        origin,
+        preview,
+        diffLines,
+      },
+    ]
   })
 
 export const restoreHistoryComments = (

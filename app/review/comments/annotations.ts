@@ -1,5 +1,14 @@
 // The comments and the draft as annotations of the viewer, each with one element for as long as it exists.
-import { createEffect, createMemo, createRoot, createSignal, getOwner, onCleanup, type Accessor, type JSX } from "solid-js"
+import {
+  createEffect,
+  createMemo,
+  createRoot,
+  createSignal,
+  getOwner,
+  onCleanup,
+  type Accessor,
+  type JSX,
+} from "solid-js"
 import { insert } from "solid-js/web"
 import type { LineComment } from "../../state/comments.ts"
 import type { LineAddress, LineAnnotation } from "../../ui/file-component.tsx"
@@ -33,14 +42,13 @@ export const createLineCommentAnnotations = (input: {
 }): Accessor<CommentAnnotation[]> =>
   createMemo(
     () => {
-      const list = input.comments().map(
-        (comment): CommentAnnotation => ({
-          ...lastLineOf(comment.selection),
-          metadata: { kind: "comment", key: `comment:${comment.id}`, comment },
-        }),
-      )
+      const list = input.comments().map((comment): CommentAnnotation => ({
+        ...lastLineOf(comment.selection),
+        metadata: { kind: "comment", key: `comment:${comment.id}`, comment },
+      }))
       const range = input.draftRange()
-      if (range) list.push({ ...lastLineOf(range), metadata: { kind: "draft", key: `draft:${input.draftKey()}`, range } })
+      if (range)
+        list.push({ ...lastLineOf(range), metadata: { kind: "draft", key: `draft:${input.draftKey()}`, range } })
       return list
     },
     [],

@@ -58,7 +58,9 @@ const createController = (options: LineCommentOptions, skin: Skin) => {
   const isEnabled = () => options.enabled?.() ?? true
   const label = () => options.label?.() ?? t("ui.lineComment.submit")
 
-  const Editor = (props: { id?: string; range: SelectedLineRange } & Pick<EditorProps, "submitLabel" | "onSubmit" | "onCancel">) => (
+  const Editor = (
+    props: { id?: string; range: SelectedLineRange } & Pick<EditorProps, "submitLabel" | "onSubmit" | "onCancel">,
+  ) => (
     <skin.Editor
       inline
       id={props.id}

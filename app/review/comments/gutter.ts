@@ -3,7 +3,11 @@ import { cloneSelectedLineRange, lineInSelectedRange, type SelectedLineRange } f
 
 /** The "+" beside the line under the pointer. Within the selection it takes all of that, elsewhere the one line. */
 export const createLineCommentGutterRenderer =
-  (input: { label(): string; getSelectedRange(): SelectedLineRange | null; onOpenDraft(range: SelectedLineRange): void }) =>
+  (input: {
+    label(): string
+    getSelectedRange(): SelectedLineRange | null
+    onOpenDraft(range: SelectedLineRange): void
+  }) =>
   (getHoveredLine: () => LineAddress | undefined): HTMLElement =>
     createHoverCommentUtility(input.label(), getHoveredLine, ({ lineNumber, side }) => {
       const selected = input.getSelectedRange()

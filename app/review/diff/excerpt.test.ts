@@ -10,7 +10,12 @@ const removed = { ...span(101), text: "old" }
 test.each<["unified" | "split", SelectedLineRange, string, object]>([
   ["unified", { start: 101, end: 101, side: "deletions" }, "old", { removed }],
   ["unified", { start: 200, end: 202 }, "first\nnew", { current: span(200, 202), removed }],
-  ["unified", { start: 101, end: 201, side: "deletions", endSide: "additions" }, "new", { current: span(201), removed }],
+  [
+    "unified",
+    { start: 101, end: 201, side: "deletions", endSide: "additions" },
+    "new",
+    { current: span(201), removed },
+  ],
   ["split", { start: 201, end: 202, side: "additions" }, "new\nlast", { current: span(201, 202) }],
   ["split", { start: 101, end: 102, side: "deletions" }, "old\nlast", { current: span(202), removed }],
 ])("%s, %j", (style, range, preview, diffLines) => {

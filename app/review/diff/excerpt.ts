@@ -22,7 +22,8 @@ export const excerptOf = (fileDiff: FileDiffMetadata, style: DiffStyle, range: S
       return row >= Math.min(ends.start, ends.end) && row <= Math.max(ends.start, ends.end)
     })
   const lines = { additions: inRange("additions"), deletions: inRange("deletions") }
-  const isOutside = (side: Side) => style === "split" && endSideOf(range) !== side && (range.side ?? "additions") !== side
+  const isOutside = (side: Side) =>
+    style === "split" && endSideOf(range) !== side && (range.side ?? "additions") !== side
   const wasAdded = changedLines(fileDiff, "additions")
   const wasRemoved = changedLines(fileDiff, "deletions")
   const current = lines.additions.filter(([number]) => !(isOutside("additions") && wasAdded.has(number)))

@@ -6,7 +6,9 @@ import { Icon } from "../../ui/icons/icon.tsx"
 import "./frame.css"
 
 /** In the middle of a panel that has nothing to show. */
-export const EmptyState = (props: ParentProps<{ icon?: JSX.Element; title?: string; description?: string | undefined }>) => (
+export const EmptyState = (
+  props: ParentProps<{ icon?: JSX.Element; title?: string; description?: string | undefined }>,
+) => (
   <div data-slot="session-review-v2-empty">
     {props.icon}
     {props.title && <b>{props.title}</b>}

@@ -14,7 +14,13 @@ import { LazyRecordDiff } from "../viewer/lazy-file.tsx"
 import { mediaKindFromPath } from "../viewer/media.ts"
 import { EmptyState } from "./empty-states.tsx"
 import type { ExpandMode } from "./panel-state.ts"
-import { createReviewedFile, hasChangedLines, mediaOf, type ReadFile, type ReviewCommentProps } from "./reviewed-file.ts"
+import {
+  createReviewedFile,
+  hasChangedLines,
+  mediaOf,
+  type ReadFile,
+  type ReviewCommentProps,
+} from "./reviewed-file.ts"
 
 export interface FilePreviewProps extends ReviewCommentProps {
   /** It stays: another file gets another preview. */
@@ -85,7 +91,10 @@ export const SessionReviewFilePreviewV2 = (props: FilePreviewProps) => {
         <Show
           when={hasChangedLines(props.diff) || mediaKindFromPath(file) !== undefined}
           fallback={
-            <EmptyState title={t("ui.fileMedia.noLineDiff.title")} description={t("ui.fileMedia.noLineDiff.description")} />
+            <EmptyState
+              title={t("ui.fileMedia.noLineDiff.title")}
+              description={t("ui.fileMedia.noLineDiff.description")}
+            />
           }
         >
           <LazyRecordDiff

@@ -24,7 +24,11 @@ interface FilePanelProps extends ParentProps {
 }
 
 export const SessionFilePanelV2 = (props: FilePanelProps) => (
-  <div ref={(root) => props.ref?.(root)} data-component="session-review-v2" data-file-open={props.fileOpen ? "" : undefined}>
+  <div
+    ref={(root) => props.ref?.(root)}
+    data-component="session-review-v2"
+    data-file-open={props.fileOpen ? "" : undefined}
+  >
     {props.sidebar}
     <div data-slot="session-review-v2-preview">
       <Show when={props.toolbar}>

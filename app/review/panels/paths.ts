@@ -4,7 +4,8 @@ import { normalizeFileTreeV2Path as normalizePath, type ChangeKind } from "../..
 import type { FileDiff } from "../diff/record.ts"
 
 /** Windows doesn't tell capitals apart. */
-const comparable = (root: string) => (path: string) => (/^([a-z]:|\/\/)/i.test(pathKey(root)) ? path.toLowerCase() : path)
+const comparable = (root: string) => (path: string) =>
+  /^([a-z]:|\/\/)/i.test(pathKey(root)) ? path.toLowerCase() : path
 
 /** "" for the root itself; nothing for a folder outside it. */
 export const relativeDirectory = (root: string, directory: string): string | undefined => {
@@ -36,7 +37,9 @@ export const projectReviewGitDiffs = <Diff extends Pick<FileDiff, "file">>(
   const fold = comparable(root)
   return diffs.flatMap((diff) => {
     const path = normalizePath(diff.file)
-    return !scope || fold(path).startsWith(fold(`${scope}/`)) ? [{ ...diff, file: path.slice(cut ? cut.length + 1 : 0) }] : []
+    return !scope || fold(path).startsWith(fold(`${scope}/`))
+      ? [{ ...diff, file: path.slice(cut ? cut.length + 1 : 0) }]
+      : []
   })
 }
 

@@ -124,12 +124,17 @@ const ReviewPanelV2Sidebar = (props: {
 }) => {
   const { t } = useLanguage()
   // changed files carry no letter
-  const treeKinds = createMemo(() => new Map([...reviewDiffKinds(props.panel.diffs())].filter(([, kind]) => kind !== "mix")))
+  const treeKinds = createMemo(
+    () => new Map([...reviewDiffKinds(props.panel.diffs())].filter(([, kind]) => kind !== "mix")),
+  )
   const [chosen, setChosen] = createSignal<string>()
   const highlighted = () => props.files.find((path) => path === chosen()) ?? props.files[0]
   const onKeyDown = (event: KeyboardEvent) => {
     if (props.isSearching)
-      applyFileListKeyDown(event, props.files, highlighted(), { onHighlight: setChosen, onSelect: props.panel.onSelectFile })
+      applyFileListKeyDown(event, props.files, highlighted(), {
+        onHighlight: setChosen,
+        onSelect: props.panel.onSelectFile,
+      })
   }
 
   const [pointedAt, setPointedAt] = createSignal("")

@@ -39,7 +39,9 @@ await page.evaluate(`{
   }).observe({ type: "longtask" })
 }`)
 for (let presses = 0; presses < 60; presses++) await page.keyboard.press("ArrowRight", { delay: 30 })
-console.log(`longest task while the key for the next file is held (0: none over 50 ms): ${await page.evaluate<number>("longest")} ms`)
+console.log(
+  `longest task while the key for the next file is held (0: none over 50 ms): ${await page.evaluate<number>("longest")} ms`,
+)
 
 await page.setViewportSize({ width: 700, height: 900 })
 await page.reload()

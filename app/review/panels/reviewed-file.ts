@@ -39,7 +39,11 @@ export const createReviewedFile = (input: {
 }) => {
   const { file, props } = input
   let excerpt: ((range: SelectedLineRange) => Excerpt) | undefined
-  const described = <Comment extends SubmittedComment>(comment: Comment) => ({ ...comment, file, ...excerpt?.(comment.selection) })
+  const described = <Comment extends SubmittedComment>(comment: Comment) => ({
+    ...comment,
+    file,
+    ...excerpt?.(comment.selection),
+  })
   const comments = createMemo(() => props.comments?.filter((comment) => comment.file === file) ?? [])
   const { note, viewerProps } = input.createController({
     comments,

@@ -1,5 +1,19 @@
 // The changed files as a list that unfolds, for a narrow window. It may have thousands: a closed file is plain elements.
-import { createEffect, createMemo, createSelector, createSignal, For, Match, on, onCleanup, Show, Switch, untrack, type Accessor, type JSX } from "solid-js"
+import {
+  createEffect,
+  createMemo,
+  createSelector,
+  createSignal,
+  For,
+  Match,
+  on,
+  onCleanup,
+  Show,
+  Switch,
+  untrack,
+  type Accessor,
+  type JSX,
+} from "solid-js"
 import { getDirectory, getFilename } from "../../../contract/file-name.ts"
 import { FileIcon } from "../../session-layout/file-icon.tsx"
 import { Button, IconButton } from "../../ui/controls/button.tsx"
@@ -51,11 +65,12 @@ export interface SessionReviewProps extends ReviewCommentProps, DiffLoader {
 /** A value that at most one file has at a time. */
 const createSharedSlot = <Value,>() => {
   const [held, setHeld] = createSignal<{ file: string; value: Value }>()
-  return (file: string) =>
-    [
-      () => (held()?.file === file ? held()!.value : null),
-      (value: Value | null) => void setHeld((last) => (value ? { file, value } : last?.file === file ? undefined : last)),
-    ] as const
+  return (file: string) => {
+    const get = () => (held()?.file === file ? held()!.value : null)
+    const set = (value: Value | null) =>
+      void setHeld((last) => (value ? { file, value } : last?.file === file ? undefined : last))
+    return [get, set] as const
+  }
 }
 
 export const SessionReview = (props: SessionReviewProps) => {
@@ -69,7 +84,8 @@ export const SessionReview = (props: SessionReviewProps) => {
     props.onOpenChange?.(paths)
     setOwnOpen(paths)
   }
-  const toggle = (file: string) => setOpen(open().has(file) ? [...open()].filter((path) => path !== file) : [...open(), file])
+  const toggle = (file: string) =>
+    setOpen(open().has(file) ? [...open()].filter((path) => path !== file) : [...open(), file])
   const isFocused = createSelector(() => props.focusedFile)
   const forced = new Set<string>()
 
@@ -80,7 +96,14 @@ export const SessionReview = (props: SessionReviewProps) => {
     const [getOpened, setOpened] = opened(file)
     const [getSelected, setSelected] = selected(file)
     const [getCommenting, setCommenting] = commenting(file)
-    return { opened: getOpened, setOpened, selected: getSelected, setSelected, commenting: getCommenting, setCommenting }
+    return {
+      opened: getOpened,
+      setOpened,
+      selected: getSelected,
+      setSelected,
+      commenting: getCommenting,
+      setCommenting,
+    }
   }
 
   answerFocusedComment(props)
@@ -97,7 +120,12 @@ export const SessionReview = (props: SessionReviewProps) => {
     // what was typed there outlives a closing
     const wasOpen = createMemo<boolean>((was) => was || isOpen(), false)
     return (
-      <div data-slot="session-review-accordion-item" id={diffId(file)} data-file={file} data-selected={isFocused(file) ? "" : undefined}>
+      <div
+        data-slot="session-review-accordion-item"
+        id={diffId(file)}
+        data-file={file}
+        data-selected={isFocused(file) ? "" : undefined}
+      >
         <FileHead diff={diff()} isOpen={isOpen()} onToggle={() => toggle(file)} onViewFile={props.onViewFile} />
         <Show when={wasOpen()}>
           <FileBody review={props} diff={diff} isOpen={isOpen()} state={slotsOf(file)} area={area} forced={forced} />
@@ -154,14 +182,23 @@ const changeOf = ({ file, status, patch = "", before, after }: FileDiff) => {
   return mediaKindFromPath(file) && "modified"
 }
 
-const FileHead = (props: { diff: FileDiff; isOpen: boolean; onToggle(): void; onViewFile: SessionReviewProps["onViewFile"] }) => {
+const FileHead = (props: {
+  diff: FileDiff
+  isOpen: boolean
+  onToggle(): void
+  onViewFile: SessionReviewProps["onViewFile"]
+}) => {
   const { t } = useI18n()
   const file = () => props.diff.file
   const change = createMemo(() => changeOf(props.diff))
   // the button to open the file comes with the pointer or the focus
   const [isTouched, setTouched] = createSignal(false)
   return (
-    <div data-component="sticky-accordion-header" onPointerEnter={() => setTouched(true)} onFocusIn={() => setTouched(true)}>
+    <div
+      data-component="sticky-accordion-header"
+      onPointerEnter={() => setTouched(true)}
+      onFocusIn={() => setTouched(true)}
+    >
       <button
         type="button"
         data-slot="session-review-trigger-content"
@@ -182,7 +219,9 @@ const FileHead = (props: { diff: FileDiff; isOpen: boolean; onToggle(): void; on
           <Icon$1 name="chevron-down" size="small" />
         </span>
       </button>
-      <Show when={isTouched() && props.onViewFile !== undefined && hasChangedLines(props.diff) && change() !== "removed"}>
+      <Show
+        when={isTouched() && props.onViewFile !== undefined && hasChangedLines(props.diff) && change() !== "removed"}
+      >
         <IconButton
           data-slot="session-review-view-button"
           icon="open-file"
@@ -211,7 +250,13 @@ const FileBody = (props: {
   // these stay for the life of a file's item
   const { review, diff, state, area, forced } = untrack(() => ({ ...props }))
   const { file } = untrack(diff)
-  const reviewed = createReviewedFile({ file, props: review, state, area, createController: createLineCommentController })
+  const reviewed = createReviewedFile({
+    file,
+    props: review,
+    state,
+    area,
+    createController: createLineCommentController,
+  })
   let wrapper!: HTMLDivElement
 
   /** The height that it had when it left, so that the list doesn't jump. */

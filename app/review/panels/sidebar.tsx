@@ -100,9 +100,9 @@ const Filter = (props: SidebarProps) => {
     <div data-slot="session-review-v2-sidebar-filter">
       <TextInputV2
         ref={(element) => {
- field = element
- props.filterRef?.(element)
-}}
+          field = element
+          props.filterRef?.(element)
+        }}
         type="search"
         spellcheck={false}
         value={props.filter}

@@ -30,7 +30,9 @@ export const createTextContent = (props: FileProps): Accessor<Content | undefine
     const shown = file()
     if (!shown) return undefined
     const isVirtual = shown.contents.length > VIRTUALIZE_BYTES
-    return { drawn: keyed(shown), rows: textRows(shown.contents), kind: { mode: "text", pool: "unified", isVirtual } }
+    // the widget would draw one more, empty line after the last line break
+    const drawn = keyed({ ...shown, contents: shown.contents.replace(/\r?\n$/, "") })
+    return { drawn, rows: textRows(shown.contents), kind: { mode: "text", pool: "unified", isVirtual } }
   })
 }
 

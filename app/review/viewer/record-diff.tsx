@@ -26,7 +26,8 @@ export const RecordDiff = (props: RecordDiffProps) => {
   )
   const fileDiff = createMemo(() => resolveFileDiff(texts()))
   const longerSide = () => Math.max(fileDiff().additionLines.length, fileDiff().deletionLines.length)
-  const excerpt = (range: SelectedLineRange) => untrack(() => excerptOf(fileDiff(), props.diffStyle ?? "unified", range))
+  const excerpt = (range: SelectedLineRange) =>
+    untrack(() => excerptOf(fileDiff(), props.diffStyle ?? "unified", range))
   untrack(() => props.excerptRef?.(excerpt))
   return (
     <File

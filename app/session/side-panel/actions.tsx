@@ -55,7 +55,9 @@ export const createPanelActions = (page: SessionPageState) => {
       selectFile(path)
       if (preview) refreshSessionPreview(page.sessionKey(), directory, preview)
     }
-    await dialog.show(() => <DialogWorkspaceText directory={directory} file={path} original={original} onSave={onSave} />)
+    await dialog.show(() => (
+      <DialogWorkspaceText directory={directory} file={path} original={original} onSave={onSave} />
+    ))
   }
 
   return {

@@ -14,7 +14,10 @@ export const estimateSessionContextBreakdown = (
   const characters = { system: systemPrompt.length, user: 0, assistant: 0, tool: 0 }
   for (const { id, role } of messages)
     for (const part of partsOf(id)) characters[part.type === "tool" ? "tool" : role] += lengthOf(part)
-  const estimates = Object.entries(characters).map(([key, count]) => ({ key: key as BreakdownKey, tokens: Math.ceil(count / 4) }))
+  const estimates = Object.entries(characters).map(([key, count]) => ({
+    key: key as BreakdownKey,
+    tokens: Math.ceil(count / 4),
+  }))
   const sum = (segments: { tokens: number }[]) => segments.reduce((all, { tokens }) => all + tokens, 0)
   const factor = Math.min(1, input / sum(estimates))
   const known = estimates.map(({ key, tokens }) => ({ key, tokens: Math.floor(tokens * factor) }))

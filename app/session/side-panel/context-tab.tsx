@@ -30,12 +30,19 @@ export const SessionContextTab = (props: { page: SessionPageState }) => {
   const number = (value: number | null | undefined) => format().number(value)
   const partsOf = (id: string) => sync().data.part[id] ?? []
   const usage = () => context()?.usage ?? undefined
-  const systemPrompt = createMemo(() => page.timeline.visibleUserMessages().findLast(({ system }) => system)?.system?.trim())
+  const systemPrompt = createMemo(() =>
+    page.timeline
+      .visibleUserMessages()
+      .findLast(({ system }) => system)
+      ?.system?.trim(),
+  )
 
   // it walks every part: not again for each word of an answer
   const stamp = createMemo(() => `${context()?.message.id} ${context()?.input} ${messages().length}`)
   const breakdown = createMemo(
-    on([stamp, systemPrompt], () => estimateSessionContextBreakdown(messages(), partsOf, context()?.input, systemPrompt())),
+    on([stamp, systemPrompt], () =>
+      estimateSessionContextBreakdown(messages(), partsOf, context()?.input, systemPrompt()),
+    ),
   )
 
   const summary = (): Stats => [
@@ -126,7 +133,9 @@ export const SessionContextTab = (props: { page: SessionPageState }) => {
           <section>
             <h3>{t("context.breakdown.title")}</h3>
             <div data-slot="context-bar">
-              <For each={breakdown()}>{({ key, width }) => <span data-segment={key} style={{ width: `${width}%` }} />}</For>
+              <For each={breakdown()}>
+                {({ key, width }) => <span data-segment={key} style={{ width: `${width}%` }} />}
+              </For>
             </div>
             <ul data-slot="context-legend">
               <For each={breakdown()}>
@@ -144,7 +153,12 @@ export const SessionContextTab = (props: { page: SessionPageState }) => {
             <section>
               <header>
                 <h3>{t("context.systemPrompt.title")}</h3>
-                <Button size="small" variant="ghost" icon={copied() ? "check" : "copy"} onClick={() => void copy(prompt())}>
+                <Button
+                  size="small"
+                  variant="ghost"
+                  icon={copied() ? "check" : "copy"}
+                  onClick={() => void copy(prompt())}
+                >
                   {t(copied() ? "ui.message.copied" : "ui.message.copy")}
                 </Button>
               </header>

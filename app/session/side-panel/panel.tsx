@@ -140,7 +140,13 @@ const TabViews = (props: PanelProps & { actions: PanelActions; kinds: ChangeKind
 }
 
 const TabPanel = (props: ParentProps<{ id?: string; labelledBy?: string; hidden?: boolean }>) => (
-  <div id={props.id} role="tabpanel" data-slot="side-panel-view" aria-labelledby={props.labelledBy} inert={props.hidden}>
+  <div
+    id={props.id}
+    role="tabpanel"
+    data-slot="side-panel-view"
+    aria-labelledby={props.labelledBy}
+    inert={props.hidden}
+  >
     {props.children}
   </div>
 )

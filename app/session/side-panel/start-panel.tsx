@@ -38,13 +38,25 @@ export const SessionStartPanel = (props: {
         <StartCard name="browser" icon="globe" onClick={props.onOpenPreview} />
       </Show>
       <Show when={props.canReview && props.reviewCount > 0}>
-        <StartCard name="changes" icon="review" command="review.toggle" count={props.reviewCount} onClick={props.onOpenReview} />
+        <StartCard
+          name="changes"
+          icon="review"
+          command="review.toggle"
+          count={props.reviewCount}
+          onClick={props.onOpenReview}
+        />
       </Show>
       <Show when={props.recentFiles.length}>
         <h3>{t("corvane.start.recent")}</h3>
         <For each={props.recentFiles.slice(0, START_PANEL_FILES)}>
           {(path) => (
-            <button type="button" data-slot="start-file" title={path} translate="no" onClick={() => props.onSelectFile(path)}>
+            <button
+              type="button"
+              data-slot="start-file"
+              title={path}
+              translate="no"
+              onClick={() => props.onSelectFile(path)}
+            >
               <FileIcon node={{ path, type: "file" }} />
               <bdi>{getFilename(path)}</bdi>
               <small dir="ltr">{getDirectory(path).slice(0, -1)}</small>

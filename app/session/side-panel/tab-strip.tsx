@@ -39,14 +39,22 @@ export const TabStrip = (props: { page: SessionPageState; review: SessionReview;
     onMove: (tab, index) => tabs().move(tab, tabs().all().indexOf(tabState.openedTabs()[index]!)),
   })
 
-  const ClosableTab = (own: ParentProps<{ tab: string; ref?: (trigger: HTMLElement) => void; onDblClick?: () => void }>) => (
+  const ClosableTab = (
+    own: ParentProps<{ tab: string; ref?: (trigger: HTMLElement) => void; onDblClick?: () => void }>,
+  ) => (
     <Tabs.Trigger
       ref={(trigger: HTMLElement) => own.ref?.(trigger)}
       value={own.tab}
       data-temporary={own.tab === SESSION_OPEN_FILE_TAB || own.tab === tabs().preview() ? "" : undefined}
       hideCloseButton
       closeButton={
-        <StripButton icon="close-small" size="small" label={t("common.closeTab")} command="tab.close" onClick={() => tabs().close(own.tab)} />
+        <StripButton
+          icon="close-small"
+          size="small"
+          label={t("common.closeTab")}
+          command="tab.close"
+          onClick={() => tabs().close(own.tab)}
+        />
       }
       onClick={() => actions.activateTab(own.tab)}
       onDblClick={() => own.onDblClick?.()}
@@ -64,7 +72,11 @@ export const TabStrip = (props: { page: SessionPageState; review: SessionReview;
       () => ({ id: own.tab, index: tabState.openedTabs().indexOf(own.tab), element: element() }),
     )
     return (
-      <ClosableTab tab={own.tab} ref={setTrigger} onDblClick={() => own.tab === tabs().preview() && actions.keepTab(own.tab)}>
+      <ClosableTab
+        tab={own.tab}
+        ref={setTrigger}
+        onDblClick={() => own.tab === tabs().preview() && actions.keepTab(own.tab)}
+      >
         <FileVisual path={file.pathFromTab(own.tab) ?? ""} />
       </ClosableTab>
     )
@@ -83,7 +95,9 @@ export const TabStrip = (props: { page: SessionPageState; review: SessionReview;
         <Tabs.List ref={strip} aria-label={t("session.panel.reviewAndFiles")}>
           <Show when={page.canReview()}>
             <Tabs.Trigger id={reviewTabID} value="review" onClick={() => actions.activateTab("review")}>
-              {review.hasReview() ? t("session.review.filesChanged", { count: review.reviewCount() }) : t("corvane.start.tab")}
+              {review.hasReview()
+                ? t("session.review.filesChanged", { count: review.reviewCount() })
+                : t("corvane.start.tab")}
             </Tabs.Trigger>
           </Show>
           <Show when={tabState.contextOpen()}>
@@ -112,18 +126,38 @@ export const TabStrip = (props: { page: SessionPageState; review: SessionReview;
           </For>
         </Tabs.List>
       </Tabs>
-      <StripButton icon="plus-small" label={t("command.file.open")} command="file.open" onClick={actions.openFileBrowser} />
+      <StripButton
+        icon="plus-small"
+        label={t("command.file.open")}
+        command="file.open"
+        onClick={actions.openFileBrowser}
+      />
       <div data-slot="side-panel-actions">
         <Show when={page.canPreview() && !tabState.previewOpen()}>
-          <StripButton icon="globe" action="session-preview-open" label={t("session.preview.open")} onClick={actions.openPreview} />
+          <StripButton
+            icon="globe"
+            action="session-preview-open"
+            label={t("session.preview.open")}
+            onClick={actions.openPreview}
+          />
         </Show>
         <Show when={editedPath()}>
           {(path) => (
-            <StripButton icon="edit" action="workspace-edit-file" label={t("corvane.files.edit")} onClick={() => actions.editor()?.(path())} />
+            <StripButton
+              icon="edit"
+              action="workspace-edit-file"
+              label={t("corvane.files.edit")}
+              onClick={() => actions.editor()?.(path())}
+            />
           )}
         </Show>
         <OpenInAppV2 directory={sdk().directory} />
-        <StripButton icon="close-small" action="session-review-hide" label={t("corvane.review.hide")} onClick={() => page.view().reviewPanel.close()} />
+        <StripButton
+          icon="close-small"
+          action="session-review-hide"
+          label={t("corvane.review.hide")}
+          onClick={() => page.view().reviewPanel.close()}
+        />
       </div>
     </header>
   )
@@ -152,7 +186,14 @@ const StripButton = (props: {
         </>
       }
     >
-      <IconButton icon={props.icon} variant="ghost" size={props.size} aria-label={props.label} data-action={props.action} onClick={() => props.onClick()} />
+      <IconButton
+        icon={props.icon}
+        variant="ghost"
+        size={props.size}
+        aria-label={props.label}
+        data-action={props.action}
+        onClick={() => props.onClick()}
+      />
     </TooltipV2>
   )
 }

@@ -35,9 +35,12 @@ export const DialogWorkspaceText = (props: { directory: string; file: string; or
     if (!workspaceText || !canSave()) return
     setPending(true)
     setError("")
-    const answer = await workspaceText.save(props.directory, props.file, props.original, restore(text())).catch(() => "unavailable")
+    const answer = await workspaceText
+      .save(props.directory, props.file, props.original, restore(text()))
+      .catch(() => "unavailable")
     setPending(false)
-    if (answer !== "saved") return setError(t(answer === "conflict" ? "corvane.files.editConflict" : "corvane.files.editUnavailable"))
+    if (answer !== "saved")
+      return setError(t(answer === "conflict" ? "corvane.files.editConflict" : "corvane.files.editUnavailable"))
     props.onSave()
     dialog.close()
   }

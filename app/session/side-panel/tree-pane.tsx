@@ -14,21 +14,34 @@ import type { SessionReview } from "../review.tsx"
 import type { PanelActions } from "./actions.tsx"
 
 /** The changed files, or all of the project, at the panel's far side. */
-export const TreePane = (props: { page: SessionPageState; review: SessionReview; actions: PanelActions; kinds: ChangeKinds }) => {
+export const TreePane = (props: {
+  page: SessionPageState
+  review: SessionReview
+  actions: PanelActions
+  kinds: ChangeKinds
+}) => {
   const { page, review, actions } = untrack(() => ({ ...props }))
   const { fileTree } = useLayout()
   const { tree } = useFile()
   const { t } = useLanguage()
   return (
     <div id="file-tree-panel" style={{ width: `${page.panel.fileTreeWidth()}px` }}>
-      <Tabs variant="pill" value={fileTree.tab()} onChange={(tab: string) => fileTree.setTab(tab === "all" ? tab : "changes")}>
+      <Tabs
+        variant="pill"
+        value={fileTree.tab()}
+        onChange={(tab: string) => fileTree.setTab(tab === "all" ? tab : "changes")}
+      >
         <Tabs.List>
-          <Tabs.Trigger value="changes">{t("session.review.filesChanged", { count: review.reviewCount() })}</Tabs.Trigger>
+          <Tabs.Trigger value="changes">
+            {t("session.review.filesChanged", { count: review.reviewCount() })}
+          </Tabs.Trigger>
           <Tabs.Trigger value="all">{t("session.files.all")}</Tabs.Trigger>
         </Tabs.List>
       </Tabs>
       <ScrollView role="tabpanel">
-        <Switch fallback={<FileTree path="" kinds={props.kinds} onFileClick={({ path }) => actions.previewFile(path)} />}>
+        <Switch
+          fallback={<FileTree path="" kinds={props.kinds} onFileClick={({ path }) => actions.previewFile(path)} />}
+        >
           <Match when={fileTree.tab() === "changes"}>
             <Show when={review.hasReview()} fallback={<review.NoChanges plain />}>
               <FileTree

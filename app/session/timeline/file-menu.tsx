@@ -18,7 +18,8 @@ export const createChatFileMenu = (input: { local: () => boolean; openFile: (pat
   const sdk = useSDK()
   const sync = useSync()
   const { t } = useLanguage()
-  const referenceOf = (value: string, encoded?: boolean) => chatFileReference(value, sdk().directory, input.local(), encoded)
+  const referenceOf = (value: string, encoded?: boolean) =>
+    chatFileReference(value, sdk().directory, input.local(), encoded)
   const canOpen = () => input.local() && platform.openPath !== undefined
   const canReveal = () => input.local() && platform.revealPath !== undefined
   /** The shell takes whole paths only. */
@@ -60,7 +61,8 @@ export const createChatFileMenu = (input: { local: () => boolean; openFile: (pat
     if (event.defaultPrevented || !(event.target instanceof Element)) return
     const marked = "[data-workspace-file], [data-chat-file]"
     // the keys' focus is on a card's button, around the file's name
-    const element = event.target.closest<HTMLElement>(marked) ?? event.target.closest("button")?.querySelector<HTMLElement>(marked)
+    const element =
+      event.target.closest<HTMLElement>(marked) ?? event.target.closest("button")?.querySelector<HTMLElement>(marked)
     const file = element && referenceOf(mentionOf(element)!)
     if (!element || !file) return
     event.preventDefault()
@@ -108,7 +110,9 @@ export const createChatFileMenu = (input: { local: () => boolean; openFile: (pat
               <MenuV2.Item onSelect={() => void copy(wholePath(file))}>{t("session.header.open.copyPath")}</MenuV2.Item>
               <Show when={inWorkspace(file)}>
                 {(path) => (
-                  <MenuV2.Item onSelect={() => void copy(contentOf(path()))}>{t("corvane.files.copyContent")}</MenuV2.Item>
+                  <MenuV2.Item onSelect={() => void copy(contentOf(path()))}>
+                    {t("corvane.files.copyContent")}
+                  </MenuV2.Item>
                 )}
               </Show>
             </MenuV2.Content>

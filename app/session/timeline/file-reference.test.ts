@@ -12,16 +12,30 @@ test.each<[mention: string, local: string | undefined, remote?: string | undefin
   [project, `${project}/`, `${project}/`],
   ["/home/u/project/a", "/home/u/project/a"],
   ["~/notes.md", "~/notes.md"],
-  ...["../secret", "/home/u/proj/../x", "~/../x", "a//b", "a?b", "#top", "https://a.example/b", "//host/a", "a".repeat(2049)].map(
-    (mention): [string, undefined] => [mention, undefined],
-  ),
+  ...[
+    "../secret",
+    "/home/u/proj/../x",
+    "~/../x",
+    "a//b",
+    "a?b",
+    "#top",
+    "https://a.example/b",
+    "//host/a",
+    "a".repeat(2049),
+  ].map((mention): [string, undefined] => [mention, undefined]),
 ])("%s", (mention, local, remote) => {
-  expect([true, false].map((isLocal) => chatFileReference(mention, project, isLocal)?.reference)).toEqual([local, remote])
+  expect([true, false].map((isLocal) => chatFileReference(mention, project, isLocal)?.reference)).toEqual([
+    local,
+    remote,
+  ])
 })
 
 test("in a Windows workspace capitals don't count, and whole paths have backslashes", () => {
   const read = (mention: string) => chatFileReference(mention, "C:\\Work\\Proj", true)
-  expect(read("c:/work/proj/Src/A.txt")).toMatchObject({ relative: "Src/A.txt", absolute: "C:\\Work\\Proj\\Src\\A.txt" })
+  expect(read("c:/work/proj/Src/A.txt")).toMatchObject({
+    relative: "Src/A.txt",
+    absolute: "C:\\Work\\Proj\\Src\\A.txt",
+  })
   expect(read("//server/share/x")).toMatchObject({ absolute: "\\\\server\\share\\x" })
   expect([read("src./a"), read("/etc/hosts")]).toEqual([undefined, undefined])
 })

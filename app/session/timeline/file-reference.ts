@@ -43,7 +43,9 @@ export const chatFileReference = (
   }
   const start = home.exec(path) ?? (isWindows ? /^([a-z]:\/|\/\/[^/]+\/[^/]+\/?)/i : /^\/(?!\/)/).exec(path)
   const rest = start && trimSlashes(path.slice(start[0].length))
-  return local && rest !== null && (!rest || isValid(rest)) ? { reference: path, absolute: whole(path), folder } : undefined
+  return local && rest !== null && (!rest || isValid(rest))
+    ? { reference: path, absolute: whole(path), folder }
+    : undefined
 }
 
 /** Without the place in the file and the scheme, with forward slashes. */

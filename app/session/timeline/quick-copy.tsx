@@ -13,7 +13,10 @@ export interface CopyItem {
 
 const copyTarget = "a[href], button:is([data-workspace-file], [data-chat-file], [data-chat-link])"
 
-export const createQuickCopy = (lookUp: (element: HTMLElement) => CopyItem | undefined, copy: (text: string) => void) => {
+export const createQuickCopy = (
+  lookUp: (element: HTMLElement) => CopyItem | undefined,
+  copy: (text: string) => void,
+) => {
   const [item, setItem] = createSignal<{ element: HTMLElement; x: number; y: number; kind: CopyItem["kind"] }>()
   let button: HTMLButtonElement | undefined
   let timer: ReturnType<typeof setTimeout> | undefined
@@ -36,8 +39,14 @@ export const createQuickCopy = (lookUp: (element: HTMLElement) => CopyItem | und
     const found = element?.closest("[data-timeline-row]") && lookUp(element)
     if (!element || !found) return
     keep()
-    const line = [...element.getClientRects()].find(({ top, bottom }) => top <= event.clientY && event.clientY <= bottom)
-    setItem({ element, kind: found.kind, ...placeBeside(line ?? element.getBoundingClientRect(), container.getBoundingClientRect()) })
+    const line = [...element.getClientRects()].find(
+      ({ top, bottom }) => top <= event.clientY && event.clientY <= bottom,
+    )
+    setItem({
+      element,
+      kind: found.kind,
+      ...placeBeside(line ?? element.getBoundingClientRect(), container.getBoundingClientRect()),
+    })
   }
   const leave = (event: PointerEvent) => {
     if (!item() || !isOurs(event.target) || isOurs(event.relatedTarget)) return

@@ -9,7 +9,8 @@ export const tabView = (page: Page) => sidePanel(page).locator("[data-slot=side-
 export const panelTab = (page: Page, name: string | RegExp) =>
   sidePanel(page).locator("[data-slot=side-panel-strip]").getByRole("tab", { name })
 
-export const treeRow = (page: Page, path: string) => tabView(page).locator(`[data-slot=file-tree-v2-row][data-path="${path}"]`)
+export const treeRow = (page: Page, path: string) =>
+  tabView(page).locator(`[data-slot=file-tree-v2-row][data-path="${path}"]`)
 
 export const fileFilter = (page: Page) => tabView(page).getByPlaceholder("Найти файл")
 

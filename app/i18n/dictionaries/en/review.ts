@@ -1,5 +1,4 @@
 export const dict = {
-  "command.file.open": "Open file",
   "palette.empty": "Nothing found",
   "session.files.selectToOpen": "Choose a file in the tree, or find it by its name.",
   "corvane.files.edit": "Edit file",

@@ -1,5 +1,4 @@
 export const dict = {
-  "command.file.open": "Открыть файл",
   "palette.empty": "Ничего не найдено",
   "session.files.selectToOpen": "Выберите файл в дереве или найдите его по имени.",
   "corvane.files.edit": "Изменить файл",

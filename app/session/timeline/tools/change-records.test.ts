@@ -2,7 +2,11 @@ import { expect, test } from "vitest"
 import { getDiagnostics, patchFiles } from "./change-records.ts"
 
 test("a file's first three errors are found by the path that the tool reports", () => {
-  const at = (line: number, severity = 1) => ({ severity, message: `m${line}`, range: { start: { line, character: 4 } } })
+  const at = (line: number, severity = 1) => ({
+    severity,
+    message: `m${line}`,
+    range: { start: { line, character: 4 } },
+  })
   const byFile = { "/p/a.ts": [at(0), at(1, 2), at(2), at(3), at(4)], "/p/b.ts": [at(9)] }
   expect(getDiagnostics(byFile, "/p/a.ts", "a.ts").map(({ place }) => place)).toEqual(["1:5", "3:5", "4:5"])
   expect(getDiagnostics(byFile, undefined, "/p/b.ts")).toEqual([{ place: "10:5", message: "m9" }])

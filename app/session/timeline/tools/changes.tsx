@@ -51,7 +51,11 @@ const ChangeCard = (props: ParentProps<{ tool: ToolProps; title: string; path: s
 
 const Diff = (props: { tool: ToolProps; record: Omit<FileDiff, "additions" | "deletions"> }) => (
   <div data-slot="change-tool-code">
-    <LazyRecordDiff record={props.record} virtualize={props.tool.virtualizeDiff} onRendered={props.tool.onContentRendered} />
+    <LazyRecordDiff
+      record={props.record}
+      virtualize={props.tool.virtualizeDiff}
+      onRendered={props.tool.onContentRendered}
+    />
   </div>
 )
 
@@ -61,7 +65,10 @@ const EditTool = (props: ToolProps) => {
   const change = createMemo(() => {
     const { filePath, oldString, newString } = props.input
     const reported = fieldsOf(props.metadata.filediff)
-    return changeOf(textOf(reported.file) || textOf(filePath), isReported() ? reported : { before: oldString, after: newString })
+    return changeOf(
+      textOf(reported.file) || textOf(filePath),
+      isReported() ? reported : { before: oldString, after: newString },
+    )
   })
   return (
     <ChangeCard
@@ -73,7 +80,9 @@ const EditTool = (props: ToolProps) => {
       <Show when={change().file}>
         <Diff tool={props} record={change()} />
       </Show>
-      <DiagnosticsDisplay diagnostics={getDiagnostics(props.metadata.diagnostics, change().file, props.input.filePath)} />
+      <DiagnosticsDisplay
+        diagnostics={getDiagnostics(props.metadata.diagnostics, change().file, props.input.filePath)}
+      />
     </ChangeCard>
   )
 }
@@ -91,7 +100,12 @@ const WriteTool = (props: ToolProps) => {
       <Show when={path() && textOf(props.input.content)}>
         {(contents) => (
           <div data-slot="change-tool-code">
-            <Viewer mode="text" file={{ name: path(), contents: contents() }} overflow="scroll" onRendered={props.onContentRendered} />
+            <Viewer
+              mode="text"
+              file={{ name: path(), contents: contents() }}
+              overflow="scroll"
+              onRendered={props.onContentRendered}
+            />
           </div>
         )}
       </Show>
@@ -138,7 +152,12 @@ const PatchTool = (props: ToolProps) => {
     )
   }
   return (
-    <ChangeCard tool={props} title={ui.t("ui.tool.patch")} path={isBusy(props.status) ? "" : (only()?.file ?? "")} marks={marks()}>
+    <ChangeCard
+      tool={props}
+      title={ui.t("ui.tool.patch")}
+      path={isBusy(props.status) ? "" : (only()?.file ?? "")}
+      marks={marks()}
+    >
       <Show when={!only()} fallback={only() && <Diff tool={props} record={only()!} />}>
         <Accordion multiple value={open() ?? []} onChange={setOpen}>
           <For each={[...files().keys()]}>{section}</For>
@@ -187,7 +206,8 @@ const DiagnosticsDisplay = (props: { diagnostics: Diagnostic[] }) => {
     <For each={props.diagnostics}>
       {({ place, message }) => (
         <p data-component="diagnostic">
-          <b>{ui.t("ui.messagePart.diagnostic.error")}</b> <code dir="ltr">[{place}]</code> <bdi translate="no">{message}</bdi>
+          <b>{ui.t("ui.messagePart.diagnostic.error")}</b> <code dir="ltr">[{place}]</code>{" "}
+          <bdi translate="no">{message}</bdi>
         </p>
       )}
     </For>
