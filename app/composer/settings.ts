@@ -13,4 +13,9 @@ export const settings = {
   /** A spreadsheet's size, and the time in which it must have become text. */
   WORKBOOK_BYTES: 4 * 1024 * 1024,
   WORKBOOK_MS: 12_000,
+
+  /** A plan that comes so soon after its session's timeline is shown at once, without a glide. */
+  DOCK_SETTLE_MS: 140,
+  /** From here on the activity line says how long the turn has taken. */
+  ACTIVITY_CLOCK_SECONDS: 15,
 }

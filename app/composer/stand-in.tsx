@@ -1,12 +1,10 @@
 // Plain pieces in place of those that aren't built yet. The state under them is the real one.
-import { For, onMount, Show, type Accessor, type JSX, type ParentProps } from "solid-js"
+import { For, onMount, Show, type Accessor, type JSX } from "solid-js"
 import type { StrategyRequest } from "../../contract/strategy.ts"
 import { useLanguage } from "../i18n/language.tsx"
-import { Column } from "../session-layout/column.tsx"
 import type { Local, StudioModel } from "../state/local.ts"
 import type { PromptSkill } from "../state/prompt-state.ts"
 import { useSync } from "../sync/contexts.ts"
-import { formatServerError, type Translate } from "../sync/error-text.ts"
 import { ButtonV2, IconButtonV2 } from "../ui/controls/button.tsx"
 import { useI18n } from "../ui/i18n.tsx"
 import { Icon, Icon$1, type FirstIconName } from "../ui/icons/icon.tsx"
@@ -16,16 +14,6 @@ import { MenuV2 } from "../ui/overlays/menu.tsx"
 import { showToast } from "../ui/overlays/toast.tsx"
 import { createMenuActions } from "./menu-search.ts"
 import "./stand-in.css"
-
-// Stand-in until G4
-export const Bench = (props: ParentProps<{ waiting?: boolean; ref?: (element: HTMLElement) => void }>) => (
-  <div data-slot="bench" data-waiting={props.waiting ? "" : undefined} ref={(element) => props.ref?.(element)}>
-    <Column>{props.children}</Column>
-  </div>
-)
-
-export const showFailure = (t: Translate, key: string, error: unknown) =>
-  showToast({ variant: "error", title: t(key), description: formatServerError(error, t) })
 
 export const useNotBuilt = () => {
   const { t } = useLanguage()

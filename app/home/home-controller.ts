@@ -33,7 +33,10 @@ export const createHomeController = () => {
     if (!selectedServer() && servers.current) focusServer(servers.current)
   })
 
-  const list = (): ReadonlyArray<ListedProject> => (focusedContext() ?? layout).projects.list()
+  /** The layout's list is the active server's, with a colour also for folders that can't store one. */
+  const forServer = (server: ServerConnection | undefined): ReadonlyArray<ListedProject> =>
+    (server && ServerConnection.key(server) !== servers.key ? context(server) : layout).projects.list()
+  const list = () => forServer(focused())
   const withWorktree = (worktree: string | undefined) => list().find((project) => project.worktree === worktree)
   const selected = createMemo(() => withWorktree(selection().directory))
   const newSession = () => selected() ?? withWorktree(focusedContext()?.projects.last()) ?? list()[0]
@@ -59,7 +62,7 @@ export const createHomeController = () => {
       homedir: (): string => focusedSync().data.path.home ?? "",
       selected,
       newSession,
-      forServer: (server: ServerConnection) => context(server).projects.list(),
+      forServer,
       /** Selects the project, or deselects it. */
       select(server: ServerConnection, worktree: string): void {
         if (unreachable(server) || !isOpen(server, worktree)) return

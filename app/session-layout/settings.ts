@@ -11,3 +11,5 @@ export const FILE_TREE_WIDTH_MAX = 480
 export const PANEL_GAP = 8
 /** How long after its last step a resize counts as going on. */
 export const SIZING_MS = 120
+/** Sessions, and as many directories, whose panels are remembered for a switch. */
+export const HANDOFF_ENTRIES = 40

@@ -1,8 +1,11 @@
+import { untrack } from "solid-js"
 import { createPromptInputController } from "../composer/controls.ts"
+import { createSessionComposerRegionController } from "../composer/docks/region-controller.ts"
 import { SessionComposerRegion } from "../composer/docks/region.tsx"
 import type { SessionComposerController } from "../composer/docks/state.ts"
 import { SessionPromptInput } from "../composer/prompt-input.tsx"
 import { useComments } from "../state/comments.ts"
+import { usePrompt } from "../state/prompt.ts"
 import type { Followups } from "./followups.ts"
 import type { SessionPageState } from "./page-state.ts"
 import type { Revert } from "./revert.ts"
@@ -25,10 +28,24 @@ export const SessionComposerDock = (props: {
     comments.clear()
     props.scroll.resumeScroll()
   }
+  const { page, composer, scroll, followups, revert } = untrack(() => ({ ...props }))
+  const prompt = usePrompt()
+  const { todoCollapsed } = untrack(page.view)
+  const region = createSessionComposerRegionController({
+    state: composer,
+    sessionKey: page.sessionKey,
+    child: page.isChild,
+    prompt,
+    ready: () => !page.store.deferRender && page.timeline.ready(),
+    todo: { collapsed: todoCollapsed.get, onToggle: () => todoCollapsed.set(!todoCollapsed.get()) },
+    followup: followups.dock,
+    revert: revert.dock,
+    onResponseSubmit: scroll.resumeScroll,
+    openParent: page.openParent,
+  })
   return (
     <SessionComposerRegion
-      state={props.composer}
-      onResponseSubmit={props.scroll.resumeScroll}
+      controller={region}
       promptInput={
         <SessionPromptInput
           controls={controls()}

@@ -78,8 +78,9 @@ export const Page = () => {
       const failure = page.timeline.failure()
       if (failure) throw failure.error
     })
+    // an element, not a list: a list is put into the page anew when a member comes, and what scrolls loses its place
     return (
-      <>
+      <div data-slot="session-parts">
         <MobileTabs at="top" />
         <div data-slot="session-content">
           <Show when={!showsChanges()} fallback={<Show when={!store.deferRender}>{review.narrow()}</Show>}>
@@ -96,7 +97,6 @@ export const Page = () => {
         </div>
         <Show when={!showsChanges()}>
           <Suspense>
-            {" "}
             <SessionComposerDock
               page={page}
               composer={composer}
@@ -107,7 +107,7 @@ export const Page = () => {
           </Suspense>
         </Show>
         <MobileTabs at="bottom" />
-      </>
+      </div>
     )
   }
   const glides = () =>

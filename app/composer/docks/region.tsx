@@ -1,64 +1,103 @@
-// Stand-in until G4
-import { createSignal, For, Show, type JSX } from "solid-js"
+// The foot of a session's page: the activity line, and below it the bench with the docks and the composer.
+import { Match, Show, Switch, untrack, type JSX } from "solid-js"
 import { useLanguage } from "../../i18n/language.tsx"
-import { useSDK } from "../../sync/contexts.ts"
+import { Column } from "../../session-layout/column.tsx"
 import { ButtonV2 } from "../../ui/controls/button.tsx"
-import { Bench, showFailure } from "../stand-in.tsx"
-import type { SessionComposerController } from "./state.ts"
+import { Keyed } from "../../ui/keyed.tsx"
+import { SessionActivity } from "./activity.tsx"
+import { SessionFollowupDock } from "./followup.tsx"
+import { SessionPermissionDock } from "./permission.tsx"
+import { SessionQuestionDock } from "./question.tsx"
+import type { SessionComposerRegionController } from "./region-controller.ts"
+import { SessionRevertDock } from "./revert.tsx"
+import { SessionTodoDock } from "./todo.tsx"
+import "./region.css"
 
 export const SessionComposerRegion = (props: {
-  state: SessionComposerController
+  controller: SessionComposerRegionController
   promptInput: JSX.Element
-  onResponseSubmit: () => void
 }) => {
-  const sdk = useSDK()
   const { t } = useLanguage()
-  const [isAnswering, setAnswering] = createSignal(false)
-  const answer = (send: () => Promise<unknown>) => async () => {
-    setAnswering(true)
-    props.onResponseSubmit()
-    await send().catch((error: unknown) => showFailure(t, "common.requestFailed", error))
-    setAnswering(false)
-  }
-  const reply = (request: () => { id: string }, reply: "once" | "always" | "reject") =>
-    answer(() => sdk().client.permission.reply({ requestID: request().id as never, reply }))
+  const region = untrack(() => props.controller)
+  const { state } = region
+  const waiting = () => (state.permissionRequest() ? "permission" : state.questionRequest() ? "question" : undefined)
+  const filled = <Dock extends { items: ReadonlyArray<unknown> }>(dock: Dock | undefined) =>
+    dock?.items.length ? dock : undefined
   return (
-    <Bench waiting={props.state.blocked()}>
-      <Show when={props.state.permissionRequest()}>
-        {(request) => (
-          <section data-slot="dock">
-            <h2>{t("session.plain.permission")}</h2>
-            <code>{[request().permission, ...request().patterns].join(" ")}</code>
-            <div data-slot="answers">
-              <ButtonV2 variant="contrast" disabled={isAnswering()} onClick={reply(request, "once")}>
-                {t("ui.permission.allowOnce")}
-              </ButtonV2>
-              <ButtonV2 disabled={isAnswering()} onClick={reply(request, "always")}>
-                {t("ui.permission.allowAlways")}
-              </ButtonV2>
-              <ButtonV2 variant="ghost" disabled={isAnswering()} onClick={reply(request, "reject")}>
-                {t("ui.permission.deny")}
-              </ButtonV2>
-            </div>
-          </section>
-        )}
+    <div data-component="session-prompt-dock" class="corvane-composer-dock">
+      <Show when={state.live()}>
+        <Column>
+          <SessionActivity waiting={waiting()} />
+        </Column>
       </Show>
-      <Show when={props.state.questionRequest()}>
-        {(request) => (
-          <section data-slot="dock">
-            <For each={request().questions}>{({ question }) => <h2 translate="no">{question}</h2>}</For>
-            <div data-slot="answers">
-              <ButtonV2
-                disabled={isAnswering()}
-                onClick={answer(() => sdk().client.question.reject({ requestID: request().id }))}
+      <div data-slot="bench" data-waiting={state.blocked() ? "" : undefined}>
+        <Column>
+          <ByID request={state.questionRequest()}>
+            {(request) => (
+              <SessionQuestionDock
+                request={request()}
+                quiet={waiting() === "permission"}
+                onSubmit={region.onResponseSubmit}
+              />
+            )}
+          </ByID>
+          <ByID request={state.permissionRequest()}>
+            {(request) => (
+              <SessionPermissionDock
+                request={request()}
+                responding={state.permissionResponding()}
+                canAllowDesktopInChat={state.canAllowDesktopInChat()}
+                onDecide={(response) => {
+                  region.onResponseSubmit()
+                  state.decide(response)
+                }}
+              />
+            )}
+          </ByID>
+          <Show when={region.showComposer()}>
+            <Show when={region.dock()}>
+              <div
+                data-slot="todo-area"
+                data-gliding={region.dockProgress() < 0.98 ? "" : undefined}
+                style={{ "--progress": region.dockProgress(), "grid-template-rows": `${region.dockProgress()}fr` }}
               >
-                {t("session.plain.question.reject")}
-              </ButtonV2>
+                <SessionTodoDock
+                  todos={region.todos()}
+                  collapsed={region.todo.collapsed()}
+                  onToggle={region.todo.onToggle}
+                />
+              </div>
+            </Show>
+            <Show when={filled(region.revert())}>{(dock) => <SessionRevertDock {...dock()} />}</Show>
+            <Show when={filled(region.followup())}>{(dock) => <SessionFollowupDock {...dock()} />}</Show>
+            <div data-slot="composer-place">
+              <Switch fallback={props.promptInput}>
+                <Match when={region.child()}>
+                  <div data-slot="child-notice">
+                    <p>{t("session.child.promptDisabled")}</p>
+                    <ButtonV2 onClick={region.openParent}>{t("session.child.backToParent")}</ButtonV2>
+                  </div>
+                </Match>
+                <Match when={!region.promptReady()}>
+                  <p data-slot="prompt-loading" data-empty={!region.handoffPrompt()} dir="auto" translate="no">
+                    {region.handoffPrompt() || t("prompt.loading")}
+                  </p>
+                </Match>
+              </Switch>
             </div>
-          </section>
-        )}
-      </Show>
-      {props.promptInput}
-    </Bench>
+          </Show>
+        </Column>
+      </div>
+    </div>
   )
 }
+
+/** A request's dock outlasts a reconnect, which brings the same request as a new record. */
+const ByID = <Request extends { id: string }>(props: {
+  request: Request | undefined
+  children: (request: () => Request) => JSX.Element
+}) => (
+  <Keyed each={props.request ? [props.request] : []} by={({ id }) => id}>
+    {props.children}
+  </Keyed>
+)

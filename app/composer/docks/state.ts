@@ -1,31 +1,72 @@
-// Stand-in until G4
+// What the agent of the session on screen, or one of its sub-agents, waits for.
 import { useParams } from "@solidjs/router"
+import { createMemo, createSignal } from "solid-js"
+import type { PermissionReply } from "../../../contract/permission.ts"
+import { useLanguage } from "../../i18n/language.tsx"
 import { usePermission } from "../../state/permission.ts"
 import { useSDK, useSync } from "../../sync/contexts.ts"
+import { sessionPermissionRequest, sessionQuestionRequest } from "../../sync/session-requests.ts"
+import { showToast } from "../../ui/overlays/toast.tsx"
+import { planForLatestTurn, type Todo } from "./plan.ts"
 
-/** What the agent of the session on screen waits for. */
+/** "chat" lets the agent control the desktop for the rest of the conversation. */
+export type PermissionDecision = PermissionReply | "chat"
+
+const noTodos: ReadonlyArray<Todo> = []
+
 export const createSessionComposerController = () => {
   const params = useParams<{ id?: string }>()
   const sdk = useSDK()
   const sync = useSync()
   const permission = usePermission()
-  const isHere = ({ sessionID }: { sessionID: string }): boolean => {
-    const parentID = sync().session.get(sessionID)?.parentID
-    return sessionID === params.id || (parentID !== undefined && isHere({ sessionID: parentID }))
+  const { t } = useLanguage()
+  const data = () => sync().data
+
+  const questionRequest = createMemo(() => sessionQuestionRequest(data().session, data().question, params.id))
+  const permissionRequest = createMemo(() =>
+    sessionPermissionRequest(
+      data().session,
+      data().permission,
+      params.id,
+      (request) => !permission.autoResponds(request, sdk().directory),
+    ),
+  )
+  const blocked = createMemo(() => Boolean(permissionRequest() ?? questionRequest()))
+  const plan = createMemo(() => planForLatestTurn(data().message[params.id ?? ""] ?? [], (id) => data().part[id] ?? []))
+  const todos = () => plan()?.todos ?? noTodos
+  const dock = createMemo(() => todos().length > 0)
+  const live = createMemo(() => blocked() || (params.id !== undefined && data().session_working(params.id)))
+
+  const [responding, setResponding] = createSignal<string>()
+  const permissionResponding = createMemo(() => responding() !== undefined && responding() === permissionRequest()?.id)
+  const decide = async (response: PermissionDecision) => {
+    const request = permissionRequest()
+    if (!request || permissionResponding()) return
+    if (response === "chat") return void permission.allowDesktopInChat(request, sdk().directory)
+    const { id: requestID, sessionID } = request
+    setResponding(requestID)
+    try {
+      await sdk().api.permission.reply({ sessionID, requestID, reply: response })
+    } catch {
+      showToast({ variant: "error", title: t("corvane.permission.replyFailed") })
+    } finally {
+      setResponding((id) => (id === requestID ? undefined : id))
+    }
   }
-  const permissionRequest = () =>
-    Object.values(sync().data.permission)
-      .flatMap((list = []) => list.filter(isHere))
-      .find((request) => !permission.autoResponds(request, sdk().directory))
-  const questionRequest = () => Object.values(sync().data.question).flatMap((list = []) => list.filter(isHere))[0]
-  const blocked = () => Boolean(permissionRequest() ?? questionRequest())
+
   return {
-    permissionRequest,
     questionRequest,
+    /** One that the page doesn't answer by itself. */
+    permissionRequest,
     blocked,
     /** The todo list of the latest turn. */
-    plan: (): { turn: string } | undefined => undefined,
-    live: () => blocked() || (params.id !== undefined && sync().data.session_working(params.id)),
+    plan,
+    todos,
+    dock,
+    live,
+    permissionResponding,
+    canAllowDesktopInChat: () => permissionRequest()?.permission === "desktop_control",
+    decide: (response: PermissionDecision) => void decide(response),
   }
 }
 export type SessionComposerController = ReturnType<typeof createSessionComposerController>

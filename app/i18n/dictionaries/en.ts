@@ -12,6 +12,7 @@ import { dict as session } from "./en/session.ts"
 import { dict as timeline } from "./en/timeline.ts"
 import { dict as review } from "./en/review.ts"
 import { dict as sidePanel } from "./en/side-panel.ts"
+import { dict as docks } from "./en/docks.ts"
 
 export const dict = {
   ...base,
@@ -27,4 +28,5 @@ export const dict = {
   ...state,
   ...session,
   ...timeline,
+  ...docks,
 }

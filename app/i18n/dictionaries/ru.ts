@@ -12,6 +12,7 @@ import { dict as session } from "./ru/session.ts"
 import { dict as timeline } from "./ru/timeline.ts"
 import { dict as review } from "./ru/review.ts"
 import { dict as sidePanel } from "./ru/side-panel.ts"
+import { dict as docks } from "./ru/docks.ts"
 
 export const dict = {
   ...base,
@@ -27,4 +28,5 @@ export const dict = {
   ...state,
   ...session,
   ...timeline,
+  ...docks,
 }

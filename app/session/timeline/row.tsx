@@ -139,11 +139,16 @@ const ThinkingRow = (props: { id: string; view: TimelineView }) => {
 
 const ErrorRow = (props: { error: MessageError }) => {
   const { t } = useLanguage()
+  const text = createMemo(() =>
+    formatServerError(props.error, t, unwrapErrorMessage(textOf(props.error.data?.message))),
+  )
+  const firstSentence = () => /^.*?(?:[.!?](?=\s)|$)/m.exec(text())![0]
   return (
     <div data-component="turn-error" role="alert">
       <ToolSign icon="warning" />
       <p data-slot="turn-error-text" dir="auto" translate="no">
-        {formatServerError(props.error, t, unwrapErrorMessage(textOf(props.error.data?.message)))}
+        <b>{firstSentence()}</b>
+        <span>{text().slice(firstSentence().length)}</span>
       </p>
     </div>
   )

@@ -94,7 +94,11 @@ export const createTimelineVirtualizer = (input: VirtualizerInput) => {
   }
   const settle = () => (shouldAnchorBottom() ? toEnd() : resizeContent())
   createEffect(on([totalSize, viewport, shouldAnchorBottom], settle))
-  createResizeObserver(viewport, settle)
+  createResizeObserver(viewport, (_, element) => {
+    // a list that was out of the page for a moment comes back at its top, and no event says so
+    if (!element.scrollTop && core.scrollOffset) element.scrollTop = core.scrollOffset
+    settle()
+  })
   onCleanup(() => core.cancelScroll())
 
   /** One for each message of the user. */

@@ -22,6 +22,9 @@ export const changesToggle = (page: Page) => page.locator("[data-action=session-
 export const timeline = (page: Page) =>
   page.locator("[data-slot=timeline-body] > .scroll-view > .scroll-view__viewport")
 
+export const distanceFromEnd = (page: Page) =>
+  timeline(page).evaluate((list) => list.scrollHeight - list.clientHeight - list.scrollTop)
+
 export const rows = (page: Page, kind?: string) =>
   page.locator(kind ? `[data-timeline-row=${kind}]` : "[data-timeline-row]")
 

@@ -33,3 +33,13 @@ export const errorPage = (page: Page) => page.getByRole("heading", { name: "Чт
 
 /** Any page inside the window's frame: not the splash, the wait for a server or the error page. */
 export const framedPage = (page: Page) => page.locator("main:not([data-component=alone])")
+
+type Place = { storage?: string | undefined; key: string }
+
+/** What the page has stored there. */
+export const storedRecord = async (page: Page, { storage, key }: Place) =>
+  JSON.parse(await page.evaluate<string>(`api.storeGet("${storage}", "${key}")`))
+
+/** For the page's next load. */
+export const storeRecord = (page: Page, { storage, key }: Place, value: object) =>
+  page.evaluate(`api.storeSet("${storage}", "${key}", ${JSON.stringify(JSON.stringify(value))})`)

@@ -131,8 +131,6 @@ export const dict = {
   "home.title": "Home",
   "prompt.toast.modelAgentRequired.title": "Choose an agent and a model first",
   "prompt.toast.promptSendFailed.title": "Could not send the prompt",
-  "session.plain.permission": "Permission needed",
-  "session.plain.question.reject": "Do not answer",
   "settings.updates.action.checkNow": "Check now",
   "settings.updates.action.checking": "Checking…",
   "settings.updates.action.downloading": "Downloading…",

@@ -237,8 +237,6 @@ export const dict = {
   "home.title": "Главная",
   "prompt.toast.modelAgentRequired.title": "Сначала выбери агента и модель",
   "prompt.toast.promptSendFailed.title": "Не удалось отправить сообщение",
-  "session.plain.permission": "Нужно разрешение",
-  "session.plain.question.reject": "Не отвечать",
   "settings.updates.action.checkNow": "Проверить",
   "settings.updates.action.checking": "Проверяем…",
   "settings.updates.action.downloading": "Загружаем…",

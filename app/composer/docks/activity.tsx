@@ -1,0 +1,42 @@
+import { useParams } from "@solidjs/router"
+import { createMemo, createSignal, onCleanup, Show } from "solid-js"
+import { useLanguage } from "../../i18n/language.tsx"
+import { useSync } from "../../sync/contexts.ts"
+import { LoaderV2 } from "../../ui/status/progress.tsx"
+import { settings } from "../settings.ts"
+import { activityKey, clockText, type Waiting } from "./activity-label.ts"
+import { latestTurn } from "./plan.ts"
+
+/** What the agent is doing, and since when. A screen reader hears the words, never the clock. */
+export const SessionActivity = (props: { waiting: Waiting }) => {
+  const params = useParams<{ id?: string }>()
+  const sync = useSync()
+  const { t, intl } = useLanguage()
+  const turn = createMemo(() => latestTurn(sync().data.message[params.id ?? ""] ?? []))
+  const label = createMemo(() => {
+    const { part, session_status } = sync().data
+    const [answer] = turn().answers
+    const isRetrying = session_status[params.id ?? ""]?.type === "retry"
+    return t(activityKey({ waiting: props.waiting, isRetrying, answer, parts: (answer && part[answer.id]) ?? [] }))
+  })
+
+  const created = Date.now()
+  const [now, setNow] = createSignal(created)
+  const timer = setInterval(() => setNow(Date.now()), 1000)
+  onCleanup(() => clearInterval(timer))
+  const seconds = () => Math.floor((now() - (turn().request?.time.created ?? created)) / 1000)
+
+  return (
+    <div data-component="session-activity">
+      <Show when={!props.waiting}>
+        <LoaderV2 />
+      </Show>
+      <span role="status">{label()}</span>
+      <Show when={seconds() >= settings.ACTIVITY_CLOCK_SECONDS}>
+        <time dir="ltr" datetime={`PT${seconds()}S`}>
+          {clockText(seconds(), intl())}
+        </time>
+      </Show>
+    </div>
+  )
+}

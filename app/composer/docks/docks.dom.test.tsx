@@ -1,0 +1,151 @@
+import { cleanup, fireEvent, render, screen } from "@solidjs/testing-library"
+import type { JSX } from "solid-js"
+import { afterEach, expect, test, vi } from "vitest"
+import type { SessionID } from "../../../contract/identifier.ts"
+import type { Part } from "../../../contract/message.ts"
+import { conversation, text, tool } from "../../../testkit/fixtures/history.ts"
+import { LanguageProvider } from "../../i18n/language.tsx"
+import { getSessionHandoff, setSessionHandoff } from "../../session-layout/handoff.ts"
+import { createPlatform, PlatformProvider } from "../../shell/platform/platform.ts"
+import { activityKey, clockText } from "./activity-label.ts"
+import { SessionFollowupDock } from "./followup.tsx"
+import { SessionPermissionDock } from "./permission.tsx"
+import { planForLatestTurn } from "./plan.ts"
+import { createQuestionChoices } from "./question-choices.ts"
+
+afterEach(cleanup)
+
+const show = (view: () => JSX.Element) =>
+  render(() => (
+    <PlatformProvider value={createPlatform({})}>
+      <LanguageProvider locale="en">{view()}</LanguageProvider>
+    </PlatformProvider>
+  ))
+const textsOf = (role: string) => screen.queryAllByRole(role).map(({ textContent }) => textContent)
+
+const ask = (permission: string, patterns: string[], { metadata = {}, canAllowDesktopInChat = false } = {}) => {
+  const onDecide = vi.fn()
+  const props = { request: { permission, patterns, metadata }, responding: false, canAllowDesktopInChat, onDecide }
+  const { container } = show(() => <SessionPermissionDock {...props} />)
+  for (const button of screen.getAllByRole("button")) fireEvent.click(button)
+  return { container, answers: textsOf("button").map((label, at) => `${label}: ${onDecide.mock.calls[at]![0]}`) }
+}
+
+test.for([
+  ["bash", "git status", {}, "git status"],
+  ["bash", "*", {}, "No specific target"],
+  ["desktop_act", "click window", {}, "Click: A window"],
+  ["desktop_act", "type desktop", { keys: "desktop" }, "Type text: desktop"],
+  ["desktop_act", "batch", {}, "Several actions"],
+  ["desktop_act", "shake window", {}, "shake window"],
+  ["desktop_windows", "focus handle:42", {}, "Bring to the front: Window 42"],
+  ["desktop_windows", "close pid:4x", {}, "Close: pid:4x"],
+  ["desktop_screenshot", "primary", {}, "The main screen"],
+  ["desktop_tree", "active", { title: "active" }, "active"],
+  ["workflow_tool_approval", "edit: a: b.ts", {}, "Changing files: a: b.ts"],
+  ["workflow_tool_approval", "read", {}, "Reading files"],
+  ["workflow_tool_approval", "deploy: prod", {}, "deploy: prod"],
+] as const)("%s asks for %s", ([permission, pattern, metadata, shown]) => {
+  ask(permission, [pattern], { metadata })
+  expect(textsOf("listitem")).toEqual([shown])
+})
+
+test.for([
+  ["read", true, ["Allow once: once", "Always allow: always"], 1],
+  ["desktop_control", false, ["Allow once: once", "Allow for this turn: always"], 0],
+  ["desktop_control", true, ["Allow for this turn: always", "Allow for this chat: chat"], 0],
+] as const)(
+  "the answers to %s, with an approval for the chat on offer: %s",
+  ([permission, inChat, allowing, patterns]) => {
+    expect(ask(permission, ["*"], { canAllowDesktopInChat: inChat }).answers).toEqual([...allowing, "Deny: reject"])
+    expect(textsOf("listitem")).toHaveLength(patterns)
+  },
+)
+
+test("a tool that the dictionaries don't know is named", () => {
+  expect(ask("tracker_close_issue", []).container.textContent).toMatch(/^Integration tool.*Tool: tracker_close_issue/)
+})
+
+test("an own answer replaces a single choice, and is one more among several", () => {
+  const options = ["A", "B"].map((label) => ({ label, description: "" }))
+  const choices = createQuestionChoices([{ options }, { options, multiple: true }, { options }])
+  choices.selectOption("A")
+  choices.selectCustom()
+  expect(choices.answered(0)).toBe(false)
+  choices.customUpdate(" mine ")
+  expect(choices.all()[0]).toEqual(["mine"])
+  choices.selectOption("B")
+  expect([choices.input(), choices.on(), choices.pickFocus()]).toEqual([" mine ", false, 1])
+
+  choices.show(1)
+  choices.selectCustom()
+  choices.customUpdate("x")
+  for (const label of ["B", "A", "B"]) choices.selectOption(label)
+  choices.customUpdate("xy")
+  expect(choices.all()).toEqual([["B"], ["A", "xy"], []])
+  choices.unselectCustom()
+  expect(choices.all()[1]).toEqual(["A"])
+})
+
+test("the plan is the last good list of the latest turn", () => {
+  const talk = conversation("ses_a" as SessionID)
+  const wrote = (todos: unknown, more = {}) => tool("todowrite", { input: { todos }, ...more })
+  const todo = (content: unknown, status = "pending") => ({ content, status })
+  const plan = () =>
+    planForLatestTurn(
+      talk.messages.map(({ info }) => info),
+      (id) => talk.messages.find(({ info }) => info.id === id)!.parts,
+    )
+  const earlier = talk.user(text("one"))
+  const latest = talk.user(text("two"))
+  talk.answer(earlier, {}, wrote([todo("of another turn")]))
+  expect(plan()).toBeUndefined()
+  talk.answer(latest, {}, wrote([todo("old")]), wrote([todo("new"), todo("odd", "later"), todo(7), null]))
+  talk.answer(latest, {}, wrote("no list"), wrote([todo("unfinished")], { status: "running" }))
+  expect(plan()).toEqual({ turn: latest.id, todos: [{ content: "new", status: "pending", priority: "medium" }] })
+})
+
+const running = (name: string) => tool(name, { status: "running" } as never)
+test.for([
+  [{ waiting: "permission", isRetrying: true }, [running("bash")], "permission"],
+  [{ isRetrying: true }, [running("bash")], "retry"],
+  [{}, [running("bash"), running("corvane-studio_draw"), tool("read")], "studio"],
+  [{}, [running("constructor")], "generic"],
+  [{}, [{ type: "reasoning", time: { start: 1, end: 2 } }], "response"],
+  [{ answer: { time: { created: 1, completed: 2 } } }, [text("all said")], "response"],
+] as const)("activity %#", ([more, parts, label]) => {
+  const turn = {
+    waiting: undefined,
+    isRetrying: false,
+    answer: undefined,
+    parts: parts as readonly unknown[] as Part[],
+  }
+  expect(activityKey({ ...turn, ...more })).toBe(`corvane.activity.${label}`)
+})
+
+test("the clock has no leading zero", () => {
+  expect([15, 75, 3605].map((seconds) => clockText(seconds, "en"))).toEqual(["0:15", "1:15", "60:05"])
+})
+
+test("a queued prompt says that it is on its way, has failed, or is next, in that order", () => {
+  const item = (id: string, failed: boolean) => ({ id, text: id, failed, priority: true })
+  const actions = { onSend() {}, onEdit() {}, onMove() {}, onRemove() {} }
+  const items = [item("a", true), item("b", true), item("c", false)]
+  const { container } = show(() => <SessionFollowupDock items={items} sending="a" paused {...actions} />)
+  expect([...container.querySelectorAll("[role=status]")].map(({ textContent }) => textContent)).toEqual([
+    "Paused",
+    "Sending…",
+    "Not sent",
+    "Next",
+  ])
+  expect(container.querySelectorAll("li button:not([disabled])")).toHaveLength(0)
+})
+
+test("the handoff keeps the sessions that were written last", () => {
+  setSessionHandoff("kept", { prompt: "words" })
+  for (let other = 0; other < 40; other++) {
+    setSessionHandoff(`other ${other}`, {})
+    if (other === 20) setSessionHandoff("kept", { files: { "a.ts": null } })
+  }
+  expect(["kept", "other 0"].map(getSessionHandoff)).toEqual([{ prompt: "words", files: { "a.ts": null } }, undefined])
+})

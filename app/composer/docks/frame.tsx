@@ -1,0 +1,125 @@
+// What the docks are built from.
+import { Show, type ComponentProps, type JSX, type ParentProps } from "solid-js"
+import { IconButtonV2 } from "../../ui/controls/button.tsx"
+import { Icon$1 } from "../../ui/icons/icon.tsx"
+import "./frame.css"
+
+export const DockShell = (props: ComponentProps<"div">) => <div {...props} data-dock-surface="shell" />
+export const DockTray = (props: ComponentProps<"div">) => <div {...props} data-dock-surface="tray" />
+
+/** A request that waits for the user. Its content gives way in a low window; its header and its buttons don't. */
+export const DockPrompt = (
+  props: ParentProps<{
+    kind: "permission" | "question"
+    label: string
+    header: JSX.Element
+    footer: JSX.Element
+    onKeyDown?: (event: KeyboardEvent) => void
+  }>,
+) => (
+  <section
+    data-component="dock-prompt"
+    data-kind={props.kind}
+    aria-label={props.label}
+    onKeyDown={(event) => props.onKeyDown?.(event)}
+  >
+    <DockShell data-slot={`${props.kind}-body`}>
+      <div class="dock-header" data-slot={`${props.kind}-header`}>
+        {props.header}
+      </div>
+      <div class="dock-content" data-slot={`${props.kind}-content`}>
+        {props.children}
+      </div>
+    </DockShell>
+    <DockTray class="dock-footer" data-slot={`${props.kind}-footer`}>
+      {props.footer}
+    </DockTray>
+  </section>
+)
+
+/** Leaves the focus where it is. */
+export const FoldButton = (props: { collapsed: boolean; label: string; disabled?: boolean; onToggle: () => void }) => (
+  <IconButtonV2
+    icon={<Icon$1 name="chevron-down" />}
+    variant="ghost-muted"
+    class="dock-fold-button"
+    data-collapsed={props.collapsed}
+    aria-label={props.label}
+    disabled={props.disabled ?? false}
+    onMouseDown={(event: MouseEvent) => event.preventDefault()}
+    onClick={(event: MouseEvent) => {
+      event.stopPropagation()
+      props.onToggle()
+    }}
+  />
+)
+
+/** Its one child scrolls when there is too little room. */
+export const Fold = (props: ParentProps<{ collapsed: boolean }>) => (
+  <div class="dock-fold" inert={props.collapsed}>
+    {props.children}
+  </div>
+)
+
+interface FoldingDockProps {
+  name: string
+  icon: JSX.Element
+  title: JSX.Element
+  status?: string | false
+  /** Stands for the list while that is folded. */
+  preview: JSX.Element
+  collapsed: boolean
+  onToggle: () => void
+  collapseLabel: string
+  expandLabel: string
+}
+
+/** A list of rows under a header that folds it. */
+export const FoldingDock = (props: ParentProps<FoldingDockProps>) => {
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (event.target !== event.currentTarget || (event.key !== "Enter" && event.key !== " ")) return
+    event.preventDefault()
+    props.onToggle()
+  }
+  return (
+    <DockTray class="folding-dock" data-component={`session-${props.name}-dock`}>
+      <div
+        class="dock-header"
+        data-action={`session-${props.name}-toggle`}
+        role="button"
+        tabIndex={0}
+        aria-expanded={!props.collapsed}
+        onClick={() => props.onToggle()}
+        onKeyDown={onKeyDown}
+      >
+        {props.icon}
+        <span data-slot="dock-title">{props.title}</span>
+        <Show when={props.status}>
+          <span data-slot="dock-status" role="status">
+            {props.status}
+          </span>
+        </Show>
+        <span data-slot="dock-preview" translate="no">
+          {props.preview}
+        </span>
+        <FoldButton
+          collapsed={props.collapsed}
+          label={props.collapsed ? props.expandLabel : props.collapseLabel}
+          onToggle={props.onToggle}
+        />
+      </div>
+      <Fold collapsed={props.collapsed}>
+        <ol data-slot={`session-${props.name}-list`} data-scrollable="">
+          {props.children}
+        </ol>
+      </Fold>
+    </DockTray>
+  )
+}
+
+/** Cut to one line. */
+export const DockRowText = (props: { text: string }) => (
+  <span data-slot="dock-row-text" title={props.text} translate="no">
+    <bdi>{props.text}</bdi>
+  </span>
+)

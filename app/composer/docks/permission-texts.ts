@@ -1,0 +1,58 @@
+// A permission request in words.
+import type { PermissionRequest } from "../../../contract/permission.ts"
+import type { Language, TextKey } from "../../i18n/language.tsx"
+
+type Translate = Language["t"]
+export type ShownRequest = Pick<PermissionRequest, "permission" | "patterns" | "metadata">
+
+const desktopOperations = [
+  ...["list", "launch", "focus", "minimize", "maximize", "restore", "close", "wait"],
+  ...["click", "double_click", "right_click", "middle_click", "move", "drag", "scroll", "type", "keys", "batch"],
+  ...["clipboard_get", "clipboard_set"],
+]
+const desktopTargets = ["active", "desktop", "primary", "virtual", "window"]
+
+/** Nothing for a tool that the dictionaries don't know. */
+export const toolLabel = (t: Translate, tool: string, field: "title" | "description"): string | undefined => {
+  const key = `settings.permissions.tool.${tool}.${field}`
+  const text = t(key as TextKey)
+  return text && text !== key ? text : undefined
+}
+
+const targetText = (t: Translate, { metadata }: ShownRequest, target: string): string => {
+  // a window may well be called "desktop"
+  if (["title", "target", "name", "keys"].some((name) => metadata[name] === target)) return target
+  if (desktopTargets.includes(target)) return t(`corvane.permission.target.${target}` as TextKey)
+  const [, kind, id] = /^(pid|handle):(\d+)$/.exec(target) ?? []
+  return id ? t(`corvane.permission.target.${kind === "pid" ? "processId" : "windowId"}`, { id }) : target
+}
+
+/** The text before the first separator, and the text after it. */
+const halves = (text: string, separator: string): [string, string] => {
+  const [first, ...rest] = text.split(separator)
+  return [first!, rest.join(separator)]
+}
+
+export const patternText = (t: Translate, request: ShownRequest, pattern: string): string => {
+  const joined = (action: string, target: string) =>
+    target ? t("corvane.permission.detailAndTarget", { action, target }) : action
+  if (pattern === "*") return t("corvane.permission.anyTarget")
+  switch (request.permission) {
+    case "desktop_windows":
+    case "desktop_act": {
+      const [operation, target] = halves(pattern, " ")
+      if (!desktopOperations.includes(operation)) return pattern
+      return joined(t(`corvane.permission.action.${operation}` as TextKey), targetText(t, request, target.trim()))
+    }
+    case "desktop_screenshot":
+    case "desktop_tree":
+      return targetText(t, request, pattern)
+    case "workflow_tool_approval": {
+      const [tool, target] = halves(pattern, ": ")
+      const title = toolLabel(t, tool, "title")
+      return title ? joined(title, target) : pattern
+    }
+    default:
+      return pattern
+  }
+}

@@ -1,0 +1,98 @@
+// It takes no focus: an Enter that was meant for the prompt must never allow anything.
+import { For, Show } from "solid-js"
+import { useLanguage, type TextKey } from "../../i18n/language.tsx"
+import { ButtonV2, type ButtonV2Variant } from "../../ui/controls/button.tsx"
+import { useI18n } from "../../ui/i18n.tsx"
+import { Icon$1 } from "../../ui/icons/icon.tsx"
+import { DockPrompt } from "./frame.tsx"
+import { patternText, toolLabel, type ShownRequest } from "./permission-texts.ts"
+import type { PermissionDecision } from "./state.ts"
+import "./permission.css"
+
+export const SessionPermissionDock = (props: {
+  request: ShownRequest
+  responding: boolean
+  canAllowDesktopInChat: boolean
+  onDecide: (response: PermissionDecision) => void
+}) => {
+  const { t } = useLanguage()
+  const ui = useI18n()
+  const tool = () => props.request.permission
+  const title = () => toolLabel(t, tool(), "title")
+  const isDesktopControl = () => tool() === "desktop_control"
+  const offersChat = () => isDesktopControl() && props.canAllowDesktopInChat
+
+  const labels = (): Record<PermissionDecision, TextKey> => ({
+    once: "ui.permission.allowOnce",
+    always: isDesktopControl() ? "corvane.permission.allowTurn" : "ui.permission.allowAlways",
+    chat: "corvane.permission.allowChat",
+    reject: "ui.permission.deny",
+  })
+  const Answer = (answer: { response: PermissionDecision; variant: ButtonV2Variant }) => (
+    <ButtonV2
+      variant={answer.variant}
+      data-response={answer.response}
+      disabled={props.responding}
+      // the second half of a double click would answer the next request unread
+      onClick={(event: MouseEvent) => event.detail <= 1 && props.onDecide(answer.response)}
+    >
+      {t(labels()[answer.response])}
+    </ButtonV2>
+  )
+
+  return (
+    <DockPrompt
+      kind="permission"
+      label={t("corvane.activity.permission")}
+      header={
+        <>
+          <Icon$1 name="shield" />
+          <h2 data-slot="permission-header-title">{title() ?? t("corvane.permission.integration")}</h2>
+        </>
+      }
+      footer={
+        <div data-slot="permission-footer-actions" aria-busy={props.responding}>
+          <Answer variant="contrast" response={offersChat() ? "always" : "once"} />
+          <Answer variant="neutral" response={offersChat() ? "chat" : "always"} />
+          <Answer variant="ghost" response="reject" />
+        </div>
+      }
+    >
+      <p data-slot="permission-hint">
+        {toolLabel(t, tool(), "description") ?? t("corvane.permission.integrationHint")}
+      </p>
+      <Show when={!title()}>
+        <p data-slot="permission-hint" data-variant="scope" dir="auto">
+          {t("corvane.permission.integrationTarget", { tool: tool() })}
+        </p>
+      </Show>
+      <Show when={offersChat()}>
+        <p data-slot="permission-hint" data-variant="scope">
+          {t("corvane.permission.desktopChatScope")}
+        </p>
+      </Show>
+      <Show when={!isDesktopControl() && props.request.patterns.length}>
+        <ul
+          data-slot="permission-patterns"
+          data-scrollable=""
+          tabIndex={0}
+          aria-label={ui.t("ui.scrollView.ariaLabel")}
+          translate="no"
+        >
+          <For each={props.request.patterns}>
+            {(pattern) => (
+              <li>
+                <Show
+                  when={tool() === "bash" && pattern !== "*"}
+                  fallback={<span dir="auto">{patternText(t, props.request, pattern)}</span>}
+                >
+                  <code dir="ltr">{pattern}</code>
+                </Show>
+              </li>
+            )}
+          </For>
+        </ul>
+      </Show>
+    </DockPrompt>
+  )
+}

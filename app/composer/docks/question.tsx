@@ -1,0 +1,319 @@
+import { createSignal, Index, onCleanup, onMount, Show, untrack } from "solid-js"
+import type { QuestionOption, QuestionRequest } from "../../../contract/question.ts"
+import { useLanguage } from "../../i18n/language.tsx"
+import { ScopedKey } from "../../storage/keys.ts"
+import { useSDK } from "../../sync/contexts.ts"
+import { ButtonV2 } from "../../ui/controls/button.tsx"
+import { Icon$1 } from "../../ui/icons/icon.tsx"
+import { marks } from "../../ui/icons/marks.ts"
+import { showRequestFailure } from "../send/failure.ts"
+import { DockPrompt, Fold, FoldButton } from "./frame.tsx"
+import { createQuestionChoices, type QuestionChoices } from "./question-choices.ts"
+import "./question.css"
+
+interface QuestionDockProps {
+  /** Another request needs another dock. */
+  request: QuestionRequest
+  /** Another dock has the blue button. */
+  quiet?: boolean
+  /** Before an answer or a dismissal leaves. */
+  onSubmit: () => void
+}
+
+/** The choices outlast a visit to another session. */
+const cache = new Map<string, QuestionChoices>()
+
+/** Who writes in another field, the terminal for one, would dismiss the question unread with their next Escape. */
+const isFocusTaken = () => {
+  const focused = document.activeElement
+  if (!(focused instanceof HTMLElement)) return false
+  const field = `input, textarea, select, iframe, ${marks.preventAutofocus}, ${marks.overlay}`
+  return focused.isContentEditable || focused.shadowRoot !== null || focused.closest(field) !== null
+}
+
+const isNextKey = (event: KeyboardEvent) => event.key === "Enter" && (event.ctrlKey || event.metaKey) && !event.altKey
+
+const createQuestionController = (props: QuestionDockProps, rows: () => ReadonlyArray<HTMLElement>) => {
+  const sdk = useSDK()
+  const { t } = useLanguage()
+  const { id: requestID, sessionID, questions } = untrack(() => props.request)
+  const key = ScopedKey.from(untrack(sdk).scope, requestID)
+  const choices = cache.get(key) ?? createQuestionChoices(questions)
+  cache.set(key, choices)
+  const [editing, setEditing] = createSignal(false)
+  const [minimized, setMinimized] = createSignal(false)
+  const [sending, setSending] = createSignal(false)
+
+  const focus = (row: number) => rows()[Math.min(Math.max(row, 0), rows().length - 1)]?.focus()
+  const focusPreferred = () => void (minimized() || focus(choices.pickFocus()))
+  const takeFocus = () => {
+    if (!isFocusTaken()) focusPreferred()
+  }
+  onMount(() => {
+    const frame = requestAnimationFrame(takeFocus)
+    onCleanup(() => cancelAnimationFrame(frame))
+  })
+
+  const send = async (call: () => Promise<unknown>) => {
+    if (sending()) return
+    props.onSubmit()
+    setSending(true)
+    try {
+      await call()
+      cache.delete(key)
+    } catch (error) {
+      showRequestFailure(error, t)
+    }
+    setSending(false)
+    // a disabled button has lost it
+    if (cache.has(key) && document.activeElement === document.body) takeFocus()
+  }
+  const reject = () => void send(() => sdk().api.question.reject({ sessionID, requestID }))
+  const submit = () => void send(() => sdk().api.question.reply({ sessionID, requestID, answers: choices.all() }))
+
+  const last = () => choices.tab() >= questions.length - 1
+  const jump = (tab: number) => {
+    if (sending()) return
+    setEditing(false)
+    choices.show(tab)
+    focusPreferred()
+  }
+  const next = () => {
+    setEditing(false)
+    if (last()) submit()
+    else jump(choices.tab() + 1)
+  }
+  const customOpen = () => {
+    choices.selectCustom()
+    setEditing(true)
+  }
+  const customClose = () => {
+    setEditing(false)
+    focus(Infinity)
+  }
+
+  const nav = (event: KeyboardEvent) => {
+    if (event.defaultPrevented || event.isComposing) return
+    const row = editing() ? -1 : rows().indexOf(event.target as HTMLElement)
+    const moves: Record<string, number> = {
+      ...{ ArrowDown: row + 1, ArrowRight: row + 1, ArrowUp: row - 1, ArrowLeft: row - 1 },
+      ...{ Home: 0, End: Infinity },
+    }
+    const isMove = row >= 0 && event.key in moves && !event.altKey && !event.ctrlKey && !event.metaKey
+    if (!isMove && event.key !== "Escape" && !isNextKey(event)) return
+    event.preventDefault()
+    if (isMove) focus(moves[event.key]!)
+    // a held Escape that has closed the own answer must not go on to the request
+    else if (!event.repeat) (event.key === "Escape" ? reject : next)()
+  }
+
+  return {
+    ...{ choices, editing, minimized, sending, last },
+    ...{ jump, next, reject, nav, customOpen, customClose },
+    selectOption(label: string) {
+      setEditing(false)
+      choices.selectOption(label)
+    },
+    customToggle() {
+      if (!choices.multi() || !choices.on()) return customOpen()
+      choices.unselectCustom()
+      customClose()
+    },
+    toggleMinimized() {
+      setEditing(false)
+      setMinimized(!minimized())
+      focusPreferred()
+    },
+  }
+}
+type QuestionController = ReturnType<typeof createQuestionController>
+
+export const SessionQuestionDock = (props: QuestionDockProps) => {
+  const { t } = useLanguage()
+  let list!: HTMLDivElement
+  const dock = createQuestionController(props, () => [...list.children] as HTMLElement[])
+  const { choices } = dock
+  const total = () => props.request.questions.length
+  const question = () => props.request.questions[choices.tab()]
+  const progress = () =>
+    t("session.question.progress", { current: Math.min(choices.tab() + 1, total()), total: total() })
+
+  const header = (
+    <>
+      <Icon$1 name="help" />
+      <h2 data-slot="question-header-title">{progress()}</h2>
+      <Show when={total() > 1}>
+        <div data-slot="question-progress">
+          <Index each={props.request.questions}>
+            {(_, tab) => (
+              <button
+                type="button"
+                data-slot="question-progress-segment"
+                data-active={tab === choices.tab()}
+                data-answered={choices.answered(tab)}
+                aria-label={t("ui.tool.questions.numbered", { number: tab + 1 })}
+                aria-current={tab === choices.tab() ? "step" : undefined}
+                disabled={dock.sending()}
+                onClick={() => dock.jump(tab)}
+              />
+            )}
+          </Index>
+        </div>
+      </Show>
+      <FoldButton
+        collapsed={dock.minimized()}
+        label={t(dock.minimized() ? "session.question.restore" : "session.question.minimize")}
+        disabled={dock.sending()}
+        onToggle={dock.toggleMinimized}
+      />
+    </>
+  )
+  const footer = (
+    <div data-slot="question-footer-actions" aria-busy={dock.sending()}>
+      <ButtonV2 variant="ghost" aria-keyshortcuts="Escape" disabled={dock.sending()} onClick={dock.reject}>
+        {t("ui.common.dismiss")}
+      </ButtonV2>
+      <Show when={choices.tab() > 0}>
+        <ButtonV2 disabled={dock.sending()} onClick={() => dock.jump(choices.tab() - 1)}>
+          {t("ui.common.back")}
+        </ButtonV2>
+      </Show>
+      <ButtonV2
+        variant={props.quiet ? "neutral" : "contrast"}
+        aria-keyshortcuts="Meta+Enter Control+Enter"
+        disabled={dock.sending()}
+        onClick={dock.next}
+      >
+        {t(dock.last() ? "ui.common.submit" : "ui.common.next")}
+      </ButtonV2>
+    </div>
+  )
+  return (
+    <DockPrompt kind="question" label={progress()} header={header} footer={footer} onKeyDown={dock.nav}>
+      <p data-slot="question-text" data-minimized={dock.minimized()} data-scrollable="" dir="auto" translate="no">
+        {question()?.question}
+      </p>
+      <Show when={!dock.minimized()}>
+        <p data-slot="question-hint">{t(choices.multi() ? "ui.question.multiHint" : "ui.question.singleHint")}</p>
+      </Show>
+      <Fold collapsed={dock.minimized()}>
+        <div
+          ref={list}
+          data-slot="question-options"
+          data-scrollable=""
+          role={choices.multi() ? "group" : "radiogroup"}
+          aria-label={question()?.question}
+        >
+          <Index each={question()?.options}>{(option) => <Option option={option()} dock={dock} />}</Index>
+          <OwnAnswer dock={dock} />
+        </div>
+      </Fold>
+    </DockPrompt>
+  )
+}
+
+/** What makes a row a choice. */
+const choiceProps = (multi: boolean, picked: boolean) =>
+  ({
+    "data-slot": "question-option",
+    "data-picked": picked,
+    role: multi ? "checkbox" : "radio",
+    "aria-checked": picked,
+  }) as const
+
+const Mark = (props: { multi: boolean; picked: boolean; onClick?: (event: MouseEvent) => void }) => (
+  <span data-slot="question-option-check" aria-hidden="true" onClick={(event) => props.onClick?.(event)}>
+    <span data-slot="question-option-box" data-type={props.multi ? "checkbox" : "radio"} data-picked={props.picked}>
+      <Show when={props.multi} fallback={<span data-slot="question-option-radio-dot" />}>
+        <Icon$1 name="check" size="small" />
+      </Show>
+    </span>
+  </span>
+)
+
+const Option = (props: { option: QuestionOption; dock: QuestionController }) => {
+  const { choices, sending, selectOption } = untrack(() => props.dock)
+  const picked = () => choices.isPicked(props.option.label)
+  return (
+    <button
+      type="button"
+      {...choiceProps(choices.multi(), picked())}
+      disabled={sending()}
+      onClick={() => selectOption(props.option.label)}
+    >
+      <Mark multi={choices.multi()} picked={picked()} />
+      <span data-slot="option-label" dir="auto" translate="no">
+        {props.option.label}
+      </span>
+      <Show when={props.option.description}>
+        <span data-slot="option-description" dir="auto" translate="no">
+          {props.option.description}
+        </span>
+      </Show>
+    </button>
+  )
+}
+
+const OwnAnswer = (props: { dock: QuestionController }) => {
+  const { t } = useLanguage()
+  const { choices, editing, sending, customOpen, customClose, customToggle } = untrack(() => props.dock)
+  const onMark = (event: MouseEvent) => {
+    event.stopPropagation()
+    if (!sending()) customToggle()
+  }
+  const Head = () => (
+    <>
+      <Mark multi={choices.multi()} picked={choices.on()} onClick={onMark} />
+      <span data-slot="option-label">{t("ui.messagePart.option.typeOwnAnswer")}</span>
+    </>
+  )
+  const Open = () => {
+    let field!: HTMLTextAreaElement
+    onMount(() => field.focus())
+    const onKeyDown = (event: KeyboardEvent) => {
+      const commits = event.key === "Enter" && !event.shiftKey && !isNextKey(event)
+      if (event.isComposing || !(commits || event.key === "Escape")) return
+      event.preventDefault()
+      event.stopPropagation()
+      customClose()
+    }
+    const onMouseDown = (event: MouseEvent) => {
+      if (event.target === field) return
+      event.preventDefault()
+      field.focus()
+    }
+    return (
+      <div data-slot="question-option" data-custom="true" data-picked={choices.on()} onMouseDown={onMouseDown}>
+        <Head />
+        <textarea
+          ref={field}
+          data-slot="question-custom-input"
+          rows={1}
+          dir="auto"
+          aria-label={t("ui.messagePart.option.typeOwnAnswer")}
+          placeholder={t("ui.question.custom.placeholder")}
+          value={choices.input()}
+          disabled={sending()}
+          onInput={(event) => choices.customUpdate(event.currentTarget.value)}
+          onKeyDown={onKeyDown}
+        />
+      </div>
+    )
+  }
+  return (
+    <Show when={!editing()} fallback={<Open />}>
+      <button
+        type="button"
+        {...choiceProps(choices.multi(), choices.on())}
+        data-custom="true"
+        disabled={sending()}
+        onClick={customOpen}
+      >
+        <Head />
+        <span data-slot="option-description" dir="auto" translate="no">
+          {choices.input() || t("ui.question.custom.placeholder")}
+        </span>
+      </button>
+    </Show>
+  )
+}

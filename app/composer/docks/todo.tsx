@@ -1,0 +1,74 @@
+import { For, Index, Show } from "solid-js"
+import { useLanguage } from "../../i18n/language.tsx"
+import { Checkbox } from "../../ui/controls/checkbox.tsx"
+import { Icon$1 } from "../../ui/icons/icon.tsx"
+import { AnimatedNumber } from "../../ui/status/animated-number.tsx"
+import { TextReveal } from "../../ui/status/text-reveal.tsx"
+import { TextStrikethrough } from "../../ui/status/text-strikethrough.tsx"
+import { FoldingDock } from "./frame.tsx"
+import { activeTodo, type Todo } from "./plan.ts"
+import "./todo.css"
+
+/** The agent's plan for the turn, and how far it has come. */
+export const SessionTodoDock = (props: { todos: ReadonlyArray<Todo>; collapsed: boolean; onToggle: () => void }) => {
+  const { t } = useLanguage()
+  const done = () => props.todos.filter(({ status }) => status === "completed").length
+  const ease = "cubic-bezier(0.34, 1, 0.64, 1)"
+  return (
+    <FoldingDock
+      name="todo"
+      icon={<Icon$1 name="checklist" />}
+      title={<Progress done={done()} total={props.todos.length} />}
+      preview={
+        <TextReveal
+          text={props.collapsed ? activeTodo(props.todos)?.content : undefined}
+          duration="var(--time-odometer)"
+          travel={25}
+          edge={17}
+          spring={ease}
+          springSoft={ease}
+          truncate
+        />
+      }
+      collapsed={props.collapsed}
+      onToggle={props.onToggle}
+      collapseLabel={t("session.todo.collapse")}
+      expandLabel={t("session.todo.expand")}
+    >
+      <Index each={props.todos}>{(todo) => <TodoRow todo={todo()} />}</Index>
+    </FoldingDock>
+  )
+}
+
+/** The numbers roll, wherever a language puts them. */
+const Progress = (props: { done: number; total: number }) => {
+  const { t } = useLanguage()
+  const pieces = () => t("session.todo.progress", { done: "\0done\0", total: "\0total\0" }).split("\0")
+  return (
+    <span role="img" aria-label={t("session.todo.progress", { done: props.done, total: props.total })}>
+      <For each={pieces()}>
+        {(piece, index) => (
+          <Show when={index() % 2} fallback={piece}>
+            <AnimatedNumber value={piece === "done" ? props.done : props.total} />
+          </Show>
+        )}
+      </For>
+    </span>
+  )
+}
+
+const TodoRow = (props: { todo: Todo }) => {
+  const is = (status: Todo["status"]) => props.todo.status === status
+  return (
+    <li data-state={props.todo.status} translate="no">
+      <Checkbox
+        readOnly
+        checked={is("completed")}
+        indeterminate={is("in_progress")}
+        icon={is("in_progress") ? <span data-slot="todo-dot" /> : undefined}
+      >
+        <TextStrikethrough text={props.todo.content} active={is("completed") || is("cancelled")} />
+      </Checkbox>
+    </li>
+  )
+}

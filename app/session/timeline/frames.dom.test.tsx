@@ -1,0 +1,47 @@
+// What the timeline spreads over frames.
+import { createRoot, createSignal } from "solid-js"
+import { afterEach, beforeEach, expect, test, vi } from "vitest"
+import { scheduleDeferredMount } from "./deferred-mount.ts"
+import { createPacedValue } from "./paced-text.ts"
+
+beforeEach(() => void vi.useFakeTimers({ toFake: ["requestAnimationFrame", "cancelAnimationFrame"] }))
+afterEach(() => void vi.useRealTimers())
+
+const paced = (first: string) => {
+  const [text, write] = createSignal(first)
+  const [live, setLive] = createSignal(true)
+  return { shown: createRoot(() => createPacedValue(text, live)), write, setLive }
+}
+
+test("a burst is revealed in small steps, and never half of a character", () => {
+  const { shown, write } = paced("There already.")
+  const whole = `There already.${"😀a".repeat(200)}`
+  write(whole)
+  const steps = [shown()]
+  while (shown() !== whole && steps.length < 1000) {
+    vi.advanceTimersToNextFrame()
+    steps.push(shown())
+  }
+  expect([steps[0], steps.at(-1)]).toEqual(["There already.", whole])
+  expect(steps.filter((text, at) => !text.isWellFormed() || text.length - (steps[at - 1] ?? text).length > 13)).toEqual(
+    [],
+  )
+})
+
+test("text that is replaced, or whose answer has ended, is there at once", () => {
+  const { shown, write, setLive } = paced("one")
+  write("another text altogether")
+  expect(shown()).toBe("another text altogether")
+  write("another text altogether, and its long end")
+  setLive(false)
+  expect(shown()).toBe("another text altogether, and its long end")
+  expect(vi.getTimerCount()).toBe(0)
+})
+
+test("heavy bodies are built one a frame, the newest first, and a cancelled one costs none", () => {
+  const built: string[] = []
+  const cancels = ["a", "b", "c"].map((name) => scheduleDeferredMount(() => built.push(name)))
+  cancels[1]!()
+  const frames = Array.from({ length: 3 }, () => (vi.advanceTimersToNextFrame(), built.join("")))
+  expect(frames).toEqual(["", "c", "ca"])
+})

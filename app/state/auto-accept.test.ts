@@ -1,0 +1,32 @@
+import { expect, test } from "vitest"
+import { acceptKey, autoRespondsPermission, directoryAcceptKey, migrateGrants, type Grants } from "./auto-accept.ts"
+
+const parents: Record<string, string> = { grandchild: "child", child: "root", loop: "loop" }
+const folder = directoryAcceptKey("/p")
+const key = (id: string) => acceptKey(id, "/p")
+const answers = (autoAccept: Grants, sessionID: string, permission = "bash", desktopApproved: Grants = {}) =>
+  autoRespondsPermission({ autoAccept, desktopApproved }, (id) => parents[id], { sessionID, permission }, "/p")
+
+test.for([
+  ["nobody has an opinion", {}, false],
+  ["the folder says yes", { [folder]: true }, true],
+  ["another folder says yes", { [directoryAcceptKey("/q")]: true, [acceptKey("root", "/q")]: true }, false],
+  ["the root says no to the folder's yes", { [folder]: true, [key("root")]: false }, false],
+  ["the nearer ancestor decides", { [key("root")]: false, [key("child")]: true }, true],
+  ["an older version has stored the id alone", { root: true }, true],
+  ["today's key holds over the older one", { root: true, [key("root")]: false }, false],
+] as const)("%s", ([, grants, expected]) => expect(answers(grants, "grandchild")).toBe(expected))
+
+test("approving the desktop for a chat approves nothing else, and a circle of parents ends", () => {
+  const approved = { [key("root")]: true }
+  expect(answers({ [key("root")]: false }, "child", "desktop_act", approved)).toBe(true)
+  expect(answers({}, "child", "bash", approved)).toBe(false)
+  expect(answers({}, "loop", "desktop_act", approved)).toBe(false)
+})
+
+test("the grants of an older version are kept", () => {
+  expect(migrateGrants({ autoAcceptEdits: { a: true } })).toMatchObject({
+    autoAccept: { a: true },
+    desktopApproved: {},
+  })
+})

@@ -1,0 +1,37 @@
+import { expect, test, vi } from "vitest"
+import { closeSessionBrowser, refreshSessionPreview, sessionBrowser } from "./browser-pages.ts"
+
+const fakePreview = () => {
+  const call = () => vi.fn(async (..._: unknown[]): Promise<any> => {})
+  return { navigate: call(), file: call(), reload: call(), close: call() }
+}
+
+test("a source takes the blank page, is opened once, and the last page gives way to a blank one", () => {
+  const preview = fakePreview()
+  const { state, open, close } = sessionBrowser("a")
+  for (const port of [1, 2, 1]) open({ url: `http://localhost:${port}/` }, preview)
+  const [first, second] = state.pages.map(({ id }) => id)
+  expect(preview.navigate.mock.calls).toEqual([
+    [first, "http://localhost:1/"],
+    [second, "http://localhost:2/"],
+  ])
+  expect(state.active).toBe(first)
+  close(first!, preview)
+  expect(state.active).toBe(second)
+  close(second!, preview)
+  expect(state.pages).toEqual([{ id: state.active, title: "", url: "" }])
+})
+
+test("a file's page is reloaded until the user leaves this computer in it, and goes with its session", () => {
+  const preview = fakePreview()
+  const { state, open, update } = sessionBrowser("b")
+  open({ file: "index.html", directory: "/p" }, preview)
+  for (const url of ["http://127.0.0.1:1/index.html", "https://example.com/"]) {
+    update(state.active, "", url)
+    for (const directory of ["/p", "/q"]) refreshSessionPreview("b", directory, preview)
+  }
+  expect(preview.reload.mock.calls).toEqual([[state.active, "http://127.0.0.1:1/index.html"]])
+  closeSessionBrowser("b", preview)
+  expect(preview.close.mock.calls).toEqual([[state.active]])
+  expect(sessionBrowser("b").state.pages[0]!.source).toBeUndefined()
+})

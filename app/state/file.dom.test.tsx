@@ -1,0 +1,87 @@
+import { cleanup } from "@solidjs/testing-library"
+import { once } from "node:events"
+import { get, type IncomingMessage } from "node:http"
+import { join } from "node:path"
+import { Readable } from "node:stream"
+import { afterAll, afterEach, expect, test, vi } from "vitest"
+import { useInApplication } from "../../testkit/drivers/render-application.tsx"
+import { startServerProcess } from "../../testkit/drivers/server-process.ts"
+import { FakeServer } from "../../testkit/fakes/fake-server.ts"
+import { git, writeFiles } from "../../testkit/fixtures/repository.ts"
+import { SDKProvider } from "../sync/contexts.ts"
+import { FileProvider, useFile, type FileContext } from "./file.ts"
+import { MAX_FILE_CONTENT_ENTRIES } from "./settings.ts"
+
+const real = await startServerProcess({ KESTRUNE_EXPERIMENTAL_FILEWATCHER: "true" })
+const directory = join(real.home, "project")
+const odd = ["C#/a?.cs", "100%25.txt", "отчёт.md"]
+const many = Array.from({ length: MAX_FILE_CONTENT_ENTRIES + 1 }, (_, index) => `many/${index}.txt`)
+writeFiles(directory, Object.fromEntries([...odd, ...many, "src/a.ts"].map((name) => [name, name])))
+git(directory, "init", "--quiet")
+afterEach(cleanup)
+afterAll(real.stop)
+
+/** Past the document's own fetch, which has no streams. */
+const askReal = async ({ url, headers, signal }: Request) => {
+  const { pathname, search } = new URL(url)
+  const asked = get(real.url + pathname + search, { headers: { ...Object.fromEntries(headers), ...real.headers } })
+  signal.addEventListener("abort", () => asked.destroy())
+  const [answer] = (await once(asked, "response")) as [IncomingMessage]
+  const init = { status: answer.statusCode!, headers: answer.headers as Record<string, string> }
+  return new Response(Readable.toWeb(answer) as ReadableStream, init)
+}
+
+const open = (intercept: FakeServer["intercept"] = askReal) =>
+  useInApplication(
+    () => {
+      let file!: FileContext
+      const Probe = () => ((file = useFile()), null)
+      const children = () => (
+        <FileProvider>
+          <Probe />
+        </FileProvider>
+      )
+      const tree = <SDKProvider directory={directory}>{children()}</SDKProvider>
+      return { tree, get: () => file }
+    },
+    { server: Object.assign(new FakeServer(), { intercept }) },
+  ).then(({ get }) => get())
+
+test("files of any name load, and the forty-first takes the room of the oldest", async () => {
+  const file = await open()
+  for (const name of odd) await file.load(file.tab(name))
+  expect(odd.map((name) => file.get(name)?.content?.content)).toEqual(odd)
+  expect(await file.searchFilesAndDirectories("src")).toEqual(expect.arrayContaining(["src/", "src/a.ts"]))
+
+  for (const name of many) await file.load(name)
+  expect(many.filter((name) => !file.get(name)?.content)).toEqual([many[0]])
+})
+
+test("a file and its folder follow the disk, also when it changes while it is read", async () => {
+  let held: Promise<void> | undefined
+  let reads = 0
+  const file = await open(async (request, operation) => {
+    const answer = await askReal(request)
+    if (operation === "file.read") await (reads++, held)
+    return answer
+  })
+  const names = () => file.tree.children("src").map(({ path }) => path)
+  await file.tree.list("src")
+  // until the watcher is up
+  await vi.waitFor(
+    () => {
+      writeFiles(directory, { "src/new/b.ts": "", [`src/${Date.now()}.ts`]: "" })
+      expect(names()).toContain("src/new")
+    },
+    { interval: 300, timeout: 30_000 },
+  )
+
+  const release = Promise.withResolvers<void>()
+  held = release.promise
+  void file.load("src/a.ts")
+  await vi.waitUntil(() => reads)
+  writeFiles(directory, { "src/a.ts": "changed", "src/later.ts": "" })
+  await vi.waitFor(() => expect(names()).toContain("src/later.ts"))
+  release.resolve()
+  await vi.waitFor(() => expect(file.get("src/a.ts")?.content?.content).toBe("changed"))
+})

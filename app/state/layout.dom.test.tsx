@@ -1,0 +1,108 @@
+import { cleanup } from "@solidjs/testing-library"
+import { afterEach, beforeEach, expect, test, vi } from "vitest"
+import { base64Encode } from "../../contract/encode.ts"
+import { useInApplication } from "../../testkit/drivers/render-application.tsx"
+import type { Platform } from "../shell/platform/platform.ts"
+import { Persist, ServerScope } from "../storage/keys.ts"
+import { migrateLayout, sessionStateKey } from "./layout-record.ts"
+import { useLayout } from "./layout.ts"
+import { MAX_SESSION_KEYS } from "./settings.ts"
+import { useTabs } from "./tabs.ts"
+
+/** The shell's stores, by file and key. */
+const stored = new Map<string, string>()
+let layoutAnswers: Promise<void> | undefined
+const storage: Platform["storage"] = (name) =>
+  ({
+    async getItem(key: string) {
+      if (key === "layout") await layoutAnswers
+      return stored.get(`${name} ${key}`) ?? null
+    },
+    setItem: async (key: string, value: string) => void stored.set(`${name} ${key}`, value),
+    removeItem: async (key: string) => void stored.delete(`${name} ${key}`),
+  }) as ReturnType<NonNullable<Platform["storage"]>>
+
+const load = () => useInApplication(() => ({ layout: useLayout(), tabs: useTabs() }), { platform: { storage } })
+const leave = async () => {
+  dispatchEvent(new Event("pagehide"))
+  await new Promise((resolve) => setTimeout(resolve))
+  cleanup()
+}
+const keyOf = (sessionID?: string) => sessionStateKey(ServerScope.local, "/p", sessionID)
+
+beforeEach(() => void vi.spyOn(console, "info").mockImplementation(() => {})) // what the fake doesn't have
+afterEach(async () => {
+  await leave()
+  stored.clear()
+  layoutAnswers = undefined
+})
+
+test("all is back after a reload, also what was changed before a slow store had answered", async () => {
+  const first = (await load()).layout
+  await vi.waitUntil(first.ready)
+  first.session.resize(700)
+  first.tabs(keyOf("a")).open("file:///p/src/a b.ts")
+  first.view(keyOf("a")).setScroll("review", { x: 1, y: 2 })
+  await leave()
+
+  const slow = Promise.withResolvers<void>()
+  layoutAnswers = slow.promise
+  const second = (await load()).layout
+  expect(second.ready()).toBe(false)
+  second.terminal.resize(333)
+  second.tabs(keyOf("b")).open("context")
+  second.view(keyOf("a")).setScroll("context", { x: 3, y: 4 })
+  slow.resolve()
+  await vi.waitUntil(second.ready)
+  await leave()
+
+  const { layout } = await load()
+  await vi.waitUntil(layout.ready)
+  expect([layout.session.width(), layout.terminal.height()]).toEqual([700, 333])
+  expect(["a", "b"].map((id) => layout.tabs(keyOf(id)).all())).toEqual([["file://src/a%20b.ts"], ["context"]])
+  expect(["review", "context"].map(layout.view(keyOf("a")).scroll)).toEqual([
+    { x: 1, y: 2 },
+    { x: 3, y: 4 },
+  ])
+})
+
+test("old sessions are forgotten, but not the folder's terminals, nor the prompt of an open tab", async () => {
+  const place = (sessionID: string | undefined, name: string) => {
+    const target = Persist.serverScoped(ServerScope.local, "/p", sessionID, name)
+    return `${target.storage} ${target.key}`
+  }
+  const kept = [place(undefined, "terminal"), place("open", "prompt")]
+  const dropped = [place(undefined, "file-view"), place("open", "file-view"), place("closed", "prompt")]
+  for (const key of [...kept, ...dropped]) stored.set(key, "{}")
+  const { layout, tabs } = await load()
+  await vi.waitUntil(() => layout.ready() && tabs.ready())
+  tabs.addSessionTab({ server: "sidecar", sessionId: "open" })
+
+  const old = [undefined, "open", "closed"].map(keyOf)
+  for (const key of old) layout.view(key).reviewPanel.open()
+  await new Promise((resolve) => setTimeout(resolve, 5))
+  for (let index = 0; index < MAX_SESSION_KEYS; index++) layout.view(keyOf(`new${index}`)).reviewPanel.open()
+  await vi.waitFor(() => expect([...kept, ...dropped].filter((key) => stored.has(key))).toEqual(kept))
+  expect([...old, keyOf("new0")].map((key) => layout.view(key).reviewPanel.opened())).toEqual([
+    false,
+    false,
+    false,
+    true,
+  ])
+})
+
+test("what older versions have stored is brought into today's form", () => {
+  const former = {
+    sidebar: { workspaces: true },
+    fileTree: { width: 260 },
+    terminal: null,
+    sessionTabs: {
+      [`${base64Encode("/p")}/a`]: { all: ["file:///p/a.ts", "file://a.ts", 7], active: "file:///p/a.ts" },
+    },
+  }
+  expect(migrateLayout(former)).toEqual({
+    sidebar: { workspaces: {}, workspacesDefault: true },
+    fileTree: { opened: true, tab: "changes", width: 200 },
+    sessionTabs: { [keyOf("a")]: { all: ["file://a.ts"], active: "file://a.ts" } },
+  })
+})
