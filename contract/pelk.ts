@@ -76,3 +76,6 @@ export const pelkEnvironment = (variables: Readonly<Record<string, string | unde
 
 /** `api` is that of `pelkEnvironment`. */
 export const studioMcpUrl = ({ api }: { readonly api: string }): string => new URL("/mcp", api).href
+
+/** Where a user changes the plan and buys credits. */
+export const topUpUrl = ({ web }: { readonly web: string }): string => new URL("/account/plan", web).href

@@ -1,8 +1,6 @@
-import { onCleanup, type ComponentProps } from "solid-js"
+import { onCleanup } from "solid-js"
 import { useDialog } from "../ui/overlays/dialog-stack.tsx"
-import { loadModelsDialog } from "./stand-in.tsx"
-
-export type ModelsDialogProps = ComponentProps<Awaited<ReturnType<typeof loadModelsDialog>>["DialogCorvaneModels"]>
+import type { ModelsDialogProps } from "../vesk/models/dialog.tsx"
 
 /** The dialog loads at its first use. Only the newest request shows it, and only while `isWanted` holds. */
 export const useModelsDialog = () => {
@@ -11,7 +9,7 @@ export const useModelsDialog = () => {
   onCleanup(() => run++)
   return async (props: ModelsDialogProps, onClose: () => void, isWanted = () => true) => {
     const own = ++run
-    const { DialogCorvaneModels } = await loadModelsDialog()
+    const { DialogCorvaneModels } = await import("../vesk/models/dialog.tsx")
     if (own === run && isWanted())
       await dialog.show(() => <DialogCorvaneModels {...props} />, onClose, { dimBackground: false })
   }

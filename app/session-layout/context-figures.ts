@@ -34,10 +34,6 @@ export const getSessionContext = (messages: readonly Message[] = [], providers: 
   }
 }
 
-/** The tokens of all answers; nothing when none has reported any. */
-export const sessionTokenTotal = (messages: readonly Message[]): number | undefined =>
-  messages.filter(hasTokens).reduce((sum, message) => sum + tokenTotal(message), 0) || undefined
-
 export const usageLevel = (usage: number | null | undefined): "normal" | "warn" | "critical" => {
   if (!usage || usage < 70) return "normal"
   return usage < 88 ? "warn" : "critical"
@@ -52,13 +48,4 @@ export const creditHealthState = (
 ): CreditHealth => {
   if (clamped !== undefined && clamped !== null) return "clamped"
   return left !== undefined && (left <= 50 || (total && left / total <= 0.15)) ? "low" : "normal"
-}
-
-/** "950", "1.2K", "120K", "3.4M". */
-export const formatCompactTokens = (count: number, locale: string): string => {
-  const [unit, sign, roundFrom] = count < 1e3 ? [1, "", 0] : count < 1e6 ? [1e3, "K", 1e5] : [1e6, "M", 1e7]
-  return (
-    (count / unit).toLocaleString(locale, { maximumFractionDigits: count < roundFrom ? 1 : 0, useGrouping: false }) +
-    sign
-  )
 }

@@ -1,5 +1,6 @@
 import { splitProps, type ComponentProps } from "solid-js"
 import { usePlatform } from "./platform/platform.ts"
+import "./external-link.css"
 
 /** Opens in the user's browser. The window keeps its page. */
 export const ExternalLink = (props: Omit<ComponentProps<"a">, "onClick"> & { href: string }) => {
@@ -14,7 +15,7 @@ export const ExternalLink = (props: Omit<ComponentProps<"a">, "onClick"> & { hre
     <a
       target="_blank"
       rel="noopener noreferrer"
-      {...rest}
+      {...rest} data-component="external-link"
       href={/^https?:/i.test(own.href) ? own.href : undefined}
       onClick={open}
     />

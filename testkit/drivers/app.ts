@@ -19,6 +19,9 @@ import { until } from "./until.ts"
 /** How long a page may take to get where it is expected: a busy machine is no failure. */
 export const patience = 30_000
 
+/** For `env` of a journey that watches the system's opener: a real login shell would take its stand-in off the path. */
+export const keepingPath = { CORVANE_TEST_SHELL: "" }
+
 export interface AppOptions extends TrialOptions {
   /** For the shell and its server. */
   env?: Record<string, string>

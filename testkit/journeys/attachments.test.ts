@@ -97,7 +97,7 @@ journey(
     await page.getByRole("button", { name: "Выбрать агента" }).click()
     await page.getByRole("menuitemradio", { name: "reviewer" }).click()
     await page.getByRole("button", { name: "Выбрать модель" }).click()
-    await page.getByRole("dialog").getByText("gpt-scripted").click()
+    await page.getByRole("dialog").getByText("gpt-scripted").first().click()
     await page.getByRole("button", { name: "Глубина рассуждений" }).click()
     await page.getByRole("menuitemradio", { name: "Глубоко", exact: true }).click()
     await send(page, "Ещё раз")

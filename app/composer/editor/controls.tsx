@@ -7,7 +7,7 @@ import { MenuV2 } from "../../ui/overlays/menu.tsx"
 import { TooltipV2 } from "../../ui/overlays/tooltip.tsx"
 import { KeybindV2 } from "../../ui/status/keybind.tsx"
 import { createMenuActions } from "../menu-search.ts"
-import { CorvaneChatModelIcon } from "../stand-in.tsx"
+import { CorvaneChatModelIcon } from "../../vesk/models/icons.tsx"
 import type { PromptSelectControl, PromptSelectOption } from "./controller.ts"
 import type { PromptMode } from "./machine.ts"
 

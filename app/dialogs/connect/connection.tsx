@@ -10,8 +10,8 @@ import { ButtonV2 } from "../../ui/controls/button.tsx"
 import { FieldV2 } from "../../ui/controls/field.tsx"
 import { TextField, TextInputV2 } from "../../ui/controls/text-field.tsx"
 import { Icon$1 } from "../../ui/icons/icon.tsx"
-import { ProviderIcon } from "../../ui/icons/provider-icon.tsx"
 import { Spinner } from "../../ui/status/spinner.tsx"
+import { CorvaneChatModelIcon } from "../../vesk/models/icons.tsx"
 import { createSignIn, type Step } from "./flow.ts"
 import { confirmationCode, formatError, methodDetails, nextPrompt, type SignInPrompt } from "./methods.ts"
 
@@ -48,7 +48,7 @@ export const ProviderConnection = (props: ProviderConnectionProps) => {
   return (
     <div data-component="provider-connection">
       <h2 data-slot="heading">
-        <ProviderIcon id={id} />
+        <CorvaneChatModelIcon providerID={id} />
         {title()}
       </h2>
       <Switch>
@@ -137,7 +137,7 @@ interface VisitProps {
 const Visit = (props: VisitProps) => {
   const { t } = useLanguage()
   return (
-    <p>
+    <p ref={takeFocus}>
       {t(`${props.stem}.prefix`)}
       <ExternalLink href={props.url}>{t(`${props.stem}.link`)}</ExternalLink>
       {t(`${props.stem}.suffix`, { provider: props.provider })}
@@ -147,7 +147,7 @@ const Visit = (props: VisitProps) => {
 
 /** What was there before has gone, and the focus with it. */
 const takeFocus = (element: HTMLElement) =>
-  onMount(() => element.querySelector<HTMLElement>("input, button")?.focus({ preventScroll: true }))
+  onMount(() => element.querySelector<HTMLElement>("input, button, a")?.focus({ preventScroll: true }))
 
 const Choices = (props: {
   options: ReadonlyArray<{ label: string; hint?: string | undefined }>

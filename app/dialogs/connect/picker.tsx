@@ -4,8 +4,8 @@ import type { TextKey } from "../../i18n/texts.ts"
 import { useProviders } from "../../state/providers.ts"
 import { TextInputV2 } from "../../ui/controls/text-field.tsx"
 import { Icon } from "../../ui/icons/icon.tsx"
-import { ProviderIcon } from "../../ui/icons/provider-icon.tsx"
 import { Tag } from "../../ui/status/tag.tsx"
+import { CorvaneChatModelIcon } from "../../vesk/models/icons.tsx"
 
 export const CUSTOM_ID = "_custom"
 const featured = ["kestrune", "kestrune-brisk", "anthropic", "openai", "google", "openrouter", "vercel"]
@@ -78,7 +78,7 @@ export const ProviderPickerV2 = (props: PickerProps) => {
             onFocus={() => setActive(id)}
             onClick={() => select(id)}
           >
-            <ProviderIcon id={id} />
+            <CorvaneChatModelIcon providerID={id} />
             <span data-slot="name">{name}</span>
             <Show when={taglines.get(id)}>
               {(tagline) => (

@@ -1,5 +1,6 @@
 // The application's Russian texts, a file for each room, as in en.ts.
 import { dict as base } from "./ru/base.ts"
+import { dict as models } from "./ru/models.ts"
 import { dict as providers } from "./ru/providers.ts"
 import { dict as settingsDialog } from "./ru/settings-dialog.ts"
 import { dict as frame } from "./ru/frame.ts"
@@ -16,6 +17,7 @@ import { dict as docks } from "./ru/docks.ts"
 
 export const dict = {
   ...base,
+  ...models,
   ...providers,
   ...sidePanel,
   ...settingsDialog,

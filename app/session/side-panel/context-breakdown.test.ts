@@ -3,10 +3,10 @@ import { SessionID } from "../../../contract/identifier.ts"
 import { conversation, text, tool } from "../../../testkit/fixtures/history.ts"
 import {
   creditHealthState,
-  formatCompactTokens,
   getSessionContext,
   usageLevel,
 } from "../../session-layout/context-figures.ts"
+import { formatCompactCount } from "../../session-layout/token-figures.ts"
 import { estimateSessionContextBreakdown, messagePreview } from "./context-breakdown.ts"
 
 const talk = conversation(SessionID.descending())
@@ -30,7 +30,7 @@ test.each([
 test("the figures are those of the last answer that has tokens, also of an unknown model", () => {
   expect(getSessionContext(messages)).toMatchObject({ message: answer, total: 1234, usage: null, modelLabel: "model" })
   expect(messagePreview([], answer, "en")).toBe("model · 1.2K")
-  expect([999, 1000, 123_456, 2_500_000].map((count) => formatCompactTokens(count, "en"))).toEqual([
+  expect([999, 1000, 123_456, 2_500_000].map((count) => formatCompactCount(count, "en"))).toEqual([
     "999",
     "1K",
     "123K",

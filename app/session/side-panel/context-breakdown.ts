@@ -1,6 +1,7 @@
 // What the model's input was made of, estimated from the characters of the loaded messages.
 import type { Message, Part } from "../../../contract/message.ts"
-import { formatCompactTokens, tokenTotal } from "../../session-layout/context-figures.ts"
+import { tokenTotal } from "../../session-layout/context-figures.ts"
+import { formatCompactCount } from "../../session-layout/token-figures.ts"
 
 export type BreakdownKey = "system" | "user" | "assistant" | "tool" | "other"
 
@@ -46,7 +47,7 @@ export const messagePreview = (parts: readonly Part[], message: Message, locale:
   if (text) return text.slice(0, 72)
   if (message.role !== "assistant") return message.id
   const total = tokenTotal(message)
-  return total ? `${message.modelID} · ${formatCompactTokens(total, locale)}` : message.modelID
+  return total ? `${message.modelID} · ${formatCompactCount(total, locale)}` : message.modelID
 }
 
 /** What isn't known is a dash. */

@@ -4,7 +4,8 @@ import type { Message } from "../../../contract/message.ts"
 import { createScrollSync } from "../../files/scroll-sync.ts"
 import { useLanguage, type TextKey } from "../../i18n/language.tsx"
 import { Markdown } from "../../markdown/markdown.tsx"
-import { sessionTokenTotal, usageLevel } from "../../session-layout/context-figures.ts"
+import { usageLevel } from "../../session-layout/context-figures.ts"
+import { getSessionTokenSummary } from "../../session-layout/token-figures.ts"
 import { useSessionContextFigures } from "../../session-layout/context-usage.tsx"
 import { useSync } from "../../sync/contexts.ts"
 import { sessionTitle } from "../../sync/error-text.ts"
@@ -48,7 +49,7 @@ export const SessionContextTab = (props: { page: SessionPageState }) => {
   const summary = (): Stats => [
     ["context.stats.totalTokens", number(context()?.total)],
     ["context.stats.limit", number(context()?.limit)],
-    ["corvane.context.dialogTotal", number(sessionTokenTotal(messages()))],
+    ["corvane.context.dialogTotal", number(getSessionTokenSummary(messages())?.total)],
   ]
   const statistics = (): Stats => {
     const { tokens, time } = context()?.message ?? {}

@@ -113,7 +113,7 @@ export const SettingsProvidersV2 = (props: { directory: Accessor<string | undefi
         <SettingsSection label="Corvane AI">
           <SettingsListV2>
             <Row
-              icon={<CorvaneMark />}
+              icon={<CorvaneMark class="size-4" />}
               name="Corvane AI"
               description={own.message() ?? t("corvane.models.availableOnPlan")}
             >

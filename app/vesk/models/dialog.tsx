@@ -1,0 +1,226 @@
+// The composer's catalogue: models for code and chat, and the generators of MCP servers.
+import { createMemo, createSignal, For, Index, Show, untrack } from "solid-js"
+import { studioMcpName, type McpMediaModel } from "../../../contract/mcp.ts"
+import { CORVANE_PROVIDER_ID } from "../../../contract/pelk.ts"
+import { useLanguage } from "../../i18n/language.tsx"
+import { useSettingsDialog } from "../../settings-dialog/command.ts"
+import { usePlatform } from "../../shell/platform/platform.ts"
+import type { Local, StudioModel } from "../../state/local.ts"
+import { useSDK } from "../../sync/contexts.ts"
+import { ButtonV2 } from "../../ui/controls/button.tsx"
+import { Icon$1 } from "../../ui/icons/icon.tsx"
+import { List } from "../../ui/layout/list.tsx"
+import { useDialog } from "../../ui/overlays/dialog-stack.tsx"
+import { DialogHeader, DialogTitleGroup, DialogV2 } from "../../ui/overlays/dialog-v2.tsx"
+import { useCorvaneModelConnection } from "../model-connection.ts"
+import { chatEntry, chatKey, compareEntries, compareGroups, mediaEntry, type Entry } from "./entries.ts"
+import { codeFilters, providerFilter, studioFilters, type Filter } from "./filters.ts"
+import { createMediaCatalogue } from "./media-catalogue.ts"
+import { ChatRow, MediaRow } from "./rows.tsx"
+import { useStudioMcp } from "./studio-mcp.ts"
+import "./dialog.css"
+
+export interface ModelsDialogProps {
+  model: Local["model"]
+  initialSection?: "code" | "studio"
+  /** Gets the model under the name that was shown. */
+  onSelectMedia?: (media: McpMediaModel) => void
+  studioActive?: boolean
+  studioModel?: StudioModel | undefined
+  onToggleStudio?: (active: boolean) => void
+}
+
+export const DialogCorvaneModels = (props: ModelsDialogProps) => {
+  const language = useLanguage()
+  const { t } = language
+  const platform = usePlatform()
+  const dialog = useDialog()
+  const sdk = useSDK()
+  const pelk = useCorvaneModelConnection(() => sdk().directory)
+  const studio = useStudioMcp(() => sdk().directory)
+  const media = createMediaCatalogue()
+  const openProviders = useSettingsDialog("providers")
+  const openModels = useSettingsDialog("models")
+  const [section, setSection] = createSignal(untrack(() => props.initialSection) ?? "code")
+  const [codeFilter, setCodeFilter] = createSignal("all")
+  const [studioFilter, setStudioFilter] = createSignal("mcp-all")
+
+  const selected = createMemo(() => {
+    const model = props.model.current()
+    return model && chatKey(model)
+  })
+  /** What is selected stays listed, also when it is switched off. */
+  const available = createMemo(() =>
+    props.model
+      .list()
+      .filter((model) => props.model.visible({ providerID: model.provider.id, modelID: model.id }) || chatKey(model) === selected()),
+  )
+  const recent = createMemo(() => new Map(props.model.recent().map((model, at) => [chatKey(model), at])))
+  const chatEntries = createMemo(() => available().map(chatEntry))
+  const mediaEntries = createMemo(() => media.list().map((model) => mediaEntry(model, language)))
+  const forCode = createMemo(() => codeFilters(available(), { hasPelk: Boolean(pelk.provider()), recent: recent() }, language))
+  const forStudio = createMemo(() => studioFilters(media.list(), language))
+  const entries = createMemo((): Entry[] => {
+    if (section() === "studio") {
+      const filter = forStudio().find(({ id }) => id === studioFilter())
+      return mediaEntries().filter((entry) => filter?.keeps(entry.media))
+    }
+    const filter = forCode().find(({ id }) => id === codeFilter())
+    return chatEntries().filter((entry) => filter?.keeps(entry.model))
+  })
+  const compare = (a: Entry, b: Entry) =>
+    section() === "code" && codeFilter() === "recent"
+      ? recent().get(a.key)! - recent().get(b.key)!
+      : compareEntries(a, b, selected())
+
+  const pelkStatus = () =>
+    section() === "code" && ["all", providerFilter(CORVANE_PROVIDER_ID)].includes(codeFilter()) ? pelk.message() : undefined
+  const offersSignIn = () => Boolean(pelk.provider()) && pelk.needsSignIn()
+  const whyNoEntries = () => {
+    if (section() === "studio" && studio.status() === "connected") {
+      if (media.loading()) return t("common.loading")
+      return t(media.failed() ? "corvane.models.mcpCatalogFailed" : "corvane.models.mcpNoNamedModels")
+    }
+    return pelkStatus() ?? (offersSignIn() ? t("corvane.session.account") : undefined)
+  }
+  const emptyMessage = () =>
+    (entries().length === 0 && whyNoEntries()) || t(available().length ? "dialog.model.empty" : "corvane.models.empty")
+  const description = () => {
+    if (media.list().length || section() === "studio") return t("corvane.models.mcpGeneration")
+    return platform.studio && t("corvane.models.studioGeneration")
+  }
+
+  const select = (entry: Entry) => {
+    if (entry.kind === "chat") props.model.set({ providerID: entry.model.provider.id, modelID: entry.model.id }, { recent: true })
+    dialog.close()
+    if (entry.kind === "media") props.onSelectMedia?.(entry.media)
+  }
+
+  const sections = [
+    { id: "code", icon: "code", label: "corvane.models.sectionCode" },
+    { id: "studio", icon: "mcp", label: "corvane.models.sectionStudio" },
+  ] as const
+
+  return (
+    <DialogV2 class="corvane-models">
+      <DialogHeader>
+        <DialogTitleGroup title={t("corvane.models.title")} description={description()} />
+      </DialogHeader>
+      <div class="corvane-models-sections" role="tablist" aria-label={t("corvane.models.title")}>
+        <For each={sections}>
+          {({ id, icon, label }) => (
+            <button type="button" role="tab" aria-selected={section() === id} onClick={() => setSection(id)}>
+              <Icon$1 name={icon} />
+              {t(label)}
+              {id === "studio" && <span class="corvane-models-section-dot" aria-hidden="true" data-status={studio.status()} />}
+            </button>
+          )}
+        </For>
+      </div>
+      <Show when={section() === "studio"} fallback={<FilterBar filters={forCode()} chosen={codeFilter()} onChoose={setCodeFilter} />}>
+        <Show when={studio.status() === "connected"} fallback={<StudioCard studio={studio} />}>
+          <Show when={props.onToggleStudio}>
+            <StudioGuard active={props.studioActive ?? false} onToggle={(active) => props.onToggleStudio?.(active)} />
+          </Show>
+        </Show>
+        <Show when={media.list().length}>
+          <FilterBar filters={forStudio()} chosen={studioFilter()} onChoose={setStudioFilter} />
+        </Show>
+      </Show>
+      <Show when={entries().length > 0 && pelkStatus()}>
+        <p class="corvane-models-status" role="status">
+          {pelkStatus()}
+        </p>
+      </Show>
+      <List<Entry>
+        class="corvane-models-list"
+        items={entries()}
+        key={({ key }) => key}
+        current={chatEntries().find(({ key }) => key === selected())}
+        search={{ placeholder: t("dialog.model.search.placeholder"), autofocus: true }}
+        filterKeys={["searchName", "searchId", "searchFamily", "searchProvider"]}
+        groupBy={({ groupKey }) => groupKey}
+        groupHeader={({ items }) => items[0]?.groupLabel}
+        sortBy={compare}
+        sortGroupsBy={(a, b) => compareGroups(a.category, b.category)}
+        emptyMessage={emptyMessage()}
+        onSelect={select}
+      >
+        {(entry) =>
+          entry.kind === "chat" ? (
+            <ChatRow model={entry.model} selected={entry.key === selected()} />
+          ) : (
+            <MediaRow media={entry.media} selected={entry.media.server === studioMcpName && entry.media.id === props.studioModel?.id} />
+          )
+        }
+      </List>
+      <div class="corvane-models-footer">
+        <ButtonV2 variant="ghost" icon="plus" onClick={openProviders}>
+          {t("corvane.models.connect")}
+        </ButtonV2>
+        <Show
+          when={offersSignIn()}
+          fallback={
+            <ButtonV2 variant="ghost" onClick={openModels}>
+              {t("dialog.model.manage")}
+            </ButtonV2>
+          }
+        >
+          <ButtonV2 variant="ghost" class="corvane-models-sign-in" onClick={pelk.connect}>
+            {pelk.signInLabel()}
+            <Icon$1 name="arrow-right" />
+          </ButtonV2>
+        </Show>
+      </div>
+    </DialogV2>
+  )
+}
+
+const FilterBar = (props: { filters: ReadonlyArray<Filter<never>>; chosen: string; onChoose: (id: string) => void }) => {
+  const { t } = useLanguage()
+  return (
+    <div class="corvane-models-filters" role="group" aria-label={t("corvane.models.filters")}>
+      <Index each={props.filters.filter(({ offered }) => offered)}>
+        {(filter) => (
+          <button type="button" aria-pressed={filter().id === props.chosen} onClick={() => props.onChoose(filter().id)}>
+            {filter().label}
+          </button>
+        )}
+      </Index>
+    </div>
+  )
+}
+
+const StudioCard = (props: { studio: ReturnType<typeof useStudioMcp> }) => {
+  const { t } = useLanguage()
+  const needsAuth = () => ["needs_auth", "needs_client_registration"].includes(props.studio.status())
+  const waiting = () => props.studio.busy() || props.studio.status() === "pending"
+  const action = () => {
+    if (waiting()) return t("corvane.models.mcpConnecting")
+    return t(needsAuth() ? "corvane.models.mcpAuthAction" : "corvane.models.mcpConnectAction")
+  }
+  return (
+    <div class="corvane-models-mcp-card">
+      <div>
+        <h3>{t(needsAuth() ? "corvane.models.mcpAuthTitle" : "corvane.models.mcpConnectTitle")}</h3>
+        <p>{t("corvane.models.mcpConnectDescription")}</p>
+        <Show when={props.studio.errorMessage()}>{(error) => <small role="alert">{error()}</small>}</Show>
+      </div>
+      <ButtonV2 variant="contrast" class="corvane-models-mcp-cta" disabled={waiting()} onClick={() => void props.studio.connect()}>
+        {action()}
+      </ButtonV2>
+    </div>
+  )
+}
+
+const StudioGuard = (props: { active: boolean; onToggle: (active: boolean) => void }) => {
+  const { t } = useLanguage()
+  return (
+    <div class="corvane-models-studio-guard">
+      <p>{t(props.active ? "corvane.studioChip.hintOn" : "corvane.studioChip.hintOff")}</p>
+      <ButtonV2 size="small" class="corvane-models-studio-toggle" aria-pressed={props.active} onClick={() => props.onToggle(!props.active)}>
+        {`${t("corvane.studioChip.label")}: ${t(props.active ? "corvane.studioChip.on" : "corvane.studioChip.off")}`}
+      </ButtonV2>
+    </div>
+  )
+}

@@ -1,0 +1,41 @@
+import { createEffect, createMemo, createSignal, on, onCleanup } from "solid-js"
+import { studioMcpName, type McpMediaModel } from "../../../contract/mcp.ts"
+import { useSDK, useSync } from "../../sync/contexts.ts"
+
+/** The generators of the connected MCP servers. Nothing waits for them: the list is empty until they have come. */
+export const createMediaCatalogue = () => {
+  const sdk = useSDK()
+  const sync = useSync()
+  const [result, setResult] = createSignal<ReadonlyArray<McpMediaModel> | "failed">([])
+  const [loading, setLoading] = createSignal(false)
+  const connected = createMemo(() =>
+    Object.entries(sync().data.mcp)
+      .flatMap(([name, { status }]) => (status === "connected" ? name : []))
+      .toSorted()
+      .join(),
+  )
+  const ask = async () => {
+    const { data } = await sdk().client.mcp.catalog()
+    return data.filter(({ server, selectable }) => selectable || server !== studioMcpName)
+  }
+  createEffect(
+    on([sdk, connected], () => {
+      setLoading(connected() !== "")
+      if (!connected()) return
+      let isCurrent = true
+      onCleanup(() => (isCurrent = false))
+      void ask()
+        .catch(() => "failed" as const)
+        .then((answer) => {
+          if (!isCurrent) return
+          setResult(answer)
+          setLoading(false)
+        })
+    }),
+  )
+  const list = createMemo(() => {
+    const models = result()
+    return connected() && models !== "failed" ? models : []
+  })
+  return { list, loading, failed: () => result() === "failed" }
+}

@@ -1,0 +1,76 @@
+import { createMemo, createSignal, type Accessor } from "solid-js"
+import { studioMcpName, studioMcpUrl } from "../../../contract/mcp.ts"
+import { isReservedAddress } from "../../../contract/pelk.ts"
+import { useLanguage } from "../../i18n/language.tsx"
+import { settings } from "../../settings-dialog/integrations/settings.ts"
+import { usePlatform } from "../../shell/platform/platform.ts"
+import { useServerSync } from "../../sync/contexts.ts"
+import { formatServerError } from "../../sync/error-text.ts"
+import { showToast } from "../../ui/overlays/toast.tsx"
+
+/** How the studio's MCP server stands for a directory, and the one action that brings it to "connected". */
+export const useStudioMcp = (directory: Accessor<string | undefined>) => {
+  const { t } = useLanguage()
+  const platform = usePlatform()
+  const sync = useServerSync()
+  const [busy, setBusy] = createSignal(false)
+  const store = createMemo(() => {
+    const path = directory()
+    return path ? sync().child(path, { mcp: true })[0] : undefined
+  })
+  const entry = () => store()?.mcp[studioMcpName]
+  const status = () => entry()?.status ?? "missing"
+
+  /** Says whether the directory knows the server now. */
+  const install = async (path: string): Promise<boolean> => {
+    const server = sync()
+    const isListed = async () => studioMcpName in (await server.mcp.refresh(path).catch(() => ({})))
+    // the status may only be on its way, and an entry is replaced whole: the user's own headers would be lost
+    if (await isListed()) return true
+    if (!server.data.config.mcp?.[studioMcpName]) {
+      const addresses = await platform.pelkAddresses?.()
+      if (!addresses || isReservedAddress(addresses.api)) throw new Error(t("corvane.integrations.studioAbsent"))
+      const url = studioMcpUrl(addresses)
+      await server.updateConfig({ mcp: { [studioMcpName]: { type: "remote", url, oauth: { scope: "mcp" }, enabled: true } } })
+    }
+    // a directory takes a changed configuration a moment later, and with a running turn only after that
+    for (const pause of settings.NEW_SERVER_PAUSES_MS) {
+      await new Promise((resolve) => setTimeout(resolve, pause))
+      if (await isListed()) return true
+    }
+    return false
+  }
+
+  const bringUp = async (path: string) => {
+    if (status() === "missing" && !(await install(path))) return void showToast(t("corvane.integrations.statusUnavailable"))
+    const before = status()
+    if (before === "connected" || before === "pending") return
+    await sync().mcp.toggle(path, studioMcpName)
+    if (before !== "needs_auth" && status() === "needs_auth") await sync().mcp.toggle(path, studioMcpName)
+  }
+
+  const act = async (action: (path: string) => Promise<void>, failure: "studioConnectFailed" | "connectFailed") => {
+    const path = directory()
+    if (!path || busy()) return
+    setBusy(true)
+    try {
+      await action(path)
+    } catch (error) {
+      showToast({ variant: "error", title: t(`corvane.integrations.${failure}`), description: formatServerError(error, t) })
+    }
+    setBusy(false)
+  }
+
+  return {
+    status,
+    errorMessage: (): string | undefined => {
+      const { error } = (entry() ?? {}) as { error?: unknown }
+      return typeof error === "string" ? error : undefined
+    },
+    busy,
+    connect: () => act(bringUp, "studioConnectFailed"),
+    disconnect: async () => {
+      if (status() === "connected") await act((path) => sync().mcp.toggle(path, studioMcpName), "connectFailed")
+    },
+  }
+}

@@ -1,0 +1,64 @@
+import { Index, Show } from "solid-js"
+import { useLanguage } from "../../i18n/language.tsx"
+import { usageLevel } from "../../session-layout/context-figures.ts"
+import { ContextTooltipRow, toggleSessionContext } from "../../session-layout/context-usage.tsx"
+import { useSessionLayout } from "../../session-layout/session-layout.ts"
+import { useLayout } from "../../state/layout.ts"
+import { TooltipV2 } from "../../ui/overlays/tooltip.tsx"
+import { ProgressCircle } from "../../ui/status/progress.tsx"
+import { useChatTokens } from "./chat-tokens.ts"
+import { formatCompactCount } from "../../session-layout/token-figures.ts"
+import "./chips.css"
+
+/** How full the model's context was in the last request. Opens and closes the context tab. */
+export const CorvaneChatTokens = (props: { sessionID?: string | undefined }) => {
+  const tokens = useChatTokens(() => props.sessionID)
+  return (
+    <Show when={tokens.summary()}>
+      <Chip tokens={tokens} />
+    </Show>
+  )
+}
+
+const Chip = (props: { tokens: ReturnType<typeof useChatTokens> }) => {
+  const { t, intl } = useLanguage()
+  const layout = useLayout()
+  const { view, tabs } = useSessionLayout()
+  const usage = () => props.tokens.context()?.usage ?? undefined
+  const short = (count = 0) => formatCompactCount(count, intl())
+  const label = () => {
+    const context = props.tokens.context()
+    return context?.limit ? `${short(context.total)} / ${short(context.limit)}` : short(props.tokens.summary()?.total)
+  }
+  const rows = () => props.tokens.rows((count) => count.toLocaleString(intl()), (percent) => ` (${percent}%)`)
+  return (
+    <TooltipV2
+      placement="top"
+      gutter={8}
+      value={
+        <div class="corvane-token-tooltip" data-component="context-tooltip">
+          <Index each={rows()}>{(row) => <ContextTooltipRow name={row().name} value={row().value} />}</Index>
+          <span class="corvane-token-tooltip-hint">{t("corvane.chat.openContextTab")}</span>
+        </div>
+      }
+    >
+      <button
+        type="button"
+        class="corvane-composer-chip corvane-composer-token-trigger"
+        data-level={usageLevel(usage())}
+        aria-label={t("corvane.chat.tokensSummary")}
+        onClick={() => toggleSessionContext({ view: view(), tabs: tabs(), layout })}
+      >
+        <span class="corvane-token-chip-ring" aria-hidden="true">
+          <ProgressCircle size={13} strokeWidth={2.2} percentage={usage() ?? 0} />
+        </span>
+        <bdi class="corvane-token-chip-text" dir="ltr">
+          {label()}
+        </bdi>
+        <Show when={usage() !== undefined}>
+          <span class="corvane-token-chip-pct">{usage()}%</span>
+        </Show>
+      </button>
+    </TooltipV2>
+  )
+}
