@@ -1,15 +1,12 @@
 // Plain pieces in place of those that aren't built yet. The state under them is the real one.
-import { For, onMount, Show, type Accessor, type JSX } from "solid-js"
+import { For, onMount, type JSX } from "solid-js"
 import type { StrategyRequest } from "../../contract/strategy.ts"
 import { useLanguage } from "../i18n/language.tsx"
-import type { Local, StudioModel } from "../state/local.ts"
 import type { PromptSkill } from "../state/prompt-state.ts"
-import { useSync } from "../sync/contexts.ts"
-import { ButtonV2, IconButtonV2 } from "../ui/controls/button.tsx"
+import { IconButtonV2 } from "../ui/controls/button.tsx"
 import { useI18n } from "../ui/i18n.tsx"
 import { Icon, Icon$1, type FirstIconName } from "../ui/icons/icon.tsx"
 import { useDialog } from "../ui/overlays/dialog-stack.tsx"
-import { DialogBody, DialogHeader, DialogTitle, DialogV2 } from "../ui/overlays/dialog-v2.tsx"
 import { MenuV2 } from "../ui/overlays/menu.tsx"
 import { showToast } from "../ui/overlays/toast.tsx"
 import { createMenuActions } from "./menu-search.ts"
@@ -94,4 +91,3 @@ export const CorvaneComposerMenu = (props: { additions: QuickItem[]; commands: Q
     </MenuV2>
   )
 }
-

@@ -21,7 +21,9 @@ export const readBucket = ({ tokens }: Pick<AssistantMessage, "tokens">): TokenB
 }
 
 export const getSessionTokenSummary = (messages: ReadonlyArray<Message> = []): SessionTokenSummary | undefined => {
-  const buckets = messages.flatMap((message) => (message.role === "assistant" ? readBucket(message) : [])).filter(({ total }) => total > 0)
+  const buckets = messages
+    .flatMap((message) => (message.role === "assistant" ? readBucket(message) : []))
+    .filter(({ total }) => total > 0)
   const last = buckets.at(-1)
   if (!last) return undefined
   const sum = (name: keyof TokenBucket) => buckets.reduce((sum, bucket) => sum + bucket[name], 0)
@@ -54,7 +56,9 @@ export const formatCompactCount = (value: number, locale = "en"): string => {
 /** "12.3", "1,234", "12.3K". */
 export const formatCompactCredits = (value: number, locale = "en"): string => {
   if (!Number.isFinite(value) || value < 0) return "0"
-  return value < 1e4 ? value.toLocaleString(locale, { maximumFractionDigits: value < 100 ? 1 : 0 }) : scaled(value, 1e3, "K", 1e5)
+  return value < 1e4
+    ? value.toLocaleString(locale, { maximumFractionDigits: value < 100 ? 1 : 0 })
+    : scaled(value, 1e3, "K", 1e5)
 }
 
 /** How many more steps the balance pays for at the session's pace. */

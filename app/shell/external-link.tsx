@@ -15,7 +15,8 @@ export const ExternalLink = (props: Omit<ComponentProps<"a">, "onClick"> & { hre
     <a
       target="_blank"
       rel="noopener noreferrer"
-      {...rest} data-component="external-link"
+      {...rest}
+      data-component="external-link"
       href={/^https?:/i.test(own.href) ? own.href : undefined}
       onClick={open}
     />

@@ -16,7 +16,11 @@ const names = (page: Page) => catalogue(page).locator(".corvane-models-row stron
 journey("a model is chosen, its credits are counted, the studio is connected", async ({ start, home }) => {
   const pelk = await startFakePelk()
   onTestFinished(async () => void (await pelk.close()))
-  const velm = ["fast", "maximum"].map((tier) => ({ id: `velm-${tier}`, display_name: `Velm ${tier}`, context_length: 1000 }))
+  const velm = ["fast", "maximum"].map((tier) => ({
+    id: `velm-${tier}`,
+    display_name: `Velm ${tier}`,
+    context_length: 1000,
+  }))
   pelk.orders.models = [...velm, ...pelk.orders.models]
   const { page, client } = await start({ env: { ...pelk.env, ...keepingPath } })
   const server = await client()
@@ -26,7 +30,14 @@ journey("a model is chosen, its credits are counted, the studio is connected", a
 
   await newSession(page)
   await modelButton(page).click()
-  await expect(names(page)).toHaveText(["Corvane Coder", "Velm maximum", "Velm fast", "Fake Claude", "scripted", "gpt-scripted"])
+  await expect(names(page)).toHaveText([
+    "Corvane Coder",
+    "Velm maximum",
+    "Velm fast",
+    "Fake Claude",
+    "scripted",
+    "gpt-scripted",
+  ])
   await shoot(page, "models")
   await catalogue(page).getByRole("button", { name: "Управлять моделями" }).click()
   await expect(settingsDialog(page)).toBeVisible()
@@ -71,7 +82,9 @@ journey("a model is chosen, its credits are counted, the studio is connected", a
   await expect(names(page).first()).toBeVisible()
   await page.setViewportSize({ width: 640, height: 700 })
   await shoot(page, "models-studio")
-  await catalogue(page).getByRole("button", { name: /Портрет/ }).click()
+  await catalogue(page)
+    .getByRole("button", { name: /Портрет/ })
+    .click()
   await expect(catalogue(page)).toBeHidden()
   await expect(page.getByRole("button", { name: /Портрет/ }).first()).toBeVisible()
   await shoot(page, "models-chips")

@@ -14,7 +14,8 @@ import { CorvaneChatModelIcon } from "../../vesk/models/icons.tsx"
 import { SettingsNote, SettingsPage, SettingsSwitchRow } from "../page.tsx"
 import "./models.css"
 
-const popularity = (id: string) => (popularProviders.includes(id) ? popularProviders.indexOf(id) : popularProviders.length)
+const popularity = (id: string) =>
+  popularProviders.includes(id) ? popularProviders.indexOf(id) : popularProviders.length
 
 /** Which models the pickers offer. */
 export const SettingsModelsV2 = () => {
@@ -31,7 +32,8 @@ export const SettingsModelsV2 = () => {
     groupBy: ({ provider }) => provider.id,
     sortBy: (a, b) => a.name.localeCompare(b.name),
     sortGroupsBy: (a, b) =>
-      popularity(a.category) - popularity(b.category) || a.items[0]!.provider.name.localeCompare(b.items[0]!.provider.name),
+      popularity(a.category) - popularity(b.category) ||
+      a.items[0]!.provider.name.localeCompare(b.items[0]!.provider.name),
   })
   // by id: a group that stays keeps its rows
   const groups = createMemo(() => new Map(list.grouped.latest.map(({ category, items }) => [category, items])))
@@ -53,8 +55,17 @@ export const SettingsModelsV2 = () => {
         }
       >
         {(id) => (
-          <section class="settings-v2-section" data-component="settings-models-provider" data-expanded={isOpen(id) ? "" : undefined}>
-            <button type="button" aria-expanded={isOpen(id)} disabled={isSearching()} onClick={() => setFolding("collapsed", id, isOpen(id))}>
+          <section
+            class="settings-v2-section"
+            data-component="settings-models-provider"
+            data-expanded={isOpen(id) ? "" : undefined}
+          >
+            <button
+              type="button"
+              aria-expanded={isOpen(id)}
+              disabled={isSearching()}
+              onClick={() => setFolding("collapsed", id, isOpen(id))}
+            >
               <Icon$1 name={isOpen(id) ? "chevron-down" : "chevron-right"} />
               <CorvaneChatModelIcon providerID={id} />
               {groups().get(id)?.[0]?.provider.name}
@@ -80,7 +91,11 @@ const ModelRow = (props: { model: ListedModel }) => {
       when={props.model.provider.id !== CORVANE_PROVIDER_ID}
       fallback={<SettingsRowV2 title={props.model.name}>{t("corvane.models.native")}</SettingsRowV2>}
     >
-      <SettingsSwitchRow title={props.model.name} checked={models.visible(key())} onChange={(shown) => models.setVisibility(key(), shown)} />
+      <SettingsSwitchRow
+        title={props.model.name}
+        checked={models.visible(key())}
+        onChange={(shown) => models.setVisibility(key(), shown)}
+      />
     </Show>
   )
 }

@@ -53,12 +53,17 @@ export const DialogCorvaneModels = (props: ModelsDialogProps) => {
   const available = createMemo(() =>
     props.model
       .list()
-      .filter((model) => props.model.visible({ providerID: model.provider.id, modelID: model.id }) || chatKey(model) === selected()),
+      .filter(
+        (model) =>
+          props.model.visible({ providerID: model.provider.id, modelID: model.id }) || chatKey(model) === selected(),
+      ),
   )
   const recent = createMemo(() => new Map(props.model.recent().map((model, at) => [chatKey(model), at])))
   const chatEntries = createMemo(() => available().map(chatEntry))
   const mediaEntries = createMemo(() => media.list().map((model) => mediaEntry(model, language)))
-  const forCode = createMemo(() => codeFilters(available(), { hasPelk: Boolean(pelk.provider()), recent: recent() }, language))
+  const forCode = createMemo(() =>
+    codeFilters(available(), { hasPelk: Boolean(pelk.provider()), recent: recent() }, language),
+  )
   const forStudio = createMemo(() => studioFilters(media.list(), language))
   const entries = createMemo((): Entry[] => {
     if (section() === "studio") {
@@ -74,7 +79,9 @@ export const DialogCorvaneModels = (props: ModelsDialogProps) => {
       : compareEntries(a, b, selected())
 
   const pelkStatus = () =>
-    section() === "code" && ["all", providerFilter(CORVANE_PROVIDER_ID)].includes(codeFilter()) ? pelk.message() : undefined
+    section() === "code" && ["all", providerFilter(CORVANE_PROVIDER_ID)].includes(codeFilter())
+      ? pelk.message()
+      : undefined
   const offersSignIn = () => Boolean(pelk.provider()) && pelk.needsSignIn()
   const whyNoEntries = () => {
     if (section() === "studio" && studio.status() === "connected") {
@@ -91,7 +98,8 @@ export const DialogCorvaneModels = (props: ModelsDialogProps) => {
   }
 
   const select = (entry: Entry) => {
-    if (entry.kind === "chat") props.model.set({ providerID: entry.model.provider.id, modelID: entry.model.id }, { recent: true })
+    if (entry.kind === "chat")
+      props.model.set({ providerID: entry.model.provider.id, modelID: entry.model.id }, { recent: true })
     dialog.close()
     if (entry.kind === "media") props.onSelectMedia?.(entry.media)
   }
@@ -112,12 +120,17 @@ export const DialogCorvaneModels = (props: ModelsDialogProps) => {
             <button type="button" role="tab" aria-selected={section() === id} onClick={() => setSection(id)}>
               <Icon$1 name={icon} />
               {t(label)}
-              {id === "studio" && <span class="corvane-models-section-dot" aria-hidden="true" data-status={studio.status()} />}
+              {id === "studio" && (
+                <span class="corvane-models-section-dot" aria-hidden="true" data-status={studio.status()} />
+              )}
             </button>
           )}
         </For>
       </div>
-      <Show when={section() === "studio"} fallback={<FilterBar filters={forCode()} chosen={codeFilter()} onChoose={setCodeFilter} />}>
+      <Show
+        when={section() === "studio"}
+        fallback={<FilterBar filters={forCode()} chosen={codeFilter()} onChoose={setCodeFilter} />}
+      >
         <Show when={studio.status() === "connected"} fallback={<StudioCard studio={studio} />}>
           <Show when={props.onToggleStudio}>
             <StudioGuard active={props.studioActive ?? false} onToggle={(active) => props.onToggleStudio?.(active)} />
@@ -150,7 +163,10 @@ export const DialogCorvaneModels = (props: ModelsDialogProps) => {
           entry.kind === "chat" ? (
             <ChatRow model={entry.model} selected={entry.key === selected()} />
           ) : (
-            <MediaRow media={entry.media} selected={entry.media.server === studioMcpName && entry.media.id === props.studioModel?.id} />
+            <MediaRow
+              media={entry.media}
+              selected={entry.media.server === studioMcpName && entry.media.id === props.studioModel?.id}
+            />
           )
         }
       </List>
@@ -176,7 +192,11 @@ export const DialogCorvaneModels = (props: ModelsDialogProps) => {
   )
 }
 
-const FilterBar = (props: { filters: ReadonlyArray<Filter<never>>; chosen: string; onChoose: (id: string) => void }) => {
+const FilterBar = (props: {
+  filters: ReadonlyArray<Filter<never>>
+  chosen: string
+  onChoose: (id: string) => void
+}) => {
   const { t } = useLanguage()
   return (
     <div class="corvane-models-filters" role="group" aria-label={t("corvane.models.filters")}>
@@ -206,7 +226,12 @@ const StudioCard = (props: { studio: ReturnType<typeof useStudioMcp> }) => {
         <p>{t("corvane.models.mcpConnectDescription")}</p>
         <Show when={props.studio.errorMessage()}>{(error) => <small role="alert">{error()}</small>}</Show>
       </div>
-      <ButtonV2 variant="contrast" class="corvane-models-mcp-cta" disabled={waiting()} onClick={() => void props.studio.connect()}>
+      <ButtonV2
+        variant="contrast"
+        class="corvane-models-mcp-cta"
+        disabled={waiting()}
+        onClick={() => void props.studio.connect()}
+      >
         {action()}
       </ButtonV2>
     </div>
@@ -218,7 +243,12 @@ const StudioGuard = (props: { active: boolean; onToggle: (active: boolean) => vo
   return (
     <div class="corvane-models-studio-guard">
       <p>{t(props.active ? "corvane.studioChip.hintOn" : "corvane.studioChip.hintOff")}</p>
-      <ButtonV2 size="small" class="corvane-models-studio-toggle" aria-pressed={props.active} onClick={() => props.onToggle(!props.active)}>
+      <ButtonV2
+        size="small"
+        class="corvane-models-studio-toggle"
+        aria-pressed={props.active}
+        onClick={() => props.onToggle(!props.active)}
+      >
         {`${t("corvane.studioChip.label")}: ${t(props.active ? "corvane.studioChip.on" : "corvane.studioChip.off")}`}
       </ButtonV2>
     </div>

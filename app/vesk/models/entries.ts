@@ -119,7 +119,8 @@ export const groupSortOrder = (groupKey: string): number => {
   if (!groupKey.startsWith("mcp:")) return 1
   return groupKey === `mcp:${studioMcpName}` ? 2 : 3
 }
-export const compareGroups = (a: string, b: string): number => groupSortOrder(a) - groupSortOrder(b) || collator.compare(a, b)
+export const compareGroups = (a: string, b: string): number =>
+  groupSortOrder(a) - groupSortOrder(b) || collator.compare(a, b)
 
 /** Within a group. The selected model leads its own. */
 export const compareEntries = (a: Entry, b: Entry, selected: string | undefined): number => {

@@ -24,7 +24,9 @@ export const codeFilters = (
     keeps,
     offered,
   })
-  const providers = new Map(models.filter((model) => !isCorvane(model)).map(({ provider }) => [provider.id, provider.name]))
+  const providers = new Map(
+    models.filter((model) => !isCorvane(model)).map(({ provider }) => [provider.id, provider.name]),
+  )
   return [
     filter("all", t("corvane.models.all"), () => true, true),
     filter("reasoning", t("corvane.models.reasoningFilter"), ({ capabilities }) => capabilities.reasoning),

@@ -23,7 +23,12 @@ const makers: Rules = [
 ]
 
 /** What our service offers of other makers carries their logo. `CORVANE_PROVIDER_ID` means our own mark. */
-export const resolveChatProviderIconId = (providerID?: string, modelID?: string, modelName?: string, family?: string): string =>
+export const resolveChatProviderIconId = (
+  providerID?: string,
+  modelID?: string,
+  modelName?: string,
+  family?: string,
+): string =>
   providerID && providerID !== CORVANE_PROVIDER_ID
     ? providerID
     : (firstMatch(makers, family, modelID, modelName) ?? CORVANE_PROVIDER_ID)

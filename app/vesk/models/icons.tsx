@@ -32,5 +32,10 @@ export const CorvaneStudioModelIcon = (props: { id: string } & Texts<"name" | "k
 
 /** The picture's shape in the colour of the text. */
 const MaskGlyph = (props: { src: string; class: string }) => (
-  <span data-component="mask-glyph" aria-hidden="true" class={props.class} style={{ "mask-image": `url("${props.src}")` }} />
+  <span
+    data-component="mask-glyph"
+    aria-hidden="true"
+    class={props.class}
+    style={{ "mask-image": `url("${props.src}")` }}
+  />
 )

@@ -6,8 +6,21 @@ import { chatEntry, compareEntries, compareGroups, mediaDescription, mediaEntry,
 import { resolveChatProviderIconId, resolveStudioGlyph, STUDIO_SVGS } from "./glyphs.ts"
 
 test("the selected model leads, then ours, then the families; groups begin with ours", () => {
-  const ids = ["other-2", "other-10", "velm-fast-x", "glm", "o3-mini", "claude", "velm-fast", "pelk/velm-maximum", "corvane-coder", "mine"]
-  const entries = ids.map((id) => chatEntry({ id, name: id, options: {}, provider: { id: "pelk", name: "" } } as ChatModel))
+  const ids = [
+    "other-2",
+    "other-10",
+    "velm-fast-x",
+    "glm",
+    "o3-mini",
+    "claude",
+    "velm-fast",
+    "pelk/velm-maximum",
+    "corvane-coder",
+    "mine",
+  ]
+  const entries = ids.map((id) =>
+    chatEntry({ id, name: id, options: {}, provider: { id: "pelk", name: "" } } as ChatModel),
+  )
   expect(entries.toSorted((a, b) => compareEntries(a, b, '["pelk","mine"]')).map(({ searchId }) => searchId)).toEqual([
     ...["mine", "corvane-coder", "pelk/velm-maximum", "velm-fast", "claude", "o3-mini", "glm"],
     ...["other-2", "other-10", "velm-fast-x"],
@@ -29,7 +42,13 @@ test.each<[string, Partial<McpMediaModel>, string, string]>([
 
 test("a model carries the mark of its maker, and every picture is there", () => {
   const chat = ["claude-sonnet-4-5", "o3-mini", "codestral", "velm-standard", "unknown"]
-  expect(chat.map((id) => resolveChatProviderIconId("pelk", id))).toEqual(["anthropic", "openai", "mistral", "pelk", "pelk"])
+  expect(chat.map((id) => resolveChatProviderIconId("pelk", id))).toEqual([
+    "anthropic",
+    "openai",
+    "mistral",
+    "pelk",
+    "pelk",
+  ])
   expect(resolveChatProviderIconId("openrouter", "claude")).toBe("openrouter")
   expect([
     resolveStudioGlyph("x", "Nano Banana Pro", "image", "kling"),
@@ -38,5 +57,7 @@ test("a model carries the mark of its maker, and every picture is there", () => 
     resolveStudioGlyph("x", "", "image", "constructor"),
     resolveStudioGlyph("x", "", "both"),
   ]).toEqual(["google", "wan", "qwen", "photo", "fallbackVideo"])
-  expect([...STUDIO_SVGS.values()].filter((path) => existsSync(join(import.meta.dirname, "../../public", path)))).toHaveLength(32)
+  expect(
+    [...STUDIO_SVGS.values()].filter((path) => existsSync(join(import.meta.dirname, "../../public", path))),
+  ).toHaveLength(32)
 })

@@ -43,7 +43,12 @@ export const MediaRow = (props: { media: McpMediaModel; selected: boolean }) => 
     <>
       <span class="corvane-models-row" data-kind="media">
         <span class="corvane-models-glyph">
-          <CorvaneStudioModelIcon id={props.media.id} name={props.media.name} kind={props.media.kind} icon={props.media.icon} />
+          <CorvaneStudioModelIcon
+            id={props.media.id}
+            name={props.media.name}
+            kind={props.media.kind}
+            icon={props.media.icon}
+          />
         </span>
         <span data-slot="names">
           <strong>{props.media.name}</strong>

@@ -31,7 +31,9 @@ export const useStudioMcp = (directory: Accessor<string | undefined>) => {
       const addresses = await platform.pelkAddresses?.()
       if (!addresses || isReservedAddress(addresses.api)) throw new Error(t("corvane.integrations.studioAbsent"))
       const url = studioMcpUrl(addresses)
-      await server.updateConfig({ mcp: { [studioMcpName]: { type: "remote", url, oauth: { scope: "mcp" }, enabled: true } } })
+      await server.updateConfig({
+        mcp: { [studioMcpName]: { type: "remote", url, oauth: { scope: "mcp" }, enabled: true } },
+      })
     }
     // a directory takes a changed configuration a moment later, and with a running turn only after that
     for (const pause of settings.NEW_SERVER_PAUSES_MS) {
@@ -42,7 +44,8 @@ export const useStudioMcp = (directory: Accessor<string | undefined>) => {
   }
 
   const bringUp = async (path: string) => {
-    if (status() === "missing" && !(await install(path))) return void showToast(t("corvane.integrations.statusUnavailable"))
+    if (status() === "missing" && !(await install(path)))
+      return void showToast(t("corvane.integrations.statusUnavailable"))
     const before = status()
     if (before === "connected" || before === "pending") return
     await sync().mcp.toggle(path, studioMcpName)
@@ -56,7 +59,11 @@ export const useStudioMcp = (directory: Accessor<string | undefined>) => {
     try {
       await action(path)
     } catch (error) {
-      showToast({ variant: "error", title: t(`corvane.integrations.${failure}`), description: formatServerError(error, t) })
+      showToast({
+        variant: "error",
+        title: t(`corvane.integrations.${failure}`),
+        description: formatServerError(error, t),
+      })
     }
     setBusy(false)
   }

@@ -151,9 +151,15 @@ const Spending = (props: { data: CreditSummary; sessionID: string | undefined })
   const amount = useAmount()
   const tokens = useChatTokens(() => props.sessionID)
   const steps = () =>
-    props.data.sessionSteps || props.data.modelSpending.reduce((sum, { steps }) => sum + steps, 0) || tokens.summary()?.steps
+    props.data.sessionSteps ||
+    props.data.modelSpending.reduce((sum, { steps }) => sum + steps, 0) ||
+    tokens.summary()?.steps
   const remaining = () => estimateRemainingSteps(props.data.left, props.data.sessionSpent, steps())
-  const short = () => tokens.rows((count) => formatCompactCount(count, intl()), (percent) => ` · ${percent}%`)
+  const short = () =>
+    tokens.rows(
+      (count) => formatCompactCount(count, intl()),
+      (percent) => ` · ${percent}%`,
+    )
   const full = () => tokens.rows(amount, () => "", false)
   return (
     <>
@@ -169,7 +175,9 @@ const Spending = (props: { data: CreditSummary; sessionID: string | undefined })
           <Figure name={t("corvane.credits.steps")}>{amount(steps())}</Figure>
         </Show>
         <Show when={remaining() !== undefined}>
-          <Figure name={t("corvane.credits.paceEstimate")}>{t("corvane.credits.paceSteps", { steps: amount(remaining()) })}</Figure>
+          <Figure name={t("corvane.credits.paceEstimate")}>
+            {t("corvane.credits.paceSteps", { steps: amount(remaining()) })}
+          </Figure>
         </Show>
       </dl>
       <Show when={tokens.summary()}>
@@ -229,12 +237,17 @@ const Footer = (props: { credits: Credits }) => {
   const [topUp, setTopUp] = createSignal<string>()
   usePlatform()
     .pelkAddresses?.()
-    .then((addresses) => isReservedAddress(addresses.web) || setTopUp(topUpUrl(addresses)), () => {})
+    .then(
+      (addresses) => isReservedAddress(addresses.web) || setTopUp(topUpUrl(addresses)),
+      () => {},
+    )
   const status = () => {
     const { loading, stale, updated = 0 } = props.credits.state
     if (loading) return t("common.loading")
     if (stale) return t("corvane.chat.creditStale")
-    return t("corvane.chat.creditChecked", { time: new Date(updated).toLocaleTimeString(intl(), { timeStyle: "short" }) })
+    return t("corvane.chat.creditChecked", {
+      time: new Date(updated).toLocaleTimeString(intl(), { timeStyle: "short" }),
+    })
   }
   return (
     <div class="corvane-chat-credit-footer">

@@ -30,7 +30,11 @@ const Chip = (props: { tokens: ReturnType<typeof useChatTokens> }) => {
     const context = props.tokens.context()
     return context?.limit ? `${short(context.total)} / ${short(context.limit)}` : short(props.tokens.summary()?.total)
   }
-  const rows = () => props.tokens.rows((count) => count.toLocaleString(intl()), (percent) => ` (${percent}%)`)
+  const rows = () =>
+    props.tokens.rows(
+      (count) => count.toLocaleString(intl()),
+      (percent) => ` (${percent}%)`,
+    )
   return (
     <TooltipV2
       placement="top"

@@ -11,7 +11,8 @@ export const dict = {
   "corvane.models.recent": "Recent",
   "corvane.models.mcpConnectTitle": "Connect Corvane Studio via MCP",
   "corvane.models.mcpAuthTitle": "Sign in to Corvane Studio (MCP)",
-  "corvane.models.mcpConnectDescription": "Connect Studio to let the agent use the Studio tools available to your account from chat. Paid generation uses Corvane AI credits.",
+  "corvane.models.mcpConnectDescription":
+    "Connect Studio to let the agent use the Studio tools available to your account from chat. Paid generation uses Corvane AI credits.",
   "corvane.models.mcpAuthAction": "Sign in via MCP",
   "corvane.models.mcpConnectAction": "Connect Studio (MCP)",
   "corvane.models.mcpConnecting": "Connecting MCP…",
@@ -32,7 +33,8 @@ export const dict = {
   "corvane.models.native": "Always offered",
   "corvane.models.empty": "No models yet. Connect a provider.",
   "corvane.models.mcpCatalogFailed": "Could not load the Studio catalog. Reopen it to try again.",
-  "corvane.models.mcpNoNamedModels": "No models to select manually. With Studio enabled, the agent can use the available tools.",
+  "corvane.models.mcpNoNamedModels":
+    "No models to select manually. With Studio enabled, the agent can use the available tools.",
   "corvane.models.mcpGroup": "MCP · {{server}}",
   "corvane.models.mcpStudioServer": "Corvane Studio",
   "corvane.models.mcpDescriptionImage": "Creates images from a description",

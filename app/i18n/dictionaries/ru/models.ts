@@ -11,7 +11,8 @@ export const dict = {
   "corvane.models.recent": "Недавние",
   "corvane.models.mcpConnectTitle": "Студия Corvane через MCP",
   "corvane.models.mcpAuthTitle": "Вход в Студию Corvane (MCP)",
-  "corvane.models.mcpConnectDescription": "Подключи Студию, и агент сможет пользоваться её инструментами прямо из переписки. Платные генерации расходуют кредиты Corvane AI.",
+  "corvane.models.mcpConnectDescription":
+    "Подключи Студию, и агент сможет пользоваться её инструментами прямо из переписки. Платные генерации расходуют кредиты Corvane AI.",
   "corvane.models.mcpAuthAction": "Войти через MCP",
   "corvane.models.mcpConnectAction": "Подключить Студию (MCP)",
   "corvane.models.mcpConnecting": "Подключаем MCP…",
@@ -32,7 +33,8 @@ export const dict = {
   "corvane.models.native": "Всегда в списке",
   "corvane.models.empty": "Моделей пока нет. Подключи провайдера.",
   "corvane.models.mcpCatalogFailed": "Не удалось загрузить каталог Студии. Открой его снова, чтобы повторить.",
-  "corvane.models.mcpNoNamedModels": "Моделей для ручного выбора нет. Когда Студия включена, агент сам пользуется её инструментами.",
+  "corvane.models.mcpNoNamedModels":
+    "Моделей для ручного выбора нет. Когда Студия включена, агент сам пользуется её инструментами.",
   "corvane.models.mcpGroup": "{{server}} · MCP",
   "corvane.models.mcpStudioServer": "Студия Corvane",
   "corvane.models.mcpDescriptionImage": "Создаёт картинки по описанию",
