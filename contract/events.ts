@@ -15,6 +15,7 @@ import { providerEvents } from "./provider.ts"
 import { ptyEvents } from "./pty.ts"
 import { questionEvents } from "./question.ts"
 import { sessionEvents } from "./session.ts"
+import { sessionV2Events } from "./session-v2.ts"
 import { TodoUpdated } from "./todo.ts"
 import { tuiEvents } from "./tui.ts"
 import { VcsBranchUpdated } from "./vcs.ts"
@@ -53,6 +54,7 @@ export const Latest = latest([
   ...permissionEvents,
   ...questionEvents,
   ...questionV2Events,
+  ...sessionV2Events,
   CommandExecuted,
   ...providerEvents,
   ...tuiEvents,

@@ -13,6 +13,7 @@ import { projectOperations } from "./operations/project.ts"
 import { providerOperations } from "./operations/provider.ts"
 import { ptyOperations } from "./operations/pty.ts"
 import { sessionOperations } from "./operations/session.ts"
+import { sessionV2Operations } from "./operations/session-v2.ts"
 import { referenceOperations } from "./operations/reference.ts"
 import { worktreeOperations } from "./operations/worktree.ts"
 import { tuiOperations } from "./operations/tui.ts"
@@ -32,6 +33,7 @@ export const operations = {
   ...providerOperations,
   ...ptyOperations,
   ...sessionOperations,
+  ...sessionV2Operations,
   ...referenceOperations,
   ...worktreeOperations,
   ...tuiOperations,

@@ -21,6 +21,8 @@ export const SessionRevert = Schema.Struct({
   /** The files as the revert has left them. */
   reverted: Schema.optional(Schema.String),
   diff: Schema.optional(Schema.String),
+  /** Second generation: what was taken back, file by file. */
+  files: Schema.optional(Schema.Array(Schema.Struct({ path: Schema.String, patch: Schema.String }))),
 })
 export type SessionRevert = typeof SessionRevert.Type
 

@@ -75,6 +75,17 @@ import { commandNode } from "./tool/skill/commands.ts"
 import { skillDiscoveryNode } from "./tool/skill/discovery.ts"
 import { skillV2Node } from "./tool/skill/skill-v2.ts"
 import { skillNode } from "./tool/skill/skill.ts"
+import { userShellNode } from "./session/command/user-shell.ts"
+import { permissionV2Node } from "./session/asking/permission-v2.ts"
+import { systemContextNode } from "./session/v2/context-sources.ts"
+import { sessionExecutionNode } from "./session/v2/execution.ts"
+import { moveSessionNode } from "./session/v2/move.ts"
+import { sessionRunnerModelNode } from "./session/v2/runner-model.ts"
+import { sessionStoreNode } from "./session/v2/store.ts"
+import { agentToolsV2Node } from "./tool/v2/agent-tools-v2.ts"
+import { changeToolsV2Node } from "./tool/v2/change-tools-v2.ts"
+import { lookToolsV2Node } from "./tool/v2/look-tools-v2.ts"
+import { bashToolV2Node } from "./tool/v2/shell-v2.ts"
 
 /** What exists once in the process. */
 export const application = group([
@@ -146,6 +157,10 @@ export const application = group([
   worktreeNode,
   projectCopyNode,
   installationNode,
+  sessionStoreNode,
+  sessionExecutionNode,
+  moveSessionNode,
+  userShellNode,
 ])
 
 /** The second generation: one set for each directory, with or without a workspace. */
@@ -172,23 +187,26 @@ export const locationGroup = group([
   // reference refresh
   // skill
   skillV2Node,
-  // system context registry
-  // built-in system context
+  // system context, with the guidance on skills and references
+  systemContextNode,
   locationMutationNode,
   fileMutationNode,
   // permission
+  permissionV2Node,
   toolOutputStoreNode,
   toolRegistryV2Node,
   toolsNode,
-  // skill guidance
-  // reference guidance
   // todo
   sessionTodoV2Node,
   // question
   questionV2Node,
   // built-in tools
+  bashToolV2Node,
+  lookToolsV2Node,
+  changeToolsV2Node,
+  agentToolsV2Node,
   // runner model
-  // snapshot
+  sessionRunnerModelNode,
 ])
 
 /** What lower floors need from above. */

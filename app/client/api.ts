@@ -392,7 +392,10 @@ export const createSdkForServer = <Throws extends boolean = false>({
   server,
   headers,
   ...options
-}: { server: Endpoint; headers?: HeadersInit } & Omit<ClientOptions<Throws>, "baseUrl" | "headers">): Client<Throws> =>
+}: { server: Endpoint; headers?: ConstructorParameters<typeof Headers>[0] } & Omit<
+  ClientOptions<Throws>,
+  "baseUrl" | "headers"
+>): Client<Throws> =>
   createClient<Throws>({
     ...options,
     baseUrl: server.url,

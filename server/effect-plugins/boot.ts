@@ -21,6 +21,7 @@ import { Location, locationNode } from "../runtime/project/instance.ts"
 import { State } from "../runtime/registry-state.ts"
 import { eventNode } from "../runtime/store/event.ts"
 import { fsUtilNode } from "../runtime/system/file-system.ts"
+import { agentPlugin, configAgentPlugin } from "../session/agent/agent-plugins.ts"
 import { commandPlugin, configCommandPlugin } from "../session/command-v2.ts"
 import { skillPlugin } from "../tool/skill/skill-v2.ts"
 import { loadConfigured } from "./config-plugin.ts"
@@ -69,11 +70,11 @@ const internalPlugins = Effect.fnUntraced(function* (
       id: "core/config-reference",
       effect: (host) => host.reference.transform((draft) => addConfiguredReferences(draft, entries, place)),
     },
-    // agent
+    agentPlugin,
     commandPlugin,
     skillPlugin,
     QuorbaPlugin,
-    // config-agent
+    configAgentPlugin(entries),
     configCommandPlugin(entries),
     configSkillPlugin(entries, place),
     ...ProviderPlugins((npm) => importNamed(npm, named.includes(npm), install)),

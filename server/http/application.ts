@@ -1,7 +1,7 @@
 // The way of a request through the server, from its first header to the last byte of the answer.
-import { Cause, Deferred, Effect, Fiber } from "effect"
+import { Cause, Deferred, Effect, Fiber, Schema } from "effect"
 import { HttpServerRequest, HttpServerResponse } from "effect/http"
-import type { SessionID } from "../../contract/identifier.ts"
+import { SessionID } from "../../contract/identifier.ts"
 import { globalRoutes } from "../../contract/routes.ts"
 import { AfterAnswer, CurrentInstance, CurrentWorkspace } from "../runtime/project/instance.ts"
 import { InstanceStore } from "../runtime/project/instance-store.ts"
@@ -24,6 +24,8 @@ import { preflightAge } from "./settings.ts"
 
 type Response = HttpServerResponse.HttpServerResponse
 type Request = HttpServerRequest.HttpServerRequest
+
+const isSessionID = Schema.is(SessionID)
 
 /** The application that the listener serves. */
 export const createRoutes = (options: ListenOptions, security: ListenerSecurity) => {
@@ -49,6 +51,9 @@ export const createRoutes = (options: ListenOptions, security: ListenerSecurity)
     if (!match) return HttpServerResponse.empty({ status: 404 })
     if (!isBuilt(match.operation)) return yield* notBuilt(match.operation)
 
+    const { sessionID } = match.params
+    if (url.pathname.startsWith("/api/") && sessionID !== undefined && !isSessionID(sessionID))
+      return yield* invalidRequest("Invalid session ID", { field: "sessionID" })
     if (match.operation in globalRoutes) return yield* handle(match, request, url)
     // an image in any web page would be enough to run a project's plug-ins
     if (!security.authRequired && isForeign(headers, options.cors))

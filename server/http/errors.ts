@@ -24,6 +24,10 @@ export const invalidRequest = (message: string, place: { readonly kind?: string;
   new RequestError({ answer: tagged(400, "InvalidRequestError", { message, ...place }) })
 export const forbidden = (message: string, tag = "ForbiddenError") =>
   new RequestError({ answer: tagged(403, tag, { message }) })
+export const tooLarge = (message: string) =>
+  new RequestError({ answer: tagged(413, "PayloadTooLargeError", { message }) })
+export const unavailable = (message: string) =>
+  new RequestError({ answer: tagged(503, "ServiceUnavailableError", { message }) })
 export const emptyAnswer = (status: number) => new RequestError({ answer: { status } })
 export const notBuilt = (operation: string) =>
   new RequestError({ answer: named(501, "NotBuiltError", { message: `Not built yet: ${operation}` }) })
@@ -38,6 +42,23 @@ const answers: Readonly<Record<string, (error: any) => ErrorAnswer | undefined>>
   }),
   SessionBusyError: ({ sessionID }) =>
     tagged(409, "SessionBusyError", { sessionID, message: `Session is busy: ${sessionID}` }),
+  SessionGenerationError: ({ sessionID, message }) => tagged(409, "ConflictError", { sessionID, message }),
+  "SessionInput.LifecycleConflict": ({ id }) =>
+    tagged(409, "ConflictError", { message: `The identifier belongs to another message: ${id}` }),
+  "Session.MessageNotFoundError": ({ sessionID, messageID }) =>
+    tagged(404, "MessageNotFoundError", { sessionID, messageID, message: `Message not found: ${messageID}` }),
+  "SessionRunner.TurnError": ({ message }) => tagged(400, "InvalidRequestError", { message }),
+  "MoveSession.DestinationProjectMismatchError": () =>
+    named(400, "MoveSessionError", { message: "Destination directory belongs to another project" }),
+  "MoveSession.ApplyChangesError": () =>
+    named(400, "MoveSessionError", {
+      message:
+        "Unable to apply your changes in the destination directory. The files may conflict with existing changes.",
+    }),
+  "MoveSession.CaptureChangesError": ({ message }) => named(400, "MoveSessionError", { message }),
+  "MoveSession.ResetSourceChangesError": ({ message }) => named(400, "MoveSessionError", { message }),
+  "PermissionV2.NotFoundError": (error) => answers["Permission.NotFoundError"]!(error),
+  "QuestionV2.NotFoundError": (error) => answers["Question.NotFoundError"]!(error),
   InvalidCursorError: ({ message }) => tagged(400, "InvalidCursorError", { message }),
   "Permission.NotFoundError": ({ requestID }) =>
     tagged(404, "PermissionNotFoundError", { requestID, message: `Permission request not found: ${requestID}` }),

@@ -1,10 +1,12 @@
 // Everything that changes, as server-sent events.
-import { Cause, Context, Effect, Queue, Stream } from "effect"
+import { Cause, Context, Effect, Fiber, Queue, Stream } from "effect"
 import { HttpServerResponse } from "effect/http"
-import type { GlobalEvent } from "../../contract/event.ts"
+import type { GlobalEvent, PublishedEvent } from "../../contract/event.ts"
 import { EventID } from "../../contract/identifier.ts"
 import { GlobalBus } from "../runtime/store/bus.ts"
 import { EventV2Bridge } from "../runtime/store/event-bridge.ts"
+import { Database } from "../runtime/store/database.ts"
+import { latestSequence } from "../runtime/store/event.ts"
 import { CurrentWorkspace, requireInstance } from "../runtime/project/instance.ts"
 import { heartbeat } from "./settings.ts"
 
@@ -18,7 +20,8 @@ const event = (type: string) => ({ id: EventID.ascending(), type, properties: {}
 /** An answer that begins with "server.connected" and lives until the client leaves or `end` is called. */
 const eventStream = Effect.fnUntraced(function* (
   name: string,
-  wrap: (event: object) => object,
+  /** Without it the stream has no events of its own. */
+  wrap: ((event: object) => object) | undefined,
   listen: (send: (event: object) => void, end: () => void) => Effect.Effect<Effect.Effect<void>>,
 ) {
   const stopping = yield* Stopping
@@ -26,10 +29,11 @@ const eventStream = Effect.fnUntraced(function* (
   const send = (event: object) => void Queue.offerUnsafe(queue, `data: ${JSON.stringify(event)}\n\n`)
   const end = () => void Queue.endUnsafe(queue)
   yield* Effect.logInfo(`${name} connected`)
-  send(wrap(event("server.connected")))
+  const own = (type: string) => wrap && send(wrap(event(type)))
+  own("server.connected")
   // all of it before the answer begins: nothing that happens from now on is missing
   const stop = yield* listen(send, end)
-  const timer = setInterval(() => send(wrap(event("server.heartbeat"))), heartbeat)
+  const timer = setInterval(() => own("server.heartbeat"), heartbeat)
   stopping.addEventListener("abort", end)
   yield* Effect.addFinalizer(() => {
     clearInterval(timer)
@@ -83,5 +87,35 @@ export const instanceEvents = Effect.gen(function* () {
         })
         return Effect.andThen(stop, stopBus)
       }),
+  )
+})
+
+/** Events of sessions bring their own time, so that page and database agree on it. */
+const withTime = (event: Pick<PublishedEvent, "data">) => ({ ...event, created: event.data.timestamp ?? Date.now() })
+const asSecond = ({ properties: data, ...event }: { properties?: unknown }) => withTime({ ...event, data })
+
+/** The events of all directories, in the second generation's form. */
+export const v2Events = Effect.flatMap(EventV2Bridge, (events) =>
+  eventStream("api event", asSecond, (send) => events.listen((event) => Effect.sync(() => send(withTime(event))))),
+)
+
+/** A session's stored events after a sequence number: those that are there, and with `follow` all that come. */
+export const sessionLog = Effect.fnUntraced(function* (query: {
+  readonly sessionID: string
+  readonly after?: number | undefined
+  readonly follow?: boolean | undefined
+}) {
+  const { sessionID: aggregateID, after = -1 } = query
+  const last = query.follow ? Infinity : yield* latestSequence((yield* Database).db, aggregateID)
+  const stored = (yield* EventV2Bridge).durable({ aggregateID, after })
+  return yield* eventStream("session log", undefined, (send, end) =>
+    Effect.map(
+      (after >= last ? Stream.empty : Stream.takeUntil(stored, ({ durable }) => durable!.seq >= last)).pipe(
+        Stream.runForEach((event) => Effect.sync(() => send(withTime(event)))),
+        Effect.ensuring(Effect.sync(end)),
+        Effect.forkDetach,
+      ),
+      Fiber.interrupt,
+    ),
   )
 })

@@ -15,6 +15,9 @@ import { projectHandlers } from "./handlers/project.ts"
 import { providerHandlers } from "./handlers/provider.ts"
 import { ptyHandlers } from "./handlers/pty.ts"
 import { sessionHandlers } from "./handlers/session.ts"
+import { askingV2Handlers } from "./handlers/asking-v2.ts"
+import { sessionV2Handlers } from "./handlers/session-v2.ts"
+import { sessionWorkV2Handlers } from "./handlers/session-work-v2.ts"
 import { referenceHandlers } from "./handlers/reference.ts"
 import { worktreeHandlers } from "./handlers/worktree.ts"
 import { tuiHandlers } from "./handlers/tui.ts"
@@ -24,6 +27,9 @@ export const handlers: Handlers = {
   ...globalHandlers,
   "event.subscribe": () => instanceEvents,
   ...sessionHandlers,
+  ...sessionV2Handlers,
+  ...sessionWorkV2Handlers,
+  ...askingV2Handlers,
   ...agentToolHandlers,
   ...askingHandlers,
   ...catalogHandlers,

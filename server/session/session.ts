@@ -54,6 +54,7 @@ export class Session extends Context.Service<
   {
     /** In the current instance. */
     readonly create: (input?: {
+      readonly id?: SessionID
       readonly parentID?: SessionID
       readonly title?: string
       readonly agent?: string
@@ -226,10 +227,11 @@ const layer = Layer.effect(
         }),
       )
     const store = Effect.fnUntraced(function* (
-      given: Omit<Info, "id" | "slug" | "version" | "time" | "title" | "cost" | "tokens"> & { readonly title?: string },
+      given: Omit<Info, "id" | "slug" | "version" | "time" | "title" | "cost" | "tokens"> &
+        Partial<Pick<Info, "id" | "title">>,
     ) {
       const now = Date.now()
-      const id = SessionID.descending()
+      const id = given.id ?? SessionID.descending()
       const info: Info = {
         ...given,
         id,

@@ -4,6 +4,7 @@ import { AfterAnswer, CurrentWorkspace, requireInstance } from "../../runtime/pr
 import { SessionPrompt } from "../../session/loop/prompt.ts"
 import { SessionRevert } from "../../session/loop/revert.ts"
 import { SessionSummary } from "../../session/loop/summary.ts"
+import { assertGeneration } from "../../session/generation.ts"
 import { Session } from "../../session/session.ts"
 import { SessionStatus } from "../../session/status.ts"
 import { SessionTodo } from "../../session/todo.ts"
@@ -59,9 +60,11 @@ export const sessionHandlers = {
     return found ?? (yield* notFound(`Message not found: ${messageID}`))
   }),
   "session.prompt": Effect.fn("SessionHttpApi.prompt")(function* (input) {
+    yield* assertGeneration(input.sessionID, 1)
     return yield* (yield* SessionPrompt).prompt(input)
   }),
   "session.promptAsync": Effect.fn("SessionHttpApi.promptAsync")(function* (input) {
+    yield* assertGeneration(input.sessionID, 1)
     const prompts = yield* SessionPrompt
     const stored = yield* Deferred.make<void, unknown>()
     const run = prompts.prompt(input, Deferred.succeed(stored, undefined)).pipe(
@@ -87,6 +90,7 @@ export const sessionHandlers = {
     return done
   }),
   "session.summarize": Effect.fn("SessionHttpApi.summarize")(function* (input) {
+    yield* assertGeneration(input.sessionID, 1)
     yield* (yield* SessionPrompt).summarize(input)
     return done
   }),

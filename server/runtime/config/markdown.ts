@@ -4,6 +4,8 @@ import { parse } from "yaml"
 import { AgentConfig, CommandConfig } from "../../../contract/config.ts"
 import { FSUtil } from "../system/file-system.ts"
 import { refusePermissions } from "./lower.ts"
+import { AgentV2 } from "./document-v2.ts"
+import { migrateAgent } from "./migrate.ts"
 import { schema } from "./parse.ts"
 
 const frontmatter = /^---\r?\n(?:([\s\S]*?)\r?\n)??---(?:\r?\n|$)/
@@ -97,6 +99,29 @@ export const loadModes = Effect.fn("Config.loadModes")(function* (directory: str
     ),
   )
   return Object.fromEntries(modes.flatMap(Option.toArray))
+})
+
+/** Second generation: agents and modes, of either generation's form. One that can't be used is left out. */
+export const loadAgentsV2 = Effect.fn("Config.loadAgentsV2")(function* (directory: string) {
+  const read = (own: Partial<AgentV2>) =>
+    Effect.fnUntraced(function* ({
+      file,
+      entry: { name, system, ...fields },
+    }: {
+      file: string
+      entry: Record<string, unknown>
+    }) {
+      const agent = Object.keys(fields).every((key) => key in AgentV2.fields)
+        ? yield* schema(AgentV2, { ...fields, system }, file)
+        : migrateAgent(yield* readAgent({ ...fields, prompt: system }, file))
+      return [String(name), { ...agent, ...own }] as const
+    }, Effect.option)
+  const agents = yield* Effect.forEach(yield* entriesOf(directory, ["agent", "agents"], "**/*", "system"), read({}))
+  const modes = yield* Effect.forEach(
+    yield* entriesOf(directory, ["mode", "modes"], "*", "system"),
+    read({ mode: "primary" }),
+  )
+  return [...agents, ...modes].flatMap(Option.toArray)
 })
 
 export const loadCommands = Effect.fn("Config.loadCommands")(function* (directory: string) {

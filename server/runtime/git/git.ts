@@ -81,6 +81,8 @@ export class Git extends Context.Service<
       repository: Repository
       path: string
       changes: string
+      /** Takes them back instead. */
+      reverse?: boolean
     }) => Effect.Effect<void, PatchError>
     /** Takes the uncommitted changes under the path back and deletes new files; the index stays as it is. */
     readonly discardChanges: (input: {
@@ -309,9 +311,11 @@ const layer = Layer.effect(
       const { repository, path: directory, changes } = input
       if (!changes) return
       const operation = "apply"
-      const result = yield* run(repository, ["apply", "--whitespace=nowarn", "-"], { operation, stdin: changes }).pipe(
-        Effect.mapError((cause) => new PatchError({ operation, directory, message: cause.message, cause })),
-      )
+      const result = yield* run(
+        repository,
+        ["apply", "--whitespace=nowarn", ...(input.reverse ? ["--reverse"] : []), "-"],
+        { operation, stdin: changes },
+      ).pipe(Effect.mapError((cause) => new PatchError({ operation, directory, message: cause.message, cause })))
       if (result.exitCode !== 0)
         return yield* new PatchError({ operation, directory, message: said(result, "Failed to apply changes") })
     })

@@ -1,15 +1,22 @@
 import { platform } from "node:os"
 import type { InstanceContext } from "../../runtime/project/instance.ts"
 
+export const environmentHeading = "Here is some useful information about the environment you are running in:"
+
+export const environmentBlock = (directory: string, root: string, isRepository: boolean): string =>
+  [
+    "<env>",
+    `  Working directory: ${directory}`,
+    `  Workspace root folder: ${root}`,
+    `  Is directory a git repo: ${isRepository ? "yes" : "no"}`,
+    `  Platform: ${platform()}`,
+    "</env>",
+  ].join("\n")
+
 /** What the model has to know of the place and the day it works in. */
 export const environmentText = ({ directory, worktree, project }: InstanceContext, now = new Date()): string =>
   [
-    "Here is some useful information about the environment you are running in:",
-    "<env>",
-    `  Working directory: ${directory}`,
-    `  Workspace root folder: ${worktree}`,
-    `  Is directory a git repo: ${project.vcs === "git" ? "yes" : "no"}`,
-    `  Platform: ${platform()}`,
-    "</env>",
+    environmentHeading,
+    environmentBlock(directory, worktree, project.vcs === "git"),
     `Today's date: ${now.toDateString()}`,
   ].join("\n")

@@ -87,136 +87,145 @@ export const grantLifetime = (permission: string, pattern: string): "turn" | "in
   return pattern === "*" && (permission === "edit" || permission === "bash") ? "instance" : "project"
 }
 
-type AskError = PermissionDeniedError | PermissionRejectedError | PermissionCorrectedError
+export type AskError = PermissionDeniedError | PermissionRejectedError | PermissionCorrectedError
 interface Pending {
   readonly info: PermissionRequest
   readonly ruleset: PermissionRuleset
   readonly done: Deferred.Deferred<void, AskError>
 }
 
+/** The asking itself, the same for both generations: they only tell it in their own events. */
+export const makePermission = Effect.fnUntraced(function* (announce: {
+  readonly asked: (request: PermissionRequest) => Effect.Effect<unknown>
+  readonly replied: (reply: typeof PermissionReplied.data.Type) => Effect.Effect<unknown>
+}) {
+  const events = yield* EventV2Bridge
+  const saved = yield* PermissionSaved
+  const turns = new Map<SessionID, PermissionRule[]>()
+  const state = yield* makeInstanceState(({ project }) =>
+    Effect.acquireRelease(
+      Effect.sync(() => ({
+        projectID: project.id,
+        pending: new Map<PermissionID, Pending>(),
+        approved: [] as PermissionRule[],
+      })),
+      ({ pending }) =>
+        Effect.suspend(() => {
+          const left = [...pending.values()]
+          pending.clear()
+          return Effect.forEach(left, ({ done }) => Deferred.fail(done, new PermissionRejectedError()), {
+            discard: true,
+          })
+        }),
+    ),
+  )
+  const stop = yield* events.listen(({ type, data }) =>
+    Effect.sync(() => {
+      if (type === SessionStatusChanged.type && data.status.type === "idle") turns.delete(data.sessionID)
+    }),
+  )
+  yield* Effect.addFinalizer(() => stop)
+
+  /** Everything that the user has allowed for good, in rules. */
+  const grants = Effect.fnUntraced(function* (sessionID: SessionID) {
+    const { projectID, approved } = yield* state.get
+    const stored = yield* saved.list({ projectID })
+    return [
+      ...stored.map(({ action, resource }) => allow(action, resource)),
+      ...approved,
+      ...(turns.get(sessionID) ?? []),
+    ]
+  })
+  const isAllowed = ({ permission, patterns }: PermissionRequest, ...rules: PermissionRuleset[]) =>
+    patterns.every((pattern) => evaluate(permission, pattern, ...rules).action === "allow")
+
+  const tell = ({ id: requestID, sessionID }: PermissionRequest, reply: PermissionReply) =>
+    announce.replied({ sessionID, requestID, reply })
+  /** Settles a request that the answer to another one has decided. */
+  const follow = Effect.fnUntraced(function* ({ info, done }: Pending, reply: "always" | "reject") {
+    const { pending } = yield* state.get
+    if (!pending.delete(info.id)) return
+    yield* tell(info, reply)
+    yield* reply === "always" ? Deferred.succeed(done, undefined) : Deferred.fail(done, new PermissionRejectedError())
+  })
+
+  const grant = Effect.fnUntraced(function* ({ sessionID, permission, patterns, always }: PermissionRequest) {
+    const { approved, projectID } = yield* state.get
+    const granted = always.filter((pattern) => isGrantable(permission, pattern))
+    for (const pattern of patterns)
+      if (isGrantable(permission, pattern) && !granted.some((given) => matchesWildcard(pattern, given)))
+        granted.push(pattern)
+    const lasting = (lifetime: ReturnType<typeof grantLifetime>) =>
+      granted.filter((pattern) => grantLifetime(permission, pattern) === lifetime)
+    const rules = (patterns: string[]) => patterns.map((pattern) => allow(permission, pattern))
+    approved.push(...rules(lasting("instance")))
+    const turn = rules(lasting("turn"))
+    if (turn.length) turns.set(sessionID, [...(turns.get(sessionID) ?? []), ...turn])
+    yield* saved.add({ projectID, action: permission, resources: lasting("project") })
+  })
+
+  return Permission.of({
+    ask: Effect.fn("Permission.ask")(function* ({ ruleset, id = PermissionID.ascending(), ...request }) {
+      const { permission, patterns, sessionID } = request
+      let needsAnswer = false
+      for (const pattern of patterns) {
+        const rule = evaluate(permission, pattern, ruleset)
+        yield* Effect.logDebug("evaluated", { permission, pattern, action: rule })
+        if (rule.action === "deny")
+          return yield* new PermissionDeniedError({
+            ruleset: ruleset.filter((rule) => matchesWildcard(permission, rule.permission)),
+          })
+        needsAnswer ||= rule.action === "ask"
+      }
+      if (!needsAnswer) return
+      const info: PermissionRequest = { ...request, id }
+      if (isAllowed(info, ruleset, yield* grants(sessionID))) return
+
+      const { pending } = yield* state.get
+      const done = yield* Deferred.make<void, AskError>()
+      yield* Effect.logInfo("asking", { id, permission, patterns })
+      // whoever shows the request learns that nobody waits for its answer any more
+      const withdraw = Effect.suspend(() => (pending.delete(id) ? tell(info, "reject") : Effect.void))
+      pending.set(id, { info, ruleset, done })
+      yield* announce.asked(info).pipe(Effect.andThen(Deferred.await(done)), Effect.ensuring(withdraw))
+    }),
+    reply: Effect.fn("Permission.reply")(function* ({ requestID, reply, message }) {
+      const { pending } = yield* state.get
+      const found = pending.get(requestID)
+      if (!found) return yield* new PermissionNotFoundError({ requestID })
+      pending.delete(requestID)
+      const { info, done } = found
+      yield* tell(info, reply)
+      const others = () => [...pending.values()].filter((other) => other.info.sessionID === info.sessionID)
+      if (reply === "reject") {
+        yield* Deferred.fail(
+          done,
+          message ? new PermissionCorrectedError({ feedback: message }) : new PermissionRejectedError(),
+        )
+        return yield* Effect.forEach(others(), (other) => follow(other, "reject"), { discard: true })
+      }
+      if (reply === "always") yield* grant(info)
+      yield* Deferred.succeed(done, undefined)
+      if (reply === "once") return
+      const granted = yield* grants(info.sessionID)
+      for (const other of others())
+        if (other.info.permission === info.permission && isAllowed(other.info, other.ruleset, granted))
+          yield* follow(other, "always")
+    }, Effect.uninterruptible),
+    list: Effect.fn("Permission.list")(function* () {
+      return [...(yield* state.get).pending.values()].map(({ info }) => info)
+    }),
+  })
+})
+
 const layer = Layer.effect(
   Permission,
-  Effect.gen(function* () {
-    const events = yield* EventV2Bridge
-    const saved = yield* PermissionSaved
-    const turns = new Map<SessionID, PermissionRule[]>()
-    const state = yield* makeInstanceState(({ project }) =>
-      Effect.acquireRelease(
-        Effect.sync(() => ({
-          projectID: project.id,
-          pending: new Map<PermissionID, Pending>(),
-          approved: [] as PermissionRule[],
-        })),
-        ({ pending }) =>
-          Effect.suspend(() => {
-            const left = [...pending.values()]
-            pending.clear()
-            return Effect.forEach(left, ({ done }) => Deferred.fail(done, new PermissionRejectedError()), {
-              discard: true,
-            })
-          }),
-      ),
-    )
-    const stop = yield* events.listen(({ type, data }) =>
-      Effect.sync(() => {
-        if (type === SessionStatusChanged.type && data.status.type === "idle") turns.delete(data.sessionID)
-      }),
-    )
-    yield* Effect.addFinalizer(() => stop)
-
-    /** Everything that the user has allowed for good, in rules. */
-    const grants = Effect.fnUntraced(function* (sessionID: SessionID) {
-      const { projectID, approved } = yield* state.get
-      const stored = yield* saved.list({ projectID })
-      return [
-        ...stored.map(({ action, resource }) => allow(action, resource)),
-        ...approved,
-        ...(turns.get(sessionID) ?? []),
-      ]
-    })
-    const isAllowed = ({ permission, patterns }: PermissionRequest, ...rules: PermissionRuleset[]) =>
-      patterns.every((pattern) => evaluate(permission, pattern, ...rules).action === "allow")
-
-    const tell = ({ id: requestID, sessionID }: PermissionRequest, reply: PermissionReply) =>
-      events.publish(PermissionReplied, { sessionID, requestID, reply })
-    /** Settles a request that the answer to another one has decided. */
-    const follow = Effect.fnUntraced(function* ({ info, done }: Pending, reply: "always" | "reject") {
-      const { pending } = yield* state.get
-      if (!pending.delete(info.id)) return
-      yield* tell(info, reply)
-      yield* reply === "always" ? Deferred.succeed(done, undefined) : Deferred.fail(done, new PermissionRejectedError())
-    })
-
-    const grant = Effect.fnUntraced(function* ({ sessionID, permission, patterns, always }: PermissionRequest) {
-      const { approved, projectID } = yield* state.get
-      const granted = always.filter((pattern) => isGrantable(permission, pattern))
-      for (const pattern of patterns)
-        if (isGrantable(permission, pattern) && !granted.some((given) => matchesWildcard(pattern, given)))
-          granted.push(pattern)
-      const lasting = (lifetime: ReturnType<typeof grantLifetime>) =>
-        granted.filter((pattern) => grantLifetime(permission, pattern) === lifetime)
-      const rules = (patterns: string[]) => patterns.map((pattern) => allow(permission, pattern))
-      approved.push(...rules(lasting("instance")))
-      const turn = rules(lasting("turn"))
-      if (turn.length) turns.set(sessionID, [...(turns.get(sessionID) ?? []), ...turn])
-      yield* saved.add({ projectID, action: permission, resources: lasting("project") })
-    })
-
-    return Permission.of({
-      ask: Effect.fn("Permission.ask")(function* ({ ruleset, id = PermissionID.ascending(), ...request }) {
-        const { permission, patterns, sessionID } = request
-        let needsAnswer = false
-        for (const pattern of patterns) {
-          const rule = evaluate(permission, pattern, ruleset)
-          yield* Effect.logDebug("evaluated", { permission, pattern, action: rule })
-          if (rule.action === "deny")
-            return yield* new PermissionDeniedError({
-              ruleset: ruleset.filter((rule) => matchesWildcard(permission, rule.permission)),
-            })
-          needsAnswer ||= rule.action === "ask"
-        }
-        if (!needsAnswer) return
-        const info: PermissionRequest = { ...request, id }
-        if (isAllowed(info, ruleset, yield* grants(sessionID))) return
-
-        const { pending } = yield* state.get
-        const done = yield* Deferred.make<void, AskError>()
-        yield* Effect.logInfo("asking", { id, permission, patterns })
-        // whoever shows the request learns that nobody waits for its answer any more
-        const withdraw = Effect.suspend(() => (pending.delete(id) ? tell(info, "reject") : Effect.void))
-        pending.set(id, { info, ruleset, done })
-        yield* events
-          .publish(PermissionAsked, info)
-          .pipe(Effect.andThen(Deferred.await(done)), Effect.ensuring(withdraw))
-      }),
-      reply: Effect.fn("Permission.reply")(function* ({ requestID, reply, message }) {
-        const { pending } = yield* state.get
-        const found = pending.get(requestID)
-        if (!found) return yield* new PermissionNotFoundError({ requestID })
-        pending.delete(requestID)
-        const { info, done } = found
-        yield* tell(info, reply)
-        const others = () => [...pending.values()].filter((other) => other.info.sessionID === info.sessionID)
-        if (reply === "reject") {
-          yield* Deferred.fail(
-            done,
-            message ? new PermissionCorrectedError({ feedback: message }) : new PermissionRejectedError(),
-          )
-          return yield* Effect.forEach(others(), (other) => follow(other, "reject"), { discard: true })
-        }
-        if (reply === "always") yield* grant(info)
-        yield* Deferred.succeed(done, undefined)
-        if (reply === "once") return
-        const granted = yield* grants(info.sessionID)
-        for (const other of others())
-          if (other.info.permission === info.permission && isAllowed(other.info, other.ruleset, granted))
-            yield* follow(other, "always")
-      }, Effect.uninterruptible),
-      list: Effect.fn("Permission.list")(function* () {
-        return [...(yield* state.get).pending.values()].map(({ info }) => info)
-      }),
-    })
-  }),
+  Effect.flatMap(EventV2Bridge, ({ publish }) =>
+    makePermission({
+      asked: (request) => publish(PermissionAsked, request),
+      replied: (reply) => publish(PermissionReplied, reply),
+    }),
+  ),
 )
 
 const allow = (permission: string, pattern: string): PermissionRule => ({ permission, pattern, action: "allow" })

@@ -46,7 +46,12 @@ const layer = Layer.effect(
     return QuestionV2.of({
       ask: Effect.fn("QuestionV2.ask")(function* (input) {
         const info = { id: QuestionID.ascending(), ...input }
-        return yield* table.ask(info, events.publish(QuestionV2Asked, info, { location }))
+        const withdrawn = events.publish(
+          QuestionV2Rejected,
+          { sessionID: info.sessionID, requestID: info.id },
+          { location },
+        )
+        return yield* table.ask(info, events.publish(QuestionV2Asked, info, { location }), withdrawn)
       }),
       reply: Effect.fn("QuestionV2.reply")(function* ({ requestID, answers }) {
         const { info, done } = yield* take(requestID)

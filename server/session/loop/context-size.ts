@@ -124,7 +124,7 @@ In their order.
 ## Files and facts
 Paths, identifiers, commands and error messages that are still needed.`
 
-const cut = (text: string, length: number) => (text.length > length ? `${text.slice(0, length)}[cut]` : text)
+export const cut = (text: string, length: number) => (text.length > length ? `${text.slice(0, length)}[cut]` : text)
 
 const transcript = (messages: ReadonlyArray<WithParts>, outputLength: number) =>
   messages
@@ -143,7 +143,11 @@ const transcript = (messages: ReadonlyArray<WithParts>, outputLength: number) =>
     .join("\n\n")
 
 /** The request for a summary, within `budget` tokens: tool outputs are cut first, then the conversation's middle. */
-export const summaryPrompt = ({ previous, head }: Omit<Split, "tail">, budget: number): string => {
+export const summaryPromptWithin = (
+  previous: string | undefined,
+  transcript: (outputLength: number) => string,
+  budget: number,
+): string => {
   const around = (conversation: string) =>
     [
       ...(previous ? [`<previous-summary>\n${previous}\n</previous-summary>`] : []),
@@ -152,7 +156,7 @@ export const summaryPrompt = ({ previous, head }: Omit<Split, "tail">, budget: n
     ].join("\n\n")
   let text = ""
   for (const length of settings.summarisedOutputs) {
-    text = transcript(head, length)
+    text = transcript(length)
     if (estimate(around(text)) <= budget) return around(text)
   }
   const gap = "\n[...]\n"
@@ -163,3 +167,6 @@ export const summaryPrompt = ({ previous, head }: Omit<Split, "tail">, budget: n
     `${bytes.subarray(0, quarter).toString()}${gap}${bytes.subarray(bytes.length - 3 * quarter).toString()}`,
   )
 }
+
+export const summaryPrompt = ({ previous, head }: Omit<Split, "tail">, budget: number): string =>
+  summaryPromptWithin(previous, (outputLength) => transcript(head, outputLength), budget)

@@ -18,6 +18,7 @@ interface Services {
 }
 
 const longest = 100
+export const titleRequest = "Generate a title for this conversation:\n"
 
 /** The first line that says something, without what the model thought before it. */
 export const titleFrom = (answer: string): string | undefined => {
@@ -56,7 +57,7 @@ export const generateTitle = Effect.fn("SessionPrompt.generateTitle")(function* 
   const answer = yield* llm
     .stream({
       ...{ sessionID: session.id, agent, user: user.info, model, system: [], tools: {}, small: true, retries: 2 },
-      messages: [{ role: "user", content: "Generate a title for this conversation:\n" }, ...context],
+      messages: [{ role: "user", content: titleRequest }, ...context],
     })
     .pipe(
       Stream.runFold(

@@ -222,6 +222,24 @@ export const makeChangeFile = Effect.gen(function* () {
 const holdsCommands =
   /[\\/](?:(?:\.git|node_modules|\.?venv)(?:[\\/]|$)|\.kestrune[\\/](?!plans[\\/])|kestrune\.jsonc?$)/i
 
+export const askToChange = Effect.fnUntraced(function* (
+  { ask }: Pick<ToolContext, "ask">,
+  project: Parameters<typeof nameOf>[0],
+  paths: ReadonlyArray<string>,
+  metadata: Readonly<Record<string, unknown>>,
+) {
+  const patterns = paths.flatMap((path) => namesInRules(project, path))
+  yield* ask({ permission: "edit", patterns, always: ["*"], metadata })
+  const commands = paths.filter((path) => holdsCommands.test(path)).map((path) => `write ${nameOf(project, path)}`)
+  if (!commands.length) return
+  yield* ask({
+    permission: "bash",
+    patterns: commands,
+    always: commands,
+    metadata: { ...metadata, command: commands.join("\n") },
+  })
+})
+
 /** The first generation's tools: in the instance's project, and outside it after another question. */
 export const editorOf = Effect.fnUntraced(function* (
   context: ToolContext,
@@ -238,14 +256,7 @@ export const editorOf = Effect.fnUntraced(function* (
       const { patch, ...counts } = difference(path, before, after)
       return { patch: trimDiff(patch), ...counts }
     },
-    ask: Effect.fnUntraced(function* (paths, changes) {
-      const patterns = paths.flatMap((path) => namesInRules(instance, path))
-      yield* context.ask({ permission: "edit", patterns, always: ["*"], metadata: metadata(changes) })
-      const commands = paths.filter((path) => holdsCommands.test(path)).map((path) => `write ${nameOf(instance, path)}`)
-      if (!commands.length) return
-      const more = { ...metadata(changes), command: commands.join("\n") }
-      yield* context.ask({ permission: "bash", patterns: commands, always: commands, metadata: more })
-    }),
+    ask: (paths, changes) => askToChange(context, instance, paths, metadata(changes)),
   }
   return editor
 })

@@ -29,6 +29,9 @@ const description = `Finds lines by a regular expression, fast in projects of an
 - Narrow the search with include ("*.ts") or path. What the project's ignore files name is left out.
 - To find files by their names, use Glob.`
 
+export const leftOutText = (files: Iterable<string>) =>
+  `(Left out, to read them needs permission: ${[...files].join(", ")})`
+
 export const grepTool = define(
   "grep",
   Effect.gen(function* () {
@@ -67,7 +70,7 @@ export const grepTool = define(
         const head = `Found ${found.length} matches${truncated ? " (more matches available)" : ""}`
         const notice = ["", "(Results truncated. Consider using a more specific path or pattern.)"]
         const output = found.length ? [head, ...lines, ...(truncated ? notice : [])] : ["No files found"]
-        if (guarded.size) output.push("", `(Left out, to read them needs permission: ${[...guarded].join(", ")})`)
+        if (guarded.size) output.push("", leftOutText(guarded))
         return { title: pattern, metadata: { matches: found.length, truncated }, output: output.join("\n") }
       }),
     }

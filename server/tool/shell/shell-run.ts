@@ -40,6 +40,8 @@ export interface ShellCaller extends Pick<ToolContext, "ask"> {
   readonly limits: Limits
   readonly commands: Effect.Success<typeof startedCommands>
   readonly agent?: Agent | undefined
+  /** The user wrote it, so the start files are read. A "line" has no time-out. */
+  readonly user?: "line" | "embedded"
   /** Ends the command, which still answers with what it has said. */
   readonly abort?: AbortSignal
   /** Variables for the command, beside those that the user has exported. */
@@ -105,19 +107,21 @@ export const makeRunShell = Effect.gen(function* () {
       const cwd = resolve(project.directory, windowsPath(workdir))
       if (!(yield* files.isDir(cwd)))
         return yield* new ToolError({ message: `The working directory does not exist: ${cwd}` })
-      yield* askPermission(command, cwd, caller)
+      if (!caller.user) yield* askPermission(command, cwd, caller)
       const own = caller.environment ? yield* caller.environment(cwd) : {}
 
       const log = new OutputLog(limits)
       const run = yield* Effect.sync(() => {
         // start files take up to seconds, and an alias could turn an allowed command into another one
-        const { argv, verbatim } = Shell.start(shell, command, cwd, { startFiles: !Shell.hasUserEnvironment() })
+        const { argv, verbatim } = Shell.start(shell, command, cwd, {
+          startFiles: caller.user !== undefined || !Shell.hasUserEnvironment(),
+        })
         const run = startCommand(argv, { verbatim, cwd, env: { ...own, TERM: "dumb" }, log })
         commands.started(run.pid, run.exited)
         return run
       })
       const longest = Math.max(settings.longestCommandTimeout, defaultTimeoutMs)
-      const end = yield* follow(run, log, Math.min(timeout, longest), caller)
+      const end = yield* follow(run, log, caller.user === "line" ? Infinity : Math.min(timeout, longest), caller)
       const { text, file } = yield* Effect.promise(() => log.finish())
       const exit = typeof end === "number" ? end : undefined
       const problem = typeof end === "string" ? note(end) : ""

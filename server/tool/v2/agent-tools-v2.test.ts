@@ -16,7 +16,10 @@ import { ToolRegistryV2, toolRegistryV2Node } from "./registry-v2.ts"
 
 const directory = mkdtempSync(join(home, "location-"))
 const asked: Array<Parameters<PermissionV2["Service"]["assert"]>[0]> = []
-const permission = Layer.succeed(PermissionV2, { assert: (request) => Effect.sync(() => void asked.push(request)) })
+const permission = Layer.mock(PermissionV2, {
+  takeRefusal: () => undefined,
+  assert: (request) => Effect.sync(() => void asked.push(request)),
+})
 const location = Layer.succeed(Location, { directory, project: { id: "p", directory } })
 const services = compile(group([toolRegistryV2Node, questionV2Node, skillV2Node, agentToolsV2Node]), [
   [locationNode, makeLocationNode({ service: Location, implementation: location })],

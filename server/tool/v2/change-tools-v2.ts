@@ -11,13 +11,13 @@ import { contains } from "../../runtime/system/path.ts"
 import { PermissionV2, permissionV2Node } from "../../session/asking/permission-v2.ts"
 import { planPatch } from "../change/apply-patch.ts"
 import { realTarget } from "../external-directory.ts"
-import { makeChangeFiles, staleText } from "../change/change-files.ts"
+import { askToChange, makeChangeFiles, staleText } from "../change/change-files.ts"
 import type { Changed, Editor, Found, Plan } from "../change/change-files.ts"
 import { difference } from "../change/diff.ts"
 import { fileMutationNode } from "../change/file-mutation.ts"
 import { LocationMutation, locationMutationNode } from "../change/location-mutation.ts"
 import { parsePatch, pathsOf } from "../change/patch.ts"
-import { askWith } from "./permission-source.ts"
+import { askWith, namedFrom } from "./permission-source.ts"
 import { Tools, toolsNode } from "./registry-v2.ts"
 import { identicalText } from "../change/replace.ts"
 import { inStyleOf, lineEndOf, withLineEnd } from "../change/text-file.ts"
@@ -79,12 +79,12 @@ const register = Effect.gen(function* () {
         nameOf,
         show: (path, before, after) => difference(nameOf(path), before, after),
         ask: (paths, changes) =>
-          ask({
-            permission: "edit",
-            patterns: paths.map(nameOf),
-            always: ["*"],
-            metadata: { files: changes.map(fileDiff) },
-          }),
+          askToChange(
+            { ask },
+            namedFrom(location),
+            paths.map((path) => realTarget(path)),
+            { files: changes.map(fileDiff) },
+          ),
       }
       return yield* changeFiles(editor, names.map(at), (read) => plan(at, read))
     },

@@ -12,7 +12,9 @@ import { fitImage, imageLimits } from "../look/image.ts"
 import type { ImageData } from "../look/image.ts"
 import { LocationMutation, locationMutationNode } from "../change/location-mutation.ts"
 import { ToolOutputStore, toolOutputStoreNode } from "../output/output-store.ts"
-import { askWith } from "./permission-source.ts"
+import { askWith, namedFrom } from "./permission-source.ts"
+import { namesInRules } from "../external-directory.ts"
+import { leftOutText } from "../look/grep.ts"
 import { listForModel, readForModel } from "../look/read-file.ts"
 import { Tools, toolsNode } from "./registry-v2.ts"
 import { Search, searchNode } from "../look/search.ts"
@@ -91,7 +93,12 @@ const register = Effect.gen(function* () {
     execute: (input, context) =>
       Effect.gen(function* () {
         const { canonical, resource, isDirectory } = yield* locate(context, input.path)
-        const request = { permission: "read", patterns: [resource], always: ["*"], metadata: {} }
+        const request = {
+          permission: "read",
+          patterns: namesInRules(namedFrom({ directory }), canonical),
+          always: ["*"],
+          metadata: {},
+        }
         yield* askWith(permission, context)(request)
         const limits = yield* store.limits()
         const paging = { ...limits, offset: input.offset ?? 1, maxLines: input.limit ?? limits.maxLines }
@@ -152,15 +159,19 @@ const register = Effect.gen(function* () {
       include: Schema.optional(text('File pattern to include in the search (e.g. "*.js", "*.{ts,tsx}")')),
       limit: count("Maximum matches to return"),
     }),
-    output: Schema.Array(FileMatch),
-    toModelOutput: ({ output }) => [
-      {
-        type: "text",
-        text:
-          output.map(({ entry, line, text }) => `${resolvePath(directory, entry.path)}:${line}: ${text}`).join("\n") ||
-          "No matches found",
-      },
-    ],
+    output: Schema.Array(Schema.Union([FileMatch, Schema.Struct({ entry: FileEntry, guarded: Schema.Literal(true) })])),
+    toModelOutput: ({ output }) => {
+      const lines = output.flatMap((match) =>
+        "guarded" in match ? [] : `${resolvePath(directory, match.entry.path)}:${match.line}: ${match.text}`,
+      )
+      const guarded = new Set(output.flatMap((match) => ("guarded" in match ? match.entry.path : [])))
+      return [
+        {
+          type: "text",
+          text: (lines.join("\n") || "No matches found") + (guarded.size ? `\n\n${leftOutText(guarded)}` : ""),
+        },
+      ]
+    },
     execute: ({ pattern, path, include, limit }, context) =>
       Effect.gen(function* () {
         const metadata = { root: ".", path, include, limit }
@@ -173,7 +184,13 @@ const register = Effect.gen(function* () {
           ...(isFile && { file: basename(canonical) }),
           ...(include && { include }),
         })
-        return found.map((match) => ({ ...match, entry: fromLocation(cwd, match.entry) }))
+        // its lines would tell what "read" asks for, or must not show
+        const mayAlready = yield* permission.mayAlready(context)
+        return found.map((match) => {
+          const entry = fromLocation(cwd, match.entry)
+          const names = namesInRules(namedFrom({ directory }), resolvePath(cwd, match.entry.path))
+          return mayAlready("read", names) ? { ...match, entry } : { entry, guarded: true as const }
+        })
       }).pipe(Effect.mapError(() => fail(`Unable to grep for ${pattern}`))),
   })
 

@@ -20,3 +20,6 @@ export const failWith =
   (refused: string) =>
   (error: { readonly _tag: string }): ToolFailure =>
     new ToolFailure({ message: error._tag in blockKinds ? refused : errorMessage(error) })
+
+/** Rules of the second generation know files by their way from the location's directory. */
+export const namedFrom = ({ directory }: { readonly directory: string }) => ({ directory, worktree: directory })

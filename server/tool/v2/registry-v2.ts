@@ -3,6 +3,7 @@ import { Context, Effect, Layer, Schema } from "effect"
 import type { Scope } from "effect"
 import type { MessageID, SessionID } from "../../../contract/identifier.ts"
 import { whollyDisabled } from "../../../contract/permission.ts"
+import { rulesetOf } from "../../runtime/config/document-v2.ts"
 import type { PermissionRule } from "../../runtime/config/document-v2.ts"
 import { toResultValue } from "../../llm/tool.ts"
 import type { ToolCall, ToolDefinition, ToolOutput, ToolResultValue } from "../../llm/tool.ts"
@@ -108,9 +109,7 @@ const registryLayer = Layer.effect(
       }),
       materialize: Effect.fn("ToolRegistry.materialize")((rules = []) =>
         Effect.sync(() => {
-          const ruleset = rules.map(({ action, resource, effect }) => ({
-            ...{ permission: action, pattern: resource, action: effect },
-          }))
+          const ruleset = rulesetOf(rules)
           const all = new Map(application.entries())
           for (const name of registrations.keys()) all.set(name, newest(name)!)
           for (const [name, { tool }] of all)

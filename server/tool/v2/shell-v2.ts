@@ -1,5 +1,6 @@
 // The shell tool of the second generation.
 import { Effect, Layer, Schema } from "effect"
+import { ConfigV2, configV2Node, latestConfigValue } from "../../runtime/config/config-v2.ts"
 import { fsUtilNode } from "../../runtime/system/file-system.ts"
 import { runtimeFlagsNode } from "../../runtime/flag.ts"
 import { globalNode } from "../../runtime/global.ts"
@@ -24,6 +25,7 @@ export const bashToolV2Node = makeLocationNode({
   service: "tool/bash",
   dependencies: [
     locationNode,
+    configV2Node,
     permissionV2Node,
     toolOutputStoreNode,
     toolsNode,
@@ -38,7 +40,8 @@ export const bashToolV2Node = makeLocationNode({
       const store = yield* ToolOutputStore
       const { run, describe } = yield* makeRunShell
       const commands = yield* startedCommands
-      const shell = Shell.preferred()
+      const entries = yield* Effect.orElseSucceed((yield* ConfigV2).entries(), () => [])
+      const shell = Shell.preferred(latestConfigValue(entries, "shell"))
       const limits = yield* store.limits()
       const bash = ToolV2.make({
         description: describe(shell, limits),

@@ -31,7 +31,9 @@ const withTools = <A, E>(
     const asked: Asked[] = []
     const user = { answer: () => true }
     const location = Layer.succeed(Location, { directory, project: { id: "p", directory } })
-    const permission = Layer.succeed(PermissionV2, {
+    const permission = Layer.mock(PermissionV2, {
+      takeRefusal: () => undefined,
+      mayAlready: () => Effect.succeed(() => true),
       assert: (request) =>
         Effect.suspend(() => {
           asked.push(request)

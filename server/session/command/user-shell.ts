@@ -1,0 +1,66 @@
+// Command lines that are the user's own: the core of the "bash" tool, with the start files and without its questions.
+import { Context, Effect, Layer } from "effect"
+import type { SessionID } from "../../../contract/identifier.ts"
+import { Plugin, pluginNode } from "../../plugin/plugin.ts"
+import { Config, configNode } from "../../runtime/config/config.ts"
+import { errorMessage } from "../../runtime/error.ts"
+import { runtimeFlagsNode } from "../../runtime/flag.ts"
+import { globalNode } from "../../runtime/global.ts"
+import { makeGlobalNode } from "../../runtime/node.ts"
+import { makeInstanceState } from "../../runtime/project/instance-state.ts"
+import { requireInstance } from "../../runtime/project/instance.ts"
+import { fsUtilNode } from "../../runtime/system/file-system.ts"
+import { Shell } from "../../runtime/system/shell.ts"
+import { Truncate, truncateNode } from "../../tool/output/truncate.ts"
+import { makeRunShell, startedCommands } from "../../tool/shell/shell-run.ts"
+import type { ShellCaller } from "../../tool/shell/shell-run.ts"
+
+interface Line extends Pick<ShellCaller, "abort" | "report"> {
+  readonly command: string
+  readonly sessionID?: SessionID
+  readonly callID?: string
+}
+
+const make = Effect.gen(function* () {
+  const config = yield* Config
+  const truncate = yield* Truncate
+  const plugins = yield* Plugin
+  const core = yield* makeRunShell
+  const commands = yield* makeInstanceState(() => startedCommands)
+
+  const execute = Effect.fnUntraced(function* (
+    { command, sessionID, callID, ...caller }: Line,
+    user: "line" | "embedded",
+  ) {
+    return yield* core.run(
+      { command },
+      {
+        ...{ ...caller, user, ask: () => Effect.void, project: yield* requireInstance },
+        shell: Shell.preferred((yield* Effect.orDie(config.get())).shell),
+        limits: yield* truncate.limits(),
+        commands: yield* commands.get,
+        environment: (cwd) =>
+          Effect.map(plugins.trigger("shell.env", { cwd, sessionID, callID }, { env: {} }), ({ env }) => env),
+      },
+    )
+  })
+
+  return {
+    /** Until it ends or is aborted, however long that takes. */
+    run: (line: Line) => execute(line, "line"),
+    /** What a command in a template prints, within the tool's time-out. */
+    embed: (command: string) =>
+      execute({ command }, "embedded").pipe(
+        Effect.map(({ output }) => output.trimEnd()),
+        Effect.catch((error) => Effect.succeed(errorMessage(error))),
+      ),
+  }
+})
+
+export class UserShell extends Context.Service<UserShell, Effect.Success<typeof make>>()("@kestrune/UserShell") {}
+
+export const userShellNode = makeGlobalNode({
+  service: UserShell,
+  implementation: Layer.effect(UserShell, make),
+  dependencies: [configNode, truncateNode, pluginNode, runtimeFlagsNode, fsUtilNode, globalNode],
+})

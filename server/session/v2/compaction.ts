@@ -1,0 +1,177 @@
+// Puts a summary in the place of the older part of a history that has grown too long.
+import { Cause, Effect, Exit, Schema, Stream } from "effect"
+import type { SessionMessageV2 } from "../../../contract/history-v2.ts"
+import { MessageID } from "../../../contract/identifier.ts"
+import type { SessionID } from "../../../contract/identifier.ts"
+import { SessionEvent } from "../../../contract/session-v2.ts"
+import { failureOf } from "../../llm/failure.ts"
+import { LLMClient } from "../../llm/native/client.ts"
+import { generationOptions, updateRequest } from "../../llm/request.ts"
+import type { LLMRequest } from "../../llm/request.ts"
+import { ConfigV2 } from "../../runtime/config/config-v2.ts"
+import type { DocumentV2 } from "../../runtime/config/document-v2.ts"
+import { errorMessage } from "../../runtime/error.ts"
+import { contextLimits, cut, estimate, summaryPromptWithin } from "../loop/context-size.ts"
+import { Session } from "../session.ts"
+import { settings as shared } from "../settings.ts"
+import { computeUsage } from "../usage.ts"
+import type { ResolvedModel } from "./runner-model.ts"
+import { settings } from "./settings.ts"
+import { aborted } from "./step.ts"
+import { tell } from "./tell.ts"
+import { resultOf } from "./to-llm.ts"
+
+export interface CompactionInput {
+  readonly sessionID: SessionID
+  readonly model: ResolvedModel
+  readonly request: LLMRequest
+  /** From the latest compaction on. */
+  readonly messages: ReadonlyArray<SessionMessageV2>
+}
+
+class AsideError extends Schema.TaggedError<AsideError>()("SessionRunner.AsideError", { message: Schema.String }) {}
+
+/** A request that isn't a step: gives its text, and adds what it cost to the session. */
+export const askAside = Effect.fnUntraced(function* <R = never>(
+  { sessionID, model }: Pick<CompactionInput, "sessionID" | "model">,
+  request: LLMRequest,
+  onText: (text: string) => Effect.Effect<unknown, never, R> = () => Effect.void,
+) {
+  let text = ""
+  yield* Stream.runForEach(
+    LLMClient.stream(request),
+    Effect.fnUntraced(function* (event) {
+      if (event.type === "provider-error") return yield* new AsideError({ message: event.message })
+      if (event.type === "finish")
+        yield* (yield* Session).addUsage({ sessionID, ...computeUsage({ usage: event.usage ?? {}, model }) })
+      if (event.type !== "text-delta") return
+      text += event.text
+      yield* onText(event.text)
+    }),
+  ).pipe(Effect.mapError((error) => new AsideError({ message: errorMessage(failureOf(error)) })))
+  return text
+})
+
+const configured = Effect.gen(function* () {
+  const entries = yield* Effect.orElseSucceed((yield* ConfigV2).entries(), () => [])
+  const all = entries.map((entry) => (entry.type === "document" ? entry.info.compaction : undefined))
+  return Object.assign({}, ...all) as NonNullable<DocumentV2["compaction"]>
+})
+
+const limitsOf = Effect.fnUntraced(function* ({ model, request }: CompactionInput, assumed = 0) {
+  const { keep, buffer } = yield* configured
+  const { context, input, output } = model.info.limit
+  const sizes = { context: context || assumed, input, output: request.generation.maxTokens ?? output }
+  return contextLimits(sizes, { keep: keep?.tokens, buffer })
+})
+
+/** Pictures and PDFs cost the same whatever their bytes. */
+const requestTokens = ({ system, messages, tools }: LLMRequest) => {
+  let attachments = 0
+  const text = JSON.stringify([system, messages, tools], (key, value) => {
+    if (key === "outputSchema" || key === "providerMetadata" || key === "metadata") return undefined
+    const isAttachment = value?.type === "media" || (value?.type === "file" && "uri" in value)
+    return isAttachment ? void attachments++ : value
+  })
+  return estimate(text) + attachments * shared.attachmentTokens
+}
+
+const lines = (message: SessionMessageV2, outputLength: number): string[] => {
+  switch (message.type) {
+    case "user": {
+      const files = (message.files ?? []).map(
+        ({ name, mime, text = "" }) => `[user attached ${name ?? mime}] ${cut(text, outputLength)}`,
+      )
+      return [`[user] ${message.text}`, ...files]
+    }
+    case "synthetic":
+    case "skill":
+      return [`[user] ${message.text}`]
+    case "shell":
+      return [`[user ran] ${message.command}\n[result] ${cut(message.output?.output ?? "", outputLength)}`]
+    case "assistant":
+      return message.content.flatMap((item) => {
+        if (item.type !== "tool") return item.type === "text" ? `[assistant] ${item.text}` : []
+        const { type, value } = resultOf(item)
+        const result = typeof value === "string" ? `${type === "error" ? "Error: " : ""}${value}` : "[not text]"
+        const call = cut(JSON.stringify(item.state.input), Math.max(outputLength, 200))
+        return `[tool ${item.name}] ${call}\n[result] ${cut(result, outputLength)}`
+      })
+    default:
+      return []
+  }
+}
+const transcript = (messages: ReadonlyArray<SessionMessageV2>, outputLength = Infinity) =>
+  messages.flatMap((message) => lines(message, outputLength)).join("\n\n")
+
+const split = (messages: ReadonlyArray<SessionMessageV2>, limits: { request: number; keep: number }) => {
+  const said = messages.filter((message) => lines(message, 0).length)
+  let start = said.length
+  for (let tokens = 0; start > 0; start--) {
+    const message = said[start - 1]!
+    tokens += estimate(transcript([message]))
+    // a prompt that still waits for its answer stays in the user's own words if it can
+    const isWaiting = start === said.length && message.type === "user"
+    if (tokens > (isWaiting ? Math.max(limits.keep, limits.request / 2) : limits.keep)) break
+  }
+  return { head: said.slice(0, start), recent: transcript(said.slice(start)) }
+}
+
+/** Never fails: a compaction that came to nothing is closed as failed, and cuts nothing. */
+const compact = Effect.fn("SessionCompaction.compact")(function* (input: CompactionInput, requested?: MessageID) {
+  const { sessionID, messages, request } = input
+  const limits = yield* limitsOf(input, requested && shared.assumedContext)
+  if (!limits) return false
+  // who asks for it wants it, also of a history that is still short
+  const { head, recent } = split(messages, requested ? { ...limits, keep: 0 } : limits)
+  const previous = messages
+    .filter((message) => message.type === "compaction")
+    .find(({ status }) => status === "completed")
+  const isEmpty = !head.length && !previous
+  if (isEmpty && !requested) return false
+
+  const about = { inputID: requested ?? MessageID.ascending(), reason: requested ? "manual" : "auto" } as const
+  const conversation = (outputLength: number) =>
+    [previous?.recent, transcript(head, outputLength)].filter(Boolean).join("\n\n")
+  const maxTokens = Math.min(request.generation.maxTokens || Infinity, settings.summaryTokens)
+  const summarize = askAside(
+    input,
+    updateRequest(request, {
+      ...{ system: [], tools: [], toolChoice: undefined, generation: generationOptions({ maxTokens }) },
+      messages: [{ role: "user", content: summaryPromptWithin(previous?.summary, conversation, limits.request) }],
+    }),
+    (text) => tell(sessionID, SessionEvent.CompactionDelta, { text }),
+  ).pipe(
+    Effect.filterOrFail(
+      (text) => text.trim() !== "",
+      () => new AsideError({ message: shared.emptySummaryText }),
+    ),
+  )
+
+  const close = Effect.fnUntraced(function* (exit: Exit.Exit<string, AsideError>) {
+    if (Exit.isSuccess(exit))
+      return yield* tell(sessionID, SessionEvent.CompactionEnded, { ...about, text: exit.value, recent })
+    const failure = { type: "UnknownError", message: errorMessage(Cause.squash(exit.cause)) }
+    const error = Cause.hasInterrupts(exit.cause) ? aborted : failure
+    return yield* tell(sessionID, SessionEvent.CompactionFailed, { ...about, error })
+  })
+  return yield* Effect.isSuccess(
+    Effect.acquireUseRelease(
+      tell(sessionID, SessionEvent.CompactionStarted, about),
+      () => (isEmpty ? Effect.fail(new AsideError({ message: settings.nothingToCompactText })) : summarize),
+      (_, exit) => Effect.asVoid(close(exit)),
+    ),
+  )
+})
+
+/** Each answers whether the history was compacted. */
+export const SessionCompaction = {
+  compactIfNeeded: Effect.fnUntraced(function* (input: CompactionInput) {
+    const limits = yield* limitsOf(input)
+    if ((yield* configured).auto === false || !limits || requestTokens(input.request) <= limits.request) return false
+    return yield* compact(input)
+  }),
+  /** The provider has refused the request as too long. */
+  compactAfterOverflow: (input: CompactionInput) => compact(input),
+  compactOnRequest: (input: CompactionInput, inputID: MessageID) => compact(input, inputID),
+}

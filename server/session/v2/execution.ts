@@ -1,0 +1,82 @@
+// Which sessions of the second generation are at work. Each does one thing at a time.
+import { Cause, Context, Effect, Fiber, Layer } from "effect"
+import type { SessionID } from "../../../contract/identifier.ts"
+import { SessionDeleted } from "../../../contract/session.ts"
+import { makeKeyedDrainRunner } from "../../runtime/keyed-drain.ts"
+import { makeGlobalNode } from "../../runtime/node.ts"
+import { makeInstanceState } from "../../runtime/project/instance-state.ts"
+import { AfterAnswer } from "../../runtime/project/instance.ts"
+import { Event, eventNode } from "../../runtime/store/event.ts"
+import { withLock } from "../../runtime/system/lock.ts"
+import { gone } from "../projectors.ts"
+import { SessionBusyError, SessionRunState, sessionRunStateNode } from "../run-state.ts"
+import { sessionProjectionsV2Node } from "./projections.ts"
+
+const make = Effect.gen(function* () {
+  const firstGeneration = yield* SessionRunState
+  const events = yield* Event
+  const scopes = yield* makeInstanceState(() => Effect.scope)
+  const waiting = new Map<SessionID, Array<Effect.Effect<unknown, unknown>>>()
+  const alone = (sessionID: SessionID) => withLock(`session-v2:${sessionID}`)
+
+  const logged = (sessionID: SessionID) => (cause: Cause.Cause<unknown>) =>
+    Cause.hasInterruptsOnly(cause) || Cause.squash(cause) === gone
+      ? Effect.void
+      : Effect.logError("session execution failed", { sessionID }, cause)
+  const drain = yield* makeKeyedDrainRunner((sessionID: SessionID) => {
+    const works = waiting.get(sessionID) ?? []
+    waiting.delete(sessionID)
+    return alone(sessionID)(Effect.catchCause(Effect.all(works, { discard: true }), logged(sessionID)))
+  })
+
+  const wake = Effect.fnUntraced(function* <R>(sessionID: SessionID, work: Effect.Effect<unknown, unknown, R>) {
+    // it outlives the request
+    const own = Effect.provideContext(Effect.provideService(work, AfterAnswer, undefined), yield* Effect.context<R>())
+    waiting.set(sessionID, [...(waiting.get(sessionID) ?? []), own])
+    yield* drain.wake(sessionID)
+  })
+  const interrupt = (sessionID: SessionID) =>
+    Effect.suspend(() => {
+      waiting.delete(sessionID)
+      return drain.interrupt(sessionID)
+    })
+  const assertIdle = (sessionID: SessionID) =>
+    Effect.suspend(() =>
+      drain.active().has(sessionID)
+        ? Effect.fail(new SessionBusyError({ sessionID }))
+        : firstGeneration.assertNotBusy(sessionID),
+    )
+
+  const stop = yield* events.listen(({ type, data }) =>
+    type === SessionDeleted.type ? Effect.asVoid(Effect.forkDetach(interrupt(data.sessionID))) : Effect.void,
+  )
+  yield* Effect.addFinalizer(() => stop)
+
+  return {
+    /** Has the work done after what the session is doing, and doesn't wait for it. */
+    wake,
+    /** Returns when the session has stopped. Its inputs go on waiting. */
+    interrupt,
+    assertIdle,
+    active: drain.active,
+    idle: drain.idle,
+    /** For a change that no turn may see half done. Fails while the session works. */
+    whileIdle: <A, E, R>(sessionID: SessionID, task: Effect.Effect<A, E, R>) =>
+      Effect.andThen(assertIdle(sessionID), alone(sessionID)(task)),
+    /** When the server ends, its instances go without waiting: the work is stopped then, and can still store how far it came. */
+    withinInstance: Effect.fnUntraced(function* <A, E, R>(work: Effect.Effect<A, E, R>) {
+      const scope = yield* scopes.get
+      return yield* Effect.acquireUseRelease(Effect.forkIn(work, scope), Fiber.join, Fiber.interrupt)
+    }),
+  }
+})
+
+export class SessionExecution extends Context.Service<SessionExecution, Effect.Success<typeof make>>()(
+  "@kestrune/v2/SessionExecution",
+) {}
+
+export const sessionExecutionNode = makeGlobalNode({
+  service: SessionExecution,
+  implementation: Layer.effect(SessionExecution, make),
+  dependencies: [eventNode, sessionRunStateNode, sessionProjectionsV2Node],
+})

@@ -1,0 +1,102 @@
+// Moves a session to another directory of its project, if wanted with the changes that aren't committed yet.
+import { Context, Effect, Layer, Schema } from "effect"
+import { relative, sep } from "node:path"
+import type { SessionID } from "../../../contract/identifier.ts"
+import { SessionEvent } from "../../../contract/session-v2.ts"
+import { Git, gitNode } from "../../runtime/git/git.ts"
+import { makeGlobalNode } from "../../runtime/node.ts"
+import { ProjectV2, projectV2Node } from "../../runtime/project/project.ts"
+import { EventV2Bridge, eventBridgeNode } from "../../runtime/store/event-bridge.ts"
+import { Session, sessionNode } from "../session.ts"
+import { sessionProjectionsV2Node } from "./projections.ts"
+
+const message = Schema.String
+
+export class DestinationProjectMismatchError extends Schema.TaggedError<DestinationProjectMismatchError>()(
+  "MoveSession.DestinationProjectMismatchError",
+  { expected: Schema.String, actual: Schema.String },
+) {}
+export class CaptureChangesError extends Schema.TaggedError<CaptureChangesError>()("MoveSession.CaptureChangesError", {
+  message,
+}) {}
+export class ApplyChangesError extends Schema.TaggedError<ApplyChangesError>()("MoveSession.ApplyChangesError", {
+  message,
+}) {}
+/** The session has moved, and the changes are in both places. */
+export class ResetSourceChangesError extends Schema.TaggedError<ResetSourceChangesError>()(
+  "MoveSession.ResetSourceChangesError",
+  { directory: Schema.String, message, cause: Schema.optionalKey(Schema.Defect()) },
+) {}
+
+/** A patch's sections, one for each file. */
+const sections = (patch: string) => patch.split(/^(?=diff --git )/m)
+
+const make = Effect.gen(function* () {
+  const git = yield* Git
+  const projects = yield* ProjectV2
+  const sessions = yield* Session
+  const events = yield* EventV2Bridge
+
+  const capture = Effect.fnUntraced(function* (path: string) {
+    const repository = yield* git.discover(path)
+    if (!repository) return yield* new CaptureChangesError({ message: "Source is not a Git repository" })
+    const changes = yield* git
+      .captureChanges({ repository, path })
+      .pipe(Effect.mapError(({ message }) => new CaptureChangesError({ message })))
+    return { repository, path, changes }
+  })
+
+  const apply = Effect.fnUntraced(function* (path: string, changes: string) {
+    const repository = yield* git.discover(path)
+    if (!repository) return yield* new ApplyChangesError({ message: "Destination is not a Git repository" })
+    yield* git
+      .applyChanges({ repository, path, changes })
+      .pipe(Effect.mapError(({ message }) => new ApplyChangesError({ message })))
+  })
+
+  /** What was changed after the capture exists nowhere else: those files stay. */
+  const discard = Effect.fnUntraced(
+    function* (source: Effect.Success<ReturnType<typeof capture>>) {
+      const { changes } = yield* capture(source.path)
+      if (changes === source.changes)
+        return yield* git.discardChanges({ ...source, index: "preserve", untracked: "remove" })
+      const now = new Set(sections(changes))
+      const same = sections(source.changes).filter((section) => now.has(section))
+      yield* git.applyChanges({ ...source, changes: same.join(""), reverse: true })
+    },
+    (effect, { path: directory }) =>
+      Effect.mapError(effect, (cause) => new ResetSourceChangesError({ directory, message: cause.message, cause })),
+  )
+
+  return {
+    moveSession: Effect.fn("MoveSession.moveSession")(function* (input: {
+      readonly sessionID: SessionID
+      readonly destination: { readonly directory: string }
+      readonly moveChanges?: boolean | undefined
+    }) {
+      const { sessionID, destination: location } = input
+      const session = yield* sessions.get(sessionID)
+      if (session.directory === location.directory) return
+      const [from, to] = [yield* projects.resolve(session.directory), yield* projects.resolve(location.directory)]
+      if (to.id !== session.projectID)
+        return yield* new DestinationProjectMismatchError({ expected: session.projectID, actual: to.id })
+
+      const source =
+        input.moveChanges && from.directory !== to.directory ? yield* capture(session.directory) : undefined
+      if (source?.changes) yield* apply(location.directory, source.changes)
+      const subpath = relative(to.directory, location.directory).replaceAll(sep, "/")
+      yield* events.publish(SessionEvent.Moved, { sessionID, timestamp: Date.now(), location, subpath })
+      if (source?.changes) yield* discard(source)
+    }, Effect.uninterruptible),
+  }
+})
+
+export class MoveSession extends Context.Service<MoveSession, Effect.Success<typeof make>>()(
+  "@kestrune/ControlPlaneMoveSession",
+) {}
+
+export const moveSessionNode = makeGlobalNode({
+  service: MoveSession,
+  implementation: Layer.effect(MoveSession, make),
+  dependencies: [gitNode, projectV2Node, sessionNode, eventBridgeNode, sessionProjectionsV2Node],
+})
