@@ -86,6 +86,9 @@ export interface BridgeCalls {
   exportDebugLogs(): string
   recordFatalRendererError(error: FatalPageError): void
   submitBugReport(report: BugReport): { ok: true; id: string } | { ok: false; error: string }
+  getRelayState(): { deviceId: string }
+  /** Fails: no phone can be paired yet. */
+  requestNewRelayCode(): void
 
   previewView(tab: string, bounds: PreviewBounds | null): PreviewState
   previewNavigate(tab: string, typed: string): PreviewState
@@ -235,6 +238,8 @@ export const bridgeMembers: Record<keyof BridgeCalls, "call"> &
   exportDebugLogs: "call",
   recordFatalRendererError: "call",
   submitBugReport: "call",
+  getRelayState: "call",
+  requestNewRelayCode: "call",
   previewView: "call",
   previewNavigate: "call",
   previewFile: "call",
@@ -387,4 +392,5 @@ export interface WslServersState {
 
 export type WslServerRuntime =
   | { kind: "ready"; url: string; username: string; password: string }
-  | { kind: "starting" | "stopped" | "failed" }
+  /** `message` says why it is down. */
+  | { kind: "starting" | "stopped" | "failed"; message?: string }

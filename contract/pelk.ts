@@ -1,4 +1,5 @@
 // Where the maker's service is and as whom this build speaks to it. The shell and the server both reach it.
+import { build } from "./build.ts"
 
 const settings = {
   /** Origins. The names are reserved ones that nobody can own: a release puts its own in their place. */
@@ -79,3 +80,9 @@ export const studioMcpUrl = ({ api }: { readonly api: string }): string => new U
 
 /** Where a user changes the plan and buys credits. */
 export const topUpUrl = ({ web }: { readonly web: string }): string => new URL("/account/plan", web).href
+
+/** Where the shell reports that it runs, and where it takes the user's problem reports. Empty: nowhere. */
+export const supportAddresses = (variables: Readonly<Record<string, string | undefined>>) => ({
+  telemetry: localUrl(variables.CORVANE_TELEMETRY_URL)?.href ?? build.addresses.telemetry,
+  reports: localUrl(variables.CORVANE_REPORTS_URL)?.href ?? build.addresses.reports,
+})

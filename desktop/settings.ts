@@ -53,6 +53,30 @@ export const settings = {
   sampleInterval: 1_000,
   sampleLimit: 15_000,
 
+  /** An update's feed or download that says nothing for so long has failed. */
+  updateSilence: 60_000,
+  /** The installer must have started by then, and waits so long for our end. */
+  updateConfirmation: process.platform === "darwin" ? 120_000 : 10_000,
+  updateEnd: 120_000,
+  /** The debug archive has no older files, and of a larger log only so much. */
+  debugAge: 7 * 24 * 60 * 60 * 1000,
+  debugFile: 8 * 2 ** 20,
+  telemetryInterval: 900_000,
+  telemetryTimeout: 4_000,
+  /** Letters of an error's message. */
+  telemetryMessage: 2_000,
+  reportTimeout: 15_000,
+
+  /** A first command starts the distribution. */
+  wslCommand: 60_000,
+  wslInstall: 30 * 60_000,
+  wslHealthy: 30_000,
+  /** For a program of the system that opens or tells something. */
+  launcher: 8_000,
+  captureTest: 7_000,
+  /** So long a box shows what the agent acts on. */
+  highlight: 950,
+
   previewInspection: 2_500,
   /** For an answer of the studio's API, for one of its files, and for the metadata of its MCP server. */
   studioRequest: 15_000,

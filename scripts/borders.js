@@ -22,7 +22,7 @@ const floors = {
     ["session/loop", "session/command", "runtime/terminal", "runtime/workspace"],
     [".", "effect-plugins", "session/v2"],
     ["http"],
-    ["main.ts", "cli.ts", "serve.ts"],
+    ["main.ts", "cli.ts", "serve.ts", "service.ts"],
   ],
   app: [
     ["ui", "i18n/dictionaries", "public"],

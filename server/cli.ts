@@ -7,6 +7,7 @@ const commands: Readonly<Record<string, () => Promise<{ default: (args: string[]
   login: () => import("./auth/pelk/login.ts"),
   mcp: () => import("./mcp/browser/relay.ts"),
   serve: () => import("./serve.ts"),
+  service: () => import("./service.ts"),
   status: () => import("./auth/pelk/status.ts"),
 }
 const options = {

@@ -5,10 +5,12 @@ import type { Member } from "../platform/types.ts"
 import { embeddedCalls } from "./embedded.ts"
 import { fileCalls } from "./files.ts"
 import type { Handlers } from "./handler.ts"
-import { laterCalls } from "./later.ts"
 import { startCalls } from "./start.ts"
 import { storageCalls } from "./storage.ts"
+import { supportCalls } from "./support.ts"
+import { systemCalls } from "./systems.ts"
 import { windowCalls } from "./window.ts"
+import { wslCalls } from "./wsl.ts"
 
 export const registerBridge = (application: Application): void => {
   const { ipc, menus, windows } = application.platform
@@ -19,13 +21,15 @@ export const registerBridge = (application: Application): void => {
   ])
   ipc.expose(Object.fromEntries(members))
 
-  const handlers: Partial<Handlers<keyof BridgeCalls>> = {
-    ...laterCalls,
+  const handlers: Handlers<keyof BridgeCalls> = {
     ...startCalls(application),
     ...storageCalls(application),
     ...fileCalls(application),
     ...windowCalls(application),
     ...embeddedCalls(application),
+    ...supportCalls(application),
+    ...systemCalls(application),
+    ...wslCalls(application),
   }
   for (const [name, handler] of Object.entries(handlers)) ipc.handle(name, handler)
 }

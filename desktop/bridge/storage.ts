@@ -2,13 +2,14 @@ import { mergeStored } from "../../contract/merge.ts"
 import type { BridgeCalls } from "../../contract/bridge.ts"
 import type { Application } from "../main/running.ts"
 import { createSecrets } from "../main/secrets.ts"
+import { isPageStore } from "../main/stores.ts"
 import type { Page } from "../platform/types.ts"
 import type { Handlers } from "./handler.ts"
 
 /** What pages keep: their own stores, and drafts. */
 export const storageCalls = ({ settingsStore, drafts }: Application) => {
   const open = (name: string) => {
-    if (!/^[\w.-]+\.dat$/.test(name)) throw new Error(`This is no store of a page: ${name}`)
+    if (!isPageStore(name)) throw new Error(`This is no store of a page: ${name}`)
     return settingsStore(name)
   }
   const secrets = createSecrets(settingsStore("corvane.secrets"))

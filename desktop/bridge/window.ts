@@ -2,6 +2,7 @@ import type { BridgeCalls } from "../../contract/bridge.ts"
 import type { Application } from "../main/running.ts"
 import { setForcedFocus } from "../main/forced-focus.ts"
 import { dispatchMenuCommand, installMenu } from "../main/menu.ts"
+import { runInteractiveUpdateCheck } from "../main/updates/desktop-updater.ts"
 import type { Handlers } from "./handler.ts"
 
 /** What a page does with its window and with the application. */
@@ -10,9 +11,7 @@ export const windowCalls = (application: Application) => {
   const { app, ipc, windows } = platform
   const settings = settingsStore("kestrune.settings")
   const operations = {
-    checkForUpdates: () => {
-      throw new Error("The update check isn't built yet: it comes with D5")
-    },
+    checkForUpdates: () => runInteractiveUpdateCheck(application, application.updater),
     relaunch: () => void app.relaunch(), // it waits for the calls that run, and so for this one
   }
   installMenu(application, operations)
@@ -27,7 +26,6 @@ export const windowCalls = (application: Application) => {
       if (what === "fullscreen") ipc.push(window, "onWindowFullscreenChanged", window.isFullscreen())
     }),
   )
-  ipc.onSubscribe("updater.subscribe", ({ window }) => ipc.push(window, "updater.subscribe", { status: "disabled" }))
 
   return {
     getWindowFocused: ({ window }) => window.isFocused(),

@@ -17,6 +17,8 @@ export type SidecarEvent =
 export interface MacDesktopProbe {
   access: unknown
   permissionCheck: string
+  /** Only of a diagnostic probe. */
+  capture?: { result: string }
 }
 
 /** Nothing for a message that isn't quite one of ours. */

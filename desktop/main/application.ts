@@ -2,17 +2,24 @@ import { join } from "node:path"
 import { build } from "../../contract/build.ts"
 import { registerBridge } from "../bridge/register.ts"
 import { ensureLoopbackNoProxy, useEnvProxy } from "../environment.ts"
+import { executableName, resolveSystem32Command } from "../installation.ts"
 import type { Platform } from "../platform/types.ts"
+import { startBackgroundCli } from "./background-service.ts"
+import { createOverlays } from "./control/overlays.ts"
 import { openDrafts } from "./drafts.ts"
 import { decideInstallation, type Launch } from "./launch.ts"
-import { createLocalServer, type LocalServer } from "./local-server.ts"
+import { createLocalServer } from "./local-server.ts"
+import { migrate } from "./migration.ts"
 import { registerAppProtocol } from "./page-scheme.ts"
 import { createPreviews } from "./preview/previews.ts"
 import { offerRecovery } from "./recovery.ts"
 import { pruneDrafts } from "./prune-drafts.ts"
 import { createServices, type Services } from "./services.ts"
 import { prepareServerEnv, userEnvironment } from "./shell-environment.ts"
+import { createTelemetry } from "./support/telemetry.ts"
+import { createDesktopUpdater } from "./updates/desktop-updater.ts"
 import { createMainWindows, type MainWindows } from "./windows.ts"
+import { createWslServersController } from "./wsl/controller.ts"
 
 export const linkScheme = "corvane"
 
@@ -37,7 +44,7 @@ export const startApplication = async (platform: Platform, launch: Launch, pageF
   process.on("uncaughtException", (reason) => error("unexpected error", { reason })) // it must not close every window
   log("start", { version: build.version, channel: build.channel, packaged: app.packaged, ...app.versions() })
   await decideInstallation(settingsStore(), app.dir("userData"))
-  // the older shell's settings come here
+  await migrate(services).catch((reason: unknown) => error("the older shell's settings are not migrated", { reason }))
   const draftFile = join(app.dir("userData"), "corvane.drafts.db")
   await pruneDrafts(app.dir("userData"), draftFile).then(
     (pruned) => pruned.length && log("old drafts removed", { pruned }),
@@ -47,9 +54,17 @@ export const startApplication = async (platform: Platform, launch: Launch, pageF
 
   windows = await createMainWindows(services)
   const { setQuitting, reopen } = windows
-  const localServer = createLocalServer(services)
+  const telemetry = await createTelemetry(services)
+  const localServer = createLocalServer(services, { env: telemetry.serverEnv, ...createOverlays(services) })
+  const updater = createDesktopUpdater(services, localServer)
+  const wsl = process.platform === "win32" ? await createWsl(services) : undefined
   const { promise: ended, reject: end } = Promise.withResolvers<never>()
-  const serverAccess = Promise.race([startServer(services, launch, localServer), ended])
+  const prepared = prepareEnvironment(services, launch)
+  const startServer = () =>
+    launch.serverMode === "v2"
+      ? startBackgroundCli(services, app.dir("userData"), telemetry.serverEnv)
+      : localServer.start()
+  const serverAccess = Promise.race([prepared.then(startServer), ended])
   serverAccess.catch(() => {}) // the pages tell
 
   let ending = false
@@ -57,6 +72,7 @@ export const startApplication = async (platform: Platform, launch: Launch, pageF
     ending = true
     end(new Error("Corvane is ending")) // nobody waits for the server any more
     setQuitting()
+    telemetry.stop()
   })
   app.onWindowsClosed(async () => {
     log("end")
@@ -65,22 +81,48 @@ export const startApplication = async (platform: Platform, launch: Launch, pageF
     } catch (reason) {
       error("drafts could not be written", { reason })
     }
-    await Promise.all([flushStores(), localServer.killSidecar()])
+    await Promise.all([flushStores(), localServer.killSidecar(), wsl?.stopAll()])
   })
   const hasCrashed = restartWithBrowser(services, setQuitting)
 
   registerAppProtocol(services, pageFolder)
   const previews = createPreviews(platform)
-  registerBridge({ ...services, launch, windows, previews, drafts, localServer, serverAccess, deepLinks })
+  registerBridge({
+    ...services,
+    launch,
+    windows,
+    previews,
+    drafts,
+    localServer,
+    serverAccess,
+    updater,
+    telemetry,
+    wsl,
+    deepLinks,
+  })
   await reopen().catch((reason: unknown) => {
     if (!ending && !hasCrashed()) throw reason
   })
-  // WSL servers, updater and telemetry come here
+  wsl?.startAll()
+  // by then the user's proxies are known
+  prepared
+    .then(() => {
+      if (ending) return undefined
+      telemetry.start()
+      return updater.start()
+    })
+    .catch((reason: unknown) => error("the updater could not be started", { reason }))
   return true
 }
 
-const startServer = async (services: Services, { serverMode, onboardingTest }: Launch, localServer: LocalServer) => {
-  if (serverMode === "v2") throw new Error("The background service isn't built yet: it comes with D6")
+const createWsl = (services: Services) => {
+  const { version, packaged, dir } = services.platform.app
+  const shipped = join(dir("resources"), executableName("linux"))
+  return createWslServersController(services, { wsl: resolveSystem32Command("wsl.exe"), shipped, version, packaged })
+}
+
+/** Gives this process the environment that either kind of server inherits. */
+const prepareEnvironment = async (services: Services, { onboardingTest }: Launch) => {
   const { platform, desktopLog, settingsStore } = services
   const setUpNetwork = () => {
     ensureLoopbackNoProxy()
@@ -95,7 +137,6 @@ const startServer = async (services: Services, { serverMode, onboardingTest }: L
   prepareServerEnv(platform.app, environment)
   Object.assign(process.env, onboardingTest?.env)
   setUpNetwork() // the user's shell may name other proxies
-  return localServer.start()
 }
 
 /** When the last window closes, the application ends. But a browser that crashes takes all windows with it. */

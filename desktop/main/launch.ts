@@ -60,6 +60,7 @@ export const readLaunch = () => {
 export const isUpdateEligible = ({ packaged, dir }: Pick<App, "packaged" | "dir">): boolean =>
   packaged &&
   build.channel === "prod" &&
+  Boolean(build.addresses.updates && build.updateKey) &&
   env.KESTRUNE_TEST_ONBOARDING !== "1" &&
   (platform === "win32" || (platform === "darwin" && existsSync(join(dir("resources"), "app-update.yml"))))
 

@@ -18,12 +18,16 @@ export type LocalServer = ReturnType<typeof createLocalServer>
 
 const hostname = "127.0.0.1"
 
-export const createLocalServer = ({ platform, desktopLog }: Services) => {
+export const createLocalServer = (
+  { platform, desktopLog }: Services,
+  given: Pick<SidecarOptions, "env" | "onDesktopActivity" | "onDesktopTarget"> = {},
+) => {
   const { log, error } = desktopLog.scoped("main")
   const password = randomBytes(24).toString("base64url")
   desktopLog.hide(password)
   let handle: SidecarHandle | undefined
   const stopped = new AbortController()
+  let isPaused = false
   // The port stays ours while the server is down: pages tell whoever listens there the password.
   const door = createServer({ pauseOnConnect: true }, (connection) => {
     connection.on("error", () => {})
@@ -37,6 +41,7 @@ export const createLocalServer = ({ platform, desktopLog }: Services) => {
     let healthy = false
     let own: SidecarHandle | undefined
     const options: SidecarOptions = {
+      ...given,
       userDataPath: platform.app.dir("userData"),
       signal: stopped.signal,
       onStdout: (text) => log("server output", { text }),
@@ -44,7 +49,7 @@ export const createLocalServer = ({ platform, desktopLog }: Services) => {
       onExit: (code) => {
         log("server host ended", { code })
         if (handle === own) handle = undefined
-        if (healthy && !stopped.signal.aborted) void restart(port, performance.now() - started)
+        if (healthy && !isPaused && !stopped.signal.aborted) void restart(port, performance.now() - started)
       },
     }
     handle = own = await startSidecar(platform, hostname, port, password, options)
@@ -67,7 +72,7 @@ export const createLocalServer = ({ platform, desktopLog }: Services) => {
   /** Until it runs again: nobody else may, since the pages know no other address. */
   const restart = async (port: number, lived: number) => {
     if (lived > settings.serverSettled) failures = 0
-    while (!stopped.signal.aborted) {
+    while (!isPaused && !stopped.signal.aborted) {
       if (failures) await sleep(Math.min(settings.restartDelay * 2 ** failures, settings.restartDelayMost))
       failures++
       try {
@@ -91,6 +96,17 @@ export const createLocalServer = ({ platform, desktopLog }: Services) => {
       }
       return { url: `http://${hostname}:${port}`, username: "kestrune", password }
     },
+    /** Stops the server and keeps its port, until `resume`. */
+    pause: async () => {
+      isPaused = true
+      await handle?.listener.stop()
+    },
+    resume: async () => {
+      isPaused = false
+      if (door.listening && !handle) await restart((door.address() as AddressInfo).port, Infinity)
+    },
+    probeMacDesktopAccess: async (diagnostic: boolean) =>
+      (await handle?.listener.probeMacDesktopAccess(diagnostic)) ?? null,
     /** Stops the server for good. Whoever asks a second time doesn't wait. */
     async killSidecar() {
       stopped.abort()

@@ -26,12 +26,15 @@ export const createLog = (folder: string, started = new Date()) => {
   const old = readdirSync(folder).filter((name) => /^main-.*\.log$/.test(name))
   for (const name of old.toSorted().slice(0, -settings.logFiles)) rmSync(join(folder, name), { force: true })
   let size = 0
-  let password = ""
+  const hidden = new Set<string>()
+  const withoutHidden = (text: string) => [...hidden].reduce((rest, secret) => rest.replaceAll(secret, "[cut]"), text)
 
   const log = (scope: Scope, message: string, fields: Fields = {}, level: "info" | "warn" | "error" = "info") => {
     const entry = { time: new Date().toISOString(), level, scope, message, ...fields }
-    const plain = (name: string, value: unknown) =>
-      withoutSecrets(name, value instanceof Error ? (value.stack ?? value.message) : value, password)
+    const plain = (name: string, given: unknown) => {
+      const value = given instanceof Error ? (given.stack ?? given.message) : given
+      return withoutSecrets(name, typeof value === "string" ? withoutHidden(value) : value)
+    }
     const line = `${JSON.stringify(entry, plain)}\n`
     size += line.length
     try {
@@ -49,7 +52,8 @@ export const createLog = (folder: string, started = new Date()) => {
       error: (message: string, fields?: Fields) => log(scope, message, fields, "error"),
     }),
     /** From now on this text appears nowhere in the log. */
-    hide: (secret: string) => void (password = secret),
+    hide: (secret: string) => void (secret && hidden.add(secret)),
+    withoutHidden,
     folder,
     file,
   }

@@ -1,8 +1,8 @@
 // What the user can do about a window whose page didn't load, has crashed or hangs.
 import type { NativeTextKey } from "../../contract/native-texts.ts"
 import type { AppWindow } from "../platform/types.ts"
-import { exportDebugLogs } from "./debug-logs.ts"
 import type { Services } from "./services.ts"
+import { exportDebugLogArchive } from "./support/debug-logs.ts"
 import { createUnresponsiveSampler } from "./unresponsive-sampler.ts"
 
 type Trouble = "loadFailed" | "terminated" | "unresponsive"
@@ -44,7 +44,7 @@ export const offerRecovery = async (
     const wasSampling = sampler?.stopAndFlush()
     if (action === "relaunch") return platform.app.relaunch()
     if (action === "quit") return platform.app.quit()
-    await exportDebugLogs(services).catch((error: unknown) =>
+    await exportDebugLogArchive(services).catch((error: unknown) =>
       desktopLog.log("main", "failed to export debug logs", { error }, "error"),
     )
     if (hangs && wasSampling) sampler?.start()

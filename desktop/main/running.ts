@@ -3,7 +3,10 @@ import type { Launch } from "./launch.ts"
 import type { LocalServer, ServerAccess } from "./local-server.ts"
 import type { Previews } from "./preview/previews.ts"
 import type { Services } from "./services.ts"
+import type { Telemetry } from "./support/telemetry.ts"
+import type { Updater } from "./updates/updater.ts"
 import type { MainWindows } from "./windows.ts"
+import type { WslServersController } from "./wsl/controller.ts"
 
 /** What the pages' calls work on. */
 export interface Application extends Services {
@@ -12,6 +15,10 @@ export interface Application extends Services {
   readonly previews: Previews
   readonly drafts: DraftStore
   readonly localServer: LocalServer
+  readonly updater: Updater
+  readonly telemetry: Telemetry
+  /** Only on Windows. */
+  readonly wsl: WslServersController | undefined
   /** Rejects with a sentence for the user. */
   readonly serverAccess: Promise<ServerAccess>
   /** Every link since the start: a window that opens later gets them all. */

@@ -3,6 +3,7 @@ import { spawn } from "node:child_process"
 import { userInfo } from "node:os"
 import { basename, join } from "node:path"
 import { setImmediate, setTimeout as sleep } from "node:timers/promises"
+import { desktopInputStore } from "../../contract/desktop-input.ts"
 import type { App } from "../platform/types.ts"
 import { settings } from "../settings.ts"
 import type { Store } from "./stores.ts"
@@ -101,9 +102,6 @@ export const userEnvironment = async (last: Store, logger: Logger): Promise<Vari
   if (earlier) logger.log(`[server] Taking the shell environment of an earlier start: ${shell}`)
   return earlier
 }
-
-/** In it the page keeps what the server's desktop tools may do. */
-const desktopInputStore = "corvane.desktop-input.dat"
 
 /** Gives this process what the server host is to inherit. */
 export const prepareServerEnv = ({ dir, packaged }: App, shellEnv: Variables | undefined): Variables | undefined => {

@@ -8,6 +8,8 @@ import { settings } from "../settings.ts"
 
 export interface SidecarOptions {
   userDataPath: string
+  /** For the server alone. */
+  env?: NodeJS.ProcessEnv
   /** Ends the host while it starts. */
   signal?: AbortSignal
   onStdout?(text: string): void
@@ -41,7 +43,7 @@ export const startSidecar = async (
   options: SidecarOptions,
 ): Promise<SidecarHandle> => {
   const script = join(import.meta.dirname, "sidecar.js")
-  const host = utility.start(script, { name: service, env: { ...process.env } })
+  const host = utility.start(script, { name: service, env: { ...process.env, ...options.env } })
   const offGone = app.onProcessGone(({ kind, name, reason, exitCode }) => {
     if (kind === "utility" && name === service)
       options.onStderr?.(`utility process gone reason=${reason} exitCode=${exitCode}`)

@@ -19,6 +19,8 @@ export interface Store {
 
 type Report = (message: string, fields: Record<string, unknown>) => void
 
+export const isPageStore = (name: string) => /^[\w.-]+\.dat$/.test(name)
+
 export const createStores = (folder: string, report: Report) => {
   const stores = new Map<string, FileStore>()
   const inMemory = new Set<FileStore>() // the one used last stands last

@@ -320,7 +320,8 @@ export interface Shell {
 export interface UpdateBackend {
   check(): Promise<{ version: string } | null>
   download(progress: (percent: number) => void): Promise<void>
-  install(): Promise<void>
+  /** Ends the application, unless it fails or is aborted before that. */
+  install(signal?: AbortSignal): Promise<void>
 }
 
 export interface Reports {

@@ -64,3 +64,6 @@ export const reconnectDelay = 1000
 export const reconnectDelayMost = 120_000
 /** How many events of a session that moves are sent at once. */
 export const warpChunk = 10
+/** How long the background service may take to start, and to say that it is well, in milliseconds. */
+export const serviceStart = 60_000
+export const serviceAnswer = 10_000

@@ -3,5 +3,5 @@ import { checkShell } from "./bridge.ts"
 
 test("the shell does what every bridge must do", async () => {
   const outcome = Object.entries(await checkShell())
-  expect(outcome.filter(([, result]) => !/^(?:passed|waits for)/.test(result))).toEqual([])
+  expect(outcome.filter(([, result]) => result !== "passed")).toEqual([])
 })

@@ -374,6 +374,50 @@ const contract: [names: string, check: (desk: BridgeDesk) => Promise<void>][] = 
     },
   ],
   [
+    "exportDebugLogs submitBugReport getRelayState requestNewRelayCode",
+    async ({ open }) => {
+      const bridge = await open()
+      assert.match(await bridge.exportDebugLogs(), /corvane-debug.*\.zip$/)
+      const answer = await bridge.submitBugReport({ email: "", telegram: "", message: "contract", screenshots: [] })
+      assert.equal(typeof (answer.ok ? answer.id : answer.error), "string")
+      assert.deepEqual(Object.keys(await bridge.getRelayState()), ["deviceId"])
+      await assert.rejects(bridge.requestNewRelayCode(), /not available/)
+    },
+  ],
+  [
+    "macDesktopAccess.status macDesktopAccess.diagnose macDesktopAccess.openSettings openBrowserBridgeSettings openVoiceInput",
+    async ({ open }) => {
+      const { macDesktopAccess, openBrowserBridgeSettings, openVoiceInput } = await open()
+      assert.deepEqual((await macDesktopAccess.diagnose()).access, await macDesktopAccess.status())
+      for (const opened of [
+        macDesktopAccess.openSettings("screen"),
+        openBrowserBridgeSettings("edge"),
+        openVoiceInput(),
+      ])
+        assert.equal(typeof (await opened), "boolean")
+    },
+  ],
+  [
+    "wslServers.probeRuntime wslServers.refreshDistros wslServers.installWsl wslServers.installDistro wslServers.probeAddable wslServers.installKestrune wslServers.openTerminal wslServers.addServer wslServers.startServer wslServers.removeServer",
+    async ({ open }) => {
+      const { wslServers: wsl } = await open()
+      const refusal = (await wsl.getState()).runtime?.error
+      for (const action of [
+        () => wsl.probeRuntime(),
+        () => wsl.refreshDistros(),
+        () => wsl.installWsl(),
+        () => wsl.installDistro("Ubuntu"),
+        () => wsl.probeAddable(["Ubuntu"]),
+        () => wsl.installKestrune("Ubuntu"),
+        () => wsl.openTerminal("Ubuntu"),
+        () => wsl.addServer("Ubuntu"),
+        () => wsl.startServer("wsl:Ubuntu"),
+        () => wsl.removeServer("wsl:Ubuntu"),
+      ])
+        await (refusal ? assert.rejects(action(), ({ message }: Error) => message.includes(refusal)) : action())
+    },
+  ],
+  [
     "killSidecar",
     async ({ open }) => {
       const bridge = await open()

@@ -24,6 +24,7 @@ import {
   type WslServersState,
 } from "../../contract/bridge.ts"
 import { mergeStored } from "../../contract/merge.ts"
+import type { WslServersController } from "../../desktop/main/wsl/controller.ts"
 
 type Handlers = {
   [Name in keyof BridgeCalls]: (
@@ -69,6 +70,13 @@ export const fakeShell = (folder: string, options: { delay?: number } = {}) => {
       ...{ runtime: null, installed: [], online: [], distroProbes: {}, kestruneChecks: {} },
       ...{ pendingRestart: false, servers: [], job: null },
     } as WslServersState,
+    /** Puts the shell's real controller behind the calls of `wslServers`. */
+    useWsl(controller: WslServersController) {
+      const members = Object.entries(controller as Record<string, (...args: any[]) => unknown>)
+      for (const [name, member] of members)
+        Object.assign(handlers, { [`wslServers.${name}`]: (_: FakeWindow, ...args: unknown[]) => member(...args) })
+      controller.subscribe((state) => tell("wslServers.subscribe", [{ type: "state", state }]))
+    },
     window(id: string = randomUUID()): FakeWindow {
       const window: FakeWindow = { id, focused: true, fullscreen: false, zoom: 1, bridge: {} as Bridge }
       window.bridge = buildBridge(
@@ -111,7 +119,7 @@ export const fakeShell = (folder: string, options: { delay?: number } = {}) => {
         const failure = shell.failures.get(name)
         if (failure !== undefined) throw new Error(failure)
         const handler = handlers[name] as (window: FakeWindow, ...args: unknown[]) => unknown
-        return structuredClone(handler(window, ...sent))
+        return structuredClone(await handler(window, ...sent))
       } catch (error) {
         throw new Error(callFailure(name, error instanceof Error ? error.message : String(error)), { cause: error })
       } finally {
@@ -269,6 +277,10 @@ export const fakeShell = (folder: string, options: { delay?: number } = {}) => {
     exportDebugLogs: () => join(folder, "corvane-debug.zip"),
     recordFatalRendererError: nothing,
     submitBugReport: () => ({ ok: true, id: randomUUID() }),
+    getRelayState: () => ({ deviceId: "0123456789abcdef" }),
+    requestNewRelayCode: () => {
+      throw new Error("Pairing a phone is not available")
+    },
 
     previewView: (_, tab) => preview(tab),
     previewNavigate: (window, tab, typed) => show(window, tab, { url: typed, title: typed, status: "ready" }),

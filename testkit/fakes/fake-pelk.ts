@@ -43,6 +43,8 @@ export interface Orders {
   /** Whether the API says anything about credits, and the longest answer that the balance allows. */
   credits: boolean
   cap: number | null
+  /** What becomes of a problem report. */
+  reports: "take" | "fail"
   /** Whether the studio's MCP server is there. */
   studio: "open" | "closed"
 }
@@ -81,6 +83,7 @@ const initial = (): Orders => ({
   account: { plan: "pro", credits_left: 1000, credits_total: 2000, email: "user@example.com", name: "Ирина" },
   credits: true,
   cap: null,
+  reports: "take",
   studio: "open",
 })
 
@@ -214,7 +217,12 @@ export const startFakePelk = async ({ mirrors = false } = {}) => {
         refreshTokens.delete(body.token)
         return json(response, 200, {})
       case "POST /telemetry":
+      case "POST /installations":
         return json(response, 200, {})
+      case "POST /reports":
+        return orders.reports === "fail"
+          ? response.writeHead(500).end()
+          : json(response, 200, { id: random("report_") })
       default:
         return json(response, 404, { error: "not_found" })
     }
@@ -341,6 +349,8 @@ export const startFakePelk = async ({ mirrors = false } = {}) => {
       CORVANE_PELK_API: at("api")!,
       ...(mirrors && { CORVANE_PELK_MIRROR: at("mirror")!, CORVANE_PELK_API_MIRROR: at("apiMirror")! }),
       CORVANE_PELK_TELEMETRY: `${at("web")}/telemetry`,
+      CORVANE_TELEMETRY_URL: `${at("web")}/installations`,
+      CORVANE_REPORTS_URL: `${at("web")}/reports`,
     },
     stranger: at("stranger")!,
     control: at("control")!,

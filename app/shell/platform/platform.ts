@@ -122,6 +122,8 @@ const passedOn = [
   "exportDebugLogs",
   "recordFatalRendererError",
   "submitBugReport",
+  "getRelayState",
+  "requestNewRelayCode",
   "setForceFocus",
   "studioMcpStatus",
   "pelkAddresses",

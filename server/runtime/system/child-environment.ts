@@ -1,7 +1,13 @@
 // Every child process gets its environment from here: shells, terminals, git, servers, formatters, installers.
 
 /** What the server is told when it starts, and nobody else. */
-const hidden = new Set(["KESTRUNE_SERVER_USERNAME", "KESTRUNE_SERVER_PASSWORD", "KESTRUNE_AUTH_CONTENT"])
+const hidden = new Set([
+  "KESTRUNE_SERVER_USERNAME",
+  "KESTRUNE_SERVER_PASSWORD",
+  "KESTRUNE_AUTH_CONTENT",
+  "CORVANE_TELEMETRY_ID",
+  "CORVANE_TELEMETRY_VERSION",
+])
 
 /** For variables that the server itself writes into its environment. What the user exported is not hidden. */
 export const hideFromChildren = (name: string) => void hidden.add(name)

@@ -1,0 +1,41 @@
+// How a packaged Corvane lies on the disk: for whoever packs, starts or replaces it.
+import { dirname, join } from "node:path"
+
+/** The folder that holds "app", "resources" and "runtime", and the launcher: both from the installation's root. */
+export const layoutOf = (platform: string) => {
+  if (platform === "darwin") return { contents: "Contents", launcher: "Contents/MacOS/Corvane" }
+  return { contents: "", launcher: platform === "win32" ? "Corvane.cmd" : "corvane" }
+}
+
+export const installationRoot = (resources: string, platform: string = process.platform): string =>
+  platform === "darwin" ? dirname(dirname(resources)) : dirname(resources)
+
+export const launcherOf = (root: string, platform: string = process.platform): string =>
+  join(root, layoutOf(platform).launcher)
+
+/** The command-line program, in "resources". On Windows the one for Linux lies beside it, for WSL. */
+export const executableName = (platform: string = process.platform): string =>
+  platform === "win32" ? "kestrune-cli.exe" : "kestrune-cli"
+
+/** Never one that happens to lie in the current folder. */
+export const resolveSystem32Command = (name: string): string =>
+  join(process.env.SystemRoot ?? "C:\\Windows", "System32", name)
+
+/** What a feed says about the newest version for one system. */
+export interface Release {
+  /** Such as "win32-x64". */
+  readonly target: string
+  readonly version: string
+  /** Of the archive; it may be relative to the feed. */
+  readonly url: string
+  readonly size: number
+  readonly sha256: string
+}
+
+/** The release as JSON text, and the Ed25519 signature of that text in base64. */
+export interface Feed {
+  readonly release: string
+  readonly signature: string
+}
+
+export const feedName = (target: string) => `latest-${target}.json`

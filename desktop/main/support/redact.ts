@@ -1,0 +1,31 @@
+// What is taken out of a log before it leaves the computer.
+
+const token = String.raw`[A-Za-z\d._~+/=-]`
+const word = "api[_-]?key|token|authorization|password|secret"
+/** In a JSON line a quote may be escaped, more than once. */
+const quote = String.raw`\\*["']`
+
+const rules: ReadonlyArray<readonly [RegExp, string]> = [
+  [new RegExp(String.raw`Bearer\s+${token}+`, "gi"), "Bearer ***"],
+  [/Basic\s+[A-Za-z\d+/=]+/gi, "Basic ***"],
+  [new RegExp(String.raw`(${word})["']?\s*[:=]\s*["']?${token}{8,}`, "gi"), "$1=***"],
+  [/[A-Za-z]:\\+Users\\+[^\\\s"']+/g, "C:\\Users\\<user>"],
+  [/\/Users\/[^/\s"']+/g, "/Users/<user>"],
+
+  // values with other characters, of which the third rule has taken a beginning or nothing
+  [/=\*\*\*[^\s"'&,\\]+/g, "=***"],
+  [
+    new RegExp(String.raw`(${word}|ticket|credential)(?:${quote})?\s*[:=]\s*(?:${quote})?[^\s"'&\\]{8,}`, "gi"),
+    "$1=***",
+  ],
+  [new RegExp(String.raw`(${quote}(?:access|refresh|key|cookie)${quote}\s*:\s*${quote})[^"'\\]+`, "gi"), "$1***"],
+  [/([?&](?:key|code|sig|signature|ticket)=)[^\s"'&\\]+/gi, "$1***"],
+  [/(cookie:\s*)[^\n"'\\]+/gi, "$1***"],
+  [/(:\/\/)[^\s/"']+@/g, "$1***@"],
+  // keys and tokens that show what they are
+  [/\b(?:sk-|pelk_rt_|gh[pousr]_|eyJ)[\w.-]{16,}/g, "***"],
+]
+
+/** Only whole lines: half a token is none that a rule knows. */
+export const redactLogText = (text: string): string =>
+  rules.reduce((cleaned, [pattern, replacement]) => cleaned.replace(pattern, replacement), text)
