@@ -31,6 +31,7 @@ import { createSessionReview } from "./review.tsx"
 import { createSessionScroll } from "./scroll.ts"
 import { COLLAPSE_BEYOND } from "./settings.ts"
 import { SessionSidePane } from "./side-pane.tsx"
+import { useTerminalCommands } from "./terminal/commands.ts"
 import { MessageTimeline } from "./timeline/timeline.tsx"
 import { useUsageExceededDialogs } from "./usage-dialogs.tsx"
 import "./page.css"
@@ -51,6 +52,7 @@ export const Page = () => {
 
   useComposerCommands()
   useSessionCommands({ page, scroll, revert, review })
+  useTerminalCommands()
   usePaletteCommand()
   useUsageExceededDialogs()
   usePromptFromAddress(page)

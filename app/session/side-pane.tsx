@@ -1,13 +1,25 @@
-// Stand-in until F10
-import { Show, Suspense } from "solid-js"
+// The column beside the session: the side panel above the terminals. In a narrow window only they, under the session.
+import { Show, Suspense, untrack } from "solid-js"
 import type { SessionPageState } from "./page-state.ts"
 import type { SessionReview } from "./review.tsx"
 import { SessionSidePanel } from "./side-panel/panel.tsx"
+import { TerminalPanelV2 } from "./terminal/panel.tsx"
 
-export const SessionSidePane = (props: { page: SessionPageState; review: SessionReview }) => (
-  <Show when={props.page.panel.desktopV2ReviewOpen() || props.page.panel.desktopFileTreeOpen()}>
-    <Suspense>
-      <SessionSidePanel page={props.page} review={props.review} />
-    </Suspense>
-  </Show>
-)
+export const SessionSidePane = (props: { page: SessionPageState; review: SessionReview }) => {
+  const { panel } = untrack(() => props.page)
+  const showsSidePanel = () => panel.desktopV2ReviewOpen() || panel.desktopFileTreeOpen()
+  return (
+    <Show when={showsSidePanel() || panel.terminalOpen()}>
+      <div data-slot="session-side-pane">
+        <Show when={showsSidePanel()}>
+          <Suspense>
+            <SessionSidePanel page={props.page} review={props.review} />
+          </Suspense>
+        </Show>
+        <Show when={panel.terminalOpen()}>
+          <TerminalPanelV2 stacked={panel.desktopV2PanelLayout().stacked || !panel.isDesktop()} size={panel.size} />
+        </Show>
+      </div>
+    </Show>
+  )
+}

@@ -7,13 +7,15 @@ import { Persist } from "../storage/keys.ts"
 import { persisted } from "../storage/persisted.ts"
 import { createSimpleContext } from "../ui/context.tsx"
 import { useDialog } from "../ui/overlays/dialog-stack.tsx"
-import { comboOf, formatKeybind, formatKeybindParts, isEditableTarget, parseKeybind, signatureOf } from "./keybind.ts"
+import { comboOf, formatKeybind, formatKeybindParts, parseKeybind, signatureOf } from "./keybind.ts"
+import { isControlLetter, isEditableTarget } from "./keybind.ts"
 
 export const PALETTE_ID = "command.palette"
 export const DEFAULT_PALETTE_KEYBIND = "mod+k,mod+shift+p"
 export const SUGGESTED_PREFIX = "suggested."
+export const TOGGLE_TERMINAL_ID = "terminal.toggle"
 /** Their keys work in a text field too. */
-export const EDITABLE_KEYBIND_IDS: ReadonlyArray<string> = ["terminal.toggle", "terminal.new", "file.attach"]
+export const EDITABLE_KEYBIND_IDS: ReadonlyArray<string> = [TOGGLE_TERMINAL_ID, "terminal.new", "file.attach"]
 
 export type CommandSource = "palette" | "keybind" | "slash"
 
@@ -55,6 +57,9 @@ export const activeCommandRegistrations = (list: ReadonlyArray<CommandRegistrati
 /** Of the options on one key, the one that a press runs. */
 export const resolveKeybindOption = (options: ReadonlyArray<CommandOption>, event: KeyboardEvent) =>
   options.find(({ when }) => when?.(event)) ?? options.find(({ when }) => !when)
+
+export const isInTerminal = ({ target }: Event): boolean =>
+  target instanceof Element && target.closest("[data-component=terminal]") !== null
 
 export const commandPaletteOptions = (options: ReadonlyArray<CommandOption>) =>
   options.filter(
@@ -125,6 +130,8 @@ const createCommands = () => {
     const signature = signatureOf(comboOf(event))
     const isPalette = paletteKeys().has(signature)
     const option = resolveKeybindOption(keys().get(signature) ?? [], event)
+    // these belong to the terminal's program, unless a command asks for them there or they are the way out
+    if (isInTerminal(event) && isControlLetter(event) && !option?.when && option?.id !== TOGGLE_TERMINAL_ID) return
     const hasModifier = event.ctrlKey || event.metaKey || event.altKey || event.key === "Tab"
     const isEditing = isEditableTarget(event.target) && !hasModifier
     if (isEditing && !isPalette && !(option && EDITABLE_KEYBIND_IDS.includes(actionId(option.id)))) return

@@ -61,6 +61,10 @@ export const comboOf = (event: KeyEvent): KeybindCombo => ({
   alt: event.altKey,
 })
 
+/** Ctrl and a letter alone: to a terminal that is a character. */
+export const isControlLetter = (event: KeyEvent): boolean =>
+  event.ctrlKey && !event.shiftKey && !event.altKey && !event.metaKey && /^[a-z]$/.test(keyOf(event))
+
 export const matchKeybind = (combos: ReadonlyArray<KeybindCombo>, event: KeyEvent): boolean => {
   const signature = signatureOf(comboOf(event))
   return combos.some((combo) => signatureOf(combo) === signature)

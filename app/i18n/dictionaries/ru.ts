@@ -1,6 +1,7 @@
 // The application's Russian texts, a file for each room, as in en.ts.
 import { dict as base } from "./ru/base.ts"
 import { dict as models } from "./ru/models.ts"
+import { dict as terminal } from "./ru/terminal.ts"
 import { dict as providers } from "./ru/providers.ts"
 import { dict as settingsDialog } from "./ru/settings-dialog.ts"
 import { dict as frame } from "./ru/frame.ts"
@@ -18,6 +19,7 @@ import { dict as docks } from "./ru/docks.ts"
 export const dict = {
   ...base,
   ...models,
+  ...terminal,
   ...providers,
   ...sidePanel,
   ...settingsDialog,

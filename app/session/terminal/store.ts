@@ -1,5 +1,33 @@
-// Stand-in until F10
-import { children, type JSX, type ParentProps } from "solid-js"
+import { createMemo, on, type Accessor } from "solid-js"
+import { useSessionKey } from "../../session-layout/session-layout.ts"
+import { readSessionStateKey } from "../../state/layout-record.ts"
+import { useSDK } from "../../sync/contexts.ts"
+import { createSimpleContext } from "../../ui/context.tsx"
+import { createWorkspaceTerminals, type WorkspaceTerminals } from "./workspace.ts"
 
-export const TerminalProvider = (props: ParentProps): JSX.Element =>
-  children(() => props.children) as unknown as JSX.Element
+const getLegacyTerminalStorageKeys = (slug: string, sessionID: string | undefined) => [
+  ...(sessionID ? [`${slug}/terminal/${sessionID}.v1`] : []),
+  `${slug}/terminal.v1`,
+]
+
+/** It outlives the provider, which the route makes anew for each directory. */
+let lastShown: { key: string; leave(): void } | undefined
+
+/** `useTerminal()()` are the terminals of the directory on screen. Who keeps that value stays with that directory. */
+export const { provider: TerminalProvider, use: useTerminal } = createSimpleContext({
+  name: "Terminal",
+  gate: false,
+  init: (): Accessor<WorkspaceTerminals> => {
+    const sdk = useSDK()
+    const { params, workspaceKey } = useSessionKey()
+    return createMemo(
+      on([sdk, workspaceKey], ([sdk, key]) => {
+        if (lastShown?.key !== key) lastShown?.leave()
+        const legacyKeys = getLegacyTerminalStorageKeys(readSessionStateKey(key).dir, params.id)
+        const terminals = createWorkspaceTerminals(sdk, legacyKeys)
+        lastShown = { key, leave: terminals.leave }
+        return terminals
+      }),
+    )
+  },
+})

@@ -1,0 +1,57 @@
+import { useLanguage } from "../../i18n/language.tsx"
+import { useSessionLayout } from "../../session-layout/session-layout.ts"
+import { isInTerminal, TOGGLE_TERMINAL_ID, useCommand } from "../../settings/command.tsx"
+import { useTerminal } from "./store.ts"
+
+export const DEFAULT_TOGGLE_TERMINAL_KEYBIND = "ctrl+`"
+
+export const useTerminalCommands = () => {
+  const command = useCommand()
+  const terminals = useTerminal()
+  const { view } = useSessionLayout()
+  const { t } = useLanguage()
+
+  const toggle = () => {
+    if (view().terminal.opened()) terminals().cancelFocus()
+    else terminals().requestFocus(terminals().active())
+    view().terminal.toggle()
+  }
+  const create = () => {
+    // the panel makes the first one itself
+    if (terminals().all().length) void terminals().new({ focus: true })
+    else terminals().requestFocus()
+    view().terminal.open()
+  }
+  const close = () => {
+    const id = terminals().active()
+    if (id) void terminals().close(id)
+  }
+
+  command.register("session-terminal", () => [
+    {
+      id: TOGGLE_TERMINAL_ID,
+      title: t("command.terminal.toggle"),
+      category: t("command.category.view"),
+      keybind: DEFAULT_TOGGLE_TERMINAL_KEYBIND,
+      slash: "terminal",
+      onSelect: toggle,
+    },
+    {
+      id: "terminal.new",
+      title: t("command.terminal.new"),
+      description: t("command.terminal.new.description"),
+      category: t("command.category.terminal"),
+      keybind: "ctrl+alt+t",
+      onSelect: create,
+    },
+    {
+      id: "terminal.close",
+      title: t("terminal.close"),
+      category: t("command.category.terminal"),
+      keybind: "mod+w",
+      hidden: true,
+      when: isInTerminal,
+      onSelect: close,
+    },
+  ])
+}

@@ -1,0 +1,120 @@
+import { afterAll, afterEach, beforeAll, expect, it, onTestFinished, vi } from "vitest"
+import { startServerProcess } from "../../../testkit/drivers/server-process.ts"
+import { cellsOf, openWidget } from "../../../testkit/drivers/screens/terminal-widget.ts"
+import { createApiForServer } from "../../client/api.ts"
+import { createCompatibleApi } from "../../client/protocol.ts"
+import { connectTerminal, createSizeReporter, terminalWebSocketURL, type ConnectionEnd } from "./connection.ts"
+
+let server: Awaited<ReturnType<typeof startServerProcess>>
+beforeAll(async () => void (server = await startServerProcess()))
+afterAll(() => server.stop())
+afterEach(() => {
+  vi.unstubAllGlobals()
+  vi.useRealTimers()
+})
+
+const run = async (script: string) =>
+  (await server.client({ directory: server.home }).pty.create({ command: "sh", args: ["-c", script] })).data.id
+
+/** `ticket` may answer a request for one in the server's place. */
+const watch = (id: string, ticket: () => Response | undefined = () => undefined) => {
+  const directory = server.home
+  const http = { url: server.url, password: server.password }
+  const protocol = Promise.resolve("v1" as const)
+  const client = server.client({
+    directory,
+    fetch: async (url, init) => ((url as URL).pathname.endsWith("connect-token") && ticket()) || fetch(url, init),
+  })
+  const current = createApiForServer({ server: http, fetch })
+  const api = createCompatibleApi({ protocol, directory, current, builtinSidecar: true, legacy: () => client })
+  const widget = openWidget({ cols: 40, rows: 8 })
+  const ended = Promise.withResolvers<ConnectionEnd>()
+  const opened = Promise.withResolvers<void>()
+  const connection = connectTerminal({
+    sdk: { protocol, directory, client, api, url: server.url },
+    server: { type: "http", http },
+    ...{ id, cursor: 0, onOpen: opened.resolve, onEnd: ended.resolve, onCaughtUp() {} },
+    onOutput: (text) => widget.terminal.write(text),
+  })
+  onTestFinished(connection.close)
+  const shows = (text: string) => expect.poll(() => widget.serializer.serializeAsText()).toContain(text)
+  return { ...widget, connection, shows, ended: ended.promise, opened: opened.promise }
+}
+
+it("goes on after a cut in the middle of a line, as if there had been none", async () => {
+  const sockets: WebSocket[] = []
+  vi.stubGlobal(
+    "WebSocket",
+    class extends WebSocket {
+      constructor(url: URL) {
+        super(url)
+        sockets.push(this)
+      }
+    },
+  )
+  const id = await run(`stty -echo; printf 'начало 😀😀 се'; read go; printf 'редина 🎉 конец'; read end`)
+  const cut = watch(id)
+  await cut.shows("😀😀 се")
+  const whole = watch(id)
+  await whole.opened
+  sockets[0]!.close(4000)
+  whole.connection.send("\n")
+  await Promise.all([cut.shows("конец"), whole.shows("начало 😀😀 середина 🎉 конец")])
+  expect(cellsOf(cut.terminal)).toEqual(cellsOf(whole.terminal))
+  expect([sockets.length, cut.connection.position()]).toEqual([3, whole.connection.position()])
+})
+
+it("reaches the same process after two tickets got no answer", async () => {
+  const id = await run(`echo "I am $$."; read line; echo "Still $$, $line"; read end`)
+  const first = watch(id)
+  await first.shows(".")
+  const pid = /\d+/.exec(first.serializer.serializeAsText())![0]
+  let asked = 0
+  const second = watch(id, () => {
+    if (++asked <= 2) throw new TypeError("Failed to fetch")
+    return undefined
+  })
+  await second.opened
+  second.connection.send("hello\n")
+  await second.shows(`Still ${pid}, hello`)
+  expect(asked).toBe(3)
+})
+
+it("tells a refusal from a terminal that is gone, and connects to a server without tickets", async () => {
+  const id = await run("echo here; read end")
+  const answering = (status: number) => watch(id, () => Response.json({}, { status }))
+  for (const status of [200, 403, 500]) expect(await answering(status).ended).toEqual({ reason: "refused", status })
+  await answering(405).shows("here")
+  expect(await watch("pty_unknown").ended).toMatchObject({ reason: "gone" })
+})
+
+const place = { url: "http://host:1/", id: "pty_1", directory: "/a b", cursor: -1, sameOrigin: false, password: "p" }
+const v1 = "ws://host:1/pty/pty_1/connect?directory=%2Fa+b&cursor=-1"
+const token = `&auth_token=${encodeURIComponent(btoa("kestrune:p"))}`
+it.each([
+  [{ ticket: "t" }, `${v1}&ticket=t`],
+  [{}, v1 + token],
+  [{ sameOrigin: true }, v1],
+  [{ sameOrigin: true, authToken: true }, v1 + token],
+  [{ password: "" }, v1],
+  [
+    { protocol: "v2" as const, url: "https://host/base" },
+    "wss://host/base/api/pty/pty_1/connect?location%5Bdirectory%5D=%2Fa+b&cursor=-1",
+  ],
+])("the socket's address with %j", (input, address) =>
+  expect(terminalWebSocketURL({ protocol: "v1", ...place, ...input }).href).toBe(address),
+)
+
+it("tells the first size at once, and of quick changes the last", () => {
+  vi.useFakeTimers()
+  const told: number[] = []
+  const { scheduleSize } = createSizeReporter(async ({ cols }) => told.push(cols))
+  for (const burst of [
+    [80, 81, 82, 83],
+    [90, 83],
+  ]) {
+    for (const cols of burst) scheduleSize({ cols, rows: 24 })
+    vi.runAllTimers()
+  }
+  expect(told).toEqual([80, 83])
+})

@@ -1,0 +1,226 @@
+// The strip of a directory's terminals, and the active one below it. It exists only while it is open.
+import { createEffect, createMemo, createSignal, For, on, onCleanup, Show, untrack } from "solid-js"
+import { useLanguage } from "../../i18n/language.tsx"
+import { getTerminalHandoff, setTerminalHandoff } from "../../session-layout/handoff.ts"
+import { useSessionLayout } from "../../session-layout/session-layout.ts"
+import type { Sizing } from "../../session-layout/sizing.ts"
+import { focusTerminalById } from "../../session-layout/terminal-focus.ts"
+import { useCommand } from "../../settings/command.tsx"
+import { Button, IconButton } from "../../ui/controls/button.tsx"
+import { createSortableList } from "../../ui/layout/sortable.ts"
+import { Tabs } from "../../ui/layout/tabs.tsx"
+import { TooltipV2 } from "../../ui/overlays/tooltip.tsx"
+import { KeybindV2 } from "../../ui/status/keybind.tsx"
+import { createPanelHeight, TerminalHeightHandle } from "./height.tsx"
+import { terminalTabLabel, type LocalPTY } from "./records.ts"
+import { useTerminal } from "./store.ts"
+import { SortableTerminalTabV2 } from "./tab.tsx"
+import { Terminal, type TerminalFailure } from "./view.tsx"
+import "./panel.css"
+
+/** `stacked`: it stands under something, and has its own height. */
+export const TerminalPanelV2 = (props: { stacked: boolean; size: Sizing }) => {
+  const terminals = useTerminal()
+  const { view, workspaceKey } = useSessionLayout()
+  const { t } = useLanguage()
+  const height = createPanelHeight()
+  const count = createMemo(() => terminals().all().length)
+  const active = createMemo(() =>
+    terminals()
+      .all()
+      .find(({ id }) => id === terminals().active()),
+  )
+  /** Those that were replaced and haven't connected since. A replacement that fails too isn't replaced again. */
+  const recovered = new Set<string>()
+
+  let hadTerminals = false
+  createEffect(
+    on([terminals, () => terminals().ready(), count], ([current, isReady, count], before) => {
+      if (current !== before?.[0]) hadTerminals = false
+      if (count) hadTerminals = true
+      else if (hadTerminals) view().terminal.close()
+      else if (isReady) void current.new()
+    }),
+  )
+  createEffect(() => {
+    if (!terminals().ready()) return
+    setTerminalHandoff(
+      workspaceKey(),
+      terminals()
+        .all()
+        .map((terminal) => terminalTabLabel(terminal, t)),
+    )
+  })
+  onCleanup(() => terminals().cancelFocus())
+
+  return (
+    <section
+      id="terminal-panel"
+      aria-label={t("terminal.title")}
+      data-stacked={props.stacked ? "" : undefined}
+      style={{ height: props.stacked ? `${height.value()}px` : undefined }}
+    >
+      <Show when={props.stacked}>
+        <TerminalHeightHandle height={height} size={props.size} />
+      </Show>
+      <div class="corvane-session-panel">
+        <Show when={terminals().ready()} fallback={<Loading labels={getTerminalHandoff(workspaceKey()) ?? []} />}>
+          <TabStrip />
+          <Show when={active()?.id} keyed>
+            {(_) => <ActiveTerminal pty={untrack(active)!} recovered={recovered} />}
+          </Show>
+        </Show>
+      </div>
+    </section>
+  )
+}
+
+const Loading = (props: { labels: ReadonlyArray<string> }) => {
+  const { t } = useLanguage()
+  return (
+    <>
+      <header data-slot="terminal-strip" data-loading>
+        <For each={props.labels}>{(label) => <span>{label}</span>}</For>
+        <span>
+          {t("common.loading")}
+          {t("common.loading.ellipsis")}
+        </span>
+      </header>
+      <p data-slot="terminal-loading">{t("terminal.loading")}</p>
+    </>
+  )
+}
+
+const TabStrip = () => {
+  const terminals = useTerminal()
+  const command = useCommand()
+  const { t } = useLanguage()
+  let strip!: HTMLDivElement
+  const list = createSortableList({
+    axis: "x",
+    container: () => strip,
+    ignores: (_, target) => target.closest("[data-slot=tabs-trigger-close-button], input") !== null,
+    keyboard: false,
+    onMove: (id, index) => terminals().move(id, index),
+  })
+  createEffect(
+    on(list.dragged, (dragged, before) => {
+      const id = terminals().active()
+      if (before && !dragged && id) requestAnimationFrame(() => terminals().active() === id && focusTerminalById(id))
+    }),
+  )
+  createEffect(
+    on(
+      () => terminals().active(),
+      () => strip.querySelector("[aria-selected=true]")?.scrollIntoView({ block: "nearest", inline: "nearest" }),
+    ),
+  )
+  const endRenaming = ({ target }: PointerEvent) => {
+    const focused = document.activeElement
+    if (focused instanceof HTMLInputElement && focused !== target && strip.contains(focused)) focused.blur()
+  }
+  const keys = () => command.keybindParts("terminal.new")
+
+  return (
+    <header data-slot="terminal-strip" onPointerDown={endRenaming}>
+      {/* each tab chooses itself: the kit would choose the first whenever the active one isn't drawn yet */}
+      <Tabs variant="pill" activationMode="manual" value={terminals().active() ?? ""}>
+        <Tabs.List ref={strip} aria-label={t("terminal.title")}>
+          <For each={terminals().all()}>
+            {(terminal, index) => <SortableTerminalTabV2 terminal={terminal} index={index()} list={list} />}
+          </For>
+        </Tabs.List>
+      </Tabs>
+      <TooltipV2
+        placement="bottom"
+        value={
+          <>
+            {t("command.terminal.new")}
+            <Show when={keys().length}>
+              <KeybindV2 keys={keys()} />
+            </Show>
+          </>
+        }
+      >
+        <IconButton
+          icon="plus-small"
+          variant="ghost"
+          aria-label={t("command.terminal.new")}
+          onClick={() => void terminals().new({ focus: true })}
+        />
+      </TooltipV2>
+    </header>
+  )
+}
+
+/** It stays the same for a terminal's replacements. */
+const terminalRecoveryKey = ({ id, title, titleNumber }: LocalPTY) => String(titleNumber || title || id)
+
+const ActiveTerminal = (props: { pty: LocalPTY; recovered: Set<string> }) => {
+  // the screen is saved after the view has gone, when another directory may be shown
+  const terminals = untrack(useTerminal())
+  const { t } = useLanguage()
+  const { pty, recovered } = untrack(() => ({ ...props }))
+  const { id } = pty
+  const key = terminalRecoveryKey(pty)
+  const [failure, setFailure] = createSignal<TerminalFailure>()
+  const [attempt, setAttempt] = createSignal(1)
+  let wrapper!: HTMLDivElement
+
+  createEffect(() => {
+    if (!terminals.focusRequested(id)) return
+    focusTerminalById(id)
+    // a view that is still loading takes the request itself
+    if (wrapper.querySelector("textarea") === document.activeElement) terminals.consumeFocus(id)
+  })
+
+  // when a terminal ends under the user's hands, the keys go on to the one that takes its place
+  onCleanup(() => wrapper.contains(document.activeElement) && terminals.requestFocus())
+
+  const recoverTerminal = async (failure: TerminalFailure) => {
+    if (failure.gone && !recovered.has(key)) {
+      recovered.add(key)
+      await terminals.clone(id)
+    }
+    // seen only where no replacement has taken this view's place
+    setFailure(failure)
+  }
+  const retry = () => {
+    recovered.delete(key)
+    setFailure(undefined)
+    setAttempt(attempt() + 1)
+    terminals.requestFocus(id)
+  }
+
+  return (
+    <div ref={wrapper} id={`terminal-wrapper-${id}`} data-slot="terminal-wrapper">
+      <Show when={failure()}>
+        {(failure) => (
+          <div data-slot="terminal-failure" role="alert">
+            <span>{failure().message}</span>
+            <Button size="small" onClick={retry}>
+              {t("terminal.retry")}
+            </Button>
+          </div>
+        )}
+      </Show>
+      <Show when={attempt()} keyed>
+        {(_) => (
+          <Terminal
+            pty={pty}
+            unseen={terminals.isUnseen(id)}
+            autoFocus={terminals.focusRequested(id)}
+            onAutoFocus={() => terminals.consumeFocus(id)}
+            onConnect={() => {
+              recovered.delete(key)
+              terminals.markSeen(id)
+              terminals.trim(id)
+            }}
+            onConnectError={(failure) => void recoverTerminal(failure)}
+            onCleanup={(screen) => terminals.all().some((other) => other.id === id) && void terminals.update(screen)}
+          />
+        )}
+      </Show>
+    </div>
+  )
+}

@@ -1,0 +1,21 @@
+/** The highest number that is read back from a stored default title. */
+export const MAX_TITLE_NUMBER = 20
+
+export const FONT_SIZE = 14
+export const SCROLLBACK_LINES = 10_000
+/** Text in any colour that a program asks for is drawn at least this readable. */
+export const MINIMUM_CONTRAST = 4.5
+/** The widget parses one write in one task, so it gets no more than this at a time, in UTF-16 units. */
+export const WRITE_PIECE = 16_384
+
+/** The pause before a lost connection is made again. It doubles with each failure, up to the second. */
+export const RECONNECT_MS = 250
+export const RECONNECT_MAX_MS = 4000
+/** The server hears of a new size at most this often. */
+export const SIZE_MS = 100
+
+export const PANEL_HEIGHT_MIN = 100
+/** Of the window's height. */
+export const PANEL_SHARE_MAX = 0.6
+/** A panel that is let go lower than this closes. */
+export const PANEL_COLLAPSE_HEIGHT = 50

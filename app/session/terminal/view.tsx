@@ -1,0 +1,175 @@
+// One terminal on screen. It begins with its saved screen, goes on with the program's output, and saves when it goes.
+import { createResizeObserver } from "@solid-primitives/resize-observer"
+import { catchError, createEffect, createMemo, getOwner, on, onCleanup, onMount, runWithOwner, untrack } from "solid-js"
+import { useLanguage } from "../../i18n/language.tsx"
+import { terminalFontFamily } from "../../settings/fonts.ts"
+import { useSettings } from "../../settings/settings.tsx"
+import { usePlatform } from "../../shell/platform/platform.ts"
+import { useSDK, useServerSDK } from "../../sync/contexts.ts"
+import { useTheme } from "../../theme/theme.tsx"
+import { showToast } from "../../ui/overlays/toast.tsx"
+import { useTerminalUiBindings } from "./bindings.ts"
+import { getTerminalColors } from "./colors.ts"
+import { connectTerminal, createSizeReporter, type ConnectionEnd, type TerminalConnection } from "./connection.ts"
+import type { LocalPTY, TerminalChange } from "./records.ts"
+import type { Widget } from "./widget.ts"
+import { createOutput } from "./writer.ts"
+
+export interface TerminalFailure {
+  readonly message: string
+  /** The server no longer has the terminal. */
+  readonly gone: boolean
+}
+
+interface TerminalProps {
+  /** Read once. */
+  pty: LocalPTY
+  /** Nobody has seen its output yet. */
+  unseen: boolean
+  autoFocus: boolean
+  onAutoFocus(): void
+  onConnect(): void
+  /** The view has given up. */
+  onConnectError(failure: TerminalFailure): void
+  onCleanup(screen: TerminalChange): void
+}
+
+const loadTerminalEngine = () => import("./widget.ts")
+
+const isCount = (value: number | undefined): value is number => Number.isSafeInteger(value) && value! > 0
+
+const persistTerminal = ({ terminal, serializer }: Widget, id: string, cursor: number | undefined): TerminalChange => {
+  const { rows, cols } = terminal
+  try {
+    return { id, rows, cols, cursor, buffer: serializer.serialize(), scrollY: terminal.buffer.active.viewportY }
+  } catch (error) {
+    console.error("Failed to save the terminal's screen", error)
+    return { id, rows, cols, cursor, buffer: "" }
+  }
+}
+
+export const Terminal = (props: TerminalProps) => {
+  const platform = usePlatform()
+  const settings = useSettings()
+  const theme = useTheme()
+  const { t } = useLanguage()
+  const sdk = untrack(useSDK())
+  const { server } = untrack(useServerSDK())
+  const { id, buffer = "", rows, cols, scrollY, cursor } = untrack(() => ({ ...props.pty }))
+  const start = Number.isSafeInteger(cursor) ? cursor! : buffer ? -1 : 0
+  const savedSize = buffer && isCount(cols) && isCount(rows) ? { cols, rows } : undefined
+  const colors = createMemo(() => getTerminalColors(theme.themes()[theme.themeId()], theme.mode()))
+  const fontFamily = () => terminalFontFamily(settings.appearance.terminalFont())
+  const owner = getOwner()
+  let container!: HTMLDivElement
+  let isDisposed = false
+  onCleanup(() => (isDisposed = true))
+
+  const describe = (end: ConnectionEnd) => {
+    if (end.reason === "gone") return t("terminal.connectionLost.abnormalClose", { code: end.code })
+    if (end.status === 403) return t("terminal.connectTicket.csrfError")
+    return t("terminal.connectTicket.statusError", { status: end.status })
+  }
+
+  const followLook = ({ terminal, modes, fit }: Widget, isRestored: () => boolean) => {
+    let frame: number | undefined
+    const scheduleFit = () => {
+      frame ??= requestAnimationFrame(() => {
+        frame = undefined
+        if (!isDisposed && isRestored()) fit()
+      })
+    }
+    createEffect(() => {
+      terminal.options.theme = colors()
+      modes.setColorScheme(theme.mode())
+    })
+    createEffect(
+      on([fontFamily, () => platform.webviewZoom?.()], ([font]) => {
+        terminal.options.fontFamily = font
+        scheduleFit()
+      }),
+    )
+    createResizeObserver(container, scheduleFit)
+    void document.fonts.ready.then(scheduleFit)
+  }
+
+  const show = (widget: Widget) => {
+    const { terminal, modes } = widget
+    const output = createOutput((text, done) => terminal.write(text, done), start === 0 && !props.unseen)
+    const sizes = createSizeReporter((size) =>
+      sdk.api.pty.update({ ptyID: id, location: { directory: sdk.directory }, size }),
+    )
+    const save = props.onCleanup
+    let connection: TerminalConnection | undefined
+    onCleanup(() => {
+      sizes.stop()
+      connection?.close()
+      output.flush(() => {
+        // before the connection nothing has changed, and the record still holds its screen
+        if (connection) save(persistTerminal(widget, id, connection.position()))
+        // not from within the widget's own write
+        setTimeout(() => terminal.dispose())
+      })
+    })
+
+    terminal.open(container)
+    const { focus } = useTerminalUiBindings(container, widget)
+    if (props.autoFocus) {
+      focus()
+      props.onAutoFocus()
+    }
+    followLook(widget, () => connection !== undefined)
+    terminal.onResize(sizes.scheduleSize)
+    terminal.onData((data) => output.isStaleAnswer(data) || connection?.send(data))
+
+    // a saved screen is written at the size that it had, and then reflows
+    if (!savedSize) widget.fit()
+    output.push(buffer)
+    output.flush(() => {
+      if (isDisposed) return
+      const wasAtEnd = scrollY === undefined || scrollY >= terminal.buffer.active.baseY
+      widget.fit()
+      sizes.scheduleSize(terminal)
+      if (!wasAtEnd) terminal.scrollToLine(scrollY)
+      connection = connectTerminal({
+        ...{ sdk, server, id, cursor: start },
+        onOpen() {
+          props.onConnect()
+          sizes.scheduleSize(terminal)
+          // the scheme may have changed while nobody could tell the program
+          if (modes.reportsScheme()) modes.reportScheme()
+        },
+        onOutput: output.push,
+        onCaughtUp: output.endReplay,
+        onEnd: (end) => props.onConnectError({ message: describe(end), gone: end.reason === "gone" }),
+      })
+    })
+  }
+
+  const mount = async () => {
+    const { createWidget } = await loadTerminalEngine()
+    if (isDisposed) return
+    const widget = createWidget({ ...savedSize, theme: colors(), fontFamily: fontFamily() })
+    // the owner would hand a failure to the page's boundary
+    // oxlint-disable-next-line solid/reactivity -- it runs once
+    runWithOwner(owner, () => catchError(() => show(widget), failToMount))
+  }
+  const failToMount = (error: unknown) => {
+    if (isDisposed) return
+    const message = error instanceof Error ? error.message : t("terminal.connectionLost.description")
+    showToast({ variant: "error", title: t("terminal.connectionLost.title"), description: message })
+    props.onConnectError({ message, gone: false })
+  }
+  onMount(() => void mount().catch(failToMount))
+
+  return (
+    <div
+      ref={container}
+      data-component="terminal"
+      data-prevent-autofocus
+      dir="ltr"
+      tabIndex={-1}
+      style={{ "background-color": colors().background }}
+    />
+  )
+}

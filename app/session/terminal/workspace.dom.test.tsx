@@ -1,0 +1,118 @@
+import { cleanup, screen } from "@solidjs/testing-library"
+import { afterEach, expect, it, vi } from "vitest"
+import { renderApplication } from "../../../testkit/drivers/render-application.tsx"
+import { FakeServer } from "../../../testkit/fakes/fake-server.ts"
+import { useServerSDK } from "../../sync/contexts.ts"
+import { migrateTerminalState, terminalTabLabel } from "./records.ts"
+import { createWorkspaceTerminals, type WorkspaceTerminals } from "./workspace.ts"
+
+afterEach(() => {
+  cleanup()
+  localStorage.clear()
+  vi.restoreAllMocks()
+})
+
+const open = async (count: number) => {
+  vi.spyOn(console, "info").mockImplementation(() => {}) // what the fake doesn't have
+  const server = new FakeServer()
+  const directory = `/${crypto.randomUUID()}`
+  const remote = { made: 0, removed: [] as string[], fails: false }
+  server.intercept = async (request, operation) => {
+    if (!operation?.startsWith("pty.")) return undefined
+    if (remote.fails) return Response.json({ message: "No" }, { status: 500 })
+    if (operation === "pty.remove") remote.removed.push(new URL(request.url).pathname.split("/")[2]!)
+    return Response.json(operation === "pty.create" ? { ...(await request.json()), id: `pty_${++remote.made}` } : {})
+  }
+  const begun = Promise.withResolvers<WorkspaceTerminals>()
+  const inside = () => {
+    begun.resolve(createWorkspaceTerminals(useServerSDK()().ensureDirSdkContext(directory), []))
+    return <input aria-label="Elsewhere" />
+  }
+  renderApplication({ server, serverScoped: inside })
+  const terminals = await begun.promise
+  await vi.waitUntil(() => server.listeners && terminals.ready())
+  await Promise.all(Array.from({ length: count }, () => terminals.new()))
+  /** The numbers in their order, the active one in brackets. */
+  const strip = () =>
+    terminals
+      .all()
+      .map(({ id, titleNumber }) => (id === terminals.active() ? `[${titleNumber}]` : titleNumber))
+      .join(" ")
+  return { server, directory, remote, terminals, strip }
+}
+
+it("numbers, sorts and removes terminals", async () => {
+  const { server, directory, remote, terminals, strip } = await open(4)
+  expect(strip()).toBe("1 2 3 [4]")
+  terminals.open("pty_3")
+  await terminals.close("pty_3")
+  expect(strip()).toBe("1 [2] 4")
+  await terminals.new()
+  terminals.move("pty_1", 1)
+  expect(strip()).toBe("2 1 4 [3]")
+  server.publish({ type: "pty.exited", properties: { id: "pty_5", exitCode: 0 } }, directory)
+  await vi.waitFor(() => expect(strip()).toBe("[2] 1 4"))
+  terminals.previous()
+  expect([strip(), remote.removed]).toEqual(["2 1 [4]", ["pty_3"]])
+})
+
+it("takes a rename back that the server refuses, and saves no screens of a directory that was left", async () => {
+  vi.spyOn(console, "error").mockImplementation(() => {})
+  const { remote, terminals } = await open(1)
+  const record = { id: "pty_1", title: "Terminal 1", titleNumber: 1, rows: 2, cols: 3 }
+  const saved = { id: "pty_1", buffer: "x", cursor: 1, rows: 2, cols: 3 }
+  await terminals.update(saved)
+  remote.fails = true
+  await terminals.update({ id: "pty_1", title: "Mine" })
+  expect(terminals.all()).toEqual([{ ...record, ...saved }])
+  remote.fails = false
+  terminals.leave()
+  expect(terminals.all()).toEqual([record])
+  await terminals.update(saved)
+  expect(terminals.all()).toEqual([record])
+})
+
+it("replaces a terminal in its place, and not when it was closed meanwhile", async () => {
+  const { remote, terminals } = await open(3)
+  const replacing = [terminals.clone("pty_3"), terminals.clone("pty_2"), terminals.close("pty_2")]
+  terminals.move("pty_3", 0)
+  await Promise.all(replacing)
+  expect(terminals.all().map(({ id, title }) => `${id} ${title}`)).toEqual(["pty_4 Terminal 3", "pty_1 Terminal 1"])
+  expect([terminals.active(), remote.removed]).toEqual(["pty_4", ["pty_2", "pty_5"]])
+})
+
+it("gives a new terminal the focus, unless the user has gone elsewhere", async () => {
+  const { terminals } = await open(1)
+  const second = terminals.new({ focus: true })
+  expect(terminals.focusRequested("pty_1")).toBe(false)
+  await second
+  expect(["pty_1", "pty_2"].map(terminals.focusRequested)).toEqual([false, true])
+  const third = terminals.new({ focus: true })
+  screen.getByLabelText("Elsewhere").focus()
+  await third
+  expect(terminals.focusRequested("pty_3")).toBe(false)
+})
+
+it("reads what can be read of a stored list", () => {
+  const all = [
+    { id: "a", title: "Терминал 3", titleNumber: 0, rows: "9", cols: 80, more: 1 },
+    { id: "a" },
+    7,
+    { id: "" },
+  ]
+  expect(migrateTerminalState({ all: [...all, { id: "b", title: "Terminal 21" }], active: "c" })).toEqual({
+    active: "a",
+    all: [
+      { id: "a", title: "Терминал 3", titleNumber: 3, cols: 80 },
+      { id: "b", title: "Terminal 21", titleNumber: 0 },
+    ],
+  })
+})
+
+it.each([
+  ["เทอร์มินัล 2", 2, "terminal.title.numbered"],
+  ["Terminal 3", 2, "Terminal 3"],
+  ["", 0, "terminal.title"],
+])("labels the title %j of number %i", (title, titleNumber, label) =>
+  expect(terminalTabLabel({ title, titleNumber }, (key) => key)).toBe(label),
+)

@@ -1,0 +1,157 @@
+// The terminals of one directory on one server: their order, the active one, and who is to get the focus.
+import { makeEventListener } from "@solid-primitives/event-listener"
+import { batch, createSignal, onCleanup } from "solid-js"
+import { createStore, produce, reconcile } from "solid-js/store"
+import type { DirectorySDK } from "../../client/server-sdk.ts"
+import { Persist } from "../../storage/keys.ts"
+import { persisted } from "../../storage/persisted.ts"
+import { marks } from "../../ui/icons/marks.ts"
+import { defaultTitle, migrateTerminalState, pickNextTerminalNumber } from "./records.ts"
+import type { LocalPTY, TerminalChange, TerminalState } from "./records.ts"
+
+interface FocusRequest {
+  /** Absent: whichever terminal is shown next. */
+  readonly id?: string | undefined
+  /** Its terminal is still being made. */
+  readonly pending?: boolean
+}
+
+const createFocusRequests = () => {
+  const [request, setRequest] = createSignal<FocusRequest>()
+  const focusRequested = (id: string) => {
+    const current = request()
+    return id !== "" && current !== undefined && !current.pending && (current.id ?? id) === id
+  }
+  // the user has gone on to something else
+  makeEventListener(document, "focusin", ({ target }) => {
+    if (target instanceof Element && !target.closest(marks.terminalPanel)) setRequest(undefined)
+  })
+  return {
+    requestFocus: (id?: string) => void setRequest({ id }),
+    focusRequested,
+    consumeFocus: (id: string) => void (focusRequested(id) && setRequest(undefined)),
+    cancelFocus: () => void setRequest(undefined),
+    /** Gives what hands the request to the new terminal, or ends it, unless another request has come since. */
+    reserveFocus() {
+      const reserved = setRequest({ pending: true })
+      return (id?: string) => void (request() === reserved && setRequest(id ? { id } : undefined))
+    },
+  }
+}
+
+const noScreen = { buffer: undefined, cursor: undefined, scrollY: undefined }
+
+export const createWorkspaceTerminals = (sdk: DirectorySDK, legacyKeys: string[]) => {
+  const [state, setState, , ready] = persisted(
+    { ...Persist.serverWorkspace(sdk.scope, sdk.directory, "terminal", legacyKeys), migrate: migrateTerminalState },
+    createStore<TerminalState>({ all: [] }),
+  )
+  const { reserveFocus, ...focus } = createFocusRequests()
+  const location = { directory: sdk.directory }
+  const numbersOnTheirWay = new Set<number>()
+  /** Made by this page and never shown: what their programs have asked is still to be answered. */
+  const unseen = new Set<string>()
+  let keepsScreens = true
+
+  const indexOf = (id: string | undefined) => state.all.findIndex((record) => record.id === id)
+  const open = (id: string) => setState("active", id)
+  const step = (by: number) => {
+    const index = indexOf(state.active)
+    if (index >= 0) open(state.all.at((index + by) % state.all.length)!.id)
+  }
+  const remove = (id: string, heirOf: (index: number) => number) => {
+    const index = indexOf(id)
+    if (index < 0) return
+    const rest = state.all.toSpliced(index, 1)
+    setState({ all: rest, active: state.active === id ? rest[heirOf(index)]?.id : state.active })
+  }
+  const create = async (title: string, titleNumber: number): Promise<LocalPTY | undefined> => {
+    const { data } = await sdk.api.pty.create({ location, title })
+    if (!data?.id) return undefined
+    unseen.add(data.id)
+    return { id: data.id, title: data.title ?? title, titleNumber }
+  }
+  const trim = (id: string) => {
+    const index = indexOf(id)
+    const record = state.all[index]
+    if ((record?.buffer ?? record?.cursor ?? record?.scrollY) !== undefined) setState("all", index, noScreen)
+  }
+  const trimAll = () => batch(() => state.all.forEach(({ id }) => trim(id)))
+
+  // oxlint-disable-next-line solid/reactivity -- an event handler
+  onCleanup(sdk.event.on("pty.exited", ({ properties }) => remove((properties as { id: string }).id, () => 0)))
+
+  return {
+    ...focus,
+    ready,
+    all: () => state.all,
+    active: () => state.active,
+    open,
+    next: () => step(1),
+    previous: () => step(-1),
+    trim,
+    trimAll,
+    isUnseen: (id: string) => unseen.has(id),
+    markSeen: (id: string) => void unseen.delete(id),
+    /** The user is elsewhere now. Screens are large, and the server can play the output again. */
+    leave() {
+      keepsScreens = false
+      trimAll()
+    },
+
+    async new(options: { focus?: boolean } = {}) {
+      const number = pickNextTerminalNumber(state.all, numbersOnTheirWay)
+      const settleFocus = options.focus ? reserveFocus() : undefined
+      numbersOnTheirWay.add(number)
+      const record = await create(defaultTitle(number), number).catch((error: unknown) =>
+        console.error("Failed to create terminal", error),
+      )
+      numbersOnTheirWay.delete(number)
+      batch(() => {
+        if (record) setState({ all: [...state.all, record], active: record.id })
+        settleFocus?.(record?.id)
+      })
+    },
+
+    async update(change: TerminalChange) {
+      const { id, title, rows, cols } = change
+      const index = indexOf(id)
+      const before = index < 0 ? undefined : { ...state.all[index]! }
+      if (before) setState("all", index, keepsScreens ? change : { ...change, ...noScreen })
+      try {
+        await sdk.api.pty.update({ ptyID: id, location, title, size: rows && cols ? { rows, cols } : undefined })
+      } catch (error) {
+        if (before && indexOf(id) >= 0) setState("all", indexOf(id), reconcile(before))
+        console.error("Failed to update terminal", error)
+      }
+    },
+
+    /** Puts a fresh shell with the same title in the place of one that the server no longer has. */
+    async clone(id: string) {
+      const old = state.all[indexOf(id)]
+      if (!old) return
+      try {
+        const record = await create(old.title, old.titleNumber)
+        if (!record) return
+        // closed meanwhile: nobody would ever see the new one
+        if (indexOf(id) < 0) return await sdk.api.pty.remove({ ptyID: record.id, location })
+        setState({ all: state.all.with(indexOf(id), record), active: state.active === id ? record.id : state.active })
+      } catch (error) {
+        console.error("Failed to clone terminal", error)
+      }
+    },
+
+    async close(id: string) {
+      remove(id, (index) => Math.max(0, index - 1))
+      await sdk.api.pty
+        .remove({ ptyID: id, location })
+        .catch((error: unknown) => console.error("Failed to close terminal", error))
+    },
+
+    move(id: string, to: number) {
+      const from = indexOf(id)
+      if (from >= 0) setState(produce(({ all }) => void all.splice(to, 0, ...all.splice(from, 1))))
+    },
+  }
+}
+export type WorkspaceTerminals = ReturnType<typeof createWorkspaceTerminals>
