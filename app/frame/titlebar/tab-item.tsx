@@ -107,6 +107,7 @@ export const TabNavItem = (props: SessionTabProps) => {
     () => [props.title, props.truncation, renaming.editing()],
   )
   const isPreviewBlocked = () => props.dragging || renaming.editing() || isMenuOpen() || !props.preview
+  const showsPreview = () => wantsPreview() && !isPreviewBlocked()
   makeEventListener(document, "pointerdown", ({ target }) => !box.contains(target as Node) && renaming.end(true), {
     capture: true,
   })
@@ -166,7 +167,7 @@ export const TabNavItem = (props: SessionTabProps) => {
   return (
     <TabPreviewPopover
       trigger={item}
-      open={wantsPreview() && !isPreviewBlocked()}
+      open={showsPreview()}
       onOpenChange={(open) => setWantsPreview(open && !isPreviewBlocked())}
       data={props.preview ?? {}}
     />

@@ -233,13 +233,15 @@ export const projectNode = makeGlobalNode({
         return row && fromRow(row)
       })
 
+      const announce = (project: Info) =>
+        GlobalBus.emit("event", { directory: "global", payload: { type: ProjectUpdated.type, properties: project } })
+
       /** Changes a row and tells the pages; nothing when there is no such project. */
       const change = Effect.fnUntraced(function* (projectID: string, fields: Readonly<Record<string, unknown>>) {
         const values = columns({ ...fields, time_updated: Date.now() })
         yield* Effect.orDie(db`update project set ${db.update(values)} where id = ${projectID}`)
         const project = yield* get(projectID)
-        if (project)
-          GlobalBus.emit("event", { directory: "global", payload: { type: ProjectUpdated.type, properties: project } })
+        if (project) announce(project)
         return project
       })
 
@@ -285,6 +287,7 @@ export const projectNode = makeGlobalNode({
           const worktree = isGlobal ? root : main
           const now = Date.now()
           const row = { id, worktree, vcs: isGlobal ? undefined : vcs?.type, sandboxes: [] }
+          const isNew = !(yield* get(id))
           yield* transaction(
             Effect.gen(function* () {
               const time = { time_created: now, time_updated: now }
@@ -299,6 +302,7 @@ export const projectNode = makeGlobalNode({
           const project = (yield* get(id))!
           // a repository without a commit has no identifier of its own yet
           if (isGlobal) return { project: vcs ? { ...project, worktree: sandbox, vcs: vcs.type } : project, sandbox }
+          if (isNew) announce(project)
           yield* directories.create({ projectID: id, directory: sandbox })
           if (project.worktree !== worktree && !(yield* files.isDir(project.worktree))) yield* change(id, { worktree })
           else if (project.worktree !== sandbox) yield* addSandbox(id, sandbox)

@@ -5,7 +5,7 @@ export const dict = {
   "command.tab.close": "Close tab",
   "command.tab.reopenClosed": "Reopen closed tab",
   "titlebar.update": "Update",
-  "corvane.account.title": "Account",
+  "corvane.account.title": "Corvane account",
   "corvane.dialog.actions": "Actions for “{{title}}”",
   "corvane.dialog.archive": "Archive",
   "corvane.dialog.delete": "Delete session",

@@ -5,7 +5,7 @@ export const dict = {
   "command.tab.close": "Закрыть вкладку",
   "command.tab.reopenClosed": "Вернуть закрытую вкладку",
   "titlebar.update": "Обновить",
-  "corvane.account.title": "Аккаунт",
+  "corvane.account.title": "Аккаунт Corvane",
   "corvane.dialog.actions": "Действия с сессией «{{title}}»",
   "corvane.dialog.archive": "В архив",
   "corvane.dialog.delete": "Удалить сессию",
