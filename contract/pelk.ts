@@ -18,7 +18,11 @@ export const studioOrigins: { readonly media: readonly string[]; readonly cdn: r
 }
 
 /** The maker's other products, in the browser. */
-export const pelkPages = { chat: `${settings.web}/`, studio: `${settings.web}/studio` }
+export const pelkPages = {
+  chat: `${settings.web}/`,
+  studio: `${settings.web}/studio`,
+  subscription: `${settings.web}/subscription`,
+}
 
 /** The maker's own provider of models. */
 export const CORVANE_PROVIDER_ID = "pelk"

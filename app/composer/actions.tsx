@@ -8,8 +8,9 @@ import { usePlatform } from "../shell/platform/platform.ts"
 import { useSDK, useServerSDK } from "../sync/contexts.ts"
 import { useDialog } from "../ui/overlays/dialog-stack.tsx"
 import { showToast } from "../ui/overlays/toast.tsx"
+import { useSkillsDialog } from "../vesk/skills/open.tsx"
 import { useModelsDialog } from "./models-dialog.tsx"
-import { CorvaneFeedbackDialog, DialogCorvaneSkills, DialogCorvaneStrategies } from "./stand-in.tsx"
+import { CorvaneFeedbackDialog, DialogCorvaneStrategies } from "./stand-in.tsx"
 import type { ComposerController } from "./wiring/controller.ts"
 
 const browserServer = "corvane-browser"
@@ -24,6 +25,7 @@ const mediaPrompts = {
 export const useComposerActions = (controller: ComposerController) => {
   const platform = usePlatform()
   const dialog = useDialog()
+  const showSkills = useSkillsDialog()
   const sdk = useSDK()
   const serverSDK = useServerSDK()
   const showModels = useModelsDialog()
@@ -78,11 +80,8 @@ export const useComposerActions = (controller: ComposerController) => {
         refocus,
       ),
     openSkills() {
-      const load = async () => ((await sdk().client.app.skills()).data ?? []) as never
-      void dialog.show(
-        () => <DialogCorvaneSkills load={load} initial={skills()} select={controller.skill.set} />,
-        refocus,
-      )
+      const load = async () => (await sdk().client.app.skills()).data ?? []
+      showSkills({ load, initial: skills(), select: controller.skill.set }, refocus)
     },
     openStrategies() {
       if (!controller.strategyAvailable()) return

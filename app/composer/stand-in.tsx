@@ -2,7 +2,6 @@
 import { For, onMount, type JSX } from "solid-js"
 import type { StrategyRequest } from "../../contract/strategy.ts"
 import { useLanguage } from "../i18n/language.tsx"
-import type { PromptSkill } from "../state/prompt-state.ts"
 import { IconButtonV2 } from "../ui/controls/button.tsx"
 import { useI18n } from "../ui/i18n.tsx"
 import { Icon, Icon$1, type FirstIconName } from "../ui/icons/icon.tsx"
@@ -32,13 +31,6 @@ export const NotBuilt = () => {
 export const startWorkbookWorker = (): Worker => {
   throw new Error("The worker that reads spreadsheets isn't built yet")
 }
-
-// Stand-in until H12
-export const DialogCorvaneSkills = (_props: {
-  load: () => Promise<ReadonlyArray<PromptSkill>>
-  initial: PromptSkill[]
-  select: (skills: PromptSkill[]) => void
-}) => <NotBuilt />
 
 // Stand-in until G11
 export const CorvaneFeedbackDialog = NotBuilt

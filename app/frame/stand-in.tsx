@@ -1,6 +1,5 @@
 // Plain pieces in place of those that aren't built yet.
-import { DialogNotBuilt, useNotBuilt } from "../home/stand-in.tsx"
-import type { PromptSkill } from "../state/prompt-state.ts"
+import { useNotBuilt } from "../home/stand-in.tsx"
 
 // Stand-in until H10
 export const createStudioWork = () => {
@@ -17,16 +16,3 @@ export const createStudioWork = () => {
 
 // Stand-in until H10
 export const CorvaneStudioHistory = (_props: { compact: boolean }) => null
-
-// Stand-in until H12
-export const DialogCorvaneAccount = () => <DialogNotBuilt />
-
-// Stand-in until H12
-export const DialogReportProblem = () => <DialogNotBuilt />
-
-// Stand-in until H12
-export const DialogCorvaneSkills = (_props: {
-  newChat: boolean
-  load: () => Promise<unknown>
-  select: (skills: PromptSkill[]) => void
-}) => <DialogNotBuilt />

@@ -4,7 +4,6 @@ import type { Session } from "../../contract/session.ts"
 import type { ServerConnection } from "../client/connection.ts"
 import type { ServerHealth } from "../client/health.ts"
 import { useLanguage } from "../i18n/language.tsx"
-import type { ListedProject } from "../sync/global.ts"
 import { IconButtonV2 } from "../ui/controls/button.tsx"
 import { Icon } from "../ui/icons/icon.tsx"
 import { useDialog } from "../ui/overlays/dialog-stack.tsx"
@@ -50,9 +49,6 @@ export const DialogHomeCommandPaletteV2 = (_props: {
 
 // Stand-in until H6
 export const DialogSelectFile = () => <DialogNotBuilt />
-
-// Stand-in until H12
-export const DialogEditProjectV2 = (_props: { server: ServerConnection; project: ListedProject }) => <DialogNotBuilt />
 
 // Stand-in until H7
 export const DialogServerV2 = (_props: { mode: "edit"; server: ServerConnection }) => <DialogNotBuilt />

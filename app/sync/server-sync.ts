@@ -51,7 +51,7 @@ export interface ServerSync {
   readonly project: {
     loadSessions(directory: string): Promise<void>
     /** Changes what the user has set on this computer. */
-    meta(directory: string, patch: ProjectMeta): void
+    meta(directory: string, patch: ProjectMeta | undefined): void
     icon(directory: string, value: string | undefined): void
   }
   readonly session: SessionCache

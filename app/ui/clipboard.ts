@@ -32,7 +32,7 @@ const copyByCommand = (text: string): boolean => {
 }
 
 /** What a copy button does. `copied` holds for a moment after a success; an empty text copies nothing. */
-export const createCopy = () => {
+export const createCopy = (time = copiedTime) => {
   const [copied, setCopied] = createSignal(false)
   let timer: ReturnType<typeof setTimeout> | undefined
   onCleanup(() => clearTimeout(timer))
@@ -40,7 +40,7 @@ export const createCopy = () => {
     if (!text || !(await writeClipboard(text))) return
     setCopied(true)
     clearTimeout(timer)
-    timer = setTimeout(setCopied, copiedTime, false)
+    timer = setTimeout(setCopied, time, false)
   }
   return { copied, copy }
 }

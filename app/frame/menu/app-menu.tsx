@@ -1,5 +1,5 @@
 import { makeEventListener } from "@solid-primitives/event-listener"
-import { For, Show, type ParentProps } from "solid-js"
+import { createSignal, For, Show, type ParentProps } from "solid-js"
 import {
   DESKTOP_MENU,
   desktopMenuVisible,
@@ -66,8 +66,11 @@ export const WindowsAppMenu = (props: AppMenuProps) => {
     chosen = undefined
   }
 
+  // left to themselves, two stay open after a click on the way to the first one's entries
+  const [unfolded, unfold] = createSignal<object>()
+
   return (
-    <MenuV2 modal={false} placement="bottom-start" gutter={4}>
+    <MenuV2 modal={false} placement="bottom-start" gutter={4} onOpenChange={() => unfold(undefined)}>
       <div data-component="desktop-icon-button" on:pointerdown={{ handleEvent: onPointerDown, capture: true }}>
         <Show
           when={props.variant === "v2"}
@@ -89,7 +92,11 @@ export const WindowsAppMenu = (props: AppMenuProps) => {
             <MenuV2.GroupLabel translate="no">Corvane</MenuV2.GroupLabel>
             <For each={DESKTOP_MENU.filter(isShown)}>
               {(menu) => (
-                <DesktopMenuSubmenu label={t(menu.labelKey)}>
+                <DesktopMenuSubmenu
+                  label={t(menu.labelKey)}
+                  open={unfolded() === menu}
+                  onOpenChange={(open) => (open || unfolded() === menu) && unfold(open ? menu : undefined)}
+                >
                   <For each={shownEntries(menu)}>
                     {(entry) => (
                       <Show when={entry.type === "item"} fallback={<MenuV2.Separator />}>
@@ -113,8 +120,10 @@ export const WindowsAppMenu = (props: AppMenuProps) => {
   )
 }
 
-const DesktopMenuSubmenu = (props: ParentProps<{ label: string }>) => (
-  <MenuV2.Sub>
+const DesktopMenuSubmenu = (
+  props: ParentProps<{ label: string; open: boolean; onOpenChange: (open: boolean) => void }>,
+) => (
+  <MenuV2.Sub open={props.open} onOpenChange={props.onOpenChange}>
     <MenuV2.SubTrigger>{props.label}</MenuV2.SubTrigger>
     <MenuV2.Portal>
       <MenuV2.SubContent>{props.children}</MenuV2.SubContent>

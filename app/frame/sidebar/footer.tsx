@@ -1,4 +1,5 @@
 import { Show } from "solid-js"
+import { useReportProblem } from "../../dialogs/report/open.tsx"
 import { useLanguage } from "../../i18n/language.tsx"
 import { usePlatform } from "../../shell/platform/platform.ts"
 import { CorvaneUpdateStatus } from "../../shell/updater-status.tsx"
@@ -7,7 +8,6 @@ import { CorvaneProductIcon } from "../../vesk/product-icon.tsx"
 import { useCorvaneNavigation } from "../navigation-context.ts"
 import { useCorvaneCredits } from "../../vesk/credits.ts"
 import { useCorvaneModelConnection } from "../../vesk/model-connection.ts"
-import { DialogCorvaneAccount, DialogReportProblem } from "../stand-in.tsx"
 import { openCorvaneTour } from "../tour/state.ts"
 import { SidebarTool } from "./action.tsx"
 
@@ -15,6 +15,7 @@ export const SidebarFooter = (props: { compact: boolean }) => {
   const { t } = useLanguage()
   const platform = usePlatform()
   const dialog = useDialog()
+  const reportProblem = useReportProblem()
   const { projects } = useCorvaneNavigation()
   return (
     <footer data-tour="tour-footer">
@@ -23,12 +24,7 @@ export const SidebarFooter = (props: { compact: boolean }) => {
       </Show>
       <AccountButton />
       <Show when={platform.submitBugReport}>
-        <SidebarTool
-          size="normal"
-          icon="speech-bubble"
-          label={t("corvane.report.title")}
-          onClick={() => void dialog.show(() => <DialogReportProblem />)}
-        />
+        <SidebarTool size="normal" icon="speech-bubble" label={t("corvane.report.title")} onClick={reportProblem} />
       </Show>
       <SidebarTool
         size="normal"
@@ -57,6 +53,10 @@ const AccountButton = () => {
     if (left !== undefined) return plural("corvane.sidebar.credits", left, { count: left.toLocaleString(intl()) })
     return t(connection.needsSignIn() ? "corvane.sidebar.signIn" : "corvane.sidebar.account")
   }
+  const showAccount = async () => {
+    const { DialogCorvaneAccount } = await import("../../vesk/account/dialog.tsx")
+    await dialog.show(() => <DialogCorvaneAccount />)
+  }
   return (
     <button
       type="button"
@@ -64,7 +64,7 @@ const AccountButton = () => {
       data-slot="account"
       title={t("corvane.account.title")}
       aria-label={t("corvane.account.title")}
-      onClick={() => void dialog.show(() => <DialogCorvaneAccount />)}
+      onClick={() => void showAccount()}
     >
       <CorvaneProductIcon name="profile" />
       <span data-slot="label">

@@ -9,7 +9,7 @@ import { useCorvaneNavigation } from "../navigation-context.ts"
 import { SidebarAction, SidebarTool } from "./action.tsx"
 import { groupKeys } from "./groups.ts"
 import { useSidebar } from "./model.ts"
-import { useNewChat } from "./new-chat.tsx"
+import { useNewChat } from "./new-chat.ts"
 import { FolderRows, SessionRows } from "./session-rows.tsx"
 
 /** The focused server's sessions: the pinned ones, a section for each project, and History. */

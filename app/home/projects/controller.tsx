@@ -12,7 +12,7 @@ import { useDialog } from "../../ui/overlays/dialog-stack.tsx"
 import { useDirectoryPicker } from "../directory-picker.tsx"
 import type { HomeController } from "../home-controller.ts"
 import { useRequestFailed } from "../request-failed.ts"
-import { DialogEditProjectV2, DialogServerV2, useServerManagementController } from "../stand-in.tsx"
+import { DialogServerV2, useServerManagementController } from "../stand-in.tsx"
 
 const directoriesOf = ({ worktree, sandboxes = [] }: ListedProject) => [worktree, ...sandboxes]
 
@@ -67,7 +67,9 @@ export const createHomeProjectsController = (home: HomeController) => {
       name: (project: Pick<ListedProject, "name" | "worktree">) =>
         corvaneProjectName(project, t("corvane.project.default")),
       edit: (server: ServerConnection, project: ListedProject) =>
-        void dialog.show(() => <DialogEditProjectV2 server={server} project={project} />),
+        void import("../../dialogs/project/dialog.tsx").then(({ DialogEditProjectV2 }) =>
+          dialog.show(() => <DialogEditProjectV2 server={server} project={project} />),
+        ),
       unseenCount: (server: ServerConnection, project: ListedProject) =>
         directoriesOf(project).reduce((sum, directory) => sum + notifications(server).unseenCount(directory), 0),
       clearNotifications(server: ServerConnection, project: ListedProject): void {

@@ -1,5 +1,6 @@
 // The application's English texts, a file for each room. They say which keys there are; ru.ts has the same.
 import { dict as base } from "./en/base.ts"
+import { dict as account } from "./en/account.ts"
 import { dict as models } from "./en/models.ts"
 import { dict as terminal } from "./en/terminal.ts"
 import { dict as providers } from "./en/providers.ts"
@@ -18,6 +19,7 @@ import { dict as docks } from "./en/docks.ts"
 
 export const dict = {
   ...base,
+  ...account,
   ...models,
   ...terminal,
   ...providers,

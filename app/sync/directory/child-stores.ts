@@ -130,10 +130,11 @@ export const createChildStores = (input: ChildStoresInput) => {
       })
     },
     disableMcp: (directory: string) => children.get(pathKey(directory))?.setMcp(false),
-    projectMeta(directory: string, patch: ProjectMeta) {
+    /** Without a patch it forgets all. */
+    projectMeta(directory: string, patch: ProjectMeta | undefined) {
       const { store, setStore, keepMeta } = ensure(directory)
       const old = unwrap(store).projectMeta
-      const meta = {
+      const meta = patch && {
         ...old,
         ...patch,
         ...((old?.icon ?? patch.icon) && { icon: { ...old?.icon, ...patch.icon } }),

@@ -36,9 +36,9 @@ export const paste = (page: Page, content: string | { name: string; type: string
     field.dispatchEvent(new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true }))
   }, content)
 
-/** Drags files from the disk onto the editor. */
-export const dropFiles = async (page: Page, files: string[]) => {
-  const { x, y } = (await editor(page).boundingBox())!
+/** Drags files from the disk onto the editor, or onto something else. */
+export const dropFiles = async (page: Page, files: string[], target = editor(page)) => {
+  const { x, y } = (await target.boundingBox())!
   const session = await page.context().newCDPSession(page)
   const data = { items: [], files, dragOperationsMask: 1 }
   for (const type of ["dragEnter", "dragOver", "drop"] as const)

@@ -5,16 +5,15 @@ import { useCommand } from "../../settings/command.tsx"
 import { useLayout } from "../../state/layout.ts"
 import type { PromptSkill } from "../../state/prompt-state.ts"
 import { useTabs } from "../../state/tabs.ts"
-import { useDialog } from "../../ui/overlays/dialog-stack.tsx"
+import { useSkillsDialog } from "../../vesk/skills/open.tsx"
 import { useCorvaneNavigation } from "../navigation-context.ts"
-import { DialogCorvaneSkills } from "../stand-in.tsx"
 
 const skillsCommand = "corvane.skills.open"
 
 /** The sidebar's ways into a new conversation. */
 export const useNewChat = () => {
   const tabs = useTabs()
-  const dialog = useDialog()
+  const showSkills = useSkillsDialog()
   const command = useCommand()
   const { route } = useLayout()
   const { home, studio } = useCorvaneNavigation()
@@ -49,7 +48,7 @@ export const useNewChat = () => {
       }
       const select = (skills: PromptSkill[]) =>
         project ? home.project.openProjectNewSession(server, project, skills) : void openWithoutProject(server, skills)
-      void dialog.show(() => <DialogCorvaneSkills newChat load={load} select={select} />)
+      showSkills({ newChat: true, load, select })
     },
   }
 }

@@ -1,0 +1,24 @@
+// Who is signed in to the maker's service.
+import { createMemo } from "solid-js"
+import type { CreditSummary } from "../credit-summary.ts"
+import { useCorvaneCredits } from "../credits.ts"
+import { useCorvaneModelConnection } from "../model-connection.ts"
+
+type Identity = Pick<CreditSummary, "identity" | "email"> | undefined
+
+export const accountEmail = (data: Identity): string | undefined =>
+  [data?.email, data?.identity].find((text) => text && /^[^\s@]+@[^\s@]+\.[^\s@]+$/.test(text))
+
+/** Nothing where the id is the e-mail address. */
+export const shortAccountID = (data: Identity): string | undefined => {
+  const id = data?.identity
+  if (!id || id === accountEmail(data)) return undefined
+  return id.length <= 10 ? id : `${id.slice(0, 8)}…`
+}
+
+/** Only the built-in server counts as signed in: no other tells whose account it uses. */
+export const useAccountProfile = () => {
+  const account = useCorvaneModelConnection(() => undefined)
+  const signedIn = createMemo(() => account.canSignOut() && !account.needsSignIn())
+  return { account, signedIn, profile: useCorvaneCredits(signedIn, undefined, undefined, true) }
+}

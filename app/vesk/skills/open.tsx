@@ -1,0 +1,11 @@
+import { useDialog } from "../../ui/overlays/dialog-stack.tsx"
+import type { SkillsDialogProps } from "./dialog.tsx"
+
+/** Gives what shows the choice of skills. Its code loads at the first use. */
+export const useSkillsDialog = () => {
+  const dialog = useDialog()
+  return (choice: SkillsDialogProps, onClose?: () => void): void =>
+    void import("./dialog.tsx").then(({ DialogCorvaneSkills }) =>
+      dialog.show(() => <DialogCorvaneSkills {...choice} />, onClose),
+    )
+}

@@ -1,0 +1,91 @@
+// The skills of a server as the dialog lists them.
+import type { useLanguage } from "../../i18n/language.tsx"
+import type { FirstIconName } from "../../ui/icons/icon.tsx"
+
+export interface ListedSkill {
+  readonly name: string
+  readonly description?: string | undefined
+  readonly location: string
+}
+
+export interface SkillItem {
+  readonly name: string
+  readonly title: string
+  readonly description?: string | undefined
+}
+
+export interface SkillSection {
+  readonly title: string
+  readonly icon: FirstIconName
+  readonly items: ReadonlyArray<SkillItem>
+}
+
+/** By group: each built-in skill's name, and the key of its texts. */
+const builtIn = [
+  {
+    group: "work",
+    icon: "edit",
+    skills: [
+      ["tz-for-developers", "development"],
+      ["tz-for-designers", "design"],
+      ["excel-finance-review", "excel"],
+    ],
+  },
+  {
+    group: "research",
+    icon: "magnifying-glass",
+    skills: [
+      ["deep-research", "research"],
+      ["news-analysis", "news"],
+      ["political-analysis", "politics"],
+      ["crypto-market-analysis", "cryptoMarket"],
+      ["crypto-investigation", "cryptoTrace"],
+    ],
+  },
+  {
+    group: "life",
+    icon: "check",
+    skills: [
+      ["legal-help-ru", "legal"],
+      ["personal-finance-ru", "finance"],
+      ["trip-planning", "travel"],
+    ],
+  },
+] as const
+
+const isBuiltIn = ({ location }: ListedSkill) => location.startsWith("<") || location.startsWith("/builtin/")
+
+export const skillSections = (
+  skills: ReadonlyArray<ListedSkill>,
+  t: ReturnType<typeof useLanguage>["t"],
+): SkillSection[] => {
+  const offered = new Set(skills.filter(isBuiltIn).map(({ name }) => name))
+  const own = skills.filter((skill) => !isBuiltIn(skill))
+  return [
+    {
+      title: t("corvane.skills.group.project"),
+      icon: "folder",
+      items: own.map(({ name, description }) => ({ name, title: name, description })),
+    },
+    ...builtIn.map(({ group, icon, skills: table }) => ({
+      title: t(`corvane.skills.group.${group}`),
+      icon,
+      items: table
+        .filter(([name]) => offered.has(name))
+        .map(([name, key]) => ({
+          name,
+          title: t(`corvane.skills.${key}`),
+          description: t(`corvane.skills.${key}.task`),
+        })),
+    })),
+  ]
+}
+
+/** Searches what the user reads, not the names. Sections that stay empty go. */
+export const matchingSections = (sections: ReadonlyArray<SkillSection>, query: string): SkillSection[] => {
+  const term = query.trim().toLowerCase()
+  const matches = ({ title, description = "" }: SkillItem) => `${title} ${description}`.toLowerCase().includes(term)
+  return sections
+    .map(({ title, icon, items }) => ({ title, icon, items: items.filter(matches) }))
+    .filter(({ items }) => items.length)
+}
