@@ -62,7 +62,7 @@ export const DialogSettings = (props: DialogSettingsProps) => {
         page: () => <CorvanePermissions server={server()} directory={directory()} sessionID={sessionID()} />,
       },
       { value: "archive", label: "corvane.dialog.archive.title", icon: "archive", page: () => <SettingsArchiveV2 /> },
-      { value: "shortcuts", label: "settings.tab.shortcuts", icon: "keyboard", page: () => <SettingsKeybinds v2 /> },
+      { value: "shortcuts", label: "settings.tab.shortcuts", icon: "keyboard", page: () => <SettingsKeybinds /> },
       {
         value: "desktop-control",
         label: "corvane.settings.desktopControl.section",

@@ -1,10 +1,14 @@
-import { createMemo } from "solid-js"
+import { createEffect, createMemo, on } from "solid-js"
 import { ServerConnection } from "../client/connection.ts"
 import { useServer } from "../client/server.ts"
+import { useLanguage } from "../i18n/language.tsx"
+import { useSettings } from "../settings/settings.tsx"
+import { useHighlights } from "../shell/highlights.tsx"
 import { ModelsProvider } from "../state/models.ts"
 import { ServerSDKProvider, ServerSyncProvider } from "../sync/contexts.ts"
 import { useDialog } from "../ui/overlays/dialog-stack.tsx"
-import { hostSettings, useSettingsCommand, type SettingsTab } from "./command.ts"
+import { showToast } from "../ui/overlays/toast.tsx"
+import { hostSettings, useSettingsCommand, useSettingsDialog, type SettingsTab } from "./command.ts"
 import { useSettingsServer } from "./place.ts"
 
 /**
@@ -40,5 +44,20 @@ const Opener = () => {
     void show(...request).catch((error: unknown) => console.error("The settings did not load", error))
   hostSettings(open)
   useSettingsCommand()
+  offerReleaseNotes()
   return null
+}
+
+/** Once, at the first start after an update. */
+const offerReleaseNotes = () => {
+  const { t } = useLanguage()
+  const { general } = useSettings()
+  const open = useSettingsDialog("release")
+  createEffect(
+    on(useHighlights().to, (version) => {
+      if (!version || !general.releaseNotes()) return
+      const actions = [{ label: t("settings.general.row.releaseNotes.title"), onClick: open }]
+      showToast({ title: t("corvane.release.updated", { version }), actions })
+    }),
+  )
 }

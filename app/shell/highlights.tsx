@@ -32,7 +32,7 @@ const createHighlights = () => {
   }
 }
 
-export const { provider: HighlightsProvider } = createSimpleContext({
+export const { provider: HighlightsProvider, use: useHighlights } = createSimpleContext({
   name: "Highlights",
   gate: false,
   init: createHighlights,

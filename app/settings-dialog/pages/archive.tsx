@@ -1,4 +1,101 @@
-// Stand-in until H8
-import { PageNotBuilt } from "./stand-in.tsx"
+import { createSignal, For, Match, onCleanup, Switch, untrack } from "solid-js"
+import type { Session } from "../../../contract/session.ts"
+import { useCorvaneNavigation } from "../../frame/navigation-context.ts"
+import { useLanguage } from "../../i18n/language.tsx"
+import { sessionTitle } from "../../sync/error-text.ts"
+import { ButtonV2 } from "../../ui/controls/button.tsx"
+import { useDialog } from "../../ui/overlays/dialog-stack.tsx"
+import { showToast } from "../../ui/overlays/toast.tsx"
+import { createGrowingList } from "../growing-list.ts"
+import { SettingsNote, SettingsPage } from "../page.tsx"
+import "./archive.css"
 
-export const SettingsArchiveV2 = () => <PageNotBuilt title="corvane.dialog.archive.title" />
+/** The archived sessions of the server that the home page has selected. Opening one leaves it in the archive. */
+export const SettingsArchiveV2 = () => {
+  const { t } = useLanguage()
+  const dialog = useDialog()
+  const { home, sessions } = useCorvaneNavigation()
+  const [items, setItems] = createSignal<ReadonlyArray<Session>>()
+  const [failed, setFailed] = createSignal(false)
+  const [busy, setBusy] = createSignal(false)
+  const [selected, setSelected] = createSignal<Session>()
+  const rows = createGrowingList(() => items() ?? [])
+  const closed = new AbortController()
+  onCleanup(() => closed.abort())
+  const server = untrack(home.selection.value).server
+  const isSameServer = () => home.selection.value().server === server
+  sessions.session.archived(closed.signal).then(setItems, () => setFailed(true))
+
+  const titleOf = ({ title }: Session) => (title && sessionTitle(title) === title ? title : t("corvane.nav.untitled"))
+
+  const open = async (session: Session) => {
+    const context = home.server.focusedContext()
+    if (!context || busy() || !isSameServer()) return
+    setBusy(true)
+    try {
+      await context.sync.session.sync(session.id, { force: true })
+      if (closed.signal.aborted || !isSameServer()) return
+      dialog.closeSelf()
+      sessions.session.open(session)
+    } catch {
+      if (!closed.signal.aborted) showToast({ variant: "error", title: t("common.requestFailed") })
+    } finally {
+      setBusy(false)
+    }
+  }
+
+  const remove = async (session: Session) => {
+    if (busy() || !isSameServer()) return
+    setBusy(true)
+    const isGone = await sessions.session.delete(session).finally(() => setBusy(false))
+    if (!isGone) return
+    setItems((all) => all?.filter((other) => other !== session))
+    setSelected(undefined)
+  }
+
+  return (
+    <SettingsPage title={t("corvane.dialog.archive.title")}>
+      <Switch>
+        <Match when={selected()}>
+          {(session) => (
+            <div data-component="archive-confirmation">
+              <p>{t("corvane.dialog.delete.confirm", { title: titleOf(session()) })}</p>
+              <div class="settings-v2-buttons">
+                <ButtonV2
+                  ref={(button: HTMLElement) => queueMicrotask(() => button.focus())}
+                  disabled={busy()}
+                  onClick={() => setSelected(undefined)}
+                >
+                  {t("common.cancel")}
+                </ButtonV2>
+                <ButtonV2 variant="danger" disabled={busy()} onClick={() => void remove(session())}>
+                  {t("corvane.dialog.delete.action")}
+                </ButtonV2>
+              </div>
+            </div>
+          )}
+        </Match>
+        <Match when={!items()}>
+          <SettingsNote role="status">{t(failed() ? "corvane.dialog.archive.failed" : "common.loading")}</SettingsNote>
+        </Match>
+        <Match when={items()}>
+          {/* one switch for thousands of buttons */}
+          <fieldset data-component="archive-list" disabled={busy()}>
+            <For each={rows()} fallback={<SettingsNote>{t("corvane.dialog.archive.empty")}</SettingsNote>}>
+              {(session) => (
+                <div>
+                  <button type="button" data-slot="title" onClick={() => void open(session)}>
+                    {titleOf(session)}
+                  </button>
+                  <button type="button" onClick={() => setSelected(session)}>
+                    {t("corvane.dialog.delete.action")}
+                  </button>
+                </div>
+              )}
+            </For>
+          </fieldset>
+        </Match>
+      </Switch>
+    </SettingsPage>
+  )
+}

@@ -1,9 +1,86 @@
-// Stand-in until H8
-import type { ServerKey } from "../../client/connection.ts"
-import { PageNotBuilt } from "./stand-in.tsx"
+import { createMemo, For, Show } from "solid-js"
+import { ServerConnection, type ServerKey } from "../../client/connection.ts"
+import { useServer } from "../../client/server.ts"
+import { useLanguage } from "../../i18n/language.tsx"
+import { usePermission } from "../../state/permission.ts"
+import { RadioGroupV2, RadioItemV2 } from "../../ui/controls/radio-group.tsx"
+import { SettingsNote, SettingsPage, SettingsSection } from "../page.tsx"
 
-export const CorvanePermissions = (_props: {
+interface PermissionsProps {
   server: ServerKey
   directory: string | undefined
   sessionID: string | undefined
-}) => <PageNotBuilt title="corvane.settings.permissions" />
+}
+
+/** Whether the agent's requests wait for the user, in this session and in its project. */
+export const CorvanePermissions = (props: PermissionsProps) => {
+  const { t } = useLanguage()
+  const servers = useServer()
+  const permission = usePermission()
+  const place = createMemo(() => {
+    const { server, directory } = props
+    if (!directory || !servers.list.some((listed) => ServerConnection.key(listed) === server)) return undefined
+    return { state: permission.ensureServerState(server), directory }
+  })
+  return (
+    <SettingsPage title={t("corvane.permissions.heading")}>
+      <SettingsSection>
+        <SettingsNote>{t("corvane.permissions.description")}</SettingsNote>
+        <SettingsNote>
+          <Show when={place()} fallback={t("corvane.permissions.empty")}>
+            <span title={props.directory}>
+              {t("corvane.permissions.projectPath")} <b dir="ltr">{props.directory}</b>
+            </span>
+          </Show>
+        </SettingsNote>
+      </SettingsSection>
+      <Show when={place()} keyed>
+        {({ state, directory }) => (
+          <>
+            <Show when={props.sessionID} keyed>
+              {(id) => (
+                <PermissionChoices
+                  title={t("corvane.permissions.session")}
+                  auto={state.isAutoAccepting(id, directory)}
+                  enabled={state.ready()}
+                  onChange={(auto) =>
+                    auto ? state.enableAutoAccept(id, directory) : state.disableAutoAccept(id, directory)
+                  }
+                />
+              )}
+            </Show>
+            <PermissionChoices
+              title={t("corvane.permissions.project")}
+              auto={state.isAutoAcceptingDirectory(directory)}
+              enabled={state.ready()}
+              onChange={(auto) =>
+                auto !== state.isAutoAcceptingDirectory(directory) && state.toggleAutoAcceptDirectory(directory)
+              }
+            />
+          </>
+        )}
+      </Show>
+    </SettingsPage>
+  )
+}
+
+const modes = ["manual", "auto"] as const
+
+const PermissionChoices = (props: {
+  title: string
+  auto: boolean
+  enabled: boolean
+  onChange: (auto: boolean) => unknown
+}) => {
+  const { t } = useLanguage()
+  return (
+    <RadioGroupV2
+      label={props.title}
+      value={props.auto ? "auto" : "manual"}
+      disabled={!props.enabled}
+      onChange={(mode) => props.onChange(mode === "auto")}
+    >
+      <For each={modes}>{(mode) => <RadioItemV2 value={mode} label={t(`corvane.permissions.${mode}`)} />}</For>
+    </RadioGroupV2>
+  )
+}

@@ -1,6 +1,33 @@
-// Stand-in until H8
-import { PageNotBuilt } from "./stand-in.tsx"
+import { For, Show } from "solid-js"
+import changelog from "../CHANGELOG.md?raw"
+import { useLanguage } from "../../i18n/language.tsx"
+import { Markdown } from "../../markdown/markdown.tsx"
+import { Tag } from "../../ui/status/tag.tsx"
+import { SettingsPage, SettingsSection } from "../page.tsx"
+import { releaseHistory } from "../releases.ts"
 
-export const CorvaneReleaseNotes = (_props: { version: string | undefined }) => (
-  <PageNotBuilt title="corvane.release.history" />
-)
+const history = releaseHistory(changelog)
+
+export const CorvaneReleaseNotes = (props: { version: string | undefined }) => {
+  const { t } = useLanguage()
+  return (
+    <SettingsPage title={t("corvane.release.history")}>
+      <For each={history}>
+        {({ title, version, body }) => (
+          <SettingsSection
+            title={
+              <>
+                <bdi>{version ? `v${version}` : title}</bdi>
+                <Show when={version && version === props.version}>
+                  <Tag>{t("corvane.release.installed")}</Tag>
+                </Show>
+              </>
+            }
+          >
+            <Markdown text={body} />
+          </SettingsSection>
+        )}
+      </For>
+    </SettingsPage>
+  )
+}

@@ -1,6 +1,62 @@
-// Stand-in until H8
-import { PageNotBuilt } from "./stand-in.tsx"
+import { Show } from "solid-js"
+import { DialogReportProblem } from "../../frame/stand-in.tsx"
+import { useLanguage } from "../../i18n/language.tsx"
+import { useSettings } from "../../settings/settings.tsx"
+import { usePlatform } from "../../shell/platform/platform.ts"
+import { useUpdaterAction } from "../../shell/updater-status.tsx"
+import { ButtonV2 } from "../../ui/controls/button.tsx"
+import { SettingsListV2, SettingsRowV2 } from "../../ui/layout/settings-list.tsx"
+import { useDialog } from "../../ui/overlays/dialog-stack.tsx"
+import { ExportLogsButton } from "../export-logs.tsx"
+import { SettingsPage, SettingsSwitchRow } from "../page.tsx"
 
-export const SettingsUpdatesV2 = (_props: { onReleaseHistory: () => void }) => (
-  <PageNotBuilt title="settings.general.section.updates" />
-)
+export const SettingsUpdatesV2 = (props: { onReleaseHistory: () => void }) => {
+  const { t } = useLanguage()
+  const { general } = useSettings()
+  const platform = usePlatform()
+  const dialog = useDialog()
+  const update = useUpdaterAction()
+  return (
+    <SettingsPage title={t("settings.general.section.updates")}>
+      <SettingsListV2>
+        <SettingsRowV2
+          title={t("settings.updates.row.check.title")}
+          description={<span role="status">{update.feedback() ?? t("settings.updates.row.check.description")}</span>}
+        >
+          <ButtonV2
+            size="small"
+            data-action="settings-updates-check"
+            disabled={!update.action().run}
+            onClick={() => void update.run()}
+          >
+            {update.label()}
+          </ButtonV2>
+        </SettingsRowV2>
+        <SettingsSwitchRow
+          title={t("settings.general.row.releaseNotes.title")}
+          description={t("settings.general.row.releaseNotes.description")}
+          action="settings-release-notes"
+          checked={general.releaseNotes()}
+          onChange={general.setReleaseNotes}
+        />
+        <SettingsRowV2 title={t("corvane.release.history")} description={t("corvane.release.historyDescription")}>
+          <ButtonV2 size="small" onClick={() => props.onReleaseHistory()}>
+            {t("corvane.release.historyAction")}
+          </ButtonV2>
+        </SettingsRowV2>
+        <Show when={platform.submitBugReport}>
+          <SettingsRowV2 title={t("corvane.report.title")} description={t("corvane.report.settingsDescription")}>
+            <ButtonV2 size="small" onClick={() => void dialog.show(() => <DialogReportProblem />)}>
+              {t("corvane.report.settingsAction")}
+            </ButtonV2>
+          </SettingsRowV2>
+        </Show>
+        <Show when={platform.exportDebugLogs}>
+          <SettingsRowV2 title={t("corvane.update.logs")} description={t("corvane.update.logsDescription")}>
+            <ExportLogsButton />
+          </SettingsRowV2>
+        </Show>
+      </SettingsListV2>
+    </SettingsPage>
+  )
+}
