@@ -1,12 +1,11 @@
 import { Show } from "solid-js"
-import { DialogReportProblem } from "../../frame/stand-in.tsx"
+import { useReportProblem } from "../../dialogs/report/open.tsx"
 import { useLanguage } from "../../i18n/language.tsx"
 import { useSettings } from "../../settings/settings.tsx"
 import { usePlatform } from "../../shell/platform/platform.ts"
 import { useUpdaterAction } from "../../shell/updater-status.tsx"
 import { ButtonV2 } from "../../ui/controls/button.tsx"
 import { SettingsListV2, SettingsRowV2 } from "../../ui/layout/settings-list.tsx"
-import { useDialog } from "../../ui/overlays/dialog-stack.tsx"
 import { ExportLogsButton } from "../export-logs.tsx"
 import { SettingsPage, SettingsSwitchRow } from "../page.tsx"
 
@@ -14,7 +13,7 @@ export const SettingsUpdatesV2 = (props: { onReleaseHistory: () => void }) => {
   const { t } = useLanguage()
   const { general } = useSettings()
   const platform = usePlatform()
-  const dialog = useDialog()
+  const report = useReportProblem()
   const update = useUpdaterAction()
   return (
     <SettingsPage title={t("settings.general.section.updates")}>
@@ -46,7 +45,7 @@ export const SettingsUpdatesV2 = (props: { onReleaseHistory: () => void }) => {
         </SettingsRowV2>
         <Show when={platform.submitBugReport}>
           <SettingsRowV2 title={t("corvane.report.title")} description={t("corvane.report.settingsDescription")}>
-            <ButtonV2 size="small" onClick={() => void dialog.show(() => <DialogReportProblem />)}>
+            <ButtonV2 size="small" onClick={() => void report()}>
               {t("corvane.report.settingsAction")}
             </ButtonV2>
           </SettingsRowV2>
