@@ -7,6 +7,8 @@ import { requireInstance } from "../runtime/project/instance.ts"
 export interface BackgroundJob {
   readonly id: string
   readonly type: "task"
+  /** What follows it builds on its result: it can't be promoted. */
+  readonly staysInFront?: boolean
   readonly status: "running" | JobEnd["status"]
   readonly metadata: {
     readonly sessionId: SessionID
@@ -83,7 +85,7 @@ const layer = Layer.effect(
 
     const promote = Effect.fn("BackgroundJobs.promote")(function* (id: string) {
       const entry = running(id)
-      if (!entry || entry.info.metadata.background) return undefined
+      if (!entry || entry.info.metadata.background || entry.info.staysInFront) return undefined
       entry.info = { ...entry.info, metadata: { ...entry.info.metadata, background: true } }
       yield* Deferred.succeed(entry.released, undefined)
       return entry.info

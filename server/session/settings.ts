@@ -36,6 +36,12 @@ export const settings = {
   summarisedOutputs: [4000, 1000, 200, 0],
   emptySummaryText: "The model wrote no summary",
 
+  /**
+   * Other sessions that one prompt speaks to, and tasks that wait for one. Milliseconds between two looks at a busy one.
+   * Characters of the sender's title, and of the end of a last answer.
+   */
+  branches: { peers: 50, jobs: 50, retry: 250, title: 160, answer: 1200 },
+
   /** What a prompt shows the model of the files that it names. */
   linesShown: 2000,
   bytesShown: 50_000,

@@ -8,6 +8,8 @@ import type { Prompt, UserMessage, WithParts } from "../../contract/message.ts"
 import type { ProviderModel } from "../../contract/model.ts"
 import type { Session } from "../../contract/session.ts"
 import type { ModelTools, ToolResult } from "../llm/input.ts"
+import type { RunnerBusy } from "./runner.ts"
+import type { StrategyPolicy } from "./strategy/policy.ts"
 
 export type PromptRequest = Prompt & { readonly sessionID: SessionID }
 
@@ -15,6 +17,8 @@ export type PromptRequest = Prompt & { readonly sessionID: SessionID }
 export interface PromptOps {
   readonly prompt: (request: PromptRequest) => Effect.Effect<WithParts, unknown>
   readonly cancel: (sessionID: SessionID) => Effect.Effect<void>
+  /** A run that begins with `first`, and only when the session is doing nothing else. */
+  readonly runIfIdle: (sessionID: SessionID, first: Effect.Effect<void, unknown>) => Effect.Effect<unknown, RunnerBusy>
 }
 
 /** One round of the loop: one answer of the model, with the calls that it makes. */
@@ -28,7 +32,12 @@ export interface Turn {
   /** The conversation as the model sees it in this round. */
   readonly messages: ReadonlyArray<WithParts>
   /** The policy of strategy mode, when the turn runs under one. */
-  readonly strategy?: unknown
+  readonly strategy?: StrategyPolicy | undefined
+  /** In a turn that hands out work to other sessions. Nothing for one that it may not speak to. */
+  readonly sendToBranch?: (
+    sessionID: string,
+    task: string,
+  ) => Effect.Effect<{ readonly title: string; readonly status: string } | undefined>
   readonly extra: Readonly<Record<string, unknown>>
   /** Shows a running call's progress. Metadata is merged, not replaced. */
   readonly report: (

@@ -7,9 +7,14 @@ import { McpTools, mcpToolsNode } from "./mcp/turn.ts"
 import { ToolRegistry, toolRegistryNode } from "./registry.ts"
 import type { OfferedTool } from "./registry.ts"
 import { ToolRun, toolRunNode } from "./run.ts"
-import { ToolError } from "./tool.ts"
+import { wrap } from "./tool.ts"
 import { askOutsideSkills } from "./skill/open-folders.ts"
 import { Skill, skillNode } from "./skill/skill.ts"
+import { Agent, agentNode } from "../session/agent/agent.ts"
+import { branchSendTool } from "./agent/branch-send.ts"
+import { fromSchema } from "./json-schema.ts"
+import { Truncate, truncateNode } from "./output/truncate.ts"
+import { stageChecks, withinStage } from "./strategy/stage-tools.ts"
 
 const layer = Layer.effect(
   TurnTools,
@@ -19,14 +24,26 @@ const layer = Layer.effect(
     const skills = yield* Skill
     const { modelTool, hooked } = yield* ToolRun
 
+    const truncate = yield* Truncate
+    const agents = yield* Agent
+
     const offer = (turn: Turn, { id, description, parameters: inputSchema, execute }: OfferedTool) =>
       modelTool(turn, { description, inputSchema }, (args, context) =>
         hooked({ tool: id, ...context }, args, (args) => {
-          if (turn.strategy !== undefined)
-            return Effect.fail(new ToolError({ message: "Tools can't run under a strategy yet" }))
           const rules = [...turn.agent.permission, ...(turn.session.permission ?? [])]
           return execute(args, { ...context, ask: askOutsideSkills(skills, id, rules, context.ask) })
         }),
+      )
+
+    /** Those that only some turns have, and no list shows. */
+    const occasional = ({ strategy, sendToBranch }: Turn) =>
+      Effect.forEach(strategy ? stageChecks(strategy) : sendToBranch ? [branchSendTool(sendToBranch)] : [], (tool) =>
+        Effect.map(wrap(tool, truncate, agents), ({ description, parameters, execute }): OfferedTool => ({
+          id: tool.id,
+          description,
+          parameters: fromSchema(parameters),
+          execute,
+        })),
       )
 
     return TurnTools.of({
@@ -35,7 +52,8 @@ const layer = Layer.effect(
         const turn = { ...given, extra: { ...given.extra, builtInTools } }
         const { session, model } = turn
         const agent = { ...turn.agent, permission: [...turn.agent.permission, ...(session.permission ?? [])] }
-        const offered = yield* registry.tools({ providerID: model.providerID, modelID: model.id, agent })
+        const usual = yield* registry.tools({ providerID: model.providerID, modelID: model.id, agent })
+        const offered = [...(turn.strategy ? withinStage(turn.strategy, usual) : usual), ...(yield* occasional(turn))]
         const own = yield* Effect.all(Object.fromEntries(offered.map((tool) => [tool.id, offer(turn, tool)])))
         // nothing can hold a server's tools to a strategy's scope
         return turn.strategy === undefined ? { ...own, ...(yield* mcp.forTurn(turn, builtInTools)) } : own
@@ -47,5 +65,5 @@ const layer = Layer.effect(
 export const turnToolsNode = makeGlobalNode({
   service: TurnTools,
   implementation: layer,
-  dependencies: [toolRegistryNode, toolRunNode, mcpToolsNode, skillNode],
+  dependencies: [toolRegistryNode, toolRunNode, mcpToolsNode, skillNode, truncateNode, agentNode],
 })

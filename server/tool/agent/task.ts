@@ -12,13 +12,15 @@ import { errorMessage } from "../../runtime/error.ts"
 import { RuntimeFlags } from "../../runtime/flag.ts"
 import { InstanceStore } from "../../runtime/project/instance-store.ts"
 import { Agent, requireAgent } from "../../session/agent/agent.ts"
-import { textOf } from "../../session/history.ts"
+import { latest, textOf } from "../../session/history.ts"
 import { BackgroundJobs } from "../../session/jobs.ts"
 import type { JobEnd } from "../../session/jobs.ts"
 import { Session } from "../../session/session.ts"
 import type { PromptOps, PromptRequest } from "../../session/turn.ts"
 import { define, ToolError } from "../tool.ts"
 import type { ToolContext } from "../tool.ts"
+import { strategyPolicy, strategyRules } from "../../session/strategy/policy.ts"
+import type { StageCall } from "../../session/strategy/policy.ts"
 
 const text = (description: string) => Schema.String.annotate({ description })
 const BaseParameters = Schema.Struct({
@@ -79,6 +81,8 @@ export const deriveSubagentSessionPermission = (
     .map(denial),
 ]
 
+const stageOf = ({ extra }: ToolContext) => extra.strategy as StageCall | undefined
+
 export const taskTool = define(
   "task",
   Effect.gen(function* () {
@@ -109,13 +113,16 @@ export const taskTool = define(
     /** The session that the task works in, under the caller's present rules. */
     const childOf = Effect.fnUntraced(function* (args: Arguments, context: ToolContext, agent: AgentInfo) {
       const parent = yield* sessions.get(context.sessionID)
-      const caller = yield* agents.get(context.agent)
+      // a command or a stage is started in the sub-agent's name, for the prompt's own agent
+      const prompting = context.extra.bypassAgentCheck ? latest(context.messages).user?.info.agent : undefined
+      const caller = yield* agents.get(prompting ?? context.agent)
       // plan mode is a rule of the agent, not of the session
-      const isPlanning =
-        caller && caller.name !== agent.name && evaluate("edit", "*", caller.permission).action === "deny"
+      const isPlanning = caller && caller.name !== agent.name && evaluate("edit", "*", caller.permission).action === "deny"
+      const stage = stageOf(context)
       const permission = [
         ...deriveSubagentSessionPermission(parent.permission ?? [], agent),
         ...(isPlanning ? [denial("edit")] : []),
+        ...(stage ? strategyRules(stage.policy, caller?.permission ?? []) : []),
       ]
       if (!args.task_id) {
         yield* checkDepth(parent)
@@ -132,7 +139,9 @@ export const taskTool = define(
         return yield* new ToolError({
           message: `This session has no task ${args.task_id}. Leave task_id out to start a new one.`,
         })
-      yield* sessions.setPermission({ sessionID: child.id, permission })
+      // a stage stays within its scope
+      const kept = strategyPolicy(child.permission) ? child.permission! : []
+      yield* sessions.setPermission({ sessionID: child.id, permission: [...permission, ...kept] })
       return child.id
     })
 
@@ -217,6 +226,7 @@ export const taskTool = define(
           .start({
             id,
             type: "task",
+            staysInFront: context.extra.bypassAgentCheck === true,
             metadata: {
               sessionId: id,
               parentSessionId: context.sessionID,
@@ -228,7 +238,10 @@ export const taskTool = define(
           .pipe(Effect.flatMap((wait) => Effect.onInterrupt(restore(wait), () => jobs.cancel(id)))),
       )
       if (!end) return inBackground(started)
-      if (end.status === "completed") return { title, metadata, output: taskOutput(id, end.output) }
+      if (end.status === "completed") {
+        const report = stageOf(context)?.stage === "plan" && { corvaneStrategyReport: end.output }
+        return { title, metadata: { ...metadata, ...report }, output: taskOutput(id, end.output) }
+      }
       return yield* new ToolError({
         message: end.status === "cancelled" ? taskCancelled : taskFailure(id, errorMessage(end.error)),
       })

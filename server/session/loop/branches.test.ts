@@ -1,0 +1,66 @@
+import { afterAll, expect, test } from "vitest"
+import type { SessionID } from "../../../contract/identifier.ts"
+import { say, startAgent } from "../../../testkit/drivers/agent.ts"
+import { until } from "../../../testkit/drivers/until.ts"
+import type { Answer } from "../../../testkit/fakes/model-server.ts"
+
+const agent = await startAgent()
+afterAll(agent.stop)
+
+const lastOf = (request: any) => JSON.stringify(request.messages.at(-1))
+const hasTool = (request: any) => JSON.stringify(request.tools).includes("corvane_branch_send")
+
+test("each branch gets its task once, when it is idle; the status tells how they are doing", async () => {
+  const held = Promise.withResolvers<void>()
+  const { client, sessionID, script, requests, messages, calls } = await agent.open({
+    answer: (request) => {
+      if (lastOf(request).includes("Поручение")) return say("Сделано")
+      return lastOf(request).includes("long work") ? { steps: [{ pause: held.promise }, { text: "At last" }] } : undefined
+    },
+  })
+  await client.session.update({ sessionID, title: "т".repeat(200) })
+  const create = async (title: string) => (await client.session.create({ title })).data.id
+  const idle = await create("Idle")
+  const busy = await create("Busy")
+  const closing = await create("Archived while it waits")
+  const archived = await create("Archived")
+  const foreign = (await agent.open()).sessionID
+  await client.session.update({ sessionID: archived, time: { archived: 1 } })
+  for (const sessionID of [busy, closing]) await client.session.promptAsync({ sessionID, parts: [{ type: "text", text: "long work" }] })
+  await until(() => requests.length === 2)
+
+  const corvaneProjectPeers = [idle, busy, closing, archived, foreign, sessionID, "../x"]
+  const ask = (text: string, ...answers: Answer[]) => {
+    script.push(...answers)
+    return client.session.prompt({ sessionID, parts: [{ type: "text", text, metadata: { corvaneProjectPeers } }] })
+  }
+  const send = (...ids: SessionID[]) => ({ steps: ids.map((sessionID) => ({ call: "corvane_branch_send", input: { sessionID, task: "Проверь" } })) })
+  const delivered = async (id: SessionID) =>
+    (await messages(id)).flatMap(({ parts }) => parts.flatMap((part) => (part.type === "text" && part.metadata?.corvaneBranchSource ? [part.text] : [])))
+  const idleHasEnded = until(async () => JSON.stringify(await messages(idle)).includes("Сделано"))
+  const again = { steps: [{ pause: idleHasEnded }, ...send(idle, busy).steps] }
+  await ask("/ветки проверьте", send(idle, busy, closing, archived, foreign, sessionID), again, say("Разослано"))
+
+  const accepted = expect.stringMatching(/^В (очереди|работе)$/)
+  expect((await calls()).map(({ state }) => (state.status === "completed" ? state.output : state.status))).toEqual([
+    ...[accepted, "В очереди", "В очереди", "error", "error", "error"],
+    ...["Уже отправлено", "Уже в очереди"],
+  ])
+  expect(await delivered(busy)).toEqual([])
+
+  await ask("/ветки статус", say("Отчёт"))
+  const note: string = requests.at(-1).messages.at(-1).content.at(-1).text
+  expect(note.split("\n").slice(2).map((line) => JSON.parse(line))).toMatchObject([
+    { sessionID: idle, lastAnswer: "Сделано" },
+    { title: "Busy", state: "busy", jobs: ["В очереди"] },
+    { sessionID: closing },
+  ])
+  expect(hasTool(requests.at(-1))).toBe(false)
+
+  await client.session.update({ sessionID: closing, time: { archived: 1 } })
+  held.resolve()
+  await until(async () => JSON.stringify(await messages(busy)).includes("Сделано"))
+  const task = `Поручение из ветки «${"т".repeat(160)}»\n\nПроверь`
+  expect(await Promise.all([idle, busy, closing, archived].map(delivered))).toEqual([[task], [task], [], []])
+  expect(requests.filter((request) => lastOf(request).includes("Поручение")).map(hasTool)).toEqual([false, false])
+})

@@ -1,0 +1,73 @@
+// What a stage of a strategy may do. Its session carries that among its rules, so it holds for every later prompt too.
+import { isAbsolute } from "node:path"
+import { evaluate } from "../../../contract/permission.ts"
+import type { PermissionRule, PermissionRuleset } from "../../../contract/permission.ts"
+import { isRecord } from "../../../contract/record.ts"
+import { parseStrategyRequest } from "../../../contract/strategy.ts"
+import type { StrategyID, StrategyRequest } from "../../../contract/strategy.ts"
+import { matchesWildcard } from "../../../contract/wildcard.ts"
+import type { StrategyScope } from "./scope.ts"
+
+/** The permissions that each access lacks. */
+const withheld = { read: ["edit", "bash"], run: ["edit"], edit: [] } as const
+export type StrategyAccess = keyof typeof withheld
+
+export interface StrategyPolicy extends StrategyScope {
+  readonly access: StrategyAccess
+  readonly depth: StrategyRequest["depth"]
+  /** It may offer an HTML file for a preview. */
+  readonly preview: boolean
+}
+
+export type StageID = StrategyID | "plan"
+
+/** What the task tool gets as `extra.strategy`. */
+export interface StageCall {
+  readonly stage: StageID
+  readonly policy: StrategyPolicy
+}
+
+const marker = "corvane_strategy"
+/** What the tools of a stage ask for. */
+const asked = ["read", "glob", "grep", "edit", "bash", "lsp", "skill", "webfetch", "websearch"]
+const denial = (permission: string, pattern = "*"): PermissionRule => ({ permission, pattern, action: "deny" })
+
+/** The rules of a stage's session. What the prompt's own agent denies stays denied. */
+export const strategyRules = (policy: StrategyPolicy, agent: PermissionRuleset): PermissionRule[] => [
+  ...agent
+    .filter(({ action }) => action === "deny")
+    .flatMap(({ permission, pattern }) => asked.filter((name) => matchesWildcard(name, permission)).map((name) => denial(name, pattern)))
+    .filter(({ permission, pattern }) => evaluate(permission, pattern, agent).action === "deny"),
+  ...[...withheld[policy.access], "task"].map((permission) => denial(permission)),
+  denial(marker, JSON.stringify(policy)),
+]
+
+/** Nothing for a session that is no stage. */
+export const strategyPolicy = (rules: PermissionRuleset = []): StrategyPolicy | undefined => {
+  const rule = rules.findLast(({ permission, action }) => permission === marker && action === "deny")
+  const value = rule && readJson(rule.pattern)
+  if (!isRecord(value)) return undefined
+  const { access, directory } = value
+  if (!isAccess(access) || typeof directory !== "string" || !isAbsolute(directory)) return undefined
+  const request = parseStrategyRequest({ ids: ["project"], mode: "plan", depth: value.depth, scope: value.scope })
+  return request && { directory, access, depth: request.depth, scope: request.scope, preview: access === "edit" && value.preview === true }
+}
+
+const isAccess = (value: unknown): value is StrategyAccess => typeof value === "string" && Object.hasOwn(withheld, value)
+
+const readJson = (text: string): unknown => {
+  try {
+    return JSON.parse(text)
+  } catch {
+    return undefined
+  }
+}
+
+const efforts = ["none", "minimal", "low", "medium", "high", "xhigh", "max"]
+
+/** The model's lowest variant for "quick", its highest for "deep". Names that tell no effort keep the model's order. */
+export const strategyVariant = (names: ReadonlyArray<string>, chosen: string | undefined, depth: StrategyPolicy["depth"]): string | undefined => {
+  if (depth === "balanced") return chosen
+  const known = efforts.filter((name) => names.includes(name))
+  return (known.length ? known : names).at(depth === "quick" ? 0 : -1) ?? chosen
+}
