@@ -10,8 +10,9 @@ import { useDialog } from "../ui/overlays/dialog-stack.tsx"
 import { showToast } from "../ui/overlays/toast.tsx"
 import { useSkillsDialog } from "../vesk/skills/open.tsx"
 import { useModelsDialog } from "./models-dialog.tsx"
-import { CorvaneFeedbackDialog, DialogCorvaneStrategies } from "./stand-in.tsx"
 import type { ComposerController } from "./wiring/controller.ts"
+import { CorvaneFeedbackDialog } from "./feedback-dialog.tsx"
+import { DialogCorvaneStrategies } from "./strategies/dialog.tsx"
 
 const browserServer = "corvane-browser"
 const mediaPrompts = {

@@ -2,7 +2,7 @@ import { useLanguage } from "../i18n/language.tsx"
 import { useCommand } from "../settings/command.tsx"
 import type { ComposerActions } from "./actions.tsx"
 import { CorvaneExecutionOptions } from "./execution-controls.tsx"
-import { CorvaneComposerMenu, type QuickItem } from "./stand-in.tsx"
+import { CorvaneComposerMenu, type QuickItem } from "./quick-menu.tsx"
 import type { ComposerController } from "./wiring/controller.ts"
 
 const when = (isShown: unknown, item: QuickItem): QuickItem[] => (isShown ? [item] : [])

@@ -19,3 +19,7 @@ export const settings = {
   /** From here on the activity line says how long the turn has taken. */
   ACTIVITY_CLOCK_SECONDS: 15,
 }
+/** Characters of a feedback note. */
+export const longestFeedback = 5000
+/** For the path of a strategy: how many are shown, and how long they outlast the field's focus, in ms. */
+export const pathSuggestions = { count: 8, leaveTime: 120 }

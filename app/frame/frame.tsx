@@ -12,6 +12,7 @@ import { showsDebugBar } from "./settings.ts"
 import { createSidebarModel, SidebarContext } from "./sidebar/model.ts"
 import { CorvaneSidebar, SidebarBrand } from "./sidebar/sidebar.tsx"
 import { Titlebar } from "./titlebar/titlebar.tsx"
+import { CorvaneOnboardingTour } from "./tour/tour.tsx"
 import { WindowCommands } from "./window-commands.tsx"
 import "./frame.css"
 
@@ -68,6 +69,7 @@ const Frame = (props: ParentProps<{ navigation: Navigation }>) => {
               <DebugBar inline />
             </Suspense>
           </Show>
+          <CorvaneOnboardingTour />
           <ToastRegion v2 />
         </div>
       </SidebarContext.Provider>

@@ -22,3 +22,7 @@ export const SKIP_WINDOW = 500
 
 /** A developer's row of figures at the window's foot. */
 export const showsDebugBar: boolean = false
+/** How long the window has to be calm before the tour opens by itself, in ms. */
+export const tourDelay = 550
+/** When the tour looks again for a target that is still moving into place, in ms. */
+export const tourRefreshes = [160, 380]

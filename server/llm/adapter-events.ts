@@ -12,8 +12,10 @@ export interface BridgeState {
   readonly toolNames: Map<string, string>
   /** What Copilot says that the answer has cost so far. */
   copilotTotalNanoAiu?: number | undefined
+  /** How the model has ended an answer that lacks the required call. The library calls that an error. */
+  reasonWithoutCall?: FinishReason | undefined
 }
-export const bridgeState = (): BridgeState => ({ step: 0, toolNames: new Map() })
+export const bridgeState = (): BridgeState => ({ step: 0, toolNames: new Map(), reasonWithoutCall: undefined })
 
 type Part = TextStreamPart<ToolSet>
 
@@ -40,7 +42,7 @@ export const toLLMEvents = (state: BridgeState, part: Part): ReadonlyArray<LLMEv
       return [
         LLMEvent.stepFinish({
           index: state.step++,
-          reason: reason(part.finishReason),
+          reason: state.reasonWithoutCall ?? reason(part.finishReason),
           usage: usage(part.usage),
           ...metadata,
           ...(copilot && { providerMetadata: { ...part.providerMetadata, ...copilot } }),
@@ -48,7 +50,11 @@ export const toLLMEvents = (state: BridgeState, part: Part): ReadonlyArray<LLMEv
       ]
     }
     case "finish": {
-      const event = LLMEvent.finish({ reason: reason(part.finishReason), usage: usage(part.totalUsage), ...metadata })
+      const event = LLMEvent.finish({
+        reason: state.reasonWithoutCall ?? reason(part.finishReason),
+        usage: usage(part.totalUsage),
+        ...metadata,
+      })
       Object.assign(state, bridgeState())
       return [event]
     }
@@ -90,8 +96,13 @@ export const toLLMEvents = (state: BridgeState, part: Part): ReadonlyArray<LLMEv
       state.toolNames.delete(id)
       return [LLMEvent.toolError({ id, name: known, message: errorMessage(error), error, ...metadata })]
     }
-    case "error":
-      throw part.error
+    case "error": {
+      const { toolChoice, finishReason } = (part.error ?? {}) as Readonly<Record<string, unknown>>
+      if (!isRecord(toolChoice) || toolChoice.type !== "required") throw part.error
+      // who has required the call decides what follows
+      state.reasonWithoutCall = finishReason as FinishReason
+      return []
+    }
     case "raw": {
       const { copilot_usage: copilot } = isRecord(part.rawValue) ? part.rawValue : {}
       if (isRecord(copilot) && typeof copilot.total_nano_aiu === "number")

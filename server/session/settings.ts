@@ -42,6 +42,9 @@ export const settings = {
    */
   branches: { peers: 50, jobs: 50, retry: 250, title: 160, answer: 1200 },
 
+  /** How often a model is asked again for structured output, unless the prompt says. */
+  structuredRetries: 2,
+
   /** What a prompt shows the model of the files that it names. */
   linesShown: 2000,
   bytesShown: 50_000,

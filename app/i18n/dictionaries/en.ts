@@ -10,6 +10,8 @@ import { dict as steering } from "./en/steering.ts"
 import { dict as composer } from "./en/composer.ts"
 import { dict as home } from "./en/home.ts"
 import { dict as integrations } from "./en/integrations.ts"
+import { dict as strategies } from "./en/strategies.ts"
+import { dict as tour } from "./en/tour.ts"
 import { dict as state } from "./en/state.ts"
 import { dict as session } from "./en/session.ts"
 import { dict as timeline } from "./en/timeline.ts"
@@ -31,6 +33,8 @@ export const dict = {
   ...composer,
   ...home,
   ...integrations,
+  ...strategies,
+  ...tour,
   ...state,
   ...session,
   ...timeline,

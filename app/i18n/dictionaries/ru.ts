@@ -10,6 +10,8 @@ import { dict as steering } from "./ru/steering.ts"
 import { dict as composer } from "./ru/composer.ts"
 import { dict as home } from "./ru/home.ts"
 import { dict as integrations } from "./ru/integrations.ts"
+import { dict as strategies } from "./ru/strategies.ts"
+import { dict as tour } from "./ru/tour.ts"
 import { dict as state } from "./ru/state.ts"
 import { dict as session } from "./ru/session.ts"
 import { dict as timeline } from "./ru/timeline.ts"
@@ -31,6 +33,8 @@ export const dict = {
   ...composer,
   ...home,
   ...integrations,
+  ...strategies,
+  ...tour,
   ...state,
   ...session,
   ...timeline,

@@ -12,7 +12,8 @@ const lost = (sources: readonly string[]) =>
       const markup = {
         ".": `class(List)?=[^>]*${token}`,
         "#": `id="${token}"`,
-        "[": `${token}${value ? `="${value}"` : ""}`,
+        // a component may hand "data-tour" on from its property "tour"
+        "[": `${token === "data-tour" ? "tour" : token}${value ? `="${value}"` : ""}`,
       }
       return sources.some((source) => new RegExp(markup[kind as keyof typeof markup]).test(source))
     })

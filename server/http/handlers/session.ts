@@ -89,6 +89,14 @@ export const sessionHandlers = {
     yield* (yield* SessionPrompt).cancel(sessionID)
     return done
   }),
+  "session.command": Effect.fn("SessionHttpApi.command")(function* (input) {
+    yield* assertGeneration(input.sessionID, 1)
+    return yield* (yield* SessionPrompt).command(input)
+  }),
+  "session.shell": Effect.fn("SessionHttpApi.shell")(function* (input) {
+    yield* assertGeneration(input.sessionID, 1)
+    return yield* (yield* SessionPrompt).shell(input)
+  }),
   "session.summarize": Effect.fn("SessionHttpApi.summarize")(function* (input) {
     yield* assertGeneration(input.sessionID, 1)
     yield* (yield* SessionPrompt).summarize(input)

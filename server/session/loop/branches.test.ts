@@ -15,7 +15,9 @@ test("each branch gets its task once, when it is idle; the status tells how they
   const { client, sessionID, script, requests, messages, calls } = await agent.open({
     answer: (request) => {
       if (lastOf(request).includes("Поручение")) return say("Сделано")
-      return lastOf(request).includes("long work") ? { steps: [{ pause: held.promise }, { text: "At last" }] } : undefined
+      return lastOf(request).includes("long work")
+        ? { steps: [{ pause: held.promise }, { text: "At last" }] }
+        : undefined
     },
   })
   await client.session.update({ sessionID, title: "т".repeat(200) })
@@ -26,7 +28,8 @@ test("each branch gets its task once, when it is idle; the status tells how they
   const archived = await create("Archived")
   const foreign = (await agent.open()).sessionID
   await client.session.update({ sessionID: archived, time: { archived: 1 } })
-  for (const sessionID of [busy, closing]) await client.session.promptAsync({ sessionID, parts: [{ type: "text", text: "long work" }] })
+  for (const sessionID of [busy, closing])
+    await client.session.promptAsync({ sessionID, parts: [{ type: "text", text: "long work" }] })
   await until(() => requests.length === 2)
 
   const corvaneProjectPeers = [idle, busy, closing, archived, foreign, sessionID, "../x"]
@@ -34,9 +37,13 @@ test("each branch gets its task once, when it is idle; the status tells how they
     script.push(...answers)
     return client.session.prompt({ sessionID, parts: [{ type: "text", text, metadata: { corvaneProjectPeers } }] })
   }
-  const send = (...ids: SessionID[]) => ({ steps: ids.map((sessionID) => ({ call: "corvane_branch_send", input: { sessionID, task: "Проверь" } })) })
+  const send = (...ids: SessionID[]) => ({
+    steps: ids.map((sessionID) => ({ call: "corvane_branch_send", input: { sessionID, task: "Проверь" } })),
+  })
   const delivered = async (id: SessionID) =>
-    (await messages(id)).flatMap(({ parts }) => parts.flatMap((part) => (part.type === "text" && part.metadata?.corvaneBranchSource ? [part.text] : [])))
+    (await messages(id)).flatMap(({ parts }) =>
+      parts.flatMap((part) => (part.type === "text" && part.metadata?.corvaneBranchSource ? [part.text] : [])),
+    )
   const idleHasEnded = until(async () => JSON.stringify(await messages(idle)).includes("Сделано"))
   const again = { steps: [{ pause: idleHasEnded }, ...send(idle, busy).steps] }
   await ask("/ветки проверьте", send(idle, busy, closing, archived, foreign, sessionID), again, say("Разослано"))
@@ -50,7 +57,12 @@ test("each branch gets its task once, when it is idle; the status tells how they
 
   await ask("/ветки статус", say("Отчёт"))
   const note: string = requests.at(-1).messages.at(-1).content.at(-1).text
-  expect(note.split("\n").slice(2).map((line) => JSON.parse(line))).toMatchObject([
+  expect(
+    note
+      .split("\n")
+      .slice(2)
+      .map((line) => JSON.parse(line)),
+  ).toMatchObject([
     { sessionID: idle, lastAnswer: "Сделано" },
     { title: "Busy", state: "busy", jobs: ["В очереди"] },
     { sessionID: closing },

@@ -34,10 +34,25 @@ import { Snapshot, snapshotNode } from "../../runtime/git/snapshot.ts"
 import { SessionCompaction, sessionCompactionNode } from "./compaction.ts"
 import { isAnswer, nextStep } from "./next-step.ts"
 import type { NextStep } from "./next-step.ts"
-import { compactionRequest, newAnswer, storeMessage } from "../records.ts"
+import { compactionRequest, newAnswer, partOf, storeMessage } from "../records.ts"
 import { makeStepFrames, withinFrame } from "./step-frames.ts"
 import type { StepFrame } from "./step-frames.ts"
 import { SessionSummary, sessionSummaryNode } from "./summary.ts"
+import { pluginNode } from "../../plugin/plugin.ts"
+import { toolRegistryNode } from "../../tool/registry.ts"
+import { toolRunNode } from "../../tool/run.ts"
+import { strategyPolicy } from "../strategy/policy.ts"
+import { strategyRoot } from "../strategy/scope.ts"
+import { closingReminder, strategyConversation, strategyStage, strategyUserText } from "../strategy/stages.ts"
+import { SessionBranches, sessionBranchesNode } from "./branches.ts"
+import {
+  askAgain,
+  createStructuredOutputTool,
+  structuredOutputTool,
+  withoutStructuredOutput,
+} from "./structured-output.ts"
+import { makeRunSubtask } from "./subtask.ts"
+import type { SubtaskRequest } from "./subtask.ts"
 
 export class SessionLoop extends Context.Service<
   SessionLoop,
@@ -85,6 +100,8 @@ const layer = Layer.effect(
     const snapshots = yield* Snapshot
     const summaries = yield* SessionSummary
     const compactions = yield* SessionCompaction
+    const branches = yield* SessionBranches
+    const runSubtask = yield* makeRunSubtask
     const background = yield* makeInstanceState(() => Effect.scope)
 
     /** Ends answers that nobody works on any more. True when there were any. */
@@ -101,10 +118,23 @@ const layer = Layer.effect(
       return left.length > 0
     })
 
-    const title = (input: Parameters<typeof generateTitle>[1]) =>
-      Effect.catchCause(generateTitle({ sessions, agents, providers, llm }, input), (cause) =>
-        Cause.hasInterruptsOnly(cause) ? Effect.void : Effect.logWarning("failed to generate title", cause),
+    /** Once in a run, beside its work. */
+    const beginTitle = Effect.fnUntraced(function* (
+      run: Run,
+      history: ReadonlyArray<WithParts>,
+      { model }: UserMessage,
+    ) {
+      if (run.titling) return
+      const title = sessions.get(run.sessionID).pipe(
+        Effect.flatMap((session) =>
+          generateTitle({ sessions, agents, providers, llm }, { ...model, session, history }),
+        ),
+        Effect.catchCause((cause) =>
+          Cause.hasInterruptsOnly(cause) ? Effect.void : Effect.logWarning("failed to generate title", cause),
+        ),
       )
+      run.titling = yield* Effect.forkIn(title, yield* background.get)
+    })
 
     const open = Effect.fnUntraced(function* (run: Run, message: AssistantMessage) {
       run.current = message.id
@@ -136,10 +166,16 @@ const layer = Layer.effect(
         readonly agent: AgentInfo
         readonly model: ProviderModel
         readonly message: AssistantMessage
-        readonly isLast: boolean
+        /** Tells the model that it has to answer now, and why. */
+        readonly lastWord: string | undefined
       },
     ) {
-      const { history, user, agent, model, message, isLast } = input
+      const { agent, model, message, lastWord } = input
+      const { user, sendToBranch } = yield* branches.prepare(input.user, run.promptOps)
+      const history = input.history.map((other) => (other.info.id === user.info.id ? user : other))
+      const { format } = user.info
+      let hasResult = false
+      const onSuccess = () => (hasResult = true)
       const system = (run.system ??= [environmentText(yield* requireInstance), ...(yield* instructions.system())])
       const session = yield* Effect.orDie(sessions.get(run.sessionID))
       const frame = run.nextFrame()
@@ -157,15 +193,21 @@ const layer = Layer.effect(
           messages,
           report,
           complete,
+          sendToBranch,
+          strategy: strategyPolicy(session.permission),
           extra: { promptOps: run.promptOps },
           assistantMessageID: message.id,
         }
         const conversation = toModelMessages(messages, model)
         const available = yield* withinFrame(frame, yield* tools.forTurn(turn))
+        const result = format?.type === "json_schema" && {
+          [structuredOutputTool]: yield* Effect.promise(() =>
+            createStructuredOutputTool({ schema: format.schema, onSuccess }),
+          ),
+        }
         // what can wait until the request is ready to leave
         yield* frame.prepare
-        const { providerID, modelID } = user.info.model
-        run.titling ??= yield* Effect.forkIn(title({ session, history, providerID, modelID }), yield* background.get)
+        yield* beginTitle(run, history, user.info)
         return llm.stream({
           sessionID: session.id,
           parentSessionID: session.parentID,
@@ -173,14 +215,21 @@ const layer = Layer.effect(
           agent,
           user: user.info,
           system,
-          messages: isLast ? [...conversation, { role: "user", content: lastRoundReminder }] : conversation,
+          messages: lastWord && !result ? [...conversation, { role: "user", content: lastWord }] : conversation,
           // forbidden, but still there: providers want to know the tools that a conversation speaks of
           tools: available,
-          ...(isLast && { toolChoice: "none" }),
+          ...(lastWord && { toolChoice: "none" }),
+          ...(result && { tools: { ...(!lastWord && available), ...result }, toolChoice: "required" }),
         })
       })
       const answer = yield* processor.answer(Stream.unwrap(request))
-      return isLast && !isAnswer(answer) ? yield* sessions.updateMessage({ ...answer, finish: "stop" }) : answer
+      const mustEnd = (lastWord !== undefined || hasResult) && !isAnswer(answer)
+      const end = mustEnd ? yield* sessions.updateMessage({ ...answer, finish: "stop" }) : answer
+      if (format?.type !== "json_schema" || hasResult || end.error || !isAnswer(end)) return end
+      const again = lastWord ? undefined : askAgain(user, yield* sessions.nextTime(run.sessionID))
+      return again
+        ? yield* Effect.as(storeMessage(sessions, again), end)
+        : yield* sessions.updateMessage(withoutStructuredOutput(end))
     })
 
     /** Asks for a compaction in the place of an answer that would have no room. */
@@ -217,7 +266,8 @@ const layer = Layer.effect(
       }
 
       const isLast = agent.steps !== undefined && run.earlierRounds + rounds + 1 >= agent.steps
-      const end = yield* round(run, { history, user, agent, model, message, isLast })
+      const lastWord = step.isClosing ? closingReminder : isLast ? lastRoundReminder : undefined
+      const end = yield* round(run, { history, user, agent, model, message, lastWord })
       if (end.error?.name === "ContextOverflowError" && !run.compaction) {
         const written = yield* sessions.message({ sessionID, messageID: end.id })
         const hasCalls = written?.parts.some(({ type }) => type === "tool")
@@ -245,6 +295,59 @@ const layer = Layer.effect(
       if (model) yield* report(yield* compactions.compact({ history, user, part, model, message, overflowed }))
     })
 
+    const subtask = Effect.fnUntraced(function* (
+      run: Run,
+      { history, user, created }: Step<"subtask" | "stage">,
+      { task, strategy }: Pick<SubtaskRequest, "task" | "strategy">,
+    ) {
+      const chosen = task.model ?? user.info.model
+      run.turns.add(user.info.id)
+      const message = yield* open(run, yield* newAnswer({ ...user.info, agent: task.agent, model: chosen }, created))
+      const scope = strategy ? Effect.promise(() => strategyRoot(strategy.policy)) : Effect.void
+      const model = yield* orAnswerError(
+        message,
+        Effect.andThen(scope, providers.getModel(chosen.providerID, chosen.modelID)),
+      )
+      if (!model) return
+      yield* beginTitle(run, history, user.info)
+      const { promptOps } = run
+      yield* report(
+        yield* runSubtask({
+          task,
+          strategy,
+          model,
+          message,
+          promptOps,
+          lastUser: user,
+          msgs: history,
+          frame: run.nextFrame(),
+        }),
+      )
+    })
+
+    const stage = Effect.fnUntraced(function* (run: Run, step: Step<"stage">) {
+      const { request, stage, user, history } = step
+      const { directory } = yield* requireInstance
+      const { description, policy, prompt } = strategyStage(request, stage, directory, strategyUserText(user.parts))
+      const conversation = strategyConversation(history, user.info.id)
+      const task = {
+        agent: "general",
+        description,
+        prompt: conversation ? `${prompt}\n\nКонтекст диалога:\n${conversation}` : prompt,
+      }
+      yield* subtask(run, step, { task, strategy: { stage, policy } })
+    })
+
+    /** An answer that no model has to write. */
+    const answerWith = Effect.fnUntraced(function* ({ user, text, created }: Step<"report">) {
+      const blank = yield* newAnswer(user.info, created)
+      const info = { ...blank, finish: "stop", time: { created, completed: created } }
+      yield* storeMessage(sessions, {
+        info,
+        parts: [{ ...partOf(info), type: "text", text, time: { start: created, end: created } }],
+      })
+    })
+
     const steps = Effect.fnUntraced(function* (run: Run) {
       const { sessionID } = run
       const readHistory = yield* keepHistory(sessions, events, sessionID)
@@ -263,6 +366,15 @@ const layer = Layer.effect(
         switch (next.type) {
           case "compaction":
             yield* compact(run, { ...next, history, created })
+            break
+          case "subtask":
+            yield* subtask(run, { ...next, history, created }, { task: next.part })
+            break
+          case "stage":
+            yield* stage(run, { ...next, history, created })
+            break
+          case "report":
+            yield* answerWith({ ...next, history, created })
             break
           case "answer": {
             const end = yield* answer(run, { ...next, history, created })
@@ -320,5 +432,9 @@ export const sessionLoopNode = makeGlobalNode({
     snapshotNode,
     sessionSummaryNode,
     sessionCompactionNode,
+    sessionBranchesNode,
+    pluginNode,
+    toolRegistryNode,
+    toolRunNode,
   ],
 })

@@ -1,12 +1,24 @@
 // What a run does next, read from the conversation alone.
-import type { AssistantMessage, CompactionPart, UserMessage, WithParts } from "../../../contract/message.ts"
+import type {
+  AssistantMessage,
+  CompactionPart,
+  SubtaskPart,
+  UserMessage,
+  WithParts,
+} from "../../../contract/message.ts"
 import { compactionOf, isAssistant, latest } from "../history.ts"
+import { byCreation } from "../../../contract/message.ts"
+import { subtaskCancelled } from "../../../contract/task.ts"
+import { nextStrategyStep } from "../strategy/stages.ts"
+import type { StrategyStep } from "../strategy/stages.ts"
 
 export type NextStep = { readonly user: WithParts<UserMessage> } & (
   | { readonly type: "done"; readonly answer: WithParts<AssistantMessage> }
   | { readonly type: "compaction"; readonly part: CompactionPart }
-  /** `rounds`: how often the model was asked for this message so far. */
-  | { readonly type: "answer"; readonly rounds: number }
+  | { readonly type: "subtask"; readonly part: SubtaskPart }
+  | Exclude<StrategyStep, { type: "closing" }>
+  /** `rounds`: how often the model was asked for this message so far. `isClosing`: it sums up a strategy's stages. */
+  | { readonly type: "answer"; readonly rounds: number; readonly isClosing?: boolean }
 )
 
 /** Whether nothing follows it in its turn. */
@@ -20,10 +32,29 @@ export const isAnswer = ({ finish, error }: AssistantMessage): boolean =>
 export const nextStep = (history: ReadonlyArray<WithParts>): NextStep | undefined => {
   const { user } = latest(history)
   if (!user) return undefined
+  const subtask = pendingSubtask(history)
+  if (subtask) return { type: "subtask", user, part: subtask }
   const answers = history.filter(isAssistant).filter(({ info }) => info.parentID === user.info.id)
   const answer = answers.findLast(({ info }) => isAnswer(info))
   if (answer) return { type: "done", user, answer }
   const part = compactionOf(user)
   if (part) return { type: "compaction", user, part }
-  return { type: "answer", user, rounds: answers.length }
+  const strategy = nextStrategyStep(history, user)
+  if (strategy && strategy.type !== "closing") return { ...strategy, user }
+  return { type: "answer", user, rounds: answers.length, isClosing: strategy !== undefined }
+}
+
+/** The oldest that hasn't run. Those that wait go with a stop or an error, and when anything else has answered. */
+const pendingSubtask = (history: ReadonlyArray<WithParts>) => {
+  let waiting: SubtaskPart[] = []
+  for (const { info, parts } of history.toSorted((a, b) => byCreation(a.info, b.info))) {
+    if (info.role === "user") {
+      waiting.push(...parts.filter((part) => part.type === "subtask"))
+      continue
+    }
+    const state = parts.filter((part) => part.type === "tool").find(({ metadata }) => metadata?.subtask)?.state
+    const goesOn = state && !info.error && !(state.status === "error" && state.error === subtaskCancelled)
+    waiting = goesOn ? waiting.slice(1) : []
+  }
+  return waiting[0]
 }

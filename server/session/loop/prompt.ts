@@ -1,4 +1,4 @@
-import { Cause, Context, Deferred, Effect, Layer, Option, Schema } from "effect"
+import { Cause, Context, Deferred, Effect, Fiber, Layer, Option, Schema } from "effect"
 import { MessageID, PartID } from "../../../contract/identifier.ts"
 import type { SessionID } from "../../../contract/identifier.ts"
 import { Part, UserMessage } from "../../../contract/message.ts"
@@ -27,7 +27,16 @@ import { settings } from "../settings.ts"
 import { resolveUserPart } from "./user-parts.ts"
 import { compactionRequest, storeMessage } from "../records.ts"
 import { SessionRevert, sessionRevertNode } from "./revert.ts"
-import type { PromptRequest } from "../turn.ts"
+import type { PromptOps, PromptRequest } from "../turn.ts"
+import { CommandExecuted } from "../../../contract/command.ts"
+import { AfterAnswer } from "../../runtime/project/instance.ts"
+import { commandNode } from "../../tool/skill/commands.ts"
+import { userShellNode } from "../command/user-shell.ts"
+import type { SessionBusyError } from "../run-state.ts"
+import { makeCommandPrompt } from "./command-prompt.ts"
+import type { CommandRequest } from "./command-prompt.ts"
+import { makeShellTurn } from "./shell-turn.ts"
+import type { ShellRequest } from "./shell-turn.ts"
 
 /** A prompt that could not be stored; the session's "session.error" says the same. */
 export class PromptError extends Schema.TaggedError<PromptError>()("PromptError", {
@@ -57,6 +66,12 @@ export class SessionPrompt extends Context.Service<
       input: PromptRequest,
       stored?: Effect.Effect<unknown>,
     ) => Effect.Effect<WithParts, PromptError | SessionNotFoundError>
+    /** Expands the command, and prompts with that. */
+    readonly command: (input: CommandRequest) => Effect.Effect<WithParts, PromptError | SessionNotFoundError>
+    /** Runs a command line of the user's own. */
+    readonly shell: (
+      input: ShellRequest,
+    ) => Effect.Effect<WithParts, PromptError | SessionNotFoundError | SessionBusyError>
     /** Compacts the conversation with that model, and stops there. */
     readonly summarize: (
       input: ModelRef & { readonly sessionID: SessionID },
@@ -112,7 +127,9 @@ const layer = Layer.effect(
     const mcp = yield* MCP
     const truncate = yield* Truncate
     const instances = yield* InstanceStore
-    const { run } = yield* SessionLoop
+    const loop = yield* SessionLoop
+    const commandPrompt = yield* makeCommandPrompt
+    const shellTurn = yield* makeShellTurn
 
     const lastModel = Effect.fnUntraced(function* ({ id, model }: Info) {
       if (model) return { providerID: model.providerID, modelID: model.id }
@@ -244,12 +261,15 @@ const layer = Layer.effect(
       return found?.id !== id
     })
 
+    const run = (sessionID: SessionID): Effect.Effect<WithParts> =>
+      Effect.orDie(instances.holdInstance(loop.run(sessionID, promptOps)))
+
     /** A run that was ending while the message arrived has not read it any more: then there is another one. */
     const answer = Effect.fnUntraced(function* (message: Message) {
       const { sessionID } = message
       // a revert that came between the storing and the run has taken the message back
       const work = Effect.flatMap(reverts.isPending(sessionID), (isPending) =>
-        isPending ? lastAnswer(sessionID) : Effect.orDie(instances.holdInstance(run(sessionID, service))),
+        isPending ? lastAnswer(sessionID) : run(sessionID),
       )
       for (;;) {
         const { cancelled, ...result } = yield* runs.ensureRunning(sessionID, lastAnswer(sessionID), work)
@@ -277,21 +297,69 @@ const layer = Layer.effect(
 
     /** Prompts that aren't stored yet: a stop is meant for them too. */
     const coming = new Set<{ readonly sessionID: SessionID; readonly stop: Deferred.Deferred<void> }>()
+    const whileComing = <A, E, R>(
+      sessionID: SessionID,
+      task: (stop: Deferred.Deferred<void>) => Effect.Effect<A, E, R>,
+    ) =>
+      Effect.suspend(() => {
+        const own = { sessionID, stop: Deferred.makeUnsafe<void>() }
+        coming.add(own)
+        return task(own.stop).pipe(
+          Effect.map((value) => ({ value, stop: own.stop })),
+          Effect.catchCause((cause) => refuse(sessionID, cause)),
+          Effect.ensuring(Effect.sync(() => coming.delete(own))),
+        )
+      })
 
     const service: SessionPrompt["Service"] = SessionPrompt.of({
       prompt: Effect.fn("SessionPrompt.prompt")(function* (request, stored = Effect.void) {
         const session = yield* sessions.get(request.sessionID)
-        const own = { sessionID: session.id, stop: yield* Deferred.make<void>() }
-        coming.add(own)
-        const { message, repeated } = yield* writeOnce(request, session, own.stop).pipe(
-          Effect.catchCause((cause) => refuse(session.id, cause)),
-          Effect.ensuring(Effect.sync(() => coming.delete(own))),
-        )
+        const { value, stop } = yield* whileComing(session.id, (stop) => writeOnce(request, session, stop))
+        const { message, repeated } = value
         yield* sessions.get(session.id) // it may have been deleted meanwhile
         yield* stored
-        if (request.noReply || Deferred.isDoneUnsafe(own.stop)) return message
+        if (request.noReply || Deferred.isDoneUnsafe(stop)) return message
         return yield* repeated ? answerAgain(message.info) : answer(message.info)
       }, Effect.scoped),
+      command: Effect.fn("SessionPrompt.command")(function* (request) {
+        const { sessionID, messageID, command: name, agent } = request
+        yield* Effect.logInfo("command", { "session.id": sessionID, command: name, agent })
+        const session = yield* sessions.get(sessionID)
+        // a client's repetition: its embedded commands have run
+        if (messageID && (yield* sessions.message({ sessionID, messageID })))
+          return yield* service.prompt({ sessionID, messageID, parts: [] })
+        const { value: prompt, stop } = yield* whileComing(sessionID, (stop) =>
+          Effect.raceFirst(commandPrompt(request, lastModel(session)), giveUpAfter(stop)),
+        )
+        if (Deferred.isDoneUnsafe(stop))
+          return yield* refuse(sessionID, Cause.fail(new PromptStoppedError({ message: settings.abortedText })))
+        const result = yield* service.prompt(prompt)
+        yield* events.publish(CommandExecuted, {
+          name,
+          sessionID,
+          arguments: request.arguments,
+          messageID: result.info.id,
+        })
+        return result
+      }),
+      shell: Effect.fn("SessionPrompt.shell")(function* (request) {
+        const { sessionID } = request
+        const session = yield* sessions.get(sessionID)
+        const { providerID, modelID } = yield* Effect.gen(function* () {
+          const agent = yield* requireAgent(agents, request.agent)
+          return request.model ?? agent.model ?? (yield* lastModel(session))
+        }).pipe(Effect.catchCause((cause) => refuse(sessionID, cause)))
+        const gate = yield* Deferred.make<void>()
+        const work = instances
+          .holdInstance(shellTurn(request, { providerID, modelID }, gate))
+          .pipe(Effect.orDie, Effect.ensuring(Deferred.succeed(gate, undefined)))
+        // like a turn it goes on when the page that sent it is reloaded
+        const running = yield* runs
+          .startShell(sessionID, lastAnswer(sessionID), work, gate)
+          .pipe(Effect.provideService(AfterAnswer, undefined), Effect.forkDetach)
+        const { info, parts } = yield* Fiber.join(running)
+        return { info, parts }
+      }),
       summarize: Effect.fn("SessionPrompt.summarize")(function* ({ sessionID, providerID, modelID }) {
         const session = yield* sessions.get(sessionID)
         const agent = session.agent ?? (yield* agents.defaultInfo()).name
@@ -308,6 +376,12 @@ const layer = Layer.effect(
         yield* runs.cancel(sessionID)
       }),
     })
+    const promptOps: PromptOps = {
+      prompt: service.prompt,
+      cancel: service.cancel,
+      runIfIdle: (sessionID, first) =>
+        runs.runIfIdle(sessionID, lastAnswer(sessionID), Effect.andThen(Effect.orDie(first), run(sessionID))),
+    }
     return service
   }),
 )
@@ -317,6 +391,8 @@ export const sessionPromptNode = makeGlobalNode({
   implementation: layer,
   dependencies: [
     sessionRevertNode,
+    commandNode,
+    userShellNode,
     sessionNode,
     agentNode,
     providerNode,

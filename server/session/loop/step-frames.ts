@@ -11,8 +11,8 @@ import { partOf } from "../records.ts"
 export interface StepFrame {
   /** Takes the first snapshot of the run in the background. */
   readonly prepare: Effect.Effect<void>
-  /** Whatever may change files waits for this. */
-  readonly enter: Effect.Effect<void>
+  /** Whatever may change files waits for this. Gives the snapshot before it. */
+  readonly enter: Effect.Effect<string | undefined>
   /** Nothing when there are no snapshots. A step that nobody entered ends as it began, and waits for none. */
   readonly leave: Effect.Effect<
     { readonly start: string; readonly end: string; readonly files: ReadonlyArray<string> } | undefined
@@ -36,6 +36,7 @@ export const makeStepFrames = (snapshots: Snapshot["Service"], scope: Scope.Scop
       enter: Effect.gen(function* () {
         yield* Fiber.await(yield* begin(0))
         entered = true
+        return current
       }),
       leave: Effect.gen(function* () {
         const start = current

@@ -22,10 +22,26 @@ const open = async () => {
   const { client, sessionID, script, calls } = session
   return {
     ...session,
-    run: async (request: object, answers: Answer[], { text = "Почини", ...more }: { text?: string; agent?: string; model?: any } = {}) => {
+    run: async (
+      request: object,
+      answers: Answer[],
+      { text = "Почини", ...more }: { text?: string; agent?: string; model?: any } = {},
+    ) => {
       script.push(...answers)
-      const corvaneStrategy = { ids: ["fix"], depth: "balanced", mode: "execute", scope: { kind: "project" }, ...request }
-      return (await client.session.prompt({ sessionID, ...more, parts: [{ type: "text", text, metadata: { corvaneStrategy } }] })).data
+      const corvaneStrategy = {
+        ids: ["fix"],
+        depth: "balanced",
+        mode: "execute",
+        scope: { kind: "project" },
+        ...request,
+      }
+      return (
+        await client.session.prompt({
+          sessionID,
+          ...more,
+          parts: [{ type: "text", text, metadata: { corvaneStrategy } }],
+        })
+      ).data
     },
     stages: async () => (await calls()).map(({ state }) => state as any),
     /** What the calls of the last stage gave. */
@@ -37,22 +53,41 @@ const open = async () => {
 }
 const write = (filePath: string) => call("write", { filePath, content: "new\n" })
 const toolsOf = (request: any): string[] => request.tools.map((tool: any) => tool.function.name)
-const said = (message: { readonly parts: ReadonlyArray<any> }) => message.parts.find(({ type }) => type === "text")?.text
+const said = (message: { readonly parts: ReadonlyArray<any> }) =>
+  message.parts.find(({ type }) => type === "text")?.text
 const outside = "Инструмент запрошен за пределами выбранной области стратегии."
 
 test("the stages run in their order, learn of each other, and can be taken back", async () => {
   const { client, sessionID, directory, run, stages, results, requests, messages } = await open()
-  const answers = [write("fixed.txt"), say("First report"), write("test.txt"), say("Second report"), call("corvane_read_diff", {}), say("Third"), say("All done")]
+  const answers = [
+    write("fixed.txt"),
+    say("First report"),
+    write("test.txt"),
+    say("Second report"),
+    call("corvane_read_diff", {}),
+    say("Third"),
+    say("All done"),
+  ]
   expect(said(await run({ ids: ["tests", "fix", "review"] }, answers, { text: "" }))).toBe("All done")
-  expect((await stages()).map(({ input, status }) => `${input.corvaneStrategyStage} ${status}`)).toEqual(["fix completed", "tests completed", "review completed"])
+  expect((await stages()).map(({ input, status }) => `${input.corvaneStrategyStage} ${status}`)).toEqual([
+    "fix completed",
+    "tests completed",
+    "review completed",
+  ])
   expect((await client.session.children({ sessionID })).data).toHaveLength(3)
   expect(requests[4].messages[1].content).toMatch(/^Этап: Ревью изменений.*без текста.*First report.*Second report/s)
-  expect(toolsOf(requests[4]).filter((name) => /^(bash|edit|write|task|corvane_.*)$/.test(name))).toEqual(["corvane_read_diff", "corvane_scan_secrets"])
+  expect(toolsOf(requests[4]).filter((name) => /^(bash|edit|write|task|corvane_.*)$/.test(name))).toEqual([
+    "corvane_read_diff",
+    "corvane_scan_secrets",
+  ])
   expect((await results())[0]).toContain("fixed.txt")
   expect([requests.at(-1).tool_choice, toolsOf(requests.at(-1)).includes("corvane_read_diff")]).toEqual(["none", false])
 
   const messageID = (await messages())[0]!.info.id
-  expect((await client.session.diff({ sessionID, messageID })).data.map(({ file }) => file)).toEqual(["fixed.txt", "test.txt"])
+  expect((await client.session.diff({ sessionID, messageID })).data.map(({ file }) => file)).toEqual([
+    "fixed.txt",
+    "test.txt",
+  ])
   await client.session.revert({ sessionID, messageID })
   expect(["fixed.txt", "test.txt"].filter((name) => existsSync(join(directory, name)))).toEqual([])
 })
@@ -60,11 +95,19 @@ test("the stages run in their order, learn of each other, and can be taken back"
 test("a plan is the answer as it stands, and changes nothing, also when its session is prompted later", async () => {
   const { client, directory, run, stages, script, requests } = await open()
   const before = git(directory, "status", "--porcelain")
-  const answer = await run({ mode: "plan", ids: ["fix", "tests"] }, [write("a.txt"), bash("touch b.txt"), say("The plan")])
+  const answer = await run({ mode: "plan", ids: ["fix", "tests"] }, [
+    write("a.txt"),
+    bash("touch b.txt"),
+    say("The plan"),
+  ])
   expect([said(answer), requests.length]).toEqual(["The plan", 3])
   expect(requests[0].messages[1].content).toContain("Точечное исправление → Тесты")
   script.push(write("c.txt"), say("No"))
-  await client.session.prompt({ sessionID: (await stages())[0].metadata.sessionId, agent: "build", parts: [{ type: "text", text: "write" }] })
+  await client.session.prompt({
+    sessionID: (await stages())[0].metadata.sessionId,
+    agent: "build",
+    parts: [{ type: "text", text: "write" }],
+  })
   expect(git(directory, "status", "--porcelain")).toBe(before)
 })
 
@@ -81,10 +124,25 @@ test("a folder holds every call", async () => {
   const scope = { kind: "folder", path: "src" }
   const before = git(directory, "status", "--porcelain", "--untracked-files=all")
   const paths = ["i.tsx", "src/beside", "src/.GIT/config", "linked/new.txt", "src/dangling"]
-  await run({ scope }, [...paths.map(write), bash("pwd"), call("glob", { pattern: "../*.tsx" }), say("Report"), say("Done")])
-  expect(await results()).toEqual([outside, outside, outside, "Инструмент запрошен за пределами проекта.", "Цель ссылки не существует.", `${directory}/src\n`, "No files found"])
+  await run({ scope }, [
+    ...paths.map(write),
+    bash("pwd"),
+    call("glob", { pattern: "../*.tsx" }),
+    say("Report"),
+    say("Done"),
+  ])
+  expect(await results()).toEqual([
+    outside,
+    outside,
+    outside,
+    "Инструмент запрошен за пределами проекта.",
+    "Цель ссылки не существует.",
+    `${directory}/src\n`,
+    "No files found",
+  ])
 
-  const patch = (...lines: string[]) => call("apply_patch", { patchText: ["*** Begin Patch", ...lines, "*** End Patch"].join("\n") })
+  const patch = (...lines: string[]) =>
+    call("apply_patch", { patchText: ["*** Begin Patch", ...lines, "*** End Patch"].join("\n") })
   const add = (path: string) => `*** Add File: ${path}\n+new`
   const move = "*** Update File: src/main.ts\n*** Move to: moved.ts\n@@\n-first line\n+line"
   const model = { providerID: "local", modelID: "gpt-scripted" }
@@ -98,7 +156,12 @@ test("a folder holds every call", async () => {
 test("with a file as its scope a search shows no neighbour", async () => {
   const { directory, run, results } = await open()
   writeFiles(directory, { "src/other.ts": "first line of the neighbour\n" })
-  await run({ scope: { kind: "file", path: "src/main.ts" } }, [call("grep", { pattern: "first" }), call("corvane_scan_secrets", {}), say("Report"), say("Done")])
+  await run({ scope: { kind: "file", path: "src/main.ts" } }, [
+    call("grep", { pattern: "first" }),
+    call("corvane_scan_secrets", {}),
+    say("Report"),
+    say("Done"),
+  ])
   const [found, scan] = await results()
   expect(found).toBe(`Found 1 matches\n${directory}/src/main.ts:\n  Line 1: first line`)
   expect(JSON.parse(scan!).scanned).toBe(1)
@@ -116,25 +179,51 @@ test("a scope that doesn't exist asks no model; a request that isn't valid is an
 test("a stage that fails or is stopped ends the chain, also for the next prompt", async () => {
   const { client, sessionID, run, prompt, stages, requests } = await open()
   const ids = ["fix", "tests", "review"]
-  expect(said(await run({ ids }, [{ status: 400, body: { error: { message: "No" } } }, say("It failed")]))).toBe("It failed")
+  expect(said(await run({ ids }, [{ status: 400, body: { error: { message: "No" } } }, say("It failed")]))).toBe(
+    "It failed",
+  )
   const turn = run({ ids }, [say("Report"), { steps: [{ stop: "silence" }] }])
   await until(() => requests.length === 4)
   await client.session.abort({ sessionID })
   await turn
   await prompt("Something else", say("Fine"))
-  expect((await stages()).map(({ status, error }) => error ?? status)).toEqual([expect.stringContaining("No"), "completed", "Cancelled"])
+  expect((await stages()).map(({ status, error }) => error ?? status)).toEqual([
+    expect.stringContaining("No"),
+    "completed",
+    "Cancelled",
+  ])
   expect(requests).toHaveLength(5)
 })
 
 test("a marker is believed only as far as it is sound", () => {
   const read = (value: object) =>
-    strategyPolicy([{ permission: "corvane_strategy", action: "deny", pattern: JSON.stringify({ access: "read", directory: "/p", depth: "deep", scope: { kind: "project" }, ...value }) }])
+    strategyPolicy([
+      {
+        permission: "corvane_strategy",
+        action: "deny",
+        pattern: JSON.stringify({
+          access: "read",
+          directory: "/p",
+          depth: "deep",
+          scope: { kind: "project" },
+          ...value,
+        }),
+      },
+    ])
   expect(read({ preview: true })).toMatchObject({ access: "read", preview: false })
-  expect([read({ access: "all" }), read({ directory: "p" }), read({ depth: "" })]).toEqual([undefined, undefined, undefined])
+  expect([read({ access: "all" }), read({ directory: "p" }), read({ depth: "" })]).toEqual([
+    undefined,
+    undefined,
+    undefined,
+  ])
 })
 
 test("the depth chooses among the model's variants", () => {
   const depths = ["quick", "balanced", "deep"] as const
-  expect(depths.map((depth) => strategyVariant(["high", "low", "medium"], "medium", depth))).toEqual(["low", "medium", "high"])
+  expect(depths.map((depth) => strategyVariant(["high", "low", "medium"], "medium", depth))).toEqual([
+    "low",
+    "medium",
+    "high",
+  ])
   expect(strategyVariant([], undefined, "deep")).toBeUndefined()
 })

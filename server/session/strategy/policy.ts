@@ -36,7 +36,9 @@ const denial = (permission: string, pattern = "*"): PermissionRule => ({ permiss
 export const strategyRules = (policy: StrategyPolicy, agent: PermissionRuleset): PermissionRule[] => [
   ...agent
     .filter(({ action }) => action === "deny")
-    .flatMap(({ permission, pattern }) => asked.filter((name) => matchesWildcard(name, permission)).map((name) => denial(name, pattern)))
+    .flatMap(({ permission, pattern }) =>
+      asked.filter((name) => matchesWildcard(name, permission)).map((name) => denial(name, pattern)),
+    )
     .filter(({ permission, pattern }) => evaluate(permission, pattern, agent).action === "deny"),
   ...[...withheld[policy.access], "task"].map((permission) => denial(permission)),
   denial(marker, JSON.stringify(policy)),
@@ -50,10 +52,19 @@ export const strategyPolicy = (rules: PermissionRuleset = []): StrategyPolicy | 
   const { access, directory } = value
   if (!isAccess(access) || typeof directory !== "string" || !isAbsolute(directory)) return undefined
   const request = parseStrategyRequest({ ids: ["project"], mode: "plan", depth: value.depth, scope: value.scope })
-  return request && { directory, access, depth: request.depth, scope: request.scope, preview: access === "edit" && value.preview === true }
+  return (
+    request && {
+      directory,
+      access,
+      depth: request.depth,
+      scope: request.scope,
+      preview: access === "edit" && value.preview === true,
+    }
+  )
 }
 
-const isAccess = (value: unknown): value is StrategyAccess => typeof value === "string" && Object.hasOwn(withheld, value)
+const isAccess = (value: unknown): value is StrategyAccess =>
+  typeof value === "string" && Object.hasOwn(withheld, value)
 
 const readJson = (text: string): unknown => {
   try {
@@ -66,7 +77,11 @@ const readJson = (text: string): unknown => {
 const efforts = ["none", "minimal", "low", "medium", "high", "xhigh", "max"]
 
 /** The model's lowest variant for "quick", its highest for "deep". Names that tell no effort keep the model's order. */
-export const strategyVariant = (names: ReadonlyArray<string>, chosen: string | undefined, depth: StrategyPolicy["depth"]): string | undefined => {
+export const strategyVariant = (
+  names: ReadonlyArray<string>,
+  chosen: string | undefined,
+  depth: StrategyPolicy["depth"],
+): string | undefined => {
   if (depth === "balanced") return chosen
   const known = efforts.filter((name) => names.includes(name))
   return (known.length ? known : names).at(depth === "quick" ? 0 : -1) ?? chosen

@@ -26,7 +26,9 @@ export const nextStrategyStep = (messages: ReadonlyArray<WithParts>, user: WithP
   if (text) return { type: "report", text }
   const run = stageStates(messages, user.info.id)
   const stage = (request.mode === "plan" ? (["plan"] as const) : request.ids)[run.length]
-  return stage && run.every(({ status }) => status === "completed") ? { type: "stage", request, stage } : { type: "closing" }
+  return stage && run.every(({ status }) => status === "completed")
+    ? { type: "stage", request, stage }
+    : { type: "closing" }
 }
 
 export const closingReminder = `<system-reminder>
@@ -37,11 +39,20 @@ const stageStates = (messages: ReadonlyArray<WithParts>, userMessageID: MessageI
   messages
     .filter(({ info }) => info.role === "assistant" && info.parentID === userMessageID)
     .flatMap(({ parts }) => parts)
-    .flatMap((part) => (part.type === "tool" && part.tool === "task" && typeof part.state.input.corvaneStrategyStage === "string" ? [part.state] : []))
+    .flatMap((part) =>
+      part.type === "tool" && part.tool === "task" && typeof part.state.input.corvaneStrategyStage === "string"
+        ? [part.state]
+        : [],
+    )
 
 export const strategyPlanReport = (messages: ReadonlyArray<WithParts>, userMessageID: MessageID): string | undefined =>
   stageStates(messages, userMessageID)
-    .map((state) => state.status === "completed" && state.input.corvaneStrategyStage === "plan" && state.metadata.corvaneStrategyReport)
+    .map(
+      (state) =>
+        state.status === "completed" &&
+        state.input.corvaneStrategyStage === "plan" &&
+        state.metadata.corvaneStrategyReport,
+    )
     .find((report): report is string => typeof report === "string" && report.trim() !== "")
 
 const ownWords = (parts: ReadonlyArray<Part>) =>
@@ -71,15 +82,27 @@ const rules =
 const withoutText =
   "Пользователь запустил стратегию без текста. Начни с проверки выбранной области по инструкции этапа. Используй конкретные данные проекта и контекст диалога. Если для правки или проверки нужна отсутствующая цель, укажи, что нужно уточнить."
 
-export const strategyStage = ({ ids, depth, scope }: StrategyRequest, stage: StageID, directory: string, userText: string) => {
+export const strategyStage = (
+  { ids, depth, scope }: StrategyRequest,
+  stage: StageID,
+  directory: string,
+  userText: string,
+) => {
   const procedure = stage === "plan" ? undefined : procedures[stage]
   const description = procedure?.name ?? "План стратегий"
   const area = scope.kind === "project" ? directory : resolve(directory, scope.path)
-  const policy: StrategyPolicy = { access: procedure?.access ?? "read", directory, depth, scope, preview: stage === "page" }
+  const policy: StrategyPolicy = {
+    access: procedure?.access ?? "read",
+    directory,
+    depth,
+    scope,
+    preview: stage === "page",
+  }
   const order = ids.map((id) => procedures[id].name).join(" → ")
   const prompt = [
     `Этап: ${description}. Область: ${JSON.stringify(area)}.`,
-    procedure?.instruction ?? `Составь план без записи файлов для этапов в следующем порядке: ${order}. Для каждого этапа укажи ожидаемый результат и проверку.`,
+    procedure?.instruction ??
+      `Составь план без записи файлов для этапов в следующем порядке: ${order}. Для каждого этапа укажи ожидаемый результат и проверку.`,
     depthTexts[depth],
     rules,
     userText.trim() ? `Запрос пользователя:\n${userText}` : withoutText,

@@ -7,7 +7,12 @@ import type { StrategyScope } from "./scope.ts"
 
 type Arguments = Readonly<Record<string, unknown>>
 
-const targetKeys: Readonly<Record<string, string>> = { bash: "workdir", glob: "path", grep: "path", preview_open: "file" }
+const targetKeys: Readonly<Record<string, string>> = {
+  bash: "workdir",
+  glob: "path",
+  grep: "path",
+  preview_open: "file",
+}
 
 /** The real path, also of what doesn't exist yet. */
 export const canonicalTarget = async (path: string): Promise<string> => {
@@ -15,15 +20,21 @@ export const canonicalTarget = async (path: string): Promise<string> => {
     return realPath(path)
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code !== "ENOENT" || dirname(path) === path) throw error
-    if ((await lstat(path).catch(() => undefined))?.isSymbolicLink()) throw new Error("Цель ссылки не существует.", { cause: error })
+    if ((await lstat(path).catch(() => undefined))?.isSymbolicLink())
+      throw new Error("Цель ссылки не существует.", { cause: error })
     return join(await canonicalTarget(dirname(path)), basename(path))
   }
 }
 
 /** The arguments with their target as a real path. Of a command only the working directory is known. */
-export const assertStrategyTarget = async (policy: StrategyScope, tool: string, args: Arguments): Promise<Arguments> => {
+export const assertStrategyTarget = async (
+  policy: StrategyScope,
+  tool: string,
+  args: Arguments,
+): Promise<Arguments> => {
   const isPreview = tool === "preview_open"
-  if (isPreview && (typeof args.file !== "string" || args.url)) throw new Error("Для предпросмотра стратегии укажите HTML-файл проекта.")
+  if (isPreview && (typeof args.file !== "string" || args.url))
+    throw new Error("Для предпросмотра стратегии укажите HTML-файл проекта.")
   const { kind } = policy.scope
   const key = targetKeys[tool] ?? "filePath"
   const project = realPath(policy.directory)
@@ -31,7 +42,9 @@ export const assertStrategyTarget = async (policy: StrategyScope, tool: string, 
   const root = tool === "bash" && kind !== "folder" ? project : scope
   const given = args[key]
   const usual = key === "path" || key === "workdir" ? root : project
-  const target = await canonicalTarget(typeof given === "string" ? resolve(policy.directory, windowsPath(given)) : usual)
+  const target = await canonicalTarget(
+    typeof given === "string" ? resolve(policy.directory, windowsPath(given)) : usual,
+  )
   if (!insideStrategyPath(project, target)) throw new Error("Инструмент запрошен за пределами проекта.")
   const isInScope = kind === "file" && tool !== "bash" ? target === root : insideStrategyPath(root, target)
   const isInGit = relative(project, target).toLowerCase().split(sep).includes(".git")

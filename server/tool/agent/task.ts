@@ -117,7 +117,8 @@ export const taskTool = define(
       const prompting = context.extra.bypassAgentCheck ? latest(context.messages).user?.info.agent : undefined
       const caller = yield* agents.get(prompting ?? context.agent)
       // plan mode is a rule of the agent, not of the session
-      const isPlanning = caller && caller.name !== agent.name && evaluate("edit", "*", caller.permission).action === "deny"
+      const isPlanning =
+        caller && caller.name !== agent.name && evaluate("edit", "*", caller.permission).action === "deny"
       const stage = stageOf(context)
       const permission = [
         ...deriveSubagentSessionPermission(parent.permission ?? [], agent),

@@ -133,7 +133,7 @@ export const makeRunShell = Effect.gen(function* () {
         output:
           (file
             ? withNotice(text, file.removed, truncationNotice(file.path, caller.agent) + incomplete, "tail")
-            : text) + (exit ? note(`Exit code: ${exit}`) : problem),
+            : text) + (exit && !caller.user ? note(`Exit code: ${exit}`) : problem),
         ...(exit !== undefined && { exit }),
         ...(typeof end === "string" && { interrupted: true }),
         truncated: file !== undefined,

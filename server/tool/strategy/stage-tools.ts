@@ -21,7 +21,9 @@ export const withinStage = (policy: StrategyPolicy, tools: ReadonlyArray<Offered
     .map((tool) => ({
       ...tool,
       execute: (given, context) =>
-        Effect.flatMap(checkCall(policy, tool.id, given), (args) => tool.execute(args, { ...context, extra: { ...context.extra, isScoped: true } })),
+        Effect.flatMap(checkCall(policy, tool.id, given), (args) =>
+          tool.execute(args, { ...context, extra: { ...context.extra, isScoped: true } }),
+        ),
     }))
 
 const attempt = <A>(work: (signal: AbortSignal) => Promise<A>) =>
@@ -36,12 +38,18 @@ const checkCall = (policy: StrategyPolicy, tool: string, given: unknown) =>
     return args
   })
 
-const check = (id: string, title: string, description: string, read: (signal: AbortSignal) => Promise<unknown>): Tool => ({
+const check = (
+  id: string,
+  title: string,
+  description: string,
+  read: (signal: AbortSignal) => Promise<unknown>,
+): Tool => ({
   id,
   init: Effect.succeed({
     description,
     parameters: Schema.Struct({}),
-    execute: () => Effect.map(attempt(read), (found) => ({ title, metadata: {}, output: JSON.stringify(found, null, 2) })),
+    execute: () =>
+      Effect.map(attempt(read), (found) => ({ title, metadata: {}, output: JSON.stringify(found, null, 2) })),
   }),
 })
 

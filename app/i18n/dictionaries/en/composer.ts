@@ -62,7 +62,7 @@ export const dict = {
   "corvane.strategy.impact": "Assess impact",
   "corvane.strategy.leaks": "Data leaks",
   "corvane.strategy.menu": "Run a task in stages",
-  "corvane.strategy.mode.execute": "Execute",
+  "corvane.strategy.mode.execute": "Run",
   "corvane.strategy.mode.plan": "Plan only",
   "corvane.strategy.modules": "By module",
   "corvane.strategy.page": "Single page",

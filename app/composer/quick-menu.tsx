@@ -1,0 +1,87 @@
+// The menu behind the composer's plus. The composer says what stands in it.
+import { Index, Show, untrack, type JSX } from "solid-js"
+import { useLanguage } from "../i18n/language.tsx"
+import { IconButtonV2 } from "../ui/controls/button.tsx"
+import { Icon, Icon$1, type FirstIconName } from "../ui/icons/icon.tsx"
+import { MenuV2 } from "../ui/overlays/menu.tsx"
+import { createMenuActions } from "./menu-search.ts"
+import "./quick-menu.css"
+
+export interface QuickItem {
+  icon: FirstIconName
+  title: string
+  hint?: string
+  shortcut?: string
+  select?: () => void
+  submenu?: () => JSX.Element
+}
+
+export const CorvaneComposerMenu = (props: { additions: QuickItem[]; commands: QuickItem[] }) => {
+  const { t } = useLanguage()
+  const menu = createMenuActions()
+  return (
+    <MenuV2 modal={false} placement="top-start" gutter={6} onOpenChange={menu.onOpenChange}>
+      <MenuV2.Trigger
+        as={IconButtonV2}
+        variant="ghost"
+        class="corvane-quick-trigger"
+        icon={<Icon name="plus" />}
+        data-action="prompt-tools"
+        data-tour="strategy-menu"
+        aria-label={t("corvane.quick.title")}
+        title={t("corvane.quick.title")}
+      />
+      <MenuV2.Portal>
+        <MenuV2.Content<"div"> class="corvane-quick-menu" ref={menu.ref} onCloseAutoFocus={menu.onCloseAutoFocus}>
+          <Group label={t("corvane.quick.add")} items={props.additions} run={menu.run} />
+          <MenuV2.Separator />
+          <Group label={t("corvane.quick.commands")} items={props.commands} run={menu.run} />
+        </MenuV2.Content>
+      </MenuV2.Portal>
+    </MenuV2>
+  )
+}
+
+// By position: the lists are made anew whenever something changes, and an open submenu must outlast that.
+const Group = (props: { label: string; items: QuickItem[]; run: (action: () => void) => void }) => (
+  <MenuV2.Group>
+    <MenuV2.GroupLabel>{props.label}</MenuV2.GroupLabel>
+    <Index each={props.items}>
+      {(item) => (
+        <Show
+          when={item().submenu}
+          fallback={
+            <MenuV2.Item
+              class="corvane-quick-item"
+              textValue={item().title}
+              shortcut={item().shortcut && <kbd dir="ltr">{item().shortcut}</kbd>}
+              onSelect={() => item().select && props.run(item().select!)}
+            >
+              <Entry item={item()} />
+            </MenuV2.Item>
+          }
+        >
+          <MenuV2.Sub>
+            <MenuV2.SubTrigger class="corvane-quick-item" textValue={item().title}>
+              <Entry item={item()} />
+            </MenuV2.SubTrigger>
+            <MenuV2.Portal>
+              <MenuV2.SubContent class="corvane-execution-menu">{untrack(item).submenu?.()}</MenuV2.SubContent>
+            </MenuV2.Portal>
+          </MenuV2.Sub>
+        </Show>
+      )}
+    </Index>
+  </MenuV2.Group>
+)
+
+const Entry = (props: { item: QuickItem }) => (
+  <>
+    <Icon$1 name={props.item.icon} size="small" />
+    {props.item.title}
+    <Show when={props.item.hint}>
+      {" "}
+      <small>{props.item.hint}</small>
+    </Show>
+  </>
+)

@@ -1,0 +1,27 @@
+// How the strategies are shown. Which there are stands in the contract.
+import type { StrategyCategory, StrategyID } from "../../../contract/strategy.ts"
+import type { FirstIconName } from "../../ui/icons/icon.tsx"
+
+export const categoryIcons: Readonly<Record<StrategyCategory, FirstIconName>> = {
+  build: "code",
+  inspect: "eye",
+  audit: "shield",
+}
+
+export const strategyIcons: Readonly<Record<StrategyID, FirstIconName>> = {
+  refactor: "refresh",
+  modules: "file-tree",
+  page: "globe",
+  fix: "edit",
+  bug: "warning",
+  performance: "sliders",
+  tests: "checklist",
+  project: "folder",
+  trace: "branch",
+  impact: "fork",
+  review: "review",
+  security: "shield",
+  leaks: "magnifying-glass",
+  scenarios: "task",
+  release: "circle-check",
+}

@@ -1,0 +1,217 @@
+// The open tour: a layer over the whole window, with the spotlight and the card.
+import { makeEventListener } from "@solid-primitives/event-listener"
+import { createResizeObserver } from "@solid-primitives/resize-observer"
+import { batch, createEffect, createMemo, createSignal, For, on, onCleanup, onMount, Show } from "solid-js"
+import { Portal } from "solid-js/web"
+import { useLanguage } from "../../i18n/language.tsx"
+import { useCommand } from "../../settings/command.tsx"
+import { useSettings } from "../../settings/settings.tsx"
+import { useLayout } from "../../state/layout.ts"
+import { ButtonV2, IconButtonV2 } from "../../ui/controls/button.tsx"
+import { Icon$1 } from "../../ui/icons/icon.tsx"
+import { marks } from "../../ui/icons/marks.ts"
+import { tourRefreshes } from "../settings.ts"
+import { TourDemo } from "./demos.tsx"
+import { computeCardPosition, findVisibleElement, measureSpotlight } from "./geometry.ts"
+import type { Position, Size, Spotlight } from "./geometry.ts"
+import { setTourOpen, setTourStep, tourStep } from "./state.ts"
+import { steps, type TourStep } from "./steps.ts"
+import "./layer.css"
+
+const inPixels = (values: Partial<Size & Position>) =>
+  Object.fromEntries(Object.entries(values).map(([name, value]) => [name, `${value}px`]))
+
+export const TourLayer = () => {
+  const { t } = useLanguage()
+  const settings = useSettings()
+  const index = () => Math.min(tourStep(), steps.length - 1)
+  const step = createMemo(() => steps[index()]!)
+  const isLast = () => index() === steps.length - 1
+  const counter = (at: number) => t("corvane.tour.stepCounter", { current: at + 1, total: steps.length })
+  const text = (part: "title" | "body" | "tip") => t(`corvane.tour.step.${step().text}.${part}`)
+  let root!: HTMLDivElement
+  let card!: HTMLDivElement
+  let primary!: HTMLButtonElement
+
+  const close = () =>
+    batch(() => {
+      settings.general.setTourCompleted(true)
+      setTourOpen(false)
+    })
+  const next = () => (isLast() ? close() : setTourStep(index() + 1))
+  const back = () => setTourStep(Math.max(0, index() - 1))
+  const keys = new Map<string, () => unknown>([
+    ["Escape", close],
+    ["ArrowRight", next],
+    ["ArrowLeft", back],
+  ])
+  const onKeyDown = (event: KeyboardEvent) => {
+    // the card's buttons work by the browser's own doing; nothing beneath the tour hears a key
+    event.stopPropagation()
+    if (!keys.has(event.key)) return
+    event.preventDefault()
+    keys.get(event.key)!()
+  }
+  makeEventListener(window, "keydown", onKeyDown, { capture: true })
+
+  useStillWindow(() => root)
+  const { target, position } = useStepTarget(step, () => card)
+  createEffect(
+    on(step, () => {
+      card.scrollTop = 0
+      // "back" leaves with the first step
+      if (!card.contains(document.activeElement)) primary.focus({ preventScroll: true })
+    }),
+  )
+
+  return (
+    <Portal>
+      <div
+        ref={root}
+        data-component="tour"
+        data-corvane-tour-overlay="true"
+        role="dialog"
+        aria-modal="true"
+        aria-labelledby="corvane-tour-title"
+        tabIndex={-1}
+      >
+        <Show when={target()} fallback={<div data-slot="backdrop" />}>
+          {(target) => <Spot {...target()} />}
+        </Show>
+        <div
+          ref={card}
+          data-slot="card"
+          data-centered={position() ? undefined : "true"}
+          data-wide={step().demo ? "true" : undefined}
+          style={inPixels(position() ?? {})}
+        >
+          <header>
+            <span>
+              <Icon$1 name="help" size="small" />
+              {counter(index())}
+            </span>
+            <IconButtonV2
+              variant="ghost-muted"
+              icon={<Icon$1 name="close" size="small" />}
+              aria-label={t("common.close")}
+              onClick={close}
+            />
+          </header>
+          <div data-slot="content" aria-live="polite">
+            <h2 id="corvane-tour-title">{text("title")}</h2>
+            <p>{text("body")}</p>
+            <Show when={step().demo}>{(kind) => <TourDemo kind={kind()} />}</Show>
+            <Show when={text("tip")}>
+              <p data-slot="tip">
+                <b>{t("corvane.tour.tipLabel")}</b>
+                {text("tip")}
+              </p>
+            </Show>
+          </div>
+          <div data-slot="dots" role="group" aria-label={t("corvane.tour.stepsAria")}>
+            <For each={steps}>
+              {(_, at) => (
+                <button
+                  type="button"
+                  data-active={at() === index() ? "true" : undefined}
+                  aria-current={at() === index() ? "step" : undefined}
+                  aria-label={counter(at())}
+                  onClick={() => setTourStep(at())}
+                />
+              )}
+            </For>
+          </div>
+          <footer>
+            <ButtonV2 variant="ghost-muted" onClick={close}>
+              {t("corvane.tour.skip")}
+            </ButtonV2>
+            <Show when={index() > 0}>
+              <ButtonV2 onClick={back}>{t("corvane.tour.prev")}</ButtonV2>
+            </Show>
+            <ButtonV2 ref={primary} variant="contrast" onClick={next}>
+              {t(isLast() ? "corvane.tour.finish" : "corvane.tour.next")}
+            </ButtonV2>
+          </footer>
+        </div>
+      </div>
+    </Portal>
+  )
+}
+
+const Spot = (props: Spotlight) => (
+  <div
+    data-slot="spotlight"
+    style={{
+      ...inPixels({ left: props.left, top: props.top, width: props.width, height: props.height }),
+      "border-radius": `${props.radius}px`,
+    }}
+  />
+)
+
+/** Nothing beneath the tour takes the focus or a command's keys, also not a draft that the tour has opened. */
+const useStillWindow = (root: () => HTMLElement) => {
+  const command = useCommand()
+  const focused = document.activeElement
+  onMount(() => {
+    const others = [...document.body.children].filter(
+      (other) => !other.contains(root()) && !other.hasAttribute("inert"),
+    )
+    for (const other of others) other.setAttribute("inert", "")
+    command.keybinds(false)
+    onCleanup(() => {
+      command.keybinds(true)
+      for (const other of others) other.removeAttribute("inert")
+      if (focused instanceof HTMLElement) focused.focus()
+    })
+  })
+}
+
+/** Brings the step's target onto the screen, and keeps looking where it is. */
+const useStepTarget = (step: () => TourStep, card: () => HTMLElement) => {
+  const command = useCommand()
+  const { sidebar } = useLayout()
+  const [target, setTarget] = createSignal<Spotlight>()
+  const [size, setSize] = createSignal<Size>({ width: 372, height: 260 })
+  const position = createMemo(
+    () => target() && computeCardPosition(target()!, size(), { width: innerWidth, height: innerHeight }),
+  )
+
+  // it takes a moment to show: who steps on quickly must not get a draft for each step
+  let hasAskedForDraft = false
+  const prepare = ({ needs }: TourStep) => {
+    if (needs === "sidebar" && sidebar.corvaneCompact()) sidebar.setCorvaneCompact(false)
+    if (needs !== "composer" || hasAskedForDraft || findVisibleElement(marks.tourComposer)) return
+    hasAskedForDraft = true
+    command.trigger("tab.new")
+  }
+  const refresh = () => {
+    const { offsetWidth: width, offsetHeight: height } = card()
+    if (width > 0 && height > 0) setSize({ width, height })
+    const element = findVisibleElement(step().selector)
+    setTarget(element && measureSpotlight(element))
+  }
+
+  createEffect(
+    on(step, (current) => {
+      prepare(current)
+      refresh()
+      const frame = requestAnimationFrame(refresh)
+      const timers = tourRefreshes.map((time) => setTimeout(refresh, time))
+      onCleanup(() => {
+        cancelAnimationFrame(frame)
+        timers.forEach(clearTimeout)
+      })
+    }),
+  )
+  makeEventListener(window, "resize", refresh)
+  makeEventListener(window, "scroll", refresh, { capture: true })
+  onMount(() => {
+    createResizeObserver(card(), refresh)
+    // a draft's page is loaded when it is first shown, which may take longer than any timer
+    const page = new MutationObserver(refresh)
+    for (const other of document.body.children)
+      if (!other.contains(card())) page.observe(other, { childList: true, subtree: true })
+    onCleanup(() => page.disconnect())
+  })
+  return { target, position }
+}

@@ -1,0 +1,60 @@
+// The tour of the window.
+export const dict = {
+  "corvane.tour.stepCounter": "Шаг {{current}} из {{total}}",
+  "corvane.tour.stepsAria": "Шаги обзора",
+  "corvane.tour.tipLabel": "Совет",
+  "corvane.tour.skip": "Пропустить",
+  "corvane.tour.prev": "Назад",
+  "corvane.tour.next": "Далее",
+  "corvane.tour.finish": "Готово",
+  "corvane.tour.step.welcome.title": "Добро пожаловать в Corvane",
+  "corvane.tour.step.welcome.body":
+    "Здесь ты работаешь над своими проектами вместе с агентом. Он читает код, меняет файлы и запускает команды. За несколько шагов покажем, где что находится.",
+  "corvane.tour.step.welcome.tip": "Шаги листаются стрелками, Escape закрывает обзор.",
+  "corvane.tour.step.newChat.title": "Новый чат",
+  "corvane.tour.step.newChat.body":
+    "Для каждой задачи начинай свой чат: так агент не путает темы. Прежние чаты остаются в списке ниже.",
+  "corvane.tour.step.newChat.tip": "Неотправленный запрос сохраняется, даже если закрыть приложение.",
+  "corvane.tour.step.projects.title": "Проекты",
+  "corvane.tour.step.projects.body":
+    "Проект — это папка на твоём компьютере. Агент работает в той папке, в которой начат чат.",
+  "corvane.tour.step.projects.tip": "Открывай только папки, которым доверяешь: их настройки и плагины вступают в силу.",
+  "corvane.tour.step.composer.title": "Напиши, что нужно",
+  "corvane.tour.step.composer.body":
+    "Опиши задачу своими словами. Enter отправляет запрос, Shift+Enter начинает новую строку. Сюда можно вставлять картинки и перетаскивать файлы.",
+  "corvane.tour.step.composer.tip": "Введи @, чтобы указать файл, или /, чтобы открыть команды.",
+  "corvane.tour.step.strategies.title": "Всё, что можно добавить",
+  "corvane.tour.step.strategies.body":
+    "Плюс открывает файлы, навыки и стратегии. Стратегия ведёт задачу по этапам: например, исправление, затем тесты и ревью.",
+  "corvane.tour.step.strategies.tip": "В режиме «Только план» стратегия не меняет файлы.",
+  "corvane.tour.step.model.title": "Модель",
+  "corvane.tour.step.model.body":
+    "Здесь выбирается модель, которая будет отвечать. У некоторых моделей можно задать и глубину рассуждений.",
+  "corvane.tour.step.model.tip": "Модель можно сменить посреди разговора.",
+  "corvane.tour.step.permissions.title": "Границы задаёшь ты",
+  "corvane.tour.step.permissions.body":
+    "Выбери, работает агент или только планирует. Здесь же решается, отвечаешь ли ты на его запросы разрешений или они одобряются автоматически.",
+  "corvane.tour.step.permissions.tip": "В проекте с Git ход агента можно отменить вместе с правками в файлах.",
+  "corvane.tour.step.studioChip.title": "Изображения и видео",
+  "corvane.tour.step.studioChip.body":
+    "Когда Студия включена, агент может создавать изображения и видео для проекта. Просто попроси об этом в чате.",
+  "corvane.tour.step.studioChip.tip": "Для Студии нужен вход в аккаунт; она расходует кредиты.",
+  "corvane.tour.step.sidePanel.title": "Боковая панель",
+  "corvane.tour.step.sidePanel.body":
+    "Рядом с разговором видны изменения, файлы и предпросмотр страниц. Панель открывают кнопки над разговором.",
+  "corvane.tour.step.sidePanel.tip": "Оставь комментарий к строке в изменениях, и он уйдёт со следующим запросом.",
+  "corvane.tour.step.footer.title": "Аккаунт и настройки",
+  "corvane.tour.step.footer.body":
+    "Внизу находятся твой аккаунт и настройки. В настройках выбираются язык, оформление, провайдеры и сочетания клавиш.",
+  "corvane.tour.step.footer.tip": "Знак вопроса снова откроет этот обзор.",
+  "corvane.tour.demo.mcpCaption": "Как это выглядит в чате",
+  "corvane.tour.demo.mcpStep1": "Запрос",
+  "corvane.tour.demo.mcpStep2": "Студия",
+  "corvane.tour.demo.mcpStep3": "Файл в проекте",
+  "corvane.tour.demo.mcpPrompt": "Сделай баннер для главной страницы",
+  "corvane.tour.demo.mcpResultTitle": "Изображение готово",
+  "corvane.tour.demo.mcpResultMeta": "PNG, 1536 × 1024 пикселей",
+  "corvane.tour.demo.panelCaption": "От ссылки в ответе к изменению",
+  "corvane.tour.demo.panelPreviewUrl": "Адрес: localhost:5173",
+  "session.tab.review": "Изменения",
+}

@@ -1,0 +1,71 @@
+// A command line that the user has typed, recorded as if the agent had run it: the model reads it in the next turn.
+import { Deferred, Effect, Exit, Fiber } from "effect"
+import { randomUUID } from "node:crypto"
+import type { MessageID, SessionID } from "../../../contract/identifier.ts"
+import type { ModelRef, ToolPart, WithParts } from "../../../contract/message.ts"
+import { UserShell } from "../command/user-shell.ts"
+import { newAnswer, partOf, storeMessage, syntheticMessage } from "../records.ts"
+import { Session } from "../session.ts"
+import { SessionRevert } from "./revert.ts"
+
+export interface ShellRequest {
+  readonly sessionID: SessionID
+  readonly messageID?: MessageID | undefined
+  readonly agent: string
+  readonly model?: ModelRef | undefined
+  readonly command: string
+}
+
+/** Gives the work for `startShell`. The gate opens when the records are written; a stop still closes them. */
+export const makeShellTurn = Effect.gen(function* () {
+  const sessions = yield* Session
+  const reverts = yield* SessionRevert
+  const shell = yield* UserShell
+
+  const begin = Effect.fnUntraced(function* ({ sessionID, messageID, agent, command }: ShellRequest, model: ModelRef) {
+    const content = {
+      text: "The following tool was executed by the user",
+      id: messageID,
+      created: yield* sessions.nextTime(sessionID),
+    }
+    const user = yield* storeMessage(sessions, syntheticMessage({ sessionID, agent, model }, content))
+    const info = yield* newAnswer(user.info, yield* sessions.nextTime(sessionID))
+    const state = { status: "running", input: { command }, time: { start: Date.now() } } as const
+    const part: ToolPart = { ...partOf(info), type: "tool", tool: "bash", callID: randomUUID(), state }
+    yield* storeMessage(sessions, { info, parts: [part] })
+    yield* Effect.ignore(sessions.touch(sessionID))
+    return { info, part, state }
+  })
+
+  return (request: ShellRequest, model: ModelRef, gate: Deferred.Deferred<void>): Effect.Effect<WithParts> =>
+    Effect.uninterruptibleMask((restore) =>
+      Effect.gen(function* () {
+        const { sessionID, command } = request
+        const { info, part, state } = yield* Effect.ensuring(
+          reverts.goOn(sessionID, begin(request, model)),
+          Deferred.succeed(gate, undefined),
+        )
+        const abort = new AbortController()
+        const report = (output: string) =>
+          Effect.asVoid(sessions.progressPart({ ...part, state: { ...state, metadata: { output } } }))
+        const running = yield* Effect.forkChild(
+          Effect.interruptible(shell.run({ command, sessionID, callID: part.callID, abort: abort.signal, report })),
+        )
+        // stopped by its signal, it still answers with what it has printed
+        if (Exit.isFailure(yield* Effect.exit(restore(Fiber.await(running))))) abort.abort()
+        const end = yield* Fiber.await(running)
+
+        const { output = "", shown = "" } = Exit.isSuccess(end) ? end.value : {}
+        const time = { ...state.time, end: Date.now() }
+        const completed: ToolPart = {
+          ...part,
+          state: { ...state, status: "completed", title: "", metadata: { output: shown }, output, time },
+        }
+        const answer = yield* storeMessage(sessions, {
+          info: { ...info, time: { ...info.time, completed: time.end } },
+          parts: [completed],
+        })
+        return yield* Effect.as(Effect.orDie(end), answer)
+      }),
+    )
+})
