@@ -13,11 +13,20 @@ export interface SettingsSearch {
   onInput: (text: string) => void
 }
 
-export const SettingsPage = (props: ParentProps<{ title: string; actions?: JSX.Element; search?: SettingsSearch }>) => (
+interface PageProps extends ParentProps {
+  title: string
+  /** Stands right after the title. */
+  help?: JSX.Element
+  actions?: JSX.Element
+  search?: SettingsSearch | undefined
+}
+
+export const SettingsPage = (props: PageProps) => (
   <>
-    <header class="settings-v2-tab-header" classList={{ "settings-v2-tab-header--stacked": "search" in props }}>
+    <header class="settings-v2-tab-header" classList={{ "settings-v2-tab-header--stacked": Boolean(props.search) }}>
       <div class="settings-v2-tab-header-row">
         <h2 class="settings-v2-tab-title">{props.title}</h2>
+        <div class="settings-v2-tab-help">{props.help}</div>
         {props.actions}
       </div>
       <Show when={props.search}>{(search) => <SearchField {...search()} />}</Show>

@@ -252,7 +252,12 @@ export const createTabs = (window: TabsWindow) => {
       changeTabs((tabs) => tabs.filter((tab) => tab.server !== server))
       if (removed.some((tab) => tabKey(tab) === recent.key)) makeRecent(undefined)
       forget(removed)
-      if (window.active() === server) window.navigate("/")
+      const isShown = window.location.pathname.startsWith(sessionHref(server, ""))
+      if (isShown || window.active() === server) window.navigate("/")
+    },
+    /** The server has another address now. */
+    moveDrafts(from: string, server: string) {
+      setList((tab) => tab.type === "draft" && tab.server === from, { server })
     },
     /** Sessions were deleted or archived. */
     async removeSessions(input: { server?: string; directory: string; sessionIDs: ReadonlyArray<string> }) {
@@ -321,7 +326,9 @@ export const { provider: TabsProvider, use: useTabs } = createSimpleContext({
     return createTabs({
       servers: keys,
       isAway: (key) =>
-        wsl.data ? wsl.data.servers.some(({ config }) => `wsl:${config.distro}` === key) : key.startsWith("wsl:"),
+        key.startsWith("wsl:")
+          ? (wsl.data?.servers.some(({ config }) => `wsl:${config.distro}` === key) ?? true)
+          : Boolean(servers.ready.unread?.()),
       active: () => servers.key,
       scopeOf: servers.scope,
       location,

@@ -16,6 +16,8 @@ export interface Ready {
   (): boolean
   /** Settles then and never fails; absent when there was nothing to wait for. */
   promise?: Promise<unknown>
+  /** True while the stored value can't be read, and the defaults stand in for it. */
+  unread?: () => boolean
 }
 
 /** For a record that windows must agree on before one of them acts. */
@@ -37,6 +39,7 @@ export const persisted = <T extends object>(
   platform: Platform = usePlatform(),
 ): [state: Store<T>, setState: SetStoreFunction<T>, init: Late<string | null>, ready: Ready, exchange: Exchange] => {
   const [isReady, setReady] = createSignal(false)
+  const [unread, setUnread] = createSignal(false)
   const content = {
     read: () => JSON.stringify(unwrap(state)),
     // by identity: elements without an id would turn into one another
@@ -46,7 +49,10 @@ export const persisted = <T extends object>(
     resolveTarget(typeof target === "string" ? { key: target } : target, platform),
     platform,
     content,
-    () => setReady(true),
+    (isRead) => {
+      setUnread(!isRead)
+      setReady(true)
+    },
   )
   const setState = (...change: unknown[]) => {
     ;(setStore as (...change: unknown[]) => void)(...change)
@@ -54,6 +60,7 @@ export const persisted = <T extends object>(
   }
   const { init } = record
   const ready: Ready = () => isReady()
+  ready.unread = unread
   if (init instanceof Promise) ready.promise = init
   return [state, setState as SetStoreFunction<T>, init, ready, record.exchange]
 }
@@ -155,7 +162,7 @@ const openRecord = (
   target: PersistTarget,
   platform: Platform,
   content: { read(): string; write(value: object): void },
-  onReady: () => void,
+  onReady: (isRead: boolean) => void,
 ) => {
   const { current, files, keys } = placesOf(target, platform)
   const defaults = content.read()
@@ -205,7 +212,7 @@ const openRecord = (
       loaded = true
       batch(() => {
         if (found && started === removals) apply(found)
-        onReady()
+        onReady(true)
       })
       dirty ||= content.read() !== base
       save()
@@ -213,7 +220,7 @@ const openRecord = (
     }
     const fail = (error: unknown) => {
       console.error(`Reading ${target.key} failed`, error)
-      onReady()
+      onReady(false)
       if (dirty) savingFailed(record)
       setTimeout(load, settings.STORAGE_RETRY_MS)
       return null

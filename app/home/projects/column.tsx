@@ -9,7 +9,7 @@ import { ScrollView } from "../../ui/layout/scroll-view.tsx"
 import { TooltipV2 } from "../../ui/overlays/tooltip.tsx"
 import { Tag } from "../../ui/status/tag.tsx"
 import type { HomeScrollController } from "../scroll-controller.ts"
-import { ServerHealthIndicator, ServerRowMenuView } from "../stand-in.tsx"
+import { ServerHealthIndicator, serverMenuLabels, ServerRowMenuView } from "../../settings-dialog/servers/row.tsx"
 import { withHomeTilde } from "../tilde.ts"
 import type { HomeProjectsController } from "./controller.tsx"
 import { HomeProjectList, HomeProjectNavButton, OpenMenu, useRowMenu, type ServerProps } from "./project-row.tsx"
@@ -122,6 +122,7 @@ const HomeServer = (props: ServerProps) => {
         <div data-slot="actions" data-menu={menu.open()}>
           <ServerRowMenuView
             server={props.server}
+            labels={serverMenuLabels({ t })}
             canDefault={servers().canDefault()}
             isDefault={servers().defaultKey() === key()}
             open={menu.open()}

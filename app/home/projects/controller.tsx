@@ -1,5 +1,7 @@
 import { createStore } from "solid-js/store"
 import { ServerConnection } from "../../client/connection.ts"
+import { DialogServerV2 } from "../../settings-dialog/servers/dialog.tsx"
+import { useServerManagementController } from "../../settings-dialog/servers/management.ts"
 import { useLanguage } from "../../i18n/language.tsx"
 import { useSettingsDialog } from "../../settings-dialog/command.ts"
 import { usePlatform } from "../../shell/platform/platform.ts"
@@ -12,7 +14,6 @@ import { useDialog } from "../../ui/overlays/dialog-stack.tsx"
 import { useDirectoryPicker } from "../directory-picker.tsx"
 import type { HomeController } from "../home-controller.ts"
 import { useRequestFailed } from "../request-failed.ts"
-import { DialogServerV2, useServerManagementController } from "../stand-in.tsx"
 
 const directoriesOf = ({ worktree, sandboxes = [] }: ListedProject) => [worktree, ...sandboxes]
 

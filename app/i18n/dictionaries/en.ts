@@ -6,6 +6,7 @@ import { dict as terminal } from "./en/terminal.ts"
 import { dict as providers } from "./en/providers.ts"
 import { dict as settingsDialog } from "./en/settings-dialog.ts"
 import { dict as frame } from "./en/frame.ts"
+import { dict as servers } from "./en/servers.ts"
 import { dict as steering } from "./en/steering.ts"
 import { dict as composer } from "./en/composer.ts"
 import { dict as home } from "./en/home.ts"
@@ -28,6 +29,7 @@ export const dict = {
   ...sidePanel,
   ...settingsDialog,
   ...frame,
+  ...servers,
   ...steering,
   ...review,
   ...composer,

@@ -6,6 +6,7 @@ import { dict as terminal } from "./ru/terminal.ts"
 import { dict as providers } from "./ru/providers.ts"
 import { dict as settingsDialog } from "./ru/settings-dialog.ts"
 import { dict as frame } from "./ru/frame.ts"
+import { dict as servers } from "./ru/servers.ts"
 import { dict as steering } from "./ru/steering.ts"
 import { dict as composer } from "./ru/composer.ts"
 import { dict as home } from "./ru/home.ts"
@@ -28,6 +29,7 @@ export const dict = {
   ...sidePanel,
   ...settingsDialog,
   ...frame,
+  ...servers,
   ...steering,
   ...review,
   ...composer,

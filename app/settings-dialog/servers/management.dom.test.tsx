@@ -1,0 +1,133 @@
+import { useLocation } from "@solidjs/router"
+import { expect, test, vi } from "vitest"
+import { renderApplication } from "../../../testkit/drivers/render-application.tsx"
+import { FakeServer } from "../../../testkit/fakes/fake-server.ts"
+import { ServerConnection } from "../../client/connection.ts"
+import { useServer } from "../../client/server.ts"
+import type { Platform } from "../../shell/platform/platform.ts"
+import { useTabs } from "../../state/tabs.ts"
+import { useServerManagementController } from "./management.ts"
+
+const storageOf = (records: Map<string, string>, isReadable = (_key: string) => true) =>
+  (() => ({
+    getItem: async (key: string) => {
+      if (!isReadable(key)) throw new Error("locked")
+      return records.get(key) ?? null
+    },
+    setItem: async (key: string, text: string) => void records.set(key, text),
+    removeItem: async (key: string) => void records.delete(key),
+  })) as unknown as NonNullable<Platform["storage"]>
+
+const open = async (more: Partial<Platform> = {}) => {
+  const server = new FakeServer()
+  const asked: Request[] = []
+  let stored: string | null = null
+  const platform: Partial<Platform> = {
+    fetch: (input, init) => {
+      const request = new Request(input, init)
+      asked.push(request)
+      return request.url.includes("//off.") ? Promise.resolve(new Response("<html>")) : server.fetch(input, init)
+    },
+    storage: storageOf(new Map()),
+    getDefaultServer: async () => stored,
+    setDefaultServer: async (key) => void (stored = key),
+    ...more,
+  }
+  const use = () => ({
+    form: useServerManagementController({ navigateOnAdd: false }),
+    other: useServerManagementController(),
+    servers: useServer(),
+    tabs: useTabs(),
+    location: useLocation(),
+  })
+  // beside the pages, which are built anew for each active server
+  const inside = Promise.withResolvers<ReturnType<typeof use>>()
+  renderApplication({ server, platform, inside: () => (inside.resolve(use()), null) })
+  const found = await inside.promise
+  const { form, servers } = found
+  const submit = (url: string, username?: string, password?: string) => {
+    form.handleFormChange()(url)
+    if (username !== undefined) form.handleFormUsernameChange()(username)
+    if (password !== undefined) form.handleFormPasswordChange()(password)
+    return form.submitForm()
+  }
+  return {
+    ...found,
+    asked,
+    submit,
+    keys: () => servers.list.map(ServerConnection.key),
+    add: (...fields: Parameters<typeof submit>) => (form.startAdd(), submit(...fields)),
+    edit: (url: string) => form.startEdit(servers.list.find(({ http }) => http.url === url) as never),
+  }
+}
+
+test("only a healthy server is saved, under its address without credentials", async () => {
+  const { form, add, edit, submit, servers, keys } = await open()
+  await add("off.test")
+  expect([form.formError(), form.formValue()]).toEqual([expect.stringMatching(/^Could not connect/), "off.test"])
+  await submit("  ")
+  expect([form.isFormMode(), keys()]).toEqual([false, ["sidecar"]])
+
+  await add(" a.test:1// ", "ann")
+  expect(servers.current).toEqual({ type: "http", http: { url: "http://a.test:1" } })
+  edit("http://a.test:1")
+  await submit("bob:se%40cret@a.test:1")
+  expect(keys()).toEqual(["sidecar", "http://a.test:1"])
+  expect(servers.current?.http).toEqual({ url: "http://a.test:1", username: "bob", password: "se@cret" })
+})
+
+test("a half-typed address doesn't get the password", async () => {
+  const { form, add, edit, asked } = await open()
+  await add("10.0.0.5", "", "secret")
+  edit("http://10.0.0.5")
+  for (const text of ["word", "10.0.0.1"]) form.handleFormChange()(text)
+  await expect.poll(form.formStatus).toBe(true)
+  const sent = (host: string) =>
+    asked.filter(({ url }) => url.includes(host)).map((to) => to.headers.has("authorization"))
+  expect([sent("word"), new Set(sent("10.0.0.1"))]).toEqual([[], new Set([false])])
+  expect(sent("10.0.0.5")).toContain(true)
+})
+
+test("drafts and the default follow a new address; a removed server's session leaves the screen", async () => {
+  const { form, other, add, edit, submit, servers, tabs, keys, location } = await open()
+  await add("old.test")
+  await form.setDefault("http://old.test")
+  expect(other.defaultKey()).toBe("http://old.test")
+  tabs.addSessionTab({ server: "http://old.test", sessionId: "ses_1" })
+  await tabs.newDraft({ server: "http://old.test", directory: "/work" })
+  servers.setActive("sidecar")
+
+  edit("http://old.test")
+  await submit("new.test")
+  expect([keys(), servers.key, other.defaultKey()]).toEqual([
+    ["sidecar", "http://new.test"],
+    "sidecar",
+    "http://new.test",
+  ])
+  expect(tabs.store).toMatchObject([{ type: "draft", server: "http://new.test" }])
+
+  tabs.select(tabs.addSessionTab({ server: "http://new.test", sessionId: "ses_2" }))
+  await expect.poll(() => location.pathname).toContain("ses_2")
+  servers.setActive("sidecar")
+  edit("http://new.test")
+  await other.handleRemove("http://new.test")
+  await expect.poll(() => location.pathname).toBe("/")
+  expect([keys(), tabs.store, form.defaultKey(), form.isFormMode()]).toEqual([["sidecar"], [], undefined, false])
+})
+
+test("the tabs of added servers wait for a list that can't be read at first", async () => {
+  const records = new Map([
+    ["server", JSON.stringify({ list: ["http://a.test"] })],
+    ["tabs", JSON.stringify([{ type: "session", server: "http://a.test", sessionId: "ses_1" }])],
+  ])
+  let readable = false
+  vi.spyOn(console, "error").mockImplementation(() => {})
+  const storage = storageOf(records, (key) => readable || key !== "server")
+  const secrets = { get: async () => "secret", set: async () => {}, remove: async () => {} }
+  const { tabs, servers } = await open({ storage, secrets } as Partial<Platform>)
+  await expect.poll(() => tabs.ready() && tabs.recentReady()).toBe(true)
+  expect(tabs.store).toEqual([])
+  readable = true
+  await expect.poll(() => servers.list[1]?.http.password, { timeout: 30_000 }).toBe("secret")
+  expect(tabs.store).toMatchObject([{ sessionId: "ses_1" }])
+})

@@ -1,0 +1,81 @@
+// The servers in WSL distributions on the page of the settings, whether they run or not.
+import { createMemo, createSignal, For, Show, type Accessor } from "solid-js"
+import type { WslServersState } from "../../../../contract/bridge.ts"
+import { fuzzyFilter } from "../../../../contract/fuzzy.ts"
+import type { ServerConnection } from "../../../client/connection.ts"
+import { useLanguage } from "../../../i18n/language.tsx"
+import { usePlatform } from "../../../shell/platform/platform.ts"
+import { useWslServers } from "../../../state/wsl-servers.ts"
+import { ButtonV2 } from "../../../ui/controls/button.tsx"
+import { MenuV2 } from "../../../ui/overlays/menu.tsx"
+import { Tag } from "../../../ui/status/tag.tsx"
+import { showRequestError, type ServerManagement } from "../management.ts"
+import { ServerMenu, serverMenuActions, serverMenuLabels, ServerSettingsRow } from "../row.tsx"
+import { isInstallingKestrune, wslKestruneAction, wslRuntimeRetryable } from "./model.ts"
+
+type WslServers = Accessor<ReadonlyArray<WslServersState["servers"][number]>>
+
+export const isWslServer = (server: ServerConnection) => server.type === "sidecar" && server.variant === "wsl"
+
+export const useFilteredWslServers = (filter: Accessor<string>): WslServers => {
+  const wsl = useWslServers()
+  return createMemo(() => {
+    const [servers, query] = [wsl.data?.servers ?? [], filter().trim()]
+    return query ? fuzzyFilter(query, servers, ["config.distro", "config.id"]) : servers
+  })
+}
+
+export const WslServerSettings = (props: { controller: ServerManagement; servers: WslServers }) => {
+  const [{ wslServers: bridge }, wsl, language] = [usePlatform(), useWslServers(), useLanguage()]
+  const { t } = language
+  const [outstanding, setOutstanding] = createSignal(0)
+  const request = async (action: Promise<unknown> | undefined) => {
+    setOutstanding((count) => count + 1)
+    await action?.catch((error: unknown) => showRequestError(language, error))
+    setOutstanding((count) => count - 1)
+  }
+  // by key: every state brings new records, and a row that is built anew closes its menu
+  return (
+    <For each={props.servers().map(({ config }) => config.id)}>
+      {(key) => {
+        const server = () => props.servers().find(({ config }) => config.id === key)
+        const distro = () => server()?.config.distro ?? ""
+        const check = () => wsl.data?.kestruneChecks[distro()]
+        const isInstalling = () => isInstallingKestrune(wsl.data, distro())
+        return (
+          <ServerSettingsRow
+            controller={props.controller}
+            serverKey={key}
+            name={distro()}
+            tag={<Tag>{t("wsl.server.label")}</Tag>}
+            details={check()?.version ? `v${check()?.version}` : ""}
+          >
+            <Show when={wslKestruneAction(check())}>
+              {(action) => (
+                <ButtonV2
+                  size="small"
+                  disabled={isInstalling() || outstanding() > 0}
+                  onClick={() => void request(bridge?.installKestrune(distro()))}
+                >
+                  {t(isInstalling() ? "wsl.server.updating" : action())}
+                </ButtonV2>
+              )}
+            </Show>
+            <ServerMenu
+              {...serverMenuActions(props.controller, key)}
+              labels={{ ...serverMenuLabels(language), server: t("wsl.server.menu.label") }}
+              gutter={4}
+              onRemove={() => void request(props.controller.handleRemove(key))}
+            >
+              <Show when={server() && wslRuntimeRetryable(server()!.runtime)}>
+                <MenuV2.Item onSelect={() => void request(bridge?.startServer(key))}>
+                  {t("wsl.server.retryStart")}
+                </MenuV2.Item>
+              </Show>
+            </ServerMenu>
+          </ServerSettingsRow>
+        )
+      }}
+    </For>
+  )
+}
