@@ -137,7 +137,12 @@ const Installed = (props: { wsl: WslAddServerController }) => {
           </RadioGroupV2>
         </Show>
         <Show when={model().installableDistros.length}>
-          <button type="button" data-slot="wsl-catalog-card" disabled={model().busy} onClick={() => props.wsl.openCatalog()}>
+          <button
+            type="button"
+            data-slot="wsl-catalog-card"
+            disabled={model().busy}
+            onClick={() => props.wsl.openCatalog()}
+          >
             <Icon$1 name="download" />
             <span>
               <b>{t("wsl.onboarding.needAnotherDistro")}</b> {t("wsl.onboarding.needAnotherDistroHint")}
