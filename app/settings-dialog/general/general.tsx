@@ -53,7 +53,7 @@ export const SettingsGeneralV2 = () => {
           onChange={general.setEditToolPartsExpanded}
         />
       </Section>
-      <Show when={"getRelayState" in platform && platform.getRelayState}>
+      <Show when={platform.getRelayState}>
         <Section title="settings.general.section.phone">
           <Row stem="settings.general.row.phone">
             <Tag>

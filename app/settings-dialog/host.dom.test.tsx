@@ -1,0 +1,85 @@
+import { useNavigate } from "@solidjs/router"
+import { cleanup, fireEvent, screen, within } from "@solidjs/testing-library"
+import { afterEach, expect, test, vi } from "vitest"
+import type { Operation } from "../../contract/routes.ts"
+import { renderApplication } from "../../testkit/drivers/render-application.tsx"
+import { FakeServer } from "../../testkit/fakes/fake-server.ts"
+import { useServer } from "../client/server.ts"
+import { sessionHref } from "../state/tab-list.ts"
+import { useCorvaneModelConnection } from "../vesk/model-connection.ts"
+import { useSettingsDialog } from "./command.ts"
+import "./dialog.tsx" // loaded before the clocks of the tests run
+
+afterEach(() => {
+  cleanup()
+  localStorage.clear()
+})
+const wait = { timeout: 15_000 }
+const other = "http://other.invalid"
+
+/** Each server has the maker's provider, one whose key stands in its configuration, and one that is named after it. */
+const start = async (refused?: Operation) => {
+  const server = new FakeServer()
+  const changes: string[] = []
+  server.intercept = (request, operation) => {
+    const { hostname, pathname } = new URL(request.url)
+    if (request.method !== "GET") changes.push(`${request.method} ${hostname}${pathname}`)
+    if (operation === refused) return Response.json({ message: "Refused" }, { status: 500 })
+    if (request.method !== "GET") return Response.json(true)
+    if (operation === "global.config.get") return Response.json({})
+    if (operation !== "provider.list") return undefined
+    const sources = { pelk: "custom", written: "config", [hostname]: "api" }
+    const all = Object.entries(sources).map(([id, source]) => ({
+      id,
+      name: id,
+      source,
+      env: [],
+      options: {},
+      models: {},
+    }))
+    return Response.json({ all, default: {}, connected: Object.keys(sources) })
+  }
+  const use = () => ({
+    servers: useServer(),
+    navigate: useNavigate(),
+    open: useSettingsDialog("providers"),
+    connection: useCorvaneModelConnection(() => undefined),
+  })
+  let found: ReturnType<typeof use> | undefined
+  renderApplication({ server, serverScoped: () => void (found = use()) })
+  await vi.waitFor(() => expect(found?.connection.canSignOut()).toBe(true), wait)
+  return { changes, app: () => found! }
+}
+const row = async (name: string) =>
+  within(
+    (await screen.findByText(name, { selector: "[data-slot=name]" }, wait)).closest<HTMLElement>(
+      "[data-component=settings-v2-row]",
+    )!,
+  )
+
+test("the dialog stays on its tab when the server changes under it, and works with the route's server", async () => {
+  const { app, changes } = await start()
+  app().open()
+  expect((await row("written")).queryByRole("button")).toBeNull()
+  await row("fake.invalid")
+
+  app().servers.add({ type: "http", http: { url: other } })
+  app().servers.setActive("sidecar")
+  app().navigate(sessionHref(other, "ses_1"))
+  fireEvent.click((await row("other.invalid")).getByRole("button", { name: "Disconnect" }))
+  await vi.waitFor(
+    () => expect(changes).toEqual(["DELETE other.invalid/auth/other.invalid", "POST other.invalid/global/dispose"]),
+    wait,
+  )
+  expect(app().servers.key).toBe("sidecar")
+})
+
+test.each([
+  [undefined, "Signed out"],
+  ["auth.remove", "Could not sign out"],
+] as const)("signing out, with %s refused, asks once and says “%s”", async (refused, text) => {
+  const { app, changes } = await start(refused)
+  await Promise.all([app().connection.signOut(), app().connection.signOut()])
+  await screen.findByText(text, {}, wait)
+  expect([changes, app().connection.signingOut()]).toEqual([["DELETE fake.invalid/auth/pelk"], false])
+})
