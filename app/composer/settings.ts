@@ -13,6 +13,12 @@ export const settings = {
   /** A spreadsheet's size, and the time in which it must have become text. */
   WORKBOOK_BYTES: 4 * 1024 * 1024,
   WORKBOOK_MS: 12_000,
+  /** What its container may hold, what its sheets may hold together, and how long its text may be. */
+  WORKBOOK_ENTRIES: 1000,
+  WORKBOOK_UNPACKED_BYTES: 16 * 1024 * 1024,
+  WORKBOOK_SHEETS: 24,
+  WORKBOOK_CELLS: 25_000,
+  WORKBOOK_TEXT_BYTES: 96 * 1024,
 
   /** A plan that comes so soon after its session's timeline is shown at once, without a glide. */
   DOCK_SETTLE_MS: 140,

@@ -20,8 +20,3 @@ export const NotBuilt = () => {
   })
   return null
 }
-
-// Stand-in until G10
-export const startWorkbookWorker = (): Worker => {
-  throw new Error("The worker that reads spreadsheets isn't built yet")
-}

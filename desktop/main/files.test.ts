@@ -15,7 +15,7 @@ import { afterAll, expect, test } from "vitest"
 import { awkwardFiles } from "../../testkit/fixtures/awkward-files.ts"
 import { fakePlatform } from "../../testkit/fakes/platform.ts"
 import { settings } from "../settings.ts"
-import { resolveAppPath, type Machine } from "./find-application.ts"
+import { checkAppExists, resolveAppPath, type Machine } from "./find-application.ts"
 import { githubAddress, githubRepository } from "./github.ts"
 import { openFile, openFileUrl } from "./open-file.ts"
 import { createPickerGrants, pickedFileReader } from "./picked-files.ts"
@@ -150,4 +150,14 @@ test("a Windows program is found behind its launcher, or near it", async () => {
     String.raw`C:\Tools\Code\bin\x.txt`,
   )
   expect(await resolveAppPath("code", machine(""))).toBeNull()
+})
+
+test.each([
+  ["linux", "which"],
+  ["win32", "where"],
+])("on %s an application exists only when it is on the path", async (platform, finder) => {
+  const run = async (program: string, [name]: string[]) =>
+    program === finder && name === "code" ? "found" : Promise.reject(new Error("Not found"))
+  const machine: Machine = { platform, home: undefined, run, exists: () => true, read: () => "", list: () => [] }
+  expect([await checkAppExists("code", machine), await checkAppExists("zed", machine)]).toEqual([true, false])
 })

@@ -26,10 +26,9 @@ const thisMachine: Machine = {
 
 export const checkAppExists = async (name: string, machine = thisMachine): Promise<boolean> => {
   const { platform, home, run, exists } = machine
-  if (platform !== "darwin") return true
   const folders = ["/Applications", "/System/Applications", ...(home ? [posix.join(home, "Applications")] : [])]
-  if (folders.some((folder) => exists(posix.join(folder, `${name}.app`)))) return true
-  return run("which", [name]).then(
+  if (platform === "darwin" && folders.some((folder) => exists(posix.join(folder, `${name}.app`)))) return true
+  return run(platform === "win32" ? "where" : "which", [name]).then(
     () => true,
     () => false,
   )

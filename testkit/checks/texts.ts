@@ -19,6 +19,8 @@ const sameInBoth = new Set([
   "{{count}}",
   ...["Alt", "Backspace", "Ctrl", "Delete", "End", "Enter", "Esc", "Home", "Insert", "Meta", "Page Down", "Page Up"],
   ...["Shift", "Tab"],
+  ...["Android Studio", "Antigravity", "Cursor", "Finder", "Ghostty", "iTerm2", "PowerShell", "Sublime Text"],
+  ...["TextMate", "VS Code", "Warp", "Xcode", "Zed"],
 ])
 
 const placeholders = (text = "") => [...text.matchAll(/\{\{\s*([^}]+?)\s*\}\}/g)].map(([, name]) => name).sort()

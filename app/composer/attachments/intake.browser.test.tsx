@@ -79,7 +79,7 @@ test("a file on its way blocks sending, and lands in the draft where it was drop
 })
 
 test.for([
-  ["postMessage({ ok: true, text: data.name + data.buffer.byteLength })", 3, { ok: true, text: "a.xlsx3" }],
+  ["postMessage({ ok: true, text: data.filename + data.bytes.length })", 3, { ok: true, text: "a.xlsx3" }],
   ["throw new Error('broken')", 3, { ok: false, reason: "invalid" }],
   ["postMessage({ ok: true })", 5 * 2 ** 20, { ok: false, reason: "limit" }],
 ] as const)("a worker that does %j, with %d bytes", async ([code, size, result]) => {

@@ -2,8 +2,10 @@
 import { useLanguage } from "../../i18n/language.tsx"
 import { showToast } from "../../ui/overlays/toast.tsx"
 import { settings } from "../settings.ts"
+import type { WorkbookAttachmentResult as WorkbookResult } from "./read-workbook.ts"
 
-export type WorkbookResult = { ok: true; text: string } | { ok: false; reason: "limit" | "invalid" }
+export const startWorkbookWorker = () =>
+  new Worker(new URL("./workbook.worker.ts", import.meta.url), { type: "module" })
 
 export const readInWorker = async (file: File, startWorker: () => Worker): Promise<WorkbookResult> => {
   if (file.size > settings.WORKBOOK_BYTES) return { ok: false, reason: "limit" }
@@ -15,7 +17,7 @@ export const readInWorker = async (file: File, startWorker: () => Worker): Promi
   for (const type of ["error", "messageerror"])
     worker.addEventListener(type, () => resolve({ ok: false, reason: "invalid" }))
   try {
-    worker.postMessage({ buffer, name: file.name }, [buffer])
+    worker.postMessage({ bytes: new Uint8Array(buffer), filename: file.name }, [buffer])
     return await promise
   } finally {
     clearTimeout(deadline)

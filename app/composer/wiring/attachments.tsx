@@ -7,8 +7,7 @@ import { useDialog } from "../../ui/overlays/dialog-stack.tsx"
 import { ImagePreview } from "../../ui/overlays/image-preview.tsx"
 import { showToast } from "../../ui/overlays/toast.tsx"
 import type { AttachmentOptions } from "../attachments/intake.ts"
-import { useWorkbookAttachment } from "../attachments/workbook.ts"
-import { startWorkbookWorker } from "../stand-in.tsx"
+import { startWorkbookWorker, useWorkbookAttachment } from "../attachments/workbook.ts"
 
 /** The platform's share in attaching files, and the notices. */
 export const useAttachments = () => {

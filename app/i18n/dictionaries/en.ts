@@ -1,6 +1,7 @@
 // The application's English texts, a file for each room. They say which keys there are; ru.ts has the same.
 import { dict as base } from "./en/base.ts"
 import { dict as account } from "./en/account.ts"
+import { dict as preview } from "./en/preview.ts"
 import { dict as models } from "./en/models.ts"
 import { dict as terminal } from "./en/terminal.ts"
 import { dict as providers } from "./en/providers.ts"
@@ -23,6 +24,7 @@ import { dict as docks } from "./en/docks.ts"
 export const dict = {
   ...base,
   ...account,
+  ...preview,
   ...models,
   ...terminal,
   ...providers,

@@ -1,6 +1,7 @@
 // The application's Russian texts, a file for each room, as in en.ts.
 import { dict as base } from "./ru/base.ts"
 import { dict as account } from "./ru/account.ts"
+import { dict as preview } from "./ru/preview.ts"
 import { dict as models } from "./ru/models.ts"
 import { dict as terminal } from "./ru/terminal.ts"
 import { dict as providers } from "./ru/providers.ts"
@@ -23,6 +24,7 @@ import { dict as docks } from "./ru/docks.ts"
 export const dict = {
   ...base,
   ...account,
+  ...preview,
   ...models,
   ...terminal,
   ...providers,

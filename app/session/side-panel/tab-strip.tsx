@@ -2,6 +2,7 @@ import { createSignal, For, onCleanup, onMount, Show, untrack, type JSX, type Pa
 import { getFilename } from "../../../contract/file-name.ts"
 import { createFileTabListSync } from "../../files/tab-list-sync.ts"
 import { useLanguage } from "../../i18n/language.tsx"
+import { OpenInAppV2 } from "../../preview/open-in-app.tsx"
 import { SessionReviewV2SidebarToggle } from "../../review/panels/sidebar.tsx"
 import { SessionContextUsage } from "../../session-layout/context-usage.tsx"
 import { FileIcon } from "../../session-layout/file-icon.tsx"
@@ -18,7 +19,6 @@ import { KeybindV2 } from "../../ui/status/keybind.tsx"
 import type { SessionPageState } from "../page-state.ts"
 import type { SessionReview } from "../review.tsx"
 import type { PanelActions } from "./actions.tsx"
-import { OpenInAppV2 } from "./stand-in.tsx"
 
 export const reviewTabID = "session-side-panel-review-tab"
 

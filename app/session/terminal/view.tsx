@@ -168,6 +168,7 @@ export const Terminal = (props: TerminalProps) => {
       data-component="terminal"
       data-prevent-autofocus
       dir="ltr"
+      translate="no"
       tabIndex={-1}
       style={{ "background-color": colors().background }}
     />

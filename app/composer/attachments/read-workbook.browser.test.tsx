@@ -1,0 +1,104 @@
+import { zipSync } from "fflate"
+import { expect, it } from "vitest"
+import prices from "../../../testkit/fixtures/prices.xlsx?url"
+import { row, workbookParts } from "../../../testkit/fixtures/workbook.ts"
+import { readInWorker, startWorkbookWorker } from "./workbook.ts"
+
+const read = (bytes: Uint8Array) => readInWorker(new File([bytes.slice()], "итоги.xlsx"), startWorkbookWorker)
+const book = (...sheets: string[]) => zipSync(workbookParts(sheets))
+const one = row(1, 1)
+const cellAt = (address: string, rest = "><v>1</v></c>") =>
+  `<row r="${/\d+/.exec(address)![0]}"><c r="${address}"${rest}</row>`
+
+/** Changes the first entry in the container's list. */
+const forged = (bytes: Uint8Array, change: (entry: DataView) => void) => {
+  const view = new DataView(bytes.buffer)
+  change(new DataView(bytes.buffer, view.getUint32(bytes.length - 6, true)))
+  return bytes
+}
+const withEntries = (count: number) => {
+  const parts = workbookParts([one])
+  for (let number = Object.keys(parts).length; number < count; number++) parts[`${number}.bin`] = new Uint8Array()
+  return zipSync(parts)
+}
+const unpackingTo = (size: number) => {
+  const parts = workbookParts([one])
+  const used = Object.values(parts).reduce((sum, { length }) => sum + length, 0)
+  return zipSync({ ...parts, "filler.bin": new Uint8Array(size - used) })
+}
+const column = (count: number) =>
+  Array.from({ length: count / 25 }, (_, at) => row(at + 1, ...Array(25).fill(1))).join("")
+
+it("gives values and sums", async () => {
+  const date = `<row r="3"><c r="A3" s="1"><v>45000</v></c><c r="B3"><f>B1+B2</f><v>0</v></c></row>`
+  const result = await read(book(row(1, " Чай ", 0.1, 1e308) + row(2, "", 0.2, 1e308) + date, row(1, "нет чисел")))
+  const lines = result.ok ? result.text.split("\n") : []
+  expect(lines).toHaveLength(3)
+  expect(JSON.parse(lines[2]!)).toEqual({
+    workbook: "итоги.xlsx",
+    sheets: [
+      {
+        sheet: "Лист 1",
+        rows: [
+          [" Чай ", 0.1, 1e308],
+          [null, 0.2, 1e308],
+          ["2023-03-15T00:00:00.000Z", 0, null],
+        ],
+        numericColumns: [
+          { column: 2, count: 3, sum: 0.3 },
+          { column: 3, count: 2 },
+        ],
+      },
+      { sheet: "Лист 2", rows: [["нет чисел"]], numericColumns: [] },
+    ],
+  })
+})
+
+it("reads a file of a spreadsheet program, with a formula and merged cells", async () => {
+  const result = await read(await (await fetch(prices)).bytes())
+  expect(JSON.parse(result.ok ? result.text.split("\n")[2]! : "").sheets[0].rows.slice(2)).toEqual([
+    ["Кофе", 0.2, "2026-01-03T00:00:00.000Z"],
+    ["Всего", 0.3, null],
+    ["Объединено", null, null],
+  ])
+})
+
+it.each<[string, () => Uint8Array, string]>([
+  ["1000 entries", () => withEntries(1000), "read"],
+  ["1001 entries", () => withEntries(1001), "limit"],
+  ["16 MiB unpacked", () => unpackingTo(2 ** 24), "read"],
+  ["a byte more", () => unpackingTo(2 ** 24 + 1), "limit"],
+  ["24 sheets", () => book(...Array(24).fill(one)), "read"],
+  ["25 sheets", () => book(...Array(25).fill(one)), "limit"],
+  ["25,000 cells", () => book(column(25_000)), "read"],
+  ["25,001 cells", () => book(column(25_000), one), "limit"],
+  ["a value in the farthest cell", () => book(cellAt("XFD1048576")), "limit"],
+  ["only a style there", () => book(one + cellAt("XFD1048576", ` s="1"/>`)), "read"],
+  ["a row that no sheet has", () => book(`${one}<row r="9999999999"/>`), "invalid"],
+  ["an encrypted entry", () => forged(withEntries(1001), (entry) => entry.setUint16(8, 1, true)), "invalid"],
+  [
+    "a forged size",
+    () =>
+      forged(zipSync({ "a.xml": new Uint8Array(2 ** 25), ...workbookParts([one]) }), (entry) =>
+        entry.setUint32(24, 9, true),
+      ),
+    "invalid",
+  ],
+  [
+    "the container of a workbook with a password",
+    () => Uint8Array.of(0xd0, 0xcf, 0x11, 0xe0, ...Array(508).fill(0)),
+    "invalid",
+  ],
+  ["comma-separated text", () => new TextEncoder().encode("a,b\n1,2\n"), "invalid"],
+  ["no sheet", () => book(), "invalid"],
+])("%s", async (_, make, outcome) => {
+  const result = await read(make())
+  expect(result.ok ? "read" : result.reason).toBe(outcome)
+})
+
+it("counts the text's limit in bytes", async () => {
+  const withText = (more: number) => read(book(row(1, "я".repeat(40_000) + "x".repeat(more))))
+  const first = await withText(0)
+  const room = 98_304 - new Blob([first.ok ? first.text : ""]).size
+  expect([(await withText(room)).ok, await withText(room + 1)]).toEqual([true, { ok: false, reason: "limit" }])
+})

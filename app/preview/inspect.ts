@@ -1,0 +1,45 @@
+// Measures a local page and writes what it found behind the prompt, for the user to send.
+import { createSignal, onCleanup, type Accessor } from "solid-js"
+import { useLanguage } from "../i18n/language.tsx"
+import { usePlatform } from "../shell/platform/platform.ts"
+import type { PreviewSource } from "../state/browser-pages.ts"
+import { promptLength } from "../state/prompt-state.ts"
+import { usePrompt } from "../state/prompt.ts"
+import { showToast } from "../ui/overlays/toast.tsx"
+
+/** `url` gives nothing while there is nothing to inspect. */
+export const createInspection = (
+  id: string,
+  url: Accessor<string | undefined>,
+  source: Accessor<PreviewSource | undefined>,
+) => {
+  const { preview } = usePlatform()
+  const prompts = usePrompt()
+  const { t } = useLanguage()
+  const [running, setRunning] = createSignal(false)
+  let isDisposed = false
+  onCleanup(() => (isDisposed = true))
+
+  const run = async () => {
+    const address = url()
+    if (!address || running()) return
+    const prompt = prompts.capture()
+    const shown = source()
+    const page = shown && "file" in shown ? JSON.stringify(shown.file) : new URL(address).host
+    setRunning(true)
+    const found = await preview?.inspect(id, address).catch(() => undefined)
+    await prompt.ready.promise
+    setRunning(false)
+    if (isDisposed || url() !== address) return
+    if (!found) return void showToast({ title: t("session.preview.inspectFailed") })
+
+    const { width, height, overflow, brokenImages: images, consoleErrors: errors, httpStatus: http = "—" } = found
+    const start = promptLength(prompt.current())
+    const content =
+      (start ? "\n\n" : "") + t("session.preview.inspectDraft", { page, width, height, overflow, images, errors, http })
+    const end = start + content.length
+    prompt.set([...prompt.current(), { type: "text", content, start, end }], end)
+    showToast({ title: t("session.preview.inspectAdded") })
+  }
+  return { running, run }
+}

@@ -1,0 +1,253 @@
+// One page of the in-app browser: its bar, and the place over which the shell draws it.
+import { makeEventListener } from "@solid-primitives/event-listener"
+import { createMemo, createSignal, Match, onCleanup, Show, Switch, untrack } from "solid-js"
+import type { PreviewState } from "../../contract/bridge.ts"
+import { localPreviewUrl, previewHtmlPath } from "../../contract/preview-source.ts"
+import { ServerConnection } from "../client/connection.ts"
+import { useLanguage } from "../i18n/language.tsx"
+import { EmptyState } from "../review/panels/empty-states.tsx"
+import { isInTerminal } from "../settings/command.tsx"
+import { matchKeybind, parseKeybind } from "../settings/keybind.ts"
+import { usePlatform } from "../shell/platform/platform.ts"
+import type { PreviewSource } from "../state/browser-pages.ts"
+import { useSDK, useServerSDK } from "../sync/contexts.ts"
+import { ButtonV2, IconButton } from "../ui/controls/button.tsx"
+import { Icon$1, type FirstIconName } from "../ui/icons/icon.tsx"
+import { useDialog } from "../ui/overlays/dialog-stack.tsx"
+import { TooltipV2 } from "../ui/overlays/tooltip.tsx"
+import { createInspection } from "./inspect.ts"
+import { createOverlayWatch } from "./overlays.ts"
+import { createPlacement } from "./placement.ts"
+
+interface PreviewPageProps {
+  /** Read once. */
+  id: string
+  active: boolean
+  resizing: boolean
+  source: PreviewSource | undefined
+  onState(state: PreviewState): void
+  onNavigate(source: PreviewSource | undefined): void
+  onClear(): void
+}
+
+const isHttpUrl = (text: string) => /^https?:\/\//.test(text)
+const idle: PreviewState = { url: "", title: "", status: "idle", canGoBack: false, canGoForward: false }
+
+export const PreviewPage = (props: PreviewPageProps) => {
+  const { preview, openExternal, os } = usePlatform()
+  const sdk = useSDK()
+  const serverSDK = useServerSDK()
+  const dialog = useDialog()
+  const { t } = useLanguage()
+  const id = untrack(() => props.id)
+  const [state, setState] = createSignal(idle)
+  const [typed, setTyped] = createSignal("")
+  const [snapshot, setSnapshot] = createSignal<string | null>()
+  let field!: HTMLInputElement
+  let viewport!: HTMLDivElement
+  let isDisposed = false
+  onCleanup(() => (isDisposed = true))
+
+  const overlayOpen = createOverlayWatch()
+  const hidden = createMemo(() => !props.active || !!dialog.active || overlayOpen() || props.resizing)
+  const placeAgain = createPlacement(id, () => viewport, hidden)
+  const opensFiles = () => ServerConnection.builtin(serverSDK().server)
+  const file = () => (props.source && "file" in props.source ? props.source : undefined)
+  const localUrl = () => (state().status === "ready" && localPreviewUrl(state().url) ? state().url : undefined)
+  const inspected = () => (props.active && opensFiles() ? localUrl() : undefined)
+  const inspection = createInspection(id, inspected, () => props.source)
+
+  const apply = (next: PreviewState | undefined) => {
+    if (!next || isDisposed) return
+    setState(next)
+    props.onState(next)
+    // after an error the text stays, to be corrected
+    if (document.activeElement !== field && next.status !== "error") setTyped(next.url)
+  }
+  /** What goes wrong with a page is in its state. */
+  const ask = (call: Promise<PreviewState> | undefined) => void call?.then(apply, () => {})
+
+  if (preview) {
+    let hasHeard = false
+    const hear = (page: string, next: PreviewState) => {
+      if (page !== id) return
+      hasHeard = true
+      apply(next)
+    }
+    // oxlint-disable-next-line solid/reactivity -- an event handler
+    onCleanup(preview.onState(hear))
+    onCleanup(preview.onSnapshot((page, image) => page === id && setSnapshot(image)))
+    const begin = (first: PreviewState) => hasHeard || apply(first)
+    preview.state(id).then(begin, () => {})
+  }
+
+  const navigate = (event: Event) => {
+    event.preventDefault()
+    field.blur()
+    const text = setTyped(typed().trim())
+    if (!text) return props.onClear()
+    const { directory } = sdk()
+    const path = opensFiles() ? previewHtmlPath(text) : undefined
+    props.onNavigate(path ? { directory, file: path } : undefined)
+    ask(path ? preview?.file(id, directory, path) : preview?.navigate(id, text))
+    placeAgain()
+  }
+  const isLoading = () => state().status === "loading"
+  const reloadOrStop = () => {
+    const source = file()
+    if (state().error === "INVALID_FILE" && source) ask(preview?.file(id, source.directory, source.file))
+    else ask(isLoading() ? preview?.stop(id) : preview?.reload(id))
+  }
+
+  const reloadKeys = parseKeybind(os === "macos" ? "meta+r" : "ctrl+r")
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (hidden() || !isHttpUrl(state().url) || !matchKeybind(reloadKeys, event)) return
+    // there it searches the shell's history
+    if (event.ctrlKey && isInTerminal(event)) return
+    event.preventDefault()
+    event.stopImmediatePropagation()
+    if (!event.repeat) preview?.reload(id).catch(() => {})
+  }
+  makeEventListener(window, "keydown", onKeyDown, { capture: true })
+
+  const serverLine = () => {
+    const url = localUrl()
+    if (!url || file()) return undefined
+    const { host } = new URL(url)
+    const code = state().httpStatus
+    return code ? t("session.preview.serverHttp", { host, code }) : t("session.preview.serverReady", { host })
+  }
+
+  return (
+    <>
+      <div data-slot="preview-bar">
+        <BarButton
+          icon="arrow-left"
+          label={t("session.preview.back")}
+          enabled={state().canGoBack}
+          onClick={() => ask(preview?.back(id))}
+        />
+        <BarButton
+          icon="arrow-right"
+          label={t("session.preview.forward")}
+          enabled={state().canGoForward}
+          onClick={() => ask(preview?.forward(id))}
+        />
+        <BarButton
+          icon={isLoading() ? "stop" : "refresh"}
+          label={t(isLoading() ? "session.preview.stop" : "session.preview.reload")}
+          enabled={isLoading() || state().url !== ""}
+          onClick={reloadOrStop}
+        />
+        <form onSubmit={navigate}>
+          <label>
+            <Icon$1 name="globe" size="small" />
+            <input
+              ref={field}
+              type="text"
+              dir="ltr"
+              spellcheck={false}
+              autocomplete="off"
+              aria-label={t("session.preview.urlPlaceholder")}
+              placeholder={t(opensFiles() ? "session.preview.addressOrFile" : "session.preview.urlPlaceholder")}
+              disabled={!preview}
+              value={typed()}
+              onFocus={() => field.select()}
+              onInput={() => setTyped(field.value)}
+              // a form whose button is disabled isn't sent by Enter
+              onKeyDown={(event) => event.key === "Enter" && !event.isComposing && navigate(event)}
+            />
+          </label>
+          <ButtonV2 type="submit" variant="ghost" disabled={!preview || !typed().trim()}>
+            {t("common.open")}
+          </ButtonV2>
+        </form>
+        <BarButton
+          icon="square-arrow-top-right"
+          label={t("session.preview.openExternal")}
+          enabled={isHttpUrl(state().url)}
+          onClick={() => openExternal?.(state().url)}
+        />
+      </div>
+      <Show when={serverLine() ?? inspected()}>
+        <div data-slot="preview-status">
+          <span role="status">{serverLine()}</span>
+          <Show when={inspected()}>
+            <ButtonV2
+              variant="ghost"
+              size="small"
+              disabled={inspection.running()}
+              onClick={() => void inspection.run()}
+            >
+              <Icon$1 name="checklist" size="small" />
+              {t(inspection.running() ? "common.loading" : "session.preview.inspect")}
+            </ButtonV2>
+          </Show>
+        </div>
+      </Show>
+      <div ref={viewport} data-component="session-preview-viewport" data-status={state().status}>
+        <Switch>
+          <Match when={state().status === "idle"}>
+            <EmptyState
+              icon={<Icon$1 name="globe" size="large" />}
+              title={t("session.preview.emptyTitle")}
+              description={t(preview ? "session.preview.emptyDescription" : "session.preview.desktopOnly")}
+            >
+              <Show when={preview && opensFiles()}>
+                <p>{t("session.preview.fileDescription")}</p>
+              </Show>
+            </EmptyState>
+          </Match>
+          <Match when={isLoading() && !state().title}>
+            <EmptyState description={t("session.preview.loading")} />
+          </Match>
+          <Match when={state().status === "error"}>
+            <Failure state={state()} onRetry={reloadOrStop} />
+          </Match>
+          <Match when={state().status === "ready" && snapshot()}>
+            {(image) => <img src={image()} alt="" aria-hidden="true" draggable={false} />}
+          </Match>
+        </Switch>
+      </div>
+    </>
+  )
+}
+
+/** Its tooltip opens upward: below is the view, which nothing can cover. */
+const BarButton = (props: { icon: FirstIconName; label: string; enabled: boolean; onClick(): void }) => (
+  <TooltipV2 placement="top" value={props.label}>
+    <IconButton
+      icon={props.icon}
+      variant="ghost"
+      aria-label={props.label}
+      disabled={!props.enabled}
+      onClick={() => props.onClick()}
+    />
+  </TooltipV2>
+)
+
+const hintFor = ({ error, url }: PreviewState) => {
+  if (error === "INVALID_URL") return "invalidUrl"
+  if (error === "INVALID_FILE") return "invalidFile"
+  return localPreviewUrl(url) && error?.includes("ERR_CONNECTION_REFUSED") ? "serverOffline" : "errorHint"
+}
+
+const Failure = (props: { state: PreviewState; onRetry(): void }) => {
+  const { t } = useLanguage()
+  const hint = () => hintFor(props.state)
+  const isOwn = () => hint() === "invalidUrl" || hint() === "invalidFile"
+  return (
+    <EmptyState
+      icon={<Icon$1 name="warning" size="large" />}
+      title={t("session.preview.errorTitle")}
+      description={t(`session.preview.${hint()}`)}
+    >
+      <Show when={!isOwn()}>
+        <code translate="no">{props.state.error}</code>
+      </Show>
+      <Show when={hint() === "invalidFile" || (!isOwn() && props.state.url)}>
+        <ButtonV2 onClick={() => props.onRetry()}>{t("session.preview.retry")}</ButtonV2>
+      </Show>
+    </EmptyState>
+  )
+}
