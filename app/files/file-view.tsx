@@ -8,6 +8,7 @@ import { createLineCommentSlots } from "../review/comments/state.ts"
 import { FileNotice } from "../review/viewer/file-notice.tsx"
 import { isAtHand } from "../review/viewer/find-keys.ts"
 import { svgTextFromValue } from "../review/viewer/media.ts"
+import { getSessionHandoff } from "../session-layout/handoff.ts"
 import { useSessionLayout } from "../session-layout/session-layout.ts"
 import { keyOf } from "../settings/keybind.ts"
 import { useComments } from "../state/comments.ts"
@@ -23,7 +24,7 @@ export const SessionFileViewV2 = (props: { tab: string }) => {
   const file = useFile()
   const comments = useComments()
   const inPrompt = useContextComments("file")
-  const { tabs, view } = useSessionLayout()
+  const { sessionKey, tabs, view } = useSessionLayout()
   const { t } = useLanguage()
   const Viewer = useFileComponent()
   const path = untrack(() => file.pathFromTab(props.tab)) ?? ""
@@ -35,6 +36,7 @@ export const SessionFileViewV2 = (props: { tab: string }) => {
   const scroll = createScrollSync({ tab: () => props.tab, view })
   const finder = createCommentFinder(scroll.viewport)
 
+  const kept = () => (file.ready() ? file.selectedLines(path) : getSessionHandoff(sessionKey())?.files[path])
   const keep = (range: SelectedLineRange | null) => file.setSelectedLines(path, range)
   const withPreview = <Comment extends SubmittedComment>(comment: Comment) => ({
     ...comment,
@@ -88,7 +90,7 @@ export const SessionFileViewV2 = (props: { tab: string }) => {
             {...viewerProps}
             mode="text"
             file={{ name: path, contents: text() }}
-            selectedLines={note.selected() ?? (file.ready() ? file.selectedLines(path) : null)}
+            selectedLines={note.selected() ?? kept()}
             search={finder.search}
             onRendered={scroll.queueRestore}
             media={{

@@ -131,7 +131,7 @@ const createController = (options: LineCommentOptions, skin: Skin) => {
 
   const annotations = createLineCommentAnnotations({ ...options, draftRange: note.commenting })
   const renderGutterUtility = createLineCommentGutterRenderer({
-    label,
+    label: () => t("ui.lineComment.submit"),
     getSelectedRange: () => (note.opened() ? null : note.selected()),
     onOpenDraft: note.openDraft,
   })

@@ -116,7 +116,10 @@ export const Viewer = (props: FileProps) => {
       if (!shown || !last) return
       markCommentedLines(shown.root, last.rows, props.commentedLines ?? [])
       find.refresh()
-      if (pending && shown.root.querySelector("pre, [data-placeholder]")) settle(shown, last, pending)
+      // the frame is there before the lines, which wait for the workers
+      const hasLines = !("hunks" in last.drawn) || last.drawn.hunks.length > 0
+      if (pending && (!hasLines || shown.root.querySelector("[data-line], [data-placeholder]")))
+        settle(shown, last, pending)
     })
   }
   const settle = (shown: View, { rows }: Content, { place, ready }: NonNullable<typeof pending>) => {

@@ -163,7 +163,7 @@ export const SessionContextTab = (props: { page: SessionPageState }) => {
                   {t(copied() ? "ui.message.copied" : "ui.message.copy")}
                 </Button>
               </header>
-              <Markdown text={prompt()} />
+              <Markdown text={prompt()} translate="no" />
             </section>
           )}
         </Show>

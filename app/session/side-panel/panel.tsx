@@ -1,5 +1,5 @@
 // Beside the conversation: tabs for the changes, the context, the preview and files, and the tree of files.
-import { createMemo, Match, Show, Switch, untrack, type ParentProps } from "solid-js"
+import { createEffect, createMemo, Match, Show, Switch, untrack, type ParentProps } from "solid-js"
 import { SessionFileBrowserTab } from "../../files/file-browser.tsx"
 import { useProjectName } from "../../files/project-name.ts"
 import type { ChangeKinds } from "../../files/tree-model.ts"
@@ -7,6 +7,7 @@ import { useLanguage } from "../../i18n/language.tsx"
 import { SessionPreviewTab } from "../../preview/tab.tsx"
 import { InitGitButton } from "../../review/panels/empty-states.tsx"
 import { reviewDiffKinds } from "../../review/panels/paths.ts"
+import { setSessionHandoff } from "../../session-layout/handoff.ts"
 import { useFile } from "../../state/file.ts"
 import { SESSION_OPEN_FILE_TAB, SESSION_PREVIEW_TAB } from "../../state/session-tabs.ts"
 import { useSDK } from "../../sync/contexts.ts"
@@ -58,6 +59,12 @@ const TabViews = (props: PanelProps & { actions: PanelActions; kinds: ChangeKind
     if (showsFiles()) return activeTab()
     return openedTabs().includes(last) ? last : SESSION_OPEN_FILE_TAB
   }, SESSION_OPEN_FILE_TAB)
+  createEffect(() => {
+    if (!file.ready()) return
+    const paths = openedTabs().flatMap((tab) => file.pathFromTab(tab) ?? [])
+    const files = Object.fromEntries(paths.map((path) => [path, file.selectedLines(path)]))
+    setSessionHandoff(page.sessionKey(), { files })
+  })
 
   const Start = () => (
     <SessionStartPanel

@@ -192,7 +192,6 @@ const SingleCall = (props: GroupProps & { part: ToolPart }) => {
                 title={diff().file}
                 onClick={() => review(diff())}
               >
-                <DiffChanges changes={diff()} />
                 <Icon$1 name="review" size="small" />
               </button>
             )}

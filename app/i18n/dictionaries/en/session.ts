@@ -5,7 +5,6 @@ export const dict = {
   "session.error.notFound.description": "It was deleted, or it belongs to another server.",
   "session.error.notFound.closeTab": "Close tab",
   "session.panel.reviewAndFiles": "Changes and files",
-  "session.plain.panel": "Changes can not be shown here yet.",
   "session.preview.toggle": "Show or hide the preview",
   "session.review.change.other": "Changes",
   "session.review.filesChanged": "Changes: {{count}}",

@@ -5,7 +5,6 @@ export const dict = {
   "session.error.notFound.description": "Она удалена или находится на другом сервере.",
   "session.error.notFound.closeTab": "Закрыть вкладку",
   "session.panel.reviewAndFiles": "Изменения и файлы",
-  "session.plain.panel": "Показывать изменения здесь пока нельзя.",
   "session.preview.toggle": "Показать или скрыть предпросмотр",
   "session.review.change.other": "Изменения",
   "session.review.filesChanged": "Изменения: {{count}}",
