@@ -4,6 +4,7 @@ import { askingOperations } from "./operations/asking.ts"
 import { catalogOperations } from "./operations/catalog.ts"
 import { integrationOperations } from "./operations/integration.ts"
 import { configOperations } from "./operations/config.ts"
+import { consoleOperations } from "./operations/console.ts"
 import { fileOperations } from "./operations/file.ts"
 import { globalOperations } from "./operations/global.ts"
 import { instanceOperations } from "./operations/instance.ts"
@@ -23,6 +24,7 @@ export const operations = {
   ...askingOperations,
   ...catalogOperations,
   ...configOperations,
+  ...consoleOperations,
   ...integrationOperations,
   ...fileOperations,
   ...globalOperations,

@@ -51,7 +51,7 @@ export const isReservedAddress = (address: string): boolean =>
 export const loopbackHosts: ReadonlyArray<string> = ["127.0.0.1", "localhost", "[::1]"]
 
 /** The address that a variable names. Tokens go there, so it counts only on this computer. */
-const localUrl = (value: string | undefined) => {
+export const localUrl = (value: string | undefined) => {
   const url = URL.parse(value ?? "")
   return url && /^https?:$/.test(url.protocol) && loopbackHosts.includes(url.hostname) ? url : undefined
 }

@@ -7,6 +7,7 @@ import { pluginInternalNode } from "./effect-plugins/boot.ts"
 import { pluginV2Node } from "./effect-plugins/registry.ts"
 import { agentV2Node } from "./session/agent/agent-v2.ts"
 import { commandV2Node } from "./session/command-v2.ts"
+import { accountsNode } from "./auth/outside/accounts.ts"
 import { providerAuthNode } from "./auth/provider-auth.ts"
 import { signInWatchNode } from "./auth/sign-in-watch.ts"
 import { accountRepoNode } from "./auth/store/account.ts"
@@ -96,6 +97,7 @@ export const application = group([
   authNode,
   accountRepoNode,
   credentialNode,
+  accountsNode,
   signInAttemptsNode,
   storageNode,
   // snapshot

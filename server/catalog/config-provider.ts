@@ -5,9 +5,9 @@ import type { ModelV2Info } from "../../contract/model-v2.ts"
 import { latestConfigValue } from "../runtime/config/config-v2.ts"
 import type { ConfigEntry } from "../runtime/config/config-v2.ts"
 import { selectionOf } from "../runtime/config/document-v2.ts"
-import type { ModelV2 } from "../runtime/config/document-v2.ts"
+import type { ModelV2, ProviderV2 } from "../runtime/config/document-v2.ts"
 import { present } from "../runtime/config/provider-options.ts"
-import type { ModelRecord } from "./catalog.ts"
+import type { CatalogDraft, ModelRecord } from "./catalog.ts"
 import type { CatalogPlugin } from "./plugin.ts"
 
 export const configuredProviders = (entries: ReadonlyArray<ConfigEntry>) =>
@@ -27,18 +27,22 @@ export const configProviderPlugin = (entries: ReadonlyArray<ConfigEntry>): Catal
     yield* catalog.transform((draft) => {
       const choice = latestConfigValue(entries, "model")
       if (choice) draft.model.default.set(selectionOf(choice).providerID, selectionOf(choice).model)
-      for (const [id, { name, api, request, models = {} }] of providers) {
-        draft.provider.update(id, (record) => {
-          Object.assign(record, present({ name, api: structuredClone(api) }))
-          mergeRequest(record.request, request)
-        })
+      for (const [id, provider] of providers) {
+        configureProvider(draft, id, provider)
         draft.provider.get(id)!.configured = true
-        for (const [modelID, model] of Object.entries(models))
-          draft.model.update(id, modelID, (record) => configure(record, model))
       }
     })
   }),
 })
+
+export const configureProvider = (draft: CatalogDraft, id: string, { name, api, request, models = {} }: ProviderV2) => {
+  draft.provider.update(id, (record) => {
+    Object.assign(record, present({ name, api: structuredClone(api) }))
+    mergeRequest(record.request, request)
+  })
+  for (const [modelID, model] of Object.entries(models))
+    draft.model.update(id, modelID, (record) => configure(record, model))
+}
 
 const mergeRequest = (target: { readonly headers: object; readonly body: object }, given: ModelV2["request"]) => {
   Object.assign(target.headers, given?.headers)

@@ -6,6 +6,7 @@ import { askingHandlers } from "./handlers/asking.ts"
 import { catalogHandlers } from "./handlers/catalog.ts"
 import { integrationHandlers } from "./handlers/integration.ts"
 import { configHandlers } from "./handlers/config.ts"
+import { consoleHandlers } from "./handlers/console.ts"
 import { fileHandlers } from "./handlers/file.ts"
 import { globalHandlers } from "./handlers/global.ts"
 import { instanceHandlers } from "./handlers/instance.ts"
@@ -34,6 +35,7 @@ export const handlers: Handlers = {
   ...askingHandlers,
   ...catalogHandlers,
   ...configHandlers,
+  ...consoleHandlers,
   ...integrationHandlers,
   ...providerHandlers,
   ...lspHandlers,

@@ -52,11 +52,6 @@ export class Config extends Context.Service<
     readonly update: (patch: Document) => Effect.Effect<{ readonly changed: boolean }, ConfigError>
     /** Waits for the packages that the configuration directories ask for. */
     readonly waitForDependencies: () => Effect.Effect<void>
-    /** What the account's organisation configures. */
-    readonly getConsoleState: () => Effect.Effect<{
-      readonly consoleManagedProviders: ReadonlyArray<string>
-      readonly activeOrgName?: string
-    }>
   }
 >()("@kestrune/Config") {}
 
@@ -110,7 +105,6 @@ const layer = Layer.effect(
         const folders = sources.flatMap((source) => (source.type === "directory" ? [add(source.path)] : []))
         yield* Effect.all(folders, { concurrency: "unbounded", discard: true })
       }, Effect.provide(services)),
-      getConsoleState: () => Effect.succeed({ consoleManagedProviders: [] }),
     })
   }),
 )

@@ -26,6 +26,16 @@ export const projectFolders = ({ directory, worktree }: { directory: string; wor
   return [worktree, ...names.map((_, index) => join(worktree, ...names.slice(0, index + 1)))]
 }
 
+type RemoteSources = Effect.Effect<ReadonlyArray<Source>, never, FSUtil>
+const remote = new Set<RemoteSources>()
+
+/** Documents that come with credentials, of which this floor knows nothing. For as long as the scope lives. */
+export const addRemoteSources = (sources: RemoteSources) =>
+  Effect.acquireRelease(
+    Effect.sync(() => void remote.add(sources)),
+    () => Effect.sync(() => remote.delete(sources)),
+  )
+
 /** Everything that configures one project directory, from far to near. */
 export const instanceSources = Effect.fnUntraced(function* (instance: { directory: string; worktree: string }) {
   const folders = Flag.KESTRUNE_DISABLE_PROJECT_CONFIG ? [] : projectFolders(instance)
@@ -34,6 +44,7 @@ export const instanceSources = Effect.fnUntraced(function* (instance: { director
   const managed = yield* readManagedPreferences()
   const { KESTRUNE_CONFIG_DIR: directory, KESTRUNE_PERMISSION: rules } = Flag
   const sources: Source[] = [
+    ...(yield* Effect.all([...remote])).flat(),
     ...globalSources(),
     ...(Flag.KESTRUNE_CONFIG ? [{ type: "file", path: Flag.KESTRUNE_CONFIG } as const] : []),
     ...folders.flatMap(documentsIn),

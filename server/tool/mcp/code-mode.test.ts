@@ -108,7 +108,7 @@ test.for(["while (true) {}", stuck, "await tools.slow.wait()"])("Stop ends `%s`,
   const { client, sessionID, prompt, calls, events } = await agent.open({ config: { mcp: { slow: entry } } })
   const turn = prompt("Go", script(`await tools.$codemode.search({}); ${work}`))
   await expect.poll(() => events("message.part.updated").some(({ part }) => part.state?.metadata?.toolCalls)).toBe(true)
-  expect(scriptsOf(process.pid)).toHaveLength(1)
+  await expect.poll(() => scriptsOf(process.pid)).toHaveLength(1) // that of the test before may still be ending
   await client.session.abort({ sessionID })
   await turn
   expect((await calls())[0]!.state).toMatchObject({ output: "Execution cancelled.", metadata: { error: true } })

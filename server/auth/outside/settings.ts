@@ -1,0 +1,51 @@
+// Where outside providers sign users in, and as whom this build speaks to them.
+import { localUrl } from "../../../contract/pelk.ts"
+
+export interface SignInService {
+  /** The authorization server. */
+  readonly issuer: string
+  readonly clientID: string
+  /** Where the models are. */
+  readonly api: string
+  /** Of the callback, where the provider has it registered. */
+  readonly port: number
+  readonly scope?: string
+}
+
+type Name = "chatgpt" | "copilot" | "xai" | "digitalocean" | "snowflake" | "console"
+
+/** A release enters those that it is registered with. Snowflake's addresses are the account's own and stay empty. */
+const services: Partial<Record<Name, SignInService>> = {}
+
+/**
+ * Nothing when the build has no such sign-in. A variable such as CORVANE_SIGN_IN_XAI can name one on this computer:
+ * "http://127.0.0.1:8080/?client=ID&port=1455&scope=SCOPE".
+ */
+export const signInService = (name: Name): SignInService | undefined => {
+  const local = localUrl(process.env[`CORVANE_SIGN_IN_${name.toUpperCase()}`])
+  if (!local) return services[name]
+  const { client = "corvane", port = 0, scope } = Object.fromEntries(local.searchParams)
+  return { issuer: local.origin, api: `${local.origin}/v1`, clientID: client, port: Number(port), scope }
+}
+
+const minute = 60_000
+
+/** Milliseconds, where nothing else is said. */
+export const settings = {
+  /** For the user to finish in the browser. */
+  OAUTH_TIMEOUT_MS: 5 * minute,
+  requestTimeout: 30_000,
+  /** A token is renewed so long before its end. */
+  ACCESS_TOKEN_REFRESH_SKEW_MS: 2 * minute,
+  AZURE_TOKEN_REFRESH_BUFFER: minute,
+  AZURE_COGNITIVE_SERVICES_SCOPE: "https://cognitiveservices.azure.com/.default",
+  ROUTER_REFRESH_INTERVAL_MS: 5 * minute,
+  routersTimeout: 10_000,
+  /** A project doesn't wait longer for a configuration from elsewhere, and uses it this long. */
+  remoteConfigTimeout: 5000,
+  remoteConfigAge: 5 * minute,
+  /** Seconds. */
+  device: { lifetime: 600, interval: 5, shortest: 1, slowDown: 5, margin: 0.25 },
+  socket: { connectTimeout: 15_000, idleTimeout: 5 * minute, maxConnectionAge: 55 * minute, streamRetries: 5 },
+  socketProtocol: "responses_websockets=2026-02-06",
+}
