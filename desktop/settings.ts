@@ -74,6 +74,9 @@ export const settings = {
   /** For a program of the system that opens or tells something. */
   launcher: 8_000,
   captureTest: 7_000,
+  /** How long the macOS control program may take to tell its rights, without and with a test capture. */
+  helperAccess: 3500,
+  helperDiagnosis: 15_000,
   /** So long a box shows what the agent acts on. */
   highlight: 950,
 

@@ -40,11 +40,3 @@ export const serializeError = (error: unknown): { message: string; stack?: strin
   error instanceof Error
     ? { message: error.message, ...(error.stack !== undefined && { stack: error.stack }) }
     : { message: String(error) }
-
-/** A rectangle that some tool named, if it is one. */
-export const normalizeBounds = (value: unknown): Rect | undefined => {
-  const { x, y, width, height } = (value ?? {}) as Record<keyof Rect, unknown>
-  const sides = [x, y, width, height]
-  if (!sides.every((side) => Number.isFinite(side)) || !(Number(width) > 0 && Number(height) > 0)) return undefined
-  return { x: Number(x), y: Number(y), width: Number(width), height: Number(height) }
-}

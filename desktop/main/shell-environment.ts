@@ -114,6 +114,8 @@ export const prepareServerEnv = ({ dir, packaged }: App, shellEnv: Variables | u
     XDG_STATE_HOME: state,
   })
   if (platform !== "linux") env.CORVANE_DESKTOP_INPUT_STORE = join(dir("userData"), desktopInputStore)
+  if (platform === "darwin")
+    env.CORVANE_MAC_DESKTOP_CONTROL = join(import.meta.dirname, "programs", "mac-desktop-control.jxa")
   if (platform === "win32" && packaged) env.CORVANE_RIPGREP_PATH = join(dir("resources"), "tools", "rg.exe")
   return shellEnv
 }

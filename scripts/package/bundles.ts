@@ -31,7 +31,7 @@ export const buildBundles = async (folder: string, channel: string) => {
   await bundle({
     ...configuration,
     cwd: repository,
-    plugins: [plugin()],
+    plugins: [configuration.plugins, plugin()],
     output: { ...(configuration.output as OutputOptions), dir: bundles },
   })
   // inside: one beside the bundles' folder means that Corvane runs from its sources

@@ -17,6 +17,13 @@ import { applyPatchTool } from "./change/apply-patch.ts"
 import { editTool } from "./change/edit.ts"
 import { fileMutationNode } from "./change/file-mutation.ts"
 import { writeTool } from "./change/write.ts"
+import {
+  DesktopActTool,
+  DesktopScreenshotTool,
+  DesktopTreeTool,
+  DesktopWindowsTool,
+  WindowsCalculatorTool,
+} from "./desktop/desktop-tools.ts"
 import { globTool } from "./look/glob.ts"
 import { grepTool } from "./look/grep.ts"
 import { imageNode } from "./look/image.ts"
@@ -60,6 +67,11 @@ export const builtInTools = Effect.all([
   webFetchTool,
   WebSearchTool,
   PreviewOpenTool,
+  DesktopWindowsTool,
+  DesktopScreenshotTool,
+  DesktopTreeTool,
+  DesktopActTool,
+  WindowsCalculatorTool,
 ])
 
 export const neededByTools = group([

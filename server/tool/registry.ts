@@ -13,6 +13,7 @@ import { wrap } from "./tool.ts"
 import type { Definition } from "./tool.ts"
 import { Truncate, truncateNode } from "./output/truncate.ts"
 import { builtInTools, neededByTools } from "./built-in.ts"
+import { isDesktopToolHeld } from "./desktop/desktop-tools.ts"
 import { searchProviders } from "./web/websearch.ts"
 
 /** A definition whose arguments are checked and whose output is limited. */
@@ -62,7 +63,12 @@ const layer = Layer.effect(
         const model = yield* Effect.orElseSucceed(providers.getModel(providerID, modelID), () => undefined)
         const left = [...held, ...(model && writesPatches(model) ? ["edit", "write"] : ["apply_patch"])]
         return yield* Effect.forEach(
-          tools.filter(({ id }) => !left.includes(id) && !whollyDisabled(normalizeAction(id), agent.permission)),
+          tools.filter(
+            ({ id }) =>
+              !left.includes(id) &&
+              !isDesktopToolHeld(id, flags.client) &&
+              !whollyDisabled(normalizeAction(id), agent.permission),
+          ),
           ({ id, init }) =>
             Effect.gen(function* () {
               const { description, describeFor, parameters, execute } = yield* init

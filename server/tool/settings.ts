@@ -77,6 +77,36 @@ export const settings = {
   /** Milliseconds: `timeout` for each file, `wait` for all indexes before the cache serves. */
   skillDownload: { concurrency: 4, timeout: 30_000, wait: 1500 },
 
+  /** Times in milliseconds. */
+  desktop: {
+    /** Whose driver is used. */
+    platform: process.platform,
+    sips: "/usr/bin/sips",
+    open: "/usr/bin/open",
+    CAPTURE_RING_MAX: 32,
+    imageSide: 1280,
+    jpegQuality: 82,
+    controlsShown: 150,
+    /** Bytes. */
+    largestReply: 8 * 1024 * 1024,
+    callTimeout: 20_000,
+    launchTimeout: 15_000,
+    captureTimeout: 15_000,
+    waitTimeout: 10_000,
+    /** Of the small calls inside a screenshot or typing. */
+    slowTimeout: 10_000,
+    quickTimeout: 5000,
+    killGrace: 1000,
+    probeInterval: 200,
+    pause: 150,
+    longestPause: 5000,
+    afterPaste: 60,
+    /** How long the glow outlasts a call, while its session goes on and without one. */
+    glowInTurn: 45_000,
+    glowAlone: 12_000,
+    calculator: { timeoutMs: 15_000, limit: 8192 },
+  },
+
   /** Milliseconds that a stopped call has to answer with what it has. */
   lastWords: 100,
 

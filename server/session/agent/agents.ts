@@ -38,7 +38,7 @@ export const commonRules = (places: Places): PermissionRule[] => [
   ...rules("allow", "*"),
   ...outsideRules(places),
   ...rules("deny", "question", "plan_enter", "plan_exit"),
-  ...rules("ask", `${browserMcpName}_*`),
+  ...rules("ask", `${browserMcpName}_*`, "desktop_control"),
   ...rules("allow", "read"),
   ...secretRules,
 ]

@@ -94,6 +94,10 @@ interface Pending {
   readonly done: Deferred.Deferred<void, AskError>
 }
 
+/** Of every instance and both generations. */
+const waiting = new Set<PermissionID>()
+export const isPermissionWaiting = (): boolean => waiting.size > 0
+
 /** The asking itself, the same for both generations: they only tell it in their own events. */
 export const makePermission = Effect.fnUntraced(function* (announce: {
   readonly asked: (request: PermissionRequest) => Effect.Effect<unknown>
@@ -185,7 +189,11 @@ export const makePermission = Effect.fnUntraced(function* (announce: {
       const done = yield* Deferred.make<void, AskError>()
       yield* Effect.logInfo("asking", { id, permission, patterns })
       // whoever shows the request learns that nobody waits for its answer any more
-      const withdraw = Effect.suspend(() => (pending.delete(id) ? tell(info, "reject") : Effect.void))
+      const withdraw = Effect.suspend(() => {
+        waiting.delete(id)
+        return pending.delete(id) ? tell(info, "reject") : Effect.void
+      })
+      waiting.add(id)
       pending.set(id, { info, ruleset, done })
       yield* announce.asked(info).pipe(Effect.andThen(Deferred.await(done)), Effect.ensuring(withdraw))
     }),
