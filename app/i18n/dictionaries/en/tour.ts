@@ -11,13 +11,13 @@ export const dict = {
   "corvane.tour.step.welcome.body":
     "Here you work on your projects with an agent. It reads your code, changes files and runs commands. These few steps show where everything is.",
   "corvane.tour.step.welcome.tip": "The arrow keys move through the tour, and Escape closes it.",
-  "corvane.tour.step.newChat.title": "A new chat",
+  "corvane.tour.step.newChat.title": "A new session",
   "corvane.tour.step.newChat.body":
-    "Each task gets its own chat, so the agent stays on one subject. Earlier chats are listed below.",
+    "Each task gets its own session, so the agent stays on one subject. Earlier sessions are listed below.",
   "corvane.tour.step.newChat.tip": "A prompt that you haven’t sent is kept, also when you close the application.",
   "corvane.tour.step.projects.title": "Projects",
   "corvane.tour.step.projects.body":
-    "A project is a folder on your computer. The agent works in the folder in which its chat was begun.",
+    "A project is a folder on your computer. The agent works in the folder in which its session was begun.",
   "corvane.tour.step.projects.tip": "Open only folders that you trust: their settings and plug-ins take effect.",
   "corvane.tour.step.composer.title": "Say what you need",
   "corvane.tour.step.composer.body":
