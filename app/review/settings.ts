@@ -4,6 +4,8 @@ export const diffCacheLimit = 16
 export const CONTEXT_LINES = 4
 /** In each of the two pools that colour code. */
 export const HIGHLIGHT_WORKERS = 2
+/** A worker that takes longer to start is replaced. On a busy machine the next one would be as slow. */
+export const WORKER_START_MS = 60_000
 /** Longer lines get neither colours nor marks on their changed words. */
 export const LONGEST_COLOURED_LINE = 1000
 /** Characters above which a text is drawn only where it shows, and a diff goes without colours. */

@@ -5,7 +5,7 @@ import { WorkerPoolManager } from "@pierre/diffs/worker"
 import HighlightWorker from "@pierre/diffs/worker/worker.js?worker"
 import { KestruneTheme } from "../../markdown/kestrune-theme.ts"
 import type { DiffStyle } from "../../ui/file-component.tsx"
-import { HIGHLIGHT_WORKERS, LONGEST_COLOURED_LINE } from "../settings.ts"
+import { HIGHLIGHT_WORKERS, LONGEST_COLOURED_LINE, WORKER_START_MS } from "../settings.ts"
 
 export const theme = "Kestrune"
 registerCustomTheme(theme, async () => structuredClone(KestruneTheme))
@@ -23,7 +23,7 @@ export const getWorkerPool = (style?: DiffStyle): WorkerPoolManager => {
 
 const createPool = (lineDiffType: LineDiffTypes) =>
   new WorkerPoolManager(
-    { workerFactory, poolSize: HIGHLIGHT_WORKERS },
+    { workerFactory, poolSize: HIGHLIGHT_WORKERS, workerInitializationTimeout: WORKER_START_MS },
     {
       theme,
       lineDiffType,
