@@ -51,15 +51,6 @@ const mention = (path: string) => ({ ...textPart(`@${path}`), type: "file" as co
 
 type Way = (send: () => Promise<Response>, request: Request) => Promise<Response>
 
-/** A server that has no commands yet stores the command's message as a prompt. */
-const reach = async (url: URL, init: RequestInit) => {
-  const response = await fetch(url, init)
-  if (response.status !== 501) return response
-  const { messageID, command } = JSON.parse(init.body as string)
-  const body = JSON.stringify({ messageID, parts: [{ type: "text", text: command }] })
-  return fetch(new URL("prompt_async", url), { ...init, body })
-}
-
 /** `way` stands between the page and the server, for prompts and commands. */
 const open = async (way: Way = (send) => send(), generation: Protocol = "v1") => {
   const place = await openSession()
@@ -67,7 +58,7 @@ const open = async (way: Way = (send) => send(), generation: Protocol = "v1") =>
   const server = { url: running.url, username: "kestrune", password: running.password }
   const through: typeof fetch = (url, init) =>
     init?.method === "POST" && /prompt|command/.test((url as URL).pathname)
-      ? way(() => reach(url as URL, init), new Request(url, init))
+      ? way(() => fetch(url, init), new Request(url, init))
       : fetch(url, init)
   const protocol = Promise.resolve(generation)
   const client = createSdkForServer({ server, directory, fetch: through, throwOnError: true })
