@@ -51,11 +51,16 @@ export const TerminalPanelV2 = (props: { stacked: boolean; size: Sizing }) => {
         .map((terminal) => terminalTabLabel(terminal, t)),
     )
   })
+  // until its terminal is there: the composer takes a focus that nobody has, which would end the request
+  let panel!: HTMLElement
+  createEffect(() => terminals().awaitsFocus() && document.activeElement === document.body && panel.focus())
   onCleanup(() => terminals().cancelFocus())
 
   return (
     <section
+      ref={panel}
       id="terminal-panel"
+      tabIndex={-1}
       aria-label={t("terminal.title")}
       data-stacked={props.stacked ? "" : undefined}
       style={{ height: props.stacked ? `${height.value()}px` : undefined }}

@@ -29,6 +29,7 @@ const createFocusRequests = () => {
   return {
     requestFocus: (id?: string) => void setRequest({ id }),
     focusRequested,
+    awaitsFocus: () => request() !== undefined,
     consumeFocus: (id: string) => void (focusRequested(id) && setRequest(undefined)),
     cancelFocus: () => void setRequest(undefined),
     /** Gives what hands the request to the new terminal, or ends it, unless another request has come since. */
