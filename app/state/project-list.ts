@@ -86,9 +86,10 @@ const assignColors = (server: ServerContext) => {
   const requested = new Map<string, string>()
   const colorOf = (project: ListedProject) => project.icon?.color ?? assigned[project.worktree]
   const pick = (worktree: string, list: ReadonlyArray<ListedProject>) => {
-    const free = AVATAR_COLOR_KEYS.filter((color) => !list.some((project) => colorOf(project) === color))
-    const colors = free.length ? free : AVATAR_COLOR_KEYS
-    return colors[Number.parseInt(checksum(worktree).slice(0, 8), 16) % colors.length]!
+    const start = Number.parseInt(checksum(worktree).slice(0, 8), 16) % AVATAR_COLOR_KEYS.length
+    // the first free one from there on is the same whichever of the others have been stored meanwhile
+    const colors = [...AVATAR_COLOR_KEYS.slice(start), ...AVATAR_COLOR_KEYS.slice(0, start)]
+    return colors.find((color) => !list.some((project) => colorOf(project) === color)) ?? colors[0]!
   }
   createEffect(() => {
     // before that, the colours that projects have are unknown
