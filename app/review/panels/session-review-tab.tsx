@@ -37,7 +37,10 @@ export const SessionReviewTab = (props: SessionReviewTabProps) => {
   const onScroll = () => {
     const isEcho = restored === viewport!.scrollTop
     restored = undefined
-    if (isEcho) return
+    // a list that shrinks, as when a placeholder gives way to a diff that isn't drawn yet, pulls the view up
+    const isAtEnd = viewport!.scrollTop >= viewport!.scrollHeight - viewport!.clientHeight - 1
+    const isPulled = !hasInteracted && isAtEnd && viewport!.scrollTop < (props.view().scroll("review")?.y ?? 0)
+    if (isEcho || isPulled) return
     hasInteracted = true
     if (isShown()) props.view().setScroll("review", { x: viewport!.scrollLeft, y: viewport!.scrollTop })
   }
