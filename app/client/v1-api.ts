@@ -92,7 +92,7 @@ export const createV1Api = ({ current, legacy, builtinSidecar, directory: own }:
         const { directory, search, limit } = value
         const query = { roots: value.parentID === null || undefined, search, limit }
         const { data } =
-          directory === undefined && search
+          directory === undefined
             ? await here().experimental.session.list(query, options)
             : await legacy(directory).session.list({ directory, ...query })
         return { data: data.map(sessionInfo), cursor: {} }

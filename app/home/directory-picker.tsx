@@ -2,7 +2,6 @@ import { onCleanup } from "solid-js"
 import { ServerConnection } from "../client/connection.ts"
 import { usePlatform } from "../shell/platform/platform.ts"
 import { useDialog } from "../ui/overlays/dialog-stack.tsx"
-import { DialogSelectDirectoryV2 } from "./stand-in.tsx"
 
 export interface DirectoryRequest {
   /** The server that the folder lies on. */
@@ -33,9 +32,11 @@ export const useDirectoryPicker = () => {
       isAnswered = true
       onSelect(picked)
     }
-    void dialog.show(() => {
-      onCleanup(() => answer(null))
-      return <DialogSelectDirectoryV2 {...request} onSelect={answer} />
-    })
+    void import("../dialogs/folder/dialog.tsx").then(({ DialogSelectDirectoryV2 }) =>
+      dialog.show(() => {
+        onCleanup(() => answer(null))
+        return <DialogSelectDirectoryV2 {...request} onSelect={answer} />
+      }),
+    )
   }
 }

@@ -1,9 +1,9 @@
 // The commands of the session page. The terminal and the side panel register their own.
 import { createComponent, type JSX } from "solid-js"
 import { withCategory } from "../composer/commands.ts"
+import { DialogSelectFile } from "../dialogs/palette/select-file.tsx"
 import { useLanguage } from "../i18n/language.tsx"
 import { useCommand, type CommandOption } from "../settings/command.tsx"
-import { useLayout } from "../state/layout.ts"
 import { useLocal } from "../state/local.ts"
 import { usePermission } from "../state/permission.ts"
 import { useSDK } from "../sync/contexts.ts"
@@ -16,13 +16,13 @@ import { useSessionArchive } from "./removal.ts"
 import type { Revert } from "./revert.ts"
 import type { SessionReview } from "./review.tsx"
 import type { SessionScroll } from "./scroll.ts"
-import { loadFileDialog, loadForkDialog } from "./stand-in.tsx"
 
 type Described =
   | `session.${"undo" | "redo" | "compact" | "fork" | "export"}`
   | `message.${"previous" | "next"}`
   | "mcp.toggle"
 
+const loadForkDialog = () => import("../dialogs/fork.tsx")
 const loadMcpDialog = () => import("../settings-dialog/integrations/mcp-dialog.tsx")
 
 export const useSessionCommands = (input: {
@@ -34,7 +34,6 @@ export const useSessionCommands = (input: {
   const { page, scroll, revert } = input
   const command = useCommand()
   const dialog = useDialog()
-  const layout = useLayout()
   const local = useLocal()
   const permission = usePermission()
   const sdk = useSDK()
@@ -62,12 +61,17 @@ export const useSessionCommands = (input: {
   const chooseFork = (sessionID: string) => {
     const { current } = page.ownership.capture()
     const onFork = (messageID: string) => fork(sessionID, messageID, current)
-    void openDialog(loadForkDialog, ({ DialogFork }) => createComponent(DialogFork, { messages: choices(), onFork }))
+    void openDialog(loadForkDialog, ({ DialogFork }) =>
+      createComponent(DialogFork, {
+        get messages() {
+          return choices()
+        },
+        onFork,
+      }),
+    )
   }
-  const openFile = () => {
-    const onOpenFile = () => layout.fileTree.tab() === "changes" && layout.fileTree.setTab("all")
-    void openDialog(loadFileDialog, ({ DialogSelectFile }) => createComponent(DialogSelectFile, { onOpenFile }))
-  }
+  // not loaded on demand: the very next key is the palette's
+  const openFile = () => void dialog.show(() => createComponent(DialogSelectFile, {}))
   const chooseMcp = () => void openDialog(loadMcpDialog, ({ DialogSelectMcp }) => createComponent(DialogSelectMcp, {}))
 
   const isAutoAccepting = () => {

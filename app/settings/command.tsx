@@ -36,6 +36,8 @@ export interface CommandOption {
   /** Claims a press of its key only when this holds. */
   when?: (event: KeyboardEvent) => boolean
   onSelect?: (source?: CommandSource) => void
+  /** Shows its effect while it is the palette's active row. What it gives takes that back. */
+  onHighlight?: () => (() => void) | undefined
 }
 
 export interface CommandRegistration {

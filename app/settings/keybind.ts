@@ -1,5 +1,8 @@
 // Keyboard shortcuts as texts: "mod+k,mod+shift+p" is one of two combinations.
 import { dict as english } from "../i18n/dictionaries/en.ts"
+import { keyOf } from "../ui/key-name.ts"
+
+export { keyOf }
 
 export interface KeybindCombo {
   /** Lower case; empty for modifiers alone. */
@@ -29,24 +32,6 @@ export const parseKeybind = (keybind: string): KeybindCombo[] => {
     }
     return combo
   })
-}
-
-/** What the keys of a Latin keyboard type, by their places. */
-const physical: Readonly<Record<string, string>> = {
-  ...{ Comma: ",", Period: ".", Slash: "/", Semicolon: ";", Quote: "'", BracketLeft: "[", BracketRight: "]" },
-  ...{ Backslash: "\\", Backquote: "`", Minus: "-", Equal: "=" },
-}
-const names: Readonly<Record<string, string>> = { ",": "comma", "+": "plus", " ": "space" }
-
-/**
- * The key as shortcuts name it. On a keyboard that writes another script, "л" is the K: its place counts, or nobody
- * there could use a shortcut with a letter.
- */
-export const keyOf = ({ key, code }: Pick<KeyEvent, "key" | "code">): string => {
-  const isForeign = key.length === 1 && key > "\x7f"
-  const latin = /^Key([A-Z])$/.exec(code)?.[1] ?? /^Digit(\d)$/.exec(code)?.[1] ?? physical[code]
-  const typed = isForeign && latin ? latin : key
-  return names[typed] ?? typed.toLowerCase()
 }
 
 /** Equal for a combination and the key presses that mean it. */

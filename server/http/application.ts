@@ -14,6 +14,7 @@ import { errorAnswer, forbidden, invalidRequest, notBuilt, notFound } from "./er
 import { handlers, isBuilt } from "./handlers.ts"
 import { Reply } from "./handler.ts"
 import type { HandlerServices } from "./handler.ts"
+import { AskedDirectory } from "./located.ts"
 import { planRequest } from "./location.ts"
 import { readFields } from "./fields.ts"
 import { matchRoute } from "./match.ts"
@@ -87,6 +88,9 @@ const hasValidTicket = Effect.fnUntraced(function* ({ params }: Match, { headers
   return (yield* PtyTicket).isValid(url.searchParams.getAll("ticket").at(-1)!, scope)
 })
 
+/** Who browses for a folder must not run the plug-ins of all that they pass, nor make projects of them. */
+const startsNothing: ReadonlySet<string> = new Set(["file.list", "find.files", "v2.fs.list", "v2.fs.find"])
+
 /** Binds the request to its directory, or to that of the session in its path. */
 const inInstance = Effect.fnUntraced(function* (match: Match, request: Request, url: URL) {
   const sessions = yield* Session
@@ -99,6 +103,11 @@ const inInstance = Effect.fnUntraced(function* (match: Match, request: Request, 
   if (plan.type === "InvalidWorkspace")
     return yield* invalidRequest("Invalid workspace query parameter", { kind: "Query", field: "workspace" })
   if (plan.type === "MissingWorkspace") return yield* notFound(`Workspace not found: ${plan.workspaceID}`)
+  if (startsNothing.has(match.operation))
+    return yield* handle(match, request, url).pipe(
+      Effect.provideService(AskedDirectory, plan.directory),
+      Effect.provideService(CurrentWorkspace, plan.workspaceID),
+    )
   // a server that stops doesn't wait for a folder that is slow to start
   const instance = yield* Effect.interruptible(instances.load({ directory: plan.directory }))
   return yield* handle(match, request, url).pipe(

@@ -188,6 +188,17 @@ export interface SessionQuery {
   readonly limit?: number | undefined
 }
 
+const wildcards: Readonly<Record<string, string>> = { "%": "*", _: "?", "*": "[*]", "?": "[?]", "[": "[[]" }
+
+/** For GLOB: what LIKE would find with the text inside, if it knew the capitals of every script. */
+export const titlePattern = (search: string): string => {
+  const pieces = Array.from(search, (letter) => {
+    const cases = new Set([letter, letter.toLowerCase(), letter.toUpperCase()].filter((form) => /^.$/su.test(form)))
+    return wildcards[letter] ?? (cases.size > 1 ? `[${[...cases].join("")}]` : letter)
+  })
+  return `*${pieces.join("")}*`
+}
+
 /** Sessions of one project, the last changed first. */
 export const listByProject = Effect.fn("Session.listByProject")(function* (
   db: SqlClient.SqlClient,
@@ -205,7 +216,7 @@ export const listByProject = Effect.fn("Session.listByProject")(function* (
     conditions.push(db`directory = ${directory}`)
   if (query.roots) conditions.push(db`parent_id is null`)
   if (start !== undefined) conditions.push(db`time_updated >= ${start}`)
-  if (search !== undefined) conditions.push(db`title like ${`%${search}%`}`)
+  if (search !== undefined) conditions.push(db`title glob ${titlePattern(search)}`)
   const rows = yield* db<SessionRow>`select * from session where ${db.and(conditions)}
     order by time_updated desc limit ${query.limit ?? settings.sessionsListed}`
   return rows.map(fromRow)

@@ -31,7 +31,7 @@ import { Storage, storageNode } from "../runtime/store/storage.ts"
 import { closeAnswer } from "./close.ts"
 import { compactionCut, isAssistant } from "./history.ts"
 import { gone, sessionProjectorsNode } from "./projectors.ts"
-import { fromRow, hydrate, listByProject, messageOf, messagesBefore } from "./rows.ts"
+import { fromRow, hydrate, listByProject, messageOf, messagesBefore, titlePattern } from "./rows.ts"
 import type { MessageRow, SessionQuery, SessionRow } from "./rows.ts"
 import { SessionRunState, sessionRunStateNode } from "./run-state.ts"
 import { settings } from "./settings.ts"
@@ -483,7 +483,7 @@ const layer = Layer.effect(
         if (query.roots) conditions.push(db`session.parent_id is null`)
         if (start !== undefined) conditions.push(db`session.time_updated >= ${start}`)
         if (cursor !== undefined) conditions.push(db`session.time_updated < ${cursor}`)
-        if (search !== undefined) conditions.push(db`session.title like ${`%${search}%`}`)
+        if (search !== undefined) conditions.push(db`session.title glob ${titlePattern(search)}`)
         if (!query.archived) conditions.push(db`session.time_archived is null`)
         const rows = yield* db<SessionRow & { project_name: string | null; project_worktree: string | null }>`
           select session.*, project.name as project_name, project.worktree as project_worktree

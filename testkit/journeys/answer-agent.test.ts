@@ -6,6 +6,7 @@ import { editor, send, stopButton, write, written } from "../drivers/screens/com
 import { activity, allowOnce, permissionDock, questionDock } from "../drivers/screens/docks.ts"
 import { newSession, sessionRow } from "../drivers/screens/home.ts"
 import { openSession, sessionTitle, storeSession } from "../drivers/screens/session.ts"
+import { framedPage } from "../drivers/screens/window.ts"
 
 const call = (command: string) => ({ call: "bash", input: { command, description: "Команда" } })
 const says = (text: string) => ({ steps: [{ text }] })
@@ -79,7 +80,7 @@ journey("a sub-agent's request shows in every page above it, until one window an
 
   const { permission } = await app.client()
   const second = await app.newWindow()
-  await second.waitForFunction("globalThis.api")
+  await framedPage(second).waitFor()
   await openSession(second, (await permission.list()).data[0]!.sessionID)
   await expect(second.getByText("Это сессия субагента")).toBeVisible()
   await expect(permissionDock(second)).toBeVisible()

@@ -181,7 +181,7 @@ journey("every tool is drawn in every state, also with input that is missing or 
     const { id } = await storeSession(app, { title }, ({ user, answer }) => answer(user(text(title)), {}, ...parts))
     await page.setViewportSize({ width: 640, height: title === "wrong" ? 6000 : 1400 })
     await openSession(page, id)
-    await expect(rows(page, "UserMessage")).toHaveText(title)
+    await expect(rows(page, "UserMessage")).toContainText(title)
     await expect(rows(page, "AssistantPart").first()).toBeVisible()
     // cards that open have cards inside
     for (let depth = 0; depth < 3; depth++)

@@ -5,6 +5,8 @@ import { pathKey } from "../../../contract/path-key.ts"
 import type { Session } from "../../../contract/session.ts"
 import { ServerConnection } from "../../client/connection.ts"
 import { assignedOr, type SessionOrganization } from "../../frame/organization/organization.ts"
+import type { SessionEntry } from "../../dialogs/palette/entries.ts"
+import { DialogHomeCommandPaletteV2 } from "../../dialogs/palette/home.tsx"
 import { useLanguage } from "../../i18n/language.tsx"
 import { PALETTE_ID, useCommand } from "../../settings/command.tsx"
 import { compareSessionTime, corvaneProjectName } from "../../state/projects.ts"
@@ -13,7 +15,6 @@ import { retainHomeSessions } from "../../sync/home-sessions.ts"
 import { useDialog } from "../../ui/overlays/dialog-stack.tsx"
 import type { HomeController } from "../home-controller.ts"
 import { HOME_SESSION_LIMIT } from "../settings.ts"
-import { DialogHomeCommandPaletteV2, type PaletteEntry } from "../stand-in.tsx"
 import { createSessionActions, type PlacedSession } from "./actions.ts"
 import { createPrefetch } from "./prefetch.ts"
 import { buildHomeSessionRecords, createRecordMaker, groupSessions, isInProject } from "./records.ts"
@@ -64,8 +65,10 @@ export const createHomeSessionsController = (home: HomeController, organization:
   /** `own` is the project that becomes the last used one, unless the session is assigned to another. */
   const show = (tab: { server: string; sessionId: string }, own: string | undefined) => {
     const directory = assignedOr(organization.assignment(tab.server, tab.sessionId), own)
-    const project = directory && home.project.list().find(({ worktree }) => pathKey(worktree) === pathKey(directory))
-    if (project) home.server.focusedContext()?.projects.touch(project.worktree)
+    const connection = home.server.list().find((server) => ServerConnection.key(server) === tab.server)
+    const projects = connection && home.server.context(connection).projects
+    const project = directory && projects?.list().find(({ worktree }) => pathKey(worktree) === pathKey(directory))
+    if (project) projects?.touch(project.worktree)
     void startTransition(() => tabs.select(tabs.addSessionTab(tab)))
   }
   const open = (session: Session, options: { background?: boolean } = {}): void => {
@@ -76,18 +79,18 @@ export const createHomeSessionsController = (home: HomeController, organization:
     else show(tab, recordMaker()(session).project.worktree)
   }
 
+  /** For both palettes. A folder that isn't an open project doesn't become one. */
+  const openFound = ({ server, session, project }: SessionEntry) =>
+    show({ server, sessionId: session.id }, project?.worktree ?? session.directory)
   const openSearch = (sessionsOnly = false): void => {
     const connection = home.server.focused()
     if (!connection) return
-    const select = ({ sessionID, directory, server, project }: PaletteEntry) => {
-      if (sessionID && directory && server) show({ server, sessionId: sessionID }, project?.worktree ?? directory)
-    }
-    const remove = async (entries: ReadonlyArray<PaletteEntry>) => {
-      const own = entries.flatMap(({ id, session, server, project }) =>
-        session && server === ServerConnection.key(connection)
-          ? { id, session, directory: project?.worktree ?? session.directory }
-          : [],
-      )
+    const remove = async (entries: ReadonlyArray<SessionEntry>) => {
+      const own = entries.map(({ id, session, project }) => ({
+        id,
+        session,
+        directory: project?.worktree ?? session.directory,
+      }))
       const deleted = await actions.deleteSessions(own, connection)
       return own.filter(({ session }) => deleted.includes(session.id)).map(({ id }) => id)
     }
@@ -95,7 +98,7 @@ export const createHomeSessionsController = (home: HomeController, organization:
       <DialogHomeCommandPaletteV2
         server={connection}
         sessionsOnly={sessionsOnly}
-        onSelectSession={select}
+        onSelectSession={openFound}
         onDeleteSessions={sessionsOnly ? remove : undefined}
       />
     ))
@@ -111,6 +114,7 @@ export const createHomeSessionsController = (home: HomeController, organization:
   const selectionScope = createMemo(() => JSON.stringify([server(), home.selection.value().directory ?? null]))
   return {
     openSearch,
+    openFound,
     data: {
       /** What the home page lists: of the selected project, the newest. */
       records,

@@ -20,6 +20,7 @@ import { dict as timeline } from "./en/timeline.ts"
 import { dict as review } from "./en/review.ts"
 import { dict as sidePanel } from "./en/side-panel.ts"
 import { dict as docks } from "./en/docks.ts"
+import { dict as finding } from "./en/finding.ts"
 
 export const dict = {
   ...base,
@@ -43,4 +44,5 @@ export const dict = {
   ...session,
   ...timeline,
   ...docks,
+  ...finding,
 }

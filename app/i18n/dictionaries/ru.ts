@@ -20,6 +20,7 @@ import { dict as timeline } from "./ru/timeline.ts"
 import { dict as review } from "./ru/review.ts"
 import { dict as sidePanel } from "./ru/side-panel.ts"
 import { dict as docks } from "./ru/docks.ts"
+import { dict as finding } from "./ru/finding.ts"
 
 export const dict = {
   ...base,
@@ -43,4 +44,5 @@ export const dict = {
   ...session,
   ...timeline,
   ...docks,
+  ...finding,
 }

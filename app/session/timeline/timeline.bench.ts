@@ -3,6 +3,7 @@ import { openApp } from "../../../testkit/drivers/app.ts"
 import { send, stopButton } from "../../../testkit/drivers/screens/composer.ts"
 import { homeButton, sessionRow } from "../../../testkit/drivers/screens/home.ts"
 import { openSession, rows, storeSession, timeline } from "../../../testkit/drivers/screens/session.ts"
+import { until } from "../../../testkit/drivers/until.ts"
 import { histories, text } from "../../../testkit/fixtures/history.ts"
 
 const log = (what: string, value: number, unit = "ms") => console.log(`${what}: ${Math.round(value)} ${unit}`)
@@ -30,7 +31,7 @@ const opening = await sessionRow(page, "Second").evaluate(async (row: HTMLElemen
 log("10,000 messages, from the click to their text", opening)
 
 await openSession(page, id, `#message-${messages[7000]!.info.id}`)
-await page.waitForFunction(`document.querySelector("input[type=range]")?.max >= 1499`, null, { timeout: 120_000 })
+await until(async () => Number(await page.getByRole("slider").getAttribute("max")) >= 1499, 120)
 await send(page, "count to 100000")
 await page.getByText("99 100").waitFor()
 const tasks = await page.evaluateHandle(() => {

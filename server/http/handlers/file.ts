@@ -2,7 +2,8 @@
 import { Effect, IgnoreFile, PathFilter } from "effect"
 import { HttpServerResponse } from "effect/http"
 import { stat } from "node:fs/promises"
-import { basename, join, parse, relative, resolve, sep } from "node:path"
+import { basename, join, relative, resolve, sep } from "node:path"
+import { findRepository } from "../../runtime/git/git-repository.ts"
 import { FSUtil } from "../../runtime/system/file-system.ts"
 import { requireInstance } from "../../runtime/project/instance.ts"
 import { contains } from "../../runtime/system/path.ts"
@@ -10,7 +11,7 @@ import { listDirectoryIn, readFileIn } from "../../tool/look/location-files.ts"
 import { Search } from "../../tool/look/search.ts"
 import type { Handlers } from "../handler.ts"
 import { foundByDefault } from "../settings.ts"
-import { located } from "../located.ts"
+import { askedDirectory, locatedUnstarted } from "../located.ts"
 
 const textOf = (bytes: Uint8Array): string | undefined => {
   if (bytes.includes(0)) return undefined
@@ -43,7 +44,7 @@ export const fileHandlers = {
     }))
   }),
   "find.files": Effect.fn("FileHttpApi.findFiles")(function* ({ query, dirs, type, limit = foundByDefault }) {
-    const { directory } = yield* requireInstance
+    const directory = yield* askedDirectory
     const wanted = type ?? (dirs === "false" ? "file" : undefined)
     const start = performance.now()
     const found = yield* (yield* Search).find({ cwd: directory, query, limit, ...(wanted && { type: wanted }) })
@@ -53,9 +54,9 @@ export const fileHandlers = {
   }),
   "find.symbols": () => Effect.succeed([]),
   "file.list": Effect.fn("FileHttpApi.list")(function* ({ path }) {
-    const { directory, worktree } = yield* requireInstance
+    const directory = yield* askedDirectory
     const files = yield* FSUtil
-    const root = worktree === parse(worktree).root ? directory : worktree
+    const root = (yield* Effect.promise(() => findRepository(directory)))?.worktree ?? directory
     const texts = yield* Effect.forEach([".gitignore", ".ignore"], (name) =>
       Effect.orElseSucceed(files.readFileString(join(root, name)), () => ""),
     )
@@ -87,10 +88,10 @@ export const fileHandlers = {
     return HttpServerResponse.uint8Array(content, { contentType: mime, headers })
   }),
   "v2.fs.list": Effect.fn("FileHttpApi.fsList")(function* ({ path }) {
-    return yield* located(yield* listDirectoryIn((yield* requireInstance).directory, path))
+    return yield* locatedUnstarted(yield* listDirectoryIn(yield* askedDirectory, path))
   }),
   "v2.fs.find": Effect.fn("FileHttpApi.fsFind")(function* (input) {
-    const { directory: cwd } = yield* requireInstance
-    return yield* located(yield* (yield* Search).find({ ...input, cwd }))
+    const cwd = yield* askedDirectory
+    return yield* locatedUnstarted(yield* (yield* Search).find({ ...input, cwd }))
   }),
 } satisfies Handlers

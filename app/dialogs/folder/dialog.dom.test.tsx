@@ -1,0 +1,35 @@
+import { cleanup, fireEvent, screen } from "@solidjs/testing-library"
+import { afterEach, expect, test, vi } from "vitest"
+import { useInApplication } from "../../../testkit/drivers/render-application.tsx"
+import { FakeServer } from "../../../testkit/fakes/fake-server.ts"
+import { FileProvider } from "../../state/file.ts"
+import { SDKProvider } from "../../sync/contexts.ts"
+import { useDialog } from "../../ui/overlays/dialog-stack.tsx"
+import { DialogSelectFile } from "../palette/select-file.tsx"
+
+afterEach(cleanup)
+
+test("the picker of a project's files stays inside the project, and opens the file by its path there", async () => {
+  vi.spyOn(console, "info").mockImplementation(() => {}) // what the fake doesn't have
+  const server = new FakeServer()
+  server.intercept = ({ url }, operation) => {
+    if (operation === "file.list") return Response.json([])
+    return operation === "find.files" ? Response.json(url.includes("type=file") ? ["src/main.ts"] : []) : undefined
+  }
+  const onOpenFile = vi.fn()
+  const dialog = await useInApplication(useDialog, { server })
+  await dialog.show(() => (
+    <SDKProvider directory="/project">
+      <FileProvider>
+        <DialogSelectFile mode="files" onOpenFile={onOpenFile} />
+      </FileProvider>
+    </SDKProvider>
+  ))
+  const field = await vi.waitFor(() => screen.getByRole<HTMLInputElement>("combobox", { name: "Find a file" }))
+  fireEvent.click(screen.getByText("Up"))
+  expect(field.value).toBe("/project")
+  fireEvent.input(field, { target: { value: "main" } })
+  fireEvent.click(await vi.waitFor(() => screen.getByText("/project/src/main.ts")))
+  fireEvent.click(screen.getByText("Choose file"))
+  expect(onOpenFile.mock.calls).toEqual([["src/main.ts"]])
+})

@@ -1,0 +1,153 @@
+// Chooses a folder on a server, or a file in a project: by typing its path, or in a tree. It is loaded on demand.
+import { makeEventListener } from "@solid-primitives/event-listener"
+import { createSignal, For, onMount, Show, untrack } from "solid-js"
+import type { DirectoryRequest } from "../../home/directory-picker.tsx"
+import { useLanguage } from "../../i18n/language.tsx"
+import { useGlobal, type ServerContext } from "../../sync/global.ts"
+import { ButtonV2 } from "../../ui/controls/button.tsx"
+import { TextInputV2 } from "../../ui/controls/text-field.tsx"
+import { useDialog } from "../../ui/overlays/dialog-stack.tsx"
+import { DialogBody, DialogFooter, DialogHeader, DialogTitle, DialogV2 } from "../../ui/overlays/dialog-v2.tsx"
+import { diskOf } from "./disk.ts"
+import { pickerMode, pickerParent, pickerRoot } from "./paths.ts"
+import { createPicker, type Picker } from "./picker.ts"
+import "./dialog.css"
+
+/** What the page knows of the server's folders; a server that hasn't said yet is asked. */
+const usePlaces = ({ sdk, sync }: ServerContext) => {
+  const [asked, setAsked] = createSignal<{ home?: string; directory?: string }>({})
+  const known = () => (sync.data.path.home || sync.data.path.directory ? sync.data.path : undefined)
+  const ask = async () => (await sdk.protocol) === "v1" && setAsked((await sdk.client.path.get()).data)
+  if (!untrack(known)) ask().catch(() => {})
+  return () => known() ?? asked()
+}
+
+export const DialogSelectDirectoryV2 = (props: DirectoryRequest) => {
+  const dialog = useDialog()
+  const { t } = useLanguage()
+  const { server, mode = "directory", start } = untrack(() => ({ ...props }))
+  const context = useGlobal().ensureServerCtx(server)
+  const places = usePlaces(context)
+  const picker = createPicker({
+    disk: diskOf(context),
+    policy: pickerMode(mode, start),
+    home: () => places().home ?? "",
+    start: () => start || places().home || places().directory || "",
+  })
+  const { state } = picker
+  let browser!: HTMLDivElement
+  onMount(() => {
+    picker.tree.render(browser)
+    // the dialog's scroll lock can't see into the tree's shadow root, and would take these for the page's
+    for (const type of ["wheel", "touchmove"]) makeEventListener(browser, type, (event) => event.stopPropagation())
+  })
+
+  let isAnswered = false
+  const resolve = () => {
+    const result = picker.result()
+    if (!result || isAnswered) return
+    isAnswered = true
+    props.onSelect(props.multiple ? [result] : result)
+    dialog.closeSelf()
+  }
+  return (
+    <DialogV2 size="large" class="directory-picker-v2">
+      <DialogHeader>
+        <DialogTitle>{props.title || t("command.project.open")}</DialogTitle>
+      </DialogHeader>
+      <DialogBody>
+        <PathArea picker={picker} label={props.title} />
+        <div class="directory-picker-v2-browser">
+          <div ref={browser} class="directory-picker-v2-tree" dir="ltr" translate="no" />
+          <Show when={state.status === "loading" || state.status === "unreadable"}>
+            <p class="directory-picker-v2-state" role="status" data-state={state.status}>
+              {t(state.status === "loading" ? "common.loading" : "dialog.directory.readError")}
+            </p>
+          </Show>
+        </div>
+        <code class="directory-picker-v2-selection" dir="ltr" title={picker.result()} translate="no">
+          {picker.result()}
+        </code>
+      </DialogBody>
+      <DialogFooter>
+        <ButtonV2 onClick={dialog.closeSelf}>{t("common.cancel")}</ButtonV2>
+        <ButtonV2 variant="contrast" disabled={!picker.result()} onClick={resolve}>
+          {t(mode === "file" ? "dialog.directory.action.selectFile" : "dialog.directory.action.selectFolder")}
+        </ButtonV2>
+      </DialogFooter>
+    </DialogV2>
+  )
+}
+
+const listID = "directory-picker-v2-suggestions"
+const optionID = (index: number) => `directory-picker-v2-suggestion-${index}`
+
+const PathArea = (props: { picker: Picker; label: string }) => {
+  const { t } = useLanguage()
+  const picker = untrack(() => props.picker)
+  const { state } = picker
+  const isListShown = () => state.isListOpen && picker.suggestions().length > 0
+  let area!: HTMLDivElement
+  makeEventListener(document, "pointerdown", (event) => event.composedPath().includes(area) || picker.closeList())
+
+  const handleInputKey = (event: KeyboardEvent) => {
+    if (event.isComposing) return
+    if (event.key === "ArrowDown" || event.key === "ArrowUp") picker.move(event.key === "ArrowDown" ? 1 : -1)
+    else if (event.key === "Enter") picker.enter()
+    // with nothing to complete, Tab leads on to the buttons and the tree
+    else if (event.key !== "Tab" || event.shiftKey || !picker.complete()) return
+    event.preventDefault()
+  }
+  return (
+    <div ref={area} class="directory-picker-v2-path">
+      <TextInputV2
+        autofocus
+        autocomplete="off"
+        spellcheck={false}
+        dir="ltr"
+        role="combobox"
+        aria-label={props.label}
+        aria-autocomplete="list"
+        aria-expanded={isListShown()}
+        aria-controls={listID}
+        aria-activedescendant={state.active < 0 ? undefined : optionID(state.active)}
+        value={state.text}
+        onInput={(event) => picker.type(event.currentTarget.value)}
+        onKeyDown={handleInputKey}
+      />
+      <div class="directory-picker-v2-actions">
+        <ButtonV2 variant="ghost" size="small" onClick={() => picker.navigate("~")}>
+          ~
+        </ButtonV2>
+        <ButtonV2 variant="ghost" size="small" onClick={() => picker.navigate(pickerRoot(state.root) || state.root)}>
+          {t("dialog.directory.root")}
+        </ButtonV2>
+        <ButtonV2 variant="ghost" size="small" onClick={() => picker.navigate(pickerParent(state.root))}>
+          {t("dialog.directory.parent")}
+        </ButtonV2>
+      </div>
+      <Show when={isListShown()}>
+        <div id={listID} class={listID} role="listbox" aria-label={props.label} dir="ltr" translate="no">
+          <For each={picker.suggestions()}>
+            {(suggestion, index) => (
+              <button
+                type="button"
+                id={optionID(index())}
+                role="option"
+                tabIndex={-1}
+                aria-selected={index() === state.active}
+                data-active={index() === state.active ? "" : undefined}
+                data-directory-path={suggestion.path}
+                onMouseDown={(event) => event.preventDefault()}
+                onPointerMove={() => picker.activate(index())}
+                onClick={() => picker.choose(suggestion)}
+              >
+                {picker.label(suggestion)}
+              </button>
+            )}
+          </For>
+        </div>
+      </Show>
+    </div>
+  )
+}

@@ -1,0 +1,15 @@
+import { getFilename } from "../../../contract/file-name.ts"
+import type { ServerContext } from "../../sync/global.ts"
+import type { Disk } from "./search.ts"
+
+export const diskOf = ({ sdk }: Pick<ServerContext, "sdk">): Disk => ({
+  async list(directory) {
+    const { data } = await sdk.api.file.list({ location: { directory } })
+    return data.map(({ path, type }) => ({ name: getFilename(path), type }))
+  },
+  async find({ directory, ...query }, signal) {
+    // past the adapter, to which "directory" means "directories too"
+    if ((await sdk.protocol) === "v1") return (await sdk.client.find.files({ directory, ...query }, { signal })).data
+    return (await sdk.api.file.find({ location: { directory }, ...query }, { signal })).data.map(({ path }) => path)
+  },
+})

@@ -1,0 +1,79 @@
+// The folders that a typed text may mean.
+import { getFilename } from "../../../contract/file-name.ts"
+import { fuzzyFilter } from "../../../contract/fuzzy.ts"
+import {
+  joinPickerPath,
+  normalizePickerDrive,
+  pickerParent,
+  pickerRoot,
+  trimPickerPath,
+  type PickerNode,
+} from "./paths.ts"
+import { DEEP_SEARCH_MS, FOLLOWED_FOLDERS, FOUND_FOLDERS, OFFERED_CHILDREN, SEGMENT_MATCHES } from "./settings.ts"
+
+/** A server's disk. Both reject when it fails. */
+export interface Disk {
+  list(directory: string): Promise<ReadonlyArray<PickerNode>>
+  /** Paths from the directory, at any depth. */
+  find(
+    input: { directory: string; query: string; type: PickerNode["type"]; limit: number },
+    signal: AbortSignal,
+  ): Promise<ReadonlyArray<string>>
+}
+
+/** Where the text begins, and what it says from there. */
+const scopeOf = (raw: string, home: string, base: string) => {
+  const root = pickerRoot(raw)
+  if (root) return { directory: trimPickerPath(root), rest: raw.slice(root.length) }
+  if (/^~(\/|$)/.test(raw)) return { directory: trimPickerPath(home || base), rest: raw.slice(2) }
+  return { directory: trimPickerPath(base), rest: raw }
+}
+
+const firstOf = (count: number, paths: ReadonlyArray<string>) => [...new Set(paths)].slice(0, count)
+
+/** It gives absolute paths, and remembers each folder's listing. */
+export const createDirectorySearch = (disk: Disk, home: () => string, base: () => string) => {
+  const listings = new Map<string, Promise<string[]>>()
+  const foldersIn = async (directory: string) => {
+    const nodes = await disk.list(directory).catch(() => [])
+    return nodes.filter(({ type }) => type === "directory").map(({ name }) => name)
+  }
+  const match = async (directory: string, query: string, limit: number) => {
+    if (!listings.has(directory)) listings.set(directory, foldersIn(directory))
+    const names = await listings.get(directory)!
+    return (query ? fuzzyFilter(query, names) : names).slice(0, limit).map((name) => joinPickerPath(directory, name))
+  }
+  const matchAll = async (directories: ReadonlyArray<string>, query: string, limit: number) =>
+    (await Promise.all(directories.map((directory) => match(directory, query, limit)))).flat()
+
+  const findWord = async (directory: string, query: string, signal: AbortSignal) => {
+    const patience = AbortSignal.any([signal, AbortSignal.timeout(DEEP_SEARCH_MS)])
+    const found = await disk
+      .find({ directory, query, type: "directory", limit: FOUND_FOLDERS }, patience)
+      .catch(() => [])
+    if (signal.aborted) return []
+    return found.length ? found.map((path) => joinPickerPath(directory, path)) : match(directory, query, FOUND_FOLDERS)
+  }
+
+  return async (text: string, signal: AbortSignal): Promise<string[]> => {
+    const raw = normalizePickerDrive(text)
+    const { directory, rest } = scopeOf(raw, home(), base())
+    if (!directory) return []
+    if (!raw.startsWith("~") && !raw.includes("/")) return findWord(directory, rest, signal)
+
+    const segments = rest.split("/")
+    const tail = segments.pop()!
+    let folders = [directory]
+    for (const segment of segments.filter((segment) => segment && segment !== ".")) {
+      const next = segment === ".." ? folders.map(pickerParent) : await matchAll(folders, segment, SEGMENT_MATCHES)
+      folders = firstOf(FOLLOWED_FOLDERS, next)
+      if (!folders.length || signal.aborted) return []
+    }
+    const matches = await matchAll(folders, tail, FOUND_FOLDERS)
+    const named = matches.find((path) => getFilename(path).toLowerCase() === tail.toLowerCase())
+    const children = named && !signal.aborted ? await match(named, "", OFFERED_CHILDREN) : []
+    // the home is offered only while the text names it: in front of a deeper match, Tab and Enter would lead back there
+    const homeEntry = /^~\/?$/.test(raw) ? [directory] : []
+    return firstOf(FOUND_FOLDERS, [...homeEntry, ...matches, ...children])
+  }
+}

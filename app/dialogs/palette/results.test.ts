@@ -1,0 +1,53 @@
+import { createRoot } from "solid-js"
+import { expect, test } from "vitest"
+import {
+  createCommandPaletteCommandEntry,
+  createCommandPaletteFileEntry,
+  matchesEntry,
+  type FileEntry,
+} from "./entries.ts"
+import { createPaletteResults } from "./results.ts"
+
+const open = () => {
+  const log: string[] = []
+  const commands = ["dark", "light"].map((id) => {
+    const onHighlight = () => (log.push(`show ${id}`), () => void log.push(`undo ${id}`))
+    return createCommandPaletteCommandEntry({ id, title: id, onHighlight }, "")
+  })
+  const searches = new Map<string, (entries: FileEntry[]) => void>()
+  const answer = async (text: string, ...paths: string[]) => {
+    searches.get(text)!(paths.map((path) => createCommandPaletteFileEntry(path, "")))
+    await Promise.resolve()
+  }
+  const model = {
+    ownItems: (text: string) => commands.filter((entry) => matchesEntry(entry, text)),
+    loadItems: (text: string) => new Promise<FileEntry[]>((resolve) => searches.set(text, resolve)),
+  }
+  const select = ({ title }: { title: string }) => void log.push(`select ${title}`)
+  return createRoot((close) => ({ ...createPaletteResults(model, () => [], select), log, answer, close }))
+}
+
+test("a command's preview is taken back when the palette moves on or closes, and stays when it is chosen", () => {
+  const left = open()
+  left.move(-1)
+  left.close()
+  expect(left.log).toEqual(["show dark", "undo dark", "show light", "undo light"])
+  const chosen = open()
+  chosen.enter()
+  chosen.close()
+  expect(chosen.log).toEqual(["show dark", "select dark"])
+})
+
+test("Enter waits for the answer to its own text, and rows that arrive late don't move the active one", async () => {
+  const palette = open()
+  palette.move(1)
+  await palette.answer("", "recent")
+  expect(palette.active()?.title).toBe("light")
+
+  for (const text of ["x", "xy"]) palette.setQuery(text)
+  palette.enter()
+  await palette.answer("x", "older")
+  expect(palette.visible().map(({ title }) => title)).toEqual(["recent"])
+  await palette.answer("xy", "wanted")
+  expect(palette.log.filter((line) => line.startsWith("select"))).toEqual(["select wanted"])
+})

@@ -1,0 +1,88 @@
+// What a palette lists for its text, which row is active, and what Enter takes.
+import { createComputed, createEffect, createMemo, createSignal, on, onCleanup, type Accessor } from "solid-js"
+import { uniqueCommandPaletteEntries, type CommandPaletteEntry } from "./entries.ts"
+
+export interface PaletteModel {
+  /** What is known without the server: it is shown at once. */
+  readonly ownItems: (text: string) => ReadonlyArray<CommandPaletteEntry>
+  /** What the server finds. A rejection is shown as a failed search. */
+  readonly loadItems: (text: string, signal: AbortSignal) => Promise<ReadonlyArray<CommandPaletteEntry>>
+}
+
+export const createPaletteResults = (
+  model: PaletteModel,
+  deleted: Accessor<ReadonlyArray<string>>,
+  onSelect: (entry: CommandPaletteEntry) => void,
+) => {
+  const [query, setQuery] = createSignal("")
+  const text = createMemo(() => query().trim())
+  /** It stays on screen while the answer to a newer text is on its way. */
+  const [found, setFound] = createSignal<{
+    text: string
+    entries: ReadonlyArray<CommandPaletteEntry>
+    failed: boolean
+  }>()
+  const loading = () => found()?.text !== text()
+  const own = createMemo(() => model.ownItems(text()))
+  const visible = createMemo(() =>
+    uniqueCommandPaletteEntries([...own(), ...(found()?.entries ?? [])]).filter(({ id }) => !deleted().includes(id)),
+  )
+
+  // by its id: rows that arrive late don't take away the one that the user has gone to
+  const [activeID, setActiveID] = createSignal<string>()
+  const active = createMemo(() => visible().find(({ id }) => id === activeID()) ?? visible()[0])
+
+  let isCommitted = false
+  const highlighted = createMemo(() => active()?.id)
+  createEffect(
+    on(highlighted, () => {
+      if (isCommitted) return
+      const entry = active()
+      const undoPreview = entry?.type === "command" ? entry.option.onHighlight?.() : undefined
+      onCleanup(() => isCommitted || undoPreview?.())
+    }),
+  )
+  const select = (entry: CommandPaletteEntry) => {
+    if (isCommitted) return
+    isCommitted = true
+    onSelect(entry)
+  }
+
+  let isEnterWaiting = false
+  const enter = () => {
+    const entry = active()
+    isEnterWaiting = loading() && !own().some(({ id }) => id === entry?.id)
+    if (entry && !isEnterWaiting) select(entry)
+  }
+  createComputed(
+    on(text, (text) => {
+      const search = new AbortController()
+      onCleanup(() => search.abort())
+      isEnterWaiting = false
+      setActiveID(undefined)
+      const show = (entries: ReadonlyArray<CommandPaletteEntry>, failed = false) => {
+        if (search.signal.aborted) return
+        setFound({ text, entries, failed })
+        if (isEnterWaiting) enter()
+      }
+      model.loadItems(text, search.signal).then(show, () => show([], true))
+    }),
+  )
+
+  return {
+    setQuery,
+    loading,
+    searchFailed: () => !loading() && found()!.failed,
+    visible,
+    active,
+    setActiveID,
+    /** Round at both ends. */
+    move(by: 1 | -1) {
+      const rows = visible()
+      setActiveID(rows.at((rows.indexOf(active()!) + by) % rows.length)?.id)
+    },
+    /** Never takes a row of an older text: it waits for the answer to this one. */
+    enter,
+    select,
+  }
+}

@@ -1,0 +1,17 @@
+/** What the keys of a Latin keyboard type, by their places. */
+const physical: Readonly<Record<string, string>> = {
+  ...{ Comma: ",", Period: ".", Slash: "/", Semicolon: ";", Quote: "'", BracketLeft: "[", BracketRight: "]" },
+  ...{ Backslash: "\\", Backquote: "`", Minus: "-", Equal: "=" },
+}
+const names: Readonly<Record<string, string>> = { ",": "comma", "+": "plus", " ": "space" }
+
+/**
+ * The key as shortcuts name it. On a keyboard that writes another script, "л" is the K: its place counts, or nobody
+ * there could use a shortcut with a letter.
+ */
+export const keyOf = ({ key, code }: Pick<KeyboardEvent, "key" | "code">): string => {
+  const isForeign = key.length === 1 && key > "\x7f"
+  const latin = /^Key([A-Z])$/.exec(code)?.[1] ?? /^Digit(\d)$/.exec(code)?.[1] ?? physical[code]
+  const typed = isForeign && latin ? latin : key
+  return names[typed] ?? typed.toLowerCase()
+}
