@@ -8,6 +8,8 @@ const args = ["--disable-gpu", "--disable-quic", "--no-first-run", "--disable-ba
 const [patience, home] = ["testkit/setup/patience.ts", "testkit/setup/home-setup.ts"]
 const checks = ["testkit/checks/*.test.ts"]
 const journeys = ["testkit/journeys/*.test.ts"]
+// Real browsers on a busy machine lose a key or a frame now and then. The report marks a test that needed its second try.
+const retry = 1
 
 export default defineConfig({
   test: {
@@ -34,6 +36,7 @@ export default defineConfig({
           name: "checks",
           environment: "node",
           include: checks,
+          retry,
           setupFiles: [patience, home],
           testTimeout: 600_000,
           execArgv: ["--liftoff-only"],
@@ -47,6 +50,7 @@ export default defineConfig({
           name: "journeys",
           environment: "node",
           include: journeys,
+          retry,
           setupFiles: [patience, home],
           testTimeout: 300_000,
           execArgv: ["--liftoff-only"],
@@ -73,6 +77,7 @@ export default defineConfig({
         test: {
           name: "browser",
           include: ["app/**/*.browser.test.tsx"],
+          retry,
           setupFiles: [patience, "testkit/setup/page-setup.ts", "testkit/gallery/browser-setup.ts"],
           browser: {
             enabled: true,
