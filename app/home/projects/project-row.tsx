@@ -17,8 +17,13 @@ export const OpenMenu = createContext<Signal<string | undefined>>()
 
 export const useRowMenu = (id: () => string) => {
   const [current, setCurrent] = useContext(OpenMenu)!
+  /** Kept from the opening: a row that leaves may have no server to ask any more. */
+  let opened: string | undefined
   const open = () => current() === id()
-  const setOpen = (value: boolean) => void ((value || open()) && setCurrent(value ? id() : undefined))
+  const setOpen = (value: boolean) => {
+    if (value) setCurrent((opened = id()))
+    else if (opened === current()) setCurrent(undefined)
+  }
   onCleanup(() => setOpen(false))
   return { open, setOpen }
 }

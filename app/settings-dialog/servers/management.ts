@@ -182,6 +182,7 @@ export const useServerManagementController = (options: ServerManagementOptions =
       await save(record, old)
       resetForm()
     } catch (error) {
+      console.error("Failed to save a server", error)
       showRequestError(language, error)
     } finally {
       setBusy(false)
