@@ -12,6 +12,7 @@ import { useTerminalUiBindings } from "./bindings.ts"
 import { getTerminalColors } from "./colors.ts"
 import { connectTerminal, createSizeReporter, type ConnectionEnd, type TerminalConnection } from "./connection.ts"
 import type { LocalPTY, TerminalChange } from "./records.ts"
+import { FONT_SIZE } from "./settings.ts"
 import type { Widget } from "./widget.ts"
 import { createOutput } from "./writer.ts"
 
@@ -148,6 +149,8 @@ export const Terminal = (props: TerminalProps) => {
 
   const mount = async () => {
     const { createWidget } = await loadTerminalEngine()
+    // the widget measures its cells once, with whatever font is there
+    await document.fonts.load(`${FONT_SIZE}px ${fontFamily()}`).catch(() => {})
     if (isDisposed) return
     const widget = createWidget({ ...savedSize, theme: colors(), fontFamily: fontFamily() })
     // the owner would hand a failure to the page's boundary
