@@ -41,6 +41,7 @@ export const updates = (source: UpdateSource): UpdateBackend => {
 
   return {
     async check() {
+      if (!source.feed) return null
       const response = await fetch(feedAddress(), {
         cache: "no-store",
         signal: AbortSignal.timeout(settings.updateSilence),
@@ -74,6 +75,7 @@ export const updates = (source: UpdateSource): UpdateBackend => {
     },
 
     async install(signal) {
+      if (!source.feed) throw new Error("This build has no feed of updates")
       // beside the old version, so that the swap is two renames; where that can't be written, we fail while we still run
       const work = await mkdtemp(`${root}.update-`)
       try {
