@@ -309,6 +309,14 @@ const accessibility = async (page: Page, where: string) => {
 /** With high contrast colours backgrounds and shadows are gone: controls and choices must be seen without them. */
 const highContrast = async (page: Page) => {
   await page.emulateMedia({ forcedColors: "active" })
+  // the viewers come late, and move all that stands below them
+  await page.waitForFunction(
+    () =>
+      [...document.querySelectorAll("diffs-container")].filter(({ shadowRoot }) =>
+        shadowRoot?.querySelector("[data-line] span"),
+      ).length === 3,
+  )
+  await rest(page)
   const look = async (selector: string) => sharp(await page.locator(selector).first().screenshot()).stats()
   const controls = ["slot=switch-control", "slot=checkbox-checkbox-control", "slot=radio-v2-item-control"]
   for (const control of [...controls, "component=text-input-v2"]) {

@@ -116,6 +116,9 @@ export const Viewer = (props: FileProps) => {
       if (!shown || !last) return
       markCommentedLines(shown.root, last.rows, props.commentedLines ?? [])
       find.refresh()
+      // the widget gives these no name
+      for (const button of shown.root.querySelectorAll("[data-expand-button]:not([aria-label])"))
+        if (!button.textContent.trim()) button.setAttribute("aria-label", texts.t("ui.fileViewer.unfold"))
       // the frame is there before the lines, which wait for the workers
       const hasLines = !("hunks" in last.drawn) || last.drawn.hunks.length > 0
       if (pending && (!hasLines || shown.root.querySelector("[data-line], [data-placeholder]")))

@@ -31,6 +31,7 @@ export const dict = {
   "ui.fileViewer.loadFailed": "The changes can't be shown right now. Open them again to retry.",
   "ui.fileViewer.moreLines": "There may be more unchanged lines",
   "ui.fileViewer.noNewline": "No line break at the end of the file",
+  "ui.fileViewer.unfold": "Show more lines",
   "ui.fileViewer.unmodifiedLines.one": "{{count}} more unchanged line",
   "ui.fileViewer.unmodifiedLines.other": "{{count}} more unchanged lines",
 

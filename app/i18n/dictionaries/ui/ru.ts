@@ -34,6 +34,7 @@ export const dict = {
   "ui.fileViewer.loadFailed": "Сейчас не получилось показать изменения. Откройте их ещё раз.",
   "ui.fileViewer.moreLines": "Дальше могут быть строки без изменений",
   "ui.fileViewer.noNewline": "В конце файла нет перевода строки",
+  "ui.fileViewer.unfold": "Показать ещё строки",
   "ui.fileViewer.unmodifiedLines.one": "Ещё {{count}} строка без изменений",
   "ui.fileViewer.unmodifiedLines.few": "Ещё {{count}} строки без изменений",
   "ui.fileViewer.unmodifiedLines.many": "Ещё {{count}} строк без изменений",
