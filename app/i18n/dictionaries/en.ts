@@ -13,6 +13,7 @@ import { dict as composer } from "./en/composer.ts"
 import { dict as home } from "./en/home.ts"
 import { dict as integrations } from "./en/integrations.ts"
 import { dict as strategies } from "./en/strategies.ts"
+import { dict as studio } from "./en/studio.ts"
 import { dict as tour } from "./en/tour.ts"
 import { dict as state } from "./en/state.ts"
 import { dict as session } from "./en/session.ts"
@@ -39,6 +40,7 @@ export const dict = {
   ...home,
   ...integrations,
   ...strategies,
+  ...studio,
   ...tour,
   ...state,
   ...session,

@@ -13,6 +13,7 @@ import { dict as composer } from "./ru/composer.ts"
 import { dict as home } from "./ru/home.ts"
 import { dict as integrations } from "./ru/integrations.ts"
 import { dict as strategies } from "./ru/strategies.ts"
+import { dict as studio } from "./ru/studio.ts"
 import { dict as tour } from "./ru/tour.ts"
 import { dict as state } from "./ru/state.ts"
 import { dict as session } from "./ru/session.ts"
@@ -39,6 +40,7 @@ export const dict = {
   ...home,
   ...integrations,
   ...strategies,
+  ...studio,
   ...tour,
   ...state,
   ...session,
