@@ -9,8 +9,9 @@ import { prepareTrial } from "../fixtures/trial.ts"
 
 const [given] = process.argv.slice(2)
 const home = given ? resolve(given) : mkdtempSync(join(tmpdir(), "corvane-try-"))
-const { project, close } = await prepareTrial(home)
-console.error(`The project is ${project}. Write "run ls" to see how Corvane asks for permission.`)
+const { project, close } = await prepareTrial(home, { showcase: true })
+console.error(`The project is ${project}. Begin a session in it and write anything: the trial model mends its test.
+It also knows "run COMMAND", which asks for permission, and "count to 2000", a long answer.`)
 
 const folders = ["data", "cache", "config", "state"].map((name) => [`XDG_${name.toUpperCase()}_HOME`, join(home, name)])
 const main = join(import.meta.dirname, "../..", "dist", "main.js")
