@@ -7,6 +7,7 @@ import { recordStream } from "../../testkit/drivers/event-stream.ts"
 import { connectTerminal } from "../../testkit/drivers/terminal-socket.ts"
 import { until } from "../../testkit/drivers/until.ts"
 import { writeFiles } from "../../testkit/fixtures/repository.ts"
+import { Process } from "../runtime/system/process.ts"
 import { settings } from "../runtime/terminal/settings.ts"
 
 const server = await startServer()
@@ -89,6 +90,18 @@ test("a terminal runs the user's shell with the plug-ins' variables, and tells o
 
   for (const input of [{ cwd: "/nowhere" }, { command: "nowhere" }])
     await expect(pty.create(input)).rejects.toMatchObject({ message: /nowhere/, cause: { status: 400 } })
+})
+
+test("neither a later terminal nor any other child can read a terminal or type into it", async () => {
+  await run("cat")
+  const list = "ls -l /proc/self/fd/"
+  const later = await connect(await run(`${list}; echo end; cat`))
+  await until(() => later.text.includes("end"))
+  const child = new TextDecoder().decode((await Process.run(["sh", "-c", list])).stdout)
+  for (const descriptors of [later.text, child]) {
+    expect(descriptors).toContain("0 -> /dev/")
+    expect(descriptors).not.toContain("ptmx")
+  }
 })
 
 test("a ticket opens one terminal, once, soon, and from a page of ours", async () => {

@@ -7,6 +7,7 @@ import { StringDecoder } from "node:string_decoder"
 import { setTimeout as sleep } from "node:timers/promises"
 import { childEnvironment } from "../system/child-environment.ts"
 import { stopGroup } from "../system/process.ts"
+import { loadCloseOnExec } from "./close-on-exec.ts"
 import { settings } from "./settings.ts"
 
 export interface DeviceOptions {
@@ -45,7 +46,9 @@ process.once("exit", () => {
 
 export const openDevice = async ({ command, args, cwd, env, onData }: DeviceOptions): Promise<Device> => {
   const { spawn } = await import("@lydell/node-pty")
+  const closeOnExec = process.platform === "linux" ? await loadCloseOnExec() : undefined
   const pty = spawn(command, [...args], { cwd, env: { ...env } })
+  closeOnExec?.((pty as UnixPty).fd) // in the same tick: no child can start in between
   const { write, stop } = process.platform === "win32" ? windowsEnds(pty, onData) : unixEnds(pty as UnixPty, onData)
   const device: Device = {
     pid: pty.pid,
