@@ -18,7 +18,7 @@ import { Agent, agentNode, requireAgent } from "../agent/agent.ts"
 import { closeAnswer } from "../close.ts"
 import { environmentText } from "../agent/environment.ts"
 import { fromError } from "../error.ts"
-import { isAssistant } from "../history.ts"
+import { isAssistant, latest } from "../history.ts"
 import { Instruction, instructionNode } from "../agent/instruction.ts"
 import { keepHistory } from "../kept-history.ts"
 import { makeProcessor } from "./processor.ts"
@@ -32,7 +32,7 @@ import { TurnTools } from "../turn.ts"
 import type { PromptOps, Turn } from "../turn.ts"
 import { Snapshot, snapshotNode } from "../../runtime/git/snapshot.ts"
 import { SessionCompaction, sessionCompactionNode } from "./compaction.ts"
-import { isAnswer, nextStep } from "./next-step.ts"
+import { isAnswer, nextStep, overtakenStrategy } from "./next-step.ts"
 import type { NextStep } from "./next-step.ts"
 import { compactionRequest, newAnswer, partOf, storeMessage } from "../records.ts"
 import { makeStepFrames, withinFrame } from "./step-frames.ts"
@@ -73,8 +73,10 @@ interface Run {
   titling?: Fiber.Fiber<void>
   /** The answer that it writes. */
   current?: MessageID
-  /** Since the model's last step. A second compaction in a row would gain nothing. */
+  /** Why the newest compaction was asked for. */
   compaction?: "due" | "overflow"
+  /** Since the model's last step. A second compaction in a row would gain nothing. */
+  isCompacted?: boolean
   /** Rounds that the turn had before its compactions: the agent's `steps` go on counting. */
   earlierRounds: number
 }
@@ -248,7 +250,7 @@ const layer = Layer.effect(
     const answer = Effect.fnUntraced(function* (run: Run, step: Step<"answer">) {
       const { user, rounds, created } = step
       const { sessionID } = run
-      if (!run.turns.has(user.info.id) && !run.compaction) run.earlierRounds = 0
+      if (!run.turns.has(user.info.id) && !run.isCompacted) run.earlierRounds = 0
       run.turns.add(user.info.id)
       const message = yield* open(run, yield* newAnswer(user.info, created))
       const withdraw = sessions.removeMessage({ sessionID, messageID: message.id })
@@ -260,7 +262,7 @@ const layer = Layer.effect(
       if (!found) return undefined
       const [agent, model] = found
       const { history, isDue } = yield* compactions.prepare(step.history, model)
-      if (isDue && !run.compaction) {
+      if (isDue && !run.isCompacted) {
         yield* Effect.andThen(withdraw, compactFirst(run, step, "due"))
         return undefined
       }
@@ -268,7 +270,7 @@ const layer = Layer.effect(
       const isLast = agent.steps !== undefined && run.earlierRounds + rounds + 1 >= agent.steps
       const lastWord = step.isClosing ? closingReminder : isLast ? lastRoundReminder : undefined
       const end = yield* round(run, { history, user, agent, model, message, lastWord })
-      if (end.error?.name === "ContextOverflowError" && !run.compaction) {
+      if (end.error?.name === "ContextOverflowError" && !run.isCompacted) {
         const written = yield* sessions.message({ sessionID, messageID: end.id })
         const hasCalls = written?.parts.some(({ type }) => type === "tool")
         yield* hasCalls ? sessions.updateMessage({ ...end, error: undefined, finish: "tool-calls" }) : withdraw
@@ -280,6 +282,7 @@ const layer = Layer.effect(
         return undefined
       }
       run.compaction = undefined
+      run.isCompacted = false
       yield* report(end)
       return isAnswer(end) ? end : undefined
     })
@@ -292,6 +295,7 @@ const layer = Layer.effect(
       const message = yield* open(run, { ...blank, summary: true })
       const model = yield* orAnswerError(message, providers.getModel(user.model.providerID, user.model.modelID))
       const overflowed = run.compaction === "overflow"
+      run.isCompacted = run.compaction !== undefined
       if (model) yield* report(yield* compactions.compact({ history, user, part, model, message, overflowed }))
     })
 
@@ -351,13 +355,17 @@ const layer = Layer.effect(
     const steps = Effect.fnUntraced(function* (run: Run) {
       const { sessionID } = run
       const readHistory = yield* keepHistory(sessions, events, sessionID)
-      for (let isFirst = true; ; isFirst = false) {
+      /** The time of the prompt that the run began with. */
+      let since: number | undefined
+      for (;;) {
         yield* statuses.set(sessionID, { type: "busy" })
         // taken first: a prompt that comes while the history is read stands after the answer, and gets its own
-        const created = yield* sessions.nextTime(sessionID)
-        let history = yield* readHistory
+        const now = yield* sessions.nextTime(sessionID)
+        let all = yield* readHistory
         // a process may have died
-        if (isFirst && (yield* closeLeftovers(history))) history = yield* readHistory
+        if (since === undefined && (yield* closeLeftovers(all))) all = yield* readHistory
+        since ??= latest(all).user?.info.time.created ?? now
+        const { history, created } = overtakenStrategy(all, since) ?? { history: all, created: now }
         const next = nextStep(history)
         if (!next) return yield* Effect.die(new Error(`Session ${sessionID} has no message to answer`))
         if (next.type === "done") return next.answer

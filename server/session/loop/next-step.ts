@@ -6,7 +6,7 @@ import type {
   UserMessage,
   WithParts,
 } from "../../../contract/message.ts"
-import { compactionOf, isAssistant, latest } from "../history.ts"
+import { compactionOf, isAssistant, isUser, latest } from "../history.ts"
 import { byCreation } from "../../../contract/message.ts"
 import { subtaskCancelled } from "../../../contract/task.ts"
 import { nextStrategyStep } from "../strategy/stages.ts"
@@ -42,6 +42,25 @@ export const nextStep = (history: ReadonlyArray<WithParts>): NextStep | undefine
   const strategy = nextStrategyStep(history, user)
   if (strategy && strategy.type !== "closing") return { ...strategy, user }
   return { type: "answer", user, rounds: answers.length, isClosing: strategy !== undefined }
+}
+
+/**
+ * A strategy is worked to its end in front of what has come meanwhile. Gives the conversation as far as its turn, and
+ * the time at which the turn's further messages stand. Prompts from before `since` were stopped, or left by a crash.
+ */
+export const overtakenStrategy = (history: ReadonlyArray<WithParts>, since: number) => {
+  const users = history
+    .filter(isUser)
+    .filter(({ info }) => info.time.created >= since)
+    .toSorted((a, b) => byCreation(a.info, b.info))
+  for (const [index, user] of users.entries()) {
+    const later = users[index + 1]
+    // after a compaction the turn goes on by a message of its own
+    if (!later || compactionOf(later) || !nextStrategyStep(history, user)) continue
+    const own = history.filter(({ info }) => byCreation(info, later.info) < 0)
+    if (nextStep(own)?.type !== "done") return { history: own, created: later.info.time.created - 1 }
+  }
+  return undefined
 }
 
 /** The oldest that hasn't run. Those that wait go with a stop or an error, and when anything else has answered. */

@@ -195,6 +195,27 @@ test("a stage that fails or is stopped ends the chain, also for the next prompt"
   expect(requests).toHaveLength(5)
 })
 
+test("a prompt that comes during a stage waits for the strategy's end", async () => {
+  const { client, sessionID, directory, run, requests, messages } = await open()
+  const wait = bash("while [ ! -e go ]; do sleep 0.02; done")
+  const turn = run({ ids: ["fix", "review"] }, [wait, say("First"), say("Second"), say("Closing"), say("Later")])
+  await until(() => requests.length === 1)
+  await client.session.promptAsync({ sessionID, parts: [{ type: "text", text: "Meanwhile" }] })
+  await until(async () => (await messages()).length === 3)
+  writeFiles(directory, { go: "" })
+  await turn
+  const stageOf = ({ parts }: { parts: ReadonlyArray<any> }) => parts.find(({ state }) => state)?.state.input
+  expect((await messages()).map((message) => said(message) ?? stageOf(message).corvaneStrategyStage)).toEqual([
+    "Почини",
+    "fix",
+    "review",
+    "Closing",
+    "Meanwhile",
+    "Later",
+  ])
+  expect(requests.map((request) => JSON.stringify(request).includes("Meanwhile")).indexOf(true)).toBe(4)
+})
+
 test("a marker is believed only as far as it is sound", () => {
   const read = (value: object) =>
     strategyPolicy([
