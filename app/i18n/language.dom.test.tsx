@@ -3,7 +3,8 @@ import { afterEach, expect, test, vi } from "vitest"
 import { cacheDelete } from "../storage/local.ts"
 import { createPlatform, PlatformProvider } from "../shell/platform/platform.ts"
 import { LanguageProvider, useLanguage, type Language, type Locale } from "./language.tsx"
-import { brand, loadLocaleDict, pluralTextOf } from "./texts.ts"
+import { brand } from "./brand.ts"
+import { loadLocaleDict, pluralTextOf } from "./texts.ts"
 
 const item = "kestrune.global.dat:language"
 afterEach(() => {

@@ -1,5 +1,6 @@
 import type { Locale } from "../../contract/native-texts.ts"
 import { pluralCategory, pluralKey, type PluralOf, type UiTextKey } from "../ui/i18n.tsx"
+import { brand } from "./brand.ts"
 import { dict as english } from "./dictionaries/en.ts"
 import { dict as englishKit } from "./dictionaries/ui/en.ts"
 
@@ -16,17 +17,6 @@ export type Dictionary = ReadonlyMap<string, string>
 interface Module {
   dict: Record<string, string>
 }
-
-/** Older texts name the program behind the product. Names of files, folders and addresses stay as they are. */
-const familyName = /(?<![\w./\\@])kestrune(?![\w/\\@]|[\w-]*[.:][\w/])/gi
-
-export const brand = (dictionary: Record<string, string>): Record<string, string> =>
-  Object.fromEntries(
-    Object.entries(dictionary).map(([key, text]) => [
-      key,
-      key === "app.name.desktop" ? "Corvane" : text.replace(familyName, "Corvane"),
-    ]),
-  )
 
 const join = (...dictionaries: Record<string, string>[]): Dictionary =>
   new Map(Object.entries(brand(Object.assign({}, ...dictionaries))))

@@ -1,5 +1,6 @@
 // The application's English texts, a file for each room. They say which keys there are; ru.ts has the same.
 import { dict as base } from "./en/base.ts"
+import { dict as spare } from "./en/spare.ts"
 import { dict as account } from "./en/account.ts"
 import { dict as preview } from "./en/preview.ts"
 import { dict as models } from "./en/models.ts"
@@ -25,6 +26,7 @@ import { dict as finding } from "./en/finding.ts"
 
 export const dict = {
   ...base,
+  ...spare,
   ...account,
   ...preview,
   ...models,

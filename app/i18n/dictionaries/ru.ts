@@ -1,5 +1,6 @@
 // The application's Russian texts, a file for each room, as in en.ts.
 import { dict as base } from "./ru/base.ts"
+import { dict as spare } from "./ru/spare.ts"
 import { dict as account } from "./ru/account.ts"
 import { dict as preview } from "./ru/preview.ts"
 import { dict as models } from "./ru/models.ts"
@@ -25,6 +26,7 @@ import { dict as finding } from "./ru/finding.ts"
 
 export const dict = {
   ...base,
+  ...spare,
   ...account,
   ...preview,
   ...models,

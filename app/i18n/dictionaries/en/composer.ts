@@ -111,7 +111,6 @@ export const dict = {
   "prompt.error.attachmentGone":
     "The contents of “{{name}}” are no longer stored. Remove the file and attach it again.",
   "prompt.error.noAnswer": "The server did not answer. Check the connection and try again.",
-  "prompt.notBuilt": "This is not built yet",
   "prompt.placeholder.shell": "Enter a shell command, such as {{example}}",
   "prompt.toast.attachmentDuplicate.title": "This file is already attached",
   "prompt.toast.attachmentFailed.title": "Could not attach “{{name}}”",

@@ -1,5 +1,4 @@
 export const dict = {
-  "common.notBuilt": "This part of Corvane isn't built yet",
   "corvane.home.chat": "Chat",
   "corvane.home.products": "Corvane products",
   "corvane.home.studio": "Studio",

@@ -17,7 +17,6 @@ export const dict = {
   "settings.models.title": "Models",
   "corvane.release.history": "Update history",
   "settings.page.failed": "This page could not be shown: {{error}}",
-  "settings.page.notBuilt": "This page is not built yet.",
   "corvane.legal.documents": "Corvane AI documents",
   "corvane.legal.privacy": "Privacy policy",
   "corvane.legal.terms": "Terms of service",

@@ -110,7 +110,6 @@ export const dict = {
   "prompt.action.attachFile": "Прикрепить файл",
   "prompt.error.attachmentGone": "Содержимое файла «{{name}}» не сохранилось. Убери его и прикрепи заново.",
   "prompt.error.noAnswer": "Сервер не ответил. Проверь соединение и повтори попытку.",
-  "prompt.notBuilt": "Это ещё не готово",
   "prompt.placeholder.shell": "Введи команду консоли, например {{example}}",
   "prompt.toast.attachmentDuplicate.title": "Этот файл уже прикреплён",
   "prompt.toast.attachmentFailed.title": "Не удалось прикрепить «{{name}}»",

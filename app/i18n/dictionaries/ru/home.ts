@@ -1,5 +1,4 @@
 export const dict = {
-  "common.notBuilt": "Эта часть Corvane ещё не готова",
   "corvane.home.chat": "Чат",
   "corvane.home.products": "Продукты Corvane",
   "corvane.home.studio": "Студия",

@@ -63,7 +63,7 @@ export const dict = {
   "provider.disconnect.toast.disconnected.title": "Отключено: {{provider}}",
   "provider.disconnect.toast.disconnected.description": "Модели {{provider}} больше недоступны.",
   "provider.custom.field.providerID.label": "Идентификатор",
-  "provider.custom.field.providerID.placeholder": "например, my-provider",
+  "provider.custom.field.providerID.placeholder": "my-provider",
   "provider.custom.field.providerID.description": "Строчные латинские буквы, цифры, дефисы и подчёркивания",
   "provider.custom.field.name.label": "Название",
   "provider.custom.field.name.placeholder": "Мой провайдер",

@@ -17,7 +17,6 @@ export const dict = {
   "settings.models.title": "Модели",
   "corvane.release.history": "История обновлений",
   "settings.page.failed": "Не удалось показать эту страницу: {{error}}",
-  "settings.page.notBuilt": "Эта страница ещё не готова.",
   "corvane.legal.documents": "Документы Corvane AI",
   "corvane.legal.privacy": "Политика конфиденциальности",
   "corvane.legal.terms": "Условия использования",
