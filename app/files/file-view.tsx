@@ -10,6 +10,7 @@ import { isAtHand } from "../review/viewer/find-keys.ts"
 import { svgTextFromValue } from "../review/viewer/media.ts"
 import { getSessionHandoff } from "../session-layout/handoff.ts"
 import { useSessionLayout } from "../session-layout/session-layout.ts"
+import { isInTerminal } from "../settings/command.tsx"
 import { keyOf } from "../settings/keybind.ts"
 import { useComments } from "../state/comments.ts"
 import { useFile } from "../state/file.ts"
@@ -74,8 +75,7 @@ export const SessionFileViewV2 = (props: { tab: string }) => {
   const onKeyDown = (event: KeyboardEvent) => {
     if (!(event.ctrlKey || event.metaKey) || event.altKey || event.shiftKey || keyOf(event) !== "f") return
     const viewport = scroll.viewport()
-    const isTerminals = event.target instanceof Element && event.target.closest("#terminal-panel")
-    if (!isActive() || isTerminals || !viewport || !isAtHand(viewport)) return
+    if (!isActive() || isInTerminal(event) || !viewport || !isAtHand(viewport)) return
     event.preventDefault()
     event.stopImmediatePropagation()
     finder.openFind()

@@ -30,3 +30,7 @@ export const lineThreshold = 500
 export const MAX_DIFF_CHANGED_LINES = 500
 /** Above and below the narrow review, the band in which open files have a viewer. */
 export const REVIEW_MOUNT_MARGIN = 300
+/** The narrow review has so many heads from its first frame on; the others come when they are near the view. */
+export const FIRST_FILE_HEADS = 40
+/** Of an open file that was never drawn. */
+export const PLACEHOLDER_HEIGHT = 160

@@ -7,6 +7,7 @@ import { EmptyState, SessionReviewEmptyChangesV2, SessionReviewEmptyNoGitV2 } fr
 import { createReviewPanelV2State } from "../review/panels/panel-state.ts"
 import { preferredReviewFile, ReviewPanelV2 } from "../review/panels/review-panel.tsx"
 import { SessionReviewTab } from "../review/panels/session-review-tab.tsx"
+import { createReviewShape } from "../review/panels/session-review.tsx"
 import { createOpenReviewFile } from "../session-layout/panel-tabs.ts"
 import { useSettings } from "../settings/settings.tsx"
 import { useComments } from "../state/comments.ts"
@@ -47,6 +48,7 @@ export const createSessionReview = ({ page }: { page: SessionPageState }) => {
   const state = createReviewPanelV2State()
   const git = createGitInitialisation()
   const scroll = createReviewScroll(page)
+  const shape = createMemo(on(page.sessionKey, createReviewShape))
   usePanelCommands(page)
 
   const isListed = (path: string | undefined) => changes.diffs().some(({ file }) => file === path)
@@ -183,6 +185,8 @@ export const createSessionReview = ({ page }: { page: SessionPageState }) => {
       <SessionReviewTab
         {...shared}
         view={page.view}
+        shape={shape()}
+        isSeeking={scroll.isSeeking()}
         title={<ModeChooser />}
         empty={<NoChanges plain />}
         diffs={changes.diffs()}
@@ -270,5 +274,5 @@ const createReviewScroll = (page: SessionPageState) => {
       else setPendingDiff(undefined)
     }
   })
-  return { setViewport, bringIntoView: setPendingDiff }
+  return { setViewport, bringIntoView: setPendingDiff, isSeeking: () => pendingDiff() !== undefined }
 }

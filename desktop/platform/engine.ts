@@ -22,6 +22,7 @@ export const engineArguments = (profile: string) => [
   "--no-first-run",
   "--no-default-browser-check",
   "--hide-crash-restore-bubble",
+  "--disable-back-forward-cache", // a page that comes back from it tells neither its title nor its HTTP status
   "--disable-background-networking",
   "--disable-background-timer-throttling", // or a hidden window hears of a question a minute late
   "--disable-breakpad",

@@ -22,12 +22,12 @@ const startSite = async () => {
   await listen(0)
   onTestFinished(stop)
   const { port } = server.address() as AddressInfo
-  return { url: `http://127.0.0.1:${port}/` }
+  return { url: `http://127.0.0.1:${port}/`, stop, start: () => listen(port) }
 }
 
 journey("pages show beside the conversation, give way to menus, and are inspected", async ({ start }) => {
   const site = await startSite()
-  const app = await start({})
+  const app = await start({ files: { "index.html": "<meta charset=utf-8><title>Своя</title>" } })
   const { page } = app
   await openSession(page, (await storeSession(app, { title: "Сайт" })).id)
   await changesToggle(page).click()
@@ -74,6 +74,25 @@ journey("pages show beside the conversation, give way to menus, and are inspecte
   await page.mouse.click(place.x + 100, place.y + 100)
   await expect(button("Вторая")).toBeVisible()
   await expect(address).toHaveValue(`${site.url}next`)
+  await button("Назад").click()
+  await expect(button("Первая")).toBeVisible()
+
+  site.stop()
+  await address.click()
+  await page.keyboard.press("Control+r")
+  await expect(viewport).toContainText("Локальный сервер не отвечает")
+  await shoot(page, "preview-offline")
+  await site.start()
+  await button("Повторить").click()
+  await liesOverViewport()
+
+  await button("Добавить вкладку").click()
+  await expect(view).toHaveCount(0)
+  await go("index.html")
+  await expect(button("Своя")).toBeVisible()
+  await liesOverViewport()
+  await page.locator("[data-action=session-review-hide]").click()
+  await expect(view).toHaveCount(0)
 })
 
 journey.skipIf(process.platform !== "linux")(

@@ -136,7 +136,8 @@ journey("a turn's changes are reviewed, and notes on them reach the model with t
   await expect(reviewedFile(page)).toHaveAttribute("title", "long.ts")
 
   await page.setViewportSize({ width: 700, height: 600 })
-  await page.getByRole("tab", { name: /Изменения/ }).click()
+  const changesTab = page.getByRole("tab", { name: /Изменения/ })
+  await changesTab.click()
   const item = (file: string) => page.locator(`[data-slot=session-review-accordion-item][data-file="${file}"]`)
   await expect(page.locator("[data-slot=session-review-accordion-item]")).toHaveCount(6)
   await page.getByRole("button", { name: "Свернуть всё" }).click()
@@ -148,4 +149,7 @@ journey("a turn's changes are reviewed, and notes on them reach the model with t
   await leave("Узко")
   await page.mouse.wheel(0, 60)
   await shoot(page, "review-narrow")
+  await page.getByRole("tab", { name: "Сессия" }).click()
+  await changesTab.click()
+  await expect(note(page, "Узко")).toBeInViewport()
 })

@@ -4,9 +4,9 @@ import { TooltipV2 } from "../../ui/overlays/tooltip.tsx"
 import { KeybindV2 } from "../../ui/status/keybind.tsx"
 
 /** Names a button, with the keys of the command that does the same. */
-export const CommandTooltip = (props: ParentProps<{ command: string; label: string }>) => {
+export const CommandTooltip = (props: ParentProps<{ command: string | undefined; label: string }>) => {
   const commands = useCommand()
-  const keys = () => commands.keybindParts(props.command)
+  const keys = () => (props.command ? commands.keybindParts(props.command) : [])
   return (
     <TooltipV2
       placement="bottom"

@@ -11,6 +11,7 @@ import { TooltipV2 } from "../../ui/overlays/tooltip.tsx"
 import { KeybindV2 } from "../../ui/status/keybind.tsx"
 import { TOOLBAR_TOOLTIP_MS } from "../settings.ts"
 import { isAtHand } from "../viewer/find-keys.ts"
+import { prepareDiffs } from "../viewer/lazy-file.tsx"
 import type { ExpandMode } from "./panel-state.ts"
 import "./frame.css"
 
@@ -76,11 +77,7 @@ export const SessionReviewV2 = (props: {
     event.preventDefault()
     go(step)
   })
-  // the workers start while the list is still on its way; a failure here is the viewer's to tell
-  createEffect(() => {
-    const style = props.diffStyle
-    import("../viewer/workers.ts").then(({ getWorkerPool }) => getWorkerPool(style), console.error)
-  })
+  createEffect(() => prepareDiffs(props.diffStyle))
 
   const Step = (own: { step: number; label: UiTextKey }) => (
     <TooltipV2

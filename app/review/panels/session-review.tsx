@@ -1,4 +1,5 @@
-// The changed files as a list that unfolds, for a narrow window. It may have thousands: a closed file is plain elements.
+// The changed files as a list that unfolds, for a narrow window. It may have thousands: a far one is an empty box.
+import { createResizeObserver } from "@solid-primitives/resize-observer"
 import {
   createEffect,
   createMemo,
@@ -8,6 +9,7 @@ import {
   Match,
   on,
   onCleanup,
+  onMount,
   Show,
   Switch,
   untrack,
@@ -28,9 +30,15 @@ import { sameElements } from "../../ui/same-elements.ts"
 import { createLineCommentController } from "../comments/controller.tsx"
 import type { LineCommentSlots } from "../comments/state.ts"
 import { diffId, list, type FileDiff } from "../diff/record.ts"
-import { MAX_DIFF_CHANGED_LINES, REVIEW_MOUNT_MARGIN } from "../settings.ts"
+import {
+  FIRST_FILE_HEADS,
+  lineThreshold,
+  MAX_DIFF_CHANGED_LINES,
+  PLACEHOLDER_HEIGHT,
+  REVIEW_MOUNT_MARGIN,
+} from "../settings.ts"
 import { FileNotice } from "../viewer/file-notice.tsx"
-import { LazyRecordDiff } from "../viewer/lazy-file.tsx"
+import { LazyRecordDiff, prepareDiffs } from "../viewer/lazy-file.tsx"
 import { mediaKindFromPath } from "../viewer/media.ts"
 import {
   answerFocusedComment,
@@ -44,8 +52,17 @@ import {
 } from "./reviewed-file.ts"
 import "./session-review.css"
 
+/** What gives the list the same shape again, so that a place in it is the same place. */
+export const createReviewShape = () => ({
+  /** Of the open files, as they were last seen. */
+  heights: new Map<string, number>(),
+  /** The large files that the user has asked for. */
+  forced: new Set<string>(),
+})
+
 export interface SessionReviewProps extends ReviewCommentProps, DiffLoader {
   diffs: readonly FileDiff[]
+  shape: ReturnType<typeof createReviewShape>
   /** The open files. Without it the review keeps them itself. */
   open?: readonly string[] | undefined
   onOpenChange?: ((open: string[]) => void) | undefined
@@ -57,7 +74,6 @@ export interface SessionReviewProps extends ReviewCommentProps, DiffLoader {
   onViewFile?: ((path: string) => void) | undefined
   focusedFile?: string | undefined
   readFile?: ReadFile | undefined
-  onDiffRendered?: (() => void) | undefined
   scrollRef?: ((viewport: HTMLElement) => void) | undefined
   onScroll?: (() => void) | undefined
 }
@@ -87,7 +103,8 @@ export const SessionReview = (props: SessionReviewProps) => {
   const toggle = (file: string) =>
     setOpen(open().has(file) ? [...open()].filter((path) => path !== file) : [...open(), file])
   const isFocused = createSelector(() => props.focusedFile)
-  const forced = new Set<string>()
+  const watchNearness = createNearness(area)
+  createEffect(() => prepareDiffs(props.diffStyle))
 
   const opened = createSharedSlot<string>()
   const selected = createSharedSlot<SelectedLineRange>()
@@ -114,22 +131,42 @@ export const SessionReview = (props: SessionReviewProps) => {
     ),
   )
 
-  const item = (file: string) => {
+  const item = (file: string, index: Accessor<number>) => {
     const diff = createMemo<FileDiff>((last) => records().get(file) ?? last!)
     const isOpen = createMemo(() => open().has(file) && hasChangedLines(diff()))
+    const [isNear, setNear] = createSignal(false)
+    const isPinned = () => isFocused(file) || props.focusedComment?.file === file
+    const isBuilt = createMemo<boolean>((was) => was || isNear() || isPinned(), untrack(index) < FIRST_FILE_HEADS)
     // what was typed there outlives a closing
-    const wasOpen = createMemo<boolean>((was) => was || isOpen(), false)
+    const hasBody = createMemo<boolean>((had) => had || (isOpen() && isBuilt()), false)
     return (
       <div
+        ref={(element) => watchNearness(element, setNear)}
         data-slot="session-review-accordion-item"
         id={diffId(file)}
         data-file={file}
         data-selected={isFocused(file) ? "" : undefined}
       >
-        <FileHead diff={diff()} isOpen={isOpen()} onToggle={() => toggle(file)} onViewFile={props.onViewFile} />
-        <Show when={wasOpen()}>
-          <FileBody review={props} diff={diff} isOpen={isOpen()} state={slotsOf(file)} area={area} forced={forced} />
+        <Show when={isBuilt()} fallback={<div data-component="sticky-accordion-header" />}>
+          <FileHead diff={diff()} isOpen={isOpen()} onToggle={() => toggle(file)} onViewFile={props.onViewFile} />
         </Show>
+        <Switch>
+          <Match when={hasBody()}>
+            <FileBody
+              review={props}
+              diff={diff}
+              isOpen={isOpen()}
+              isWanted={isNear() || isPinned()}
+              state={slotsOf(file)}
+              area={area}
+            />
+          </Match>
+          <Match when={isOpen()}>
+            <div data-slot="session-review-diff-wrapper">
+              <Placeholder height={props.shape.heights.get(file)} />
+            </div>
+          </Match>
+        </Switch>
       </div>
     )
   }
@@ -173,6 +210,32 @@ export const SessionReview = (props: SessionReviewProps) => {
     </div>
   )
 }
+
+/** Gives what tells an element, until its owner ends, whether it is in or near the view of `area`. */
+const createNearness = (area: Accessor<HTMLElement | undefined>) => {
+  const listeners = new WeakMap<Element, (isNear: boolean) => void>()
+  const observer = createMemo(() => {
+    if (!area()) return undefined
+    const observer = new IntersectionObserver(
+      (entries) => entries.forEach(({ target, isIntersecting }) => listeners.get(target)?.(isIntersecting)),
+      { root: area()!, rootMargin: `${REVIEW_MOUNT_MARGIN}px 0px` },
+    )
+    onCleanup(() => observer.disconnect())
+    return observer
+  })
+  return (element: Element, listener: (isNear: boolean) => void) => {
+    listeners.set(element, listener)
+    createEffect(() => {
+      const current = observer()
+      current?.observe(element)
+      onCleanup(() => current?.unobserve(element))
+    })
+  }
+}
+
+const Placeholder = (props: { height: number | undefined }) => (
+  <div data-slot="session-review-diff-placeholder" style={{ height: `${props.height ?? PLACEHOLDER_HEIGHT}px` }} />
+)
 
 /** Without parsing the patch: a side is empty when the hunk's header says so. */
 const changeOf = ({ file, status, patch = "", before, after }: FileDiff) => {
@@ -241,14 +304,14 @@ const FileBody = (props: {
   review: SessionReviewProps
   diff: Accessor<FileDiff>
   isOpen: boolean
+  isWanted: boolean
   state: LineCommentSlots
   area: Accessor<HTMLElement | undefined>
-  /** The large files that the user has asked for. */
-  forced: Set<string>
 }) => {
   const { t, locale } = useI18n()
   // these stay for the life of a file's item
-  const { review, diff, state, area, forced } = untrack(() => ({ ...props }))
+  const { review, diff, state, area } = untrack(() => ({ ...props }))
+  const { heights, forced } = review.shape
   const { file } = untrack(diff)
   const reviewed = createReviewedFile({
     file,
@@ -258,25 +321,8 @@ const FileBody = (props: {
     createController: createLineCommentController,
   })
   let wrapper!: HTMLDivElement
-
-  /** The height that it had when it left, so that the list doesn't jump. */
-  const [height, setHeight] = createSignal<number>()
-  const [isNear, setNear] = createSignal(false)
-  createEffect(() => {
-    const observer = new IntersectionObserver(
-      (entries) => {
-        const { isIntersecting, boundingClientRect } = entries.at(-1)!
-        if (!isIntersecting && boundingClientRect.height) setHeight(boundingClientRect.height)
-        setNear(isIntersecting)
-      },
-      { root: area() ?? null, rootMargin: `${REVIEW_MOUNT_MARGIN}px 0px` },
-    )
-    observer.observe(wrapper)
-    onCleanup(() => observer.disconnect())
-  })
-  const isPinned = () =>
-    [review.focusedFile, review.focusedComment?.file].includes(file) ||
-    Boolean(state.selected() ?? state.commenting() ?? state.opened())
+  onMount(() => createResizeObserver(wrapper, ({ height }) => height && heights.set(file, height)))
+  const isInUse = () => Boolean(state.selected() ?? state.commenting() ?? state.opened())
 
   const changedLines = () => diff().additions + diff().deletions
   const [isForced, setForced] = createSignal(forced.has(file))
@@ -299,8 +345,9 @@ const FileBody = (props: {
   const Diff = () => {
     const record = createLoadedDiff(diff, review)
     const [isDrawn, setDrawn] = createSignal(false)
+    const height = heights.get(file) ?? PLACEHOLDER_HEIGHT
     return (
-      <div style={{ "min-height": isDrawn() || mediaKindFromPath(file) ? undefined : `${height() ?? 0}px` }}>
+      <div style={{ "min-height": isDrawn() || mediaKindFromPath(file) ? undefined : `${height}px` }}>
         <LazyRecordDiff
           {...reviewed.viewerProps}
           record={record()}
@@ -308,10 +355,8 @@ const FileBody = (props: {
           media={mediaOf(record(), review.readFile)}
           search={reviewed.search}
           excerptRef={reviewed.excerptRef}
-          onRendered={() => {
-            setDrawn(true)
-            review.onDiffRendered?.()
-          }}
+          virtualizeAbove={lineThreshold}
+          onRendered={() => setDrawn(true)}
         />
       </div>
     )
@@ -319,7 +364,7 @@ const FileBody = (props: {
 
   return (
     <div ref={wrapper} data-slot="session-review-diff-wrapper" hidden={!props.isOpen}>
-      <Switch fallback={<div data-slot="session-review-diff-placeholder" style={{ height: `${height() ?? 160}px` }} />}>
+      <Switch fallback={<Placeholder height={heights.get(file)} />}>
         <Match when={isTooLarge()}>
           <FileNotice
             title={t("ui.sessionReview.largeDiff.title")}
@@ -331,7 +376,7 @@ const FileBody = (props: {
             <Button onClick={force}>{t("ui.sessionReview.largeDiff.renderAnyway")}</Button>
           </FileNotice>
         </Match>
-        <Match when={props.isOpen && (isNear() || isPinned())}>
+        <Match when={props.isOpen && (props.isWanted || isInUse())}>
           <Diff />
         </Match>
       </Switch>

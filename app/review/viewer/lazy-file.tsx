@@ -1,6 +1,6 @@
 import { createSignal, Show, type Component, type JSX } from "solid-js"
 import { Dynamic } from "solid-js/web"
-import type { FileProps } from "../../ui/file-component.tsx"
+import type { DiffStyle, FileProps } from "../../ui/file-component.tsx"
 import { useI18n } from "../../ui/i18n.tsx"
 import { FileNotice } from "./file-notice.tsx"
 import type { RecordDiffProps } from "./record-diff.tsx"
@@ -46,3 +46,10 @@ export const LazyFile = loadedOnUse<FileProps>(async () => (await import("./file
 
 /** Parsing a patch needs the widget too. */
 export const LazyRecordDiff = loadedOnUse<RecordDiffProps>(async () => (await import("./record-diff.tsx")).RecordDiff)
+
+/** Fetches the viewer and starts its workers while a list of changes is on its way. A failure is the viewer's to tell. */
+export const prepareDiffs = (style: DiffStyle | undefined) =>
+  void Promise.all([import("./workers.ts"), import("./record-diff.tsx")]).then(
+    ([{ getWorkerPool }]) => getWorkerPool(style),
+    console.error,
+  )

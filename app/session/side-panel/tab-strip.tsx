@@ -1,12 +1,12 @@
-import { createSignal, For, onCleanup, onMount, Show, untrack, type JSX, type ParentProps } from "solid-js"
+import { createSignal, For, onCleanup, onMount, Show, untrack, type ParentProps } from "solid-js"
 import { getFilename } from "../../../contract/file-name.ts"
 import { createFileTabListSync } from "../../files/tab-list-sync.ts"
+import { CommandTooltip } from "../../frame/titlebar/command-tooltip.tsx"
 import { useLanguage } from "../../i18n/language.tsx"
 import { OpenInAppV2 } from "../../preview/open-in-app.tsx"
 import { SessionReviewV2SidebarToggle } from "../../review/panels/sidebar.tsx"
 import { SessionContextUsage } from "../../session-layout/context-usage.tsx"
 import { FileIcon } from "../../session-layout/file-icon.tsx"
-import { useCommand } from "../../settings/command.tsx"
 import { useFile } from "../../state/file.ts"
 import { SESSION_OPEN_FILE_TAB, SESSION_PREVIEW_TAB } from "../../state/session-tabs.ts"
 import { useSDK } from "../../sync/contexts.ts"
@@ -14,8 +14,6 @@ import { IconButton } from "../../ui/controls/button.tsx"
 import { Icon$1, type FirstIconName } from "../../ui/icons/icon.tsx"
 import { createSortableItem, createSortableList } from "../../ui/layout/sortable.ts"
 import { Tabs } from "../../ui/layout/tabs.tsx"
-import { TooltipV2 } from "../../ui/overlays/tooltip.tsx"
-import { KeybindV2 } from "../../ui/status/keybind.tsx"
 import type { SessionPageState } from "../page-state.ts"
 import type { SessionReview } from "../review.tsx"
 import type { PanelActions } from "./actions.tsx"
@@ -171,32 +169,18 @@ const StripButton = (props: {
   command?: string
   action?: string
   onClick(): void
-}): JSX.Element => {
-  const command = useCommand()
-  const keys = () => (props.command ? command.keybindParts(props.command) : [])
-  return (
-    <TooltipV2
-      placement="bottom"
-      value={
-        <>
-          {props.label}
-          <Show when={keys().length}>
-            <KeybindV2 keys={keys()} />
-          </Show>
-        </>
-      }
-    >
-      <IconButton
-        icon={props.icon}
-        variant="ghost"
-        size={props.size}
-        aria-label={props.label}
-        data-action={props.action}
-        onClick={() => props.onClick()}
-      />
-    </TooltipV2>
-  )
-}
+}) => (
+  <CommandTooltip command={props.command} label={props.label}>
+    <IconButton
+      icon={props.icon}
+      variant="ghost"
+      size={props.size}
+      aria-label={props.label}
+      data-action={props.action}
+      onClick={() => props.onClick()}
+    />
+  </CommandTooltip>
+)
 
 /** The icon has its colours in the active tab. */
 const FileVisual = (props: { path: string }) => (

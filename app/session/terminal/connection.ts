@@ -108,7 +108,12 @@ export const connectTerminal = (options: ConnectionOptions) => {
     const base = new URL(sdk.url, page?.href)
     const address = terminalWebSocketURL({
       ...server.http,
-      ...{ protocol, id, ticket, url: base.href, directory: sdk.directory, cursor: seek },
+      protocol,
+      id,
+      ticket,
+      url: base.href,
+      directory: sdk.directory,
+      cursor: seek,
       sameOrigin: base.origin === page?.origin,
       authToken: server.type === "http" && server.authToken,
     })

@@ -1,16 +1,14 @@
 // The strip of a directory's terminals, and the active one below it. It exists only while it is open.
 import { createEffect, createMemo, createSignal, For, on, onCleanup, Show, untrack } from "solid-js"
+import { CommandTooltip } from "../../frame/titlebar/command-tooltip.tsx"
 import { useLanguage } from "../../i18n/language.tsx"
 import { getTerminalHandoff, setTerminalHandoff } from "../../session-layout/handoff.ts"
 import { useSessionLayout } from "../../session-layout/session-layout.ts"
 import type { Sizing } from "../../session-layout/sizing.ts"
 import { focusTerminalById } from "../../session-layout/terminal-focus.ts"
-import { useCommand } from "../../settings/command.tsx"
 import { Button, IconButton } from "../../ui/controls/button.tsx"
 import { createSortableList } from "../../ui/layout/sortable.ts"
 import { Tabs } from "../../ui/layout/tabs.tsx"
-import { TooltipV2 } from "../../ui/overlays/tooltip.tsx"
-import { KeybindV2 } from "../../ui/status/keybind.tsx"
 import { createPanelHeight, TerminalHeightHandle } from "./height.tsx"
 import { terminalTabLabel, type LocalPTY } from "./records.ts"
 import { useTerminal } from "./store.ts"
@@ -51,9 +49,9 @@ export const TerminalPanelV2 = (props: { stacked: boolean; size: Sizing }) => {
         .map((terminal) => terminalTabLabel(terminal, t)),
     )
   })
-  // until its terminal is there: the composer takes a focus that nobody has, which would end the request
+  // until its terminal is there: what is typed for the shell meanwhile must not become a prompt
   let panel!: HTMLElement
-  createEffect(() => terminals().awaitsFocus() && document.activeElement === document.body && panel.focus())
+  createEffect(() => terminals().awaitsFocus() && !panel.contains(document.activeElement) && panel.focus())
   onCleanup(() => terminals().cancelFocus())
 
   return (
@@ -61,6 +59,7 @@ export const TerminalPanelV2 = (props: { stacked: boolean; size: Sizing }) => {
       ref={panel}
       id="terminal-panel"
       tabIndex={-1}
+      data-prevent-autofocus
       aria-label={t("terminal.title")}
       data-stacked={props.stacked ? "" : undefined}
       style={{ height: props.stacked ? `${height.value()}px` : undefined }}
@@ -98,7 +97,6 @@ const Loading = (props: { labels: ReadonlyArray<string> }) => {
 
 const TabStrip = () => {
   const terminals = useTerminal()
-  const command = useCommand()
   const { t } = useLanguage()
   let strip!: HTMLDivElement
   const list = createSortableList({
@@ -124,7 +122,6 @@ const TabStrip = () => {
     const focused = document.activeElement
     if (focused instanceof HTMLInputElement && focused !== target && strip.contains(focused)) focused.blur()
   }
-  const keys = () => command.keybindParts("terminal.new")
 
   return (
     <header data-slot="terminal-strip" onPointerDown={endRenaming}>
@@ -136,24 +133,14 @@ const TabStrip = () => {
           </For>
         </Tabs.List>
       </Tabs>
-      <TooltipV2
-        placement="bottom"
-        value={
-          <>
-            {t("command.terminal.new")}
-            <Show when={keys().length}>
-              <KeybindV2 keys={keys()} />
-            </Show>
-          </>
-        }
-      >
+      <CommandTooltip command="terminal.new" label={t("command.terminal.new")}>
         <IconButton
           icon="plus-small"
           variant="ghost"
           aria-label={t("command.terminal.new")}
           onClick={() => void terminals().new({ focus: true })}
         />
-      </TooltipV2>
+      </CommandTooltip>
     </header>
   )
 }

@@ -37,6 +37,13 @@ interface TerminalProps {
 
 const loadTerminalEngine = () => import("./widget.ts")
 
+/**
+ * The widget measures its cells once, with whatever font is there. Loading fails at once where the system lacks the
+ * face with the symbols, while those with the letters are still on their way.
+ */
+const loadFont = (family: string) =>
+  document.fonts.load(`${FONT_SIZE}px ${family}`, "Wя").catch(() => document.fonts.ready)
+
 const isCount = (value: number | undefined): value is number => Number.isSafeInteger(value) && value! > 0
 
 const persistTerminal = ({ terminal, serializer }: Widget, id: string, cursor: number | undefined): TerminalChange => {
@@ -91,7 +98,6 @@ export const Terminal = (props: TerminalProps) => {
       }),
     )
     createResizeObserver(container, scheduleFit)
-    void document.fonts.ready.then(scheduleFit)
   }
 
   const show = (widget: Widget) => {
@@ -133,7 +139,10 @@ export const Terminal = (props: TerminalProps) => {
       sizes.scheduleSize(terminal)
       if (!wasAtEnd) terminal.scrollToLine(scrollY)
       connection = connectTerminal({
-        ...{ sdk, server, id, cursor: start },
+        sdk,
+        server,
+        id,
+        cursor: start,
         onOpen() {
           props.onConnect()
           sizes.scheduleSize(terminal)
@@ -148,9 +157,7 @@ export const Terminal = (props: TerminalProps) => {
   }
 
   const mount = async () => {
-    const { createWidget } = await loadTerminalEngine()
-    // the widget measures its cells once, with whatever font is there
-    await document.fonts.load(`${FONT_SIZE}px ${fontFamily()}`).catch(() => {})
+    const [{ createWidget }] = await Promise.all([loadTerminalEngine(), loadFont(fontFamily())])
     if (isDisposed) return
     const widget = createWidget({ ...savedSize, theme: colors(), fontFamily: fontFamily() })
     // the owner would hand a failure to the page's boundary

@@ -211,7 +211,7 @@ export class PreviewTab {
       commit(page.url(), { title: title(), status: "ready" })
       this.#scheduleSnapshot(120)
     })
-    // no "loaded" follows a move within the page, a page from the history's cache, or a navigation that was refused
+    // no "loaded" follows a move within the page, or a navigation that was refused
     on("stopped", () => this.#state.status === "loading" && !this.#isOnItsWay && this.#settle())
     on("title", (title) => {
       if (this.#state.status === "error") return
