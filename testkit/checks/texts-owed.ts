@@ -14,6 +14,18 @@ export const everyday = [
   ...under("prompt", "placeholder toast"),
   ...under("corvane", "account nav sidebar home start project session sessions dialog agents activity"),
   ...under("corvane", "permission permissions execution queue update"),
+  // single texts of other families that stand on the same screens
+  ...under("corvane", "workspaces task skills.title report.title quick.title voice.title release.history"),
+  ...under("corvane", "integrations.title review.changes review.settings studio.create studio.media models.depth"),
+  ...under("corvane.chat", "credits workMode modeBuild modePlan"),
+  ...under("corvane.files", "review reviewButton reviewTurn"),
+  ...under("corvane.settings", "appearance permissions privacy desktopControl.section"),
+  ...under("corvane.studioChip", "label connect needsAuth on off"),
+  ...under("corvane.tour", "menu settingsTitle settingsDescription settingsAction"),
+  "dialog.project.edit.title",
+  "context.usage.view",
+  "sound.option.none",
+  "status.popover.tab.servers",
 ]
 export const notEveryday = ["session.preview"]
 
