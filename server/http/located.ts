@@ -5,9 +5,17 @@ import { PluginInternal } from "../effect-plugins/boot.ts"
 import { LocationServiceMap } from "../location.ts"
 import { CurrentWorkspace, requireInstance } from "../runtime/project/instance.ts"
 import { ProjectV2 } from "../runtime/project/project.ts"
+import { FSUtil } from "../runtime/system/file-system.ts"
 import { resolve } from "../runtime/system/path.ts"
+import { invalidRequest } from "./errors.ts"
 
 export const noContent = HttpServerResponse.empty({ status: 204 })
+
+/** An instance also starts for a folder that has gone, so that its sessions can be read. Nothing new begins there. */
+export const requireDirectory = Effect.gen(function* () {
+  const { directory } = yield* requireInstance
+  if (!(yield* (yield* FSUtil).isDir(directory))) return yield* invalidRequest(`Directory not found: ${directory}`)
+})
 
 /** Runs the task with the services of the request's location, once the server's own plug-ins have filled them. */
 export const inLocation = Effect.fnUntraced(function* <A, E, R>(task: Effect.Effect<A, E, R>) {

@@ -29,6 +29,15 @@ const failure = (call: Promise<unknown>) =>
   )
 const text = (text: string) => [{ type: "text" as const, text }]
 
+test("no session begins in a folder that doesn't exist", async () => {
+  const directory = join(server.home, "gone")
+  const { session, v2 } = server.client({ directory })
+  const refusal = { status: 400, body: { message: `Directory not found: ${directory}` } }
+  expect(await failure(session.create())).toMatchObject(refusal)
+  expect(await failure(v2.session.create({ location: { directory } }))).toMatchObject(refusal)
+  expect((await session.list()).data).toEqual([])
+})
+
 test("a conversation is walked back page by page, each message once", async () => {
   const client = openFolder("pages")
   const { id: sessionID } = (await client.session.create()).data

@@ -23,7 +23,7 @@ import { rename } from "../../session/v2/turn.ts"
 import { invalidRequest, tooLarge } from "../errors.ts"
 import { sessionLog, v2Events } from "../events.ts"
 import type { Handlers } from "../handler.ts"
-import { inLocation, located, noContent } from "../located.ts"
+import { inLocation, located, noContent, requireDirectory } from "../located.ts"
 
 const sessionOf = (sessionID: SessionID) => Effect.flatMap(Session, ({ get }) => get(sessionID))
 
@@ -65,7 +65,7 @@ export const sessionV2Handlers = {
       const { create } = yield* Session
       const session = yield* (yield* InstanceStore).provide(
         { directory: location?.directory ?? process.cwd() },
-        create(input),
+        Effect.andThen(requireDirectory, create(input)),
       )
       return { data: infoOf(session) }
     },

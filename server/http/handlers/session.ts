@@ -11,6 +11,7 @@ import { SessionTodo } from "../../session/todo.ts"
 import { notFound } from "../errors.ts"
 import { Reply } from "../handler.ts"
 import type { Handlers } from "../handler.ts"
+import { requireDirectory } from "../located.ts"
 import { namedDirectory } from "../location.ts"
 import { globalSessions } from "../settings.ts"
 
@@ -26,6 +27,7 @@ export const sessionHandlers = {
     return yield* (yield* Session).list({ projectID: project.id, directory, workspaceID, ...query })
   }),
   "session.create": Effect.fn("SessionHttpApi.create")(function* (input) {
+    yield* requireDirectory
     const workspaceID = yield* CurrentWorkspace
     return yield* (yield* Session).create({ ...input, workspaceID })
   }),
