@@ -43,6 +43,9 @@ export const page = (): UserConfig => ({
   build: {
     target: "esnext",
     reportCompressedSize: false,
+    chunkSizeWarningLimit: 1000, // the largest grammars, which load when a text needs them
+    // a style sheet is read whole, a font only when its letters are shown
+    assetsInlineLimit: (file) => (file.endsWith(".woff2") ? false : undefined),
     rolldownOptions: { checks: { pluginTimings: false } },
   },
 })

@@ -21,16 +21,12 @@ export const directoryPickerKind = (platform: string, server: ServerConnection):
 export const useDirectoryPicker = () => {
   const platform = usePlatform()
   const dialog = useDialog()
-  return (request: DirectoryRequest): void => {
-    const { server, title, multiple = false, onSelect } = request
-    if (directoryPickerKind(platform.platform, server) === "native")
-      return void platform.openDirectoryPickerDialog?.({ title, multiple }).then(onSelect, () => {})
-
+  const browse = (request: DirectoryRequest) => {
     let isAnswered = false
-    const answer: typeof onSelect = (picked) => {
+    const answer: DirectoryRequest["onSelect"] = (picked) => {
       if (isAnswered) return
       isAnswered = true
-      onSelect(picked)
+      request.onSelect(picked)
     }
     void import("../dialogs/folder/dialog.tsx").then(({ DialogSelectDirectoryV2 }) =>
       dialog.show(() => {
@@ -38,5 +34,11 @@ export const useDirectoryPicker = () => {
         return <DialogSelectDirectoryV2 {...request} onSelect={answer} />
       }),
     )
+  }
+  return (request: DirectoryRequest): void => {
+    const { server, title, multiple = false, onSelect } = request
+    if (directoryPickerKind(platform.platform, server) === "server") return browse(request)
+    // not every Linux desktop has a dialog to lend
+    void platform.openDirectoryPickerDialog?.({ title, multiple }).then(onSelect, () => browse(request))
   }
 }

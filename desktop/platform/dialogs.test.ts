@@ -38,6 +38,16 @@ test.runIf(process.platform === "linux")("a dialog whose window closes goes with
   expect(pids.map(isRunning)).toEqual([false, false])
 })
 
+test.runIf(process.platform === "linux")(
+  "without zenity a file is typed, and a folder is left to the page",
+  async () => {
+    process.env.PATH = join(folder, "nothing")
+    const { open } = dialogs(async () => ({ button: 0, path: "/a" }))
+    expect(await open({ what: "files", multiple: false, title: "" })).toEqual(["/a"])
+    await expect(open({ what: "directories", multiple: false, title: "" })).rejects.toThrow("no program")
+  },
+)
+
 test.runIf(process.platform === "linux")("a filter has a name, and takes names in capitals", async () => {
   writeFileSync(join(folder, "zenity"), `#!/bin/sh\nfor word; do echo "$word"; done\n`, { mode: 0o755 })
   process.env.PATH = [folder, PATH].join(delimiter)

@@ -81,8 +81,10 @@ const choose = async (choice: Choice, askInWindow: AskInWindow): Promise<string[
   if (process.platform === "win32")
     return split(await run(owner, "powershell", ["-NoProfile", "-STA", "-Command", windowsChooser], asked))
   if (!(await isInstalled("zenity"))) {
-    const buttons = ["OK", "Cancel"]
-    const answer = await askInWindow({ kind: "info", message: title, buttons, default: 0, cancel: 1, path: path ?? "" })
+    if (what === "directories") throw new Error("There is no program to choose a folder with") // the page has its own
+    // Escape and closing the window cancel, in every language
+    const line = { buttons: ["OK"], default: 0, cancel: -1, path: path ?? "" }
+    const answer = await askInWindow({ kind: "info", message: title, ...line })
     return answer.button === 0 && answer.path ? [answer.path] : null
   }
   // capitals count there, and cameras write them

@@ -150,10 +150,13 @@ export class BrowserWindows implements Windows, Scheme {
   /** Asks the user in a small window without a bridge. To close it is to cancel. */
   ask: AskInWindow = (asked) => {
     const opened = this.#opening.then(async () => {
-      const { browser, session, target, run } = await this.#newPage(
-        { x: 200, y: 200, width: 520, height: 280 },
+      const [left, top, width, height] = [200, 200, 520, 280]
+      const { browser, session, target, windowId, run } = await this.#newPage(
+        { x: left, y: top, width, height },
         "Canvas",
       )
+      // a running browser gives a new window the size of the last one
+      browser.root.send("Browser.setWindowBounds", { windowId, bounds: { left, top, width, height } }).catch(() => {})
       const page = new BrowserPage({ patterns: [], answer: () => undefined, foreign: false })
       const answered = new Promise<{ button: number; path: string }>((resolve) => {
         page.onEnd(() => resolve({ button: asked.cancel, path: "" }))
