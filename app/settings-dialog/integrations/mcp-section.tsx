@@ -1,4 +1,4 @@
-import { createMemo, For, onMount, Show } from "solid-js"
+import { createEffect, createMemo, For, on, onMount, Show } from "solid-js"
 import { studioMcpName, studioMcpUrl } from "../../../contract/mcp.ts"
 import { useLanguage } from "../../i18n/language.tsx"
 import { usePlatform } from "../../shell/platform/platform.ts"
@@ -36,6 +36,7 @@ export const McpSection = (props: IntegrationsPlace) => {
   const names = createMemo(() => Object.keys(mcp()).sort())
   const offersStudio = () => props.canConfigure() && platform.studioMcpStatus && !names().includes(studioMcpName)
   let addButton: HTMLButtonElement | undefined
+  createEffect(on(actions.adding, (isAdding) => isAdding || addButton?.focus(), { defer: true }))
 
   return (
     <SettingsSection label="MCP" component="integrations-section">
@@ -52,7 +53,7 @@ export const McpSection = (props: IntegrationsPlace) => {
           <StudioRow actions={actions} />
         </Show>
         <Show when={props.canConfigure() && actions.adding()}>
-          <AddForm actions={actions} onLeft={() => addButton?.focus()} />
+          <AddForm actions={actions} />
         </Show>
         <For each={names()}>{(name) => <ServerRow name={name} status={mcp()[name]} actions={actions} />}</For>
       </SettingsListV2>
@@ -146,7 +147,7 @@ const StudioRow = (props: { actions: McpActions }) => {
   )
 }
 
-const AddForm = (props: { actions: McpActions; onLeft: () => void }) => {
+const AddForm = (props: { actions: McpActions }) => {
   const { t } = useLanguage()
   let name!: HTMLInputElement
   let url!: HTMLInputElement
@@ -155,10 +156,7 @@ const AddForm = (props: { actions: McpActions; onLeft: () => void }) => {
     event.preventDefault()
     void props.actions.add({ name: name.value, url: url.value })
   }
-  const cancel = () => {
-    props.actions.showForm(false)
-    props.onLeft()
-  }
+  const cancel = () => props.actions.showForm(false)
   return (
     // the browser's own messages would come in its language, and before ours
     <form data-slot="integrations-form" novalidate onSubmit={submit}>

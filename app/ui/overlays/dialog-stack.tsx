@@ -53,6 +53,18 @@ const focusBefore = (): (() => void) => {
   }
 }
 
+/**
+ * The headless dialog takes the focus back to a control that is just being removed. The browser then sends all keys to
+ * that control, and the window hears none: the dialog itself takes the focus instead.
+ */
+const keepKeys = ({ target }: FocusEvent) => {
+  if (!(target instanceof Element)) return
+  const dialog = target.closest<HTMLElement>("[role=dialog]")
+  queueMicrotask(() => {
+    if (!target.isConnected && document.activeElement === document.body) dialog?.focus({ preventScroll: true })
+  })
+}
+
 /** The id of the dialog that a component stands in. */
 const OwnDialog = createContext<string>()
 
@@ -112,6 +124,7 @@ const createDialogStack = () => {
               />
               <div
                 data-dialog-layer={depth}
+                onFocusOut={keepKeys}
                 style={{
                   position: "fixed",
                   inset: "0",
