@@ -122,6 +122,13 @@ journey("what is no server isn't saved, and Escape during the check closes only 
   answer = JSON.stringify({ healthy: true, version: "9" })
   for (const response of waiting) response.end(answer)
   await expect(settingsRow(page, host)).toHaveCount(1)
+
+  const search = settingsDialog(page).getByRole("searchbox")
+  const names = settingsDialog(page).locator("[data-slot=server-name]")
+  await search.fill("локал")
+  await expect(names).toHaveText(["Локальный сервер"])
+  await search.fill(host)
+  await expect(names).toHaveText([host])
 })
 
 journey("a distribution becomes a server, starts again, and is waited for", async ({ startAs, home }) => {
