@@ -38,6 +38,7 @@ import { GlobalProvider } from "./sync/global.ts"
 import { afterPaint } from "./sync/paint.ts"
 import { ThemeProvider } from "./theme/theme.tsx"
 import { DialogProvider } from "./ui/overlays/dialog-stack.tsx"
+import { PageCoverProvider } from "./ui/page-cover.tsx"
 import { FileComponentProvider } from "./ui/file-component.tsx"
 import { CommandProvider, useCommand } from "./settings/command.tsx"
 import { ConnectionGate } from "./shell/connection-gate.tsx"
@@ -111,18 +112,20 @@ interface InterfaceProps {
 /** All that works with agent servers. */
 export const AppInterface = (props: ParentProps<InterfaceProps>) => {
   const Root = (page: ParentProps) => (
-    <TabsProvider>
-      <PermissionProvider>
-        <NotificationProvider>
-          <QueryProvider>
-            <SharedProviders>
-              {props.children}
-              <NewAppLayout serverScoped={props.serverScoped}>{page.children}</NewAppLayout>
-            </SharedProviders>
-          </QueryProvider>
-        </NotificationProvider>
-      </PermissionProvider>
-    </TabsProvider>
+    <PageCoverProvider>
+      <TabsProvider>
+        <PermissionProvider>
+          <NotificationProvider>
+            <QueryProvider>
+              <SharedProviders>
+                {props.children}
+                <NewAppLayout serverScoped={props.serverScoped}>{page.children}</NewAppLayout>
+              </SharedProviders>
+            </QueryProvider>
+          </NotificationProvider>
+        </PermissionProvider>
+      </TabsProvider>
+    </PageCoverProvider>
   )
   const Chosen = untrack(() => props.router) ?? Router
   return (

@@ -1,6 +1,6 @@
 // Everything that a page can ask of the desktop shell. `BridgeCalls` and `BridgeSubscriptions` are the one list of it: the
 // page's `Bridge`, the shell's handlers and the contract test are all derived from them.
-import type { StudioViewStatus } from "./studio.ts"
+import type { StudioCallResult, StudioViewStatus } from "./studio.ts"
 
 /** The calls, by name and with the answer that the shell gives. A point in a name makes it a member of a group. */
 export interface BridgeCalls {
@@ -104,7 +104,7 @@ export interface BridgeCalls {
   studioView(bounds: Rectangle | null, section?: string): StudioViewStatus
   studioReload(): void
   studioAuthorize(username: string, password: string): void
-  studioCall(request: { action: string; [field: string]: unknown }): StudioAnswer
+  studioCall(request: { action: string; [field: string]: unknown }): StudioCallResult
   studioMcpStatus(): "ready" | "closed" | "unavailable"
   /** Where the maker's service is: a page has no environment to read that from. */
   pelkAddresses(): { web: string; api: string }
@@ -351,8 +351,6 @@ export interface PreviewInspection {
   httpStatus?: number
   consoleErrors: number
 }
-
-export type StudioAnswer = { ok: true; data: unknown } | { ok: false; status: number; message?: string }
 
 export interface MacDesktopAccess {
   application: { accessibility: boolean; screenRecording: string }

@@ -82,6 +82,10 @@ export const pelkEnvironment = (variables: Readonly<Record<string, string | unde
 /** `api` is that of `pelkEnvironment`. */
 export const studioMcpUrl = ({ api }: { readonly api: string }): string => new URL("/mcp", api).href
 
+/** The web studio, or its section without censorship. */
+export const studioPageUrl = (web: string, section = "home"): string =>
+  `${web}/studio${section === "nsfw" ? "/nsfw" : ""}`
+
 /** Where a user changes the plan and buys credits. */
 export const topUpUrl = ({ web }: { readonly web: string }): string => new URL("/account/plan", web).href
 

@@ -34,7 +34,7 @@ export interface StudioCapabilities {
   sound?: boolean
 }
 
-export interface StudioModel extends StudioCapabilities {
+export interface StudioCatalogModel extends StudioCapabilities {
   id: string
   /** What an order names; the older form of the catalogue has none. */
   model?: string
@@ -51,6 +51,54 @@ export interface StudioModel extends StudioCapabilities {
 }
 
 export interface StudioCatalog {
-  models: StudioModel[]
+  models: StudioCatalogModel[]
   default?: string
 }
+
+export interface StudioOrder {
+  kind: StudioKind
+  prompt: string
+  power: string
+  model?: string | undefined
+  aspect?: string | undefined
+  seconds?: number | undefined
+  /** The picture to change, among the assets of a finished job. */
+  reference?: { job: string; index: number } | undefined
+  nsfw?: true | undefined
+}
+
+export interface StudioEstimate {
+  /** Null when the service names no price. */
+  credits: number | null
+  allowed: boolean
+  message?: string | undefined
+}
+
+export interface StudioHistoryPage {
+  /** The newest first. */
+  jobs: StudioJob[]
+  /** Names the next older page. */
+  cursor?: number | undefined
+}
+
+export interface StudioAssetFile {
+  data: Uint8Array<ArrayBuffer>
+  name: string
+  mime: string
+}
+
+/** What the page can ask, by action. */
+export interface StudioCalls {
+  catalog(request: { kind: StudioKind }): StudioCatalog
+  history(request: { before?: number }): StudioHistoryPage
+  job(request: { id: string }): StudioJob
+  asset(request: { id: string; index: number }): StudioAssetFile
+  estimate(request: { order: StudioOrder }): StudioEstimate
+  /** Orders with the same key count as one. */
+  generate(request: { order: StudioOrder; key: string }): { id: string }
+}
+export type StudioData = ReturnType<StudioCalls[keyof StudioCalls]>
+
+/** `status` is the service's, or one that the shell has put in its place. */
+export type StudioFailure = { ok: false; status: number; message?: string }
+export type StudioCallResult<Data = StudioData> = { ok: true; data: Data } | StudioFailure

@@ -1,11 +1,24 @@
 // The application around every page.
-import { lazy, onCleanup, onMount, Show, Suspense, untrack, type ParentProps } from "solid-js"
+import { useLocation } from "@solidjs/router"
+import {
+  createEffect,
+  createMemo,
+  lazy,
+  on,
+  onCleanup,
+  onMount,
+  Show,
+  Suspense,
+  untrack,
+  type ParentProps,
+} from "solid-js"
 import { useLanguage } from "../i18n/language.tsx"
 import { SettingsHost } from "../settings-dialog/host.tsx"
 import { DeepLinks } from "../shell/open-links.tsx"
 import { usePlatform } from "../shell/platform/platform.ts"
 import { onSavingFailed } from "../storage/saving.ts"
 import { setV2Toast, showToast, ToastRegion } from "../ui/overlays/toast.tsx"
+import { CoverablePage } from "../ui/page-cover.tsx"
 import { CorvaneNavigation, CorvaneProjectPeers } from "./navigation-context.ts"
 import { createCorvaneNavigation, type Navigation } from "./navigation.ts"
 import { showsDebugBar } from "./settings.ts"
@@ -17,6 +30,7 @@ import { WindowCommands } from "./window-commands.tsx"
 import "./frame.css"
 
 const DebugBar = lazy(() => import("./debug/debug-bar.tsx").then((module) => ({ default: module.DebugBar })))
+const CorvaneStudio = lazy(async () => ({ default: (await import("../vesk/studio/page.tsx")).CorvaneStudio }))
 
 export const WindowFrame = (props: ParentProps) => {
   // filled below its own provider: the dialogs that its controllers open read it too
@@ -36,6 +50,10 @@ const Frame = (props: ParentProps<{ navigation: Navigation }>) => {
     createCorvaneNavigation(),
   )
   const sidebar = createSidebarModel()
+  const location = useLocation()
+  const inStudio = () => navigation.studio.mode() === "studio"
+  const address = createMemo(() => location.pathname + location.search)
+  createEffect(on(address, navigation.studio.close, { defer: true }))
   onMount(() => setV2Toast(true))
   onMount(() =>
     onCleanup(
@@ -47,7 +65,7 @@ const Frame = (props: ParentProps<{ navigation: Navigation }>) => {
   return (
     <CorvaneProjectPeers.Provider value={isDesktop ? navigation.projectPeers : undefined}>
       <SidebarContext.Provider value={sidebar}>
-        <div data-component="window-frame">
+        <div data-component="window-frame" data-corvane-studio={inStudio() ? "" : undefined}>
           <WindowCommands />
           <DeepLinks />
           <SettingsHost />
@@ -61,7 +79,16 @@ const Frame = (props: ParentProps<{ navigation: Navigation }>) => {
               <CorvaneSidebar />
             </Show>
             <main data-slot="page">
-              <Suspense>{props.children}</Suspense>
+              <CoverablePage>
+                <Suspense>{props.children}</Suspense>
+              </CoverablePage>
+              <Show when={inStudio()}>
+                <div data-slot="cover">
+                  <Suspense>
+                    <CorvaneStudio />
+                  </Suspense>
+                </div>
+              </Show>
             </main>
           </div>
           <Show when={showsDebugBar}>

@@ -9,9 +9,9 @@ import { createProjectFinder, projectPeersOf } from "../home/sessions/records.ts
 import { useLanguage } from "../i18n/language.tsx"
 import { useTabs } from "../state/tabs.ts"
 import { showToast } from "../ui/overlays/toast.tsx"
+import { createStudioWork } from "../vesk/studio/work.ts"
 import { assignedOr, createCorvaneSessionOrganization } from "./organization/organization.ts"
 import { maxProjectPeers } from "./settings.ts"
-import { createStudioWork } from "./stand-in.tsx"
 
 export const createCorvaneNavigation = () => {
   const tabs = useTabs()

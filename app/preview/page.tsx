@@ -14,6 +14,7 @@ import { useSDK, useServerSDK } from "../sync/contexts.ts"
 import { ButtonV2, IconButton } from "../ui/controls/button.tsx"
 import { Icon$1, type FirstIconName } from "../ui/icons/icon.tsx"
 import { useDialog } from "../ui/overlays/dialog-stack.tsx"
+import { usePageHidden } from "../ui/page-cover.tsx"
 import { TooltipV2 } from "../ui/overlays/tooltip.tsx"
 import { createInspection } from "./inspect.ts"
 import { createOverlayWatch } from "./overlays.ts"
@@ -49,7 +50,8 @@ export const PreviewPage = (props: PreviewPageProps) => {
   onCleanup(() => (isDisposed = true))
 
   const overlayOpen = createOverlayWatch()
-  const hidden = createMemo(() => !props.active || !!dialog.active || overlayOpen() || props.resizing)
+  const pageHidden = usePageHidden()
+  const hidden = createMemo(() => !props.active || pageHidden() || !!dialog.active || overlayOpen() || props.resizing)
   const placeAgain = createPlacement(id, () => viewport, hidden)
   const opensFiles = () => ServerConnection.builtin(serverSDK().server)
   const file = () => (props.source && "file" in props.source ? props.source : undefined)

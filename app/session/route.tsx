@@ -6,6 +6,7 @@ import { DirectoryDataProvider } from "../shell/directory.tsx"
 import { CommentsProvider } from "../state/comments.ts"
 import { FileProvider } from "../state/file.ts"
 import { ModelsProvider } from "../state/models.ts"
+import { usePageHidden } from "../ui/page-cover.tsx"
 import { useNotification } from "../state/notification.ts"
 import { PromptProvider } from "../state/prompt.ts"
 import { useTabs } from "../state/tabs.ts"
@@ -42,8 +43,9 @@ export const DirectorySessionRouteContent = () => (
 
 const markNotificationsViewed = (sessionID: () => string) => {
   const { ready, session } = useNotification()
+  const hidden = usePageHidden()
   createEffect(() => {
-    if (ready() && session.unseenCount(sessionID())) session.markViewed(sessionID())
+    if (ready() && !hidden() && session.unseenCount(sessionID())) session.markViewed(sessionID())
   })
   createEffect(on([ready, sessionID], ([isReady, id]) => isReady && session.markUnread(id, false)))
 }

@@ -7,6 +7,7 @@ import { Persist } from "../storage/keys.ts"
 import { persisted } from "../storage/persisted.ts"
 import { createSimpleContext } from "../ui/context.tsx"
 import { useDialog } from "../ui/overlays/dialog-stack.tsx"
+import { usePageHidden } from "../ui/page-cover.tsx"
 import { comboOf, formatKeybind, formatKeybindParts, parseKeybind, signatureOf } from "./keybind.ts"
 import { isControlLetter, isEditableTarget } from "./keybind.ts"
 
@@ -44,6 +45,8 @@ export interface CommandRegistration {
   /** Of several registrations with the same key only the newest counts. */
   readonly key?: string
   readonly options: () => ReadonlyArray<CommandOption>
+  /** Its page is covered: it counts as not there. */
+  readonly asleep?: () => boolean
 }
 
 /** What is remembered of a command whose page isn't open. */
@@ -90,7 +93,7 @@ const createCommands = () => {
 
   const registered = createMemo(() => {
     const found = new Map<string, CommandOption>()
-    for (const { options } of activeCommandRegistrations(registrations()))
+    for (const { options } of activeCommandRegistrations(registrations().filter(({ asleep }) => !asleep?.())))
       for (const option of options()) if (!found.has(option.id)) found.set(option.id, option)
     return [...found.values()]
   })
@@ -174,7 +177,7 @@ const createCommands = () => {
       const key = typeof args[0] === "string" ? args[0] : undefined
       const options = typeof args[0] === "string" ? args[1] : args[0]
       if (!options) return
-      const registration: CommandRegistration = { ...(key !== undefined && { key }), options }
+      const registration: CommandRegistration = { ...(key !== undefined && { key }), options, asleep: usePageHidden() }
       setRegistrations((list) => [registration, ...list])
       onCleanup(() => setRegistrations((list) => list.filter((other) => other !== registration)))
     },

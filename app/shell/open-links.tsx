@@ -7,6 +7,7 @@ import { decodeDirectory } from "../state/data.ts"
 import { legacySessionServer, requireServerKey, sessionHref } from "../state/tab-list.ts"
 import { useTabs } from "../state/tabs.ts"
 import { useGlobal } from "../sync/global.ts"
+import { usePageCover } from "../ui/page-cover.tsx"
 import { takeDeepLinks } from "./deep-links.ts"
 
 interface Target {
@@ -42,6 +43,7 @@ export const targetOfLink = (link: string): Target | undefined => {
  */
 export const DeepLinks = () => {
   const [navigate, servers, tabs, global] = [useNavigate(), useServer(), useTabs(), useGlobal()]
+  const { setCovered } = usePageCover()
   const follow = async (link: string) => {
     const target = targetOfLink(link)
     if (!target) return
@@ -51,6 +53,7 @@ export const DeepLinks = () => {
       const server = servers.list.find((server) => ServerConnection.key(server) === key)
       if (!server) return
       await global.ensureServerCtx(server).sync.session.resolve(sessionID)
+      setCovered(false) // it may be the session beneath
       return navigate(sessionHref(key, sessionID))
     }
     const project = servers.projects.list().find(({ worktree }) => pathKey(worktree) === pathKey(directory!))

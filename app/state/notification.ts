@@ -13,6 +13,7 @@ import { sessionTitle } from "../sync/error-text.ts"
 import type { ServerContext } from "../sync/global.ts"
 import { createSimpleContext } from "../ui/context.tsx"
 import { showToast } from "../ui/overlays/toast.tsx"
+import { usePageCover } from "../ui/page-cover.tsx"
 import { createNotificationList, type Notification, type NotificationList } from "./notification-list.ts"
 import { usePermission } from "./permission.ts"
 import { corvaneProjectName, projectForDirectory } from "./projects.ts"
@@ -31,6 +32,7 @@ export const createServerNotificationState = (
   const servers = useServer()
   const permission = usePermission()
   const navigate = useNavigate()
+  const { covered, setCovered } = usePageCover()
   const { sounds, notifications } = useSettings()
   const { t } = useLanguage()
   const list = createNotificationList(sdk.scope)
@@ -40,11 +42,16 @@ export const createServerNotificationState = (
   const lookup = async (id: string | undefined) => (id ? sync.session.resolve(id).catch(() => undefined) : undefined)
   const isOnScreen = (id: string | undefined) => {
     const shown = route()
-    return shown.type === "session" && shown.sessionId === id && servers.scope(shown.server) === sdk.scope
+    return !covered() && shown.type === "session" && shown.sessionId === id && servers.scope(shown.server) === sdk.scope
   }
   const showsToasts = () => platform.platform === "desktop" && document.hasFocus()
+  /** The page may be the one beneath the cover, and then the route doesn't change. */
+  const open = (href: string) => {
+    setCovered(false)
+    navigate(href)
+  }
   const notify = (title: string, description: string, href: string) =>
-    void platform.notify?.(title, description, () => navigate(href)).catch(() => {})
+    void platform.notify?.(title, description, () => open(href)).catch(() => {})
 
   /** A toast where the user looks at this window, else a system notification. */
   const announce = (titleKey: TextKey, { id, title: name, directory }: Session) => {
@@ -57,7 +64,7 @@ export const createServerNotificationState = (
     const href = sessionHref(key, id)
     if (!showsToasts()) return notify(title, description, href)
     if (isOnScreen(id)) return
-    showToast({ title, description, actions: [{ label: t("corvane.nav.openSession"), onClick: () => navigate(href) }] })
+    showToast({ title, description, actions: [{ label: t("corvane.nav.openSession"), onClick: () => open(href) }] })
   }
 
   const entryOf = (type: Notification["type"], directory: string, { id, properties }: PageEvent) => ({

@@ -145,7 +145,8 @@ export const fakeStudio = (origin: (of: "site" | "second") => string) => {
         "set-cookie": `${cookie}; Path=/; Max-Age=86400; HttpOnly`,
       })
       .end(
-        `<!doctype html><title>Студия</title><body style="background:#141416;color:#eee"><h1>Студия ${pathname}</h1>`,
+        `<!doctype html><title>Студия</title><body style="background:#141416;color:#eee"><h1>Студия ${pathname}</h1>
+        <input style="position:fixed;inset:100px 0 auto;height:40px" onchange="fetch('/studio?typed='+encodeURIComponent(value))">`,
       )
   }
 

@@ -6,6 +6,7 @@ import { useSDK } from "../../sync/contexts.ts"
 import { useDialog } from "../../ui/overlays/dialog-stack.tsx"
 import { ImagePreview } from "../../ui/overlays/image-preview.tsx"
 import { showToast } from "../../ui/overlays/toast.tsx"
+import { usePageHidden } from "../../ui/page-cover.tsx"
 import type { AttachmentOptions } from "../attachments/intake.ts"
 import { startWorkbookWorker, useWorkbookAttachment } from "../attachments/workbook.ts"
 
@@ -13,6 +14,7 @@ import { startWorkbookWorker, useWorkbookAttachment } from "../attachments/workb
 export const useAttachments = () => {
   const platform = usePlatform()
   const dialog = useDialog()
+  const hidden = usePageHidden()
   const sdk = useSDK()
   const { t } = useLanguage()
   const attachments: AttachmentOptions = {
@@ -22,7 +24,7 @@ export const useAttachments = () => {
     store: platform.draftStore?.putBlob,
     prepareFile: useWorkbookAttachment(startWorkbookWorker).prepare,
     directory: () => sdk().directory,
-    isDialogActive: () => dialog.active !== undefined,
+    isDialogActive: () => dialog.active !== undefined || hidden(),
     warn: () =>
       showToast({
         title: t("prompt.toast.pasteUnsupported.title"),

@@ -38,9 +38,9 @@ export const useSessionMenuInputs = (
   const sendToStudio = ({ id, directory, workspaceID, title } = session()) =>
     studio.newWork({
       server: server(),
-      sessionID: id,
+      sessionId: id,
       directory,
-      workspaceID,
+      workspace: workspaceID,
       title: sessionTitle(title) || t("corvane.nav.untitled"),
     })
 

@@ -7,6 +7,8 @@ export interface SidebarActionProps extends ParentProps {
   label: string
   /** The label is a name that the user has given. */
   named?: boolean
+  /** How it stands, in words: what a mark behind the label shows. */
+  state?: string
   primary?: boolean
   /** The anchor for the tour. */
   tour?: string
@@ -28,8 +30,9 @@ export const SidebarAction = (props: SidebarActionProps) => (
     data-primary={props.primary ? "" : undefined}
     data-tour={props.tour}
     translate={props.named ? "no" : undefined}
-    title={props.label}
+    title={props.state ? `${props.label} · ${props.state}` : props.label}
     aria-label={props.label}
+    aria-description={props.state}
     aria-current={props.active ? "page" : undefined}
     aria-controls={props.controls}
     aria-expanded={props.expanded}

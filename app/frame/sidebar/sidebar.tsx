@@ -1,14 +1,14 @@
 import { useNavigate } from "@solidjs/router"
-import { createSignal, Show } from "solid-js"
+import { createSignal, lazy, Show, Suspense } from "solid-js"
 import { useLanguage } from "../../i18n/language.tsx"
 import { useCommand } from "../../settings/command.tsx"
+import { usePlatform } from "../../shell/platform/platform.ts"
 import { Wordmark } from "../../shell/wordmark.tsx"
 import { useLayout } from "../../state/layout.ts"
 import { ResizeHandle } from "../../ui/layout/resize-handle.tsx"
 import { ScrollView } from "../../ui/layout/scroll-view.tsx"
 import { useCorvaneNavigation } from "../navigation-context.ts"
 import { sidebarWidth } from "../settings.ts"
-import { CorvaneStudioHistory } from "../stand-in.tsx"
 import { SidebarAction, SidebarTool } from "./action.tsx"
 import { SidebarFooter } from "./footer.tsx"
 import { useSidebar } from "./model.ts"
@@ -17,6 +17,10 @@ import { SidebarProjects } from "./projects.tsx"
 import { SidebarSections } from "./sections.tsx"
 import { SidebarViewport } from "./session-rows.tsx"
 import "./sidebar.css"
+
+const CorvaneStudioHistory = lazy(async () => ({
+  default: (await import("../../vesk/studio/history.tsx")).CorvaneStudioHistory,
+}))
 
 /** The window's navigation at its side: the focused server's projects and sessions, or the studio's work. */
 export const CorvaneSidebar = () => {
@@ -82,7 +86,8 @@ const CodeNavigation = () => {
   const { t } = useLanguage()
   const command = useCommand()
   const { compact } = useSidebar()
-  const { sessions } = useCorvaneNavigation()
+  const platform = usePlatform()
+  const { sessions, studio } = useCorvaneNavigation()
   const { openSkills } = useNewChat()
   const [viewport, setViewport] = createSignal<HTMLElement>()
   return (
@@ -102,6 +107,9 @@ const CodeNavigation = () => {
       <SidebarAction icon="brain" label={t("corvane.skills.title")} onClick={openSkills} />
       <ScrollView viewportRef={setViewport}>
         <SidebarProjects />
+        <Show when={platform.studio}>
+          <SidebarAction icon="product-studio" label={t("corvane.home.studio")} onClick={studio.open} />
+        </Show>
         <Show when={!compact()}>
           <SidebarViewport.Provider value={viewport}>
             <SidebarSections />
@@ -118,6 +126,7 @@ const StudioNavigation = () => {
   const { studio } = useCorvaneNavigation()
   return (
     <>
+      <SidebarAction icon="product-code" label={t("corvane.studio.back")} onClick={studio.close} />
       <SidebarAction
         primary
         icon="plus"
@@ -132,7 +141,9 @@ const StudioNavigation = () => {
         onClick={() => studio.media()}
       />
       <ScrollView>
-        <CorvaneStudioHistory compact={compact()} />
+        <Suspense>
+          <CorvaneStudioHistory compact={compact()} />
+        </Suspense>
       </ScrollView>
     </>
   )

@@ -6,6 +6,7 @@ import { usePlatform } from "../../shell/platform/platform.ts"
 import { useTabs } from "../../state/tabs.ts"
 import { IconButtonV2 } from "../../ui/controls/button.tsx"
 import { Icon$1 } from "../../ui/icons/icon.tsx"
+import { usePageCover } from "../../ui/page-cover.tsx"
 import { WindowsAppMenu } from "../menu/app-menu.tsx"
 import type { Assignment } from "../organization/organization.ts"
 import { ChannelIndicator } from "./channel-indicator.tsx"
@@ -41,6 +42,7 @@ export const Titlebar = (props: TitlebarProps) => {
   const command = useCommand()
   const settings = useSettings()
   const { reopenClosedTab } = useTabs()
+  const { covered } = usePageCover()
   const history = createWindowHistory()
   const tabs = createWindowTabs((server, id) => props.sessionAssignment?.(server, id))
 
@@ -63,7 +65,7 @@ export const Titlebar = (props: TitlebarProps) => {
     const hidden = { category: "tab", hidden: true }
     return [
       { ...hidden, id: "tab.new", title: t("command.session.new"), keybind: "mod+t,mod+n", onSelect: tabs.openNewTab },
-      ...(current
+      ...(current && !covered()
         ? [
             {
               ...hidden,

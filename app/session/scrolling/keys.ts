@@ -7,6 +7,7 @@ import { usePrompt } from "../../state/prompt.ts"
 import { marks } from "../../ui/icons/marks.ts"
 import { scrollKey } from "../../ui/layout/scroll-keys.ts"
 import { useDialog } from "../../ui/overlays/dialog-stack.tsx"
+import { usePageHidden } from "../../ui/page-cover.tsx"
 import type { SessionPageState } from "../page-state.ts"
 
 const focusedElement = (root: DocumentOrShadowRoot = document): Element | null =>
@@ -26,8 +27,9 @@ export const useKeyRouting = (
 ): void => {
   const dialog = useDialog()
   const prompt = usePrompt()
+  const hidden = usePageHidden()
   makeEventListener(document, "keydown", (event) => {
-    if (event.defaultPrevented || dialog.active) return
+    if (event.defaultPrevented || dialog.active || hidden()) return
     const path = event.composedPath()
     const focused = focusedElement()
     if (focused === page.refs.input && event.key === "Escape") return page.refs.input.blur()

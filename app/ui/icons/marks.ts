@@ -22,6 +22,7 @@ export const marks = {
   reviewPanel: "#review-panel",
   terminalPanel: "#terminal-panel",
   titlebarRight: "#kestrune-titlebar-right",
+  toast: ".toast-v2[data-visible=true]",
   log: "[role=log]",
   /** Anything that lies open above the page. */
   overlay: [

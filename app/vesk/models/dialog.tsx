@@ -1,5 +1,5 @@
 // The composer's catalogue: models for code and chat, and the generators of MCP servers.
-import { createMemo, createSignal, For, Index, Show, untrack } from "solid-js"
+import { createMemo, createSignal, For, Show, untrack } from "solid-js"
 import { studioMcpName, type McpMediaModel } from "../../../contract/mcp.ts"
 import { CORVANE_PROVIDER_ID } from "../../../contract/pelk.ts"
 import { useLanguage } from "../../i18n/language.tsx"
@@ -12,6 +12,7 @@ import { Icon$1 } from "../../ui/icons/icon.tsx"
 import { List } from "../../ui/layout/list.tsx"
 import { useDialog } from "../../ui/overlays/dialog-stack.tsx"
 import { DialogHeader, DialogTitleGroup, DialogV2 } from "../../ui/overlays/dialog-v2.tsx"
+import { Chips } from "../chips.tsx"
 import { useCorvaneModelConnection } from "../model-connection.ts"
 import { chatEntry, chatKey, compareEntries, compareGroups, mediaEntry, type Entry } from "./entries.ts"
 import { codeFilters, providerFilter, studioFilters, type Filter } from "./filters.ts"
@@ -199,15 +200,14 @@ const FilterBar = (props: {
 }) => {
   const { t } = useLanguage()
   return (
-    <div class="corvane-models-filters" role="group" aria-label={t("corvane.models.filters")}>
-      <Index each={props.filters.filter(({ offered }) => offered)}>
-        {(filter) => (
-          <button type="button" aria-pressed={filter().id === props.chosen} onClick={() => props.onChoose(filter().id)}>
-            {filter().label}
-          </button>
-        )}
-      </Index>
-    </div>
+    <Chips
+      class="corvane-models-filters"
+      label={t("corvane.models.filters")}
+      options={props.filters.filter(({ offered }) => offered)}
+      text={({ label }) => label}
+      isChosen={({ id }) => id === props.chosen}
+      onChoose={({ id }) => props.onChoose(id)}
+    />
   )
 }
 

@@ -1,5 +1,5 @@
 // The models that an account can order from, out of the service's capabilities in their current and their older form.
-import type { StudioCapabilities, StudioCatalog, StudioKind, StudioModel } from "../../../contract/studio.ts"
+import type { StudioCapabilities, StudioCatalog, StudioKind, StudioCatalogModel } from "../../../contract/studio.ts"
 import {
   isAspect,
   isIdentifier,
@@ -24,7 +24,7 @@ export const studioCatalog = (answer: Fields, kind: StudioKind): StudioCatalog =
   return { models, ...(preferred && { default: preferred }) }
 }
 
-const fromChoice = (choice: Fields, kind: StudioKind, owned: string[]): StudioModel | undefined => {
+const fromChoice = (choice: Fields, kind: StudioKind, owned: string[]): StudioCatalogModel | undefined => {
   const { id } = choice
   const powers = texts(choice.powers)
   const usual = text(choice.default_power)
@@ -44,7 +44,7 @@ const fromChoice = (choice: Fields, kind: StudioKind, owned: string[]): StudioMo
   }
 }
 
-const fromOlderModel = (model: Fields, kind: StudioKind, owned: string[]): StudioModel | undefined => {
+const fromOlderModel = (model: Fields, kind: StudioKind, owned: string[]): StudioCatalogModel | undefined => {
   const { id } = model
   if (!isIdentifier(id) || !owned.includes(id) || model.enabled === false) return undefined
   const label = (text(model.label) || id).slice(0, 140)

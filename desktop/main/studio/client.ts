@@ -1,7 +1,6 @@
 // The page's calls to the studio: checked here, sent with the site's login, and answered in a small, known form.
-import type { StudioAnswer } from "../../../contract/bridge.ts"
 import { isRecord } from "../../../contract/record.ts"
-import type { StudioKind } from "../../../contract/studio.ts"
+import type { StudioCallResult, StudioData, StudioKind } from "../../../contract/studio.ts"
 import type { Partition } from "../../platform/types.ts"
 import { settings } from "../../settings.ts"
 import { studioCatalog } from "./catalog.ts"
@@ -22,7 +21,7 @@ const refuse = (status: number): never => {
 }
 const isKind = (value: unknown): value is StudioKind => value === "image" || value === "video"
 
-export const handleStudioCall = async (partition: Partition, request: unknown): Promise<StudioAnswer> => {
+export const handleStudioCall = async (partition: Partition, request: unknown): Promise<StudioCallResult> => {
   try {
     return { ok: true, data: await perform(partition, record(request)) }
   } catch (error) {
@@ -31,7 +30,7 @@ export const handleStudioCall = async (partition: Partition, request: unknown): 
   }
 }
 
-const perform = async (partition: Partition, request: Fields): Promise<unknown> => {
+const perform = async (partition: Partition, request: Fields): Promise<StudioData> => {
   const ask = (path: string, body?: object) => studioRequest(partition, path, body)
   const job = (id: unknown) => (isIdentifier(id) ? ask(`jobs/${id}`) : refuse(400))
   const assetOf = async (id: unknown, index: unknown) => {
@@ -137,7 +136,7 @@ const downloadStudioAsset = async (partition: Partition, { url, name, kind }: Lo
       if (size > limit) refuse(413)
       chunks.push(chunk)
     }
-    return { data: await new Blob(chunks as Uint8Array<ArrayBuffer>[]).bytes(), name, mime }
+    return { data: new Uint8Array(await new Blob(chunks as Uint8Array<ArrayBuffer>[]).arrayBuffer()), name, mime }
   } finally {
     done.abort() // what was refused isn't read
   }

@@ -1,5 +1,5 @@
 // Where the studio is.
-import { pelkEnvironment, studioMcpUrl } from "../../../contract/pelk.ts"
+import { pelkEnvironment, studioMcpUrl, studioPageUrl } from "../../../contract/pelk.ts"
 import { record, texts } from "./fields.ts"
 import { settings } from "../../settings.ts"
 
@@ -8,7 +8,7 @@ export const studioPartition = "studio"
 
 export const studioOrigin = () => pelkEnvironment(process.env).web
 export const isOnStudioSite = (url: string) => URL.parse(url)?.origin === studioOrigin()
-export const sectionAddress = (section: string) => `${studioOrigin()}/studio${section === "nsfw" ? "/nsfw" : ""}`
+export const sectionAddress = (section: string) => studioPageUrl(studioOrigin(), section)
 
 /** Whether the studio's MCP server can be added. */
 export const probeStudioMcp = async (send: typeof fetch = fetch): Promise<"ready" | "closed" | "unavailable"> => {

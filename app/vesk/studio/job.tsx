@@ -1,0 +1,251 @@
+// The screen of one job: how it stands, what it has made, and what can be done with that.
+import { createEffect, createMemo, createSignal, For, on, onCleanup, Show, untrack, type ParentProps } from "solid-js"
+import type { StudioAsset, StudioJob } from "../../../contract/studio.ts"
+import { useCorvaneNavigation } from "../../frame/navigation-context.ts"
+import { useLanguage } from "../../i18n/language.tsx"
+import { ButtonV2 } from "../../ui/controls/button.tsx"
+import { FieldV2 } from "../../ui/controls/field.tsx"
+import { TextareaV2 } from "../../ui/controls/text-field.tsx"
+import { Icon$1 } from "../../ui/icons/icon.tsx"
+import { ScrollView } from "../../ui/layout/scroll-view.tsx"
+import { Chips } from "../chips.tsx"
+import { jobTitle, SourceLine, StateMark, VersionButton } from "./marks.tsx"
+import { useSendImage, type ImageIntent } from "./send-image.ts"
+import { createLatestAnswer } from "./service.ts"
+import { MAX_BRIEF } from "./settings.ts"
+import { kindOf } from "./work.ts"
+import "./job.css"
+
+const presets = ["warm", "light", "details"] as const
+
+/** Made anew for each job. */
+export const StudioJobDetail = (props: { id: string }) => {
+  const { t } = useLanguage()
+  const { studio } = useCorvaneNavigation()
+  const id = untrack(() => props.id)
+  const job = createLatestAnswer(() => studio.call("job", { id }))
+  job.load()
+  createEffect(
+    on(job.data, (known) => {
+      if (known?.state !== "pending") return known && studio.updateStatus(known)
+      const timer = setTimeout(job.poll, known.pollAfter * 1000)
+      onCleanup(() => clearTimeout(timer))
+    }),
+  )
+  return (
+    <ScrollView class="corvane-studio corvane-studio-result">
+      <div class="corvane-studio-column">
+        <header>
+          <h1>{t("corvane.studio.work")}</h1>
+        </header>
+        <Show
+          when={job.data()}
+          fallback={
+            <Awaited loading={job.loading()} onRetry={job.load}>
+              {t(job.loading() ? "corvane.studio.loading" : "common.requestFailed")}
+            </Awaited>
+          }
+        >
+          {(known) => <Result job={known()} />}
+        </Show>
+      </div>
+    </ScrollView>
+  )
+}
+
+const Awaited = (props: ParentProps<{ loading: boolean; onRetry: () => void }>) => {
+  const { t } = useLanguage()
+  return (
+    <div class="corvane-studio-awaited">
+      <p role="status">{props.children}</p>
+      <Show when={!props.loading}>
+        <ButtonV2 onClick={() => props.onRetry()}>{t("corvane.browser.refresh")}</ButtonV2>
+      </Show>
+    </div>
+  )
+}
+
+/** The file of an asset, and an address for it that lasts as long as it is shown. */
+const createAssetFile = (id: string, asset: () => StudioAsset | undefined) => {
+  const { studio } = useCorvaneNavigation()
+  const index = createMemo(() => asset()?.index)
+  const answer = createLatestAnswer<File>(async () => {
+    const result = await studio.call("asset", { id, index: index()! })
+    if (!result.ok) return result
+    const { data, name, mime } = result.data
+    return { ok: true, data: new File([data], name, { type: mime }) }
+  })
+  createEffect(on(index, (wanted) => wanted !== undefined && answer.load()))
+  const [broken, setBroken] = createSignal<File>()
+  const file = createMemo(() => (answer.loading() || answer.data() === broken() ? undefined : answer.data()))
+  const preview = createMemo(() => {
+    const shown = file()
+    if (!shown) return undefined
+    const url = URL.createObjectURL(shown)
+    onCleanup(() => URL.revokeObjectURL(url))
+    return url
+  })
+  return { file, preview, loading: answer.loading, load: answer.load, onBroken: () => void setBroken(file()) }
+}
+
+const Result = (props: { job: StudioJob }) => {
+  const { t } = useLanguage()
+  const { studio } = useCorvaneNavigation()
+  const id = untrack(() => props.job.id)
+  const send = useSendImage()
+  const [index, setIndex] = createSignal<number>()
+  const [busy, setBusy] = createSignal(false)
+  const [error, setError] = createSignal<string>()
+  const [followUp, setFollowUp] = createSignal("")
+
+  const assets = () => (props.job.state === "done" ? props.job.assets : [])
+  const asset = createMemo(() => assets().find((asset) => asset.index === index()) ?? assets()[0])
+  const { file, preview, loading, load, onBroken } = createAssetFile(id, asset)
+  const hasImage = () => preview() && asset()?.kind === "image"
+  const isEditable = () => preview() && asset()?.editable
+  const label = () => props.job.prompt || t("corvane.studio.work")
+  const numberOf = (one: StudioAsset) => t(`corvane.studio.${one.kind}Number`, { number: assets().indexOf(one) + 1 })
+
+  const sendImage = async (intent: ImageIntent) => {
+    if (busy()) return
+    setBusy(true)
+    setError(undefined)
+    setError(await send(intent, id, asset()!.index, file()!))
+    setBusy(false)
+  }
+
+  return (
+    <div class="corvane-studio-result-body" data-has-asset={asset() !== undefined}>
+      <Show when={asset()}>
+        <div class="corvane-studio-preview">
+          <Show
+            when={preview()}
+            fallback={
+              <Awaited loading={loading()} onRetry={load}>
+                {t(loading() ? "corvane.studio.working" : "corvane.studio.previewError")}
+              </Awaited>
+            }
+          >
+            <Show when={asset()?.kind === "video"} fallback={<img src={preview()} alt={label()} onError={onBroken} />}>
+              <video src={preview()} aria-label={label()} controls playsinline preload="metadata" />
+            </Show>
+          </Show>
+        </div>
+      </Show>
+      <div class="corvane-studio-result-info">
+        <h2 class="corvane-studio-prompt" translate="no">
+          <bdi>{jobTitle(props.job, t)}</bdi>
+        </h2>
+        <div class="corvane-studio-notes">
+          <SourceLine source={studio.link(id)} />
+          <Show when={studio.previous(id)}>
+            {(previous) => (
+              <VersionButton
+                kind={kindOf(props.job)}
+                label={t("corvane.studio.previousVersion")}
+                onClick={() => studio.showJob(previous())}
+              />
+            )}
+          </Show>
+          <p class="corvane-studio-note corvane-studio-status" role="status">
+            <StateMark state={props.job.state} />
+            <span>{t(`corvane.studio.state.${props.job.state}`)}</span>
+          </p>
+        </div>
+        <Show when={assets().length > 1}>
+          <Chips
+            ink
+            label={t("corvane.studio.work")}
+            options={assets()}
+            text={numberOf}
+            isChosen={(one) => one === asset()}
+            disabled={busy()}
+            onChoose={(one) => setIndex(one.index)}
+          />
+        </Show>
+        <div class="corvane-studio-actions">
+          <Show when={isEditable()}>
+            <ButtonV2
+              variant={followUp().trim() ? "neutral" : "contrast"}
+              onClick={() => studio.continueWork(props.job, asset())}
+            >
+              {t("corvane.studio.editImage")}
+            </ButtonV2>
+          </Show>
+          <Show when={props.job.prompt && props.job.state !== "pending"}>
+            <ButtonV2 onClick={() => studio.continueWork(props.job)}>{t("corvane.studio.reusePrompt")}</ButtonV2>
+          </Show>
+          <Show when={hasImage()}>
+            <ButtonV2 disabled={busy()} onClick={() => void sendImage("describe")}>
+              {t("corvane.studio.describe")}
+            </ButtonV2>
+          </Show>
+          <Show when={preview()}>
+            <ButtonV2 as="a" href={preview()} download={asset()?.name}>
+              <Icon$1 name="download" size="small" />
+              {t(asset()?.kind === "video" ? "corvane.studio.downloadVideo" : "corvane.studio.downloadImage")}
+            </ButtonV2>
+          </Show>
+          <Show when={hasImage() && studio.link(id)}>
+            <ButtonV2 disabled={busy()} onClick={() => void sendImage("return")}>
+              {t("corvane.studio.return")}
+            </ButtonV2>
+          </Show>
+        </div>
+        <Show when={error()}>
+          <p class="corvane-studio-error" role="status">
+            {error()}
+          </p>
+        </Show>
+        <Show when={isEditable()}>
+          <ChangeForm
+            text={followUp()}
+            onChange={setFollowUp}
+            onSubmit={(text) => studio.continueWork(props.job, asset(), text)}
+          />
+        </Show>
+      </div>
+    </div>
+  )
+}
+
+const ChangeForm = (props: { text: string; onChange: (text: string) => void; onSubmit: (text: string) => void }) => {
+  const { t } = useLanguage()
+  const changes = () => props.text.trim()
+  const withLine = (line: string) => [changes(), line].filter(Boolean).join("\n")
+  const submit = (event: SubmitEvent) => {
+    event.preventDefault()
+    if (changes()) props.onSubmit(changes())
+  }
+  return (
+    <form class="corvane-studio-followup" onSubmit={submit}>
+      <FieldV2>
+        <FieldV2.Label>{t("corvane.studio.changes")}</FieldV2.Label>
+        <TextareaV2
+          rows={2}
+          maxLength={MAX_BRIEF}
+          placeholder={t("corvane.studio.editPlaceholder")}
+          value={props.text}
+          onInput={(event) => props.onChange(event.currentTarget.value)}
+        />
+      </FieldV2>
+      <div class="corvane-studio-actions">
+        <For each={presets.map((id) => t(`corvane.studio.edit.${id}`))}>
+          {(line) => (
+            <ButtonV2
+              variant="outline"
+              size="small"
+              disabled={props.text.split("\n").includes(line) || withLine(line).length > MAX_BRIEF}
+              onClick={() => props.onChange(withLine(line))}
+            >
+              {line}
+            </ButtonV2>
+          )}
+        </For>
+      </div>
+      <ButtonV2 type="submit" variant={changes() ? "contrast" : "neutral"} disabled={!changes()}>
+        {t("corvane.studio.prepareEdit")}
+      </ButtonV2>
+    </form>
+  )
+}

@@ -1,0 +1,48 @@
+// From a draft and the catalogue to the order that is sent.
+import type { StudioCatalog, StudioCatalogModel, StudioOrder } from "../../../contract/studio.ts"
+import { QUICK_MODELS } from "./settings.ts"
+import type { StudioDraft } from "./work.ts"
+
+type Models = ReadonlyArray<StudioCatalogModel>
+
+export const suitableModels = (catalog: StudioCatalog | undefined, { reference }: StudioDraft): Models =>
+  catalog?.models.filter((model) => (reference ? model.acceptsReference : !model.needsReference)) ?? []
+
+export const chosenModel = (models: Models, wanted: string | undefined): StudioCatalogModel | undefined =>
+  models.find(({ id }) => id === wanted) ?? models[0]
+
+/** What one click switches to: the remembered models first. */
+export const quickModels = (models: Models, chosen: StudioCatalogModel, recent: ReadonlyArray<string>): Models => {
+  const remembered = recent.flatMap((id) => models.find((model) => model.id === id) ?? [])
+  return [...new Set([...remembered, ...models])].filter((model) => model !== chosen).slice(0, QUICK_MODELS)
+}
+
+/** Nothing is "automatic". */
+export const aspectOf = (model: StudioCatalogModel, { aspect }: StudioDraft): string | undefined =>
+  model.aspects.find((offered) => offered === aspect)
+
+export const secondsOf = ({ seconds }: StudioCatalogModel, draft: StudioDraft): number | undefined =>
+  seconds?.values.find((value) => value === (draft.seconds ?? seconds.default)) ?? seconds?.values[0]
+
+/** Nothing without a brief. */
+export const orderOf = (draft: StudioDraft, chosen: StudioCatalogModel): StudioOrder | undefined => {
+  const prompt = draft.prompt.trim()
+  if (!prompt) return undefined
+  return {
+    kind: draft.kind,
+    prompt,
+    power: chosen.power,
+    model: chosen.model,
+    aspect: aspectOf(chosen, draft),
+    seconds: secondsOf(chosen, draft),
+    reference: draft.reference && { ...draft.reference },
+    nsfw: chosen.nsfw,
+  }
+}
+
+/**
+ * Whether the service has surely not taken an order, so that its key may go. Being signed out or too quick says nothing
+ * about an earlier try under the same key.
+ */
+export const isRefusal = (status: number, isRepeated: boolean): boolean =>
+  [400, 402, 403, 422].includes(status) || (!isRepeated && [401, 429].includes(status))
