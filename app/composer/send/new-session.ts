@@ -85,10 +85,7 @@ export const useSessionStart = (options: NewSessionOptions) => {
     const reference = { id: model.modelID, providerID: model.providerID, variant }
     const session = await api.session
       .create({ agent, model: reference, location: { directory } })
-      .then(normalizeSessionInfo, (error: unknown) => {
-        tell(t("prompt.toast.sessionCreateFailed.title"), failureText(error, t))
-        return tell(t("prompt.toast.promptSendFailed.title"), t("prompt.toast.promptSendFailed.description"))
-      })
+      .then(normalizeSessionInfo, (error: unknown) => tell(t("prompt.toast.sessionCreateFailed.title"), failureText(error, t)))
     if (!session) return undefined
     batch(() => {
       mergeSession(store, setStore, server.session.remember(session))
