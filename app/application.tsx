@@ -20,6 +20,7 @@ import { ServerConnection, type ServerKey } from "./client/connection.ts"
 import { createQueryClient } from "./client/query-client.ts"
 import { ServerProvider, useServer } from "./client/server.ts"
 import { NewHome } from "./home/page.tsx"
+import { useRequestFailed } from "./home/request-failed.ts"
 import { LanguageProvider, UiI18nBridge, useLanguage, type Locale } from "./i18n/language.tsx"
 import { LazyFile } from "./review/viewer/lazy-file.tsx"
 import { SettingsProvider } from "./settings/settings.tsx"
@@ -182,7 +183,10 @@ const BodyDesignClass = () => {
 }
 
 const DesktopCommands = () => {
-  const [{ platform, exportDebugLogs }, command, { t }] = [usePlatform(), useCommand(), useLanguage()]
+  const { platform, exportDebugLogs } = usePlatform()
+  const command = useCommand()
+  const { t } = useLanguage()
+  const requestFailed = useRequestFailed()
   command.register("desktop", () =>
     platform === "desktop" && exportDebugLogs
       ? [
@@ -190,7 +194,7 @@ const DesktopCommands = () => {
             id: "logs.export",
             title: t("command.logs.export"),
             category: t("command.category.settings"),
-            onSelect: () => void exportDebugLogs(),
+            onSelect: () => void exportDebugLogs().catch(requestFailed),
           },
         ]
       : [],
@@ -265,7 +269,8 @@ const routes = () => (
 /** An older link, or a new conversation in the directory. */
 const SessionRoute = () => {
   const params = useParams<{ id?: string }>()
-  const [tabs, servers] = [useTabs(), useServer()]
+  const tabs = useTabs()
+  const servers = useServer()
   return (
     <Show when={untrack(() => params.id)} fallback={<NewSessionRoute />}>
       {(id) => (
@@ -280,10 +285,14 @@ const SessionRoute = () => {
 const NewSessionRoute = () => {
   const params = useParams<{ id?: string }>()
   const [search] = useSearchParams<{ draftId?: string; prompt?: string }>()
-  const [tabs, servers, sdk] = [useTabs(), useServer(), useSDK()]
+  const tabs = useTabs()
+  const servers = useServer()
+  const sdk = useSDK()
   createEffect(() => {
     if (params.id || search.draftId || !tabs.ready() || !sdk().directory) return
-    const [server, { directory }, text] = [servers.key, sdk(), search.prompt]
+    const server = servers.key
+    const { directory } = sdk()
+    const text = search.prompt
     untrack(() => void tabs.newDraft({ server, directory }, text))
   })
   return <DirectorySessionRouteContent />
@@ -294,8 +303,10 @@ const NewSessionRoute = () => {
  * way up: the prompt would run on the wrong machine.
  */
 const RouteServer = (props: ParentProps<{ server: ServerKey }>) => {
-  const [servers, wsl, { t }] = [useServer(), useWslServers(), useLanguage()]
-  const connection = createMemo(() => servers.list.find((server) => ServerConnection.key(server) === props.server))
+  const servers = useServer()
+  const wsl = useWslServers()
+  const { t } = useLanguage()
+  const connection = createMemo(() => servers.find(props.server))
   const isAwaited = () =>
     !connection() &&
     props.server.startsWith("wsl:") &&
@@ -336,9 +347,7 @@ const decodedServerKey = (segment: string): ServerKey | undefined => {
 const DraftRoute = () => {
   const [search] = useSearchParams<{ draftId?: string }>()
   const tabs = useTabs()
-  const draft = createMemo(() =>
-    tabs.store.find((tab): tab is DraftTab => tab.type === "draft" && tab.draftID === search.draftId),
-  )
+  const draft = createMemo(() => tabs.findDraft(search.draftId))
   return (
     <Show when={tabs.ready()}>
       <Show when={draft()} keyed fallback={<Navigate href="/" />}>

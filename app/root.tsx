@@ -76,7 +76,8 @@ interface ApplicationProps {
 }
 
 const Application = (props: ApplicationProps) => {
-  const [wsl, { t }] = [useWslServers(), useLanguage()]
+  const wsl = useWslServers()
+  const { t } = useLanguage()
   /** Throws what kept the local server from starting. */
   const isStarted = () => {
     if (props.initialization.loading || props.defaultServer.loading || wsl.isLoading) return false
@@ -113,7 +114,8 @@ const Application = (props: ApplicationProps) => {
 
 /** The native menu runs commands of the page, and the native window has the page's colour. */
 const ShellLink = () => {
-  const [command, theme] = [useCommand(), useTheme()]
+  const command = useCommand()
+  const theme = useTheme()
   onMount(() => setMenuTrigger(command.trigger))
   createEffect(
     on([theme.themeId, theme.mode], () => {

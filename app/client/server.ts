@@ -35,6 +35,7 @@ export interface Servers {
   readonly list: ReadonlyArray<ServerConnection>
   /** The active server, else the first of the list. */
   readonly current: ServerConnection | undefined
+  find(key: ServerKey): ServerConnection | undefined
   setActive(key: ServerKey): void
   /** Keeps a server under its address and makes it active. Nothing for an empty address. */
   add(connection: AddedServer): AddedServer | undefined
@@ -176,6 +177,7 @@ const createServers = (props: ServerInput): Servers => {
     get current() {
       return current()
     },
+    find,
     setActive: setKey,
     add({ authToken: _, ...connection }) {
       const url = normalizeServerUrl(connection.http.url)

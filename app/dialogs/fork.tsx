@@ -1,5 +1,5 @@
 import { useLanguage } from "../i18n/language.tsx"
-import type { ForkChoice } from "../session/fork.ts"
+import type { SessionForkChoice } from "../session/fork.ts"
 import { List } from "../ui/layout/list.tsx"
 import { useDialog } from "../ui/overlays/dialog-stack.tsx"
 import { Dialog } from "../ui/overlays/dialog.tsx"
@@ -7,13 +7,13 @@ import "./fork.css"
 
 /** Chooses the message from which a new session goes on. `onFork` says whether that has worked, and tells why not. */
 export const DialogFork = (props: {
-  messages: ReadonlyArray<ForkChoice>
+  messages: ReadonlyArray<SessionForkChoice>
   onFork: (messageID: string) => Promise<boolean>
 }) => {
   const dialog = useDialog()
   const { t } = useLanguage()
   let pending = false
-  const choose = async ({ id }: ForkChoice) => {
+  const choose = async ({ id }: SessionForkChoice) => {
     if (pending) return
     pending = true
     if (await props.onFork(id)) dialog.closeSelf()

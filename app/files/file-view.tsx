@@ -11,7 +11,7 @@ import { svgTextFromValue } from "../review/viewer/media.ts"
 import { getSessionHandoff } from "../session-layout/handoff.ts"
 import { useSessionLayout } from "../session-layout/session-layout.ts"
 import { isInTerminal } from "../settings/command.tsx"
-import { keyOf } from "../settings/keybind.ts"
+import { normalizeKey } from "../settings/keybind.ts"
 import { useComments } from "../state/comments.ts"
 import { useFile } from "../state/file.ts"
 import { useFileComponent } from "../ui/file-component.tsx"
@@ -73,7 +73,7 @@ export const SessionFileViewV2 = (props: { tab: string }) => {
   createEffect(on([isLoaded, file.ready, isActive], scroll.queueRestore))
 
   const onKeyDown = (event: KeyboardEvent) => {
-    if (!(event.ctrlKey || event.metaKey) || event.altKey || event.shiftKey || keyOf(event) !== "f") return
+    if (!(event.ctrlKey || event.metaKey) || event.altKey || event.shiftKey || normalizeKey(event) !== "f") return
     const viewport = scroll.viewport()
     if (!isActive() || isInTerminal(event) || !viewport || !isAtHand(viewport)) return
     event.preventDefault()

@@ -52,8 +52,8 @@ export const WindowCommands = () => {
     const shown = route()
     if (shown.type === "home") return home.project.selected()?.worktree
     if (shown.type !== "draft") return sidebar.placeOf(sidebar.current() ?? "")?.project
-    const draft = tabs.store.find((tab) => tab.type === "draft" && tab.draftID === shown.draftID)
-    return draft?.type === "draft" ? (draft.projectAssignment ?? draft.directory) : undefined
+    const draft = tabs.findDraft(shown.draftID)
+    return draft?.projectAssignment ?? draft?.directory
   }
   /** To the project's first row, or to a new conversation where it has none. */
   const stepProject = (by: 1 | -1) => {

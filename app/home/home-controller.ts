@@ -21,9 +21,7 @@ export const createHomeController = () => {
   const health = (server: ServerConnection) => global.servers.health[ServerConnection.key(server)]
   /** Unknown health is not unreachable. */
   const unreachable = (server: ServerConnection) => health(server)?.healthy === false
-  const selectedServer = createMemo(() =>
-    servers.list.find((server) => ServerConnection.key(server) === selection().server),
-  )
+  const selectedServer = createMemo(() => servers.find(selection().server))
   const focused = createMemo(() => selectedServer() ?? servers.current)
   const focusedContext = createMemo(() => focused() && context(focused()!))
   const focusedSync = () => focusedContext()?.sync ?? activeSync()

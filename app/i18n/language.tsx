@@ -53,9 +53,9 @@ export interface Language {
   setDirection(direction: Direction): void
 }
 
-const rightToLeft: readonly Locale[] = ["ar", "ur", "pa", "fa", "dv"]
+const RTL_LOCALES: readonly Locale[] = ["ar", "ur", "pa", "fa", "dv"]
 
-export const localeDirection = (code: Locale): Direction => (rightToLeft.includes(code) ? "rtl" : "ltr")
+export const localeDirection = (code: Locale): Direction => (RTL_LOCALES.includes(code) ? "rtl" : "ltr")
 
 export const normalizeLocale = (value: unknown): Locale => (isLocale(value) ? value : "en")
 

@@ -12,7 +12,7 @@ import { useTabs } from "../state/tabs.ts"
 import { useSDK, useServerSDK, useSync } from "../sync/contexts.ts"
 import { extractPromptFromParts, isTyped } from "./extract-prompt.ts"
 
-export interface ForkChoice {
+export interface SessionForkChoice {
   readonly id: string
   readonly text: string
   readonly time: string
@@ -31,7 +31,7 @@ export const useSessionFork = (messages: Accessor<ReadonlyArray<UserMessage>>) =
   const partsOf = (id: string) => sync().data.part[id] ?? []
 
   /** The newest first. */
-  const choices = (): ForkChoice[] => {
+  const choices = (): SessionForkChoice[] => {
     const clock = new Intl.DateTimeFormat(intl(), { timeStyle: "short" })
     const once = new Map(messages().map((message) => [message.id, message]))
     return [...once.values()].toReversed().flatMap(({ id, time }) => {

@@ -26,7 +26,6 @@ export const TargetSessionRouteContent = (props: { server: ServerKey }) => {
   markNotificationsViewed(() => params.id)
   return (
     <ModelsProvider directory={() => sync().session.peek(params.id)?.directory}>
-      <TargetSessionSettingsCommand />
       <SessionRouteErrorBoundary sessionID={params.id} serverKey={props.server}>
         <ResolvedTargetSessionRoute server={props.server} sessionID={params.id} />
       </SessionRouteErrorBoundary>
@@ -48,11 +47,6 @@ const markNotificationsViewed = (sessionID: () => string) => {
     if (ready() && !hidden() && session.unseenCount(sessionID())) session.markViewed(sessionID())
   })
   createEffect(on([ready, sessionID], ([isReady, id]) => isReady && session.markUnread(id, false)))
-}
-
-/** Beside the boundary: the settings open over an error view too. */
-const TargetSessionSettingsCommand = () => {
-  return null
 }
 
 const SessionRouteErrorBoundary = (props: ParentProps<{ sessionID: string | undefined; serverKey?: ServerKey }>) => (

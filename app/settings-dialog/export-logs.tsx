@@ -1,14 +1,15 @@
 import { Show } from "solid-js"
+import { useRequestFailed } from "../home/request-failed.ts"
 import { useLanguage } from "../i18n/language.tsx"
 import { usePlatform } from "../shell/platform/platform.ts"
 import { ButtonV2 } from "../ui/controls/button.tsx"
-import { showToast } from "../ui/overlays/toast.tsx"
 
 /** Nothing where the platform keeps no logs. */
 export const ExportLogsButton = () => {
   const { t } = useLanguage()
   const { exportDebugLogs } = usePlatform()
-  const run = () => void exportDebugLogs?.().catch(() => showToast({ title: t("common.requestFailed") }))
+  const requestFailed = useRequestFailed()
+  const run = () => void exportDebugLogs?.().catch(requestFailed)
   return (
     <Show when={exportDebugLogs}>
       <ButtonV2 size="small" onClick={run}>

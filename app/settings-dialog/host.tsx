@@ -1,5 +1,4 @@
 import { createEffect, createMemo, on } from "solid-js"
-import { ServerConnection } from "../client/connection.ts"
 import { useServer } from "../client/server.ts"
 import { useLanguage } from "../i18n/language.tsx"
 import { useSettings } from "../settings/settings.tsx"
@@ -18,7 +17,7 @@ import { useSettingsServer } from "./place.ts"
 export const SettingsHost = () => {
   const servers = useServer()
   const key = useSettingsServer()
-  const connection = createMemo(() => servers.list.find((server) => ServerConnection.key(server) === key()))
+  const connection = createMemo(() => servers.find(key()))
   return (
     <ServerSDKProvider server={connection}>
       <ServerSyncProvider server={connection}>

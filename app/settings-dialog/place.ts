@@ -25,8 +25,7 @@ export const useSettingsPlace = () => {
     if (route.type === "home") return layout.home.selection().directory
     if (route.type === "session") return sync().session.get(route.sessionId)?.directory
     if (route.type === "dir-new-sesssion") return route.dir
-    const draft = tabs.store.find((tab) => tab.type === "draft" && tab.draftID === route.draftID)
-    return draft?.type === "draft" ? draft.directory : undefined
+    return tabs.findDraft(route.draftID)?.directory
   })
   const sessionID = () => {
     const route = layout.route()

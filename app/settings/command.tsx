@@ -8,8 +8,15 @@ import { persisted } from "../storage/persisted.ts"
 import { createSimpleContext } from "../ui/context.tsx"
 import { useDialog } from "../ui/overlays/dialog-stack.tsx"
 import { usePageHidden } from "../ui/page-cover.tsx"
-import { comboOf, formatKeybind, formatKeybindParts, parseKeybind, signatureOf } from "./keybind.ts"
-import { isControlLetter, isEditableTarget } from "./keybind.ts"
+import {
+  formatKeybind,
+  formatKeybindParts,
+  isControlLetter,
+  isEditableTarget,
+  parseKeybind,
+  signatureFromEvent,
+  signatureOf,
+} from "./keybind.ts"
 
 export const PALETTE_ID = "command.palette"
 export const DEFAULT_PALETTE_KEYBIND = "mod+k,mod+shift+p"
@@ -72,7 +79,9 @@ export const commandPaletteOptions = (options: ReadonlyArray<CommandOption>) =>
   )
 
 const createCommands = () => {
-  const [settings, dialog, { t }] = [useSettings(), useDialog(), useLanguage()]
+  const settings = useSettings()
+  const dialog = useDialog()
+  const { t } = useLanguage()
   // Not a signal's value: a transition would put back the list that it began with, and with it the commands of the page
   // that it has just left.
   let list: ReadonlyArray<CommandRegistration> = []
@@ -132,7 +141,7 @@ const createCommands = () => {
 
   const onKeyDown = (event: KeyboardEvent) => {
     if (suspensions() > 0 || dialog.active || event.isComposing) return
-    const signature = signatureOf(comboOf(event))
+    const signature = signatureFromEvent(event)
     const isPalette = paletteKeys().has(signature)
     const option = resolveKeybindOption(keys().get(signature) ?? [], event)
     // these belong to the terminal's program, unless a command asks for them there or they are the way out
@@ -157,7 +166,8 @@ const createCommands = () => {
     untrack(() => {
       for (const { id, title, description, category, keybind, slash } of titled) {
         const entry = { title, description, category, keybind, slash }
-        const [known, next] = [catalog[actionId(id)], JSON.stringify(entry)]
+        const known = catalog[actionId(id)]
+        const next = JSON.stringify(entry)
         if (JSON.stringify(known) !== next) setCatalog(actionId(id), reconcile(JSON.parse(next)))
       }
     })

@@ -1,5 +1,12 @@
 import { expect, it } from "vitest"
-import { formatKeybind, formatKeybindParts, isEditableTarget, keyOf, matchKeybind, parseKeybind } from "./keybind.ts"
+import {
+  formatKeybind,
+  formatKeybindParts,
+  isEditableTarget,
+  normalizeKey,
+  matchKeybind,
+  parseKeybind,
+} from "./keybind.ts"
 
 const press = (key: string, options: KeyboardEventInit = {}) => new KeyboardEvent("keydown", { key, ...options })
 
@@ -31,7 +38,7 @@ it("shows shortcuts as they stand on the keys", () => {
     "",
     "",
   ])
-  expect(keyOf(press("Ё", { code: "Backquote" }))).toBe("`")
+  expect(normalizeKey(press("Ё", { code: "Backquote" }))).toBe("`")
 })
 
 it("knows where one writes", () => {

@@ -1,8 +1,8 @@
 // Keyboard shortcuts as texts: "mod+k,mod+shift+p" is one of two combinations.
 import { dict as english } from "../i18n/dictionaries/en.ts"
-import { keyOf } from "../ui/key-name.ts"
+import { normalizeKey } from "../ui/key-name.ts"
 
-export { keyOf }
+export { normalizeKey }
 
 export interface KeybindCombo {
   /** Lower case; empty for modifiers alone. */
@@ -17,8 +17,15 @@ type KeyEvent = Pick<KeyboardEvent, "key" | "code" | "ctrlKey" | "metaKey" | "sh
 export const IS_MAC = /Mac|iPod|iPhone|iPad/.test(navigator.platform)
 
 const modifiers: Readonly<Record<string, "ctrl" | "meta" | "shift" | "alt">> = {
-  ...{ ctrl: "ctrl", control: "ctrl", meta: "meta", cmd: "meta", command: "meta", alt: "alt", option: "alt" },
-  ...{ shift: "shift", mod: IS_MAC ? "meta" : "ctrl" },
+  ctrl: "ctrl",
+  control: "ctrl",
+  meta: "meta",
+  cmd: "meta",
+  command: "meta",
+  alt: "alt",
+  option: "alt",
+  shift: "shift",
+  mod: IS_MAC ? "meta" : "ctrl",
 }
 
 export const parseKeybind = (keybind: string): KeybindCombo[] => {
@@ -38,33 +45,47 @@ export const parseKeybind = (keybind: string): KeybindCombo[] => {
 export const signatureOf = ({ key, ctrl, meta, shift, alt }: KeybindCombo): string =>
   `${key}:${Number(ctrl) + 2 * Number(meta) + 4 * Number(shift) + 8 * Number(alt)}`
 
-export const comboOf = (event: KeyEvent): KeybindCombo => ({
-  key: keyOf(event),
-  ctrl: event.ctrlKey,
-  meta: event.metaKey,
-  shift: event.shiftKey,
-  alt: event.altKey,
-})
+export const signatureFromEvent = (event: KeyEvent): string =>
+  signatureOf({
+    key: normalizeKey(event),
+    ctrl: event.ctrlKey,
+    meta: event.metaKey,
+    shift: event.shiftKey,
+    alt: event.altKey,
+  })
 
 /** Ctrl and a letter alone: to a terminal that is a character. */
 export const isControlLetter = (event: KeyEvent): boolean =>
-  event.ctrlKey && !event.shiftKey && !event.altKey && !event.metaKey && /^[a-z]$/.test(keyOf(event))
+  event.ctrlKey && !event.shiftKey && !event.altKey && !event.metaKey && /^[a-z]$/.test(normalizeKey(event))
 
 export const matchKeybind = (combos: ReadonlyArray<KeybindCombo>, event: KeyEvent): boolean => {
-  const signature = signatureOf(comboOf(event))
+  const signature = signatureFromEvent(event)
   return combos.some((combo) => signatureOf(combo) === signature)
 }
 
 type KeyText = Extract<keyof typeof english, `common.key.${string}`>
 
 const symbols: Readonly<Record<string, string>> = {
-  ...{ arrowup: "↑", arrowdown: "↓", arrowleft: "←", arrowright: "→", comma: ",", plus: "+" },
+  arrowup: "↑",
+  arrowdown: "↓",
+  arrowleft: "←",
+  arrowright: "→",
+  comma: ",",
+  plus: "+",
 }
 const texts: Readonly<Record<string, KeyText>> = {
-  ...{ backspace: "common.key.backspace", delete: "common.key.delete", end: "common.key.end" },
-  ...{ enter: "common.key.enter", esc: "common.key.esc", escape: "common.key.esc", home: "common.key.home" },
-  ...{ insert: "common.key.insert", pagedown: "common.key.pageDown", pageup: "common.key.pageUp" },
-  ...{ space: "common.key.space", tab: "common.key.tab" },
+  backspace: "common.key.backspace",
+  delete: "common.key.delete",
+  end: "common.key.end",
+  enter: "common.key.enter",
+  esc: "common.key.esc",
+  escape: "common.key.esc",
+  home: "common.key.home",
+  insert: "common.key.insert",
+  pagedown: "common.key.pageDown",
+  pageup: "common.key.pageUp",
+  space: "common.key.space",
+  tab: "common.key.tab",
 }
 const displayOf = (key: string, t: (key: KeyText) => string): string =>
   symbols[key] ?? (texts[key] ? t(texts[key]) : key.charAt(0).toUpperCase() + key.slice(1))

@@ -19,7 +19,8 @@ interface GateProps {
 }
 
 export const ConnectionGate = (props: ParentProps<GateProps>) => {
-  const [servers, check] = [useServer(), useCheckServerHealth()]
+  const servers = useServer()
+  const check = useCheckServerHealth()
   /** A blocking check covers the window; one in the background leaves the error on the screen. */
   const [mode, setMode] = createSignal<"blocking" | "background">("blocking")
   const [isHealthy, setHealthy] = createSignal<boolean>()
@@ -94,7 +95,8 @@ export const ConnectionGate = (props: ParentProps<GateProps>) => {
 const marker = "\0server\0"
 
 const ConnectionError = (props: { onRetry: () => void; onServerSelected: (key: ServerKey) => void }) => {
-  const [servers, { t }] = [useServer(), useLanguage()]
+  const servers = useServer()
+  const { t } = useLanguage()
   const others = () => servers.list.filter((server) => ServerConnection.key(server) !== servers.key)
   const message = () => t("app.server.unreachable", { server: marker }).split(marker)
 

@@ -20,8 +20,10 @@ interface DirectoryDataProps {
 /** Ties the route's directory and session to the page's live copy of them. Belongs below `SDKProvider`. */
 export const DirectoryDataProvider = (props: ParentProps<DirectoryDataProps>) => {
   const params = useParams<{ id?: string }>()
-  const [location, navigate] = [useLocation(), useNavigate()]
-  const [sync, server] = [useSync(), useServerSync()]
+  const location = useLocation()
+  const navigate = useNavigate()
+  const sync = useSync()
+  const server = useServerSync()
   const directory = () => (typeof props.directory === "function" ? props.directory() : props.directory)
   const hrefOf = (sessionID: string) => {
     const key = props.server?.()
@@ -73,7 +75,8 @@ export const DirectoryDataProvider = (props: ParentProps<DirectoryDataProps>) =>
 /** The pages under "/:dir". */
 export const Layout = (props: ParentProps) => {
   const params = useParams<{ dir?: string }>()
-  const [navigate, { t }] = [useNavigate(), useLanguage()]
+  const navigate = useNavigate()
+  const { t } = useLanguage()
   const directory = () => decodeDirectory(params.dir) ?? ""
   let invalid: string | undefined
   createEffect(() => {

@@ -12,7 +12,8 @@ import "./alone.css"
 
 /** Stands in place of what has failed. Only a restart or an update leads away from it. */
 export const ErrorPage = (props: { error: unknown }) => {
-  const [platform, { t }] = [usePlatform(), useLanguage()]
+  const platform = usePlatform()
+  const { t } = useLanguage()
   const { updater, exportDebugLogs, version, os } = platform
   const [problem, setProblem] = createSignal<string>()
   const [isReported, setReported] = createSignal(false)
@@ -22,7 +23,10 @@ export const ErrorPage = (props: { error: unknown }) => {
   const record = () =>
     (recorded ??= Promise.resolve(
       platform.recordFatalRendererError?.({
-        ...{ error: details(), url: location.href, version, platform: platform.platform },
+        error: details(),
+        url: location.href,
+        version,
+        platform: platform.platform,
         ...(os && { os }),
       }),
     ))

@@ -7,7 +7,8 @@ import { createSimpleContext } from "../ui/context.tsx"
 import { usePlatform } from "./platform/platform.ts"
 
 const createHighlights = () => {
-  const [{ version }, settings] = [usePlatform(), useSettings()]
+  const { version } = usePlatform()
+  const settings = useSettings()
   const [seen, setSeen, , ready] = persisted("highlights.v1", createStore<{ version?: string }>({}))
   const [range, setRange] = createSignal<{ from: string; to: string }>()
   const markSeen = () => void (version && setSeen("version", version))

@@ -7,7 +7,9 @@ import { useTabs } from "../state/tabs.ts"
 import { pageBridge } from "./platform/platform.ts"
 
 export const DesktopFirstLaunchOnboarding = (props: { initialUrl: string; onLoaded: () => void }) => {
-  const [servers, settings, tabs] = [useServer(), useSettings(), useTabs()]
+  const servers = useServer()
+  const settings = useSettings()
+  const tabs = useTabs()
   const bridge = pageBridge() ?? {}
 
   const run = async () => {
@@ -23,8 +25,12 @@ export const DesktopFirstLaunchOnboarding = (props: { initialUrl: string; onLoad
     const shouldTrigger =
       !existingInstall && initialUrl === "/" && !tabs.store.length && list.every(ServerConnection.builtin)
     console.info("[desktop-onboarding] first launch onboarding evaluated", {
-      ...{ pending, shouldTrigger, existingInstall, initialUrl },
-      ...{ tabs: tabs.store.length, servers: list.map(ServerConnection.key) },
+      pending,
+      shouldTrigger,
+      existingInstall,
+      initialUrl,
+      tabs: tabs.store.length,
+      servers: list.map(ServerConnection.key),
     })
     const directory = await bridge.finishFirstLaunchOnboarding?.(shouldTrigger)
     if (!shouldTrigger || !directory) return

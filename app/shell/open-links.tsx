@@ -1,7 +1,6 @@
 import { useNavigate } from "@solidjs/router"
 import { createEffect, untrack } from "solid-js"
 import { pathKey } from "../../contract/path-key.ts"
-import { ServerConnection } from "../client/connection.ts"
 import { useServer } from "../client/server.ts"
 import { decodeDirectory } from "../state/data.ts"
 import { legacySessionServer, requireServerKey, sessionHref } from "../state/tab-list.ts"
@@ -42,7 +41,10 @@ export const targetOfLink = (link: string): Target | undefined => {
  * folder, for that would run its plug-ins.
  */
 export const DeepLinks = () => {
-  const [navigate, servers, tabs, global] = [useNavigate(), useServer(), useTabs(), useGlobal()]
+  const navigate = useNavigate()
+  const servers = useServer()
+  const tabs = useTabs()
+  const global = useGlobal()
   const { setCovered } = usePageCover()
   const follow = async (link: string) => {
     const target = targetOfLink(link)
@@ -50,7 +52,7 @@ export const DeepLinks = () => {
     const { sessionID, directory } = target
     if (sessionID !== undefined) {
       const key = target.server ?? legacySessionServer(tabs.store, sessionID, servers.key)
-      const server = servers.list.find((server) => ServerConnection.key(server) === key)
+      const server = servers.find(key)
       if (!server) return
       await global.ensureServerCtx(server).sync.session.resolve(sessionID)
       setCovered(false) // it may be the session beneath

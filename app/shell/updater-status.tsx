@@ -39,7 +39,8 @@ export const updaterAction = (state: UpdaterState | undefined): UpdaterAction =>
 }
 
 export const useUpdaterAction = () => {
-  const [{ updater }, { t }] = [usePlatform(), useLanguage()]
+  const { updater } = usePlatform()
+  const { t } = useLanguage()
   const [hasCheckFailed, setCheckFailed] = createSignal(false)
   const state = () => updater?.state()
   const action = () => updaterAction(state())
@@ -77,7 +78,8 @@ export const useUpdaterAction = () => {
 
 /** Shown while an update is on its way. */
 export const CorvaneUpdateStatus = (props: { compact: boolean }) => {
-  const [{ updater }, { t }] = [usePlatform(), useLanguage()]
+  const { updater } = usePlatform()
+  const { t } = useLanguage()
   const update = useUpdaterAction()
   const phase = () => {
     const state = updater?.state()

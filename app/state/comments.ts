@@ -119,7 +119,9 @@ export type CommentSession = ReturnType<typeof createCommentSession>
 /** The comments of the session, or the directory, that the route shows. */
 const createComments = () => {
   const params = useParams<{ id?: string }>()
-  const [platform, sdk, owner] = [usePlatform(), useSDK(), getOwner()]
+  const platform = usePlatform()
+  const sdk = useSDK()
+  const owner = getOwner()
   const sessions = createScopedCache(
     (key) =>
       createRoot((release) => {

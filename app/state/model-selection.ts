@@ -68,7 +68,8 @@ export const createModelSelection = ({ selection, write, agent }: SelectionInput
 
   const variants = () => Object.keys(model()?.variants ?? {})
   const configured = () => {
-    const [current, own] = [reference(), model()]
+    const current = reference()
+    const own = model()
     return getConfiguredAgentVariant({
       agent: agent(),
       model: current && own && { ...current, variants: own.variants },

@@ -176,8 +176,7 @@ const createPermission = () => {
     if (shown.type === "home") return undefined
     if (shown.type === "dir-new-sesssion") return shown.dir
     if (shown.type === "session") return states.selected().sync.session.peek(shown.sessionId)?.directory
-    const draft = tabs.store.find((tab) => tab.type === "draft" && tab.draftID === shown.draftID)
-    return draft?.type === "draft" ? draft.directory : undefined
+    return tabs.findDraft(shown.draftID)?.directory
   })
   createEffect(() => {
     const shown = directory()

@@ -9,7 +9,7 @@ import { createSimpleContext } from "../ui/context.tsx"
 import { createPromptSession, type PromptScope, type PromptSession } from "./prompt-session.ts"
 import type { Prompt, PromptStart } from "./prompt-state.ts"
 import { createScopedCache } from "./scoped-cache.ts"
-import { loosePrompts } from "./settings.ts"
+import { MAX_PROMPT_SESSIONS } from "./settings.ts"
 import { requireServerKey, type Tab } from "./tab-list.ts"
 import { useTabs, type Tabs } from "./tabs.ts"
 
@@ -34,7 +34,10 @@ export const createTabPromptState = (
 const createPrompt = () => {
   const params = useParams<{ id?: string; serverKey?: string }>()
   const [search] = useSearchParams<{ draftId?: string }>()
-  const [platform, servers, tabs, sdk] = [usePlatform(), useServer(), useTabs(), useSDK()]
+  const platform = usePlatform()
+  const servers = useServer()
+  const tabs = useTabs()
+  const sdk = useSDK()
   const owner = getOwner()
   const directories = createScopedCache(
     (dir) =>
@@ -42,12 +45,12 @@ const createPrompt = () => {
         (release) => ({ prompt: createPromptSession(servers.scope(), { dir }, undefined, platform), release }),
         owner,
       ),
-    { maxEntries: loosePrompts, dispose: ({ release }) => release() },
+    { maxEntries: MAX_PROMPT_SESSIONS, dispose: ({ release }) => release() },
   )
   onCleanup(directories.clear)
 
   /** Where the draft's session will be: that needn't be the active server. */
-  const draftServer = () => tabs.store.find((tab) => tab.type === "draft" && tab.draftID === search.draftId)?.server
+  const draftServer = () => tabs.findDraft(search.draftId)?.server
   const load = (scope: PromptScope): PromptSession => {
     const server = params.serverKey ? requireServerKey(params.serverKey) : (untrack(draftServer) ?? servers.key)
     const tab = selectPromptTab(tabs, scope, server)

@@ -25,9 +25,7 @@ export const createServerRoute = (): Accessor<ServerRoute> => {
     const route = read()
     if (route.type === "home") return route
     if (route.type === "session") return { ...route, server: route.server ?? servers.key }
-    const draft = tabs.store.find(
-      (tab) => tab.type === "draft" && route.type === "draft" && tab.draftID === route.draftID,
-    )
+    const draft = route.type === "draft" ? tabs.findDraft(route.draftID) : undefined
     return { ...route, server: draft?.server ?? servers.key }
   })
 }

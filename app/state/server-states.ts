@@ -18,10 +18,9 @@ export const createServerStates = <State>(
   const global = useGlobal()
   const owner = getOwner()
   const states = new Map<ServerScope, { key: ServerKey; state: Accessor<State>; dispose(): void }>()
-  const find = (key: ServerKey) => servers.list.find((server) => ServerConnection.key(server) === key)
 
   const ensure = (key: ServerKey): State => {
-    const connection = untrack(() => find(key))
+    const connection = untrack(() => servers.find(key))
     if (!connection) throw new Error(`${name} server not found: ${key}`)
     const scope = servers.scope(key)
     const build = (dispose: () => void) => {
@@ -50,7 +49,7 @@ export const createServerStates = <State>(
   }
   /** The state of the server that the window shows; if that isn't listed, the active server's. */
   const selected = (): State => {
-    const connection = find(activeKey()) ?? servers.current
+    const connection = servers.find(activeKey()) ?? servers.current
     if (!connection) throw new Error(`${name} server not found`)
     return ensure(ServerConnection.key(connection))
   }

@@ -1,5 +1,5 @@
 /** Prompts of places without a tab that stay in memory; their texts are stored. */
-export const loosePrompts = 20
+export const MAX_PROMPT_SESSIONS = 20
 /** Sessions whose line comments stay in memory. */
 export const MAX_COMMENT_SESSIONS = 20
 /** Models that a picker offers first. */

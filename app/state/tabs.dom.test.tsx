@@ -5,7 +5,7 @@ import { beforeEach, expect, test, vi } from "vitest"
 import { createPlatform, PlatformProvider, type Platform } from "../shell/platform/platform.ts"
 import { draftStorage, windowStorage } from "../storage/keys.ts"
 import { localStoreWithPrefix } from "../storage/local.ts"
-import { loosePrompts } from "./settings.ts"
+import { MAX_PROMPT_SESSIONS } from "./settings.ts"
 import { tabHref, tabKey, type SessionTab, type Tab } from "./tab-list.ts"
 import { createTabs, type Tabs } from "./tabs.ts"
 
@@ -124,7 +124,7 @@ test("prompts of sessions without a tab stay in memory as long as they are among
   const released: string[] = []
   const use = (id: string) => tabs.state(session(id), "prompt", () => onCleanup(() => released.push(id)))
   use("open")
-  for (let index = 0; index < loosePrompts; index++) use(`s${index}`)
+  for (let index = 0; index < MAX_PROMPT_SESSIONS; index++) use(`s${index}`)
   use("s0")
   expect(released).toEqual([])
   use("one more")

@@ -27,7 +27,7 @@ import {
   type SessionTab,
   type Tab,
 } from "./tab-list.ts"
-import { loosePrompts } from "./settings.ts"
+import { MAX_PROMPT_SESSIONS } from "./settings.ts"
 import { createTabMemory } from "./tab-memory.ts"
 import { useWslServers } from "./wsl-servers.ts"
 
@@ -124,7 +124,8 @@ export const createTabs = (window: TabsWindow) => {
   }
 
   const findTab = (tab: Tab) => newest().find((other) => tabKey(other) === tabKey(tab))
-  const findDraft = (draftID: string) => shown().find((tab) => tab.type === "draft" && tab.draftID === draftID)
+  const findDraft = (draftID: string | undefined) =>
+    shown().find((tab): tab is DraftTab => tab.type === "draft" && tab.draftID === draftID)
 
   // Sessions without a tab, such as one that an older address shows, have their prompts here too, the last used ones.
   const loose: string[] = []
@@ -133,7 +134,7 @@ export const createTabs = (window: TabsWindow) => {
     if (loose.includes(key)) loose.splice(loose.indexOf(key), 1)
     if (findTab(tab)) return
     loose.push(key)
-    if (loose.length <= loosePrompts) return
+    if (loose.length <= MAX_PROMPT_SESSIONS) return
     const last = loose.shift()!
     if (!newest().some((other) => tabKey(other) === last)) memory.remove(last)
   }
@@ -181,9 +182,10 @@ export const createTabs = (window: TabsWindow) => {
       changeTabs((tabs) => tabs.map((tab) => (moved.has(tabKey(tab)) ? order.shift()! : tab)))
     },
 
+    findDraft,
     draft(draftID: string): DraftTab {
       const tab = findDraft(draftID)
-      if (tab?.type !== "draft") throw new Error(`Draft not found: ${draftID}`)
+      if (!tab) throw new Error(`Draft not found: ${draftID}`)
       return tab
     },
     /** Opens a draft. `initial` is the text that stands in it, or its skills. */
@@ -267,7 +269,8 @@ export const createTabs = (window: TabsWindow) => {
         tab.type === "session" && tab.server === server && sessionIDs.includes(tab.sessionId)
       const removed = newest().filter(isRemoved)
       await startTransition(() => {
-        const [tabs, { pathname }] = [shown(), window.location]
+        const tabs = shown()
+        const { pathname } = window.location
         const onScreen = sessionIDs.find(
           (id) =>
             pathname === sessionHref(server, id) ||
@@ -320,8 +323,10 @@ export const { provider: TabsProvider, use: useTabs } = createSimpleContext({
   name: "Tabs",
   gate: false,
   init: () => {
-    const [servers, wsl] = [useServer(), useWslServers()]
-    const [location, navigate] = [useLocation(), useNavigate()]
+    const servers = useServer()
+    const wsl = useWslServers()
+    const location = useLocation()
+    const navigate = useNavigate()
     const keys = createMemo(() => servers.list.map(ServerConnection.key))
     return createTabs({
       servers: keys,

@@ -1,7 +1,16 @@
 /** What the keys of a Latin keyboard type, by their places. */
 const physical: Readonly<Record<string, string>> = {
-  ...{ Comma: ",", Period: ".", Slash: "/", Semicolon: ";", Quote: "'", BracketLeft: "[", BracketRight: "]" },
-  ...{ Backslash: "\\", Backquote: "`", Minus: "-", Equal: "=" },
+  Comma: ",",
+  Period: ".",
+  Slash: "/",
+  Semicolon: ";",
+  Quote: "'",
+  BracketLeft: "[",
+  BracketRight: "]",
+  Backslash: "\\",
+  Backquote: "`",
+  Minus: "-",
+  Equal: "=",
 }
 const names: Readonly<Record<string, string>> = { ",": "comma", "+": "plus", " ": "space" }
 
@@ -9,7 +18,7 @@ const names: Readonly<Record<string, string>> = { ",": "comma", "+": "plus", " "
  * The key as shortcuts name it. On a keyboard that writes another script, "л" is the K: its place counts, or nobody
  * there could use a shortcut with a letter.
  */
-export const keyOf = ({ key, code }: Pick<KeyboardEvent, "key" | "code">): string => {
+export const normalizeKey = ({ key, code }: Pick<KeyboardEvent, "key" | "code">): string => {
   const isForeign = key.length === 1 && key > "\x7f"
   const latin = /^Key([A-Z])$/.exec(code)?.[1] ?? /^Digit(\d)$/.exec(code)?.[1] ?? physical[code]
   const typed = isForeign && latin ? latin : key

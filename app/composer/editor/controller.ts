@@ -1,7 +1,7 @@
 // The one object through which the editor's view reads and changes the composer.
 import { batch, createComputed, createEffect, on, untrack } from "solid-js"
 import { reconcile } from "solid-js/store"
-import { keyOf } from "../../settings/keybind.ts"
+import { normalizeKey } from "../../settings/keybind.ts"
 import {
   clonePrompt,
   DEFAULT_PROMPT,
@@ -233,7 +233,7 @@ export const createPromptInputV2Controller = (input: EditorInput) => {
 
   const takeKey = (event: KeyboardEvent): boolean => {
     const { key, ctrlKey, metaKey, altKey, shiftKey } = event
-    const letter = keyOf(event)
+    const letter = normalizeKey(event)
     if (state.mode === "normal" && (ctrlKey || metaKey) && !altKey && !shiftKey && letter === "u") {
       attach()
       return true

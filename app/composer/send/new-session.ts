@@ -85,7 +85,9 @@ export const useSessionStart = (options: NewSessionOptions) => {
     const reference = { id: model.modelID, providerID: model.providerID, variant }
     const session = await api.session
       .create({ agent, model: reference, location: { directory } })
-      .then(normalizeSessionInfo, (error: unknown) => tell(t("prompt.toast.sessionCreateFailed.title"), failureText(error, t)))
+      .then(normalizeSessionInfo, (error: unknown) =>
+        tell(t("prompt.toast.sessionCreateFailed.title"), failureText(error, t)),
+      )
     if (!session) return undefined
     batch(() => {
       mergeSession(store, setStore, server.session.remember(session))

@@ -59,7 +59,8 @@ export const canonicalPickerPath = (path: string): string => {
 /** Empty for the base itself, and nothing outside it. */
 export const pickerRelativePath = (base: string | undefined, path: string): string | undefined => {
   if (!base) return undefined
-  const [from, to] = [canonicalPickerPath(base), canonicalPickerPath(path)]
+  const from = canonicalPickerPath(base)
+  const to = canonicalPickerPath(path)
   const fold = (text: string) => (isWindowsPath(from) ? text.toLowerCase() : text)
   if (fold(from) === fold(to)) return ""
   const prefix = withSlash(from)

@@ -33,10 +33,7 @@ export const createWindowHistory = () => {
   // a closed draft's address leads home, and a step to the page that is shown would be none
   const skips = (entry: string) => {
     const draftID = draftOf(entry)
-    return (
-      entry === path() ||
-      (draftID !== undefined && !tabs.store.some((tab) => tab.type === "draft" && tab.draftID === draftID))
-    )
+    return entry === path() || (draftID !== undefined && !tabs.findDraft(draftID))
   }
   const back = createMemo(() => backPath(history(), skips))
   const forward = createMemo(() => forwardPath(history(), skips))

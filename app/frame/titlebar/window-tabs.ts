@@ -30,9 +30,8 @@ export const createWindowTabs = (sessionAssignment: (server: string, sessionID: 
   const tabs = useTabs()
   const requestFailed = useRequestFailed()
   const { route } = layout
-  const connectionOf = (key: string) => servers.list.find((server) => ServerConnection.key(server) === key)
   const cacheOf = (key: string) => {
-    const connection = connectionOf(key)
+    const connection = servers.find(key)
     return connection && global.ensureServerCtx(connection).sync.session
   }
 
@@ -46,7 +45,7 @@ export const createWindowTabs = (sessionAssignment: (server: string, sessionID: 
   /** A sub-agent's page belongs to the tab of its conversation. */
   const matchRoute = (): Tab | undefined => {
     const shown = route()
-    if (shown.type === "draft") return tabs.store.find((tab) => tab.type === "draft" && tab.draftID === shown.draftID)
+    if (shown.type === "draft") return tabs.findDraft(shown.draftID)
     if (shown.type !== "session") return undefined
     const tabOf = (id: string | undefined) =>
       tabs.store.find((tab) => tab.type === "session" && tab.server === shown.server && tab.sessionId === id)
@@ -90,7 +89,7 @@ export const createWindowTabs = (sessionAssignment: (server: string, sessionID: 
       return openDraft({ server, directory, ...assignedTo(tab.withoutProject ? null : tab.projectAssignment) }, tab)
     }
     const { server: selectedServer, directory } = layout.home.selection()
-    const selected = shown.type === "home" && (connectionOf(selectedServer) ?? servers.current)
+    const selected = shown.type === "home" && (servers.find(selectedServer) ?? servers.current)
     if (selected && directory && projectsOf(selected).some(({ worktree }) => worktree === directory))
       return openDraft({ server: ServerConnection.key(selected), directory, projectAssignment: directory })
     if (selected && platform === "desktop") return void openWithoutProject(selected)

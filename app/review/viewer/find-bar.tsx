@@ -2,7 +2,7 @@ import { makeEventListener } from "@solid-primitives/event-listener"
 import { createResizeObserver } from "@solid-primitives/resize-observer"
 import { createSignal, untrack } from "solid-js"
 import { Portal } from "solid-js/web"
-import { keyOf } from "../../settings/keybind.ts"
+import { normalizeKey } from "../../settings/keybind.ts"
 import { IconButton } from "../../ui/controls/button.tsx"
 import { useI18n } from "../../ui/i18n.tsx"
 import { Icon$1 } from "../../ui/icons/icon.tsx"
@@ -23,7 +23,7 @@ export const FileSearchBar = (props: { find: FileFind; wrapper: HTMLElement }) =
   createResizeObserver(area, () => setPos(measure()))
 
   const onKeyDown = (event: KeyboardEvent) => {
-    const key = event.ctrlKey || event.metaKey ? keyOf(event) : undefined
+    const key = event.ctrlKey || event.metaKey ? normalizeKey(event) : undefined
     if (event.isComposing) return
     if (event.key === "Escape") props.find.close()
     else if (event.key === "Enter" || key === "g") props.find.next(event.shiftKey ? -1 : 1)

@@ -1,6 +1,6 @@
 import { createSignal, Show, untrack } from "solid-js"
 import { useLanguage } from "../../i18n/language.tsx"
-import { keyOf } from "../../settings/keybind.ts"
+import { normalizeKey } from "../../settings/keybind.ts"
 import { usePlatform } from "../../shell/platform/platform.ts"
 import { ButtonV2 } from "../../ui/controls/button.tsx"
 import { Checkbox } from "../../ui/controls/checkbox.tsx"
@@ -45,7 +45,7 @@ export const DialogWorkspaceText = (props: { directory: string; file: string; or
     dialog.close()
   }
   const onKeyDown = (event: KeyboardEvent) => {
-    if (!(event.ctrlKey || event.metaKey) || keyOf(event) !== "s") return
+    if (!(event.ctrlKey || event.metaKey) || normalizeKey(event) !== "s") return
     event.preventDefault()
     void save()
   }

@@ -1,11 +1,11 @@
 import { createSignal, For, Match, onCleanup, Switch, untrack } from "solid-js"
 import type { Session } from "../../../contract/session.ts"
 import { useCorvaneNavigation } from "../../frame/navigation-context.ts"
+import { historyLabel } from "../../frame/organization/session-actions.tsx"
+import { useRequestFailed } from "../../home/request-failed.ts"
 import { useLanguage } from "../../i18n/language.tsx"
-import { sessionTitle } from "../../sync/error-text.ts"
 import { ButtonV2 } from "../../ui/controls/button.tsx"
 import { useDialog } from "../../ui/overlays/dialog-stack.tsx"
-import { showToast } from "../../ui/overlays/toast.tsx"
 import { createGrowingList } from "../growing-list.ts"
 import { SettingsNote, SettingsPage } from "../page.tsx"
 import "./archive.css"
@@ -14,6 +14,7 @@ import "./archive.css"
 export const SettingsArchiveV2 = () => {
   const { t } = useLanguage()
   const dialog = useDialog()
+  const requestFailed = useRequestFailed()
   const { home, sessions } = useCorvaneNavigation()
   const [items, setItems] = createSignal<ReadonlyArray<Session>>()
   const [failed, setFailed] = createSignal(false)
@@ -26,7 +27,7 @@ export const SettingsArchiveV2 = () => {
   const isSameServer = () => home.selection.value().server === server
   sessions.session.archived(closed.signal).then(setItems, () => setFailed(true))
 
-  const titleOf = ({ title }: Session) => (title && sessionTitle(title) === title ? title : t("corvane.nav.untitled"))
+  const titleOf = ({ title }: Session) => historyLabel(title, t("corvane.nav.untitled"))
 
   const open = async (session: Session) => {
     const context = home.server.focusedContext()
@@ -37,8 +38,8 @@ export const SettingsArchiveV2 = () => {
       if (closed.signal.aborted || !isSameServer()) return
       dialog.closeSelf()
       sessions.session.open(session)
-    } catch {
-      if (!closed.signal.aborted) showToast({ variant: "error", title: t("common.requestFailed") })
+    } catch (error) {
+      if (!closed.signal.aborted) requestFailed(error)
     } finally {
       setBusy(false)
     }

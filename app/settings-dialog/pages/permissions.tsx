@@ -1,5 +1,5 @@
 import { createMemo, For, Show } from "solid-js"
-import { ServerConnection, type ServerKey } from "../../client/connection.ts"
+import type { ServerKey } from "../../client/connection.ts"
 import { useServer } from "../../client/server.ts"
 import { useLanguage } from "../../i18n/language.tsx"
 import { usePermission } from "../../state/permission.ts"
@@ -19,7 +19,7 @@ export const CorvanePermissions = (props: PermissionsProps) => {
   const permission = usePermission()
   const place = createMemo(() => {
     const { server, directory } = props
-    if (!directory || !servers.list.some((listed) => ServerConnection.key(listed) === server)) return undefined
+    if (!directory || !servers.find(server)) return undefined
     return { state: permission.ensureServerState(server), directory }
   })
   return (

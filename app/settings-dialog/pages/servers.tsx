@@ -18,7 +18,9 @@ import { DialogAddWslServer } from "../servers/wsl/dialog.tsx"
 import { isWslServer, useFilteredWslServers, WslServerSettings } from "../servers/wsl/rows.tsx"
 
 export const SettingsServersV2 = () => {
-  const [{ t }, dialog, wsl] = [useLanguage(), useDialog(), useWslServers()]
+  const { t } = useLanguage()
+  const dialog = useDialog()
+  const wsl = useWslServers()
   const controller = useServerManagementController()
   const [filter, setFilter] = createSignal("")
   const wslRows = useFilteredWslServers(filter)
@@ -91,7 +93,9 @@ export const SettingsServersV2 = () => {
 }
 
 export const AddServerMenu = (props: { onAddServer: () => void }) => {
-  const [{ t }, dialog, { wslServers }] = [useLanguage(), useDialog(), usePlatform()]
+  const { t } = useLanguage()
+  const dialog = useDialog()
+  const { wslServers } = usePlatform()
   return (
     <Show
       when={wslServers}

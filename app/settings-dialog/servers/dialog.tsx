@@ -12,7 +12,8 @@ import "./dialog.css"
 
 /** Adds a server by its address, or edits one. */
 export const DialogServerV2 = (props: { mode: "add" | "edit"; server?: AddedServer }) => {
-  const [{ t }, dialog] = [useLanguage(), useDialog()]
+  const { t } = useLanguage()
+  const dialog = useDialog()
   const form = useServerManagementController({ onSelect: dialog.closeSelf, navigateOnAdd: false })
   const isAdding = untrack(() => props.mode === "add")
   untrack(() => (isAdding ? form.startAdd() : props.server && form.startEdit(props.server)))

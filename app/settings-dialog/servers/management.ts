@@ -26,7 +26,8 @@ const createDefaultKey = () => {
 const defaultKeys = new WeakMap<Platform, ReturnType<typeof createDefaultKey>>()
 
 export const useDefaultServer = () => {
-  const [platform, language] = [usePlatform(), useLanguage()]
+  const platform = usePlatform()
+  const language = useLanguage()
   const shared = defaultKeys.get(platform) ?? createDefaultKey()
   defaultKeys.set(platform, shared)
   // read again each time: another window may have changed it
@@ -110,8 +111,13 @@ export interface ServerManagementOptions {
 }
 
 export const useServerManagementController = (options: ServerManagementOptions = {}) => {
-  const [servers, tabs, global, platform] = [useServer(), useTabs(), useGlobal(), usePlatform()]
-  const [language, navigate, check] = [useLanguage(), useNavigate(), useCheckServerHealth()]
+  const servers = useServer()
+  const tabs = useTabs()
+  const global = useGlobal()
+  const platform = usePlatform()
+  const language = useLanguage()
+  const navigate = useNavigate()
+  const check = useCheckServerHealth()
   const defaults = useDefaultServer()
   const { previewStatus } = useServerPreview()
   const [form, setForm] = createStore({ ...closedForm })
@@ -152,7 +158,8 @@ export const useServerManagementController = (options: ServerManagementOptions =
 
   /** Drafts and the default go along to the new address; sessions and projects are the old one's. */
   const replace = async (old: ServerKey, record: AddedServer) => {
-    const [active, key] = [servers.key, ServerConnection.key(record)]
+    const active = servers.key
+    const key = ServerConnection.key(record)
     batch(() => {
       servers.add(record)
       tabs.moveDrafts(old, key)
@@ -173,7 +180,8 @@ export const useServerManagementController = (options: ServerManagementOptions =
   /** Goes on when the form is closed meanwhile. */
   const submitForm = async () => {
     if (busy() || form.mode === "list") return
-    const [record, old] = [recordOf(form), edited()]
+    const record = recordOf(form)
+    const old = edited()
     if (!record || (old && JSON.stringify(fieldsOf(old)) === JSON.stringify(fieldsOf(record)))) return resetForm()
     setForm({ error: "" })
     setBusy(true)

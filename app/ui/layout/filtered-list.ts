@@ -9,7 +9,7 @@ import {
 } from "solid-js"
 import { createList } from "solid-list"
 import { fuzzyFilter } from "../../../contract/fuzzy.ts"
-import { keyOf } from "../key-name.ts"
+import { normalizeKey } from "../key-name.ts"
 
 export interface ListGroup<Item> {
   category: string
@@ -131,7 +131,7 @@ export const useFilteredList = <Item>(options: FilteredListOptions<Item>): Filte
     }
     if (event.altKey || event.metaKey) return
     if (event.ctrlKey && !event.shiftKey) {
-      const key = { n: "ArrowDown", p: "ArrowUp" }[keyOf(event)]
+      const key = { n: "ArrowDown", p: "ArrowUp" }[normalizeKey(event)]
       if (!key) return
       event.preventDefault()
       list.onKeyDown(new KeyboardEvent("keydown", { key }))

@@ -15,12 +15,10 @@ export interface AddWslServerProps {
 
 /** Only where the shell has WSL. */
 export const useWslAddServerController = (props: AddWslServerProps) => {
-  const [wslServers, language, dialog, bridge] = [
-    useWslServers(),
-    useLanguage(),
-    useDialog(),
-    usePlatform().wslServers!,
-  ]
+  const wslServers = useWslServers()
+  const language = useLanguage()
+  const dialog = useDialog()
+  const bridge = usePlatform().wslServers!
   const [store, setStore] = createStore({
     view: "main" as "main" | "catalog",
     selectedDistro: undefined as string | undefined,

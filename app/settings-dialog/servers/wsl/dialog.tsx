@@ -215,7 +215,8 @@ interface SetupProps {
 }
 
 export const DialogWslSetup = (props: SetupProps) => {
-  const [{ t }, dialog] = [useLanguage(), useDialog()]
+  const { t } = useLanguage()
+  const dialog = useDialog()
   const isRestarting = () => props.state === "pendingRestart"
   const topic = () => (props.installable ? "wsl.onboarding.wslNotInstalled" : "wsl.onboarding.wslUnavailable")
   return (

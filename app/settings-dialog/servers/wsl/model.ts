@@ -69,7 +69,8 @@ export const checkingStatus = () => status("muted", "wsl.onboarding.distroStatus
 
 export const addServerDistroStatus = (state: State, name: string, probing: boolean): DistroStatus | undefined => {
   if (isFirstGeneration(state, name)) return status("muted", "wsl.onboarding.distroStatus.unsupported")
-  const [probe, check] = [state?.distroProbes[name], state?.kestruneChecks[name]]
+  const probe = state?.distroProbes[name]
+  const check = state?.kestruneChecks[name]
   const unknown = probing || isJobProbing(state, name) ? checkingStatus() : undefined
   if (!probe) return unknown
   if (!probe.canExecute)
@@ -114,7 +115,8 @@ export const addServerPrimaryButton = (
     const label = adding ? "wsl.onboarding.adding" : "wsl.server.add"
     return { variant: "contrast", label, disabled, action: "add", loading: adding }
   }
-  const [loading, update] = [isInstallingKestrune(state, name), check.resolvedPath && check.matchesDesktop === false]
+  const loading = isInstallingKestrune(state, name)
+  const update = check.resolvedPath && check.matchesDesktop === false
   const offer = update ? "wsl.onboarding.updateKestrune" : "wsl.onboarding.installKestrune"
   const label = loading ? "wsl.onboarding.updatingKestrune" : offer
   return { variant: "neutral", label, disabled, action: "install-kestrune", loading, width: update ? "138px" : "129px" }

@@ -20,13 +20,16 @@ export const isWslServer = (server: ServerConnection) => server.type === "sideca
 export const useFilteredWslServers = (filter: Accessor<string>): WslServers => {
   const wsl = useWslServers()
   return createMemo(() => {
-    const [servers, query] = [wsl.data?.servers ?? [], filter().trim()]
+    const servers = wsl.data?.servers ?? []
+    const query = filter().trim()
     return query ? fuzzyFilter(query, servers, ["config.distro", "config.id"]) : servers
   })
 }
 
 export const WslServerSettings = (props: { controller: ServerManagement; servers: WslServers }) => {
-  const [{ wslServers: bridge }, wsl, language] = [usePlatform(), useWslServers(), useLanguage()]
+  const { wslServers: bridge } = usePlatform()
+  const wsl = useWslServers()
+  const language = useLanguage()
   const { t } = language
   const [outstanding, setOutstanding] = createSignal(0)
   const request = async (action: Promise<unknown> | undefined) => {
