@@ -9,6 +9,7 @@ import { errorMessage } from "../runtime/error.ts"
 import { locationServiceMapLayer } from "../location.ts"
 import { announce, answerInProcess, listening, withdraw } from "../runtime/address.ts"
 import { createRoutes } from "./application.ts"
+import { InstanceStore } from "../runtime/project/instance-store.ts"
 import { Stopping } from "./events.ts"
 import { setupMdns } from "./mdns.ts"
 import { credentials, listenerSecurity } from "./security.ts"
@@ -58,7 +59,10 @@ const serverLayer = ({ port, hostname }: Pick<ListenOptions, "port" | "hostname"
 }
 
 /** What handlers work with: the application, and the services of single locations. */
-const services = Layer.provideMerge(locationServiceMapLayer, AppLayer)
+const services = Layer.effectDiscard(
+  // first to end: a turn would take the end of its command for a result, and ask the model on
+  InstanceStore.use(({ endWork }) => Effect.addFinalizer(() => endWork)),
+).pipe(Layer.provideMerge(locationServiceMapLayer), Layer.provideMerge(AppLayer))
 
 const listen = async (options: ListenOptions): Promise<Listener> => {
   const security = listenerSecurity(options)
