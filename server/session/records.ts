@@ -76,10 +76,11 @@ export const newAnswer = Effect.fnUntraced(function* (
 })
 
 export const storeMessage = <M extends Message>(sessions: Session["Service"], message: WithParts<M>) =>
-  sessions
-    .updateMessage(message.info)
-    .pipe(
-      Effect.andThen(Effect.forEach(message.parts, sessions.updatePart, { discard: true })),
-      Effect.as(message),
-      Effect.uninterruptible,
-    )
+  Effect.gen(function* () {
+    yield* sessions.updateMessage(message.info)
+    for (const part of message.parts) {
+      yield* sessions.updatePart(part)
+      if (part.type === "file") yield* Effect.yieldNow // it may hold megabytes: others get their turn in between
+    }
+    return message
+  }).pipe(Effect.uninterruptible)

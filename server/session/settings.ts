@@ -23,7 +23,9 @@ export const settings = {
   /** Milliseconds that a run waits at its end for the session's title. */
   titleWait: 1000,
   /** Milliseconds that a run's first snapshot leaves to the model's request: each git process holds the server. */
-  snapshotDelay: 30,
+  snapshotDelay: 150,
+  /** The same for the request for a title, which carries the prompt's pictures once more. */
+  titleDelay: 50,
 
   /** Tokens; both shrink with a small context. What stays word for word after a summary, and what is left free. */
   keptTokens: 20_000,

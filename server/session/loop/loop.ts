@@ -135,7 +135,7 @@ const layer = Layer.effect(
           Cause.hasInterruptsOnly(cause) ? Effect.void : Effect.logWarning("failed to generate title", cause),
         ),
       )
-      run.titling = yield* Effect.forkIn(title, yield* background.get)
+      run.titling = yield* Effect.forkIn(Effect.delay(title, settings.titleDelay), yield* background.get)
     })
 
     const open = Effect.fnUntraced(function* (run: Run, message: AssistantMessage) {

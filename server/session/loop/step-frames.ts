@@ -1,5 +1,5 @@
 // The snapshots around the steps of one run. The end of one step is the start of the next.
-import { Effect, Fiber, Record } from "effect"
+import { Deferred, Effect, Fiber, Record } from "effect"
 import type { Scope } from "effect"
 import type { AssistantMessage, StepFinishPart, StepStartPart } from "../../../contract/message.ts"
 import type { ModelTool, ModelTools } from "../../llm/input.ts"
@@ -24,17 +24,19 @@ export const makeStepFrames = (snapshots: Snapshot["Service"], scope: Scope.Scop
   let taking: Fiber.Fiber<unknown> | undefined
   let current: string | undefined
   const take = Effect.map(snapshots.track(), (hash) => (current = hash))
-  const begin = (delay: number) =>
-    Effect.gen(function* () {
-      return (taking ??= yield* Effect.forkIn(Effect.delay(take, delay), scope))
-    })
+  const needed = Deferred.makeUnsafe<void>()
+  const due = Effect.timeoutOption(Deferred.await(needed), settings.snapshotDelay)
+  const begin = Effect.gen(function* () {
+    return (taking ??= yield* Effect.forkIn(Effect.andThen(due, take), scope))
+  })
 
   return () => {
     let entered = false
     return {
-      prepare: Effect.asVoid(begin(settings.snapshotDelay)),
+      prepare: Effect.asVoid(begin),
       enter: Effect.gen(function* () {
-        yield* Fiber.await(yield* begin(0))
+        yield* Deferred.succeed(needed, undefined)
+        yield* Fiber.await(yield* begin)
         entered = true
         return current
       }),
