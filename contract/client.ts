@@ -53,21 +53,17 @@ export interface InstanceEvent {
 }
 type Place = { readonly directory?: string; readonly workspace?: string }
 /** What an operation takes, without the place that the request is for. */
-export type Fields<O extends Operation> = O extends keyof Operations
-  ? Operations[O] extends { readonly request: infer Request extends Schema.Struct.Fields }
-    ? Schema.Struct.Type<Request>
-    : {}
-  : O extends Streams
-    ? {}
-    : Readonly<Record<string, unknown>>
+export type Fields<O extends Operation> = Operations[O] extends {
+  readonly request: infer Request extends Schema.Struct.Fields
+}
+  ? Schema.Struct.Type<Request>
+  : {}
 export type Input<O extends Operation> = Fields<O> & (O extends keyof typeof instanceRoutes ? Place : {})
-export type Answer<O extends Operation> = O extends keyof Operations
-  ? Operations[O]["answer"]["Type"]
-  : O extends "global.event"
-    ? GlobalEvent
-    : O extends "event.subscribe"
-      ? InstanceEvent
-      : unknown
+export type Answer<O extends Operation> = O extends "global.event"
+  ? GlobalEvent
+  : O extends "event.subscribe"
+    ? InstanceEvent
+    : Operations[O]["answer"]["Type"]
 
 type Arguments<O extends Operation, Throws extends boolean> =
   {} extends Input<O>
@@ -103,7 +99,9 @@ export const encode = (route: Route, input: Readonly<Record<string, unknown>>) =
   }
   const path = route.path.replace(/:(\w+)\*?/g, (_, name: string) => encodeURIComponent(take(name) ?? ""))
   const query = new URLSearchParams()
-  for (const name of ["directory", "workspace", ...(route.query ?? [])]) {
+  // below "/api/" these two are ordinary fields
+  const place = route.path.startsWith("/api/") ? [] : ["directory", "workspace"]
+  for (const name of [...place, ...(route.query ?? [])]) {
     const value = take(name)
     if (value !== undefined) query.set(name, `${value}`)
   }

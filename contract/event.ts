@@ -13,6 +13,14 @@ export type EventLocation = typeof EventLocation.Type
 
 const Stored = Schema.Struct({ aggregateID: Schema.String, seq: Schema.Int, version: Schema.Int })
 
+/** What every event has beside its type and data. */
+export const envelope = {
+  id: EventID,
+  metadata: Schema.optionalKey(Schema.Record(Schema.String, Schema.Unknown)),
+  durable: Schema.optionalKey(Stored),
+  location: Schema.optionalKey(EventLocation),
+}
+
 /** Stored events: `aggregate` names the data field with the identifier of the history that the event belongs to. */
 export interface Durable {
   readonly aggregate: string
@@ -50,14 +58,9 @@ export const define = <
   readonly durable?: Durable
 }) => {
   const data = Schema.Struct(event.schema)
-  const record = Schema.Struct({
-    id: EventID,
-    metadata: Schema.optionalKey(Schema.Record(Schema.String, Schema.Unknown)),
-    type: Schema.Literal(event.type),
-    durable: Schema.optionalKey(Stored),
-    location: Schema.optionalKey(EventLocation),
-    data,
-  }).annotate({ identifier: event.type })
+  const record = Schema.Struct({ ...envelope, type: Schema.Literal(event.type), data }).annotate({
+    identifier: event.type,
+  })
   const definition = Object.assign(record, { type: event.type, data, ...(event.durable && { durable: event.durable }) })
   if (event.durable) durable.set(versionedType(event.type, event.durable.version), definition)
   return definition

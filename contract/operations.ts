@@ -1,4 +1,6 @@
 // What each operation of the route table takes and answers: a line for each group.
+import type { Description } from "./operation.ts"
+import type { Operation } from "./routes.ts"
 import { agentToolOperations } from "./operations/agent-tools.ts"
 import { askingOperations } from "./operations/asking.ts"
 import { catalogOperations } from "./operations/catalog.ts"
@@ -17,6 +19,7 @@ import { sessionOperations } from "./operations/session.ts"
 import { sessionV2Operations } from "./operations/session-v2.ts"
 import { referenceOperations } from "./operations/reference.ts"
 import { worktreeOperations } from "./operations/worktree.ts"
+import { workspaceOperations } from "./operations/workspace.ts"
 import { tuiOperations } from "./operations/tui.ts"
 
 export const operations = {
@@ -38,5 +41,6 @@ export const operations = {
   ...sessionV2Operations,
   ...referenceOperations,
   ...worktreeOperations,
+  ...workspaceOperations,
   ...tuiOperations,
-} as const
+} as const satisfies Record<Operation, Description>

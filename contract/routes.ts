@@ -26,6 +26,8 @@ export const globalRoutes = {
   "auth.set": { method: "PUT", path: "/auth/:providerID", body: "auth" },
   "auth.remove": { method: "DELETE", path: "/auth/:providerID" },
   // of the second generation: these need no directory, or name their own
+  "v2.health.get": { method: "GET", path: "/api/health" },
+  "v2.project.list": { method: "GET", path: "/api/project" },
   "v2.event.subscribe": { method: "GET", path: "/api/event" },
   "v2.session.list": {
     method: "GET",
@@ -34,7 +36,6 @@ export const globalRoutes = {
   },
   "v2.session.create": { method: "POST", path: "/api/session" },
   "v2.session.active": { method: "GET", path: "/api/session/active" },
-  "v2.session.wait": { method: "POST", path: "/api/session/:sessionID/wait" },
   "v2.session.log": { method: "GET", path: "/api/experimental/session/:sessionID/log", query: ["after", "follow"] },
 } as const satisfies Record<string, Route>
 
@@ -154,14 +155,14 @@ export const instanceRoutes = {
   "experimental.workspace.remove": { method: "DELETE", path: "/experimental/workspace/:id" },
   "experimental.workspace.warp": { method: "POST", path: "/experimental/workspace/warp" },
   "sync.start": { method: "POST", path: "/sync/start" },
-  "sync.replay": { method: "POST", path: "/sync/replay" },
+  "sync.replay": { method: "POST", path: "/sync/replay", body: "replay" },
   "sync.steal": { method: "POST", path: "/sync/steal" },
-  "sync.history.list": { method: "POST", path: "/sync/history" },
+  "sync.history.list": { method: "POST", path: "/sync/history", body: "known" },
 } as const satisfies Record<string, Route>
 
-/** Those of the second generation that clients of the first one call too. */
+/** The same of the second generation: query "location[directory]", with an optional "location[workspace]". */
 export const secondRoutes = {
-  "v2.health.get": { method: "GET", path: "/api/health" },
+  "v2.location.get": { method: "GET", path: "/api/location" },
   "v2.fs.read": { method: "GET", path: "/api/fs/read/:path*" },
   "v2.fs.list": { method: "GET", path: "/api/fs/list", query: ["path"] },
   "v2.fs.find": { method: "GET", path: "/api/fs/find", query: ["query", "type", "limit"] },
@@ -208,6 +209,7 @@ export const secondRoutes = {
   "v2.session.shell": { method: "POST", path: "/api/session/:sessionID/shell" },
   "v2.session.compact": { method: "POST", path: "/api/session/:sessionID/compact" },
   "v2.session.generate": { method: "POST", path: "/api/session/:sessionID/generate" },
+  "v2.session.wait": { method: "POST", path: "/api/session/:sessionID/wait" },
   "v2.session.interrupt": { method: "POST", path: "/api/session/:sessionID/interrupt" },
   "v2.session.background": { method: "POST", path: "/api/session/:sessionID/background" },
   "v2.session.revert.stage": { method: "POST", path: "/api/session/:sessionID/revert/stage" },
@@ -235,7 +237,24 @@ export const secondRoutes = {
   "v2.session.question.list": { method: "GET", path: "/api/session/:sessionID/question" },
   "v2.session.question.reply": { method: "POST", path: "/api/session/:sessionID/question/:requestID/reply" },
   "v2.session.question.reject": { method: "POST", path: "/api/session/:sessionID/question/:requestID/reject" },
+  "v2.command.list": { method: "GET", path: "/api/command" },
+  "v2.skill.list": { method: "GET", path: "/api/skill" },
+  "v2.mcp.list": { method: "GET", path: "/api/mcp" },
+  "v2.mcp.add": { method: "PUT", path: "/api/mcp/:server" },
+  "v2.mcp.remove": { method: "DELETE", path: "/api/mcp/:server" },
+  "v2.mcp.connect": { method: "POST", path: "/api/mcp/:server/connect" },
+  "v2.mcp.disconnect": { method: "POST", path: "/api/mcp/:server/disconnect" },
+  "v2.mcp.resource.catalog": { method: "GET", path: "/api/mcp/resource" },
+  "v2.project.current": { method: "GET", path: "/api/project/current" },
+  "v2.project.directories": { method: "GET", path: "/api/project/:projectID/directories" },
+  "v2.vcs.status": { method: "GET", path: "/api/vcs/status" },
+  "v2.vcs.diff": { method: "GET", path: "/api/vcs/diff", query: ["mode", "context"] },
+  "v2.projectCopy.create": { method: "POST", path: "/experimental/project/:projectID/copy", body: "copy" },
+  "v2.projectCopy.remove": { method: "DELETE", path: "/experimental/project/:projectID/copy", body: "copy" },
+  "v2.projectCopy.refresh": { method: "POST", path: "/experimental/project/:projectID/copy/refresh" },
 } as const satisfies Record<string, Route>
 
 export const routes = { ...globalRoutes, ...instanceRoutes, ...secondRoutes }
 export type Operation = keyof typeof routes
+
+export const isSecondGeneration = (operation: Operation): boolean => operation.startsWith("v2.")

@@ -1,4 +1,5 @@
 import { Schema } from "effect"
+import { EmptyBadRequest } from "../errors.ts"
 import { type Descriptions, done, text } from "../operation.ts"
 
 const choice = { accountID: Schema.String, orgID: Schema.String }
@@ -11,9 +12,16 @@ export const consoleOperations = {
       activeOrgName: text,
       switchableOrgCount: Schema.Int,
     }),
+    summary: "Get console state",
   },
   "experimental.console.orgs": {
     answer: Schema.Struct({ orgs: Schema.Array(Schema.Struct({ ...choice, ...names, active: Schema.Boolean })) }),
+    summary: "List console organisations",
   },
-  "experimental.console.switch": { request: choice, answer: done },
+  "experimental.console.switch": {
+    request: choice,
+    answer: done,
+    errors: [EmptyBadRequest],
+    summary: "Switch console organisation",
+  },
 } satisfies Descriptions

@@ -1,5 +1,7 @@
 import { Schema } from "effect"
+import { ConfigInvalidError, ConfigJsonError, UpgradeFailed, UpgradeRefused } from "../errors.ts"
 import { Config } from "../config.ts"
+import { GlobalEventSchema } from "../events.ts"
 import { done, type Descriptions } from "../operation.ts"
 
 export const Health = Schema.Struct({ healthy: Schema.Literal(true), version: Schema.String }).annotate({
@@ -10,8 +12,18 @@ const semanticVersion = /^\d+\.\d+\.\d+(-[0-9A-Za-z-]+(\.[0-9A-Za-z-]+)*)?(\+[0-
 
 export const globalOperations = {
   "global.health": { answer: Health, summary: "Get health" },
-  "global.config.get": { answer: Config, summary: "Get global configuration" },
-  "global.config.update": { request: { config: Config }, answer: Config, summary: "Update global configuration" },
+  "global.event": { answer: GlobalEventSchema, media: "events", summary: "Get global events" },
+  "global.config.get": {
+    answer: Config,
+    errors: [ConfigJsonError, ConfigInvalidError],
+    summary: "Get global configuration",
+  },
+  "global.config.update": {
+    request: { config: Config },
+    answer: Config,
+    errors: [ConfigJsonError, ConfigInvalidError],
+    summary: "Update global configuration",
+  },
   "global.dispose": { answer: done, summary: "Dispose instance" },
   "global.upgrade": {
     request: {
@@ -21,7 +33,8 @@ export const globalOperations = {
       Schema.Struct({ success: Schema.Literal(true), version: Schema.String }),
       Schema.Struct({ success: Schema.Literal(false), error: Schema.String }),
     ]).annotate({ identifier: "GlobalUpgradeResult" }),
+    errors: [UpgradeRefused, UpgradeFailed],
     summary: "Upgrade kestrune",
   },
-  "v2.health.get": { answer: Health },
+  "v2.health.get": { answer: Health, summary: "Get health" },
 } as const satisfies Descriptions

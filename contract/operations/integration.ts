@@ -56,6 +56,14 @@ export const integrationOperations = {
   "v2.integration.oauth.status": { ...status, request: { ...integration, ...status.request } },
   "v2.integration.oauth.complete": { ...complete, request: { ...integration, ...complete.request } },
   "v2.integration.oauth.cancel": { ...cancel, request: { ...integration, ...cancel.request } },
-  "v2.credential.update": { request: { credentialID: CredentialID, label: Schema.String }, answer: Schema.Void },
-  "v2.credential.remove": { request: { credentialID: CredentialID }, answer: Schema.Void },
+  "v2.credential.update": {
+    request: { credentialID: CredentialID, label: Schema.String },
+    answer: Schema.Void,
+    summary: "Rename credential",
+  },
+  "v2.credential.remove": {
+    request: { credentialID: CredentialID },
+    answer: Schema.Void,
+    summary: "Remove credential",
+  },
 } as const satisfies Descriptions

@@ -147,6 +147,8 @@ const configSkillPlugin = (
   id: "config-skill",
   effect: (host) =>
     host.skill.transform((draft) => {
+      for (const { path } of entries.filter((entry) => entry.type === "directory"))
+        for (const folder of ["skill", "skills"]) draft.source({ type: "directory", path: join(path, folder) })
       for (const written of entries.flatMap((entry) => (entry.type === "document" && entry.info.skills) || [])) {
         if (/^https?:\/\//.test(written)) draft.source({ type: "url", url: written })
         else

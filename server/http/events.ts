@@ -2,12 +2,14 @@
 import { Cause, Context, Effect, Fiber, Queue, Stream } from "effect"
 import { HttpServerResponse } from "effect/http"
 import type { GlobalEvent, PublishedEvent } from "../../contract/event.ts"
+import { Latest } from "../../contract/events.ts"
 import { EventID } from "../../contract/identifier.ts"
 import { GlobalBus } from "../runtime/store/bus.ts"
 import { EventV2Bridge } from "../runtime/store/event-bridge.ts"
 import { Database } from "../runtime/store/database.ts"
 import { latestSequence } from "../runtime/store/event.ts"
 import { CurrentWorkspace, requireInstance } from "../runtime/project/instance.ts"
+import { Workspace } from "../runtime/workspace/workspace.ts"
 import { heartbeat } from "./settings.ts"
 
 /** Aborted when the server stops: streams end then, and nobody waits for them. */
@@ -50,6 +52,9 @@ const eventStream = Effect.fnUntraced(function* (
   })
 }, Effect.uninterruptible) // or a client that leaves just now would leave its listeners behind
 
+/** Some events of the bus come without an identifier. */
+const identified = (payload: GlobalEvent["payload"]) => ({ ...payload, id: payload.id ?? EventID.ascending() })
+
 const onBus = (listener: (event: GlobalEvent) => void) => {
   GlobalBus.on("event", listener)
   return Effect.sync(() => GlobalBus.off("event", listener))
@@ -59,7 +64,7 @@ const onBus = (listener: (event: GlobalEvent) => void) => {
 export const globalEvents = eventStream(
   "global event",
   (payload) => ({ payload }),
-  (send) => Effect.sync(() => onBus(send)),
+  (send) => Effect.sync(() => onBus((event) => send({ ...event, payload: identified(event.payload) }))),
 )
 
 /** The events of the current instance and workspace, until the instance goes. */
@@ -67,6 +72,7 @@ export const instanceEvents = Effect.gen(function* () {
   const { directory } = yield* requireInstance
   const workspace = yield* CurrentWorkspace
   const events = yield* EventV2Bridge
+  const workspaces = yield* Workspace
   return yield* eventStream(
     "event",
     (event) => event,
@@ -81,23 +87,38 @@ export const instanceEvents = Effect.gen(function* () {
         )
         const stopBus = onBus(({ directory: gone, payload }) => {
           if (gone !== directory || payload.type !== "server.instance.disposed") return
-          const { id = EventID.ascending(), type } = payload
-          send({ id, type, properties: "properties" in payload ? payload.properties : {} })
+          send(identified(payload))
           end()
         })
-        return Effect.andThen(stop, stopBus)
+        const stopRemote = workspaces.listen(
+          (event) => void (event.workspace === workspace && send(identified(event.payload))),
+        )
+        return Effect.all([stop, stopBus, stopRemote], { discard: true })
       }),
   )
 })
 
 /** Events of sessions bring their own time, so that page and database agree on it. */
 const withTime = (event: Pick<PublishedEvent, "data">) => ({ ...event, created: event.data.timestamp ?? Date.now() })
-const asSecond = ({ properties: data, ...event }: { properties?: unknown }) => withTime({ ...event, data })
+const asSecond = ({ properties: data = {}, ...event }: { id?: string; properties?: unknown }) =>
+  withTime({ ...event, data })
 
 /** The events of all directories, in the second generation's form. */
-export const v2Events = Effect.flatMap(EventV2Bridge, (events) =>
-  eventStream("api event", asSecond, (send) => events.listen((event) => Effect.sync(() => send(withTime(event))))),
-)
+export const v2Events = Effect.gen(function* () {
+  const events = yield* EventV2Bridge
+  const workspaces = yield* Workspace
+  return yield* eventStream("api event", asSecond, (send) =>
+    Effect.gen(function* () {
+      const stop = yield* events.listen((event) => Effect.sync(() => send(withTime(event))))
+      const stopRemote = workspaces.listen(({ directory, workspace: workspaceID, payload }) => {
+        // what is stored comes through our own log
+        if (!Latest.get(payload.type)?.durable)
+          send({ ...asSecond(identified(payload)), location: { directory, workspaceID } })
+      })
+      return Effect.andThen(stop, stopRemote)
+    }),
+  )
+})
 
 /** A session's stored events after a sequence number: those that are there, and with `follow` all that come. */
 export const sessionLog = Effect.fnUntraced(function* (query: {

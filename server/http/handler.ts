@@ -6,10 +6,10 @@ import type { Operation } from "../../contract/routes.ts"
 import type { AppLayer } from "../app.ts"
 import type { LocationServiceMap } from "../location.ts"
 
-/** An answer with a status or headers of its own. */
+/** An answer with headers of its own. */
 export class Reply<out A> {
   readonly answer: A
-  readonly options: { readonly status?: number; readonly headers?: Readonly<Record<string, string>> }
+  readonly options: { readonly headers: Readonly<Record<string, string>> }
   constructor(answer: A, options: Reply<A>["options"]) {
     this.answer = answer
     this.options = options
@@ -24,8 +24,11 @@ export type HandlerServices =
   | Scope.Scope
 
 /** Answers leave as they are, without a look at their schema: they must hold nothing that a client may not see. */
-export type Handlers = {
-  readonly [O in Operation]?: (
+export type AllHandlers = {
+  readonly [O in Operation]: (
     request: Fields<O>,
   ) => Effect.Effect<Answer<O> | Reply<Answer<O>> | HttpServerResponse.HttpServerResponse, unknown, HandlerServices>
 }
+
+/** Those of one group. */
+export type Handlers = Partial<AllHandlers>

@@ -1,6 +1,5 @@
-import type { Operation } from "../../contract/routes.ts"
 import { instanceEvents } from "./events.ts"
-import type { Handlers } from "./handler.ts"
+import type { AllHandlers } from "./handler.ts"
 import { agentToolHandlers } from "./handlers/agent-tools.ts"
 import { askingHandlers } from "./handlers/asking.ts"
 import { catalogHandlers } from "./handlers/catalog.ts"
@@ -22,9 +21,9 @@ import { sessionWorkV2Handlers } from "./handlers/session-work-v2.ts"
 import { referenceHandlers } from "./handlers/reference.ts"
 import { worktreeHandlers } from "./handlers/worktree.ts"
 import { tuiHandlers } from "./handlers/tui.ts"
+import { workspaceHandlers } from "./handlers/workspace.ts"
 
-/** What this server answers. Every other operation of the table gets 501 and its name. */
-export const handlers: Handlers = {
+export const handlers: AllHandlers = {
   ...globalHandlers,
   "event.subscribe": () => instanceEvents,
   ...sessionHandlers,
@@ -47,6 +46,5 @@ export const handlers: Handlers = {
   ...instanceHandlers,
   ...referenceHandlers,
   ...worktreeHandlers,
+  ...workspaceHandlers,
 }
-
-export const isBuilt = (operation: Operation): boolean => handlers[operation] !== undefined

@@ -32,12 +32,14 @@ const folder = (name: string) => {
   mkdirSync(join(server.home, name), { recursive: true })
   return realpathSync(join(server.home, name))
 }
-const log = () => readFileSync(join(server.home, "data/corvane/log/server.log"), "utf8")
+const logFile = join(server.home, "data/corvane/log/server.log")
+const log = () => (existsSync(logFile) ? readFileSync(logFile, "utf8") : "")
 
 test("credentials come first, whatever the request asks for", async () => {
   const get = (path: string, headers = server.headers) => raw(server.url + path, headers)
   const health = { healthy: true, version: build.version }
   for (const path of ["/global/health", "/api/health"]) expect(JSON.parse((await get(path)).text)).toEqual(health)
+  expect(log()).not.toContain("creating instance")
   for (const path of ["/global/health", "/doc", "/session?limit=x", "/nowhere", `/event?directory=${folder("secret")}`])
     for (const headers of cases({}, { authorization: `Basic ${btoa("kestrune:wrong")}` }))
       expect(await get(path, headers)).toMatchObject({ status: 401, text: "" })
@@ -87,13 +89,6 @@ test("without a password, other names and other pages are kept out", async () =>
     expect(await raw(path, headers)).toMatchObject({ status: 403 })
   expect(log()).not.toContain(folder("image"))
   expect(await raw(path, {})).toMatchObject({ status: 200 })
-})
-
-test("what the table has and nobody has built says so by name", async () => {
-  expect(await raw(`${server.url}/sync/start`, server.headers, "POST")).toMatchObject({
-    status: 501,
-    text: JSON.stringify({ name: "NotBuiltError", data: { message: "Not built yet: sync.start" } }),
-  })
 })
 
 test("a folder's events reach those who listen to it, until its instance goes", async () => {
@@ -183,15 +178,4 @@ test("a stop doesn't wait for a folder that is slow to start", async () => {
   await answer
   const [pid] = readFileSync(asked, "utf8").split("\n")
   expect(process.kill(Number(pid), 0)).toBe(true) // so it had not ended by itself
-})
-
-test("the document describes every operation", async () => {
-  const answer = await raw(`${server.url}/doc`, server.headers)
-  const document = JSON.parse(answer.text)
-  expect(document.paths["/session/{sessionID}/message"].get.parameters).toContainEqual(
-    expect.objectContaining({ name: "limit", in: "query", required: false }),
-  )
-  for (const [, name] of answer.text.matchAll(/"#\/components\/schemas\/([^"]+)"/g))
-    expect(document.components.schemas).toHaveProperty([name!])
-  expect(answer.text).not.toContain("$defs")
 })

@@ -70,7 +70,7 @@ export const servePtySocket = (ptyID: PtyID, cursor: number | undefined) =>
   )
 
 /** The socket's writer takes any amount at once: only the connection below it tells how fast the client reads. */
-const drains = (connection: Writable) =>
+export const drains = (connection: Writable) =>
   Effect.callback<boolean>((resume) => {
     const drained = () => resume(Effect.succeed(true))
     if (!connection.writableNeedDrain) return drained()

@@ -21,3 +21,7 @@ export const foundByDefault = 10
 export const deepestBody = 100
 /** How long a terminal interface shows a toast that names no time, in milliseconds. */
 export const toastDuration = 5000
+/** How long the answer of a remote workspace waits for its changes to arrive here, in milliseconds. */
+export const fenceWait = 5000
+/** How many characters of a remote workspace's error answer are logged. */
+export const loggedBody = 2000

@@ -63,6 +63,8 @@ export class MCP extends Context.Service<
       name: string,
       entry: McpEntry,
     ) => Effect.Effect<{ readonly status: Readonly<Record<string, McpStatus>> }>
+    /** For as long as the directory is open. */
+    readonly remove: (name: string) => Named<void>
     readonly connect: (name: string) => Named<void>
     readonly disconnect: (name: string) => Named<void>
 
@@ -158,6 +160,10 @@ const layer = Layer.effect(
         const servers = yield* state.get
         yield* Effect.promise(() => servers.add(name, entry))
         return { status: yield* status() }
+      }),
+      remove: Effect.fn("MCP.remove")(function* (name) {
+        const { servers } = yield* find(name)
+        yield* Effect.promise(() => servers.remove(name))
       }),
       connect: Effect.fn("MCP.connect")(function* (name) {
         const { servers } = yield* find(name)

@@ -94,6 +94,13 @@ export class McpServers {
     await released
   }
 
+  async remove(name: string): Promise<void> {
+    const ended = this.disconnect(name)
+    this.#entries.delete(name)
+    this.#statuses.delete(name)
+    await ended
+  }
+
   /** When nobody connects any more, or the named server doesn't. */
   async settled(name?: string): Promise<void> {
     const waiting = () => [...this.#attempts].filter(([other]) => other === (name ?? other))

@@ -79,7 +79,8 @@ export class Session extends Context.Service<
     readonly setMetadata: Change<{ readonly metadata: Readonly<Record<string, unknown>> }>
     readonly setPermission: Change<{ readonly permission: PermissionRuleset }>
     readonly setAgentModel: Change<{ readonly agent: string; readonly model: SessionModel; readonly time: number }>
-    readonly setWorkspace: Change<{ readonly workspaceID?: WorkspaceID }>
+    /** `directory` is the root of a checkout that the session lives in from now on. */
+    readonly setWorkspace: Change<{ readonly workspaceID?: WorkspaceID; readonly directory?: string }>
     readonly setSummary: Change<{ readonly summary: SessionSummary }>
     /** Without a time the compaction has ended. */
     readonly setCompacting: Change<{ readonly time?: number }>
@@ -382,8 +383,8 @@ const layer = Layer.effect(
           time: { ...session.time, updated: updateTime(time) },
         })),
       ),
-      setWorkspace: Effect.fn("Session.setWorkspace")(({ sessionID, workspaceID }) =>
-        change(sessionID, () => ({ workspaceID })),
+      setWorkspace: Effect.fn("Session.setWorkspace")(({ sessionID, workspaceID, directory }) =>
+        change(sessionID, () => ({ workspaceID, ...(directory && { directory, path: undefined }) })),
       ),
       setSummary: Effect.fn("Session.setSummary")(({ sessionID, summary }) => change(sessionID, () => ({ summary }))),
       setCompacting: Effect.fn("Session.setCompacting")(({ sessionID, time }) =>

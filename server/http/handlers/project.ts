@@ -7,7 +7,9 @@ import { requireInstance } from "../../runtime/project/instance.ts"
 import { InstanceStore } from "../../runtime/project/instance-store.ts"
 import { Project, ProjectV2 } from "../../runtime/project/project.ts"
 import { Slug } from "../../runtime/slug.ts"
+import { ProjectCopy } from "../../runtime/workspace/project-copy.ts"
 import type { Handlers } from "../handler.ts"
+import { located, noContent } from "../located.ts"
 
 const namer: Agent = {
   name: "project-copy-name",
@@ -54,10 +56,15 @@ const nameFor = Effect.fnUntraced(function* (task: string) {
   return answer.trim().split(/\s+/).slice(0, 3).join(" ")
 })
 
+const list = Effect.fn("ProjectHttpApi.list")(function* () {
+  return yield* (yield* Project).list()
+})
+const directories = Effect.fn("ProjectHttpApi.directories")(function* (input: { readonly projectID: string }) {
+  return yield* (yield* ProjectV2).directories(input)
+})
+
 export const projectHandlers = {
-  "project.list": Effect.fn("ProjectHttpApi.list")(function* () {
-    return yield* (yield* Project).list()
-  }),
+  "project.list": list,
   "project.current": Effect.fn("ProjectHttpApi.current")(function* () {
     const { project } = yield* requireInstance
     return (yield* (yield* Project).get(project.id)) ?? project
@@ -78,9 +85,7 @@ export const projectHandlers = {
       ...(commands && { commands }),
     })
   }),
-  "project.directories": Effect.fn("ProjectHttpApi.directories")(function* (input) {
-    return yield* (yield* ProjectV2).directories(input)
-  }),
+  "project.directories": directories,
   "projectCopyName.generateName": Effect.fn("ProjectCopyNameHttpApi.generateName")(function* ({
     projectID,
     context = "",
@@ -91,5 +96,21 @@ export const projectHandlers = {
       Effect.as(Effect.logWarning("project copy name generation failed", { projectID }, cause), ""),
     )
     return { name: name ? Slug.from(name) : Slug.create() }
+  }),
+
+  "v2.project.list": list,
+  "v2.project.current": () => Effect.map(located(undefined), ({ location }) => location.project),
+  "v2.project.directories": directories,
+  "v2.projectCopy.create": Effect.fn("ProjectCopyHttpApi.create")(function* ({ projectID, copy }) {
+    const { worktree: sourceDirectory } = yield* requireInstance
+    return yield* (yield* ProjectCopy).create({ ...copy, projectID, sourceDirectory })
+  }),
+  "v2.projectCopy.remove": Effect.fn("ProjectCopyHttpApi.remove")(function* ({ projectID, copy }) {
+    yield* (yield* ProjectCopy).remove({ ...copy, projectID })
+    return noContent
+  }),
+  "v2.projectCopy.refresh": Effect.fn("ProjectCopyHttpApi.refresh")(function* (input) {
+    yield* (yield* ProjectCopy).refresh(input)
+    return noContent
   }),
 } satisfies Handlers

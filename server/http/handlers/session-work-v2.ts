@@ -1,5 +1,6 @@
 // What sets a session of the second generation to work, and what stops it.
 import { Deferred, Effect } from "effect"
+import { ServiceUnavailableError } from "../../../contract/errors.ts"
 import type { ModelReference } from "../../../contract/history-v2.ts"
 import { MessageID } from "../../../contract/identifier.ts"
 import type { SessionID } from "../../../contract/identifier.ts"
@@ -25,7 +26,7 @@ import { asExecution, generate, pass, requireAgent, takeUp } from "../../session
 import { skillText } from "../../tool/skill/skill-files.ts"
 import { SkillV2 } from "../../tool/skill/skill-v2.ts"
 import { errorMessage } from "../../runtime/error.ts"
-import { notFound, unavailable } from "../errors.ts"
+import { notFound, refuse } from "../errors.ts"
 import type { Handlers } from "../handler.ts"
 import { inLocation, noContent } from "../located.ts"
 import { agentToolHandlers } from "./agent-tools.ts"
@@ -45,7 +46,10 @@ const start = Effect.fnUntraced(function* <E, R>(sessionID: SessionID, work: Eff
   const session = (yield* Session).get(sessionID)
   yield* execution.wake(
     sessionID,
-    Effect.flatMap(session, ({ directory }) => instances.provide({ directory }, there)),
+    // in a workspace the request has been brought to the right one
+    Effect.flatMap(session, ({ directory, workspaceID }) =>
+      workspaceID ? there : instances.provide({ directory }, there),
+    ),
   )
 })
 
@@ -159,7 +163,11 @@ export const sessionWorkV2Handlers = {
   "v2.session.generate": ({ sessionID, prompt }) =>
     inLocation(generate(sessionID, prompt)).pipe(
       Effect.map((text) => ({ data: { text } })),
-      Effect.mapError((error) => (error._tag === "SessionNotFoundError" ? error : unavailable(errorMessage(error)))),
+      Effect.mapError((error) =>
+        error._tag === "SessionNotFoundError"
+          ? error
+          : refuse(ServiceUnavailableError, { message: errorMessage(error) }),
+      ),
     ),
 
   "v2.session.pending": Effect.fn("SessionV2HttpApi.pending")(function* ({ sessionID }) {

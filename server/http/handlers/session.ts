@@ -24,7 +24,9 @@ export const sessionHandlers = {
   "session.list": Effect.fn("SessionHttpApi.list")(function* (query) {
     const { directory, project } = yield* requireInstance
     const workspaceID = yield* CurrentWorkspace
-    return yield* (yield* Session).list({ projectID: project.id, directory, workspaceID, ...query })
+    // those that have moved into a workspace still name the directory that they have left
+    const place = workspaceID ? { workspaceID } : { directory }
+    return yield* (yield* Session).list({ projectID: project.id, ...place, ...query })
   }),
   "session.create": Effect.fn("SessionHttpApi.create")(function* (input) {
     yield* requireDirectory
@@ -123,7 +125,9 @@ export const sessionHandlers = {
   }),
   "experimental.session.list": Effect.fn("ExperimentalHttpApi.session")(function* (query) {
     const { url, headers } = yield* HttpServerRequest.HttpServerRequest
-    const named = namedDirectory({ url: new URL(`http://server${url}`), headers }) !== undefined
+    const named =
+      namedDirectory({ operation: "experimental.session.list", url: new URL(`http://server${url}`), headers }) !==
+      undefined
     const { directory } = yield* requireInstance
     const limit = query.limit ?? globalSessions
     const found = yield* (yield* Session).listGlobal({ ...query, ...(named && { directory }), limit: limit + 1 })

@@ -1,6 +1,7 @@
 // Remote control of a terminal interface: each order is an event of the request's directory.
 import { Effect, Schema } from "effect"
 import type { Fields } from "../../../contract/client.ts"
+import { EmptyBadRequest } from "../../../contract/errors.ts"
 import { SessionID } from "../../../contract/identifier.ts"
 import {
   commandAliases,
@@ -11,7 +12,7 @@ import {
 } from "../../../contract/tui.ts"
 import { EventV2Bridge } from "../../runtime/store/event-bridge.ts"
 import { Session } from "../../session/session.ts"
-import { badRequest, emptyAnswer } from "../errors.ts"
+import { badRequest, refuse } from "../errors.ts"
 import type { Handlers } from "../handler.ts"
 import { toastDuration } from "../settings.ts"
 
@@ -32,7 +33,7 @@ const publishAny = Effect.fnUntraced(function* ({ type, properties }: Fields<"tu
 })
 
 const selectSession = Effect.fnUntraced(function* ({ sessionID }: Fields<"tui.selectSession">) {
-  if (!Schema.is(SessionID)(sessionID)) return yield* emptyAnswer(400)
+  if (!Schema.is(SessionID)(sessionID)) return yield* refuse(EmptyBadRequest)
   yield* (yield* Session).get(sessionID)
   yield* select({ sessionID })
 })

@@ -5,7 +5,7 @@ import { makeGlobalNode } from "../node.ts"
 import type { LocationRef } from "../project/instance.ts"
 import { settings } from "./settings.ts"
 
-export interface TicketScope extends LocationRef {
+export interface TicketScope extends Partial<LocationRef> {
   readonly ptyID: string
 }
 
@@ -22,7 +22,8 @@ export class PtyTicket extends Context.Service<
 
 const layer = Layer.sync(PtyTicket, () => {
   const tickets = new Map<string, { readonly key: string; readonly expires: number }>()
-  const keyOf = ({ ptyID, directory, workspaceID }: TicketScope) => JSON.stringify([ptyID, directory, workspaceID])
+  // a workspace has its own directory, whichever the client names
+  const keyOf = ({ ptyID, directory, workspaceID }: TicketScope) => JSON.stringify([ptyID, workspaceID ?? directory])
   const isValid = (ticket: string, scope: TicketScope) => {
     const issued = tickets.get(ticket)
     return issued?.key === keyOf(scope) && Date.now() < issued.expires

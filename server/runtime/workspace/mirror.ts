@@ -27,6 +27,7 @@ export const backOff = (attempt: number) => Math.min(reconnectDelayMost, reconne
 export const makeMirror = Effect.gen(function* () {
   const { db } = yield* Database
   const log = yield* Event
+  const listeners = new Set<(event: GlobalEvent) => void>()
 
   /** A remote may serve other sessions too, and has no say in those that are here. */
   const belongs = Effect.fnUntraced(function* (workspaceID: WorkspaceID, events: ReadonlyArray<SerializedEvent>) {
@@ -38,9 +39,15 @@ export const makeMirror = Effect.gen(function* () {
     return isRecord(info) && info.workspaceID === workspaceID
   })
 
+  /** Nothing stays of a session that was deleted there, as of one that is deleted here. */
+  const forgetDeleted = Effect.fnUntraced(function* (sessionID: string) {
+    if (!(yield* db`select id from session where id = ${sessionID}`).length) yield* log.remove(sessionID)
+  })
+
   /** False when it is refused. */
   const replay = (workspaceID: WorkspaceID, events: Effect.Effect<ReadonlyArray<SerializedEvent>, unknown>) =>
     Effect.flatMap(events, (events) => log.replayAll(events, { publish: true, ownerID: workspaceID })).pipe(
+      Effect.tap((aggregateID) => (aggregateID ? forgetDeleted(aggregateID) : Effect.void)),
       Effect.map((aggregateID) => aggregateID !== undefined),
       Effect.catchCause((cause) =>
         Cause.hasInterruptsOnly(cause)
@@ -74,6 +81,8 @@ export const makeMirror = Effect.gen(function* () {
 
   const take = Effect.fnUntraced(function* (workspaceID: WorkspaceID, item: unknown) {
     if (!isRecord(item) || !isRecord(item.payload) || item.payload.type === "server.heartbeat") return
+    // a page would take it for a new connection of its own, and load everything again
+    if (typeof item.payload.type !== "string" || item.payload.type === "server.connected") return
     if (item.payload.type === "sync" && item.payload.syncEvent) {
       const own = Effect.flatMap(readSyncEvent(item.payload.syncEvent), (event) =>
         Effect.map(belongs(workspaceID, [event]), (isOwn) => (isOwn ? [event] : [])),
@@ -81,7 +90,10 @@ export const makeMirror = Effect.gen(function* () {
       if (!(yield* replay(workspaceID, own))) return
     }
     const { directory, project, payload } = item as unknown as GlobalEvent
-    GlobalBus.emit("event", { directory, project, workspace: workspaceID, payload })
+    const event = { directory, project, workspace: workspaceID, payload }
+    GlobalBus.emit("event", event)
+    if (payload.type !== "sync" && !payload.type.startsWith("server."))
+      for (const listener of listeners) listener(event)
   })
 
   /** Stays connected until it is interrupted. */
@@ -114,5 +126,10 @@ export const makeMirror = Effect.gen(function* () {
     }
   })
 
-  return { catchUp, follow }
+  const listen = (listener: (event: GlobalEvent) => void) => {
+    listeners.add(listener)
+    return Effect.sync(() => void listeners.delete(listener))
+  }
+
+  return { catchUp, follow, listen }
 })

@@ -18,9 +18,9 @@ export const attempt = <A>(work: (signal: AbortSignal) => A | Promise<A>) =>
   })
 
 /** The target's address may have a path of its own. */
-const addressOf = ({ url }: RemoteTarget, path: string) => {
+export const addressOf = ({ url }: RemoteTarget, path: string) => {
   const address = new URL(url)
-  address.pathname = address.pathname.replace(/\/*$/, path)
+  address.pathname = address.pathname.replace(/\/+$/, "") + path
   return address
 }
 

@@ -1,5 +1,6 @@
 // Moves a session to another workspace, with its history and, if asked, its uncommitted changes.
 import { Effect, Schema } from "effect"
+import { existsSync } from "node:fs"
 import type { SessionID, WorkspaceID } from "../../../contract/identifier.ts"
 import type { Workspace } from "../../../contract/workspace.ts"
 import { SessionRunState } from "../../session/run-state.ts"
@@ -12,6 +13,7 @@ import type { RemoteTarget, WorkspaceTarget } from "../project/workspace-adapter
 import { warpChunk } from "../settings.ts"
 import { Database } from "../store/database.ts"
 import { Event } from "../store/event.ts"
+import { contains } from "../system/path.ts"
 import { makeMirror } from "./mirror.ts"
 import { askRemote, demandRemote } from "./remote.ts"
 import type { WorkspaceError } from "./remote.ts"
@@ -53,6 +55,25 @@ const readRefusal = Schema.decodeUnknownOption(
   ),
 )
 
+/** Takes a session out of its workspace. One that was begun there leaves that directory for the project's. */
+export const makeBringHome = Effect.gen(function* () {
+  const sessions = yield* Session
+  const projects = yield* Project
+  return Effect.fnUntraced(function* (sessionID: SessionID, from: Workspace | undefined) {
+    const { directory, projectID } = yield* sessions.get(sessionID)
+    const project = yield* projects.get(projectID)
+    const isLeft = !existsSync(directory) || (from?.directory ? contains(from.directory, directory) : false)
+    const isHome = !project?.vcs || (contains(project.worktree, directory) && existsSync(directory))
+    yield* sessions.setWorkspace({ sessionID, ...(isLeft && !isHome && { directory: project.worktree }) })
+  })
+})
+
+/** Whichever generation the session is of. */
+const stopRemote = (target: RemoteTarget, sessionID: SessionID) =>
+  Effect.forEach([`/session/${sessionID}/abort`, `/api/session/${sessionID}/interrupt`], (path) =>
+    askRemote(target, path, {}),
+  )
+
 export const makeWarp = Effect.fnUntraced(function* (
   find: (workspaceID: WorkspaceID) => Effect.Effect<Place | undefined, WorkspaceError>,
 ) {
@@ -64,6 +85,7 @@ export const makeWarp = Effect.fnUntraced(function* (
   const projects = yield* Project
   const vcs = yield* Vcs
   const { catchUp } = yield* makeMirror
+  const bringHome = yield* makeBringHome
 
   const copyChanges = Effect.fnUntraced(function* (from: WorkspaceTarget, to: WorkspaceTarget) {
     const patch =
@@ -115,13 +137,15 @@ export const makeWarp = Effect.fnUntraced(function* (
     if ((session.workspaceID ?? null) === workspaceID) return
     const from = session.workspaceID && (yield* find(session.workspaceID))
     if (from?.target.type === "remote")
-      yield* catchUp(from.workspace.id, from.target).pipe(
+      // what a turn there wrote from now on would be lost
+      yield* stopRemote(from.target, sessionID).pipe(
+        Effect.andThen(catchUp(from.workspace.id, from.target)),
         Effect.catch((error) => {
           const details = { workspaceID: from.workspace.id, sessionID, ...errorData(error) }
           return Effect.logWarning("session warp final source sync failed", details)
         }),
       )
-    else if (from || to?.target.type === "remote") yield* runs.cancel(sessionID)
+    else yield* runs.cancel(sessionID)
 
     const [before] = yield* Effect.orDie(
       db<{ owner_id: string | null }>`select owner_id from event_sequence where aggregate_id = ${sessionID}`,
@@ -135,11 +159,10 @@ export const makeWarp = Effect.fnUntraced(function* (
       }
       if (to?.target.type === "remote") yield* handOver(sessionID, to.workspace, to.target)
       yield* transaction(
-        Effect.flatMap(sessions.get(sessionID), (now) =>
-          (now.workspaceID ?? null) === workspaceID
-            ? Effect.void
-            : sessions.setWorkspace({ sessionID, ...(workspaceID && { workspaceID }) }),
-        ),
+        Effect.flatMap(sessions.get(sessionID), (now) => {
+          if ((now.workspaceID ?? null) === workspaceID) return Effect.void
+          return workspaceID ? sessions.setWorkspace({ sessionID, workspaceID }) : bringHome(sessionID, from?.workspace)
+        }),
       )
     }).pipe(Effect.onError(() => log.claim(sessionID, before?.owner_id ?? null)))
   })

@@ -1,6 +1,7 @@
 import { Context, Effect, Fiber, FiberMap, Layer } from "effect"
 import type { Statement } from "effect/sql"
 import { existsSync } from "node:fs"
+import type { GlobalEvent } from "../../../contract/event.ts"
 import { WorkspaceID } from "../../../contract/identifier.ts"
 import type { SessionID } from "../../../contract/identifier.ts"
 import { ProviderID } from "../../../contract/model.ts"
@@ -9,7 +10,7 @@ import type { Workspace as Info, WorkspaceConnection } from "../../../contract/w
 import { Auth, authNode } from "../../auth/store/auth.ts"
 import { Plugin, pluginNode } from "../../plugin/plugin.ts"
 import { sessionRunStateNode } from "../../session/run-state.ts"
-import { Session, sessionNode } from "../../session/session.ts"
+import { sessionNode } from "../../session/session.ts"
 import { errorData, errorMessage } from "../error.ts"
 import { vcsNode } from "../git/vcs.ts"
 import { makeGlobalNode } from "../node.ts"
@@ -26,7 +27,7 @@ import { eventNode } from "../store/event.ts"
 import { makeMirror } from "./mirror.ts"
 import { attempt, WorkspaceError } from "./remote.ts"
 import { waitEvent } from "./waiting.ts"
-import { makeWarp } from "./warp.ts"
+import { makeBringHome, makeWarp } from "./warp.ts"
 import type { Warp } from "./warp.ts"
 import { makeWorktreeAdapter } from "./worktree-adapter.ts"
 import { worktreeNode } from "./worktree.ts"
@@ -51,6 +52,8 @@ export class Workspace extends Context.Service<
     readonly remove: (id: WorkspaceID) => Effect.Effect<Info | undefined, WorkspaceError>
     readonly status: () => Effect.Effect<ReadonlyArray<WorkspaceConnection>>
     readonly isSyncing: (id: WorkspaceID) => Effect.Effect<boolean>
+    /** Hears what happens in remote workspaces, until the result runs. */
+    readonly listen: (listener: (event: GlobalEvent) => void) => Effect.Effect<void>
     /** Connects to the project's workspaces that have sessions outside the archive. */
     readonly startWorkspaceSyncing: (projectID: string) => Effect.Effect<void>
     /** After a failure the session is where it was. */
@@ -74,9 +77,9 @@ const layer = Layer.effect(
     const registered = yield* WorkspaceAdapters
     const plugins = yield* Plugin
     const auth = yield* Auth
-    const sessions = yield* Session
     const worktreeAdapter = yield* makeWorktreeAdapter
     const mirror = yield* makeMirror
+    const bringHome = yield* makeBringHome
     const loops = yield* FiberMap.make<WorkspaceID>()
     const statuses = new Map<WorkspaceID, WorkspaceConnection["status"]>()
 
@@ -99,8 +102,14 @@ const layer = Layer.effect(
       const adapter = (yield* adaptersOf(projectID)).get(type)
       return adapter ?? (yield* new WorkspaceError({ message: `Unknown workspace adapter: ${type}` }))
     })
-    const target = (workspace: Info) =>
-      Effect.flatMap(adapterFor(workspace), (adapter) => attempt(() => adapter.target(workspace)))
+    const target = Effect.fnUntraced(function* (workspace: Info): Effect.fn.Return<WorkspaceTarget, WorkspaceError> {
+      const adapter = yield* adapterFor(workspace)
+      const found = yield* attempt(() => adapter.target(workspace))
+      if (found.type === "local" || !workspace.directory) return found
+      // without it the remote would work in the directory in which it was started
+      const place = { "x-kestrune-directory": encodeURIComponent(workspace.directory) }
+      return { ...found, headers: { ...place, ...Object.fromEntries(new Headers(found.headers)) } }
+    })
 
     const startSync = (workspace: Info) => {
       const { id: workspaceID, projectID: project } = workspace
@@ -193,12 +202,13 @@ const layer = Layer.effect(
         yield* FiberMap.remove(loops, id)
         statuses.delete(id)
         const left = yield* Effect.orDie(db<{ id: SessionID }>`select id from session where workspace_id = ${id}`)
-        for (const { id: sessionID } of left) yield* Effect.ignore(sessions.setWorkspace({ sessionID }))
+        for (const { id: sessionID } of left) yield* Effect.ignore(bringHome(sessionID, workspace))
         yield* forget(id)
         return workspace
       }),
       status: () => Effect.sync(() => Array.from(statuses, ([workspaceID, status]) => ({ workspaceID, status }))),
       isSyncing: (id) => Effect.sync(() => statuses.get(id) === "connected"),
+      listen: mirror.listen,
       startWorkspaceSyncing: Effect.fn("Workspace.startWorkspaceSyncing")(function* (projectID) {
         const inUse = db`id in (select workspace_id from session where time_archived is null)`
         yield* Effect.forEach(yield* select(db`project_id = ${projectID} and ${inUse}`), startSync)

@@ -2,6 +2,7 @@ import { Context, Effect, FiberMap, Layer, Schedule, Schema } from "effect"
 import { existsSync } from "node:fs"
 import { mkdir, rm } from "node:fs/promises"
 import { basename, dirname, join } from "node:path"
+import { worktreeFailures } from "../../../contract/errors.ts"
 import type { SessionID } from "../../../contract/identifier.ts"
 import { WorktreeStartFailed } from "../../../contract/workspace.ts"
 import type { Worktree as Info } from "../../../contract/workspace.ts"
@@ -26,13 +27,7 @@ import { Shell } from "../system/shell.ts"
 import { runStartScript } from "./start-script.ts"
 
 export class WorktreeError extends Schema.TaggedError<WorktreeError>()("WorktreeError", {
-  kind: Schema.Literals([
-    "NotGitError",
-    "CreateFailedError",
-    "ListFailedError",
-    "RemoveFailedError",
-    "ResetFailedError",
-  ]),
+  kind: Schema.Literals(worktreeFailures),
   message: Schema.String,
 }) {}
 

@@ -87,7 +87,8 @@ const layer = Layer.effect(
         yield* runs.assertNotBusy(sessionID)
         const session = yield* sessions.get(sessionID)
         const { directory } = session
-        if (directory === (yield* requireInstance).directory) yield* change(session)
+        // in a workspace the request has been brought to the right one
+        if (session.workspaceID || directory === (yield* requireInstance).directory) yield* change(session)
         else yield* Effect.catchTag(instances.provide({ directory }, change(session)), "InstanceError", Effect.die)
         return yield* sessions.get(sessionID)
       }).pipe(Effect.uninterruptible, exclusively(sessionID))

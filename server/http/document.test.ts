@@ -1,0 +1,55 @@
+import { startServer } from "../../testkit/drivers/server.ts"
+import { afterAll, expect, test } from "vitest"
+import { routes } from "../../contract/routes.ts"
+import { described } from "../../testkit/drivers/described.ts"
+import { pageSmoke } from "../../testkit/drivers/page-smoke.ts"
+
+const server = await startServer()
+afterAll(server.stop)
+const { document, fetch, misfits, seen } = await described(server)
+const { paths, components } = document
+
+test("all that the page gets fits the description: answers, errors and the events of its turns", async () => {
+  await pageSmoke({ ...server, fetch })
+  expect(misfits).toEqual([])
+  expect([...seen]).toEqual(
+    expect.arrayContaining(["session.get 404", "permission.reply 404", "message.part.delta", "sync"]),
+  )
+}, 120_000)
+
+test("every operation is there with its group and summary, and every reference leads somewhere", () => {
+  const all: any[] = Object.values<object>(paths).flatMap(Object.values)
+  expect(all.map(({ operationId }): string => operationId).toSorted()).toEqual(Object.keys(routes).toSorted())
+  const groups = new Set(all.flatMap(({ tags }) => tags))
+  expect(groups).toEqual(new Set(document.tags.map(({ name }: any) => name)))
+  const text = JSON.stringify(document)
+  const referred = new Set(Array.from(text.matchAll(/"\$ref":"([^"]+)"/g), ([, address]) => address))
+  expect(Object.keys(components.schemas).map((name) => `#/components/schemas/${name}`)).toEqual(
+    expect.arrayContaining([...referred]),
+  )
+  expect(Object.keys(components.schemas).filter((name) => !/^[A-Za-z0-9]+$/.test(name))).toEqual([])
+  expect(components.schemas).toHaveProperty("SyncEventSessionUpdated")
+})
+
+test("only the null that stands for an absent field is gone", () => {
+  const body = (operation: any) => operation.requestBody.content["application/json"].schema.properties
+  const update = body(paths["/session/{sessionID}"].patch)
+  expect(update.title).toEqual({ type: "string" })
+  expect(update.time.properties.archived.anyOf).toMatchObject([{ type: "number" }, { type: "null" }])
+  expect(body(paths["/experimental/workspace/warp"].post).id.anyOf).toContainEqual({ type: "null" })
+  expect(components.schemas.CorvaneCredits.anyOf).toContainEqual({ type: "null" })
+})
+
+test("each generation has its own location and refusals", () => {
+  const told = ({ parameters, responses }: any) => [
+    parameters.filter((parameter: any) => parameter.in === "query").map(({ name }: any) => name),
+    "401" in responses,
+  ]
+  expect(told(paths["/path"].get)).toEqual([["directory", "workspace"], false])
+  expect(told(paths["/experimental/project/{projectID}/copy"].delete)).toEqual([
+    ["location[directory]", "location[workspace]"],
+    true,
+  ])
+  expect(paths["/find/file"].get.parameters.at(-1).schema).toEqual({ type: "integer", minimum: 1, maximum: 200 })
+  expect(paths["/session/{sessionID}/message"].get.responses[200].headers).toHaveProperty("x-next-cursor")
+})
