@@ -81,7 +81,9 @@ const forward = Effect.fnUntraced(
   },
   (effect, _request, address) =>
     effect.pipe(
-      Effect.tapError(({ cause }) => Effect.logWarning("workspace proxy failed", { url: withoutQuery(address), ...errorData(cause) })),
+      Effect.tapError(({ cause }) =>
+        Effect.logWarning("workspace proxy failed", { url: withoutQuery(address), ...errorData(cause) }),
+      ),
       Effect.mapError(() => refuse(InternalServerError)),
     ),
 )
