@@ -7,21 +7,25 @@ const names = new Set(
 )
 
 /**
- * Fails on what a user should never read: keys of texts, unfilled placeholders and, while the page is Russian, texts
- * that stayed English. Code, keys of the keyboard and what is marked with translate="no" may be in Latin letters; so may
- * `allowed`, for what the test's own data brings. Scripts that drive a page end with it.
+ * Fails on what a user should never read: keys of texts, unfilled placeholders, texts that stayed English while the page
+ * is Russian, and Cyrillic in a language of another script. Code, keys of the keyboard and what is marked with
+ * translate="no" may be in any letters; so may `allowed`, for what the test's own data brings. Scripts that drive a page
+ * end with it.
  */
 export const assertTexts = async (page: Page, allowed: readonly string[] = []): Promise<void> => {
   const texts = await page.evaluate(visibleTexts)
-  const problems = findProblems(texts.all, allowed, texts.russian)
+  const problems = findProblems(texts.all, allowed, texts.language)
   if (problems.length) throw new Error(`Texts on ${page.url()}:\n${problems.join("\n")}`)
 }
 
-const findProblems = (texts: string[], allowed: readonly string[], russian: boolean): string[] =>
+const findProblems = (texts: string[], allowed: readonly string[], language: string): string[] =>
   [...new Set(texts)].flatMap((text) => {
     if (text.includes("{{")) return [`an unfilled placeholder: ${text}`]
     if (/^[a-z]\w*(\.[a-z]\w*){2,}$/i.test(text)) return [`a key instead of its text: ${text}`]
-    if (!russian || /\p{Script=Cyrillic}/u.test(text) || allowed.includes(text)) return []
+    if (allowed.includes(text)) return []
+    if (/\p{Script=Cyrillic}/u.test(text))
+      return new Intl.Locale(language).maximize().script === "Cyrl" ? [] : [`Cyrillic: ${text}`]
+    if (language !== "ru") return []
     const words = text.split(/[\s«»“”"'(),:;!?…·]+/)
     const english = words.filter((word) => /^[a-z][a-z'’-]+\.?$/i.test(word) && !names.has(word.replace(/\.$/, "")))
     return english.length ? [`English: ${text}`] : []
@@ -41,5 +45,5 @@ const visibleTexts = () => {
     for (const name of ["aria-label", "title", "placeholder", "alt"]) add(element.getAttribute(name))
     for (const node of element.childNodes) if (node.nodeType === Node.TEXT_NODE) add(node.textContent)
   }
-  return { all, russian: document.documentElement.lang === "ru" }
+  return { all, language: document.documentElement.lang || "en" }
 }

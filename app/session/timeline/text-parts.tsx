@@ -11,6 +11,7 @@ import { CopyButton } from "./action-button.tsx"
 import { BasicTool } from "./basic-tool.tsx"
 import { useCards, useParts } from "./context.ts"
 import { createPacedValue } from "./paced-text.ts"
+import { MetaLine } from "./meta-line.tsx"
 import { reasoningPreview } from "./rows/turn-result.ts"
 import { capitalize, joined } from "./tool-info.ts"
 import "./text-parts.css"
@@ -81,7 +82,7 @@ export const TextPartDisplay = (props: {
         <Show when={props.isAnswer}>
           <footer data-slot="text-part-footer">
             <CopyButton label={ui.t("ui.message.copyResponse")} text={text} />
-            <span translate="no">{meta()}</span>
+            <MetaLine text={meta()} />
           </footer>
         </Show>
       </div>

@@ -14,6 +14,7 @@ import { segmentsOf } from "./highlight.ts"
 import type { MessageComment } from "./rows/comment.ts"
 import { capitalize } from "./tool-info.ts"
 import type { MessageActions } from "./view.ts"
+import { MetaLine } from "./meta-line.tsx"
 import "./user-message.css"
 
 const commentsAtFirst = 5
@@ -72,7 +73,7 @@ export const UserMessageDisplay = (props: {
       </Show>
       <Show when={text() || props.comments.length}>
         <footer data-slot="user-message-actions" onClick={(event) => event.stopPropagation()}>
-          <span translate="no">{meta()}</span>
+          <MetaLine text={meta()} />
           <MessageActionButton
             icon="reset"
             label={ui.t("ui.message.revertMessage")}
