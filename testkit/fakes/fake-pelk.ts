@@ -302,6 +302,7 @@ export const startFakePelk = async ({ mirrors = false } = {}) => {
     return type.includes("form") ? Object.fromEntries(new URLSearchParams(text)) : text
   }
 
+  const ports = new Map<ServerName, number>()
   const listen = async (name: ServerName, handle: (request: Logged, response: ServerResponse) => unknown) => {
     const server = createServer({ keepAliveTimeout: 0 }, async (request, response) => {
       const chunks: Buffer[] = []
@@ -319,6 +320,7 @@ export const startFakePelk = async ({ mirrors = false } = {}) => {
     })
     servers.set(name, server)
     await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve))
+    ports.set(name, (server.address() as AddressInfo).port)
   }
   const at = (name: ServerName) => {
     const address = servers.get(name)?.address() as AddressInfo | undefined
@@ -371,6 +373,9 @@ export const startFakePelk = async ({ mirrors = false } = {}) => {
       return code ? approve(code) : (await fetch(url)).ok
     },
     stop,
+    /** After `stop`, at the same address. */
+    resume: (name: ServerName) =>
+      new Promise<void>((resolve) => servers.get(name)!.listen(ports.get(name), "127.0.0.1", resolve)),
     /** Answers nothing that arrives at the path, until the function that this gives is called. */
     hold: (path: string) => {
       const { promise, resolve } = Promise.withResolvers<void>()

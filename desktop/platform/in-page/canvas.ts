@@ -74,6 +74,7 @@ export const canvases = (page: any, send: (text: string) => void) => {
       field.value = ""
     })
     field.tabIndex = -1
+    field.ariaHidden = "true" // it holds nothing to read
     field.style.cssText = "position:fixed;width:1px;height:1px;opacity:0;pointer-events:none;border:0;padding:0"
     document.documentElement.append(canvas, field)
     views.set(view, made)

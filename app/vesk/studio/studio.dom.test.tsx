@@ -1,0 +1,161 @@
+import { cleanup, fireEvent, screen } from "@solidjs/testing-library"
+import { afterEach, expect, it, vi } from "vitest"
+import type { StudioCallResult, StudioJob } from "../../../contract/studio.ts"
+import { useInApplication } from "../../../testkit/drivers/render-application.tsx"
+import { useServer } from "../../client/server.ts"
+import { useCorvaneNavigation } from "../../frame/navigation-context.ts"
+import { useCommand } from "../../settings/command.tsx"
+import "./page.tsx" // or the first test waits for it
+
+vi.mock("./settings.ts", async (original) => ({ ...(await original<object>()), ESTIMATE_PAUSE_MS: 5 }))
+afterEach(() => {
+  cleanup()
+  localStorage.clear()
+})
+
+type Answers = Record<string, (request: any) => StudioCallResult | Promise<StudioCallResult>>
+const failed = (status: number, message?: string) => () => ({ ok: false as const, status, ...(message && { message }) })
+const priced = (credits: number | null, allowed = true) => () => ({ ok: true as const, data: { credits, allowed } })
+const job = (id: string, fields?: Partial<StudioJob>): StudioJob => ({
+  id, kind: "image", model: "Brush", prompt: "sea", settings: {}, state: "done", pollAfter: 2, assets: [], ...fields,
+})
+
+const openStudio = async (own: Answers = {}, web = "http://127.0.0.1:1") => {
+  const answers: Answers = {
+    catalog: () => ({ ok: true, data: { models: [{ id: "brush", power: "pro", label: "Brush", aspects: [] }] } }),
+    history: () => ({ ok: true, data: { jobs: [] } }),
+    estimate: priced(4),
+    generate: () => ({ ok: true, data: { id: "made" } }),
+    job: ({ id }) => ({ ok: true, data: job(id) }),
+    ...own,
+  }
+  const calls: any[] = []
+  const call = async (request: { action: string }) => {
+    calls.push(structuredClone(request))
+    return answers[request.action]!(request)
+  }
+  const inPage = () => {
+    const command = useCommand()
+    command.register(() => [{ id: "of.page" }])
+    return { ...useCorvaneNavigation(), servers: useServer(), command }
+  }
+  const found = await useInApplication(inPage, {
+    platform: {
+      studio: { call, view: vi.fn(), reload: vi.fn(), authorize: vi.fn() },
+      pelkAddresses: async () => ({ web, api: web }),
+    },
+  })
+  found.studio.open()
+  return { ...found, answers, calls, sent: () => calls.filter(({ action }) => action === "generate") }
+}
+
+const brief = () => screen.findByRole<HTMLTextAreaElement>("textbox", { name: "Description" })
+const write = async (value: string) => fireEvent.input(await brief(), { target: { value } })
+const orderButton = () => document.querySelector<HTMLButtonElement>(".corvane-studio [type=submit]")!
+const submit = () => fireEvent.submit(orderButton().form!)
+const press = async () => {
+  await vi.waitFor(() => expect(orderButton().disabled).toBe(false))
+  submit()
+}
+
+it.each<[string, Answers, text: RegExp, offersRetry: boolean]>([
+  ["no credits", { estimate: failed(402, "Top up first") }, /Top up first/, true],
+  ["a sign-in that has ended", { estimate: failed(401) }, /Sign in to the studio first/, false],
+  ["an order that isn't allowed", { estimate: priced(4, false) }, /won’t take it/, false],
+  ["no price", { estimate: priced(null) }, /named no price/, true],
+  ["a shell that fails", { estimate: () => Promise.reject(new Error("gone")) }, /Request failed/, true],
+  ["a catalogue that fails", { catalog: failed(500) }, /Request failed/, false],
+  ["an empty catalogue", { catalog: () => ({ ok: true, data: { models: [] } }) }, /no suitable model/, false],
+])("tells of %s, keeps the brief and orders nothing", async (_, answers, text, offersRetry) => {
+  const { sent } = await openStudio(answers)
+  await write("sea")
+  await screen.findByText(text)
+  submit()
+  expect(screen.queryByText("Estimate again") !== null).toBe(offersRetry)
+  expect([(await brief()).value, orderButton().disabled, sent()]).toEqual(["sea", true, []])
+})
+
+it.each([
+  [[402], "new"],
+  [[429], "new"],
+  [[404], "same"],
+  [[503, 401], "same"],
+  [[503, 429], "same"],
+  [[503, 402], "new"],
+])("after the answers %j the order goes out under the %s key", async (statuses, key) => {
+  const { answers, sent, studio } = await openStudio({ estimate: priced(0) })
+  const accepts = answers.generate!
+  await write("sea")
+  for (const status of statuses) {
+    answers.generate = failed(status, `Refused with ${status}`)
+    await press()
+    await screen.findByText(`Refused with ${status}`)
+  }
+  expect((await brief()).disabled).toBe(key === "same")
+  answers.generate = accepts
+  await press()
+  submit()
+  await vi.waitFor(() => expect(studio.page()).toEqual({ type: "job", id: "made" }))
+  expect(sent()).toHaveLength(statuses.length + 1)
+  expect(sent().at(-1).key === sent()[0].key ? "same" : "new").toBe(key)
+})
+
+it("never shows the price of an earlier brief", async () => {
+  const first = Promise.withResolvers<StudioCallResult>()
+  const { calls } = await openStudio({ estimate: ({ order }) => (order.prompt === "sea" ? first.promise : priced(7)()) })
+  await write("sea")
+  await vi.waitFor(() => expect(calls.at(-1).action).toBe("estimate"))
+  await write("sea at night")
+  await screen.findByText("Credits: 7")
+  first.resolve(priced(1)())
+  await new Promise((resolve) => setTimeout(resolve))
+  expect(screen.queryByText("Credits: 7")).not.toBeNull()
+})
+
+it("keeps the brief when the active server changes, and the commands of the page asleep", async () => {
+  const { servers, studio, command } = await openStudio()
+  await write("sea")
+  servers.add({ type: "http", http: { url: "http://other.invalid" } })
+  await vi.waitFor(() => expect(servers.key).toBe("http://other.invalid"))
+  expect([studio.mode(), (await brief()).value]).toEqual(["studio", "sea"])
+  const isAwake = () => command.options.some(({ id }) => id === "of.page")
+  expect(isAwake()).toBe(false)
+  studio.close()
+  await vi.waitFor(() => expect(isAwake()).toBe(true))
+})
+
+it("drops an older page that arrives after a refresh", async () => {
+  const older = Promise.withResolvers<StudioCallResult>()
+  const { studio } = await openStudio({
+    history: ({ before }) => (before ? older.promise : { ok: true, data: { jobs: [job("new")], cursor: 9 } }),
+  })
+  await vi.waitFor(() => expect(studio.hasMore()).toBe(true))
+  const loading = studio.loadMore()
+  studio.refresh()
+  older.resolve({ ok: true, data: { jobs: [job("old")] } })
+  await loading
+  expect([studio.recent(), studio.more(), studio.hasMore()]).toEqual([[], {}, true])
+})
+
+it("shows a draft again instead of making its twin, and never overwrites what is written there", async () => {
+  const { studio } = await openStudio()
+  const source = { server: "sidecar", sessionId: "ses_a", directory: "/a", title: "A" } as const
+  const picture = { index: 1, name: "b.png", kind: "image", editable: true } as const
+  studio.newWork(source)
+  studio.newWork({ ...source, title: "Renamed" })
+  await studio.accept(studio.drafts()[0]!, "first")
+  for (const changes of [undefined, "warmer", undefined, "colder"]) studio.continueWork(job("first"), picture, changes)
+  studio.newWork(source)
+  expect(studio.drafts().map(({ prompt, source, previous }) => [prompt, source?.title, previous])).toEqual([
+    ["", "A", undefined],
+    ["colder", "A", "first"],
+    ["warmer", "A", "first"],
+    ["", undefined, undefined],
+  ])
+})
+
+it("calls nothing in a build without a studio", async () => {
+  const { calls } = await openStudio({}, "https://corvane.invalid")
+  await screen.findByText("This build has no studio.")
+  expect(calls).toEqual([])
+})
