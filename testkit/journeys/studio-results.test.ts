@@ -41,10 +41,8 @@ journey("the web studio signs in, and what was made goes on to a file, a draft a
   await studioButton(page, "Обновить").click()
   await signInToStudio(page, { ...orders.login, password: "wrong" })
   await expect.poll(() => pelk.received("/studio").some(({ headers }) => headers.authorization)).toBe(true)
-  await expect(async () => {
-    await signInToStudio(page, orders.login)
-    await expect(studioView(page)).toBeVisible({ timeout: 10_000 })
-  }).toPass()
+  await signInToStudio(page, orders.login)
+  await expect(studioView(page)).toBeVisible()
   await expect(page.getByText("Сначала войди в студию")).toBeHidden({ timeout: 5000 })
   await studioView(page).click({ position: { x: 100, y: 120 } })
   await page.keyboard.type("Да\n")

@@ -67,7 +67,12 @@ export const CorvaneCloudStudio = (props: { section: StudioSection }) => {
     }),
   )
 
-  const after = (call: Promise<unknown>) => void call.then(place, () => setStatus("unavailable"))
+  /** What the shell has said before the call holds no longer. */
+  const after = (call: Promise<unknown>) => {
+    latest++
+    setStatus("loading")
+    call.then(place, () => setStatus("unavailable"))
+  }
 
   return (
     <div ref={area} class="corvane-cloud-studio" data-status={status()}>

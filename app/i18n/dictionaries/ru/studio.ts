@@ -61,7 +61,7 @@ export const dict = {
   "corvane.studio.previewError": "Не удалось загрузить файл.",
   "corvane.studio.imageNumber": "Картинка {{number}}",
   "corvane.studio.videoNumber": "Видео {{number}}",
-  "corvane.studio.reusePrompt": "Повторить с этим описанием",
+  "corvane.studio.reusePrompt": "Взять описание",
   "corvane.studio.describe": "Описать в новой сессии",
   "corvane.studio.describePrompt": "Подробно опиши эту картинку.",
   "corvane.studio.describeError": "Не удалось открыть сессию с этой картинкой.",
