@@ -17,12 +17,14 @@ export const studioOrigins: { readonly media: readonly string[]; readonly cdn: r
   cdn: ["https://cdn.corvane.invalid", "https://files.corvane.invalid"],
 }
 
-/** The maker's other products, in the browser. */
-export const pelkPages = {
-  chat: `${settings.web}/`,
-  studio: `${settings.web}/studio`,
-  subscription: `${settings.web}/subscription`,
-}
+/** The maker's pages in the browser. `web` is that of `pelkEnvironment`. */
+export const pelkPages = (web: string) => ({
+  chat: `${web}/`,
+  studio: studioPageUrl(web),
+  subscription: `${web}/subscription`,
+  /** Where a user changes the plan and buys credits. */
+  topUp: `${web}/account/plan`,
+})
 
 /** The maker's own provider of models. */
 export const CORVANE_PROVIDER_ID = "pelk"
@@ -85,9 +87,6 @@ export const studioMcpUrl = ({ api }: { readonly api: string }): string => new U
 /** The web studio, or its section without censorship. */
 export const studioPageUrl = (web: string, section = "home"): string =>
   `${web}/studio${section === "nsfw" ? "/nsfw" : ""}`
-
-/** Where a user changes the plan and buys credits. */
-export const topUpUrl = ({ web }: { readonly web: string }): string => new URL("/account/plan", web).href
 
 /** Where the shell reports that it runs, and where it takes the user's problem reports. Empty: nowhere. */
 export const supportAddresses = (variables: Readonly<Record<string, string | undefined>>) => ({

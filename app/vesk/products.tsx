@@ -1,9 +1,9 @@
 import { Show, useContext } from "solid-js"
-import { pelkPages } from "../../contract/pelk.ts"
 import { CorvaneNavigation } from "../frame/navigation-context.ts"
 import { useLanguage } from "../i18n/language.tsx"
 import { usePlatform } from "../shell/platform/platform.ts"
 import { Icon$1 } from "../ui/icons/icon.tsx"
+import { usePelkPages } from "./pages.ts"
 import { CorvaneProductIcon, type ProductIconName } from "./product-icon.tsx"
 import "./products.css"
 
@@ -11,13 +11,14 @@ import "./products.css"
 export const CorvaneProducts = (props: { profile?: boolean }) => {
   const { t } = useLanguage()
   const navigation = useContext(CorvaneNavigation)
+  const pages = usePelkPages()
   return (
     <nav
       class={props.profile ? "corvane-account-links" : "corvane-home-products"}
       aria-label={t("corvane.home.products")}
     >
       <ProductLink
-        href={pelkPages.chat}
+        href={pages()?.chat}
         icon="product-chat"
         label={t(props.profile ? "corvane.account.webChat" : "corvane.home.chat")}
         marked={props.profile}
@@ -26,7 +27,7 @@ export const CorvaneProducts = (props: { profile?: boolean }) => {
         when={navigation && !props.profile}
         fallback={
           <ProductLink
-            href={pelkPages.studio}
+            href={pages()?.studio}
             icon="product-studio"
             label={t(props.profile ? "corvane.account.webStudio" : "corvane.home.studio")}
             marked={props.profile}
@@ -42,20 +43,27 @@ export const CorvaneProducts = (props: { profile?: boolean }) => {
   )
 }
 
-const ProductLink = (props: { href: string; icon: ProductIconName; label: string; marked: boolean | undefined }) => {
+const ProductLink = (props: {
+  href: string | undefined
+  icon: ProductIconName
+  label: string
+  marked: boolean | undefined
+}) => {
   const platform = usePlatform()
   const openOutside = (event: MouseEvent) => {
     if (platform.platform !== "desktop") return
     event.preventDefault()
-    platform.openExternal?.(props.href)
+    platform.openExternal?.(props.href!)
   }
   return (
-    <a href={props.href} target="_blank" rel="noopener noreferrer" onClick={openOutside}>
-      <CorvaneProductIcon name={props.icon} />
-      <span>{props.label}</span>
-      <Show when={props.marked}>
-        <Icon$1 name="square-arrow-top-right" size="small" />
-      </Show>
-    </a>
+    <Show when={props.href}>
+      <a href={props.href} target="_blank" rel="noopener noreferrer" onClick={openOutside}>
+        <CorvaneProductIcon name={props.icon} />
+        <span>{props.label}</span>
+        <Show when={props.marked}>
+          <Icon$1 name="square-arrow-top-right" size="small" />
+        </Show>
+      </a>
+    </Show>
   )
 }

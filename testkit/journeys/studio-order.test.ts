@@ -6,7 +6,17 @@ import { attachment, dropFiles, editor, write, written } from "../drivers/screen
 import { homeTitle } from "../drivers/screens/home.ts"
 import { storeSession } from "../drivers/screens/session.ts"
 import { row, sessionMenu } from "../drivers/screens/sidebar.ts"
-import { brief, jobMarks, price, signInToStudio, studioButton, studioHistory, studioRow, studioSheet, studioView } from "../drivers/screens/studio.ts"
+import {
+  brief,
+  jobMarks,
+  price,
+  signInToStudio,
+  studioButton,
+  studioHistory,
+  studioRow,
+  studioSheet,
+  studioView,
+} from "../drivers/screens/studio.ts"
 import { startFakePelk } from "../fakes/fake-pelk.ts"
 import { text } from "../fixtures/history.ts"
 
@@ -17,7 +27,9 @@ journey("a brief gets its price, is ordered once, and stands in the history", as
   const posted = (path: string) => pelk.received(`/api/studio/${path}`).filter(({ method }) => method === "POST")
   const app = await start({ env: pelk.env })
   const { page } = app
-  await storeSession(app, { title: "Афиша" }, (talk) => talk.answer(talk.user(text("Придумай постер")), {}, text("Кот на крыше")))
+  await storeSession(app, { title: "Афиша" }, (talk) =>
+    talk.answer(talk.user(text("Придумай постер")), {}, text("Кот на крыше")),
+  )
   await row(page, "Афиша").click()
   await write(page, "Недописанное")
   expect(pelk.log.filter(({ path }) => path.includes("studio"))).toEqual([])
@@ -84,7 +96,11 @@ journey("a brief gets its price, is ordered once, and stands in the history", as
   await studioRow(page, "Создать").click()
   await studioButton(page, "Взять пример").click()
   await expect(price(page)).toHaveText("Кредитов: 4")
-  expect(posted("estimate").at(-1)!.body).toEqual({ kind: "image", prompt: expect.stringMatching(/^Маяк/), power: "pro" })
+  expect(posted("estimate").at(-1)!.body).toEqual({
+    kind: "image",
+    prompt: expect.stringMatching(/^Маяк/),
+    power: "pro",
+  })
 
   while (jobs.length < 60) jobs.push({ ...jobs[0]!, job_id: `job_${jobs.length + 1}` })
   await studioHistory(page).getByRole("button", { name: "Обновить" }).click()

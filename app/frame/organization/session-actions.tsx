@@ -41,7 +41,7 @@ export const useSessionMenuInputs = (
       sessionId: id,
       directory,
       workspace: workspaceID,
-      title: sessionTitle(title) || t("corvane.nav.untitled"),
+      title: historyLabel(title, t("corvane.nav.untitled")),
     })
 
   return {

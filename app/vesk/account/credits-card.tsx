@@ -1,11 +1,12 @@
 import { Show } from "solid-js"
-import { pelkPages } from "../../../contract/pelk.ts"
 import { useLanguage } from "../../i18n/language.tsx"
 import { ExternalLink } from "../../shell/external-link.tsx"
 import type { CreditsState } from "../credits.ts"
+import { usePelkPages } from "../pages.ts"
 
 export const CorvaneAccountCredits = (props: { credits: { state: CreditsState } }) => {
   const { t, plural, intl } = useLanguage()
+  const pages = usePelkPages()
   const data = () => props.credits.state.data
   const number = (value: number) => value.toLocaleString(intl())
 
@@ -61,10 +62,14 @@ export const CorvaneAccountCredits = (props: { credits: { state: CreditsState } 
       </Show>
       <footer>
         <span>{used()}</span>
-        <ExternalLink class="corvane-account-subscription" href={pelkPages.subscription}>
-          {t("corvane.account.manageSubscription")}
-          <span aria-hidden="true">{" →"}</span>
-        </ExternalLink>
+        <Show when={pages()?.subscription}>
+          {(url) => (
+            <ExternalLink class="corvane-account-subscription" href={url()}>
+              {t("corvane.account.manageSubscription")}
+              <span aria-hidden="true">{" →"}</span>
+            </ExternalLink>
+          )}
+        </Show>
       </footer>
     </div>
   )

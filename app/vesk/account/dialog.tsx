@@ -4,6 +4,7 @@ import { createCopy } from "../../ui/clipboard.ts"
 import { ButtonV2 } from "../../ui/controls/button.tsx"
 import { Dialog } from "../../ui/overlays/dialog.tsx"
 import { Tag } from "../../ui/status/tag.tsx"
+import { usePelkPages } from "../pages.ts"
 import { CorvaneProductIcon } from "../product-icon.tsx"
 import { CorvaneProducts } from "../products.tsx"
 import { accountCopiedTime } from "../settings.ts"
@@ -14,14 +15,17 @@ import "./dialog.css"
 
 export const DialogCorvaneAccount = () => {
   const { t } = useLanguage()
+  const pages = usePelkPages()
   return (
     <Dialog fit class="corvane-account-dialog" title={t("corvane.account.title")}>
       <Account />
       <CorvaneAccountActivity />
-      <section class="corvane-account-online">
-        <h3>{t("corvane.account.online")}</h3>
-        <CorvaneProducts profile />
-      </section>
+      <Show when={pages()}>
+        <section class="corvane-account-online">
+          <h3>{t("corvane.account.online")}</h3>
+          <CorvaneProducts profile />
+        </section>
+      </Show>
     </Dialog>
   )
 }

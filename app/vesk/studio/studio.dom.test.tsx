@@ -15,9 +15,19 @@ afterEach(() => {
 
 type Answers = Record<string, (request: any) => StudioCallResult | Promise<StudioCallResult>>
 const failed = (status: number, message?: string) => () => ({ ok: false as const, status, ...(message && { message }) })
-const priced = (credits: number | null, allowed = true) => () => ({ ok: true as const, data: { credits, allowed } })
+const priced =
+  (credits: number | null, allowed = true) =>
+  () => ({ ok: true as const, data: { credits, allowed } })
 const job = (id: string, fields?: Partial<StudioJob>): StudioJob => ({
-  id, kind: "image", model: "Brush", prompt: "sea", settings: {}, state: "done", pollAfter: 2, assets: [], ...fields,
+  id,
+  kind: "image",
+  model: "Brush",
+  prompt: "sea",
+  settings: {},
+  state: "done",
+  pollAfter: 2,
+  assets: [],
+  ...fields,
 })
 
 const openStudio = async (own: Answers = {}, web = "http://127.0.0.1:1") => {
@@ -102,7 +112,9 @@ it.each([
 
 it("never shows the price of an earlier brief", async () => {
   const first = Promise.withResolvers<StudioCallResult>()
-  const { calls } = await openStudio({ estimate: ({ order }) => (order.prompt === "sea" ? first.promise : priced(7)()) })
+  const { calls } = await openStudio({
+    estimate: ({ order }) => (order.prompt === "sea" ? first.promise : priced(7)()),
+  })
   await write("sea")
   await vi.waitFor(() => expect(calls.at(-1).action).toBe("estimate"))
   await write("sea at night")

@@ -1,9 +1,8 @@
 import { createEffect, createMemo, createSignal, For, Index, on, Show, type ParentProps } from "solid-js"
-import { CORVANE_PROVIDER_ID, isReservedAddress, topUpUrl } from "../../../contract/pelk.ts"
+import { CORVANE_PROVIDER_ID } from "../../../contract/pelk.ts"
 import { useLanguage } from "../../i18n/language.tsx"
 import { creditHealthState, type CreditHealth } from "../../session-layout/context-figures.ts"
 import { ExternalLink } from "../../shell/external-link.tsx"
-import { usePlatform } from "../../shell/platform/platform.ts"
 import { useProviders } from "../../state/providers.ts"
 import { useSDK, useSync } from "../../sync/contexts.ts"
 import { ButtonV2 } from "../../ui/controls/button.tsx"
@@ -11,6 +10,7 @@ import { Icon$1 } from "../../ui/icons/icon.tsx"
 import { Popover } from "../../ui/overlays/popover.tsx"
 import type { CreditSummary, ModelSpending } from "../credit-summary.ts"
 import { useCorvaneCredits } from "../credits.ts"
+import { usePelkPages } from "../pages.ts"
 import { useChatTokens } from "./chat-tokens.ts"
 import { estimateRemainingSteps, formatCompactCount, formatCompactCredits } from "../../session-layout/token-figures.ts"
 import "./chips.css"
@@ -234,13 +234,7 @@ const ByModel = (props: { spending: ReadonlyArray<ModelSpending> }) => {
 
 const Footer = (props: { credits: Credits }) => {
   const { t, intl } = useLanguage()
-  const [topUp, setTopUp] = createSignal<string>()
-  usePlatform()
-    .pelkAddresses?.()
-    .then(
-      (addresses) => isReservedAddress(addresses.web) || setTopUp(topUpUrl(addresses)),
-      () => {},
-    )
+  const pages = usePelkPages()
   const status = () => {
     const { loading, stale, updated = 0 } = props.credits.state
     if (loading) return t("common.loading")
@@ -257,7 +251,7 @@ const Footer = (props: { credits: Credits }) => {
           {t(props.credits.state.stale ? "corvane.chat.retryCredits" : "corvane.chat.refreshCredits")}
         </ButtonV2>
       </div>
-      <Show when={topUp()}>
+      <Show when={pages()?.topUp}>
         {(url) => (
           <ExternalLink class="corvane-chat-credit-manage" href={url()}>
             {t("corvane.credits.manage")} ↗
