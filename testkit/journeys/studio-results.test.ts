@@ -111,7 +111,7 @@ journey(
     await expect(studioSheet(page).getByText("Не получилось")).toBeVisible()
     await studioButton(page, "Предыдущая версия").click()
 
-    for (const _ of ["once", "again"]) {
+    for (let times = 0; times < 2; times++) {
       await studioButton(page, "Вернуть в сессию").click()
       await expect(attachment(page, "cat-1.png")).toHaveCount(1)
       await studioRow(page, "Студия").click()
