@@ -8,6 +8,9 @@ export const taskCancelled = "Task cancelled"
 /** The error of a command's subtask that the user has stopped. */
 export const subtaskCancelled = "Cancelled"
 
+/** The error of any call that a stop or a crash has left open. */
+export const toolAborted = "Tool execution aborted"
+
 export const taskTitle = (description: string, agent: string) => `${description} (@${agent} subagent)`
 
 export const taskOutput = (taskID: string, answer: string) =>

@@ -76,7 +76,8 @@ export const useServerHealth = (
       let stopped = false
       const poll = async () => {
         const results = list.map(async (server) => {
-          const [key, health] = [ServerConnection.key(server), await check(server.http)]
+          const key = ServerConnection.key(server)
+          const health = await check(server.http)
           if (!stopped) setStatus(key, reconcile(health))
           return [key, health] as const
         })

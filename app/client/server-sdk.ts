@@ -66,7 +66,10 @@ export const createServerSdkContext = (server: ServerConnection, scope: ServerSc
   const currentApi = createApiForServer({ server: http, fetch })
   const apiFor = (directory?: string) =>
     createCompatibleApi({
-      ...{ protocol, directory, current: currentApi, builtinSidecar: ServerConnection.builtin(server) },
+      protocol,
+      directory,
+      current: currentApi,
+      builtinSidecar: ServerConnection.builtin(server),
       legacy: (other = directory) => createClient({ directory: other, throwOnError: true }),
     })
   const event = createEventStream({ connection: server, protocol, fetch })
@@ -75,14 +78,26 @@ export const createServerSdkContext = (server: ServerConnection, scope: ServerSc
     const emitter = createEmitter()
     onCleanup(event.on(directory, (details) => emitter.emit(details.type, details)))
     return {
-      ...{ scope, protocol, directory, createClient, url: http.url },
+      scope,
+      protocol,
+      directory,
+      createClient,
+      url: http.url,
       client: createClient({ directory, throwOnError: true }),
       api: apiFor(directory),
       event: emitter,
     }
   }
   return {
-    ...{ server, scope, protocol, protocolKind, isSilent, currentApi, event, createClient, url: http.url },
+    server,
+    scope,
+    protocol,
+    protocolKind,
+    isSilent,
+    currentApi,
+    event,
+    createClient,
+    url: http.url,
     client: createClient({ throwOnError: true }),
     api: apiFor(),
     ensureDirSdkContext: createRefCountMap(createDirSdkContext),

@@ -74,7 +74,8 @@ export const coalesceServerEvents = (items: ReadonlyArray<QueuedEvent>): QueuedE
 }
 
 const join = (before: PageEvent, event: PageEvent): PageEvent | undefined => {
-  const [earlier, delta] = [currentDelta(before), currentDelta(event)]
+  const earlier = currentDelta(before)
+  const delta = currentDelta(event)
   if (delta) {
     if (!earlier || currentDeltaKey(earlier) !== currentDeltaKey(delta)) return undefined
     const text = currentDeltaFragment(earlier) + currentDeltaFragment(delta)
@@ -82,7 +83,8 @@ const join = (before: PageEvent, event: PageEvent): PageEvent | undefined => {
     return { ...event, properties: data, current: { ...delta, data } }
   }
   if (event.type !== "message.part.delta" || before.type !== event.type) return undefined
-  const [from, to] = [before.properties, event.properties]
+  const from = before.properties
+  const to = event.properties
   if (from.messageID !== to.messageID || from.partID !== to.partID || from.field !== to.field) return undefined
   return { ...event, properties: { ...to, delta: from.delta + to.delta } }
 }

@@ -101,6 +101,7 @@ export const CorvaneExecutionOptions = (props: ExecutionProps) => {
           )}
         </For>
       </MenuV2.RadioGroup>
+      <p data-slot="execution-note">{t("corvane.permissions.rulesHint")}</p>
     </>
   )
 }

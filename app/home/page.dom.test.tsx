@@ -13,7 +13,6 @@ afterEach(() => {
 
 let servers: Servers
 const open = async (server: FakeServer) => {
-  vi.spyOn(console, "info").mockImplementation(() => {}) // what the fake doesn't have
   const begun = Promise.withResolvers<void>()
   const Grab = () => {
     servers = useServer()

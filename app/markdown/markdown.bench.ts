@@ -9,9 +9,12 @@ const section = (at: number) =>
 let text = ""
 for (let at = 0; text.length < 200_000; at++) text += section(at)
 
-const script = [{ every: 2, steps: [{ text: `${text}The end.`.match(/[^]{1,25}/g)! }] }]
+const script = [{ every: 2, steps: [{ text: `${text}---`.match(/[^]{1,25}/g)! }] }]
 const { page, quit } = await openApp(home, { script })
 await newSession(page)
+await send(page, "Write")
+const answer = page.locator("[data-component=text-part]")
+await answer.waitFor()
 await page.evaluate(`{
   globalThis.longest = 0
   globalThis.replaced = 0
@@ -24,12 +27,9 @@ await page.evaluate(`{
       if (removedNodes[0]?.dataset?.markdownKey && nextSibling?.nextSibling) replaced++
   }).observe(document.body, { childList: true, subtree: true })
 }`)
-await send(page, "Write")
-await page.waitForFunction(
-  `[...document.querySelectorAll("[data-markdown-block]:last-child")].at(-1)?.textContent.includes("The end.")`,
-  undefined,
-  { polling: 500, timeout: 120_000 },
-)
+// by CSS: a search for a text would itself be the longest task
+await answer.locator("[data-markdown-block]:last-child hr").waitFor({ state: "attached", timeout: 120_000 })
+await page.waitForTimeout(2000) // the last code gets its colours
 console.log(
   `200 KB at 500 deltas a second, longest task (0: none over 50 ms): ${Math.round(await page.evaluate("longest"))} ms`,
 )

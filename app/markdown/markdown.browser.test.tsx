@@ -116,3 +116,13 @@ it("keeps a copy button alive while the list around it grows", async () => {
   await find("[data-copied] button[aria-label=Copied]")
   expect(write).toHaveBeenCalledExactlyOnceWith("<x>")
 })
+
+it("takes the long rest of a fast answer in portions, and ends with all of it", async () => {
+  const { root, find, setText, setStreaming } = mount("one", { streaming: true })
+  const paragraphs = Array.from({ length: 40 }, (_, at) => `${at} ${"word ".repeat(40)}end`)
+  setText(["one", ...paragraphs, "# Last"].join("\n\n"))
+  setStreaming(false)
+  expect(root.querySelectorAll("p").length).toBeLessThan(15)
+  await find("h1")
+  expect([...root.querySelectorAll("p")].map(({ textContent }) => textContent)).toEqual(["one", ...paragraphs])
+})

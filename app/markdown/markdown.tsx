@@ -1,5 +1,6 @@
 import { createEffect, createMemo, createRenderEffect, createSignal, createUniqueId } from "solid-js"
 import { onCleanup, splitProps, untrack, type JSX } from "solid-js"
+import { afterPaint } from "../sync/paint.ts"
 import { classesOf, type ClassProps } from "../ui/class-list.ts"
 import { useI18n } from "../ui/i18n.tsx"
 import { preloadMarkdown } from "./cache.ts"
@@ -10,7 +11,7 @@ import { mathReady } from "./math.ts"
 import { completedProjection, pendingProjection, project, type MarkdownProjection } from "./projection.ts"
 import { createRenderer } from "./renderer.ts"
 import { canSanitizeMarkdownSync } from "./sanitize.ts"
-import { SYNC_STREAM_MAX_CHARS } from "./settings.ts"
+import { portionLength, SYNC_STREAM_MAX_CHARS } from "./settings.ts"
 import { setupStudioImages } from "./studio-images.ts"
 import { updateTextBlock } from "./text-block.ts"
 import { disposeMarkdownProjection, projectMarkdown } from "./worker-client.ts"
@@ -48,7 +49,7 @@ export const Markdown = (props: MarkdownProps) => {
   const streamed = createMemo<boolean>((before) => before || streaming(), false)
   const short = () => text().length <= SYNC_STREAM_MAX_CHARS
   const onPageThread = createMemo(() => streaming() && short() && canSanitizeMarkdownSync())
-  const projection = createProjection(owner, { text, streaming, streamed, onPageThread })
+  const projection = inPortions(createProjection(owner, { text, streaming, streamed, onPageThread }))
 
   const [answered, setAnswered] = createSignal(undefined, { equals: false })
   const renderer = createRenderer(owner, setAnswered)
@@ -128,5 +129,31 @@ const createProjection = (
       // nested too deeply for the lexer's stack
       return live ? pendingProjection(text) : completedProjection(text)
     }
+  })
+}
+
+/**
+ * When much comes at once, as the rest of a fast answer does at its end, its blocks come a portion a frame: in one
+ * piece they would stop the page for seconds. What is there at first is shown whole.
+ */
+const inPortions = (projection: () => MarkdownProjection) => {
+  const [painted, setPainted] = createSignal(undefined, { equals: false })
+  let shown = Infinity
+  /** While a portion is being drawn: how much may be shown until then. */
+  let limit: number | undefined
+  const goOn = () => {
+    limit = undefined
+    setPainted()
+  }
+  return createMemo((): MarkdownProjection => {
+    painted()
+    const whole = projection()
+    const most = limit ?? shown + portionLength
+    let count = 0
+    for (shown = 0; count < whole.blocks.length && shown < most; count++) shown += whole.blocks[count]!.raw.length
+    if (count === whole.blocks.length) return whole
+    if (limit === undefined) void afterPaint().then(goOn)
+    limit = most
+    return { text: whole.text, blocks: whole.blocks.slice(0, count) }
   })
 }

@@ -10,7 +10,6 @@ afterEach(() => {
 })
 
 const open = async (os: Platform["os"], installed: string[], openPath: Platform["openPath"] = async () => {}) => {
-  vi.spyOn(console, "info").mockImplementation(() => {}) // what the fake doesn't have
   const checkAppExists = async (name: string) => installed.includes(name) || Promise.reject(new Error("No"))
   const platform = { platform: "desktop" as const, os, openPath, checkAppExists }
   const control = await useInApplication(() => useOpenInApp({ directory: () => "/project" }), { platform })

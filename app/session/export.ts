@@ -2,6 +2,7 @@ import type { SessionID } from "../../contract/identifier.ts"
 import { fetchSessionExport, downloadSessionExport, sessionExportFilename } from "../frame/organization/export.ts"
 import { useLanguage } from "../i18n/language.tsx"
 import { useSDK } from "../sync/contexts.ts"
+import { formatServerError } from "../sync/error-text.ts"
 import { showToast } from "../ui/overlays/toast.tsx"
 
 /** Saves a session with all its messages into the downloads, and says how that went. */
@@ -20,11 +21,10 @@ export const useSessionExport = () => {
         description: t("toast.session.export.success.description", { filename }),
       })
     } catch (error) {
-      const reason = error instanceof Error ? error.message : ""
       showToast({
         variant: "error",
         title: t("toast.session.export.failed.title"),
-        description: reason || t("toast.session.export.failed.description"),
+        description: formatServerError(error, t, t("toast.session.export.failed.description")),
       })
     }
   }

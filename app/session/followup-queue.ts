@@ -16,6 +16,8 @@ export interface FollowupRecord {
   items: BySession<FollowupItem[]>
   /** The item whose delivery has failed, or is under way: it is never sent again by itself. */
   failed: BySession<string>
+  /** The items that have been on their way: only they can be on the server already. */
+  attempted: BySession<string[]>
   paused: BySession<true>
   priority: BySession<string>
   /** Taken out of the queue, and still to be loaded by the composer. */
@@ -25,7 +27,7 @@ export interface FollowupRecord {
 export const createFollowupQueue = (scope: ServerScope, directory: string) => {
   const [record, setRecord, , ready, { flush, refresh }] = persisted(
     Persist.prompt(Persist.serverWorkspace(scope, directory, "followup", ["followup.v1"])),
-    createStore<FollowupRecord>({ items: {}, failed: {}, paused: {}, priority: {}, edit: {} }),
+    createStore<FollowupRecord>({ items: {}, failed: {}, attempted: {}, paused: {}, priority: {}, edit: {} }),
   )
   const name = JSON.stringify(["followup", scope, directory])
   const windows = new BroadcastChannel(name)
@@ -43,6 +45,7 @@ export const createFollowupQueue = (scope: ServerScope, directory: string) => {
   const without = (record: FollowupRecord, sessionID: string, id: string) => {
     // an empty list stays one: what another window adds meanwhile is merged into it
     record.items[sessionID] = record.items[sessionID]?.filter((item) => item.id !== id)
+    record.attempted[sessionID] = record.attempted[sessionID]?.filter((other) => other !== id)
     for (const marks of [record.failed, record.priority]) if (marks[sessionID] === id) marks[sessionID] = undefined
   }
   const items = (sessionID: string): ReadonlyArray<FollowupItem> => record.items[sessionID] ?? []
@@ -74,7 +77,13 @@ export const createFollowupQueue = (scope: ServerScope, directory: string) => {
         record.priority[sessionID] = undefined
       })
     },
-    markFailed: (sessionID: string, id: string) => change((record) => void (record.failed[sessionID] = id)),
+    markFailed: (sessionID: string, id: string) =>
+      change((record) => {
+        record.failed[sessionID] = id
+        record.attempted[sessionID] = [...new Set(record.attempted[sessionID]).add(id)]
+      }),
+    wasAttempted: (sessionID: string, id: string): boolean =>
+      record.failed[sessionID] === id || record.attempted[sessionID]?.includes(id) === true,
     setPaused: (sessionID: string, paused: boolean) =>
       change((record) => void (record.paused[sessionID] = paused || undefined)),
     takeForEdit: ({ sessionID, id, prompt, context, skill }: FollowupItem) =>

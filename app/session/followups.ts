@@ -94,7 +94,7 @@ export const createFollowups = (input: {
       // an event that has overtaken the answer knows better
       setStatus: (status) => heard === statusEvents && serverSync().session.set("session_status", sessionID, status),
       interrupt: () => api.session.interrupt({ sessionID }),
-      hasMessage: () => isStored(sessionID, messageID),
+      hasMessage: async () => queue.wasAttempted(sessionID, messageID) && isStored(sessionID, messageID),
       markFailed: () => queue.markFailed(sessionID, messageID),
       send: () =>
         sendFollowupDraft({

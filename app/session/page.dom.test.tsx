@@ -19,7 +19,6 @@ afterEach(() => {
 
 let tabs: Tabs
 const open = async (server: FakeServer) => {
-  vi.spyOn(console, "info").mockImplementation(() => {}) // what the fake doesn't have
   const begun = Promise.withResolvers<void>()
   const Grab = () => {
     tabs = useTabs()
@@ -69,7 +68,6 @@ it("loads older messages until they fill the view", async () => {
 })
 
 it("a folder's page takes its prompt from the address, and hands its files to the session made from it", async () => {
-  vi.spyOn(console, "info").mockImplementation(() => {})
   const server = new FakeServer()
   server.memory.store({ sessions: [info as never] })
   const use = () => ({ layout: useLayout(), navigate: useNavigate() })

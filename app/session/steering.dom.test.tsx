@@ -19,7 +19,6 @@ const info = { id: "ses_a", title: "Mine", directory: "/project", projectID: "p"
 const see = (text: string) => vi.waitFor(() => expect(document.body.textContent).toContain(text), 5000)
 
 const open = async (server: FakeServer) => {
-  vi.spyOn(console, "info").mockImplementation(() => {}) // what the fake doesn't have
   const begun = Promise.withResolvers<{ tabs: Tabs; command: Commands; sync: () => ServerSync }>()
   const inside = () => (begun.resolve({ tabs: useTabs(), command: useCommand(), sync: useServerSync() }), null)
   renderApplication({ server, serverScoped: inside })

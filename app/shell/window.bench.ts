@@ -1,6 +1,6 @@
 import { home } from "../../testkit/setup/home.ts"
 import { openApp } from "../../testkit/drivers/app.ts"
-import { send, write } from "../../testkit/drivers/screens/composer.ts"
+import { editor, write } from "../../testkit/drivers/screens/composer.ts"
 import { homeButton, homeTitle, newSession, sessionRow } from "../../testkit/drivers/screens/home.ts"
 import { conversation, histories, storeBeside, text } from "../../testkit/fixtures/history.ts"
 
@@ -61,14 +61,17 @@ await page.evaluate(`{
   }).observe({ type: "longtask" })
 }`)
 const asked = performance.now()
-await send(page)
-const end = page.getByText("7999 8000")
-await end.waitFor({ timeout: 90_000 })
+await editor(page).press("Enter")
+// by CSS: a search for a text or a role would itself be the longest task
+await page.locator("[data-component=text-part]").waitFor()
+const longest = () => page.evaluate<number>("[longest, (longest = 0)][0]")
+log("longest task while the session's page was built for the first time", await longest())
+await page.locator("[data-slot=text-part-footer]").waitFor({ timeout: 90_000 })
 log("an answer of 8000 pieces", performance.now() - asked)
-log("longest task while it grew (0: none over 50 ms)", await page.evaluate<number>("longest"))
+log("longest task while it grew (0: none over 50 ms)", await longest())
 
 const again = performance.now()
 await page.reload()
-await end.waitFor({ timeout: 60_000 })
+await page.getByText("7999 8000").waitFor({ timeout: 60_000 })
 log("reload to the same conversation", performance.now() - again)
 await quit()

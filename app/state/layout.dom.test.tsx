@@ -1,5 +1,5 @@
 import { cleanup } from "@solidjs/testing-library"
-import { afterEach, beforeEach, expect, test, vi } from "vitest"
+import { afterEach, expect, test, vi } from "vitest"
 import { base64Encode } from "../../contract/encode.ts"
 import { useInApplication } from "../../testkit/drivers/render-application.tsx"
 import type { Platform } from "../shell/platform/platform.ts"
@@ -30,7 +30,6 @@ const leave = async () => {
 }
 const keyOf = (sessionID?: string) => sessionStateKey(ServerScope.local, "/p", sessionID)
 
-beforeEach(() => void vi.spyOn(console, "info").mockImplementation(() => {})) // what the fake doesn't have
 afterEach(async () => {
   await leave()
   stored.clear()

@@ -10,7 +10,6 @@ afterEach(cleanup)
 const openWindow = async (directory: string) => {
   const session = (id: string, parentID?: string) =>
     ({ id, parentID, title: id, directory, projectID: "p", time: { created: 1, updated: 1 } }) as never
-  vi.spyOn(console, "info").mockImplementation(() => {}) // what the fake doesn't have
   const server = new FakeServer()
   const answered: string[] = []
   server.memory.store({ sessions: [session("root"), session("child", "root"), session("orphan", "gone")] })

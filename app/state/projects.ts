@@ -1,5 +1,6 @@
 // How a project is named, coloured and found.
 import { build } from "../../contract/build.ts"
+import { defaultProjectFolder } from "../../contract/default-project.ts"
 import { getFilename } from "../../contract/file-name.ts"
 import { pathKey } from "../../contract/path-key.ts"
 import type { ProjectIcon } from "../../contract/project.ts"
@@ -32,7 +33,7 @@ export const displayName = ({ name, worktree }: Named): string => name || getFil
 
 /** `defaultLabel` is the text of "corvane.project.default". */
 export const corvaneProjectName = (project: Named, defaultLabel: string): string =>
-  !project.name && getFilename(project.worktree) === "Default Project" ? defaultLabel : displayName(project)
+  !project.name && getFilename(project.worktree) === defaultProjectFolder ? defaultLabel : displayName(project)
 
 export const getProjectAvatarVariant = (color: string | undefined): ProjectAvatarVariant => {
   if (color === "mint") return "cyan"

@@ -70,7 +70,7 @@ interface DirectoryInput {
 export const bootstrapDirectory = (input: DirectoryInput): void => {
   const { directory, child, server, cache, queryOptions } = input
   const { store, setStore } = child
-  const isFirst = store.status !== "complete"
+  const isFirst = unwrap(store).status !== "complete"
   const project = projectID(directory, server.project)
   if (project) setStore("project", project)
   const isPathKnown = server.path.directory === directory

@@ -15,7 +15,9 @@ interface ServerChoice {
   server?: Accessor<ServerConnection | undefined>
 }
 const chosenServer = (props: ServerChoice): Accessor<ServerContext> => {
-  const [servers, global, language] = [useServer(), useGlobal(), useLanguage()]
+  const servers = useServer()
+  const global = useGlobal()
+  const language = useLanguage()
   return () => {
     const connection = props.server?.() ?? servers.current
     if (!connection) throw new Error(language.t("error.serverSDK.noServerAvailable"))
@@ -61,6 +63,7 @@ export const SDKProvider = directorySDK.provider
 export const useSDK = directorySDK.use
 
 export const useSync = (): Accessor<DirectorySync> => {
-  const [sdk, server] = [useSDK(), useServerSync()]
+  const sdk = useSDK()
+  const server = useServerSync()
   return createMemo(() => server().ensureDirSyncContext(sdk().directory))
 }

@@ -17,6 +17,7 @@ const answer = (name: string, data: object) => new Error("raw", { cause: { statu
 const path = "/a/kestrune.json"
 
 test.each<[string, unknown, string]>([
+  ["no answer", new TypeError("Failed to fetch"), "The server did not answer. Check the connection and try again."],
   ["no place", answer("ConfigInvalidError", { path: "config" }), "Config file at config is invalid"],
   [
     "issues",

@@ -6,6 +6,7 @@ export type Translate = (key: any, values?: Record<string, string>) => string
 
 const english = {
   "error.chain.unknown": "Unknown error",
+  "prompt.error.noAnswer": "The server did not answer. Check the connection and try again.",
   "error.chain.configInvalid": "Config file at {{path}} is invalid",
   "error.chain.configInvalidWithMessage": "Config file at {{path}} is invalid: {{message}}",
   "error.chain.configJsonInvalid": "Config file at {{path}} is not valid JSON(C)",
@@ -27,12 +28,18 @@ export const tr = (
 
 /** A sentence for any failure. */
 export const formatServerError = (error: unknown, translate?: Translate, fallback?: string): string => {
+  if (isUnreachable(error)) return tr(translate, "prompt.error.noAnswer")
   const inner = unwrapNamedError(error)
   if (isConfigInvalidErrorLike(inner)) return parseReadableConfigInvalidError(inner, translate)
   if (isProviderModelNotFoundErrorLike(inner)) return parseReadableProviderModelNotFoundError(inner, translate)
   const text = error instanceof Error ? error.message : typeof error === "string" ? error : ""
   return text || fallback || tr(translate, "error.chain.unknown")
 }
+
+/** The browser's own words for this are English, and tell the user nothing. */
+const isUnreachable = (error: unknown) =>
+  (error instanceof TypeError && /fetch|network/i.test(error.message)) ||
+  (isRecord(error) && error.reason === "Transport")
 
 interface Named<Data> {
   readonly name: string

@@ -6,7 +6,6 @@ import type { PageStorage } from "../shell/platform/platform.ts"
 import { useGlobal, type ListedProject } from "./global.ts"
 
 test("more open projects than there are stores are listed with their own names, and each is read once", async () => {
-  const info = vi.spyOn(console, "info").mockImplementation(() => {}) // what the fake doesn't have
   const read: string[] = []
   const storage = (file = "") => {
     const getItem = async (key: string) => {
@@ -31,5 +30,4 @@ test("more open projects than there are stores are listed with their own names, 
   await vi.waitFor(() => expect(shown.map(({ name }) => name)).toEqual(Array(40).fill("Mine")))
   await new Promise((resolve) => setTimeout(resolve, 50))
   expect(read.filter((file) => file.includes("projects"))).toHaveLength(40)
-  info.mockRestore()
 })

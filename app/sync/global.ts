@@ -80,7 +80,9 @@ export const createServerCtx = (
     return shown.map((worktree) => enrich({ worktree, expanded: false }))
   })
   return {
-    ...{ queryClient: createQueryClient(), sdk, sync },
+    queryClient: createQueryClient(),
+    sdk,
+    sync,
     isLocal: ServerConnection.local(connection),
     projects: { ...projects, list, recentlyClosed },
   }

@@ -31,7 +31,8 @@ export type HomeSessions = ReturnType<typeof createHomeSessionIndexCache>
  * gives the number along with the sessions, and calls `complete` with it.
  */
 export const createHomeSessionIndexCache = (cache: QueryClient, server: ServerKey) => {
-  const [indexKey, eventsKey] = [homeSessionIndexKey(server), homeSessionEventsKey(server)]
+  const indexKey = homeSessionIndexKey(server)
+  const eventsKey = homeSessionEventsKey(server)
   /** By the user, here: no older event brings them back. */
   const removed = new Set<string>()
   /** A list that is here already comes from an earlier context of the server. */
@@ -112,7 +113,7 @@ export const loadHomeSessionIndex = async (
   archived = false,
 ): Promise<HomeSessionIndex> => {
   const all: SessionV2[] = []
-  const limit = settings.HOME_SESSION_PAGE_SIZE
+  const limit = settings.HOME_V2_SESSION_PAGE_LIMIT
   for (let cursor: string | undefined; ;) {
     const page = await list({ limit, order: "desc", cursor }, { signal })
     all.push(...page.data)
@@ -142,7 +143,7 @@ export const loadLegacyHomeSessions = async (
 ): Promise<Session[]> => {
   const found = new Map<string, Session>()
   for (let cursor: number | undefined; ;) {
-    const query = { roots: true, archived, limit: settings.HOME_SESSION_PAGE_SIZE, cursor }
+    const query = { roots: true, archived, limit: settings.HOME_V2_SESSION_PAGE_LIMIT, cursor }
     const { data, response } = await client.experimental.session.list(query, { signal })
     for (const session of data)
       if (!session.parentID && isArchived(session) === archived) found.set(session.id, session)

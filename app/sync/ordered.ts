@@ -6,7 +6,8 @@ export const cmp = (a: string, b: string): -1 | 0 | 1 => (a < b ? -1 : a > b ? 1
 export const Binary = {
   /** Where the entry is, or where it would have to be. */
   search<Item>(list: ReadonlyArray<Item>, id: string, key: (item: Item) => string): { found: boolean; index: number } {
-    let [low, high] = [0, list.length]
+    let low = 0
+    let high = list.length
     while (low < high) {
       const middle = (low + high) >>> 1
       if (key(list[middle]!) < id) low = middle + 1

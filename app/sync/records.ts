@@ -17,8 +17,19 @@ export const normalizeSessionInfo = (info: Session | SessionV2): Session => {
   const { id, projectID, location, subpath, parentID, cost, tokens, agent, model, time, revert } = info
   const start = `${parentID ? "Child" : "New"} session`
   return {
-    ...{ id, slug: id, projectID, workspaceID: location.workspaceID, directory: location.directory, path: subpath },
-    ...{ parentID, cost, tokens, agent, model, version: "", time },
+    id,
+    slug: id,
+    projectID,
+    workspaceID: location.workspaceID,
+    directory: location.directory,
+    path: subpath,
+    parentID,
+    cost,
+    tokens,
+    agent,
+    model,
+    version: "",
+    time,
     title: info.title ?? `${start} - ${new Date(time.created).toISOString()}`,
     revert: revert && { messageID: revert.messageID, partID: revert.partID, snapshot: revert.snapshot },
   } as Session
@@ -46,7 +57,11 @@ const agentEntry = (agent: AgentV2): AgentEntry => {
   const { id, description, mode, hidden, color, permissions, model, system, request, steps } = agent
   const number = (value: unknown) => (typeof value === "number" ? value : undefined)
   return {
-    ...{ name: id, description, mode, hidden, color },
+    name: id,
+    description,
+    mode,
+    hidden,
+    color,
     temperature: number(request.settings.temperature),
     topP: number(request.settings.topP),
     permission: permissions.map(({ action, resource, effect }) => ({
@@ -55,7 +70,10 @@ const agentEntry = (agent: AgentV2): AgentEntry => {
       action: effect,
     })),
     model: model && { providerID: model.providerID, modelID: model.id },
-    ...{ variant: model?.variant, prompt: system, options: request.settings, steps },
+    variant: model?.variant,
+    prompt: system,
+    options: request.settings,
+    steps,
   }
 }
 
@@ -112,10 +130,20 @@ const modelEntry = (model: ModelV2): ProviderModel => {
   const { id, providerID, modelID, name, family, capabilities, limit, status, settings = {}, headers = {} } = model
   const cost = model.cost.find(({ tier }) => tier === undefined) ?? model.cost[0]
   return {
-    ...{ id, providerID, name, family, limit, status, options: settings, headers },
+    id,
+    providerID,
+    name,
+    family,
+    limit,
+    status,
+    options: settings,
+    headers,
     api: { id: modelID, url: "", npm: model.package ?? providerID },
     capabilities: {
-      ...{ temperature: false, reasoning: false, interleaved: false, toolcall: capabilities.tools },
+      temperature: false,
+      reasoning: false,
+      interleaved: false,
+      toolcall: capabilities.tools,
       attachment: capabilities.input.some((name) => name !== "text"),
       input: modalities(capabilities.input),
       output: modalities(capabilities.output),
@@ -136,7 +164,9 @@ export const message = (info: Message): Message => {
   const { summary, ...rest } = info
   if (typeof summary !== "object" || summary === null) return rest
   const text = (value: unknown) => (typeof value === "string" ? value : undefined)
-  const [title, body, files] = [text(summary.title), text(summary.body), diffs(summary.diffs)]
+  const title = text(summary.title)
+  const body = text(summary.body)
+  const files = diffs(summary.diffs)
   if (title === summary.title && body === summary.body && files === summary.diffs) return info
   const texts = { ...(title !== undefined && { title }), ...(body !== undefined && { body }) }
   return { ...rest, summary: { ...texts, diffs: files } } as UserMessage

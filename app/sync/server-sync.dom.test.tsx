@@ -1,4 +1,4 @@
-import { createEffect, For } from "solid-js"
+import { createEffect, createResource, createSignal, For, Show, startTransition, Suspense } from "solid-js"
 import { afterEach, beforeEach, expect, test, vi } from "vitest"
 import type { Operation } from "../../contract/routes.ts"
 import type { Session } from "../../contract/session.ts"
@@ -12,7 +12,6 @@ import type { ServerSync } from "./server-sync.ts"
 const { BOOT_GRACE_MS, RETRY_DELAY_MS } = settings
 beforeEach(() => {
   settings.BOOT_GRACE_MS = 300
-  vi.spyOn(console, "info").mockImplementation(() => {}) // what the fake doesn't have
 })
 afterEach(() => {
   Object.assign(settings, { BOOT_GRACE_MS, RETRY_DELAY_MS })
@@ -187,4 +186,36 @@ test("another password gives a server another context, another name doesn't", as
   add("Two", "second")
   await vi.waitFor(() => expect(seen.sync).not.toBe(first))
   await vi.waitFor(() => expect(passwords).toContain(`Basic ${btoa("kestrune:second")}`))
+})
+
+test("a folder is loaded once, however often it is looked at while its page is still on its way in", async () => {
+  const server = new FakeServer()
+  const loads = vi.fn<() => Promise<never>>(() => new Promise(() => {}))
+  server.intercept = (_, operation) => (operation === "vcs.get" ? loads() : undefined)
+  const [isShown, setShown] = createSignal(false)
+  let look!: () => unknown
+  const Coming = () => {
+    look()
+    const [never] = createResource(() => new Promise<string>(() => {}))
+    return <>{never()}</>
+  }
+  const Pages = () => {
+    const sync = useServerSync()
+    look = () => sync().child("/other")
+    return (
+      <Suspense>
+        {sync().child("/other", { bootstrap: false })[0].status}
+        <Show when={isShown()}>
+          <Coming />
+        </Show>
+      </Suspense>
+    )
+  }
+  renderWithServer(() => <Pages />, { server })
+  await vi.waitUntil(() => server.listeners)
+  void startTransition(() => setShown(true))
+  await vi.waitUntil(() => loads.mock.calls.length)
+  look()
+  await new Promise((resolve) => setTimeout(resolve, 100))
+  expect(loads).toHaveBeenCalledOnce()
 })

@@ -18,7 +18,7 @@ import { useLanguage } from "../i18n/language.tsx"
 import { settings } from "./settings.ts"
 import { showToast } from "../ui/overlays/toast.tsx"
 import { ask, bootstrapDirectory, bootstrapGlobal, reloadFailed } from "./bootstrap.ts"
-import { createChildStores, type Child } from "./directory/child-stores.ts"
+import { createChildStoreManager, type Child } from "./directory/child-stores.ts"
 import { applyDirectoryEvent, applyGlobalEvent, mergeSession } from "./directory/directory-events.ts"
 import type { DirectoryStore, McpStatus, ProjectMeta, SetDirectoryStore } from "./directory/directory-store.ts"
 import { createDirSyncContext, type DirectorySync } from "./directory/directory-sync.ts"
@@ -73,7 +73,8 @@ export interface ServerSync {
 
 /** Lives as long as the calling owner. */
 export const createServerSyncContext = (sdk: ServerSDK): ServerSync => {
-  const [cache, language] = [useQueryClient(), useLanguage()]
+  const cache = useQueryClient()
+  const language = useLanguage()
   const clients = new Map<string, Client<true>>()
   const clientFor = (directory: string) => {
     const key = pathKey(directory)
@@ -157,7 +158,14 @@ export const createServerSyncContext = (sdk: ServerSDK): ServerSync => {
     if (!directory) return
     const child = children.ensure(directory)
     bootstrapDirectory({
-      ...{ directory, child, server: data, sdk, cache, queryOptions, live, language },
+      directory,
+      child,
+      server: data,
+      sdk,
+      cache,
+      queryOptions,
+      live,
+      language,
       client: clientFor(directory),
       loadSessions: () => lists.load(directory),
       messages: session.settled,
@@ -165,8 +173,11 @@ export const createServerSyncContext = (sdk: ServerSDK): ServerSync => {
     })
   }
   const queue = createRefreshQueue({ paused: () => untrack(updates) > 0, refresh: loadDirectory })
-  const children = createChildStores({
-    ...{ scope: sdk.scope, cache, queryOptions, providers: () => data.provider },
+  const children = createChildStoreManager({
+    scope: sdk.scope,
+    cache,
+    queryOptions,
+    providers: () => data.provider,
     onBootstrap: loadDirectory,
     onMcp: (directory, setStore) =>
       void loadCommands(directory, sdk, clientFor(directory)).then(
@@ -180,7 +191,11 @@ export const createServerSyncContext = (sdk: ServerSDK): ServerSync => {
     },
   })
   const lists = createSessionLists({
-    ...{ sdk, clientFor, session, listener, children },
+    sdk,
+    clientFor,
+    session,
+    listener,
+    children,
     onFailure(directory, error) {
       console.error("Failed to load sessions", error)
       const title = language.t("toast.session.listFailed.title", { project: getFilename(directory) || directory })
@@ -188,7 +203,10 @@ export const createServerSyncContext = (sdk: ServerSDK): ServerSync => {
     },
   })
   const live = createLiveState({
-    ...{ sdk, clientFor, session, listener },
+    sdk,
+    clientFor,
+    session,
+    listener,
     onWaiting() {
       for (const { directory, store, setStore } of children.all())
         for (const info of waitingSessions(session, directory)) mergeSession(store, setStore, info)
@@ -198,7 +216,11 @@ export const createServerSyncContext = (sdk: ServerSDK): ServerSync => {
   const invalidate = ({ queryKey }: { queryKey: QueryKey }) => void cache.invalidateQueries({ queryKey })
   const applyTo = ({ directory, store, setStore, isActive, keepVcs }: Child, event: PageEvent) =>
     applyDirectoryEvent({
-      ...{ event, directory, store, setStore, keepVcs },
+      event,
+      directory,
+      store,
+      setStore,
+      keepVcs,
       push: () => isActive() && queue.push(directory),
       retainedLimit: lists.retainedLimit(directory),
       waiting: () => waitingFor(session),

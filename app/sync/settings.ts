@@ -17,8 +17,8 @@ export const settings = {
   HISTORY_MESSAGE_PAGE_SIZE: 200,
 
   /** Directories whose data the page keeps without a view of them, and for how long after the last use. */
-  MAX_DIRECTORY_STORES: 30,
-  DIRECTORY_IDLE_MS: 20 * 60 * 1000,
+  MAX_DIR_STORES: 30,
+  DIR_IDLE_TTL_MS: 20 * 60 * 1000,
   /** Sessions that a directory's list keeps in any case. */
   DIRECTORY_SESSIONS: 5,
   /** A lost stream that comes back so soon after a full load begins the next one when this time is over. */
@@ -30,7 +30,7 @@ export const settings = {
   /** Between two attempts to reach a server that is healthy, but hasn't told its generation. */
   REBUILD_DELAY_MS: 1000,
   /** One page of the home page's sessions. */
-  HOME_SESSION_PAGE_SIZE: 5000,
+  HOME_V2_SESSION_PAGE_LIMIT: 5000,
 
   /** How many closed projects are shown. */
   RECENTLY_CLOSED_DISPLAY_LIMIT: 5,

@@ -1,4 +1,5 @@
 import type { AssistantMessage, MessageError, Part, WithParts } from "../../contract/message.ts"
+import { toolAborted } from "../../contract/task.ts"
 import { settings } from "./settings.ts"
 
 const record = (value: unknown) => (typeof value === "object" && value !== null ? value : {})
@@ -17,7 +18,7 @@ export const closePart = (part: Part, now: number): Part | undefined => {
     state: {
       status: "error",
       input,
-      error: "Tool execution aborted",
+      error: toolAborted,
       metadata: { ...record(metadata), interrupted: true },
       time: { start: time.start, end: now },
     },

@@ -23,6 +23,7 @@ import {
   type UpdaterState,
   type WslServersState,
 } from "../../contract/bridge.ts"
+import { defaultProjectFolder } from "../../contract/default-project.ts"
 import { mergeStored } from "../../contract/merge.ts"
 import type { WslServersController } from "../../desktop/main/wsl/controller.ts"
 
@@ -176,8 +177,8 @@ export const fakeShell = (folder: string, options: { delay?: number } = {}) => {
       const pending = !setting("onboarded", false)
       set("onboarded", true)
       if (!pending || !createDefaultProject) return null
-      mkdirSync(join(folder, "Corvane"), { recursive: true })
-      return join(folder, "Corvane")
+      mkdirSync(join(folder, defaultProjectFolder), { recursive: true })
+      return join(folder, defaultProjectFolder)
     },
 
     storeGet: (_, name, key) => store(name).get(key),

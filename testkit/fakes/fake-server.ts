@@ -71,6 +71,25 @@ const noSession = (sessionID: string) => {
   return notFound(message, { _tag: "SessionNotFoundError", sessionID, message })
 }
 
+/** What a server says that has nothing set up. */
+const bare: Partial<Record<Operation, unknown>> = {
+  "app.agents": [],
+  "command.list": [],
+  "config.get": {},
+  "experimental.resource.list": {},
+  "global.config.get": {},
+  "lsp.status": [],
+  "mcp.status": {},
+  "path.get": null,
+  "permission.list": [],
+  "project.current": { id: "", worktree: "" },
+  "project.list": [],
+  "provider.list": { all: [], connected: [], default: {} },
+  "question.list": [],
+  "session.status": {},
+  "vcs.get": {},
+}
+
 export class FakeServer {
   readonly memory = new Memory()
   readonly requests: string[] = []
@@ -137,9 +156,9 @@ export class FakeServer {
       return this.#stream({ payload: { id: "evt_connected", type: "server.connected", properties: {} } })
     if (operation === "session.list" || operation === "experimental.session.list")
       return Response.json([...memory.sessions.values()])
-    if (operation === "session.status") return Response.json({})
-    const notBuilt = () => Response.json({ name: "NotBuiltError", data: { message: operation } }, { status: 501 })
-    if (input.sessionID === undefined) return notBuilt()
+    if (Object.hasOwn(bare, operation)) return Response.json(bare[operation])
+    const unknown = () => notFound(`The fake has no ${operation}`)
+    if (input.sessionID === undefined) return unknown()
     const session = memory.sessions.get(input.sessionID)
     if (!session) return noSession(input.sessionID)
     if (operation === "session.get") return Response.json(session)
@@ -156,7 +175,7 @@ export class FakeServer {
       this.#store(session, input)
       return Response.json(true)
     }
-    return notBuilt()
+    return unknown()
   }
 
   /** As the real server stores a prompt: the message first, then each part. */

@@ -67,7 +67,7 @@ journey("a turn shows its work while it runs, and folds it when it is done", asy
   await expect(result).toContainText("Изменён 1 файл+1−1")
   await expect(result).toContainText("пройдено 0 из 1")
   await expect(activity).toHaveText("Шаги4")
-  await expect(page.getByText(/^Build · scripted · \d+ с$/)).toHaveCount(1)
+  await expect(page.getByText(/^Сборка · scripted · \d+ с$/)).toHaveCount(1)
   await page.getByRole("button", { name: "Скопировать ответ" }).click()
   await page.context().grantPermissions(["clipboard-read"])
   await expect.poll(() => page.evaluate(() => navigator.clipboard.readText())).toBe(answer)

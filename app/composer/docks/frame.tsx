@@ -45,6 +45,7 @@ export const FoldButton = (props: { collapsed: boolean; label: string; disabled?
     class="dock-fold-button"
     data-collapsed={props.collapsed}
     aria-label={props.label}
+    aria-expanded={!props.collapsed}
     disabled={props.disabled ?? false}
     onMouseDown={(event: MouseEvent) => event.preventDefault()}
     onClick={(event: MouseEvent) => {
@@ -74,48 +75,33 @@ interface FoldingDockProps {
   expandLabel: string
 }
 
-/** A list of rows under a header that folds it. */
-export const FoldingDock = (props: ParentProps<FoldingDockProps>) => {
-  const onKeyDown = (event: KeyboardEvent) => {
-    if (event.target !== event.currentTarget || (event.key !== "Enter" && event.key !== " ")) return
-    event.preventDefault()
-    props.onToggle()
-  }
-  return (
-    <DockTray class="folding-dock" data-component={`session-${props.name}-dock`}>
-      <div
-        class="dock-header"
-        data-action={`session-${props.name}-toggle`}
-        role="button"
-        tabIndex={0}
-        aria-expanded={!props.collapsed}
-        onClick={() => props.onToggle()}
-        onKeyDown={onKeyDown}
-      >
-        {props.icon}
-        <span data-slot="dock-title">{props.title}</span>
-        <Show when={props.status}>
-          <span data-slot="dock-status" role="status">
-            {props.status}
-          </span>
-        </Show>
-        <span data-slot="dock-preview" translate="no">
-          {props.preview}
+/** A list of rows under a header that folds it: a click anywhere on it, or the keys on its button. */
+export const FoldingDock = (props: ParentProps<FoldingDockProps>) => (
+  <DockTray class="folding-dock" data-component={`session-${props.name}-dock`}>
+    <div class="dock-header" data-action={`session-${props.name}-toggle`} onClick={() => props.onToggle()}>
+      {props.icon}
+      <span data-slot="dock-title">{props.title}</span>
+      <Show when={props.status}>
+        <span data-slot="dock-status" role="status">
+          {props.status}
         </span>
-        <FoldButton
-          collapsed={props.collapsed}
-          label={props.collapsed ? props.expandLabel : props.collapseLabel}
-          onToggle={props.onToggle}
-        />
-      </div>
-      <Fold collapsed={props.collapsed}>
-        <ol data-slot={`session-${props.name}-list`} data-scrollable="">
-          {props.children}
-        </ol>
-      </Fold>
-    </DockTray>
-  )
-}
+      </Show>
+      <span data-slot="dock-preview" translate="no">
+        {props.preview}
+      </span>
+      <FoldButton
+        collapsed={props.collapsed}
+        label={props.collapsed ? props.expandLabel : props.collapseLabel}
+        onToggle={props.onToggle}
+      />
+    </div>
+    <Fold collapsed={props.collapsed}>
+      <ol data-slot={`session-${props.name}-list`} data-scrollable="">
+        {props.children}
+      </ol>
+    </Fold>
+  </DockTray>
+)
 
 /** Cut to one line. */
 export const DockRowText = (props: { text: string }) => (

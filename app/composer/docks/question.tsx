@@ -96,8 +96,12 @@ const createQuestionController = (props: QuestionDockProps, rows: () => Readonly
     if (event.defaultPrevented || event.isComposing) return
     const row = editing() ? -1 : rows().indexOf(event.target as HTMLElement)
     const moves: Record<string, number> = {
-      ...{ ArrowDown: row + 1, ArrowRight: row + 1, ArrowUp: row - 1, ArrowLeft: row - 1 },
-      ...{ Home: 0, End: Infinity },
+      ArrowDown: row + 1,
+      ArrowRight: row + 1,
+      ArrowUp: row - 1,
+      ArrowLeft: row - 1,
+      Home: 0,
+      End: Infinity,
     }
     const isMove = row >= 0 && event.key in moves && !event.altKey && !event.ctrlKey && !event.metaKey
     if (!isMove && event.key !== "Escape" && !isNextKey(event)) return
@@ -108,8 +112,17 @@ const createQuestionController = (props: QuestionDockProps, rows: () => Readonly
   }
 
   return {
-    ...{ choices, editing, minimized, sending, last },
-    ...{ jump, next, reject, nav, customOpen, customClose },
+    choices,
+    editing,
+    minimized,
+    sending,
+    last,
+    jump,
+    next,
+    reject,
+    nav,
+    customOpen,
+    customClose,
     selectOption(label: string) {
       setEditing(false)
       choices.selectOption(label)

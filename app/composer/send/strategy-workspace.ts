@@ -1,4 +1,5 @@
 // A strategy must run in the folder of the project that its session is listed under.
+import { defaultProjectFolder } from "../../../contract/default-project.ts"
 import { getFilename } from "../../../contract/file-name.ts"
 import { pathKey } from "../../../contract/path-key.ts"
 
@@ -9,7 +10,7 @@ export const workspaceKey = (directory: string): string => {
 }
 
 export const isDefaultStrategyWorkspace = (directory: string): boolean =>
-  getFilename(pathKey(directory)).toLowerCase() === "default project"
+  getFilename(pathKey(directory)).toLowerCase() === defaultProjectFolder.toLowerCase()
 
 /** The assigned folder, when the session works neither there nor in one of its sandboxes. */
 export const strategyProjectMismatch = (

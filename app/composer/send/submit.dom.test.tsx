@@ -26,7 +26,6 @@ afterEach(() => {
 
 let tabs: Tabs
 const open = async (server: FakeServer) => {
-  vi.spyOn(console, "info").mockImplementation(() => {}) // what the fake doesn't have
   const begun = Promise.withResolvers<void>()
   const Grab = () => {
     tabs = useTabs()

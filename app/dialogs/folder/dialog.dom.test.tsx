@@ -10,7 +10,6 @@ import { DialogSelectFile } from "../palette/select-file.tsx"
 afterEach(cleanup)
 
 test("the picker of a project's files stays inside the project, and opens the file by its path there", async () => {
-  vi.spyOn(console, "info").mockImplementation(() => {}) // what the fake doesn't have
   const server = new FakeServer()
   server.intercept = ({ url }, operation) => {
     if (operation === "file.list") return Response.json([])

@@ -39,7 +39,6 @@ it("keeps small screenshots, and draws the others on white", async () => {
 type Submit = NonNullable<Platform["submitBugReport"]>
 
 const open = async (submitBugReport: Submit) => {
-  vi.spyOn(console, "info").mockImplementation(() => {}) // what the fake doesn't have
   await page.viewport(800, 700)
   const dialog = await useInApplication(useDialog, { platform: { submitBugReport } })
   await dialog.show(() => <DialogReportProblem />)

@@ -8,7 +8,6 @@ const figure = (name: string) => Number.parseInt(document.querySelector(`[data-f
 const nextFrame = () => new Promise(requestAnimationFrame)
 
 it("shows a long task, turns the page, and leaves nothing running", async () => {
-  vi.spyOn(console, "info").mockImplementation(() => {}) // what the fake doesn't have
   await page.viewport(1280, 600)
   const [shown, setShown] = createSignal(true)
   renderApplication({ inside: () => <Show when={shown()}>{<DebugBar />}</Show> })

@@ -20,7 +20,6 @@ const expectActive = (title: string) => expect.element(tab(title)).toHaveAttribu
 
 /** The application off the desktop, with a tab for each title. */
 const open = async (names: string[], width = 1280) => {
-  vi.spyOn(console, "info").mockImplementation(() => {}) // what the fake doesn't have
   await page.viewport(width, 600)
   const server = new FakeServer()
   const sessions = names.map(

@@ -1,6 +1,6 @@
 import { cleanup, screen, within } from "@solidjs/testing-library"
 import { createSignal, type JSX } from "solid-js"
-import { afterEach, expect, it, vi } from "vitest"
+import { afterEach, expect, it } from "vitest"
 import { renderApplication } from "../../../testkit/drivers/render-application.tsx"
 import { PlatformProvider, usePlatform, type Platform } from "../../shell/platform/platform.ts"
 import { shownEntries } from "../menu/app-menu.tsx"
@@ -10,7 +10,6 @@ afterEach(cleanup)
 
 /** A second bar inside the application, as on that platform. */
 const mount = async (platform: Partial<Platform>, bar: () => JSX.Element) => {
-  vi.spyOn(console, "info").mockImplementation(() => {}) // what the fake doesn't have
   renderApplication({
     serverScoped: () => (
       <PlatformProvider value={{ ...usePlatform(), ...platform }}>

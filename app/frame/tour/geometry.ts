@@ -8,6 +8,10 @@ export interface Position {
   readonly left: number
   readonly top: number
 }
+export interface CardPosition extends Position {
+  /** Less than the card's own: its text scrolls. */
+  readonly height?: number
+}
 export interface Spotlight extends Size, Position {
   readonly radius: number
 }
@@ -16,6 +20,8 @@ const smallestTarget = 4
 const spotlight = { around: 6, inset: 4, smallest: 16 }
 /** Between the card and its target, and between the card and the window's edge. */
 const gap = 16
+/** Its header, its buttons and three lines of text. */
+const lowestCard = 200
 
 const clamp = (value: number, least: number, most: number) => Math.max(least, Math.min(most, value))
 
@@ -43,8 +49,8 @@ export const measureSpotlight = (element: Element): Spotlight => {
   }
 }
 
-/** On the first side that has room: right, left, above, below. */
-export const computeCardPosition = (target: Size & Position, card: Size, viewport: Size): Position => {
+/** On the first side that has room: right, left, above, below. Where none has, the card gives way before its target. */
+export const computeCardPosition = (target: Size & Position, card: Size, viewport: Size): CardPosition => {
   const withinWidth = (left: number) => clamp(left, gap, viewport.width - card.width - gap)
   const withinHeight = (top: number) => clamp(top, gap, viewport.height - card.height - gap)
   const centre = {
@@ -59,5 +65,9 @@ export const computeCardPosition = (target: Size & Position, card: Size, viewpor
   if (left >= gap) return { ...centre, left }
   if (above >= gap) return { ...centre, top: above }
   if (viewport.height - below >= card.height + gap) return { ...centre, top: below }
-  return { ...centre, top: withinHeight(above) }
+  const roomAbove = target.top - 2 * gap
+  const roomBelow = viewport.height - below - gap
+  const height = Math.max(roomAbove, roomBelow)
+  if (height < lowestCard) return { ...centre, top: withinHeight(above) }
+  return { ...centre, top: roomAbove >= roomBelow ? gap : below, height }
 }

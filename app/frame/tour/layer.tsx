@@ -31,6 +31,7 @@ export const TourLayer = () => {
   const text = (part: "title" | "body" | "tip") => t(`corvane.tour.step.${step().text}.${part}`)
   let root!: HTMLDivElement
   let card!: HTMLDivElement
+  let content!: HTMLDivElement
   let primary!: HTMLButtonElement
 
   const close = () =>
@@ -55,10 +56,14 @@ export const TourLayer = () => {
   makeEventListener(window, "keydown", onKeyDown, { capture: true })
 
   useStillWindow(() => root)
-  const { target, position } = useStepTarget(step, () => card)
+  const { target, position } = useStepTarget(
+    step,
+    () => card,
+    () => content,
+  )
   createEffect(
     on(step, () => {
-      card.scrollTop = 0
+      content.scrollTop = 0
       // "back" leaves with the first step
       if (!card.contains(document.activeElement)) primary.focus({ preventScroll: true })
     }),
@@ -97,7 +102,7 @@ export const TourLayer = () => {
               onClick={close}
             />
           </header>
-          <div data-slot="content" aria-live="polite">
+          <div ref={content} data-slot="content" aria-live="polite">
             <h2 id="corvane-tour-title">{text("title")}</h2>
             <p>{text("body")}</p>
             <Show when={step().demo}>{(kind) => <TourDemo kind={kind()} />}</Show>
@@ -167,7 +172,7 @@ const useStillWindow = (root: () => HTMLElement) => {
 }
 
 /** Brings the step's target onto the screen, and keeps looking where it is. */
-const useStepTarget = (step: () => TourStep, card: () => HTMLElement) => {
+const useStepTarget = (step: () => TourStep, card: () => HTMLElement, content: () => HTMLElement) => {
   const command = useCommand()
   const { sidebar } = useLayout()
   const [target, setTarget] = createSignal<Spotlight>()
@@ -186,7 +191,7 @@ const useStepTarget = (step: () => TourStep, card: () => HTMLElement) => {
   }
   const refresh = () => {
     const { offsetWidth: width, offsetHeight: height } = card()
-    if (width > 0 && height > 0) setSize({ width, height })
+    if (width > 0 && height > 0) setSize({ width, height: height + content().scrollHeight - content().clientHeight })
     const element = findVisibleElement(step().selector)
     setTarget(element && measureSpotlight(element))
   }

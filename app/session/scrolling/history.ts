@@ -1,8 +1,7 @@
 import { createEffect, createSignal, on } from "solid-js"
+import { showRequestFailure } from "../../composer/send/failure.ts"
 import { useLanguage } from "../../i18n/language.tsx"
 import { useServerSync } from "../../sync/contexts.ts"
-import { formatServerError } from "../../sync/error-text.ts"
-import { showToast } from "../../ui/overlays/toast.tsx"
 import type { SessionPageState } from "../page-state.ts"
 
 /** Loads older messages, a page at a time. After a failure it rests until `retry`, or until the server is back. */
@@ -36,8 +35,7 @@ export const createHistoryLoader = ({ timeline, ownership, sessionKey }: Session
     } catch (error) {
       if (!session.current()) return
       setResting(true)
-      if (!isTold)
-        showToast({ variant: "error", title: t("common.requestFailed"), description: formatServerError(error, t) })
+      if (!isTold) showRequestFailure(error, t)
       isTold = true
     } finally {
       setInFlight((key) => (key === session.key ? undefined : key))

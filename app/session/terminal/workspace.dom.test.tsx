@@ -13,7 +13,6 @@ afterEach(() => {
 })
 
 const open = async (count: number) => {
-  vi.spyOn(console, "info").mockImplementation(() => {}) // what the fake doesn't have
   const server = new FakeServer()
   const directory = `/${crypto.randomUUID()}`
   const remote = { made: 0, removed: [] as string[], fails: false }

@@ -150,7 +150,7 @@ const SingleCall = (props: GroupProps & { part: ToolPart }) => {
             data-timeline-part-id={props.part.id}
             data-chat-file={path()}
             data-pending={isBusy(props.part.state.status) && !cards.isOver(props.part.sessionID) ? "" : undefined}
-            aria-label={diff() && reviewLabel(diff()!)}
+            aria-label={diff() ? reviewLabel(diff()!) : undefined}
             title={path()}
             onClick={() => (diff() ? review(diff()!) : props.view.openFile(path()))}
           >

@@ -1,9 +1,14 @@
 // What the cards inside a timeline share with it.
 import { createContext, useContext } from "solid-js"
 import type { Part, ToolPart, ToolState } from "../../../contract/message.ts"
+import { toolAborted } from "../../../contract/task.ts"
+import { corvaneAgentLabel } from "../../composer/wiring/labels.ts"
+import { useLanguage } from "../../i18n/language.tsx"
 import type { ResolveFileReference } from "../../markdown/decorate.ts"
 import { useData } from "../../state/data.ts"
-import { isBusy, metadataOf } from "./rows/tool-call.ts"
+import { useI18n } from "../../ui/i18n.tsx"
+import { errorOf, isBusy, metadataOf } from "./rows/tool-call.ts"
+import { capitalize } from "./tool-info.ts"
 
 export interface Cards {
   /** What the user has chosen, by a part's id or a group's key. It outlasts the rows, which go when they scroll away. */
@@ -22,20 +27,31 @@ export const useCards = (): Cards => {
   return cards
 }
 
-/** Gives a call's state. One that has died with its server reads as the server will close it. */
+/** Gives a call's state. One that has died with its server reads like one that the server has closed: as stopped. */
 export const useToolState = () => {
+  const ui = useI18n()
   const { isOver } = useCards()
   return ({ state, sessionID }: ToolPart): ToolState => {
-    if (!isBusy(state.status) || !isOver(sessionID)) return state
-    const metadata = { ...metadataOf(state), interrupted: true }
+    const isStopped = isBusy(state.status) ? isOver(sessionID) : errorOf(state) === toolAborted
+    if (!isStopped) return state
     return {
       status: "error",
       input: state.input,
-      error: "Tool execution aborted",
-      metadata,
+      error: ui.t("ui.message.interrupted"),
+      metadata: { ...metadataOf(state), interrupted: true },
       time: { start: 0, end: 0 },
     }
   }
+}
+
+/** Gives who has answered, as the composer names them: the agent and the model. */
+export const useAuthors = () => {
+  const data = useData()
+  const { t } = useLanguage()
+  return (agent: string, model: { providerID: string; modelID: string } | undefined) => [
+    capitalize(corvaneAgentLabel(agent, t)),
+    model && (data.store.provider.all.get(model.providerID)?.models[model.modelID]?.name ?? model.modelID),
+  ]
 }
 
 const noParts: ReadonlyArray<Part> = []

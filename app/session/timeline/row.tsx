@@ -31,10 +31,10 @@ export const TimelineRowView = (props: { row: TimelineRow; view: TimelineView; o
   }
   return (
     <Column
-      id={as("UserMessage") && `message-${props.row.userMessageID}`}
+      id={as("UserMessage") ? `message-${props.row.userMessageID}` : undefined}
       data-timeline-row={props.row._tag}
       data-message-id={as("TurnGap") ? undefined : props.row.userMessageID}
-      aria-hidden={as("TurnGap") && true}
+      aria-hidden={as("TurnGap") ? true : undefined}
     >
       <Switch>
         <Match when={as("TurnGap")}>

@@ -2,18 +2,17 @@
 import { createMemo, Show, splitProps } from "solid-js"
 import type { AssistantMessage, ReasoningPart, TextPart } from "../../../contract/message.ts"
 import { Markdown, type MarkdownProps } from "../../markdown/markdown.tsx"
-import { useData } from "../../state/data.ts"
 import { useI18n, type UiText } from "../../ui/i18n.tsx"
 import { useDialog } from "../../ui/overlays/dialog-stack.tsx"
 import { ImagePreview } from "../../ui/overlays/image-preview.tsx"
 import { TextShimmer } from "../../ui/status/text-shimmer.tsx"
 import { CopyButton } from "./action-button.tsx"
 import { BasicTool } from "./basic-tool.tsx"
-import { useCards, useParts } from "./context.ts"
+import { useAuthors, useCards, useParts } from "./context.ts"
 import { createPacedValue } from "./paced-text.ts"
 import { MetaLine } from "./meta-line.tsx"
 import { reasoningPreview } from "./rows/turn-result.ts"
-import { capitalize, joined } from "./tool-info.ts"
+import { joined } from "./tool-info.ts"
 import "./text-parts.css"
 
 export const PacedMarkdown = (props: Pick<MarkdownProps, "text" | "cacheKey" | "streaming" | "previewStudioImage">) => {
@@ -54,7 +53,7 @@ export const TextPartDisplay = (props: {
   turnDurationMs: number | undefined
 }) => {
   const ui = useI18n()
-  const data = useData()
+  const authors = useAuthors()
   const { readPartText } = useParts()
   const streaming = useIsStreaming(props)
   const text = createMemo(() => readPartText(props.part))
@@ -64,8 +63,7 @@ export const TextPartDisplay = (props: {
     const { agent, providerID, modelID, time, error } = props.message
     const duration = props.turnDurationMs ?? (time.completed ?? -1) - time.created
     return joined(
-      capitalize(agent),
-      data.store.provider.all.get(providerID)?.models[modelID]?.name ?? modelID,
+      ...authors(agent, { providerID, modelID }),
       duration >= 0 && formatDuration(ui, duration),
       error?.name === "MessageAbortedError" && ui.t("ui.message.interrupted"),
     )

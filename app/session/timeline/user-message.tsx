@@ -4,15 +4,14 @@ import { getFilename } from "../../../contract/file-name.ts"
 import type { AgentPart, FilePart, Part, UserMessage } from "../../../contract/message.ts"
 import { AttachmentCardV2, CommentCardV2, ImageTile } from "../../composer/attachments/cards.tsx"
 import { attached, inline, kind, typeLabel } from "../../composer/attachments/message-file.ts"
-import { useData } from "../../state/data.ts"
 import { ButtonV2 } from "../../ui/controls/button.tsx"
 import { useI18n } from "../../ui/i18n.tsx"
 import { useDialog } from "../../ui/overlays/dialog-stack.tsx"
 import { ImagePreview } from "../../ui/overlays/image-preview.tsx"
 import { CopyButton, MessageActionButton } from "./action-button.tsx"
+import { useAuthors } from "./context.ts"
 import { segmentsOf } from "./highlight.ts"
 import type { MessageComment } from "./rows/comment.ts"
-import { capitalize } from "./tool-info.ts"
 import type { MessageActions } from "./view.ts"
 import { MetaLine } from "./meta-line.tsx"
 import "./user-message.css"
@@ -27,7 +26,7 @@ export const UserMessageDisplay = (props: {
   comments: ReadonlyArray<MessageComment>
 }) => {
   const ui = useI18n()
-  const data = useData()
+  const authors = useAuthors()
   const [busy, setBusy] = createSignal(false)
   const text = createMemo(
     () => props.parts.filter((part) => part.type === "text").find(({ synthetic }) => !synthetic)?.text ?? "",
@@ -37,10 +36,9 @@ export const UserMessageDisplay = (props: {
 
   const meta = () => {
     const { agent, model, time } = props.message
-    const name = model && (data.store.provider.all.get(model.providerID)?.models[model.modelID]?.name ?? model.modelID)
     const clock =
       Number.isFinite(time.created) && new Date(time.created).toLocaleTimeString(ui.locale(), { timeStyle: "short" })
-    return [capitalize(agent ?? ""), name, clock].filter(Boolean).join(separator)
+    return [...authors(agent ?? "", model), clock].filter(Boolean).join(separator)
   }
   const revert = async () => {
     if (busy()) return

@@ -22,7 +22,9 @@ export const normalizeSessionMessages = (
 ): { messages: Message[]; parts: Map<string, Part[]> } => {
   const messages: Message[] = []
   const parts = new Map<string, Part[]>()
-  let [agent, model, turn] = ["", emptyModel, ""]
+  let agent = ""
+  let model = emptyModel
+  let turn = ""
   const add = (message: Message, own: Part[]) => {
     messages.push(message)
     parts.set(message.id, own)
@@ -77,7 +79,11 @@ const userMessage = (
 
 const textPart = (sessionID: string, messageID: string, ordinal: number, text: string, synthetic?: boolean): Part =>
   record({
-    ...{ id: sessionMessagePartID(messageID, "text", ordinal), sessionID, messageID, type: "text", text },
+    id: sessionMessagePartID(messageID, "text", ordinal),
+    sessionID,
+    messageID,
+    type: "text",
+    text,
     ...(synthetic && { synthetic }),
   })
 
@@ -89,8 +95,14 @@ const userParts = (sessionID: string, { id: messageID, text, files = [], agents 
     const url = source.type === "uri" ? source.uri : `data:${mime};base64,${data}`
     const path = mention?.text.startsWith("@") ? mention.text.slice(1) : (name ?? mention?.text)
     return record({
-      ...{ id: sessionMessagePartID(messageID, "file", index), sessionID, messageID, type: "file" },
-      ...{ mime, filename: name, url, source: mention && { type: "file", text: spot(mention), path } },
+      id: sessionMessagePartID(messageID, "file", index),
+      sessionID,
+      messageID,
+      type: "file",
+      mime,
+      filename: name,
+      url,
+      source: mention && { type: "file", text: spot(mention), path },
     })
   }),
   ...agents.map(({ name, mention }, index): Part => {
@@ -103,8 +115,18 @@ const assistantMessage = (sessionID: string, parentID: string, message: Assistan
   const { id, time, agent, model, error, cost = 0, tokens = emptyTokens, finish } = message
   const name = /abort|interrupt/i.test(error?.type ?? "") ? "MessageAbortedError" : "UnknownError"
   return record({
-    ...{ id, sessionID, role: "assistant", time, parentID, ...modelRef(model), mode: agent, agent },
-    ...{ path: { cwd: "", root: "" }, cost, tokens, finish },
+    id,
+    sessionID,
+    role: "assistant",
+    time,
+    parentID,
+    ...modelRef(model),
+    mode: agent,
+    agent,
+    path: { cwd: "", root: "" },
+    cost,
+    tokens,
+    finish,
     error: error && { name, data: { message: error.message } },
   })
 }
@@ -159,8 +181,17 @@ const shellMessages = (
 ): [UserMessage, AssistantMessage] => [
   userMessage(sessionID, { id, time: { created: time.created } }, agent, model),
   record({
-    ...{ id: `${id}:assistant`, sessionID, role: "assistant", time, parentID: id, ...modelRef(model) },
-    ...{ mode: agent, agent, path: { cwd: "", root: "" }, cost: 0, tokens: emptyTokens },
+    id: `${id}:assistant`,
+    sessionID,
+    role: "assistant",
+    time,
+    parentID: id,
+    ...modelRef(model),
+    mode: agent,
+    agent,
+    path: { cwd: "", root: "" },
+    cost: 0,
+    tokens: emptyTokens,
   }),
 ]
 
@@ -168,8 +199,11 @@ const shellPart = (sessionID: string, message: ShellV2): Part => {
   const { id, shellID, command, status, exit, output, time } = message
   const start = time.created
   const ended = {
-    ...{ status: "completed", output: output?.output ?? "", title: "Shell" },
-    ...{ metadata: { status, exit, truncated: output?.truncated }, time: { start, end: time.completed ?? start } },
+    status: "completed",
+    output: output?.output ?? "",
+    title: "Shell",
+    metadata: { status, exit, truncated: output?.truncated },
+    time: { start, end: time.completed ?? start },
   }
   const state = { input: { command }, ...(status === "running" ? { status, time: { start } } : ended) }
   const own = { id: `${id}:tool`, sessionID, messageID: `${id}:assistant`, type: "tool", callID: shellID, tool: "bash" }

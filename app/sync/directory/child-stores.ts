@@ -39,10 +39,10 @@ export interface Child {
   lastAccessAt: number
 }
 
-export type ChildStores = ReturnType<typeof createChildStores>
+export type ChildStores = ReturnType<typeof createChildStoreManager>
 
 /** A store goes when nobody has it pinned and there are too many, or when it wasn't used for a while. */
-export const createChildStores = (input: ChildStoresInput) => {
+export const createChildStoreManager = (input: ChildStoresInput) => {
   const owner = getOwner()
   const children = new Map<string, Child>()
   const pins = new Map<string, number>()
@@ -93,7 +93,7 @@ export const createChildStores = (input: ChildStoresInput) => {
     const unpinned = [...children].filter(([key]) => !pins.has(key))
     const candidates = pickDirectoriesToEvict(
       unpinned.map(([key, { lastAccessAt }]) => ({ key, lastAccessAt })),
-      children.size - settings.MAX_DIRECTORY_STORES,
+      children.size - settings.MAX_DIR_STORES,
     )
     for (const key of candidates) if (key !== spared) dispose(key)
     spared = undefined
@@ -118,7 +118,8 @@ export const createChildStores = (input: ChildStoresInput) => {
         const child = ensure(directory)
         const { store, setStore } = child
         pinForCaller(pathKey(directory))
-        const isLoaded = store.status !== "loading"
+        // past the store: while a page is on its way in, that still tells the former status, and each look would load again
+        const isLoaded = unwrap(store).status !== "loading"
         if (bootstrap && !isLoaded) input.onBootstrap(directory)
         batch(() => {
           if (bootstrap) child.activate()
@@ -168,7 +169,7 @@ export const pickDirectoriesToEvict = (
 ): string[] =>
   unpinned
     .toSorted((a, b) => a.lastAccessAt - b.lastAccessAt)
-    .filter(({ lastAccessAt }, index) => index < overflow || now - lastAccessAt >= settings.DIRECTORY_IDLE_MS)
+    .filter(({ lastAccessAt }, index) => index < overflow || now - lastAccessAt >= settings.DIR_IDLE_TTL_MS)
     .map(({ key }) => key)
 
 const createChild = (input: ChildStoresInput, directory: string, dispose: () => void): Child => {
@@ -249,7 +250,14 @@ const createChild = (input: ChildStoresInput, directory: string, dispose: () => 
     limit: settings.DIRECTORY_SESSIONS,
   })
   return {
-    ...{ directory, store, setStore, isActive, hasMcp, setMcp, dispose, lastAccessAt: 0 },
+    directory,
+    store,
+    setStore,
+    isActive,
+    hasMcp,
+    setMcp,
+    dispose,
+    lastAccessAt: 0,
     activate: () => setActive(true),
     keepVcs: vcs.write,
     keepMeta: meta.write,

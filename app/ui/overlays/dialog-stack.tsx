@@ -119,6 +119,7 @@ const createDialogStack = () => {
             <Primitive.Portal>
               <Primitive.Overlay
                 data-component="dialog-overlay"
+                data-stacked={items()[0]?.id === id ? undefined : ""}
                 style={{ "z-index": layer, background: options?.dimBackground === false ? "transparent" : undefined }}
                 onClick={() => tookPress(thing) && close(id)}
               />

@@ -58,6 +58,8 @@ export const dict = {
   "corvane.permissions.manualHint": "Ask before actions that require confirmation in this chat.",
   "corvane.permissions.projectAuto": "This project currently confirms permission requests automatically.",
   "corvane.permissions.projectManual": "This project currently asks for confirmation.",
+  "corvane.permissions.rulesHint":
+    "Unless the “permission” rules in kestrune.json say otherwise, the agent changes the project’s files and runs commands without asking.",
   "corvane.project.chat": "Chat project: {{name}}",
   "corvane.project.chatHint": "The project determines where the chat is listed. The agent keeps its working folder.",
   "corvane.project.new": "New project",

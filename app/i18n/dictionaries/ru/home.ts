@@ -58,6 +58,8 @@ export const dict = {
   "corvane.permissions.manualHint": "Спрашивать перед действиями, которые требуют подтверждения.",
   "corvane.permissions.projectAuto": "Сейчас в этом проекте запросы подтверждаются автоматически.",
   "corvane.permissions.projectManual": "Сейчас в этом проекте агент спрашивает подтверждение.",
+  "corvane.permissions.rulesHint":
+    "Если правила «permission» в kestrune.json не велят иного, агент меняет файлы проекта и запускает команды без вопроса.",
   "corvane.project.chat": "Проект чата: {{name}}",
   "corvane.project.chatHint": "От проекта зависит, где чат стоит в списке. Рабочая папка агента не меняется.",
   "corvane.project.new": "Новый проект",
