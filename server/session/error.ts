@@ -92,7 +92,7 @@ const accessHint =
   "Forbidden: request was blocked by a gateway or proxy. You may not have permission to access this resource — check your account and provider settings."
 
 /** What a person can read of a refused request. */
-export const apiErrorMessage = ({ message, responseBody: body, statusCode }: APICallError): string => {
+const apiErrorMessage = ({ message, responseBody: body, statusCode }: APICallError): string => {
   const reason = statusCode === undefined ? undefined : STATUS_CODES[statusCode]
   if (!message) return (body || reason || "Unknown error").trim()
   if (!body || (statusCode !== undefined && message !== reason)) return message.trim()

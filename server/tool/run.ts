@@ -54,7 +54,13 @@ const layer = Layer.effect(
       const { session, agent, assistantMessageID: messageID, messages, extra } = turn
       const ruleset = [...agent.permission, ...(session.permission ?? [])]
       return {
-        ...{ sessionID: session.id, messageID, callID, agent: agent.name, abort, messages, extra },
+        sessionID: session.id,
+        messageID,
+        callID,
+        agent: agent.name,
+        abort,
+        messages,
+        extra,
         metadata: (progress) => turn.report(callID, progress),
         ask: (request) =>
           permission.ask({

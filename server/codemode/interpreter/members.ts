@@ -42,7 +42,7 @@ interface ComputedValue {
 
 type MemberReference = DataReference | ComputedValue
 
-export const toKey = (value: unknown): Key => (typeof value === "number" ? value : coerceToString(value))
+const toKey = (value: unknown): Key => (typeof value === "number" ? value : coerceToString(value))
 
 export function* getMemberReference(run: Evaluator, node: MemberExpression, scope: Scope): Evaluation<MemberReference> {
   const object = yield* run.evaluateExpression(node.object as Expression, scope)

@@ -66,7 +66,8 @@ const put = (text: string, path: ReadonlyArray<string>, value: unknown): string 
   const name = path.at(-1)!
   const [, old] = propertyOf(object, name)?.children ?? []
   if (!old) return insert(text, object, (indent) => `${JSON.stringify(name)}: ${json(indent)}`, unit, eol)
-  const [before, after] = [text.slice(0, old.offset), text.slice(old.offset + old.length)]
+  const before = text.slice(0, old.offset)
+  const after = text.slice(old.offset + old.length)
   // a short list stays on its line
   const isShort = Array.isArray(value) && !value.some((item) => typeof item === "object")
   const inLine = isShort && !text.slice(old.offset, old.offset + old.length).includes("\n")

@@ -104,7 +104,8 @@ const joinSection = <S extends Schema.ConstraintDecoder<unknown>>(
   convert: (entry: S["Type"], name: string) => unknown,
   report: Report,
 ) => {
-  const [entries, before] = [document[from], document[to]]
+  const entries = document[from]
+  const before = document[to]
   if (!isRecord(entries) || (before !== undefined && !isRecord(before))) return {}
   const joined: Record<string, unknown> = { ...before }
   for (const [name, value] of Object.entries(entries)) {

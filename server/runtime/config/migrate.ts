@@ -37,7 +37,13 @@ export const migrateAgent = (entry: AgentConfig): AgentV2 => {
   const body = nonEmpty(present({ ...entry.options, temperature: entry.temperature, top_p: entry.top_p }))
   const { model, variant, description, mode, hidden, color, steps } = entry
   return present({
-    ...{ model, variant, description, mode, hidden, color, steps },
+    model,
+    variant,
+    description,
+    mode,
+    hidden,
+    color,
+    steps,
     request: body && { body },
     system: entry.prompt,
     disabled: entry.disable,
@@ -132,8 +138,18 @@ export const migrate = (document: Config): DocumentV2 => {
   )
   const timeout = experimental?.mcp_timeout
   return present({
-    ...{ $schema, shell, model, default_agent, autoupdate, enterprise, username, watcher },
-    ...{ formatter, lsp, tool_output, instructions },
+    $schema,
+    shell,
+    model,
+    default_agent,
+    autoupdate,
+    enterprise,
+    username,
+    watcher,
+    formatter,
+    lsp,
+    tool_output,
+    instructions,
     share: document.share ?? (document.autoshare ? "auto" : undefined),
     permissions: permissions(permissionRules(document.permission, document.tools)),
     agents: nonEmpty(mapValues(agents, migrateAgent)),

@@ -36,7 +36,7 @@ export const requireAgent = Effect.fnUntraced(function* (agents: Agent["Service"
 const pathPermissions = ["external_directory", "read", "edit"]
 
 /** The configuration's rules in their order. Paths may begin with the user's home. */
-export const configuredRules = (rules: PermissionRules | undefined, home: string): PermissionRule[] =>
+const configuredRules = (rules: PermissionRules | undefined, home: string): PermissionRule[] =>
   (permissions(rules) ?? []).map(({ action, resource, effect }) => ({
     permission: action,
     pattern: pathPermissions.includes(action) ? resource.replace(/^(~|\$HOME)(?=[\\/]|$)/, () => home) : resource,
@@ -83,7 +83,10 @@ const layer = Layer.effect(
       for (const [name, entry] of Object.entries(document.agent ?? {})) {
         if (!entry) continue
         const own: Info = {
-          ...{ name, mode: "all", native: false, options: {} },
+          name,
+          mode: "all",
+          native: false,
+          options: {},
           permission: [...commonRules(places), ...shared],
         }
         if (entry.disable) agents.delete(name)

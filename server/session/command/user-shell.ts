@@ -35,7 +35,10 @@ const make = Effect.gen(function* () {
     return yield* core.run(
       { command },
       {
-        ...{ ...caller, user, ask: () => Effect.void, project: yield* requireInstance },
+        ...caller,
+        user,
+        ask: () => Effect.void,
+        project: yield* requireInstance,
         shell: Shell.preferred((yield* Effect.orDie(config.get())).shell),
         limits: yield* truncate.limits(),
         commands: yield* commands.get,

@@ -43,10 +43,7 @@ export class SessionRevert extends Context.Service<
 >()("@kestrune/SessionRevert") {}
 
 /** Where a revert begins, and the patches after that. Nothing when the messages don't have the place. */
-export const findTarget = (
-  messages: ReadonlyArray<WithParts>,
-  { messageID, partID }: Omit<RevertInput, "sessionID">,
-) => {
+const findTarget = (messages: ReadonlyArray<WithParts>, { messageID, partID }: Omit<RevertInput, "sessionID">) => {
   const parts = messages.flatMap(({ parts }) => parts)
   const at = parts.findIndex((part) => (partID ? part.id === partID : part.messageID === messageID))
   const target = parts[at]

@@ -167,6 +167,20 @@ test("with a file as its scope a search shows no neighbour", async () => {
   expect(JSON.parse(scan!).scanned).toBe(1)
 })
 
+test("a review reads no file that needs a permission", async () => {
+  const { directory, run, results } = await open()
+  writeFiles(directory, { "staged.env": "KEY=s3cret\n", "src/edited.env": "KEY=\n" })
+  git(directory, "add", "--force", "staged.env", "src/edited.env")
+  writeFiles(directory, { "src/edited.env": "KEY=s3cret\n", "new.env": "KEY=s3cret\n", "src/main.ts": "changed\n" })
+  await run({ ids: ["review"] }, [call("corvane_read_diff", {}), say("Report"), say("Done")])
+  const [diff] = await results()
+  expect(diff).not.toContain("s3cret")
+  expect(JSON.parse(diff!)).toMatchObject({
+    unstaged: expect.stringContaining("+changed"),
+    withheld: ["src/edited.env", "staged.env", "new.env"],
+  })
+})
+
 test("a scope that doesn't exist asks no model; a request that isn't valid is an ordinary prompt", async () => {
   const { run, requests, stages } = await open()
   const { info } = await run({ scope: { kind: "file", path: "none.txt" } }, [])

@@ -56,7 +56,14 @@ export const generateTitle = Effect.fn("SessionPrompt.generateTitle")(function* 
       : toModelMessages(history.slice(0, history.indexOf(user) + 1), model)
   const answer = yield* llm
     .stream({
-      ...{ sessionID: session.id, agent, user: user.info, model, system: [], tools: {}, small: true, retries: 2 },
+      sessionID: session.id,
+      agent,
+      user: user.info,
+      model,
+      system: [],
+      tools: {},
+      small: true,
+      retries: 2,
       messages: [{ role: "user", content: titleRequest }, ...context],
     })
     .pipe(

@@ -15,12 +15,17 @@ const context = 4
 
 /** The difference of two texts; line ends don't count. `name` stands for both files. */
 export const difference = (name: string, before: string, after: string): Difference => {
-  const [old, current] = [withLineEnd(before, "\n"), withLineEnd(after, "\n")]
+  const old = withLineEnd(before, "\n")
+  const current = withLineEnd(after, "\n")
   const { start, end } = surroundings(old, current)
-  const [from, to] = [old.slice(start, old.length - end), current.slice(start, current.length - end)]
+  const from = old.slice(start, old.length - end)
+  const to = current.slice(start, current.length - end)
   const options = { context, timeout: settings.diffTimeout }
   const patch = structuredPatch(name, name, from, to, undefined, undefined, options) ?? {
-    ...{ oldFileName: name, newFileName: name, oldHeader: undefined, newHeader: undefined },
+    oldFileName: name,
+    newFileName: name,
+    oldHeader: undefined,
+    newHeader: undefined,
     hunks: [replaced(from, to)],
   }
   const skipped = old.slice(0, start).split("\n").length - 1
@@ -55,7 +60,8 @@ const replaced = (from: string, to: string) => {
     const end = lines.at(-1) === "" ? (lines.pop(), []) : ["\\ No newline at end of file"]
     return { count: lines.length, lines: [...lines.map((line) => sign + line), ...(lines.length ? end : [])] }
   }
-  const [old, current] = [side(from, "-"), side(to, "+")]
+  const old = side(from, "-")
+  const current = side(to, "+")
   const lines = [...old.lines, ...current.lines]
   return { oldStart: 1, oldLines: old.count, newStart: 1, newLines: current.count, lines }
 }

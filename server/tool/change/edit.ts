@@ -49,7 +49,8 @@ export const editTool = define(
           if (!found) throw new ToolError({ message: `File ${path} not found` })
           if (found.text === undefined) throw new ToolError({ message: `File ${path} is not UTF-8 text` })
           const end = lineEndOf(found.text)
-          const [sought, put] = [withLineEnd(oldString, end), withLineEnd(newString, end)]
+          const sought = withLineEnd(oldString, end)
+          const put = withLineEnd(newString, end)
           return replace(found.text, sought, put, replaceAll)
         })
         const metadata = { diff: patch, filediff: { file: path, patch, additions, deletions } }

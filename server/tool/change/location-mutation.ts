@@ -54,7 +54,10 @@ const layer = Layer.effect(
           canonical: real.path,
           resource: slashes(real.path),
           externalDirectory: {
-            ...{ action: "external_directory", directory: real.directory, resource: pattern, save: pattern },
+            action: "external_directory",
+            directory: real.directory,
+            resource: pattern,
+            save: pattern,
           },
         }
       }),

@@ -33,7 +33,8 @@ const withoutHeredoc = (text: string) =>
 export const parsePatch = (text: string, { strict = false } = {}): Hunk[] => {
   const lines = withLineEnd(withoutHeredoc(text.trim()), "\n").split("\n")
   const marker = (name: string) => lines.findIndex((line) => line.trim() === `*** ${name} Patch`)
-  const [begin, end] = [marker("Begin"), marker("End")]
+  const begin = marker("Begin")
+  const end = marker("End")
   if (begin < 0 || end < 0 || begin >= end) throw new Error("Invalid patch format: missing Begin/End markers")
 
   const refuse = (message: string) => {
@@ -61,7 +62,8 @@ export const parsePatch = (text: string, { strict = false } = {}): Hunk[] => {
       if (hasHeader || !isChange) at++
       if (!hasHeader && !isChange) continue
       const changeContext = hasHeader ? line.slice(2).trim() : ""
-      const [oldLines, newLines]: [string[], string[]] = [[], []]
+      const oldLines: string[] = []
+      const newLines: string[] = []
       let isLast = false
       for (; at < end && !isLast && !lines[at]!.startsWith("@@"); at++) {
         const line = lines[at]!
@@ -74,7 +76,8 @@ export const parsePatch = (text: string, { strict = false } = {}): Hunk[] => {
         if (!/^[-+ ]/.test(line)) refuse(`Invalid update chunk line: ${line}`)
       }
       chunks.push({
-        ...{ oldLines, newLines },
+        oldLines,
+        newLines,
         ...(changeContext && { changeContext }),
         ...(isLast && { endOfFile: true as const }),
       })
@@ -118,8 +121,6 @@ export const pathsOf = (hunks: ReadonlyArray<Hunk>): string[] => [
   ),
 ]
 export const patchPaths = (text: string): string[] => pathsOf(parsePatch(text))
-
-// ---- placing the chunks ----
 
 const plainPunctuation = (line: string) =>
   line
@@ -189,7 +190,8 @@ export const computeReplacements = (
       replacements.push({ start: end, count: 0, lines: newLines })
       continue
     }
-    let [sought, put] = [oldLines, newLines]
+    let sought = oldLines
+    let put = newLines
     let start = seekSequence(lines, sought, cursor, endOfFile)
     if (start < 0 && sought.at(-1) === "") {
       sought = sought.slice(0, -1)

@@ -22,7 +22,8 @@ const span = (lines: ReadonlyArray<string>, from: number, count: number) =>
     .replace(/\r$/, "")
 /** Several places that differ leave it open which one is meant. Of very many the first are enough to know. */
 const onlyOne = (found: Iterable<string>): string[] => {
-  let [first, count]: [string | undefined, number] = [undefined, 0]
+  let first: string | undefined
+  let count = 0
   for (const text of found) {
     first ??= text
     if (text !== first) return []
@@ -83,7 +84,8 @@ export const BlockAnchorReplacer: Replacer = (content, find) => {
     if (pairs <= 0) return 1
     let sum = 0
     for (let index = 1; index <= pairs; index++) {
-      const [a, b] = [trimmed[from + index]!, sought[index]!]
+      const a = trimmed[from + index]!
+      const b = sought[index]!
       const longest = Math.max(a.length, b.length)
       if (!longest) continue
       work -= a.length * b.length
@@ -105,10 +107,12 @@ export const BlockAnchorReplacer: Replacer = (content, find) => {
 /** One character for each run of white space. */
 const squeezed = (text: string) => text.replace(/\s+/g, (space) => (space.includes("\n") ? "\n" : " "))
 function* otherwiseSpaced(content: string, find: string) {
-  const [text, sought] = [squeezed(content), squeezed(find.trim())]
+  const text = squeezed(content)
+  const sought = squeezed(find.trim())
   if (!/\s/.test(sought)) return
   const spaces = content.matchAll(/\s+/g)
-  let [space, left] = [spaces.next().value, 0]
+  let space = spaces.next().value
+  let left = 0
   /** The place in the content; asked for in rising order. */
   const original = (at: number) => {
     for (; space && space.index - left < at; space = spaces.next().value) left += space[0].length - 1
@@ -183,7 +187,8 @@ function* placesOf(content: string, candidate: string, sought?: string): Generat
 
 /** The candidate's place, with the line breaks around it that the sought text has as well. */
 const place = (content: string, at: number, candidate: string, sought: string) => {
-  let [start, end] = [at, at + candidate.length]
+  let start = at
+  let end = at + candidate.length
   const lineBreak = /^\r?\n/.exec(content.slice(end, end + 2))?.[0]
   if (sought.endsWith("\n") && !candidate.endsWith("\n") && lineBreak) end += lineBreak.length
   if (/^\r?\n/.test(sought) && !/^\r?\n/.test(candidate) && content[start - 1] === "\n")

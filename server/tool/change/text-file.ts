@@ -14,7 +14,8 @@ export const decodeText = (bytes: Uint8Array): { readonly text: string; readonly
 
 /** The one that most lines have. */
 export const lineEndOf = (text: string): LineEnd => {
-  let [all, windows] = [0, 0]
+  let all = 0
+  let windows = 0
   for (let at = text.indexOf("\n"); at >= 0; at = text.indexOf("\n", at + 1)) {
     all++
     if (text[at - 1] === "\r") windows++

@@ -43,7 +43,8 @@ const visibleWindow = async (request: DesktopRequest, signal?: AbortSignal) => {
 
 export const darwinScreenshot = async (request: DesktopRequest, signal?: AbortSignal): Promise<Screenshot> => {
   const folder = await mkdtemp(join(tmpdir(), "corvane-shot-"))
-  const [rawFile, file] = [join(folder, "raw.png"), join(folder, "out.jpg")]
+  const rawFile = join(folder, "raw.png")
+  const file = join(folder, "out.jpg")
   try {
     const window = request.scope === "window" ? await visibleWindow(request, signal) : undefined
     const area = window?.rect ?? (await runMacDesktop({ op: "display" }, limits.quickTimeout, signal))
@@ -57,13 +58,20 @@ export const darwinScreenshot = async (request: DesktopRequest, signal?: AbortSi
     await runSystemProgram([sips, ...format, ...resample, rawFile, "--out", file], limits.slowTimeout, signal)
     const converted = await imageSize(file, signal)
 
-    const [width, height] = [converted.width || raw.width, converted.height || raw.height]
-    const [screenWidth, screenHeight] = [area.width || raw.width, area.height || raw.height]
+    const width = converted.width || raw.width
+    const height = converted.height || raw.height
+    const screenWidth = area.width || raw.width
+    const screenHeight = area.height || raw.height
     const scale = (units: number, pixels: number) => Number((units / Math.max(1, pixels)).toFixed(6))
     return {
       mimeType: "image/jpeg",
       base64: await readFile(file, "base64"),
-      ...{ width, height, originX: area.x, originY: area.y, screenWidth, screenHeight },
+      width,
+      height,
+      originX: area.x,
+      originY: area.y,
+      screenWidth,
+      screenHeight,
       scaleX: scale(screenWidth, width),
       scaleY: scale(screenHeight, height),
       windowTitle: window?.title ?? null,

@@ -98,12 +98,14 @@ const page = async (
 async function* linesFrom(path: string, offset: number, signal: AbortSignal): AsyncGenerator<string> {
   const most = settings.longestLine * 4 // bytes of that many characters
   let number = 1
-  let [parts, length]: [Buffer[], number] = [[], 0]
+  let parts: Buffer[] = []
+  let length = 0
   const line = () => {
     const bytes = Buffer.concat(parts)
     const text = new TextDecoder().decode(bytes).replace(/\r$/, "") // without a byte-order mark
     const isCut = length > bytes.length || text.length > settings.longestLine
-    ;[parts, length] = [[], 0]
+    parts = []
+    length = 0
     return isCut ? `${text.slice(0, settings.longestLine)}… (this line is cut)` : text
   }
   for await (const chunk of createReadStream(path, { signal, highWaterMark: 256 * 1024 }) as AsyncIterable<Buffer>)

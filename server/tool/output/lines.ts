@@ -7,7 +7,9 @@ export interface Limits {
 
 /** As many whole lines from one end as the limits allow, in their order. */
 export const keepLines = (lines: ReadonlyArray<string>, { maxLines, maxBytes }: Limits, end: "head" | "tail") => {
-  let [count, bytes, full] = [0, 0, false]
+  let count = 0
+  let bytes = 0
+  let full = false
   while (count < Math.min(lines.length, maxLines)) {
     const line = end === "head" ? lines[count]! : lines[lines.length - 1 - count]!
     const size = Buffer.byteLength(line) + (count ? 1 : 0)

@@ -207,8 +207,6 @@ const alternatives = (word: string): string[] => {
   return options === undefined ? [word] : options.split(",").map((option) => before + option + after)
 }
 
-// ---- commands that stand in others as texts ----
-
 const unquoted = (text: string) =>
   text.replace(
     /\$?'([^']*)'|\$?"((?:\\.|[^"\\])*)"|\\(.)/gs,
@@ -262,8 +260,6 @@ const backticksIn = (heredoc: Node): string[] =>
     ? []
     : [...heredoc.text.matchAll(/(?<!\\)`((?:\\.|[^`\\])*)`/gs)].map(([, line]) => line!)
 
-// ---- the grammars ----
-
 const load = async (grammar: "bash" | "powershell"): Promise<Parser> => {
   const { Language, Parser } = await import("web-tree-sitter")
   await Parser.init()
@@ -290,7 +286,8 @@ const statementTypes = ["declaration_command", "unset_command", "variable_assign
 const assigned = (assignments: ReadonlyArray<Node>, outer: NodeJS.ProcessEnv, home: string): NodeJS.ProcessEnv => {
   const variables = { ...outer }
   for (const node of assignments) {
-    const [name, value] = [node.childForFieldName("name"), node.childForFieldName("value")]
+    const name = node.childForFieldName("name")
+    const value = node.childForFieldName("value")
     const isPlain = value && !/[$`*?[{(]/.test(value.text.replace(/\$(?:HOME\b|\{HOME\})/g, ""))
     if (name) variables[name.text] = isPlain ? knownPath(value.text, "posix", outer, home) : undefined
   }

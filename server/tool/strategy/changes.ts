@@ -23,16 +23,27 @@ export interface StrategyDiff {
   readonly untracked: ReadonlyArray<Untracked>
   /** There are more new files than are shown. */
   readonly untrackedTruncated?: true
+  /** Files that have changed or are new, and that may not be read without a question. */
+  readonly withheld?: ReadonlyArray<string>
 }
 
-export const readStrategyDiff = async (input: StrategyScope, signal?: AbortSignal): Promise<StrategyDiff> => {
+/** `mayRead` is asked with real paths. */
+export const readStrategyDiff = async (
+  input: StrategyScope,
+  signal?: AbortSignal,
+  mayRead: (path: string) => boolean = () => true,
+): Promise<StrategyDiff> => {
   const root = await strategyRoot(input)
   const project = realPath(input.directory)
+  const withheld = new Set<string>()
   const git = async (...args: string[]) => {
-    const always = ["--no-pager", "--literal-pathspecs", "-c", "core.fsmonitor=false"]
+    const paths = [
+      `:(literal)${pathInProject(project, root) || "."}`,
+      ...Array.from(withheld, (path) => `:(exclude,literal)${path}`),
+    ]
     const { stdout } = await promisify(execFile)(
       program(),
-      [...always, ...args, "--", pathInProject(project, root) || "."],
+      ["--no-pager", "--no-literal-pathspecs", "-c", "core.fsmonitor=false", ...args, "--", ...paths],
       {
         cwd: project,
         env: childEnvironment({ GIT_OPTIONAL_LOCKS: "0" }),
@@ -44,19 +55,34 @@ export const readStrategyDiff = async (input: StrategyScope, signal?: AbortSigna
     )
     return stdout
   }
-  const diff = ["diff", "--no-ext-diff", "--no-textconv"]
-  const staged = await git(...diff, "--cached")
-  const unstaged = await git(...diff)
+  const diff = async (...args: string[]) => {
+    for (const path of items(await git("diff", "--name-only", "--no-renames", "--relative", "-z", ...args)))
+      if (!mayRead(resolve(project, path))) withheld.add(path)
+    return git("diff", "--no-ext-diff", "--no-textconv", ...args)
+  }
+  const staged = await diff("--cached")
+  const unstaged = await diff()
   const paths = items(await git("ls-files", "--others", "--exclude-standard", "-z").catch(() => ""))
   signal?.throwIfAborted()
 
   const untracked: Untracked[] = []
+  const result = (isCut: boolean): StrategyDiff => ({
+    staged,
+    unstaged,
+    untracked,
+    ...(isCut && { untrackedTruncated: true }),
+    ...(withheld.size > 0 && { withheld: [...withheld] }),
+  })
   let room = budget.previews
   for (const path of paths.slice(0, budget.untrackedFiles)) {
     signal?.throwIfAborted()
-    if (room <= 0) return { staged, unstaged, untracked, untrackedTruncated: true }
+    if (room <= 0) return result(true)
     const real = realPathIfAny(resolve(project, path))
     if (!real || !contains(root, real) || isInGit(pathInProject(project, real))) continue
+    if (!mayRead(real)) {
+      withheld.add(path)
+      continue
+    }
     const read = await readSafeTextFile(real, budget.untrackedBytes).catch(() => undefined)
     if (!read?.ok) {
       untracked.push({ path, preview: "", unreadable: true })
@@ -66,7 +92,7 @@ export const readStrategyDiff = async (input: StrategyScope, signal?: AbortSigna
     room -= preview.length
     untracked.push({ path, preview, ...(preview.length < read.text.length && { truncated: true }) })
   }
-  return { staged, unstaged, untracked, ...(paths.length > budget.untrackedFiles && { untrackedTruncated: true }) }
+  return result(paths.length > budget.untrackedFiles)
 }
 
 const realPathIfAny = (path: string) => {
