@@ -58,7 +58,7 @@ export const SessionFileBrowserTab = (props: {
       filterAutofocus={props.placeholder}
       filterRef={props.filterRef}
       filterControls={listID}
-      filterActiveDescendant={highlighted() && optionID(highlighted()!)}
+      filterActiveDescendant={highlighted() ? optionID(highlighted()!) : undefined}
       filterExpanded={results().length > 0}
     >
       <Switch fallback={<SidebarNotice kind={search.found() ? "empty" : "loading"} />}>

@@ -30,9 +30,9 @@ export const SessionFileListV2 = (props: {
             data-path={path}
             data-selected={isSelected() ? "" : undefined}
             data-highlighted={isSelected() && props.highlighted ? "" : undefined}
-            id={props.role && props.optionID?.(path)}
+            id={props.optionID?.(path)}
             role={props.role && "option"}
-            aria-selected={props.role && isSelected()}
+            aria-selected={props.role ? isSelected() : undefined}
             title={path}
             onClick={() => props.onFileClick(path)}
             onDblClick={() => props.onFileDoubleClick?.(path)}

@@ -1,10 +1,10 @@
-import { createEffect, createMemo, For, Show, untrack } from "solid-js"
+import { createEffect, createMemo, createSignal, For, onCleanup, Show, untrack, type JSX } from "solid-js"
 import type { FileNode } from "../../contract/file.ts"
 import { useFile } from "../state/file.ts"
 import { startRowDrag } from "./drag.ts"
 import type { FileTreeProps } from "./file-tree-v2.tsx"
 import { ChangeMark, RowChevron, RowIcon } from "./row-parts.tsx"
-import { MAX_DEPTH } from "./settings.ts"
+import { MAX_DEPTH, ROWS_PER_PORTION } from "./settings.ts"
 import { buildFileTreeV2Model, changeMarks, normalizeFileTreeV2Path } from "./tree-model.ts"
 
 /** The tree below `path` as nested sections. Over `allowed` its folders open whenever those files change. */
@@ -32,7 +32,7 @@ export const FileTree = (props: FileTreeProps & { path: string; class?: string; 
         data-path={own.node.path}
         data-selected={own.node.path === props.active ? "" : undefined}
         data-ignored={own.node.ignored ? "" : undefined}
-        data-change={kind() && changeMarks[kind()!].change}
+        data-change={kind() ? changeMarks[kind()!].change : undefined}
         aria-expanded={isFolder() ? isExpanded(own.node) : undefined}
         class={props.nodeClass}
         draggable={props.draggable ?? true}
@@ -55,7 +55,7 @@ export const FileTree = (props: FileTreeProps & { path: string; class?: string; 
 
   /** `chain` has the folders above it: a listing may name one of them again. */
   const Folder = (own: { path: string; chain: readonly string[] }) => (
-    <For each={childrenOf(own.path)}>
+    <InPortions each={childrenOf(own.path)}>
       {(node) => (
         <>
           <Row node={node} level={own.chain.length} />
@@ -72,12 +72,35 @@ export const FileTree = (props: FileTreeProps & { path: string; class?: string; 
           </Show>
         </>
       )}
-    </For>
+    </InPortions>
   )
 
   return (
     <div data-component="file-tree" class={props.class} translate="no">
       <Folder path={props.path} chain={[]} />
     </div>
+  )
+}
+
+/** A folder may hold tens of thousands: the next portion comes when the reader has reached the end of the last. */
+const InPortions = (props: { each: readonly FileNode[]; children: (node: FileNode) => JSX.Element }) => {
+  const [count, setCount] = createSignal(ROWS_PER_PORTION)
+  const nodes = createMemo(() => props.each)
+  const watch = (end: HTMLElement) => {
+    const observer = new IntersectionObserver(
+      (entries) => entries.at(-1)!.isIntersecting && setCount((count) => count + ROWS_PER_PORTION),
+    )
+    observer.observe(end)
+    onCleanup(() => observer.disconnect())
+  }
+  return (
+    <>
+      <For each={nodes().slice(0, count())}>{(node) => props.children(node)}</For>
+      <Show when={nodes().length > count()}>
+        <div ref={watch} data-slot="file-tree-row">
+          ...
+        </div>
+      </Show>
+    </>
   )
 }

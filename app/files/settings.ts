@@ -1,5 +1,7 @@
 /** The first tree shows no folder's content from this level on. */
 export const MAX_DEPTH = 128
+/** Of one folder in the first tree. */
+export const ROWS_PER_PORTION = 200
 /** In pixels, for each level of the second tree. */
 export const INDENT_STEP = 16
 export const ROW_HEIGHT = 28

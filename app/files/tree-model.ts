@@ -24,7 +24,7 @@ export interface TreeRow {
 export const normalizeFileTreeV2Path = (path: string): string => path.replace(/[\\/]+/g, "/").replace(/^\/|\/$/g, "")
 
 const { compare } = new Intl.Collator()
-export const foldersFirst = (a: FileNode, b: FileNode): number =>
+const foldersFirst = (a: FileNode, b: FileNode): number =>
   Number(a.type === "file") - Number(b.type === "file") || compare(a.name, b.name)
 
 /** The sorted children of each folder; those of the top level under "". */

@@ -23,13 +23,15 @@ export const SESSION_REVIEW_V2_SIDEBAR_WIDTH_MIN = 130
 export const SESSION_REVIEW_V2_SIDEBAR_WIDTH_MAX = 480
 export const TOOLBAR_TOOLTIP_MS = 2000
 /** Below this width a preview has one column only. */
-export const COMPACT_DIFF_WIDTH = 420
+export const COMPACT_DIFF_WIDTH = 540
 /** A preview with more lines on a side is drawn only where it shows. */
 export const lineThreshold = 500
 /** In the narrow review a diff with more waits until it is asked for. */
 export const MAX_DIFF_CHANGED_LINES = 500
 /** Above and below the narrow review, the band in which open files have a viewer. */
 export const REVIEW_MOUNT_MARGIN = 300
+/** The narrow review lists so many files at a time. */
+export const FILES_PER_STEP = 100
 /** The narrow review has so many heads from its first frame on; the others come when they are near the view. */
 export const FIRST_FILE_HEADS = 40
 /** Of an open file that was never drawn. */

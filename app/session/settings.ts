@@ -30,5 +30,5 @@ export const VCS_REFRESH_MS = 100
 export const REVIEW_SCROLL_FRAMES = 60
 /** Changed files that the start panel lists. */
 export const START_PANEL_FILES = 4
-/** Raw messages that the context tab adds in one frame. */
-export const RAW_MESSAGES_PER_FRAME = 150
+/** Raw messages that the context tab adds at a time. */
+export const RAW_MESSAGES_PER_STEP = 60

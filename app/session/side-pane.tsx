@@ -1,13 +1,17 @@
 // The column beside the session: the side panel above the terminals. In a narrow window only they, under the session.
-import { Show, Suspense, untrack } from "solid-js"
+import { createEffect, on, Show, Suspense, untrack } from "solid-js"
 import type { SessionPageState } from "./page-state.ts"
 import type { SessionReview } from "./review.tsx"
 import { SessionSidePanel } from "./side-panel/panel.tsx"
 import { TerminalPanelV2 } from "./terminal/panel.tsx"
 
 export const SessionSidePane = (props: { page: SessionPageState; review: SessionReview }) => {
-  const { panel } = untrack(() => props.page)
+  const { panel, focusInput } = untrack(() => props.page)
   const showsSidePanel = () => panel.desktopV2ReviewOpen() || panel.desktopFileTreeOpen()
+  // a panel that closes under the user's hands leaves the keys to the composer
+  const passFocusOn = (isOpen: boolean) => !isOpen && document.activeElement === document.body && focusInput()
+  for (const isOpen of [panel.terminalOpen, panel.desktopReviewOpen])
+    createEffect(on(isOpen, passFocusOn, { defer: true }))
   return (
     <Show when={showsSidePanel() || panel.terminalOpen()}>
       <div data-slot="session-side-pane">

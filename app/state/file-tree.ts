@@ -1,6 +1,6 @@
 // A directory's tree, listed folder by folder as it is unfolded.
 import { batch, onCleanup, untrack } from "solid-js"
-import { createStore, produce, reconcile, unwrap } from "solid-js/store"
+import { createStore, unwrap } from "solid-js/store"
 import type { FileNode } from "../../contract/file.ts"
 import { createSharedReads } from "./shared-reads.ts"
 
@@ -20,36 +20,50 @@ interface FileTreeOptions {
   onError(error: unknown): string
 }
 
+const parentOf = (path: string) => path.slice(0, Math.max(0, path.lastIndexOf("/")))
+
 /** Lives as long as the calling owner. The root is the empty path; no path in it ends with a separator. */
 export const createFileTreeStore = (options: FileTreeOptions) => {
   const { normalizeDir } = options
-  // with "/" before each key: a file may be called "constructor"
-  const [tree, setTree] = createStore({
-    node: {} as Record<string, FileNode | undefined>,
-    dir: { "/": { expanded: true } } as Record<string, DirectoryState | undefined>,
-  })
+  // with "/" before each key: a folder may be called "constructor"
+  const [folders, setFolders] = createStore<Record<string, DirectoryState | undefined>>({ "/": { expanded: true } })
+  /** Not in the store, which is slow with thousands: whoever reads one follows its folder's `children`. */
+  const nodes = new Map<string, FileNode>()
   let isDisposed = false
   onCleanup(() => (isDisposed = true))
 
   const change = (path: string, fields: Partial<DirectoryState>) =>
-    setTree("dir", `/${path}`, (known) => (known ? fields : { expanded: false, ...fields }))
+    setFolders(`/${path}`, (known) => (known ? fields : { expanded: false, ...fields }))
 
-  const remove = (path: string) =>
-    setTree(
-      produce(({ node, dir }) => {
-        for (const records of [node, dir])
-          for (const key of Object.keys(records)) if (`${key}/`.startsWith(`/${path}/`)) delete records[key]
-      }),
-    )
+  const remove = (path: string) => {
+    const isFolder = nodes.get(path)?.type === "directory"
+    nodes.delete(path)
+    if (!isFolder) return
+    for (const [key, state] of Object.entries(unwrap(folders))) {
+      if (!`${key}/`.startsWith(`/${path}/`)) continue
+      for (const child of state?.children ?? []) nodes.delete(child)
+      setFolders(key, undefined)
+    }
+  }
 
   const store = (path: string, listed: ReadonlyArray<FileNode>) => {
-    const nodes = listed.map((node) => ({ ...node, path: normalizeDir(node.path) }))
-    const children = new Set(nodes.map((node) => node.path))
+    const fresh = new Map(listed.map((node) => [normalizeDir(node.path), node]))
     batch(() => {
-      for (const known of unwrap(tree).dir[`/${path}`]?.children ?? []) if (!children.has(known)) remove(known)
-      for (const node of nodes) setTree("node", `/${node.path}`, reconcile(node))
-      change(path, { loaded: true, loading: false, children: [...children] })
+      for (const known of unwrap(folders)[`/${path}`]?.children ?? []) if (!fresh.has(known)) remove(known)
+      for (const [path, node] of fresh) {
+        // one that is as it was stays the same object, and keeps its row
+        const known = nodes.get(path)
+        if (known?.type !== node.type || known.ignored !== node.ignored) nodes.set(path, { ...node, path })
+      }
+      change(path, { loaded: true, loading: false, children: [...fresh.keys()] })
     })
+  }
+
+  /** A folder that is being deleted is heard to change, and then can't be listed: that is no failure. */
+  const isGone = async (path: string): Promise<boolean> => {
+    if (!path) return false
+    await read(parentOf(path), true)
+    return !nodes.has(path)
   }
 
   const read = createSharedReads(async (path) => {
@@ -58,11 +72,14 @@ export const createFileTreeStore = (options: FileTreeOptions) => {
       const listed = await options.list(path)
       if (!isDisposed) store(path, listed)
     } catch (error) {
-      if (!isDisposed) change(path, { loading: false, error: options.onError(error) })
+      const isFailure = !isDisposed && !(await isGone(path))
+      if (isDisposed || !unwrap(folders)[`/${path}`]) return
+      change(path, { loading: false, error: isFailure ? options.onError(error) : undefined })
     }
   })
 
-  const state = (path: string): Readonly<DirectoryState> | undefined => tree.dir[`/${normalizeDir(path)}`]
+  const state = (path: string): Readonly<DirectoryState> | undefined => folders[`/${normalizeDir(path)}`]
+  const childrenOf = (path: string) => unwrap(state(path)?.children) ?? []
   /** Resolves also after a failure. */
   const list = (path: string, { force = false } = {}): Promise<void> =>
     untrack(() => (state(path)?.loaded && !force ? Promise.resolve() : read(normalizeDir(path), force)))
@@ -76,9 +93,12 @@ export const createFileTreeStore = (options: FileTreeOptions) => {
     list,
     refresh: (path: string) => list(path, { force: true }),
     state,
-    node: (path: string): FileNode | undefined => tree.node[`/${normalizeDir(path)}`],
-    children: (path: string): FileNode[] =>
-      (state(path)?.children ?? []).flatMap((child) => tree.node[`/${child}`] ?? []),
+    node(path: string): FileNode | undefined {
+      const normal = normalizeDir(path)
+      childrenOf(parentOf(normal))
+      return nodes.get(normal)
+    },
+    children: (path: string): FileNode[] => childrenOf(path).flatMap((child) => nodes.get(child) ?? []),
     expand,
     collapse,
     toggle: (path: string) => (untrack(() => state(path)?.expanded) ? collapse(path) : expand(path)),

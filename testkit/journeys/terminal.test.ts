@@ -1,6 +1,7 @@
 import type { Page } from "playwright"
 import type { OpenApp } from "../drivers/app.ts"
 import { expect, journey, shoot } from "../drivers/journey.ts"
+import { editor } from "../drivers/screens/composer.ts"
 import { changesToggle, openSession, sessionTitle, storeSession } from "../drivers/screens/session.ts"
 import { enter, terminalInput, terminalLines, terminalPanel } from "../drivers/screens/terminal.ts"
 import { terminalScreen, terminalSurface, terminalTabs, toggleTerminal } from "../drivers/screens/terminal.ts"
@@ -82,6 +83,7 @@ journey("programs keep their screens and modes across tabs and a reload", async 
   await expect(terminalInput(page)).toBeFocused()
   await enter(page, "exit")
   await expect(terminalPanel(page)).toBeHidden()
+  await expect(editor(page)).toBeFocused()
 })
 
 journey("tabs are renamed and sorted, the panel is sized, and control keys reach the shell", async ({ start }) => {

@@ -60,6 +60,8 @@ export const CommentField = (props: { editor: EditorProps; slot: string; label: 
     queueMicrotask(() => field.setSelectionRange(caret, caret))
   }
 
+  /** The keys go on to the code around it. */
+  const leave = () => field.closest<HTMLElement>("[data-component=file]")?.focus({ preventScroll: true })
   const onKeyDown = (event: KeyboardEvent) => {
     event.stopPropagation()
     if (event.isComposing || event.keyCode === 229) return
@@ -69,10 +71,12 @@ export const CommentField = (props: { editor: EditorProps; slot: string; label: 
     else if (key === "Tab" && paths().length) insert(list.active() || paths()[0]!)
     else if ((isMove || ["ArrowUp", "ArrowDown", "Enter"].includes(key)) && paths().length) list.onKeyDown(event)
     else if (key === "Escape") {
-      field.blur()
+      leave()
       props.editor.onCancel()
-    } else if (key === "Enter" && !event.shiftKey) submit(props.editor)
-    else return
+    } else if (key === "Enter" && !event.shiftKey) {
+      if (props.editor.value.trim()) leave()
+      submit(props.editor)
+    } else return
     event.preventDefault()
   }
 

@@ -26,8 +26,6 @@ export const createLineCommentSlots = (): LineCommentSlots => {
   return { opened, setOpened, selected, setSelected, commenting, setCommenting }
 }
 
-export type LineCommentState = ReturnType<typeof createLineCommentState>
-
 /** No selection takes away what was typed: only cancelling does. */
 export const createLineCommentState = (slots: LineCommentSlots) => {
   const [draft, setDraft] = createSignal("")

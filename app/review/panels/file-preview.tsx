@@ -1,4 +1,3 @@
-import { createResizeObserver } from "@solid-primitives/resize-observer"
 import { createEffect, createSignal, on, Show, untrack, type JSX } from "solid-js"
 import { getDirectory, getFilename } from "../../../contract/file-name.ts"
 import { FileIcon } from "../../session-layout/file-icon.tsx"
@@ -9,7 +8,7 @@ import { ScrollView } from "../../ui/layout/scroll-view.tsx"
 import { createLineCommentControllerV2 } from "../comments/controller.tsx"
 import { createLineCommentSlots } from "../comments/state.ts"
 import type { FileDiff } from "../diff/record.ts"
-import { COMPACT_DIFF_WIDTH, lineThreshold } from "../settings.ts"
+import { lineThreshold } from "../settings.ts"
 import { LazyRecordDiff } from "../viewer/lazy-file.tsx"
 import { mediaKindFromPath } from "../viewer/media.ts"
 import { EmptyState } from "./empty-states.tsx"
@@ -41,8 +40,6 @@ export const SessionReviewFilePreviewV2 = (props: FilePreviewProps) => {
   const folder = getDirectory(file)
   const status = () => props.diff.status ?? "modified"
   const [area, setArea] = createSignal<HTMLElement>()
-  const [compactDiff, setCompactDiff] = createSignal(false)
-  createResizeObserver(area, ({ width }) => width > 0 && setCompactDiff(width < COMPACT_DIFF_WIDTH))
 
   const reviewed = createReviewedFile({
     file,
@@ -100,7 +97,7 @@ export const SessionReviewFilePreviewV2 = (props: FilePreviewProps) => {
           <LazyRecordDiff
             {...reviewed.viewerProps}
             record={props.diff}
-            diffStyle={compactDiff() ? "unified" : props.diffStyle}
+            diffStyle={props.diffStyle}
             expandUnchanged={props.expandMode === "expand"}
             virtualizeAbove={lineThreshold}
             media={mediaOf(props.diff, props.readFile)}

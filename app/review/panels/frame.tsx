@@ -1,7 +1,7 @@
 // The frame of the review and of the file browser. It keeps no data: every control only says what the user asks for.
 import { useLocale } from "@kobalte/core/i18n"
 import { makeEventListener } from "@solid-primitives/event-listener"
-import { createEffect, createMemo, For, Show, type JSX, type ParentProps } from "solid-js"
+import { createMemo, For, Show, type JSX, type ParentProps } from "solid-js"
 import { IconButton } from "../../ui/controls/button.tsx"
 import { SegmentedControlItemV2, SegmentedControlV2 } from "../../ui/controls/segmented-control.tsx"
 import type { DiffStyle } from "../../ui/file-component.tsx"
@@ -11,12 +11,12 @@ import { TooltipV2 } from "../../ui/overlays/tooltip.tsx"
 import { KeybindV2 } from "../../ui/status/keybind.tsx"
 import { TOOLBAR_TOOLTIP_MS } from "../settings.ts"
 import { isAtHand } from "../viewer/find-keys.ts"
-import { prepareDiffs } from "../viewer/lazy-file.tsx"
 import type { ExpandMode } from "./panel-state.ts"
 import "./frame.css"
 
 interface FilePanelProps extends ParentProps {
   ref?: (root: HTMLElement) => void
+  previewRef?: ((column: HTMLElement) => void) | undefined
   sidebar: JSX.Element
   toolbar: boolean
   toolbarStart?: JSX.Element
@@ -31,7 +31,7 @@ export const SessionFilePanelV2 = (props: FilePanelProps) => (
     data-file-open={props.fileOpen ? "" : undefined}
   >
     {props.sidebar}
-    <div data-slot="session-review-v2-preview">
+    <div ref={(column) => props.previewRef?.(column)} data-slot="session-review-v2-preview">
       <Show when={props.toolbar}>
         <div data-slot="session-review-v2-toolbar">
           <div data-slot="session-review-v2-toolbar-group">{props.toolbarStart}</div>
@@ -60,6 +60,8 @@ export const SessionReviewV2 = (props: {
   onExpandModeChange(mode: ExpandMode): void
   hasDiffs: boolean
   preview: JSX.Element
+  /** Gets the column in which the preview stands. */
+  previewRef?: (column: HTMLElement) => void
 }) => {
   const { t } = useI18n()
   const { direction } = useLocale()
@@ -77,7 +79,6 @@ export const SessionReviewV2 = (props: {
     event.preventDefault()
     go(step)
   })
-  createEffect(() => prepareDiffs(props.diffStyle))
 
   const Step = (own: { step: number; label: UiTextKey }) => (
     <TooltipV2
@@ -103,6 +104,7 @@ export const SessionReviewV2 = (props: {
   return (
     <SessionFilePanelV2
       ref={(element) => (root = element)}
+      previewRef={props.previewRef}
       sidebar={props.sidebar}
       fileOpen={props.activeFile !== undefined}
       toolbar={props.hasDiffs}

@@ -1,5 +1,6 @@
 // The changed files beside the diff of one of them.
-import { createMemo, createSignal, Match, Show, Switch, type Accessor, type JSX } from "solid-js"
+import { createElementSize } from "@solid-primitives/resize-observer"
+import { createEffect, createMemo, createSignal, Match, Show, Switch, type Accessor, type JSX } from "solid-js"
 import { applyFileListKeyDown, SessionFileListV2 } from "../../files/file-list.tsx"
 import { FileTreeV2 } from "../../files/file-tree-v2.tsx"
 import { normalizeFileTreeV2Path as normalizePath } from "../../files/tree-model.ts"
@@ -12,6 +13,8 @@ import { MenuV2 } from "../../ui/overlays/menu.tsx"
 import { TooltipV2 } from "../../ui/overlays/tooltip.tsx"
 import { sameElements } from "../../ui/same-elements.ts"
 import type { FileDiff } from "../diff/record.ts"
+import { COMPACT_DIFF_WIDTH } from "../settings.ts"
+import { prepareDiffs } from "../viewer/lazy-file.tsx"
 import { SessionReviewFilePreviewV2 } from "./file-preview.tsx"
 import { SessionReviewV2 } from "./frame.tsx"
 import type { ReviewPanelV2State } from "./panel-state.ts"
@@ -63,6 +66,13 @@ export const ReviewPanelV2 = (props: ReviewPanelProps) => {
   })
   answerFocusedComment(props)
 
+  const [column, setColumn] = createSignal<HTMLElement>()
+  const size = createElementSize(column)
+  const compactDiff = createMemo(() => (size.width ?? 0) < COMPACT_DIFF_WIDTH)
+  const isMeasured = createMemo<boolean>((was) => was || Boolean(size.width), false)
+  const diffStyle = () => (compactDiff() ? "unified" : props.diffStyle)
+  createEffect(() => isMeasured() && prepareDiffs(diffStyle()))
+
   const preview = (file: string) => {
     const record = createMemo<FileDiff>((last) => records().get(file) ?? last!)
     const diff = createLoadedDiff(record, props)
@@ -71,6 +81,7 @@ export const ReviewPanelV2 = (props: ReviewPanelProps) => {
         {...props}
         file={file}
         diff={diff()}
+        diffStyle={diffStyle()}
         expandMode={props.state.expandMode()}
         readFile={readFile}
         // or a new list could take the file, and the remark with it, away
@@ -103,12 +114,13 @@ export const ReviewPanelV2 = (props: ReviewPanelProps) => {
       files={files()}
       onSelectFile={props.onSelectFile}
       diffStyle={props.diffStyle}
-      onDiffStyleChange={props.onDiffStyleChange}
+      onDiffStyleChange={compactDiff() ? undefined : props.onDiffStyleChange}
       expandMode={props.state.expandMode()}
       onExpandModeChange={props.state.setExpandMode}
       hasDiffs={records().size > 0}
+      previewRef={setColumn}
       preview={
-        <Show when={activeFile()} keyed>
+        <Show when={isMeasured() && activeFile()} keyed>
           {preview}
         </Show>
       }

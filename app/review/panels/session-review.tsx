@@ -22,6 +22,7 @@ import { Button, IconButton } from "../../ui/controls/button.tsx"
 import { RadioGroup } from "../../ui/controls/radio-group.tsx"
 import { DiffChanges } from "../../ui/diff-changes.tsx"
 import type { DiffStyle } from "../../ui/file-component.tsx"
+import { createGrowingCount } from "../../ui/growing-count.ts"
 import { useI18n } from "../../ui/i18n.tsx"
 import { Icon$1 } from "../../ui/icons/icon.tsx"
 import { ScrollView } from "../../ui/layout/scroll-view.tsx"
@@ -31,6 +32,7 @@ import { createLineCommentController } from "../comments/controller.tsx"
 import type { LineCommentSlots } from "../comments/state.ts"
 import { diffId, list, type FileDiff } from "../diff/record.ts"
 import {
+  FILES_PER_STEP,
   FIRST_FILE_HEADS,
   lineThreshold,
   MAX_DIFF_CHANGED_LINES,
@@ -103,6 +105,9 @@ export const SessionReview = (props: SessionReviewProps) => {
   const toggle = (file: string) =>
     setOpen(open().has(file) ? [...open()].filter((path) => path !== file) : [...open(), file])
   const isFocused = createSelector(() => props.focusedFile)
+  const grown = createGrowingCount(() => paths().length, FILES_PER_STEP)
+  const sought = createMemo(() => paths().indexOf(props.focusedComment?.file ?? props.focusedFile ?? ""))
+  const listed = createMemo<number>((before) => Math.max(before, grown(), sought() + FILES_PER_STEP), 0)
   const watchNearness = createNearness(area)
   createEffect(() => prepareDiffs(props.diffStyle))
 
@@ -147,7 +152,7 @@ export const SessionReview = (props: SessionReviewProps) => {
         data-file={file}
         data-selected={isFocused(file) ? "" : undefined}
       >
-        <Show when={isBuilt()} fallback={<div data-component="sticky-accordion-header" />}>
+        <Show when={isBuilt()} fallback={<div data-slot="session-review-head-placeholder" />}>
           <FileHead diff={diff()} isOpen={isOpen()} onToggle={() => toggle(file)} onViewFile={props.onViewFile} />
         </Show>
         <Switch>
@@ -202,7 +207,7 @@ export const SessionReview = (props: SessionReviewProps) => {
         onScroll={() => props.onScroll?.()}
       >
         <div data-slot="session-review-container">
-          <For each={paths()} fallback={props.empty}>
+          <For each={paths().slice(0, listed())} fallback={props.empty}>
             {item}
           </For>
         </div>

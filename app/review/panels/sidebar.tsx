@@ -46,6 +46,7 @@ export const sidebarOf = (state: ReviewPanelV2State) => ({
 })
 
 export const SessionReviewV2Sidebar = (props: SidebarProps) => {
+  const { t } = useLanguage()
   const sizing = createSizing()
   const width = () => props.width ?? defaultWidth
   return (
@@ -55,7 +56,7 @@ export const SessionReviewV2Sidebar = (props: SidebarProps) => {
           data-slot="session-review-v2-sidebar"
           data-transition={props.transition ? "" : undefined}
           data-resizing={sizing.active() ? "" : undefined}
-          style={{ width: `${width()}px` }}
+          style={{ "--files-width": `${width()}px` }}
         >
           <div data-slot="session-review-v2-sidebar-header">
             <div data-slot="session-review-v2-sidebar-title">{props.title}</div>
@@ -74,6 +75,7 @@ export const SessionReviewV2Sidebar = (props: SidebarProps) => {
           >
             <ResizeHandle
               direction="horizontal"
+              aria-label={t("corvane.nav.resize")}
               size={width()}
               min={minWidth}
               max={maxWidth}
@@ -110,7 +112,7 @@ const Filter = (props: SidebarProps) => {
         aria-label={t("ui.sessionReviewV2.filterFiles")}
         role={props.filterControls ? "combobox" : undefined}
         aria-autocomplete={props.filterControls ? "list" : undefined}
-        aria-controls={props.filterControls}
+        aria-controls={props.filterExpanded ? props.filterControls : undefined}
         aria-activedescendant={props.filterActiveDescendant}
         aria-expanded={props.filterExpanded}
         leadingIcon={<Icon name="magnifying-glass" />}

@@ -115,6 +115,14 @@ describe.each(["unified", "split"] as const)("a %s diff", (diffStyle) => {
     expect(one("[data-unmodified-lines]").textContent).toBe("Ещё 32 строки без изменений")
   })
 
+  test("selects lines by keys, from the first in sight", async () => {
+    const { container, ends, coloured } = await show({ fileDiff: small, diffStyle })
+    await coloured()
+    container.querySelector<HTMLElement>("[data-component=file]")!.focus()
+    await userEvent.keyboard("{Enter}{ArrowDown>3/}{Shift>}{ArrowDown>3/}{ArrowUp}{/Shift}{Enter}")
+    expect(ends.mock.calls).toEqual([[{ start: 3, end: 3, side: "deletions", endSide: "additions" }]])
+  })
+
   test.each(["line", "column-number"])("reports a drag over its %s cells once, upper end first", async (cell) => {
     const { one, ends, coloured } = await show({ fileDiff: small, diffStyle })
     await coloured()

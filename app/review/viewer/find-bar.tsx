@@ -40,7 +40,7 @@ export const FileSearchBar = (props: { find: FileFind; wrapper: HTMLElement }) =
         role="search"
         data-prevent-autofocus
         hidden={pos().width === 0}
-        style={{ top: `${pos().top}px`, right: `${pos().right}px` }}
+        style={{ top: `${pos().top}px`, right: `${pos().right}px`, "max-width": `${pos().width - 16}px` }}
       >
         <Icon$1 name="magnifying-glass" size="small" />
         <input

@@ -9,7 +9,7 @@ import type { RecordDiffProps } from "./record-diff.tsx"
  * A component that is fetched at its first use. Its place is empty meanwhile, and the page around it doesn't wait.
  * After a failure the next use tries again.
  */
-export const loadedOnUse = <Props extends object>(
+const loadedOnUse = <Props extends object>(
   load: () => Promise<Component<Props>>,
   Failed: Component<Props> = LoadFailed,
 ) => {

@@ -3,7 +3,7 @@ import { makeEventListener } from "@solid-primitives/event-listener"
 import { sameLineRange, type SelectedLineRange } from "../../ui/line-range.ts"
 import { addressOf, lineAround, rangeBetween, readShadowLineSelection, type DrawnLine } from "./shadow.ts"
 
-interface Selecting {
+export interface Selecting {
   root(): ShadowRoot | undefined
   selection(): SelectedLineRange | null
   /** The range as the viewer would keep it. */

@@ -9,6 +9,7 @@ import { isSingleLineSelection, sameLineRange, type SelectedLineRange } from "..
 import { createDiffContent, createTextContent, type Content } from "./content.ts"
 import { FileSearchBar } from "./find-bar.tsx"
 import { createFileFind } from "./find.ts"
+import { selectByKeys } from "./keys.ts"
 import { selectByMouse } from "./mouse.ts"
 import { createDefaultOptions, setWidgetTexts } from "./options.ts"
 import { placeOf, type Place } from "./place.ts"
@@ -42,7 +43,9 @@ export const Viewer = (props: FileProps) => {
   createEffect(() => {
     if (!props.enableLineSelection) return
     const onEnd = (range: SelectedLineRange | null) => props.onLineSelectionEnd?.(range)
-    selectByMouse(container, { root: () => view()?.root, selection: () => selection, fix, select, onEnd })
+    const selecting = { root: () => view()?.root, selection: () => selection, fix, select, onEnd }
+    selectByMouse(container, selecting)
+    selectByKeys(wrapper, selecting)
   })
 
   /** What the widget reports of a press on the line numbers. */

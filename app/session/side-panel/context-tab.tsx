@@ -1,5 +1,5 @@
 // How full the model's context is and of what, the session's figures, and its messages as they are stored.
-import { createEffect, createMemo, createSignal, For, Index, on, onCleanup, Show, untrack } from "solid-js"
+import { createEffect, createMemo, createSignal, For, Index, on, Show, untrack } from "solid-js"
 import type { Message } from "../../../contract/message.ts"
 import { createScrollSync } from "../../files/scroll-sync.ts"
 import { useLanguage, type TextKey } from "../../i18n/language.tsx"
@@ -12,11 +12,12 @@ import { sessionTitle } from "../../sync/error-text.ts"
 import { createCopy } from "../../ui/clipboard.ts"
 import { Button } from "../../ui/controls/button.tsx"
 import { useFileComponent } from "../../ui/file-component.tsx"
+import { createGrowingCount } from "../../ui/growing-count.ts"
 import { Icon$1 } from "../../ui/icons/icon.tsx"
 import { ScrollView } from "../../ui/layout/scroll-view.tsx"
 import { useSessionExport } from "../export.ts"
 import type { SessionPageState } from "../page-state.ts"
-import { RAW_MESSAGES_PER_FRAME } from "../settings.ts"
+import { RAW_MESSAGES_PER_STEP } from "../settings.ts"
 import { createSessionContextFormatter, estimateSessionContextBreakdown, messagePreview } from "./context-breakdown.ts"
 import "./context-tab.css"
 
@@ -69,14 +70,9 @@ export const SessionContextTab = (props: { page: SessionPageState }) => {
   }
 
   const scroll = createScrollSync({ tab: () => "context", view: page.view })
-  const [listed, setListed] = createSignal(RAW_MESSAGES_PER_FRAME)
-  const isListComplete = () => listed() >= messages().length
-  createEffect(() => {
-    scroll.queueRestore()
-    if (isListComplete()) return
-    const frame = requestAnimationFrame(() => setListed((count) => count + RAW_MESSAGES_PER_FRAME))
-    onCleanup(() => cancelAnimationFrame(frame))
-  })
+  const listed = createGrowingCount(() => messages().length, RAW_MESSAGES_PER_STEP)
+  const isListComplete = createMemo(() => listed() >= messages().length)
+  createEffect(on(() => Math.min(listed(), messages().length), scroll.queueRestore))
 
   const RawMessage = (own: { message: Message }) => {
     const Viewer = useFileComponent()

@@ -49,6 +49,7 @@ export const TabStrip = (props: { page: SessionPageState; review: SessionReview;
         <StripButton
           icon="close-small"
           size="small"
+          tabIndex={-1}
           label={t("common.closeTab")}
           command="tab.close"
           onClick={() => tabs().close(own.tab)}
@@ -165,6 +166,7 @@ const StripButton = (props: {
   icon: FirstIconName
   label: string
   size?: "small"
+  tabIndex?: number
   /** Whose keys the tooltip shows. */
   command?: string
   action?: string
@@ -175,6 +177,7 @@ const StripButton = (props: {
       icon={props.icon}
       variant="ghost"
       size={props.size}
+      tabIndex={props.tabIndex}
       aria-label={props.label}
       data-action={props.action}
       onClick={() => props.onClick()}

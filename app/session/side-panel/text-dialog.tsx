@@ -42,7 +42,7 @@ export const DialogWorkspaceText = (props: { directory: string; file: string; or
     if (answer !== "saved")
       return setError(t(answer === "conflict" ? "corvane.files.editConflict" : "corvane.files.editUnavailable"))
     props.onSave()
-    dialog.close()
+    dialog.closeSelf()
   }
   const onKeyDown = (event: KeyboardEvent) => {
     if (!(event.ctrlKey || event.metaKey) || normalizeKey(event) !== "s") return

@@ -55,6 +55,7 @@ export const SortableTerminalTabV2 = (props: { terminal: LocalPTY; index: number
                 icon="close-small"
                 variant="ghost"
                 size="small"
+                tabIndex={-1}
                 aria-label={t("terminal.close")}
                 onClick={close}
               />
@@ -69,7 +70,7 @@ export const SortableTerminalTabV2 = (props: { terminal: LocalPTY; index: number
             onDblClick={() => setEditing(true)}
             onMiddleClick={close}
           >
-            {label()}
+            <bdi>{label()}</bdi>
           </Tabs.Trigger>
         </MenuV2.Context.Trigger>
         <MenuV2.Context.Portal>

@@ -85,8 +85,8 @@ export const ResizeHandle = (props: ResizeHandleProps) => {
       endDrag = undefined
       document.body.style.userSelect = ""
       document.body.style.overflow = ""
-      document.removeEventListener("mousemove", move)
-      document.removeEventListener("mouseup", end)
+      document.removeEventListener("mousemove", move, true)
+      document.removeEventListener("mouseup", end, true)
     }
     const end = () => {
       stop()
@@ -97,8 +97,9 @@ export const ResizeHandle = (props: ResizeHandleProps) => {
     endDrag = stop
     document.body.style.userSelect = "none"
     document.body.style.overflow = "hidden"
-    document.addEventListener("mousemove", move)
-    document.addEventListener("mouseup", end)
+    // on their way down: an embedded view keeps these events to itself
+    document.addEventListener("mousemove", move, true)
+    document.addEventListener("mouseup", end, true)
   }
 
   return (

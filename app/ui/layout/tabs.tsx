@@ -46,6 +46,7 @@ type TriggerPrimitiveProps = Omit<ComponentProps<typeof Primitive.Trigger<"butto
   ClassProps & { children?: JSX.Element; onMiddleClick?: (() => void) | undefined }
 
 export type TabsTriggerProps = TriggerPrimitiveProps & {
+  /** For the pointer, so with a tab index of -1: a list of tabs holds nothing else. Delete is the middle click of keys. */
   closeButton?: JSX.Element
   hideCloseButton?: boolean | undefined
   /** `button` is a class for the trigger itself. */
@@ -68,6 +69,7 @@ const Trigger = (props: TabsTriggerProps) => {
       data-value={rest.value}
       classList={classesOf(own)}
       {...middleClick(() => own.onMiddleClick)}
+      onKeyDown={(event) => event.key === "Delete" && own.onMiddleClick?.()}
     >
       <Primitive.Trigger
         dir="auto"
@@ -78,7 +80,7 @@ const Trigger = (props: TabsTriggerProps) => {
       />
       <Show when={own.closeButton}>
         {(button) => (
-          <div data-slot="tabs-trigger-close-button" data-hidden={own.hideCloseButton}>
+          <div data-slot="tabs-trigger-close-button" data-hidden={own.hideCloseButton} aria-hidden="true">
             {button()}
           </div>
         )}

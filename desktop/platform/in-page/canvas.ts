@@ -27,6 +27,7 @@ export const canvases = (page: any, send: (text: string) => void) => {
   const make = (view: string) => {
     const canvas = document.createElement("canvas")
     const field = document.createElement("textarea") // has the focus for the canvas, so that input methods work
+    field.ariaLabel = document.title // the only words in the user's language that are at hand here
     const made = { canvas, field, scale: 1 }
     const mouse = (type: Protocol.Input.DispatchMouseEventRequest["type"]) => (event: any) => {
       event.preventDefault()

@@ -1,0 +1,47 @@
+// Selects lines by keys, while the viewer itself has the focus: the arrows move, with Shift they extend, Enter ends.
+import { makeEventListener } from "@solid-primitives/event-listener"
+import { endSideOf } from "../../ui/line-range.ts"
+import type { Selecting } from "./mouse.ts"
+import { addressOf, drawnLines, rangeBetween, type DrawnLine } from "./shadow.ts"
+import { scrollParent } from "./virtualizer.ts"
+
+const sameLine = (a: DrawnLine, b: DrawnLine) => a.lineNumber === b.lineNumber && a.side === b.side
+
+/** As one column has them. Of an unchanged line in two columns, the new one. */
+const linesInOrder = (root: ShadowRoot) =>
+  [...drawnLines(root)]
+    .filter((line) => addressOf(line).side === "additions" || line.dataset.lineType === "change-deletion")
+    .sort((a, b) => parseInt(a.dataset.lineIndex!) - parseInt(b.dataset.lineIndex!))
+
+/** Listens until its owner ends. */
+export const selectByKeys = (wrapper: HTMLElement, viewer: Selecting) => {
+  /** Where the selection began, and the end that moves. */
+  let ends: { anchor: DrawnLine; head: DrawnLine } | undefined
+
+  const move = (step: number, isExtending: boolean) => {
+    const root = viewer.root()
+    const lines = root ? linesInOrder(root) : []
+    const selection = viewer.selection()
+    const end = selection && { lineNumber: selection.end, side: endSideOf(selection) }
+    if (!end) ends = undefined
+    else ends ??= { anchor: end, head: end }
+    const at = lines.findIndex((line) => ends && sameLine(addressOf(line), ends.head))
+    const top = scrollParent(wrapper)?.getBoundingClientRect().top ?? 0
+    const next = at < 0 ? lines.find((line) => line.getBoundingClientRect().top >= top) : lines[at + step]
+    if (!next) return
+    const head = addressOf(next)
+    ends = { anchor: isExtending && ends ? ends.anchor : head, head }
+    viewer.select(rangeBetween(ends.anchor, head))
+    next.scrollIntoView({ block: "nearest" })
+  }
+
+  makeEventListener(wrapper, "pointerdown", () => (ends = undefined))
+  makeEventListener(wrapper, "keydown", (event) => {
+    if (event.composedPath()[0] !== wrapper || event.ctrlKey || event.metaKey || event.altKey) return
+    if (event.key === "ArrowDown" || event.key === "ArrowUp") move(event.key === "ArrowUp" ? -1 : 1, event.shiftKey)
+    else if (event.key === "Enter" && viewer.selection()) viewer.onEnd(viewer.selection())
+    else return
+    event.preventDefault()
+    event.stopPropagation()
+  })
+}
