@@ -28,7 +28,8 @@ test("a caller's identifier is kept when its prefix is right", () => {
 
 test("the latest definition of a type is the one with the highest version", () => {
   const at = (version: number) => define({ type: "a", schema: {}, durable: { aggregate: "id", version } })
-  const [one, two] = [at(1), at(2)]
+  const one = at(1)
+  const two = at(2)
   expect(latest([one, two]).get("a")).toBe(two)
   expect(latest([two, one]).get("a")).toBe(two)
   const live = define({ type: "b", schema: {} })

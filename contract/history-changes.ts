@@ -106,7 +106,13 @@ const stepStarted = (source: Source, { data, metadata, created }: EventV2): Chan
   const started = reopened.touched.length
     ? reopened
     : add(closed.messages, {
-        ...{ id, type: "assistant", metadata, agent, model, content: [], time: { created } },
+        id,
+        type: "assistant",
+        metadata,
+        agent,
+        model,
+        content: [],
+        time: { created },
         ...(snapshot !== undefined && { snapshot: { start: snapshot } }),
       })
   return { messages: started.messages, touched: [...closed.touched, ...started.touched] }
@@ -163,7 +169,10 @@ export const changes: Readonly<Record<string, (source: Source, event: EventV2) =
       (message): message is ShellV2 => message.type === "shell" && message.shellID === shell.id,
       (message) => ({
         ...message,
-        ...{ status: shell.status, exit: shell.exit, output, time: { ...message.time, completed: created } },
+        status: shell.status,
+        exit: shell.exit,
+        output,
+        time: { ...message.time, completed: created },
       }),
     ),
 
@@ -194,14 +203,20 @@ export const changes: Readonly<Record<string, (source: Source, event: EventV2) =
   "session.text.delta": updateContent("text", (item, { data }) => ({ ...item, text: item.text + data.delta })),
   "session.text.ended": updateContent("text", (item, { data }) => ({ ...item, text: data.text })),
   "session.reasoning.started": insertOrdinal(({ data, created }) => ({
-    ...{ type: "reasoning", text: "", state: data.state, time: { created } },
+    type: "reasoning",
+    text: "",
+    state: data.state,
+    time: { created },
   })),
   "session.reasoning.delta": updateContent("reasoning", (item, { data }) => ({
     ...item,
     text: item.text + data.delta,
   })),
   "session.reasoning.ended": updateContent("reasoning", (item, { data: { text, state = item.state }, created }) => ({
-    ...{ ...item, text, state, time: { created: item.time?.created ?? created, completed: created } },
+    ...item,
+    text,
+    state,
+    time: { created: item.time?.created ?? created, completed: created },
   })),
 
   "session.tool.input.started": (source, { data: { assistantMessageID, callID: id, name }, created }) =>
@@ -219,7 +234,10 @@ export const changes: Readonly<Record<string, (source: Source, event: EventV2) =
     tool.state.status === "streaming" ? { ...tool, state: { status: "streaming", input: data.text } } : tool,
   ),
   "session.tool.called": updateTool((tool, { data: { executed, state: providerState, input }, created }) => ({
-    ...{ ...tool, executed, providerState, time: { ...tool.time, ran: created } },
+    ...tool,
+    executed,
+    providerState,
+    time: { ...tool.time, ran: created },
     state: { status: "running", input, metadata: {} },
   })),
   "session.tool.progress": updateTool((tool, { data }) =>

@@ -29,61 +29,71 @@ export const ModelStatus = Schema.Literals(["alpha", "beta", "deprecated", "acti
 export type ModelStatus = typeof ModelStatus.Type
 
 const anyRecord = Schema.Record(Schema.String, Schema.Unknown)
+
+const ProviderCacheCost = Schema.Struct({ read: Schema.Finite, write: Schema.Finite })
 /** Per million tokens. */
-const price = {
-  input: Schema.Finite,
-  output: Schema.Finite,
-  cache: Schema.Struct({ read: Schema.Finite, write: Schema.Finite }),
-}
-export const ModelCost = Schema.Struct({
+const price = { input: Schema.Finite, output: Schema.Finite, cache: ProviderCacheCost }
+/** Prices from a size on, such as a context of so many tokens. */
+const ProviderCostTier = Schema.Struct({ ...price, tier: Schema.Struct({ type: Schema.String, size: Schema.Finite }) })
+export const ProviderCost = Schema.Struct({
   ...price,
-  /** Prices from a size on, such as a context of so many tokens. */
-  tiers: Schema.optional(
-    Schema.Array(Schema.Struct({ ...price, tier: Schema.Struct({ type: Schema.String, size: Schema.Finite }) })),
-  ),
+  tiers: Schema.optional(Schema.Array(ProviderCostTier)),
   experimentalOver200K: Schema.optional(Schema.Struct(price)),
 })
-export type ModelCost = typeof ModelCost.Type
+export type ProviderCost = typeof ProviderCost.Type
 
-const Modalities = Schema.Struct({
+/** In tokens. */
+const ProviderLimit = Schema.Struct({
+  context: Schema.Finite,
+  input: Schema.optional(Schema.Finite),
+  output: Schema.Finite,
+})
+
+const ProviderModalities = Schema.Struct({
   text: Schema.Boolean,
   audio: Schema.Boolean,
   image: Schema.Boolean,
   video: Schema.Boolean,
   pdf: Schema.Boolean,
 })
-export type Modality = keyof typeof Modalities.Type
+export type ProviderModalities = typeof ProviderModalities.Type
+export type Modality = keyof ProviderModalities
+
+/** The field in which reasoning travels between the parts of an answer. */
+const ProviderInterleaved = Schema.Union([Schema.Boolean, Schema.Struct({ field: Schema.String })])
+
+const ProviderCapabilities = Schema.Struct({
+  temperature: Schema.Boolean,
+  reasoning: Schema.Boolean,
+  attachment: Schema.Boolean,
+  toolcall: Schema.Boolean,
+  input: ProviderModalities,
+  output: ProviderModalities,
+  interleaved: ProviderInterleaved,
+})
+
+const ProviderApiInfo = Schema.Struct({
+  /** The name under which the provider's service knows the model. */
+  id: Schema.String,
+  /** Empty for the adapter's own address. */
+  url: Schema.String,
+  /** The adapter package that speaks to the service. */
+  npm: Schema.String,
+  endpoint: Schema.optional(Schema.Literals(["messages", "responses", "chat"])),
+})
 
 export const ProviderModel = Schema.Struct({
   id: ModelID,
   providerID: ProviderID,
-  api: Schema.Struct({
-    /** The name under which the provider's service knows the model. */
-    id: Schema.String,
-    /** Empty for the adapter's own address. */
-    url: Schema.String,
-    /** The adapter package that speaks to the service. */
-    npm: Schema.String,
-    endpoint: Schema.optional(Schema.Literals(["messages", "responses", "chat"])),
-  }),
+  api: ProviderApiInfo,
   name: Schema.String,
   family: Schema.optional(Schema.String),
   status: ModelStatus,
   headers: Schema.Record(Schema.String, Schema.String),
   options: anyRecord,
-  cost: ModelCost,
-  /** In tokens. */
-  limit: Schema.Struct({ context: Schema.Finite, input: Schema.optional(Schema.Finite), output: Schema.Finite }),
-  capabilities: Schema.Struct({
-    temperature: Schema.Boolean,
-    reasoning: Schema.Boolean,
-    attachment: Schema.Boolean,
-    toolcall: Schema.Boolean,
-    input: Modalities,
-    output: Modalities,
-    /** The field in which reasoning travels between the parts of an answer. */
-    interleaved: Schema.Union([Schema.Boolean, Schema.Struct({ field: Schema.String })]),
-  }),
+  cost: ProviderCost,
+  limit: ProviderLimit,
+  capabilities: ProviderCapabilities,
   /** Year-month-day, or empty when nobody knows. */
   release_date: Schema.String,
   /** Request options by the name under which the user picks them. */

@@ -25,7 +25,6 @@ export type Descriptions = Partial<Record<Operation, Description>>
 export const text = Schema.optional(Schema.String)
 export const flag = Schema.optional(Schema.Boolean)
 export const number = Schema.optional(Schema.Finite)
-export const textRecord = Schema.Record(Schema.String, Schema.String)
 export const done = Schema.Literal(true)
 
 export const LocationInfo = Schema.Struct({

@@ -16,13 +16,16 @@ export const ProviderInfo = Schema.Struct({
 }).annotate({ identifier: "Provider" })
 export type ProviderInfo = typeof ProviderInfo.Type
 
+/** By provider. */
+export const DefaultModelIDs = Schema.Record(Schema.String, Schema.String)
+
 /** Every provider there is, the default model of each, and which of them can be used now. */
-export const ProviderList = Schema.Struct({
+export const ListResult = Schema.Struct({
   all: Schema.Array(ProviderInfo),
-  default: Schema.Record(Schema.String, Schema.String),
+  default: DefaultModelIDs,
   connected: Schema.Array(Schema.String),
 })
-export type ProviderList = typeof ProviderList.Type
+export type ListResult = typeof ListResult.Type
 
 /** The public list of providers and models was read anew. */
 export const CatalogueRefreshed = define({ type: "quorba.refreshed", schema: {} })

@@ -5,7 +5,7 @@ import type { Message, UserMessage } from "../../contract/message.ts"
 import type { Modality, ProviderModel } from "../../contract/model.ts"
 import type { PermissionRequest } from "../../contract/permission.ts"
 import type { Project } from "../../contract/project.ts"
-import type { ProviderInfo, ProviderList } from "../../contract/provider.ts"
+import type { ProviderInfo, ListResult } from "../../contract/provider.ts"
 import type { Session } from "../../contract/session.ts"
 import type { AgentV2, ModelReference, ModelV2, PermissionRequestV2, ProviderV2, SessionV2 } from "../client/records.ts"
 
@@ -77,14 +77,14 @@ const agentEntry = (agent: AgentV2): AgentEntry => {
   }
 }
 
-export interface PageProviderList extends Omit<ProviderList, "all"> {
+export interface PageProviderList extends Omit<ListResult, "all"> {
   readonly all: ReadonlyMap<string, ProviderInfo>
   /** Null: the server has none. Absent: it is of the first generation. */
   readonly defaultModel?: { readonly providerID: string; readonly modelID: string } | null
 }
 
 export const normalizeProviderList = (
-  providers: ProviderList | ReadonlyArray<ProviderV2>,
+  providers: ListResult | ReadonlyArray<ProviderV2>,
   models: ReadonlyArray<ModelV2> = [],
   defaultModel?: ModelReference | null,
 ): PageProviderList => {

@@ -1,8 +1,8 @@
 import { Schema } from "effect"
 import { Config } from "../config.ts"
 import { Metadata } from "../message.ts"
-import { done, textRecord, type Descriptions } from "../operation.ts"
-import { ProviderInfo } from "../provider.ts"
+import { done, type Descriptions } from "../operation.ts"
+import { DefaultModelIDs, ProviderInfo } from "../provider.ts"
 
 export const configOperations = {
   "app.log": {
@@ -31,7 +31,7 @@ export const configOperations = {
     description: "Update Kestrune configuration settings and preferences.",
   },
   "config.providers": {
-    answer: Schema.Struct({ providers: Schema.Array(ProviderInfo), default: textRecord }),
+    answer: Schema.Struct({ providers: Schema.Array(ProviderInfo), default: DefaultModelIDs }),
     success: "List of providers",
     summary: "List config providers",
     description: "Get a list of all configured AI providers and their default models.",

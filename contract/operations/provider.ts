@@ -3,7 +3,7 @@ import { ProviderAuthApiError } from "../errors.ts"
 import { Auth } from "../auth.ts"
 import { done, number, text, type Descriptions } from "../operation.ts"
 import { AuthorizeInput, CallbackInput, ProviderAuthAuthorization, ProviderAuthMethods } from "../provider-auth.ts"
-import { ProviderList } from "../provider.ts"
+import { ListResult } from "../provider.ts"
 
 /** What the user's account has left and what a session has spent of it. */
 export const CorvaneCredits = Schema.NullOr(
@@ -44,7 +44,7 @@ export const providerOperations = {
     summary: "Remove auth credentials",
   },
   "provider.list": {
-    answer: ProviderList,
+    answer: ListResult,
     success: "List of providers",
     summary: "List providers",
     description: "Get a list of all available AI providers, including both available and connected ones.",

@@ -35,11 +35,15 @@ test("a plug-in's sign-in, with questions and a code that the user pastes", asyn
   expect(pelk).toHaveLength(2)
   expect(planet).toEqual([
     {
-      ...{ type: "oauth", label: "Planet account" },
+      type: "oauth",
+      label: "Planet account",
       prompts: [
         { type: "text", key: "name", message: "Your account" },
         {
-          ...{ type: "select", key: "region", message: "Region", options: [{ label: "North", value: "north" }] },
+          type: "select",
+          key: "region",
+          message: "Region",
+          options: [{ label: "North", value: "north" }],
           when: { key: "name", op: "neq", value: "" },
         },
       ],
@@ -61,7 +65,9 @@ test("a plug-in's sign-in, with questions and a code that the user pastes", asyn
 
   const inputs = { name: "anna1", region: "north" }
   expect((await authorize({ providerID, method: 0, inputs })).data).toEqual({
-    ...{ url: "https://planet.example/sign-in", method: "code", instructions: "Paste the code" },
+    url: "https://planet.example/sign-in",
+    method: "code",
+    instructions: "Paste the code",
   })
   expect(await failure(callback({ providerID, method: 0 }))).toEqual(
     refuse("ProviderAuthOauthCodeMissing", { providerID }),
@@ -155,7 +161,8 @@ test("a sign-in of another program is noticed", async () => {
 })
 
 test("keys are stored and removed for every client", async () => {
-  const [client, other] = [folder("first"), folder("second")]
+  const client = folder("first")
+  const other = folder("second")
   const connected = async () => (await other.provider.list()).data.connected.includes("anthropic")
   expect(await connected()).toBe(false)
   await client.auth.set({ providerID: "anthropic", auth: { type: "api", key: "sk-planted" } })

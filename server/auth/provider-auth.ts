@@ -135,7 +135,10 @@ const listed = ({ type, label, prompts }: SignInMethod): ProviderAuthMethod => {
         return prompt.type === "select"
           ? { type: prompt.type, key, message, options: prompt.options, ...condition }
           : {
-              ...{ type: prompt.type, key, message, ...condition },
+              type: prompt.type,
+              key,
+              message,
+              ...condition,
               ...(prompt.placeholder && { placeholder: prompt.placeholder }),
             }
       }),

@@ -68,7 +68,9 @@ test("files and folders are found by parts of their path, texts by expressions",
   expect(data[1]).toEqual({
     path: { text: "many.txt" },
     lines: { text: "needle" },
-    ...{ line_number: 2, absolute_offset: 7, submatches: [{ match: { text: "needle" }, start: 0, end: 6 }] },
+    line_number: 2,
+    absolute_offset: 7,
+    submatches: [{ match: { text: "needle" }, start: 0, end: 6 }],
   })
   await expect(find.text({ pattern: "(" })).rejects.toMatchObject(unexpected)
 })

@@ -93,7 +93,8 @@ test("without a password, other names and other pages are kept out", async () =>
 
 test("a folder's events reach those who listen to it, until its instance goes", async () => {
   const client = server.client()
-  const [here, there] = [folder("here"), folder("there")]
+  const here = folder("here")
+  const there = folder("there")
   const leave = new AbortController()
   const all = recordStream((await client.global.event({}, { signal: leave.signal })).stream)
   const { stream, response } = await client.event.subscribe({ directory: here })
@@ -132,7 +133,8 @@ test("what a slow answer needs of its folder is let go after it", async () => {
       Scope.makeUnsafe(),
     ),
   )
-  const [asked, ready] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()]
+  const asked = Promise.withResolvers<void>()
+  const ready = Promise.withResolvers<void>()
   const slowly = Effect.promise(() => (asked.resolve(), ready.promise))
   Object.assign(handlers, { "mcp.catalog": () => Effect.andThen(slowly, state.get) })
   const answer = client.mcp.catalog()

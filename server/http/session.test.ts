@@ -66,7 +66,8 @@ test("sessions of all folders in pages, each once", async () => {
   let cursor: number | undefined
   do {
     const { data, response } = await server.client().experimental.session.list({
-      ...{ search: "many", limit: 50 },
+      search: "many",
+      limit: 50,
       ...(cursor !== undefined && { cursor }),
     })
     found.push(...data.map(({ title }) => title))
@@ -125,7 +126,8 @@ test("a turn goes on when the client that asked for it has left", async () => {
 })
 
 test("a request to the user belongs to its folder", async () => {
-  const [client, other] = [openFolder("asks"), openFolder("asks not")]
+  const client = openFolder("asks")
+  const other = openFolder("asks not")
   await client.config.update({ config: { permission: { bash: "ask" } } })
   const { id: sessionID } = (await client.session.create()).data
   const input = { command: "echo allowed", description: "Says it" }
@@ -159,8 +161,11 @@ test("what a request says wrongly comes back with a name", async () => {
   expect(await failure(client.session.get({ sessionID: "ses_none" }))).toEqual({
     status: 404,
     body: {
-      ...{ name: "NotFoundError", data: { message: "Session not found: ses_none" } },
-      ...{ _tag: "SessionNotFoundError", sessionID: "ses_none", message: "Session not found: ses_none" },
+      name: "NotFoundError",
+      data: { message: "Session not found: ses_none" },
+      _tag: "SessionNotFoundError",
+      sessionID: "ses_none",
+      message: "Session not found: ses_none",
     },
   })
   const badRequest = (kind: string) => ({ status: 400, body: { name: "BadRequest", data: { kind } } })
@@ -176,7 +181,9 @@ test("what a request says wrongly comes back with a name", async () => {
     badRequest("Payload"),
   )
   const broken = await fetch(`${server.url}/session/${sessionID}/abort`, {
-    ...{ method: "POST", headers: server.headers, body: "{" },
+    method: "POST",
+    headers: server.headers,
+    body: "{",
   })
   expect([broken.status, await broken.json()]).toMatchObject([400, badRequest("Body").body])
   expect(await failure(client.global.upgrade({ target: "latest" }))).toMatchObject({
@@ -190,8 +197,10 @@ test("what a request says wrongly comes back with a name", async () => {
   expect(await failure(client.session.list({ workspace: "nowhere" }))).toEqual({
     status: 400,
     body: {
-      ...{ _tag: "InvalidRequestError", message: "Invalid workspace query parameter" },
-      ...{ kind: "Query", field: "workspace" },
+      _tag: "InvalidRequestError",
+      message: "Invalid workspace query parameter",
+      kind: "Query",
+      field: "workspace",
     },
   })
 })

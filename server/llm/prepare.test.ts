@@ -11,7 +11,12 @@ type Hooks = Readonly<Record<string, (output: any) => void>>
 type Input = Parameters<typeof prepare>[0]
 
 const question: Input["user"] = {
-  ...{ id: "msg_1", sessionID: "ses_1", role: "user", time: { created: 0 }, agent: "test", system: "Mine." },
+  id: "msg_1",
+  sessionID: "ses_1",
+  role: "user",
+  time: { created: 0 },
+  agent: "test",
+  system: "Mine.",
   model: { providerID: "local", modelID: "m", variant: "high" },
 }
 
@@ -28,7 +33,14 @@ const request = (model = makeModel("claude-x"), input: Partial<Input> = {}, hook
   const { providerID } = model
   const provider = { id: providerID, name: "", source: "config" as const, env: [], options: {}, models: {} }
   return prepare({
-    ...{ sessionID: "ses_1", model, agent, system: ["More."], messages: [], tools: weather, provider, auth: undefined },
+    sessionID: "ses_1",
+    model,
+    agent,
+    system: ["More."],
+    messages: [],
+    tools: weather,
+    provider,
+    auth: undefined,
     user: question,
     ...input,
   }).pipe(Effect.provide([plugin, defaultRuntimeFlags]), Effect.runPromise)

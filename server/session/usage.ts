@@ -1,6 +1,6 @@
 import { BigDecimal } from "effect"
 import type { Tokens } from "../../contract/message.ts"
-import type { ModelCost } from "../../contract/model.ts"
+import type { ProviderCost } from "../../contract/model.ts"
 import type { Usage } from "../llm/event.ts"
 
 type Metadata = Readonly<Record<string, Readonly<Record<string, unknown>> | undefined>>
@@ -10,7 +10,7 @@ export const computeUsage = (input: {
   readonly usage: Usage
   /** By provider. Some report there what the usage lacks. */
   readonly metadata?: Metadata
-  readonly model: { readonly cost?: ModelCost }
+  readonly model: { readonly cost?: ProviderCost }
 }): { readonly cost: number; readonly tokens: Tokens } => {
   const { usage, metadata = {} } = input
   const inputRaw = count(usage.inputTokens)
@@ -61,10 +61,10 @@ const nested = (value: unknown, key: string) =>
 
 const decimal = (value: number) => BigDecimal.fromNumberUnsafe(Number.isFinite(value) ? value : 0)
 
-const priceFor = (cost: ModelCost | undefined, inputTokens: number) =>
+const priceFor = (cost: ProviderCost | undefined, inputTokens: number) =>
   cost?.tiers
     ?.filter(({ tier }) => tier.type === "context" && tier.size < inputTokens)
-    .reduce<NonNullable<ModelCost["tiers"]>[number] | undefined>(
+    .reduce<NonNullable<ProviderCost["tiers"]>[number] | undefined>(
       (largest, next) => (largest && largest.tier.size >= next.tier.size ? largest : next),
       undefined,
     ) ?? (inputTokens > 200_000 ? (cost?.experimentalOver200K ?? cost) : cost)

@@ -57,7 +57,14 @@ export const openSecond = async (
   const messages = async (id = sessionID): Promise<SessionMessageV2[]> =>
     (await api.message.list({ sessionID: id, order: "asc", limit: 200 })).data
   return {
-    ...{ api, repository, directory, sessionID, script, requests, events, messages },
+    api,
+    repository,
+    directory,
+    sessionID,
+    script,
+    requests,
+    events,
+    messages,
     calls: async () =>
       (await messages()).flatMap((message) =>
         message.type === "assistant" ? message.content.filter((item) => item.type === "tool") : [],

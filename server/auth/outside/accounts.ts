@@ -74,8 +74,11 @@ export const fetchProviders = Effect.fnUntraced(function* (credential: Credentia
 })
 
 const Device = Schema.Struct({
-  ...{ device_code: Schema.String, user_code: Schema.String, verification_uri_complete: Schema.String },
-  ...{ expires_in: Schema.Finite, interval: Schema.Finite },
+  device_code: Schema.String,
+  user_code: Schema.String,
+  verification_uri_complete: Schema.String,
+  expires_in: Schema.Finite,
+  interval: Schema.Finite,
 })
 
 const make = Effect.gen(function* () {
@@ -84,7 +87,9 @@ const make = Effect.gen(function* () {
   const events = yield* Event
   const client = () => ({ client_id: signInService("console")?.clientID })
   const columnsOf = ({ access, refresh, expires }: ReturnType<typeof tokensOf>) => ({
-    ...{ accessToken: AccessToken.make(access), refreshToken: RefreshToken.make(refresh), expiry: expires },
+    accessToken: AccessToken.make(access),
+    refreshToken: RefreshToken.make(refresh),
+    expiry: expires,
   })
 
   const exchange = Effect.fnUntraced(function* (server: string | undefined, refresh_token: string) {
@@ -123,7 +128,11 @@ const make = Effect.gen(function* () {
   })
 
   const metadataOf = (server: string, { id, email }: { id: string; email: string }, org: Org | undefined) => ({
-    ...{ server, accountID: id, email, orgID: org?.id, orgName: org?.name },
+    server,
+    accountID: id,
+    email,
+    orgID: org?.id,
+    orgName: org?.name,
   })
 
   const poll = Effect.fnUntraced(function* (server: string, { device_code, interval }: typeof Device.Type) {

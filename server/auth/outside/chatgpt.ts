@@ -94,7 +94,9 @@ const beginHeadless = async (service: SignInService): Promise<Begun> => {
       const redirectUri = `${service.issuer}/deviceauth/callback`
       if (ok) return exchangeCodeForTokens(service, json.authorization_code, redirectUri, json.code_verifier)
       if (status !== 403 && status !== 404) throw new Error(`Device authorization failed: ${status}`)
-      await sleep(seconds * 1000, undefined, { signal })
+      await sleep(seconds * 1000, undefined, { signal }).catch(() => {
+        throw new Error("Device authorization timed out")
+      })
     }
   }
   return { url: `${service.issuer}/codex/device`, instructions: `Enter code: ${user_code}`, tokens }
@@ -107,14 +109,17 @@ const pendingLogin = onePending("Login cancelled")
 const beginLogin = async (service: SignInService) => {
   const state = randomToken(32)
   const waiting = await pendingLogin<string>({
-    ...{ provider, port: service.port, timeoutText: "OAuth callback timeout - authorization took too long" },
+    provider,
+    port: service.port,
+    timeoutText: "OAuth callback timeout - authorization took too long",
     visit: ({ url: { pathname, searchParams: query }, reply, succeed, fail }) => {
       if (pathname === "/cancel") {
         reply(200, "Login cancelled")
         return fail("Login cancelled")
       }
       if (pathname !== callbackPath) return
-      const [code, error] = [query.get("code"), query.get("error")]
+      const code = query.get("code")
+      const error = query.get("error")
       if (error) return fail(query.get("error_description") || error, 200)
       if (!code) return fail(missingCode, 400)
       return query.get("state") === state ? succeed(code, 200) : fail(wrongState, 400)
@@ -181,10 +186,12 @@ const beginAttempt = Effect.fnUntraced(function* (service: SignInService) {
   const state = randomToken(32)
   const listening = attempt(() =>
     awaitBrowser<string>({
-      ...{ provider, port: service.port },
+      provider,
+      port: service.port,
       visit: ({ url: { pathname, searchParams: query }, succeed, fail }) => {
         if (pathname !== callbackPath) return
-        const [code, error] = [query.get("code"), query.get("error_description") ?? query.get("error")]
+        const code = query.get("code")
+        const error = query.get("error_description") ?? query.get("error")
         if (error || !code) return fail(error || missingCode, 400)
         return query.get("state") === state ? succeed(code, 200) : fail("Invalid OAuth state", 400)
       },

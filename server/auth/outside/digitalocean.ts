@@ -13,7 +13,8 @@ import { parseObject, request } from "./tokens.ts"
 
 const id = "digitalocean"
 const provider = "DigitalOcean"
-const [redirectPath, tokenPath] = ["/auth/callback", "/auth/token"]
+const redirectPath = "/auth/callback"
+const tokenPath = "/auth/token"
 const thirtyDays = 2_592_000
 
 interface Router {
@@ -45,13 +46,26 @@ const routerModel = ({ name }: Router, providerID: ProviderID, url: string): Pro
   const id = ModelID.make(`router:${name}`)
   const textOnly = { text: true, audio: false, image: false, video: false, pdf: false }
   return {
-    ...{ id, providerID, name, family: "digitalocean-inference-routers", status: "active", release_date: "" },
-    ...{ headers: {}, options: {}, variants: {}, api: { id, url, npm: "@ai-sdk/openai-compatible" } },
+    id,
+    providerID,
+    name,
+    family: "digitalocean-inference-routers",
+    status: "active",
+    release_date: "",
+    headers: {},
+    options: {},
+    variants: {},
+    api: { id, url, npm: "@ai-sdk/openai-compatible" },
     cost: { input: 0, output: 0, cache: { read: 0, write: 0 } },
     limit: { context: 128_000, output: 8192 },
     capabilities: {
-      ...{ temperature: true, toolcall: true, reasoning: false, attachment: false, interleaved: false },
-      ...{ input: textOnly, output: textOnly },
+      temperature: true,
+      toolcall: true,
+      reasoning: false,
+      attachment: false,
+      interleaved: false,
+      input: textOnly,
+      output: textOnly,
     },
   }
 }
@@ -61,7 +75,9 @@ const pendingSignIn = onePending("Superseded by a newer DigitalOcean authorize r
 /** The token comes in the address's fragment, which only the page in the browser can read and send on. */
 const waitForOAuthCallback = (port: number, state: string) =>
   pendingSignIn<{ token: string; seconds: number }>({
-    ...{ provider, port, timeoutText: "DigitalOcean OAuth callback timeout - authorization took too long" },
+    provider,
+    port,
+    timeoutText: "DigitalOcean OAuth callback timeout - authorization took too long",
     visit: async ({ url, request, reply, succeed, fail }) => {
       if (request.method === "GET" && url.pathname === redirectPath)
         return reply(200, bootstrap({ tokenPath, provider }), "text/html")

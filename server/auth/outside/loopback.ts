@@ -43,7 +43,9 @@ export const awaitBrowser = async <Result>(options: {
       response.writeHead(status, { "content-type": type, "cache-control": "no-store", connection: "close" }).end(body)
     const page = (status: number | undefined, html: string) => status && reply(status, html, "text/html; charset=utf-8")
     await options.visit({
-      ...{ url: new URL(request.url ?? "", "http://localhost"), request, reply },
+      url: new URL(request.url ?? "", "http://localhost"),
+      request,
+      reply,
       succeed: (result, status) => {
         page(status, success({ provider }))
         outcome.resolve(result)

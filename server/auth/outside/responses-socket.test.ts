@@ -31,7 +31,9 @@ const open = async (...script: Array<(socket: WebSocket) => void>) => {
   })
   const ask = (headers = {}, signal?: AbortSignal) =>
     send(`http://127.0.0.1:${(server.address() as AddressInfo).port}/responses`, {
-      ...{ method: "POST", body: '{"stream":true,"model":"m"}', signal },
+      method: "POST",
+      body: '{"stream":true,"model":"m"}',
+      signal,
       headers: { "x-session-affinity": "s", ...headers },
     })
   return { ask, sockets, frames, text: async (headers = {}) => (await ask(headers)).text() }

@@ -242,7 +242,11 @@ export const createWebSocketFetch = (
 
     const first = Promise.withResolvers<WrappedError | "invalid" | undefined>()
     const response = streamResponsesWebSocket({
-      ...{ socket: session.socket!, body, idleTimeout, signal, onFirstEvent: first.resolve },
+      socket: session.socket!,
+      body,
+      idleTimeout,
+      signal,
+      onFirstEvent: first.resolve,
       onTerminal: (type) => release(session, completions.includes(type) ? "completed" : "ended"),
       onConnectionInvalid: (closeCode) => {
         release(session, "failed", closeCode)

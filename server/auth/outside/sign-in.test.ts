@@ -1,17 +1,21 @@
-import { say, startAgent } from "../../../testkit/drivers/agent.ts"
+import { startAgent } from "../../../testkit/drivers/agent.ts"
 import { chmodSync, mkdtempSync, readFileSync, writeFileSync } from "node:fs"
 import { delimiter, join } from "node:path"
-import { afterAll, expect, onTestFinished, test } from "vitest"
+import { afterAll, expect, onTestFinished, test, vi } from "vitest"
+import { startServerProcess } from "../../../testkit/drivers/server-process.ts"
 import { until } from "../../../testkit/drivers/until.ts"
-import { startModelServer } from "../../../testkit/fakes/model-server.ts"
 import { startSignInServer } from "../../../testkit/fakes/sign-in-server.ts"
+import { settings } from "./settings.ts"
 
 const issuer = await startSignInServer()
 process.env.KESTRUNE_DEV_PROVIDERS = "1"
+process.env.KESTRUNE_EXPERIMENTAL_WEBSOCKETS = "1"
 for (const name of ["CHATGPT", "COPILOT", "XAI", "DIGITALOCEAN", "SNOWFLAKE", "CONSOLE"])
   process.env[`CORVANE_SIGN_IN_${name}`] = issuer.url
 const { server, home, stop } = await startAgent()
 const { credentialFile } = await import("../store/credential-file.ts")
+const { llmSettings } = await import("../../llm/settings.ts")
+llmSettings.hosts.snowflake = () => `${issuer.url}/v1`
 afterAll(async () => {
   await stop()
   issuer.close()
@@ -28,10 +32,10 @@ for (const [name, script] of Object.entries({
 process.env.PATH = `${bin}${delimiter}${process.env.PATH}`
 
 const stored = (providerID: string) => JSON.parse(readFileSync(credentialFile, "utf8"))[providerID]
-const project = (config: object = {}) => {
+const project = (config: object = {}, { client }: Pick<typeof server, "client"> = server) => {
   const directory = mkdtempSync(join(home, "project-"))
   writeFileSync(join(directory, "kestrune.json"), JSON.stringify(config))
-  return { directory, client: server.client({ directory }) }
+  return { directory, client: client({ directory }) }
 }
 const begin = async (providerID: string, method = 0, inputs: Record<string, string> = {}) => {
   const { client } = project()
@@ -40,18 +44,40 @@ const begin = async (providerID: string, method = 0, inputs: Record<string, stri
   return { url: data!.url, back, finish: () => client.provider.oauth.callback({ providerID, method }) }
 }
 
-/** Prompts from two directories at once, and gives the credentials that the model saw. */
-const promptTwice = async (providerID: string) => {
-  const model = await startModelServer([], { answer: () => say("Hello") })
-  onTestFinished(model.close)
-  const entry = { npm: "@ai-sdk/openai-compatible", options: { baseURL: model.url }, models: { m: {} } }
-  const prompt = async () => {
-    const { client } = project({ provider: { [providerID]: entry }, model: `${providerID}/m` })
-    const { id: sessionID } = (await client.session.create({ title: "Named" })).data
-    await client.session.prompt({ sessionID, parts: [{ type: "text", text: "Hi" }] })
+/** A session in a new directory. `ask` gives the words of the answer. */
+const converse = async (
+  providerID: string,
+  { npm = "@ai-sdk/openai-compatible", title = "Named", at = server as Pick<typeof server, "client"> } = {},
+) => {
+  const entry = { npm, options: { baseURL: `${issuer.url}/v1` }, models: { m: {} } }
+  const { client } = project({ provider: { [providerID]: entry }, model: `${providerID}/m` }, at)
+  const { id: sessionID } = (await client.session.create(title ? { title } : {})).data
+  const ask = async () => {
+    const { parts } = (await client.session.prompt({ sessionID, parts: [{ type: "text", text: "Hi" }] })).data
+    return parts.flatMap((part) => (part.type === "text" ? part.text : [])).join()
   }
-  await Promise.all([prompt(), prompt()])
-  return model.requests.map(({ headers }) => headers.authorization)
+  return { client, sessionID, ask }
+}
+
+/** Prompts from a directory of each server at once, and gives the credentials that the model saw. */
+const promptFrom = async (providerID: string, ...servers: Array<Pick<typeof server, "client">>) => {
+  const sessions = await Promise.all(servers.map((at) => converse(providerID, { at })))
+  issuer.seen.authorizations.length = 0
+  await Promise.all(sessions.map(({ ask }) => ask()))
+  return issuer.seen.authorizations
+}
+
+const listing = { id: "m", name: "M", version: "1", model_picker_enabled: true }
+issuer.orders.documents["/v1/models"] = () => ({
+  data: ["m", "listed"].map((id) => ({
+    ...listing,
+    id,
+    capabilities: { family: "f", supports: { tool_calls: true } },
+  })),
+})
+const modelsOf = async (providerID: string) => {
+  const { providers } = (await (await converse(providerID)).client.config.providers()).data
+  return Object.keys(providers.find(({ id }) => id === providerID)!.models)
 }
 
 test.each([
@@ -60,25 +86,92 @@ test.each([
   { providerID: "xai", method: 0 },
   { providerID: "github-copilot", method: 0 },
   { providerID: "snowflake-cortex", method: 0, inBrowser: true },
-])("$providerID's method $method ends with a stored credential", async ({ providerID, method, inBrowser }) => {
+])("$providerID's method $method ends with a token that prompts carry", async ({ providerID, method, inBrowser }) => {
   const { url, finish } = await begin(providerID, method, { account: "my-account" })
   if (inBrowser) expect((await fetch(url)).status).toBe(200)
   await finish()
   expect(stored(providerID)).toMatchObject({ type: "oauth", access: issuer.seen.access })
+  expect(await promptFrom(providerID, server)).toEqual([`Bearer ${issuer.seen.access}`])
 })
 
-test("two directories with an expired token renew it once", async () => {
+test("Copilot and Modal offer the models that the account has", async () => {
+  await (await begin("github-copilot")).finish()
+  await server.client().auth.set({ providerID: "modal", auth: { type: "api", key: "k" } })
+  for (const providerID of ["github-copilot", "modal"]) expect(await modelsOf(providerID)).toEqual(["m", "listed"])
+})
+
+const signInBriefly = async () => {
   issuer.orders.lifetime = 1
   await (await begin("xai")).finish()
   issuer.orders.lifetime = 3600
-  const sent = await promptTwice("xai")
-  expect([issuer.seen.refreshes, sent]).toEqual([1, Array(2).fill(`Bearer ${stored("xai").access}`)])
+  issuer.seen.refreshes = 0
+}
+
+test("two directories and another process with an expired token renew it once", async () => {
+  const other = await startServerProcess({}, { home, url: "http://127.0.0.1:0", password: "other" })
+  onTestFinished(other.kill)
+  await signInBriefly()
+  const sent = await promptFrom("xai", server, server, other)
+  expect([issuer.seen.refreshes, sent]).toEqual([1, Array(3).fill(`Bearer ${stored("xai").access}`)])
+})
+
+test("a token that the server was started with is renewed once too, and stays out of the file", async () => {
+  await signInBriefly()
+  const before = stored("xai")
+  vi.stubEnv("KESTRUNE_AUTH_CONTENT", JSON.stringify({ xai: before }))
+  onTestFinished(() => void vi.unstubAllEnvs())
+  const { ask } = await converse("xai")
+  expect([await ask(), await ask(), issuer.seen.refreshes, stored("xai")]).toEqual(["Hello", "Hello", 1, before])
 })
 
 test("Azure's requests carry the token of its tool", async () => {
   await expect((await begin("azure", 1)).finish()).rejects.toThrow("Azure Resource Name is required")
   await (await begin("azure", 1, { resourceName: "mine" })).finish()
-  expect(await promptTwice("azure")).toEqual(Array(2).fill("Bearer from-az"))
+  expect(await promptFrom("azure", server)).toEqual(["Bearer from-az"])
+})
+
+test("a ChatGPT session keeps its socket, outlives its loss, and leaves it when a message is too big", async () => {
+  await (await begin("openai", 1)).finish()
+  const { sockets, authorizations } = issuer.seen
+  const { mishaps } = issuer.orders
+  authorizations.length = 0
+  const { client, sessionID, ask } = await converse("openai", { npm: "@ai-sdk/openai", title: "" })
+  expect([await ask(), await ask(), await ask()]).toEqual(Array(3).fill("Hello"))
+  await until(async () => (await client.session.get({ sessionID })).data.title === "Hello")
+  const authorization = `Bearer ${issuer.seen.access}`
+  expect([sockets, authorizations]).toMatchObject([[{ requests: 3, authorization }], [authorization]])
+
+  mishaps.push((socket) => socket.terminate())
+  expect([await ask(), sockets.length]).toEqual(["Hello", 2])
+
+  mishaps.push(() => void client.session.abort({ sessionID }))
+  await ask()
+  await until(() => sockets[1]!.socket.readyState === WebSocket.CLOSED)
+
+  mishaps.push((socket) => socket.close(1009))
+  expect([await ask(), await ask(), sockets.length, authorizations.length]).toEqual(["Hello", "Hello", 3, 3])
+})
+
+test.each([
+  ["openai", 0, "OAuth callback timeout - authorization took too long"],
+  ["openai", 1, "Device authorization timed out"],
+  ["digitalocean", 0, "DigitalOcean OAuth callback timeout"],
+  ["snowflake-cortex", 0, "Snowflake OAuth callback timeout"],
+  ["xai", 0, "xAI device authorization timed out"],
+  ["github-copilot", 0, "Device authorization failed: expired_token"],
+])("%s's method %i gives up on a user who never comes", async (providerID, method, message) => {
+  vi.spyOn(settings, "OAUTH_TIMEOUT_MS", "get").mockReturnValue(50)
+  vi.spyOn(settings.device, "lifetime", "get").mockReturnValue(0.05)
+  issuer.orders.isAbandoned = true
+  onTestFinished(() => {
+    vi.restoreAllMocks()
+    issuer.orders.isAbandoned = false
+  })
+  const before = stored(providerID)
+  const { back, finish } = await begin(providerID, method, { account: "a" })
+  await expect(finish()).rejects.toThrow(message)
+  expect(stored(providerID)).toEqual(before)
+  if (back.has("redirect_uri")) await expect(fetch(back.get("redirect_uri")!)).rejects.toThrow("fetch failed")
 })
 
 test.each([
@@ -117,9 +210,8 @@ test("DigitalOcean's token comes from the page, and its routers become models", 
   await fetch(new URL("/auth/token", back.get("redirect_uri")!), { method: "POST", body })
   await finish()
   expect(Number(stored("digitalocean").metadata.oauth_expires)).toBeGreaterThan(Date.now() + 29 * 86_400_000)
-  const { client } = project({ provider: { digitalocean: { models: { m: {} } } } })
-  const { providers } = (await client.config.providers()).data
-  expect(Object.keys(providers.find(({ id }) => id === "digitalocean")!.models)).toContain("router:cheap")
+  expect(await modelsOf("digitalocean")).toContain("router:cheap")
+  expect(await promptFrom("digitalocean", server)).toEqual(["Bearer do"])
 })
 
 const connect = async (integrationID: string, methodID: string) => {

@@ -51,14 +51,13 @@ const pendingSignIn = onePending("Superseded by a newer Snowflake authorize requ
 
 const waitForOAuthCallback = (state: string) =>
   pendingSignIn<string>({
-    ...{
-      provider: "Snowflake",
-      port: 0,
-      timeoutText: "Snowflake OAuth callback timeout - authorization took too long",
-    },
+    provider: "Snowflake",
+    port: 0,
+    timeoutText: "Snowflake OAuth callback timeout - authorization took too long",
     visit: ({ url: { pathname, searchParams: query }, succeed, fail }) => {
       if (pathname !== "/") return
-      const [code, error] = [query.get("code"), query.get("error")]
+      const code = query.get("code")
+      const error = query.get("error")
       if (query.get("state") !== state) return fail(wrongState, 400)
       if (error) return fail(query.get("error_description") || error, 200)
       return code ? succeed(code, 200) : fail(missingCode, 400)
@@ -88,8 +87,13 @@ const inBrowser = (service: SignInService): SignInMethod => ({
     const tokens = result.then((code) => exchangeCodeForToken(service, account, { code, redirect_uri, code_verifier }))
     tokens.catch(() => {}) // the client may never ask for them
     const query = new URLSearchParams({
-      ...{ response_type: "code", client_id: service.clientID, redirect_uri, scope: service.scope ?? "refresh_token" },
-      ...{ state, code_challenge, code_challenge_method: "S256" },
+      response_type: "code",
+      client_id: service.clientID,
+      redirect_uri,
+      scope: service.scope ?? "refresh_token",
+      state,
+      code_challenge,
+      code_challenge_method: "S256",
     })
     return {
       url: `${host}/oauth/authorize?${query.toString()}`,

@@ -79,8 +79,9 @@ export const freshCredential = async (key: string, renew: (spent: OAuth) => Prom
     const current = await store.read()
     if (!current || current.access !== stored.access) return current
     const renewed = { ...current, ...(await renew(current)) }
+    if (store.fromEnvironment()) store.replaceInEnvironment(renewed)
     // this request can still use them
-    await store.unlocked.write(renewed).catch(() => {})
+    else await store.unlocked.write(renewed).catch(() => {})
     return renewed
   })
 }

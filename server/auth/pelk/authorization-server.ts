@@ -198,7 +198,8 @@ export const postForm = async (
 // ---- tokens
 
 export const toTokens = (body: Json): Tokens => {
-  const [access, refresh] = [text(body.access_token), text(body.refresh_token)]
+  const access = text(body.access_token)
+  const refresh = text(body.refresh_token)
   if (!access || !refresh) throw new PelkAuthError(MESSAGES.invalidTokens, "invalid_token_response")
   const lifetime = positiveNumber(Number(body.expires_in)) ?? TOKEN_LIFETIME_S
   return { access, refresh, expires: Math.round(Date.now() + lifetime * 1000) }

@@ -211,7 +211,8 @@ export const createTracker = () => {
   }
 
   const headers = (sessionID: string | undefined, answered: Headers) => {
-    const [balance, cap] = [count(answered.get(BALANCE_HEADER)), count(answered.get(CAP_HEADER))]
+    const balance = count(answered.get(BALANCE_HEADER))
+    const cap = count(answered.get(CAP_HEADER))
     if (balance === undefined && cap === undefined) return
     reports = true
     left = balance ?? left

@@ -30,7 +30,8 @@ export const mirrorOf = (origin: string) => {
 /** Where a redirect may lead: to the mirror, with the same question. */
 export const mirrorHop = (url: string | URL, status: number, location: string | null, method: string) => {
   if (!location || !URL.canParse(location, String(url))) return undefined
-  const [from, to] = [new URL(url), new URL(location, url)]
+  const from = new URL(url)
+  const to = new URL(location, url)
   const same = to.pathname === from.pathname && to.search === from.search && !to.username && !to.password
   const keepsMethod = status === 307 || status === 308 || method === "GET"
   return same && keepsMethod && to.origin === mirrorOf(from.origin) ? to.href : undefined

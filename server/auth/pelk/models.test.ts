@@ -73,7 +73,10 @@ test("what the service says of a model, in the catalogue's words and in those fo
   expect(
     toCatalogModel({ id: "m", context_length: 1000, max_output_tokens: 5000, capabilities: { thinking: true } }),
   ).toMatchObject({
-    ...{ name: "m", attachment: false, reasoning: false, limit: { context: 1000, output: 1000 } },
+    name: "m",
+    attachment: false,
+    reasoning: false,
+    limit: { context: 1000, output: 1000 },
     modalities: { input: ["text"], output: ["text"] },
   })
   const entry = {
@@ -87,7 +90,9 @@ test("what the service says of a model, in the catalogue's words and in those fo
   expect(pitchOf(entry)).toMatchObject({ name: "M", title: "Т", highlights: ["1", "3", "4", "5", "6", "7"] })
   const model = modelsOf({ data: [entry, { name: "without an id" }, null] }).m!
   expect(model).toMatchObject({
-    ...{ id: "m", providerID: "pelk", api: { id: "pelk/m", npm: "@ai-sdk/anthropic" } },
+    id: "m",
+    providerID: "pelk",
+    api: { id: "pelk/m", npm: "@ai-sdk/anthropic" },
     capabilities: { reasoning: true, attachment: true, input: { image: true } },
     options: { pelkPitch: { recommended: true } },
   })

@@ -52,7 +52,8 @@ test("corvane login, in the browser and with a code", async () => {
     let said = ""
     for await (const text of child.stdout.setEncoding("utf8")) {
       said += text
-      const [url, code] = [/http\S+authorize\S+/.exec(text)?.[0], /[A-Z]{4}-[A-Z]{4}/.exec(text)?.[0]]
+      const url = /http\S+authorize\S+/.exec(text)?.[0]
+      const code = /[A-Z]{4}-[A-Z]{4}/.exec(text)?.[0]
       if (url) expect(await (await fetch(url)).text()).toContain("Corvane подключён")
       if (code) expect(fake.approve(code)).toBe(true)
     }

@@ -11,7 +11,9 @@ const credential = (name: string, expires: number): OAuth => ({
   expires,
   enterpriseUrl: issuer,
 })
-const [now, later, spent] = [1_000_000, 5_000_000, 1_000_001]
+const now = 1_000_000
+const later = 5_000_000
+const spent = 1_000_001
 
 /** A session over a credential in memory. Each refresh gives the next number; `meanwhile` happens during it. */
 const scene = (stored: OAuth | undefined, meanwhile: () => void | Promise<void> = () => {}, environment = false) => {

@@ -221,7 +221,8 @@ test("a small balance pays for a shorter answer, unless the account counts credi
 })
 
 test("bodies are changed only where they must be", () => {
-  const [chat, messages] = ["https://a/v1/chat/completions", "https://a/v1/messages"]
+  const chat = "https://a/v1/chat/completions"
+  const messages = "https://a/v1/messages"
   const spaced = '{ "model": "m" }'
   expect(sanitizeBody(chat, spaced)).toBe(spaced)
   expect(sanitizeBody(chat, '{"model":"m","logprobs":true,"audio":{}}')).toBe('{"model":"m"}')

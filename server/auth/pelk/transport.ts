@@ -89,7 +89,8 @@ export const shrinkBody = (body: unknown) => {
 
 const shortOf = (body: unknown) => {
   const error = record(record(body)?.error)
-  const [need, balance] = [whole(error?.needed_credits), whole(error?.balance_credits)]
+  const need = whole(error?.needed_credits)
+  const balance = whole(error?.balance_credits)
   if (need === undefined || balance === undefined || balance <= 0 || balance >= need) return undefined
   const context = whole(error?.context_tokens) ?? 0
   const { web } = env()

@@ -34,7 +34,9 @@ layer(compile(group([credentialNode, accountRepoNode])))("in the database", (it)
   it.effect("the account signed in last is the active one, until it is removed", () =>
     Effect.gen(function* () {
       const accounts = yield* AccountRepo
-      const [a, b, org] = [AccountID.make("a"), AccountID.make("b"), OrgID.make("o")]
+      const a = AccountID.make("a")
+      const b = AccountID.make("b")
+      const org = OrgID.make("o")
       const tokens = { accessToken: AccessToken.make("t"), refreshToken: RefreshToken.make("r") }
       expect(yield* accounts.active()).toEqual(Option.none())
       yield* accounts.persistAccount({ id: a, email: "a@x", url: "https://x/", ...tokens, expiry: 5, orgID: org })

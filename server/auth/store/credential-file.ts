@@ -81,6 +81,10 @@ export const create = ({ key = "pelk" } = {}) => {
   return {
     read: async () => own(environmentEntries() ?? (await Effect.runPromise(fileEntries))),
     fromEnvironment: () => own(environmentEntries()) !== undefined,
+    /** For as long as the process lives. */
+    replaceInEnvironment: (entry: OAuth) => {
+      process.env.KESTRUNE_AUTH_CONTENT = JSON.stringify({ ...environmentEntries(), [key]: entry })
+    },
     write: (entry: OAuth) => Effect.runPromise(locked(write(entry))),
     remove: () => Effect.runPromise(locked(remove)),
     locked: <A>(action: () => Promise<A>) => Effect.runPromise(locked(Effect.promise(action))),

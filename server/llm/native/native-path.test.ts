@@ -66,7 +66,8 @@ describe.for(dialects)("$npm", (dialect) => {
       expect(JSON.stringify(await session.messages())).not.toContain(key)
       return { stored: await session.stored(), bodies: session.requests().map(({ body }) => JSON.stringify(body)) }
     }
-    const [adapter, own] = [await run(false), await run(true)]
+    const adapter = await run(false)
+    const own = await run(true)
     expect(own.stored).toEqual(adapter.stored)
     expect(own.bodies.length).toBe(adapter.bodies.length)
     return { adapter, own }

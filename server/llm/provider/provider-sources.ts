@@ -2,7 +2,7 @@
 import { Effect, Option } from "effect"
 import type { Auth } from "../../../contract/auth.ts"
 import type { ModelConfig, ProviderConfig } from "../../../contract/config.ts"
-import { ModelID, ProviderID, type ProviderModel } from "../../../contract/model.ts"
+import { ModelID, ProviderID, type ProviderModalities, type ProviderModel } from "../../../contract/model.ts"
 import type { ProviderInfo } from "../../../contract/provider.ts"
 import type { ConfigDocument } from "../../runtime/config/merge.ts"
 import { maySpeakFor } from "../../plugin/gate.ts"
@@ -170,7 +170,7 @@ const configured = (id: string, entry: ProviderConfig, base: ProviderInfo | unde
 
 const configuredModel = (base: ProviderModel, entry: ModelConfig): ProviderModel => {
   const { interleaved, modalities } = entry
-  const set = (names: ReadonlyArray<string> | undefined, before: ProviderModel["capabilities"]["input"]) =>
+  const set = (names: ReadonlyArray<string> | undefined, before: ProviderModalities) =>
     names
       ? (Object.fromEntries(Object.keys(before).map((name) => [name, names.includes(name)])) as typeof before)
       : before

@@ -137,7 +137,10 @@ const compact = Effect.fn("SessionCompaction.compact")(function* (input: Compact
   const summarize = askAside(
     input,
     updateRequest(request, {
-      ...{ system: [], tools: [], toolChoice: undefined, generation: generationOptions({ maxTokens }) },
+      system: [],
+      tools: [],
+      toolChoice: undefined,
+      generation: generationOptions({ maxTokens }),
       messages: [{ role: "user", content: summaryPromptWithin(previous?.summary, conversation, limits.request) }],
     }),
     (text) => tell(sessionID, SessionEvent.CompactionDelta, { text }),

@@ -36,8 +36,13 @@ interface Row {
 }
 
 const fromRow = (row: Row): Admitted => ({
-  ...{ id: row.id, sessionID: row.session_id, prompt: JSON.parse(row.prompt), delivery: row.delivery },
-  ...{ admittedSeq: row.admitted_seq, promotedSeq: row.promoted_seq ?? undefined, timeCreated: row.time_created },
+  id: row.id,
+  sessionID: row.session_id,
+  prompt: JSON.parse(row.prompt),
+  delivery: row.delivery,
+  admittedSeq: row.admitted_seq,
+  promotedSeq: row.promoted_seq ?? undefined,
+  timeCreated: row.time_created,
 })
 const conflict = (id: MessageID) => Effect.die(new LifecycleConflict({ id }))
 
@@ -55,8 +60,13 @@ const pending = Effect.fnUntraced(function* (db: Handle, sessionID: SessionID, d
 
 const insert = Effect.fnUntraced(function* (db: Handle, input: Admitted) {
   const row = {
-    ...{ id: input.id, session_id: input.sessionID, prompt: JSON.stringify(input.prompt), delivery: input.delivery },
-    ...{ admitted_seq: input.admittedSeq, promoted_seq: input.promotedSeq ?? null, time_created: input.timeCreated },
+    id: input.id,
+    session_id: input.sessionID,
+    prompt: JSON.stringify(input.prompt),
+    delivery: input.delivery,
+    admitted_seq: input.admittedSeq,
+    promoted_seq: input.promotedSeq ?? null,
+    time_created: input.timeCreated,
   }
   const inserted = yield* db`insert into session_input ${db.insert(row)} on conflict do nothing returning id`
   if (!inserted.length) return yield* conflict(input.id)

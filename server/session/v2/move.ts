@@ -77,7 +77,8 @@ const make = Effect.gen(function* () {
       const { sessionID, destination: location } = input
       const session = yield* sessions.get(sessionID)
       if (session.directory === location.directory) return
-      const [from, to] = [yield* projects.resolve(session.directory), yield* projects.resolve(location.directory)]
+      const from = yield* projects.resolve(session.directory)
+      const to = yield* projects.resolve(location.directory)
       if (to.id !== session.projectID)
         return yield* new DestinationProjectMismatchError({ expected: session.projectID, actual: to.id })
 

@@ -36,7 +36,10 @@ export const applyUsage = (
   where id = ${sessionID}`
 
 const rowOf = ({ id: _, type, ...data }: SessionMessageV2) => ({
-  ...{ type, time_created: data.time.created, time_updated: Date.now(), data: JSON.stringify(data) },
+  type,
+  time_created: data.time.created,
+  time_updated: Date.now(),
+  data: JSON.stringify(data),
 })
 
 const insertMessage = Effect.fnUntraced(function* (db: Handle, event: PublishedEvent, message: SessionMessageV2) {

@@ -2,7 +2,7 @@
 import { Context, Effect, Layer, Schema } from "effect"
 import type { ModelReference } from "../../../contract/history-v2.ts"
 import type { ModelV2Info } from "../../../contract/model-v2.ts"
-import type { ModelCost } from "../../../contract/model.ts"
+import type { ProviderCost } from "../../../contract/model.ts"
 import { Integration, integrationNode } from "../../auth/integration/integration.ts"
 import { Catalog, catalogNode } from "../../catalog/catalog.ts"
 import { isSupported, runnerModel } from "../../llm/native/runner-model.ts"
@@ -26,7 +26,7 @@ export class ModelUnavailableError extends Schema.TaggedError<ModelUnavailableEr
   }
 }
 
-const priceOf = ({ cost }: ModelV2Info): ModelCost | undefined => {
+const priceOf = ({ cost }: ModelV2Info): ProviderCost | undefined => {
   const base = cost.find(({ tier }) => !tier)
   return base && { ...base, tiers: cost.flatMap(({ tier, ...price }) => (tier ? [{ ...price, tier }] : [])) }
 }

@@ -133,8 +133,10 @@ const makeWriter = (sessionID: SessionID, assistantMessageID: MessageID) => {
       case "tool-call":
         yield* call(event)
         return yield* tell(sessionID, SessionEvent.ToolCalled, {
-          ...{ ...about(event.id), input: isRecord(event.input) ? event.input : {} },
-          ...{ executed: event.providerExecuted ?? false, state: event.providerMetadata },
+          ...about(event.id),
+          input: isRecord(event.input) ? event.input : {},
+          executed: event.providerExecuted ?? false,
+          state: event.providerMetadata,
         })
       case "tool-result": {
         const own = yield* call(event)
@@ -145,7 +147,9 @@ const makeWriter = (sessionID: SessionID, assistantMessageID: MessageID) => {
         // a picture is in the content already, and needn't be stored twice
         const hasFile = content.some(({ type }) => type === "file")
         return yield* tell(sessionID, SessionEvent.ToolSuccess, {
-          ...{ ...about(event.id), executed: event.providerExecuted, resultState: event.providerMetadata },
+          ...about(event.id),
+          executed: event.providerExecuted,
+          resultState: event.providerMetadata,
           metadata: isRecord(structured) && !hasFile ? structured : {},
           content: content.length ? content : [{ type: "text", text: JSON.stringify(structured ?? null) }],
         })

@@ -22,7 +22,13 @@ export const infoOf = (session: Info): SessionV2 => {
   const { id, projectID, title, parentID, agent, model, directory, workspaceID, path, revert } = session
   const { created, updated, archived } = session.time
   return {
-    ...{ id, projectID, title, parentID, agent, revert, subpath: path || undefined },
+    id,
+    projectID,
+    title,
+    parentID,
+    agent,
+    revert,
+    subpath: path || undefined,
     model: model && { ...model, variant: model.variant ?? "default" },
     cost: session.cost ?? 0,
     tokens: session.tokens ?? noTokens,

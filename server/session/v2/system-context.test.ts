@@ -6,7 +6,9 @@ import { contextSource, initialize, reconcile, unavailable } from "./system-cont
 const observe = (values: Record<string, string | typeof unavailable>) =>
   Object.entries(values).flatMap(([key, value]) =>
     contextSource({
-      ...{ key, codec: Schema.String, load: Effect.succeed(value) },
+      key,
+      codec: Schema.String,
+      load: Effect.succeed(value),
       baseline: (value) => `${key} is ${value}`,
       update: (previous, current) => `${key}: ${previous} to ${current}`,
       ...(key !== "date" && { removed: () => `no ${key}` }),

@@ -68,7 +68,11 @@ const answer = ({ id, content, model, error }: AssistantV2, options: Options): L
   // signatures only hold for the model that made them
   const isOwn = model.providerID === options.model.providerID && model.id === options.model.id
   const result = (call: ToolItemV2): Part<"tool"> => ({
-    ...{ type: "tool-result", id: call.id, name: call.name, result: resultOf(call), providerExecuted: call.executed },
+    type: "tool-result",
+    id: call.id,
+    name: call.name,
+    result: resultOf(call),
+    providerExecuted: call.executed,
   })
   const parts = content.flatMap((item: ContentV2): Part<"assistant">[] => {
     if (item.type === "text") return item.text.trim() ? [item] : []
@@ -77,7 +81,10 @@ const answer = ({ id, content, model, error }: AssistantV2, options: Options): L
         ? [{ type: "reasoning", text: item.text, providerMetadata: item.state as ProviderState }]
         : []
     const call: Part<"assistant"> = {
-      ...{ type: "tool-call", id: item.id, name: item.name, providerExecuted: item.executed },
+      type: "tool-call",
+      id: item.id,
+      name: item.name,
+      providerExecuted: item.executed,
       input: item.state.status === "streaming" ? {} : item.state.input,
       providerMetadata: isOwn ? (item.providerState as ProviderState) : undefined,
     }

@@ -51,7 +51,10 @@ const requestFor = (
   const system = [agent.system, ...(rest.system ?? [])].filter(Boolean).join("\n\n")
   const maxTokens = Math.min(info.limit.output || Infinity, settings.answerTokens)
   return new LLMRequest({
-    ...{ model, tools: [], ...rest, system: system ? [system] : [] },
+    model,
+    tools: [],
+    ...rest,
+    system: system ? [system] : [],
     generation: generationOptions({ maxTokens, ...sampling }),
     http: httpOptions({ headers, body: body as HttpOptions["body"] }),
   })

@@ -22,8 +22,8 @@ test("a patch is read with what stands around it", () => {
     {
       ...{ type: "update", path: "c.txt", movePath: "d.txt" },
       chunks: [
-        { oldLines: ["x", "y"], newLines: ["x", "z"], changeContext: "head", endOfFile: true },
-        { oldLines: ["q"], newLines: [] },
+        { old_lines: ["x", "y"], new_lines: ["x", "z"], change_context: "head", is_end_of_file: true },
+        { old_lines: ["q"], new_lines: [] },
       ],
     },
   ]

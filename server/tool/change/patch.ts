@@ -3,11 +3,11 @@ import { runsOf } from "../output/lines.ts"
 import { withLineEnd, lineEndOf } from "./text-file.ts"
 
 export interface Chunk {
-  readonly oldLines: ReadonlyArray<string>
-  readonly newLines: ReadonlyArray<string>
+  readonly old_lines: ReadonlyArray<string>
+  readonly new_lines: ReadonlyArray<string>
   /** A line that stands somewhere before the old ones. */
-  readonly changeContext?: string
-  readonly endOfFile?: true
+  readonly change_context?: string
+  readonly is_end_of_file?: true
 }
 export type Hunk =
   | { readonly type: "add"; readonly path: string; readonly contents: string }
@@ -61,9 +61,9 @@ export const parsePatch = (text: string, { strict = false } = {}): Hunk[] => {
       const isChange = /^(?:[-+]| +\S)/.test(line) // a first chunk needs no header: to pass over it would lose a change
       if (hasHeader || !isChange) at++
       if (!hasHeader && !isChange) continue
-      const changeContext = hasHeader ? line.slice(2).trim() : ""
-      const oldLines: string[] = []
-      const newLines: string[] = []
+      const change_context = hasHeader ? line.slice(2).trim() : ""
+      const old_lines: string[] = []
+      const new_lines: string[] = []
       let isLast = false
       for (; at < end && !isLast && !lines[at]!.startsWith("@@"); at++) {
         const line = lines[at]!
@@ -71,15 +71,15 @@ export const parsePatch = (text: string, { strict = false } = {}): Hunk[] => {
         if (isLast) continue
         if (line.startsWith("***")) break
         const rest = line.slice(1)
-        if (line[0] === " " || line[0] === "-") oldLines.push(rest)
-        if (line[0] === " " || line[0] === "+") newLines.push(rest)
+        if (line[0] === " " || line[0] === "-") old_lines.push(rest)
+        if (line[0] === " " || line[0] === "+") new_lines.push(rest)
         if (!/^[-+ ]/.test(line)) refuse(`Invalid update chunk line: ${line}`)
       }
       chunks.push({
-        oldLines,
-        newLines,
-        ...(changeContext && { changeContext }),
-        ...(isLast && { endOfFile: true as const }),
+        old_lines,
+        new_lines,
+        ...(change_context && { change_context }),
+        ...(isLast && { is_end_of_file: true as const }),
       })
     }
     return chunks
@@ -162,10 +162,10 @@ export interface Replacement {
 }
 
 /** The lines for the file. Those that the patch only repeats stay as the file has them. */
-const inserted = (found: ReadonlyArray<string>, oldLines: ReadonlyArray<string>, newLines: ReadonlyArray<string>) => {
+const inserted = (found: ReadonlyArray<string>, old_lines: ReadonlyArray<string>, new_lines: ReadonlyArray<string>) => {
   let next = 0
-  return newLines.map((line) => {
-    const same = oldLines.indexOf(line, next)
+  return new_lines.map((line) => {
+    const same = old_lines.indexOf(line, next)
     if (same < 0) return line
     next = same + 1
     return found[same]!
@@ -179,26 +179,26 @@ export const computeReplacements = (
 ): Replacement[] => {
   let cursor = 0
   const replacements: Replacement[] = []
-  for (const { changeContext, oldLines, newLines, endOfFile } of chunks) {
-    if (changeContext !== undefined) {
-      const context = seekSequence(lines, [changeContext], cursor)
-      if (context < 0) throw new Error(`Failed to find context '${changeContext}' in ${path}`)
+  for (const { change_context, old_lines, new_lines, is_end_of_file } of chunks) {
+    if (change_context !== undefined) {
+      const context = seekSequence(lines, [change_context], cursor)
+      if (context < 0) throw new Error(`Failed to find context '${change_context}' in ${path}`)
       cursor = context + 1
     }
-    if (!oldLines.length) {
+    if (!old_lines.length) {
       const end = /^\r?$/.test(lines.at(-1) ?? "-") ? lines.length - 1 : lines.length
-      replacements.push({ start: end, count: 0, lines: newLines })
+      replacements.push({ start: end, count: 0, lines: new_lines })
       continue
     }
-    let sought = oldLines
-    let put = newLines
-    let start = seekSequence(lines, sought, cursor, endOfFile)
+    let sought = old_lines
+    let put = new_lines
+    let start = seekSequence(lines, sought, cursor, is_end_of_file)
     if (start < 0 && sought.at(-1) === "") {
       sought = sought.slice(0, -1)
       if (put.at(-1) === "") put = put.slice(0, -1)
-      start = seekSequence(lines, sought, cursor, endOfFile)
+      start = seekSequence(lines, sought, cursor, is_end_of_file)
     }
-    if (start < 0) throw new Error(`Failed to find expected lines in ${path}:\n${oldLines.join("\n")}`)
+    if (start < 0) throw new Error(`Failed to find expected lines in ${path}:\n${old_lines.join("\n")}`)
     const found = lines.slice(start, start + sought.length)
     replacements.push({ start, count: sought.length, lines: inserted(found, sought, put) })
     cursor = start + sought.length
