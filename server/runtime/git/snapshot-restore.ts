@@ -18,8 +18,9 @@ const lookUp = (path: string) => Effect.promise(() => lstat(path).catch(() => un
 
 /** Never fails on one file: what can't be put back stays as it is. */
 export const putBack = Effect.fnUntraced(function* (store: SnapshotStore, files: ReadonlyArray<Restoration>) {
+  const since = Math.min(...(yield* Effect.forEach(new Set(files.map(({ hash }) => hash)), store.takenAt)))
   // first, because a new folder may stand where a file has to come back
-  for (const entry of files) if (!entry.before) yield* remove(store, entry)
+  for (const entry of files) if (!entry.before) yield* remove(store, entry, since)
   const wanted = yield* Effect.filter(
     files.filter(({ before }) => before),
     (entry) => isFree(store, entry),
@@ -38,17 +39,24 @@ export const putBack = Effect.fnUntraced(function* (store: SnapshotStore, files:
     }
 })
 
-const remove = Effect.fnUntraced(function* ({ worktree, directory }: SnapshotStore, { file, hash }: Restoration) {
+const remove = Effect.fnUntraced(function* (
+  { worktree, directory }: SnapshotStore,
+  { file, hash }: Restoration,
+  since: number,
+) {
   yield* Effect.logInfo("file did not exist in snapshot, deleting", { file, hash })
   const path = join(worktree, file)
   yield* Effect.tryPromise(() => rm(path, { force: true })).pipe(
     Effect.catch((cause) => Effect.logWarning("file could not be deleted, keeping", { file }, cause)),
   )
-  // ends at the first folder that still holds something
+  // ends at the first folder that still holds something, or that was there before: git knows no empty ones
   yield* Effect.ignore(
     Effect.tryPromise(async () => {
-      for (let folder = dirname(path); folder !== directory && contains(directory, folder); folder = dirname(folder))
+      for (let folder = dirname(path); folder !== directory && contains(directory, folder); folder = dirname(folder)) {
+        const { birthtimeMs } = await lstat(folder)
+        if (birthtimeMs > 0 && birthtimeMs < since) return
         await rmdir(folder)
+      }
     }),
   )
 })

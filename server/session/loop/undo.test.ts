@@ -73,6 +73,7 @@ test.each([
   execFileSync("touch", ["-d", "1 hour ago", join(directory, "windows.txt")])
   git(root, "add", "--all")
   git(root, "commit", "--quiet", "--message=More")
+  mkdirSync(join(directory, "empty"))
   mkdirSync(join(directory, "inner"))
   git(join(directory, "inner"), "init", "--quiet")
   const { client, sessionID, prompt } = await agent.open({ directory })
@@ -86,6 +87,7 @@ test.each([
       steps: [{ call: "edit", input: { filePath: join(directory, "Отчёт.txt"), oldString: "два", newString: "три" } }],
     },
     bash(`mv 'say "hi".txt' said.txt; printf 'x\\r\\n' >> windows.txt; printf '\\0\\7' > data.bin; rm run.sh becomes
+      mkdir empty/deep; echo new > empty/deep/new.txt
       mkdir -p becomes/deep; echo new > becomes/deep/new.txt; ln -s said.txt link; echo more >> private.txt; echo again >> Отчёт.txt`),
     say("Done"),
   )
@@ -102,6 +104,7 @@ test.each([
     "private.txt": "modified",
     becomes: "deleted",
     "becomes/deep/new.txt": "added",
+    "empty/deep/new.txt": "added",
     link: "added",
   })
   const report = diffs.find(({ file }) => file.endsWith("Отчёт.txt"))!
@@ -109,7 +112,7 @@ test.each([
   expect(diffs.find(({ file }) => file.endsWith("data.bin"))).toMatchObject({ patch: "", additions: 0, deletions: 0 })
 
   const { data: reverted } = await client.session.revert({ sessionID, messageID })
-  expect(reverted).toMatchObject({ revert: { messageID }, summary: { files: 10 } })
+  expect(reverted).toMatchObject({ revert: { messageID }, summary: { files: 11 } })
   expect(copyOf(root)).toEqual(before)
   expect((await client.session.unrevert({ sessionID })).data.revert).toBeUndefined()
   expect(copyOf(root)).toEqual(after)
