@@ -1415,6 +1415,8 @@ export const dict = {
   "corvane.permissions.manualHint": "In diesem Chat vor Aktionen fragen, die eine Bestätigung erfordern.",
   "corvane.permissions.projectAuto": "Dieses Projekt bestätigt Berechtigungsanfragen derzeit automatisch.",
   "corvane.permissions.projectManual": "Dieses Projekt fragt derzeit nach einer Bestätigung.",
+  "corvane.permissions.rulesHint":
+    'Sofern die "permission"-Regeln in kestrune.json nichts anderes sagen, ändert der Agent Projektdateien und führt Befehle aus, ohne zu fragen.',
   "corvane.project.chat": "Projekt des Chats: {{name}}",
   "corvane.project.chatHint":
     "Das Projekt bestimmt, wo der Chat aufgeführt wird. Der Agent behält seinen Arbeitsordner.",
