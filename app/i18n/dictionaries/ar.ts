@@ -1338,6 +1338,8 @@ export const dict = {
   "corvane.permissions.manualHint": "السؤال قبل الإجراءات التي تتطلب تأكيدًا في هذه الدردشة.",
   "corvane.permissions.projectAuto": "يؤكد هذا المشروع حاليًا طلبات الأذونات تلقائيًا.",
   "corvane.permissions.projectManual": "يطلب هذا المشروع التأكيد حاليًا.",
+  "corvane.permissions.rulesHint":
+    'ما لم تنص قواعد "permission" في kestrune.json على غير ذلك، يغير الوكيل ملفات المشروع وينفذ الأوامر دون أن يسأل.',
   "corvane.project.chat": "مشروع الدردشة: {{name}}",
   "corvane.project.chatHint": "يحدد المشروع مكان الدردشة في القائمة. يحتفظ الوكيل بمجلد عمله.",
   "corvane.project.new": "مشروع جديد",
