@@ -1320,6 +1320,8 @@ export const dict = {
   "corvane.permissions.manualHint": "このチャットでは、承認が必要な操作の前に確認します。",
   "corvane.permissions.projectAuto": "このプロジェクトは現在、権限リクエストを自動で承認します。",
   "corvane.permissions.projectManual": "このプロジェクトは現在、承認を求めます。",
+  "corvane.permissions.rulesHint":
+    "kestrune.jsonのpermissionルールで別の指定がない限り、エージェントは確認なしでプロジェクトのファイルを変更し、コマンドを実行します。",
   "corvane.project.chat": "チャットのプロジェクト: {{name}}",
   "corvane.project.chatHint": "プロジェクトはチャットの表示場所を決めます。エージェントの作業フォルダは変わりません。",
   "corvane.project.new": "新しいプロジェクト",
