@@ -24,8 +24,25 @@ const started = performance.now()
 const { page, app, quit } = await openApp(home)
 await homeTitle(page).waitFor()
 log("start to the usable home page", performance.now() - started)
-const loaded = `performance.getEntriesByType("resource").reduce((sum, { decodedBodySize }) => sum + decodedBodySize, 0)`
-log("loaded until then", (await page.evaluate<number>(loaded)) / 1024, "KiB")
+
+// Once more, and seen from within: by the time we hear of the home page, the session page loads behind it.
+await page.addInitScript(() =>
+  new MutationObserver((_, observer) => {
+    if (!document.querySelector("main h1")) return
+    performance.mark("home")
+    observer.disconnect()
+  }).observe(document, { childList: true, subtree: true }),
+)
+await page.reload()
+await homeTitle(page).waitFor()
+const loaded = await page.evaluate(async () => {
+  await document.fonts.ready
+  const shown = performance.getEntriesByName("home")[0]!.startTime
+  return (performance.getEntriesByType("resource") as PerformanceResourceTiming[])
+    .filter(({ name, startTime }) => startTime < shown || name.endsWith(".woff2"))
+    .reduce((sum, { decodedBodySize }) => sum + decodedBodySize, 0)
+})
+log("loaded until then", loaded / 1024, "KiB")
 
 /** From the click on a conversation to the frame after the one that has its text. */
 const visit = async (title: string): Promise<number> => {

@@ -2,7 +2,6 @@
 import { createSignal, Show, untrack } from "solid-js"
 import { useLanguage } from "../../i18n/language.tsx"
 import { FieldV2 } from "../../ui/controls/field.tsx"
-import { SelectV2 } from "../../ui/controls/select.tsx"
 import { TextInputV2 } from "../../ui/controls/text-field.tsx"
 import { ConfirmDialog } from "../../ui/overlays/confirm-dialog.tsx"
 import { useDialog } from "../../ui/overlays/dialog-stack.tsx"
@@ -57,7 +56,7 @@ export const DialogCorvaneRename = (props: { title: string; rename: (title: stri
   )
 }
 
-interface ScopeProps {
+export interface ScopeProps {
   storage: SessionOrganization
   /** The key of the project's scope. */
   project: string
@@ -97,38 +96,6 @@ export const DialogCorvaneCreateFolder = (props: ScopeProps & { parent?: string 
       <Show when={isDuplicate()}>
         <p role="alert">{t("corvane.dialog.folder.duplicate")}</p>
       </Show>
-    </ConfirmDialog>
-  )
-}
-
-export const DialogCorvaneMoveFolder = (props: ScopeProps & { id: string }) => {
-  const { t } = useLanguage()
-  const dialog = useDialog()
-  const top = "root"
-  const options = untrack(() => [
-    { id: top, label: t("corvane.dialog.folder.root") },
-    ...props.storage.folderOptions(props.project),
-  ])
-  const [choice, setChoice] = createSignal(untrack(() => props.storage.entry(props.project, props.id)?.folder) ?? top)
-  const save = () => {
-    props.storage.move(props.project, props.id, choice() === top ? undefined : choice())
-    dialog.closeSelf()
-  }
-  return (
-    <ConfirmDialog
-      title={t("corvane.dialog.folder.move")}
-      cancelLabel={t("common.cancel")}
-      confirmLabel={t("common.save")}
-      onConfirm={save}
-    >
-      <SelectV2
-        aria-label={t("corvane.dialog.folder.choose")}
-        options={options}
-        current={options.find(({ id }) => id === choice())}
-        value={({ id }) => id}
-        label={({ label }) => label}
-        onSelect={(option) => option && setChoice(option.id)}
-      />
     </ConfirmDialog>
   )
 }

@@ -8,7 +8,6 @@ import { useDialog } from "../../ui/overlays/dialog-stack.tsx"
 import { useCorvaneNavigation } from "../navigation-context.ts"
 import type { useSessionTabAvatarState } from "../session-avatar.tsx"
 import { fetchSessionExport } from "./export.ts"
-import { DialogCorvaneHandoff } from "./handoff-dialog.tsx"
 import type { SessionMenuInputs } from "./session-menu.tsx"
 
 const folderLabels = {
@@ -34,7 +33,10 @@ export const useSessionMenuInputs = (
   const session = () => record().session
   const { server } = sessions.session
 
-  const handoff = (source = record()) => void dialog.show(() => <DialogCorvaneHandoff source={source} />)
+  const handoff = (source = record()) =>
+    void import("./handoff-dialog.tsx").then(({ DialogCorvaneHandoff }) =>
+      dialog.show(() => <DialogCorvaneHandoff source={source} />),
+    )
   const sendToStudio = ({ id, directory, workspaceID, title } = session()) =>
     studio.newWork({
       server: server(),

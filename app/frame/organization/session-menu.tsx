@@ -5,10 +5,9 @@ import { IconButtonV2 } from "../../ui/controls/button.tsx"
 import { Icon } from "../../ui/icons/icon.tsx"
 import { useDialog } from "../../ui/overlays/dialog-stack.tsx"
 import { MenuV2 } from "../../ui/overlays/menu.tsx"
-import { DialogCorvaneDelete, DialogCorvaneMoveFolder, DialogCorvaneRename } from "./dialogs.tsx"
+import { DialogCorvaneDelete, DialogCorvaneRename } from "./dialogs.tsx"
 import type { SessionExport } from "./export.ts"
 import type { SessionOrganization } from "./organization.ts"
-import { DialogCorvaneShare } from "./share-dialog.tsx"
 
 type Action = (() => void) | undefined
 
@@ -52,9 +51,14 @@ export const CorvaneSessionMenu = (props: ParentProps<SessionMenuInputs>) => {
   // a dialog may outlive its row: it gets what holds at the moment of the choice
   const rename = ({ title, rename } = props) =>
     void dialog.show(() => <DialogCorvaneRename title={title} rename={rename} />)
-  const share = ({ loadShare } = props) => void dialog.show(() => <DialogCorvaneShare load={loadShare} />)
+  const share = ({ loadShare } = props) =>
+    void import("./share-dialog.tsx").then(({ DialogCorvaneShare }) =>
+      dialog.show(() => <DialogCorvaneShare load={loadShare} />),
+    )
   const file = ({ storage, project, id } = props) =>
-    void dialog.show(() => <DialogCorvaneMoveFolder storage={storage} project={project} id={id} />)
+    void import("./move-dialog.tsx").then(({ DialogCorvaneMoveFolder }) =>
+      dialog.show(() => <DialogCorvaneMoveFolder storage={storage} project={project} id={id} />),
+    )
   const remove = ({ title, deleteSession } = props) =>
     void dialog.show(() => <DialogCorvaneDelete title={title} remove={deleteSession} />)
 

@@ -1,6 +1,5 @@
 import { createStore } from "solid-js/store"
 import { ServerConnection } from "../../client/connection.ts"
-import { DialogServerV2 } from "../../settings-dialog/servers/dialog.tsx"
 import { useServerManagementController } from "../../settings-dialog/servers/management.ts"
 import { useLanguage } from "../../i18n/language.tsx"
 import { useSettingsDialog } from "../../settings-dialog/command.ts"
@@ -55,7 +54,9 @@ export const createHomeProjectsController = (home: HomeController) => {
       setDefault: (server?: ServerConnection) => management.setDefault(server ? ServerConnection.key(server) : null),
       remove: (server: ServerConnection) => management.handleRemove(ServerConnection.key(server)),
       edit: (server: Extract<ServerConnection, { type: "http" }>) =>
-        void dialog.show(() => <DialogServerV2 mode="edit" server={server} />),
+        void import("../../settings-dialog/servers/dialog.tsx").then(({ DialogServerV2 }) =>
+          dialog.show(() => <DialogServerV2 mode="edit" server={server} />),
+        ),
       focus: home.selection.focusServer,
     },
     project: {
