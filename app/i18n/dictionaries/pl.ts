@@ -1354,6 +1354,8 @@ export const dict = {
   "corvane.permissions.manualHint": "Pytaj w tym czacie przed działaniami, które wymagają potwierdzenia.",
   "corvane.permissions.projectAuto": "Ten projekt potwierdza teraz prośby o uprawnienia automatycznie.",
   "corvane.permissions.projectManual": "Ten projekt prosi teraz o potwierdzenie.",
+  "corvane.permissions.rulesHint":
+    'Jeśli reguły "permission" w kestrune.json nie mówią inaczej, agent zmienia pliki projektu i wykonuje polecenia bez pytania.',
   "corvane.project.chat": "Projekt czatu: {{name}}",
   "corvane.project.chatHint": "Projekt określa, gdzie czat jest na liście. Folder roboczy agenta się nie zmienia.",
   "corvane.project.new": "Nowy projekt",
