@@ -67,6 +67,12 @@ export const createSessionReview = ({ page }: { page: SessionPageState }) => {
       else page.setStore({ mobileTab: "changes" })
       chooseFile(path)
     })
+  // a narrow window shows a comment under its other tab
+  createEffect(
+    on(comments.focus, (focus) => {
+      if (focus && !page.panel.isDesktop() && isListed(focus.file)) page.setStore({ mobileTab: "changes" })
+    }),
+  )
   const openReviewFile = createOpenReviewFile({
     capture: page.ownership.capture,
     showAllFiles: () => layout.fileTree.setTab("all"),

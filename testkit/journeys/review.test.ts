@@ -149,7 +149,12 @@ journey("a turn's changes are reviewed, and notes on them reach the model with t
   await leave("Узко")
   await page.mouse.wheel(0, 60)
   await shoot(page, "review-narrow")
+  const top = async () => (await note(page, "Узко").boundingBox())?.y
+  const place = await top()
   await page.getByRole("tab", { name: "Сессия" }).click()
   await changesTab.click()
-  await expect(note(page, "Узко")).toBeInViewport()
+  await expect.poll(top).toBe(place)
+  await page.getByRole("tab", { name: "Сессия" }).click()
+  await page.locator("[data-component=attachment-card-v2]", { hasText: "Далеко" }).last().click()
+  await expect(note(page, "Далеко")).toBeInViewport()
 })

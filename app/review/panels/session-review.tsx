@@ -60,6 +60,8 @@ export const createReviewShape = () => ({
   heights: new Map<string, number>(),
   /** The large files that the user has asked for. */
   forced: new Set<string>(),
+  /** The index of the farthest file that was seen. */
+  reached: 0,
 })
 
 export interface SessionReviewProps extends ReviewCommentProps, DiffLoader {
@@ -107,7 +109,10 @@ export const SessionReview = (props: SessionReviewProps) => {
   const isFocused = createSelector(() => props.focusedFile)
   const grown = createGrowingCount(() => paths().length, FILES_PER_STEP)
   const sought = createMemo(() => paths().indexOf(props.focusedComment?.file ?? props.focusedFile ?? ""))
-  const listed = createMemo<number>((before) => Math.max(before, grown(), sought() + FILES_PER_STEP), 0)
+  const listed = createMemo<number>(
+    (before) => Math.max(before, grown(), sought() + FILES_PER_STEP),
+    untrack(() => props.shape.reached) + FILES_PER_STEP,
+  )
   const watchNearness = createNearness(area)
   createEffect(() => prepareDiffs(props.diffStyle))
 
@@ -140,13 +145,17 @@ export const SessionReview = (props: SessionReviewProps) => {
     const diff = createMemo<FileDiff>((last) => records().get(file) ?? last!)
     const isOpen = createMemo(() => open().has(file) && hasChangedLines(diff()))
     const [isNear, setNear] = createSignal(false)
+    const onNearness = (isNear: boolean) => {
+      if (isNear) props.shape.reached = Math.max(props.shape.reached, index())
+      setNear(isNear)
+    }
     const isPinned = () => isFocused(file) || props.focusedComment?.file === file
     const isBuilt = createMemo<boolean>((was) => was || isNear() || isPinned(), untrack(index) < FIRST_FILE_HEADS)
     // what was typed there outlives a closing
     const hasBody = createMemo<boolean>((had) => had || (isOpen() && isBuilt()), false)
     return (
       <div
-        ref={(element) => watchNearness(element, setNear)}
+        ref={(element) => watchNearness(element, onNearness)}
         data-slot="session-review-accordion-item"
         id={diffId(file)}
         data-file={file}
