@@ -18,9 +18,13 @@ export const commands = (lines: ReadonlyArray<string>): Answer[] => [
   { steps: [{ text: "Done." }] },
 ]
 
-export const startBuiltServer = async (answers: ReadonlyArray<Answer>, env: Readonly<Record<string, string>> = {}) => {
+export const startBuiltServer = async (
+  answers: ReadonlyArray<Answer>,
+  env: Readonly<Record<string, string>> = {},
+  { snapshot = false } = {},
+) => {
   const model = await startModelServer([{ when: "Generate a title", steps: [{ text: "A title" }] }, ...answers])
-  const config = { ...configuration(model.url), permission: "allow", snapshot: false, compaction: { auto: false } }
+  const config = { ...configuration(model.url), permission: "allow", snapshot, compaction: { auto: false } }
   const startedAt = now()
   const child = spawn(process.execPath, [...process.execArgv, join(import.meta.dirname, "../../dist/server.js")], {
     stdio: ["ignore", "pipe", "inherit"],

@@ -112,7 +112,8 @@ const userParts = (sessionID: string, { id: messageID, text, files = [], agents 
 ]
 
 const assistantMessage = (sessionID: string, parentID: string, message: AssistantV2): AssistantMessage => {
-  const { id, time, agent, model, error, cost = 0, tokens = emptyTokens, finish } = message
+  // the store writes later counts into this record: no two messages may share it
+  const { id, time, agent, model, error, cost = 0, tokens = structuredClone(emptyTokens), finish } = message
   const name = /abort|interrupt/i.test(error?.type ?? "") ? "MessageAbortedError" : "UnknownError"
   return record({
     id,

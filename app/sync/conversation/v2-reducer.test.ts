@@ -131,6 +131,7 @@ test("events folded one by one show what the whole history gives", async () => {
   ])
   expect(data.message[sessionID]![0]).toMatchObject({ agent: "plan", model: { modelID: "m" } })
   expect(data.message[sessionID]![2]).toMatchObject({ error: { name: "MessageAbortedError" }, finish: "error" })
+  expect(data.message[sessionID]![2], "an answer without counts").toMatchObject({ tokens: { input: 0, output: 0 } })
   expect(data.part.msg_a1!.find(({ type }) => type === "tool")).toMatchObject({
     state: { output: "a\nb", input: { filePath: "a.ts" }, metadata: { filediff: { additions: 1, deletions: 0 } } },
   })
