@@ -2,6 +2,7 @@
 import { existsSync } from "node:fs"
 import { join } from "node:path"
 import { createClient } from "../../../contract/client.ts"
+import { SessionID } from "../../../contract/identifier.ts"
 import { commands, median, now, startBuiltServer } from "../../../testkit/drivers/built-server.ts"
 import { until } from "../../../testkit/drivers/until.ts"
 import { makeRepository } from "../../../testkit/fixtures/repository.ts"
@@ -10,7 +11,8 @@ const marks = Array.from({ length: 9 }, (_, round) => `began-${round}`)
 const server = await startBuiltServer(commands(marks.map((mark) => `touch ${mark}; sleep 600`)), {}, { snapshot: true })
 const { directory, remove } = makeRepository()
 const { session } = createClient({ baseUrl: server.url, directory, throwOnError: true }).v2
-const { id: sessionID } = (await session.create({ location: { directory } })).data.data
+const sessionID = SessionID.descending()
+await session.create({ id: sessionID, location: { directory } })
 
 const times: number[] = []
 for (const mark of marks) {
