@@ -2,11 +2,12 @@ import { createEffect, createSignal, onCleanup, type Accessor } from "solid-js"
 import { rowsPerFrame } from "./settings.ts"
 
 /** The first items at once, the others frame by frame: a page with thousands of rows opens without a pause. */
-export const createGrowingList = <Item>(items: Accessor<ReadonlyArray<Item>>): Accessor<Item[]> => {
-  const [count, setCount] = createSignal(rowsPerFrame)
+export const createGrowingList = <Item>(items: Accessor<ReadonlyArray<Item>>, step = rowsPerFrame): Accessor<Item[]> => {
+  const [count, setCount] = createSignal(step)
   createEffect(() => {
-    if (count() >= items().length) return
-    const frame = requestAnimationFrame(() => setCount((drawn) => drawn + rowsPerFrame))
+    // a list that a search has shortened grows back in the same way
+    if (count() >= items().length) return void setCount(Math.max(step, items().length))
+    const frame = requestAnimationFrame(() => setCount((drawn) => drawn + step))
     onCleanup(() => cancelAnimationFrame(frame))
   })
   return () => items().slice(0, count())

@@ -4,3 +4,5 @@ export const soundPreviewDelay = 100
 export const tourDelay = 120
 /** How many rows of a long list are drawn in one frame. */
 export const rowsPerFrame = 200
+/** Fewer of rows that have a switch each. */
+export const switchesPerFrame = 20

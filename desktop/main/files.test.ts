@@ -2,6 +2,7 @@ import { execFileSync } from "node:child_process"
 import {
   appendFileSync,
   chmodSync,
+  linkSync,
   mkdtempSync,
   readdirSync,
   readFileSync,
@@ -64,6 +65,16 @@ test("saving keeps mode and link, and what others have written", async () => {
   expect(readFileSync(at("windows-1251.txt")).length).toBe(6)
   expect(await save("../outside.txt", "secret", "x")).toBe("unavailable")
   expect(readdirSync(project).filter((name) => name.startsWith(".corvane-edit"))).toEqual([])
+})
+
+test("saving leaves a protected file alone, and a file's other names with it", async () => {
+  writeFileSync(at("protected.txt"), "kept", { mode: 0o444 })
+  expect(await writeWorkspaceText(project, "protected.txt", "kept", "lost")).toBe("unavailable")
+  expect(readFileSync(at("protected.txt"), "utf8")).toBe("kept")
+  writeFileSync(at("first.txt"), "old")
+  linkSync(at("first.txt"), at("second.txt"))
+  expect(await writeWorkspaceText(project, "first.txt", "old", "new")).toBe("saved")
+  expect(readFileSync(at("second.txt"), "utf8")).toBe("new")
 })
 
 test("picked files are read once, by the page that asked, up to a sum", async () => {

@@ -37,6 +37,7 @@ export const createLocalServer = (
 
   const launch = async (port: number) => {
     stopped.signal.throwIfAborted()
+    if (isPaused) throw new Error("The server is paused for an update")
     const started = performance.now()
     let healthy = false
     let own: SidecarHandle | undefined

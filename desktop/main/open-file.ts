@@ -17,7 +17,7 @@ const windowsScripts = endings("js py pyw pyc pyz rb rbw pl php tcl chm iso img 
 const firstBytes = /^(?:7f454c46|2321|4d5a|feedfac[ef]|c[ef]faedfe|cafebabe)/
 
 /** Whether the system would start it instead of showing it. */
-export const wouldRun = async (path: string): Promise<boolean> => {
+const wouldRun = async (path: string): Promise<boolean> => {
   const name = path.replace(/[. ]+$/, "") // Windows drops them
   if (programs.test(name) || (process.platform === "win32" && windowsScripts.test(name))) return true
   const { mode } = await stat(path)

@@ -4,6 +4,7 @@ import { userInfo } from "node:os"
 import { basename, join } from "node:path"
 import { setImmediate, setTimeout as sleep } from "node:timers/promises"
 import { desktopInputStore } from "../../contract/desktop-input.ts"
+import { withoutSecrets } from "../../contract/secrets.ts"
 import type { App } from "../platform/types.ts"
 import { settings } from "../settings.ts"
 import type { Store } from "./stores.ts"
@@ -88,20 +89,28 @@ export const loadShellEnv = async (shell: string, logger: Logger): Promise<Varia
 
 /**
  * The environment of the user's login shell. When it gives none this time, the last one counts: without the user's own
- * XDG_DATA_HOME, for example, the server would open another database, and all sessions would seem gone.
+ * XDG_DATA_HOME, for example, the server would open another database, and all sessions would seem gone. The user's
+ * keys aren't kept for that: they may come from a password manager, and be meant for no disk.
  */
 export const userEnvironment = async (last: Store, logger: Logger): Promise<Variables | undefined> => {
   if (process.platform === "win32") return undefined
   const shell = process.env.SHELL || userInfo().shell || "/bin/sh"
   const loaded = await loadShellEnv(shell, logger)
   if (loaded) {
-    await last.set(shell, loaded).catch(() => {}) // it only serves a later start
+    await last.set(shell, withoutCredentials(loaded)).catch(() => {}) // it only serves a later start
     return loaded
   }
   const earlier = (await last.get(shell)) as Variables | undefined
   if (earlier) logger.log(`[server] Taking the shell environment of an earlier start: ${shell}`)
   return earlier
 }
+
+const withoutCredentials = (variables: Variables): Variables =>
+  Object.fromEntries(
+    Object.entries(variables).filter(
+      ([name, value]) => !/key|token|secret|passw|credential/i.test(name) && withoutSecrets(name, value) === value,
+    ),
+  )
 
 /** Gives this process what the server host is to inherit. */
 export const prepareServerEnv = ({ dir, packaged }: App, shellEnv: Variables | undefined): Variables | undefined => {

@@ -1,5 +1,5 @@
 // Lets a page edit text files of a project, and nothing outside it.
-import { chmod, open, realpath, rename, rm, stat, writeFile } from "node:fs/promises"
+import { access, chmod, constants, open, realpath, rename, rm, stat, writeFile } from "node:fs/promises"
 import { dirname, isAbsolute, join, relative, sep } from "node:path"
 import { whenFree } from "../../contract/when-free.ts"
 import { settings } from "../settings.ts"
@@ -40,7 +40,10 @@ const decode = (bytes: Uint8Array) => {
 
 const writing = new Set<string>()
 
-/** Saves unless somebody else has changed the file since the page read `expected`. */
+/**
+ * Saves unless somebody else has changed the file since the page read `expected`. Where a rename would give it another
+ * owner or cut its hard links, it is written in place.
+ */
 export const writeWorkspaceText = async (
   root: string,
   file: string,
@@ -58,11 +61,15 @@ export const writeWorkspaceText = async (
   const temporary = join(dirname(target), `.corvane-edit-${crypto.randomUUID()}`)
   writing.add(target)
   try {
+    if (!(mode & 0o222)) return "unavailable" // a rename would go past its protection
+    await access(target, constants.W_OK)
     await writeFile(temporary, next, { flag: "wx", mode: mode & 0o777, flush: true })
     await chmod(temporary, mode & 0o777) // the umask has taken some of it away
     const again = await read()
     if (again?.target !== target || again.text !== expected) return "conflict"
-    await whenFree(process.platform, () => rename(temporary, target))
+    const [own, made] = await Promise.all([stat(target), stat(temporary)])
+    const staysItself = own.nlink === 1 && own.uid === made.uid && own.gid === made.gid
+    await whenFree(process.platform, () => (staysItself ? rename(temporary, target) : writeFile(target, next, { flush: true })))
     return "saved"
   } catch {
     return "unavailable"

@@ -38,7 +38,7 @@ export const handleDownloads = async (root: Session, folder: string, decide: Dec
 }
 
 /** Copies the file under the name's last segment, and never over another: the second "a.txt" is "a (1).txt". */
-export const saveBeside = async (file: string, folder: string, wanted: string): Promise<string> => {
+const saveBeside = async (file: string, folder: string, wanted: string): Promise<string> => {
   await mkdir(folder, { recursive: true })
   const { name, ext } = parse(getFilename(wanted).replace(/^\.*$/, "download"))
   for (let copy = 0; ; copy++) {

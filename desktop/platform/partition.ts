@@ -129,7 +129,7 @@ const move = (from: string, to: string) =>
     await rm(from)
   })
 
-export const parseCookie = (line: string, url: string): Protocol.Network.SetCookieRequest => {
+const parseCookie = (line: string, url: string): Protocol.Network.SetCookieRequest => {
   const [pair = "", ...rest] = line.split(";").map((part) => part.trim())
   const at = pair.indexOf("=")
   const about = new Map(

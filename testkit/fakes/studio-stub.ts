@@ -3,6 +3,8 @@ import type { StubTool } from "./mcp-stub.ts"
 
 const text = (text: string) => ({ type: "text", text })
 
+const ownTools = { cutout: "Убрать фон", enlarge: "Увеличить", outpaint: "Дорисовать", relight: "Другой свет", lipsync: "Движение губ", storyboard: "Раскадровка" }
+
 const generation = (name: string, ending: string, ...models: string[]): StubTool => ({
   name,
   inputSchema: { type: "object", properties: { prompt: { type: "string" }, model: { type: "string", enum: models } } },
@@ -25,6 +27,7 @@ const catalogue = {
         }),
         described("portrait", "Портрет", "Portrait", { takes_reference: true, price_tier: "high" }),
         described("retouch", "Ретушь", "Retouch"),
+        ...Object.entries(ownTools).map(([id, ru]) => described(id, ru, id)),
       ],
     },
     video: { choices: [described("reel", "Ролик", "Reel", { modes: { text: { sound: true, price_tier: "high" } } })] },
@@ -35,7 +38,7 @@ const catalogue = {
 
 export const studioTools: ReadonlyArray<StubTool> = [
   generation("generate_image", "png", "sketch", "portrait"),
-  generation("edit_image", "png", "portrait", "retouch"),
+  generation("edit_image", "png", "portrait", "retouch", ...Object.keys(ownTools)),
   generation("generate_video", "mp4", "reel"),
   generation("generate_audio", "mp3", "tune"),
   generation("generate_3d", "glb", "shape"),

@@ -11,7 +11,9 @@ import { Icon$1 } from "../../ui/icons/icon.tsx"
 import { useFilteredList } from "../../ui/layout/filtered-list.ts"
 import { SettingsListV2, SettingsRowV2 } from "../../ui/layout/settings-list.tsx"
 import { CorvaneChatModelIcon } from "../../vesk/models/icons.tsx"
+import { createGrowingList } from "../growing-list.ts"
 import { SettingsNote, SettingsPage, SettingsSwitchRow } from "../page.tsx"
+import { switchesPerFrame } from "../settings.ts"
 import "./models.css"
 
 const popularity = (id: string) =>
@@ -72,7 +74,7 @@ export const SettingsModelsV2 = () => {
             </button>
             <Show when={isOpen(id)}>
               <SettingsListV2>
-                <For each={groups().get(id)}>{(model) => <ModelRow model={model} />}</For>
+                <ModelRows models={groups().get(id) ?? []} />
               </SettingsListV2>
             </Show>
           </section>
@@ -80,6 +82,11 @@ export const SettingsModelsV2 = () => {
       </For>
     </SettingsPage>
   )
+}
+
+const ModelRows = (props: { models: ReadonlyArray<ListedModel> }) => {
+  const drawn = createGrowingList(() => props.models, switchesPerFrame)
+  return <For each={drawn()}>{(model) => <ModelRow model={model} />}</For>
 }
 
 const ModelRow = (props: { model: ListedModel }) => {

@@ -15,6 +15,7 @@ export const marks = {
   tourMenu: "[data-tour=strategy-menu]",
   tourPanel: "[data-tour=right-panel], #review-panel",
   tourFooter: "[data-tour=tour-footer]",
+  prompt: "[data-component=prompt-input]",
   modelControls: "[data-slot=prompt-model-controls]",
   executionTrigger: ".corvane-execution-trigger",
   studioChip: ".corvane-composer-studio-chip",

@@ -14,6 +14,7 @@ import {
   type Owner,
   type ParentProps,
 } from "solid-js"
+import { marks } from "../icons/marks.ts"
 import { dialogLayer, enterOpenThing, openedFrom, tookPress } from "./layers.ts"
 import "./dialog-stack.css"
 
@@ -42,12 +43,15 @@ const outsideMenus = (element: Element | null): Element | null => {
   return menu ? outsideMenus(openedFrom.get(menu) ?? null) : element
 }
 
-/** Where the focus goes back to; from a menu, which closes as well, to where the menu was opened. */
+/**
+ * Where the focus goes back to; from a menu, which closes as well, to where the menu was opened. Where the dialog's work
+ * has taken that control away, to the prompt.
+ */
 const focusBefore = (): (() => void) => {
   const element = document.activeElement
   const origin = outsideMenus(element)
   return () => {
-    const target = element?.isConnected ? element : origin
+    const target = [element, origin].find((one) => one?.isConnected) ?? document.querySelector(marks.prompt)
     const lost = document.activeElement === null || document.activeElement === document.body
     if (lost && target instanceof HTMLElement) target.focus({ preventScroll: true })
   }

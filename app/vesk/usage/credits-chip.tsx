@@ -48,6 +48,9 @@ export const CorvaneChatCredits = (props: { sessionID?: string | undefined }) =>
         get "aria-label"() {
           return t("corvane.chat.credits")
         },
+        get "aria-description"() {
+          return known()?.left?.toLocaleString(intl())
+        },
       }}
       trigger={
         <>

@@ -51,6 +51,7 @@ const Chip = (props: { tokens: ReturnType<typeof useChatTokens> }) => {
         class="corvane-composer-chip corvane-composer-token-trigger"
         data-level={usageLevel(usage())}
         aria-label={t("corvane.chat.tokensSummary")}
+        aria-description={label()}
         onClick={() => toggleSessionContext({ view: view(), tabs: tabs(), layout })}
       >
         <span class="corvane-token-chip-ring" aria-hidden="true">

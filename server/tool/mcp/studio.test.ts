@@ -43,6 +43,7 @@ test("the catalogue has what the studio's tools take, and is asked for once", as
     ["sketch", "image", undefined, undefined],
     ["portrait", "image", true, undefined],
     ["retouch", "image", true, true],
+    ...["cutout", "enlarge", "outpaint", "relight", "lipsync", "storyboard"].map((id) => [id, "image", true, true]),
     ["reel", "video", undefined, undefined],
     ["tune", "audio", undefined, undefined],
     ["shape", "3d", undefined, undefined],
