@@ -2,7 +2,10 @@ import { createEffect, createSignal, onCleanup, type Accessor } from "solid-js"
 import { rowsPerFrame } from "./settings.ts"
 
 /** The first items at once, the others frame by frame: a page with thousands of rows opens without a pause. */
-export const createGrowingList = <Item>(items: Accessor<ReadonlyArray<Item>>, step = rowsPerFrame): Accessor<Item[]> => {
+export const createGrowingList = <Item>(
+  items: Accessor<ReadonlyArray<Item>>,
+  step = rowsPerFrame,
+): Accessor<Item[]> => {
   const [count, setCount] = createSignal(step)
   createEffect(() => {
     // a list that a search has shortened grows back in the same way

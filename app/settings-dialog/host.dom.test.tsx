@@ -8,7 +8,9 @@ import { useServer } from "../client/server.ts"
 import { sessionHref } from "../state/tab-list.ts"
 import { useCorvaneModelConnection } from "../vesk/model-connection.ts"
 import { useSettingsDialog } from "./command.ts"
-import "./dialog.tsx" // loaded before the clocks of the tests run
+// loaded before the clocks of the tests run
+import "../session/route.tsx"
+import "./dialog.tsx"
 
 afterEach(() => {
   cleanup()

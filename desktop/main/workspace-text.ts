@@ -69,7 +69,9 @@ export const writeWorkspaceText = async (
     if (again?.target !== target || again.text !== expected) return "conflict"
     const [own, made] = await Promise.all([stat(target), stat(temporary)])
     const staysItself = own.nlink === 1 && own.uid === made.uid && own.gid === made.gid
-    await whenFree(process.platform, () => (staysItself ? rename(temporary, target) : writeFile(target, next, { flush: true })))
+    await whenFree(process.platform, () =>
+      staysItself ? rename(temporary, target) : writeFile(target, next, { flush: true }),
+    )
     return "saved"
   } catch {
     return "unavailable"

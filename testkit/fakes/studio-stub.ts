@@ -3,7 +3,14 @@ import type { StubTool } from "./mcp-stub.ts"
 
 const text = (text: string) => ({ type: "text", text })
 
-const ownTools = { cutout: "Убрать фон", enlarge: "Увеличить", outpaint: "Дорисовать", relight: "Другой свет", lipsync: "Движение губ", storyboard: "Раскадровка" }
+const ownTools = {
+  cutout: "Убрать фон",
+  enlarge: "Увеличить",
+  outpaint: "Дорисовать",
+  relight: "Другой свет",
+  lipsync: "Движение губ",
+  storyboard: "Раскадровка",
+}
 
 const generation = (name: string, ending: string, ...models: string[]): StubTool => ({
   name,
