@@ -10,7 +10,7 @@ import { ButtonV2 } from "../../ui/controls/button.tsx"
 import { FieldV2 } from "../../ui/controls/field.tsx"
 import { TextField, TextInputV2 } from "../../ui/controls/text-field.tsx"
 import { Icon$1 } from "../../ui/icons/icon.tsx"
-import { Spinner } from "../../ui/status/spinner.tsx"
+import { LoaderV2 } from "../../ui/status/progress.tsx"
 import { CorvaneChatModelIcon } from "../../vesk/models/icons.tsx"
 import { createSignIn, type Step } from "./flow.ts"
 import { confirmationCode, formatError, methodDetails, nextPrompt, type SignInPrompt } from "./methods.ts"
@@ -122,7 +122,7 @@ export const ProviderConnection = (props: ProviderConnectionProps) => {
 
 const Status = (props: { text: string }) => (
   <p data-slot="status" role="status">
-    <Spinner />
+    <LoaderV2 />
     {props.text}
   </p>
 )

@@ -5,6 +5,9 @@ import { useInApplication } from "../../../testkit/drivers/render-application.ts
 import { useServer } from "../../client/server.ts"
 import { useCorvaneNavigation } from "../../frame/navigation-context.ts"
 import { useCommand } from "../../settings/command.tsx"
+import { useTabs } from "../../state/tabs.ts"
+import { createDraftStore } from "../../storage/drafts.ts"
+import "../../home/new-session/page.tsx"
 import "./page.tsx" // or the first test waits for it
 
 vi.mock("./settings.ts", async (original) => ({ ...(await original<object>()), ESTIMATE_PAUSE_MS: 5 }))
@@ -47,11 +50,18 @@ const openStudio = async (own: Answers = {}, web = "http://127.0.0.1:1") => {
   const inPage = () => {
     const command = useCommand()
     command.register(() => [{ id: "of.page" }])
-    return { ...useCorvaneNavigation(), servers: useServer(), command }
+    return { ...useCorvaneNavigation(), servers: useServer(), tabs: useTabs(), command }
   }
   const found = await useInApplication(inPage, {
     platform: {
       studio: { call, view: vi.fn(), reload: vi.fn(), authorize: vi.fn() },
+      draftStore: createDraftStore({
+        get: async () => null,
+        set: async () => {},
+        remove: async () => {},
+        putBlob: async () => "blob",
+        getBlob: async () => null,
+      }),
       pelkAddresses: async () => ({ web, api: web }),
     },
   })
@@ -164,6 +174,23 @@ it("shows a draft again instead of making its twin, and never overwrites what is
     ["warmer", "A", "first"],
     ["", undefined, undefined],
   ])
+})
+
+it("describes a picture in a folder of the server at hand when its session's server is gone", async () => {
+  const { studio, home, tabs } = await openStudio({
+    job: ({ id }) => ({
+      ok: true,
+      data: job(id, { assets: [{ index: 0, name: "a.png", kind: "image", editable: false }] }),
+    }),
+    asset: () => ({ ok: true, data: { data: new Uint8Array([1]), name: "a.png", mime: "image/png" } }),
+  })
+  home.server.focusedContext()!.projects.open("/here")
+  studio.newWork({ server: "http://gone.invalid", sessionId: "ses_a", directory: "/there", title: "A" })
+  await studio.accept(studio.drafts()[0]!, "made")
+  fireEvent.click(await screen.findByText("Return to the session"))
+  await screen.findByText(/could not be returned/)
+  fireEvent.click(screen.getByText("Describe in a new session"))
+  await vi.waitFor(() => expect(tabs.store).toMatchObject([{ server: "sidecar", directory: "/here" }]))
 })
 
 it("calls nothing in a build without a studio", async () => {

@@ -223,6 +223,4 @@ export const dict = {
   "error.childStore.persistedProjectIconCreateFailed": "Could not open the saved project icon",
   "error.childStore.persistedProjectMetadataCreateFailed": "Could not open the saved project details",
   "error.childStore.storeCreateFailed": "Could not open the project",
-  "prompt.notBuilt": "This is not built yet",
-  "common.notBuilt": "This part of Corvane isn't built yet",
 }

@@ -223,6 +223,4 @@ export const dict = {
   "error.childStore.persistedProjectIconCreateFailed": "Не удалось открыть сохранённый значок проекта",
   "error.childStore.persistedProjectMetadataCreateFailed": "Не удалось открыть сохранённые сведения о проекте",
   "error.childStore.storeCreateFailed": "Не удалось открыть проект",
-  "prompt.notBuilt": "Это ещё не готово",
-  "common.notBuilt": "Эта часть Corvane ещё не готова",
 }
