@@ -3,7 +3,8 @@ import { Effect } from "effect"
 import { build } from "../../contract/build.ts"
 import type { Accounts } from "../auth/outside/accounts.ts"
 import { chatgptMethods } from "../auth/outside/chatgpt.ts"
-import type { Adapter, Factory } from "../llm/provider/adapter-table.ts"
+import { factoryOf } from "../llm/provider/adapter.ts"
+import type { Adapter } from "../llm/provider/adapter-table.ts"
 import { gatewayModel } from "../llm/provider/loaders/cloudflare.ts"
 import { gitlabModel } from "../llm/provider/loaders/gitlab.ts"
 import type { GitLabPackage } from "../llm/provider/loaders/gitlab.ts"
@@ -118,12 +119,6 @@ const OpenRouterPlugin = providerPlugin("openrouter", {
   edit: (entry, npm) =>
     void (npm === "@openrouter/ai-sdk-provider" && disable(entry, "gpt-5-chat-latest", "openai/gpt-5-chat")),
 })
-
-const factoryOf = (npm: string, module: Readonly<Record<string, unknown>>) => {
-  const create = Object.entries(module).find(([name]) => name.startsWith("create"))?.[1]
-  if (typeof create !== "function") throw new Error(`Package ${npm} has no provider factory export`)
-  return create as Factory
-}
 
 const GitLabPlugin = (load: LoadPackage) =>
   providerPlugin("gitlab", {

@@ -1,10 +1,10 @@
 // Turns what an adapter streams into our own events.
 import type { LanguageModelUsage, TextStreamPart, ToolSet } from "ai"
+import { isRecord } from "../../contract/record.ts"
 import { errorMessage } from "../runtime/error.ts"
 import { LLMEvent } from "./event.ts"
 import type { FinishReason, Usage } from "./event.ts"
 import { ResponseStreamError } from "../runtime/system/timeout-fetch.ts"
-import { isRecord } from "./transform/merge.ts"
 
 export interface BridgeState {
   /** Number of the current step. */

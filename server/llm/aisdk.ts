@@ -2,12 +2,12 @@
 import type { LanguageModelV4 } from "@ai-sdk/provider"
 import { Context, Effect, Layer, Schema } from "effect"
 import type { Scope } from "effect"
+import { isRecord } from "../../contract/record.ts"
 import type { ModelV2Info } from "../../contract/model-v2.ts"
 import { makeLocationNode } from "../runtime/node.ts"
 import { timeoutFetch } from "../runtime/system/timeout-fetch.ts"
 import type { TimeoutOptions } from "../runtime/system/timeout-fetch.ts"
 import type { Adapter } from "./provider/adapter-table.ts"
-import { isRecord } from "./transform/merge.ts"
 
 export interface SDKEvent {
   readonly model: ModelV2Info

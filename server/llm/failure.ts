@@ -1,8 +1,8 @@
 // What really happened when a request failed: adapters and the library wrap it, or speak of its form only.
 import { APICallError, InvalidResponseDataError, JSONParseError, TypeValidationError } from "@ai-sdk/provider"
+import { isRecord } from "../../contract/record.ts"
 import { ResponseStreamError } from "../runtime/system/timeout-fetch.ts"
 import { LLMError } from "./native/error.ts"
-import { isRecord } from "./transform/merge.ts"
 
 /** What the client says of a request that it can't send; it quotes the value, which can hold a key. */
 const unsendable: ReadonlyArray<readonly [RegExp, string]> = [

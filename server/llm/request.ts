@@ -37,7 +37,7 @@ export class ModelLimits extends Schema.Class<ModelLimits>("LLM.ModelLimits")({
   context: optional(Schema.Number),
   output: optional(Schema.Number),
 }) {}
-export const modelLimits = maker(ModelLimits)
+const modelLimits = maker(ModelLimits)
 
 /** By the provider's key. */
 export const ProviderOptions = Schema.Record(Schema.String, anyRecord)
@@ -68,7 +68,7 @@ export class ModelCompatibility extends Schema.Class<ModelCompatibility>("LLM.Mo
   /** The dialect of tool parameters that the model needs. */
   toolSchema: optional(Schema.Literals(["gemini", "moonshot"])),
 }) {}
-export const modelCompatibility = maker(ModelCompatibility)
+const modelCompatibility = maker(ModelCompatibility)
 
 type Headers = Readonly<Record<string, string>>
 
@@ -157,7 +157,7 @@ export const makeModel = ({ id, provider, route, defaults, compatibility }: Mode
     ...(defaults && { defaults: modelDefaults(defaults) }),
     ...(compatibility && { compatibility: modelCompatibility(compatibility) }),
   })
-export const modelInput = ({ id, provider, route, defaults, compatibility }: Model): ModelInput => ({
+const modelInput = ({ id, provider, route, defaults, compatibility }: Model): ModelInput => ({
   id,
   provider,
   route,

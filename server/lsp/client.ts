@@ -172,6 +172,10 @@ export class LspClient {
     type Registration = { readonly id: string; readonly method: string; readonly registerOptions?: Provider }
 
     connection.onNotification("textDocument/publishDiagnostics", (params) => this.findings.published(params))
+    // Vue's server wants an editor's TypeScript server beside it. Without one it still checks templates and styles
+    connection.onNotification("tsserver/request", ([id]: [number]) =>
+      connection.sendNotification("tsserver/response", [id, null]).catch(() => {}),
+    )
     connection.onRequest("workspace/workspaceFolders", () => this.#folders())
     connection.onRequest("window/workDoneProgress/create", () => null)
     connection.onRequest("window/showMessageRequest", () => null)

@@ -125,6 +125,7 @@ test("what a server is told", async () => {
     { a: { b: 1 } },
     [[1]],
   ])
+  expect(place.received("tsserver/response")).toEqual([[[7, null]]])
   expect(place.received("textDocument/didOpen")).toMatchObject([
     { textDocument: { version: 0, languageId: "plaintext" } },
   ])

@@ -1,7 +1,7 @@
 // What a project holds for its tools: their settings, its packages and their programs.
 import { closeSync, existsSync, openSync, readdirSync, readFileSync, readSync, realpathSync, statSync } from "node:fs"
 import { delimiter, dirname, join } from "node:path"
-import { isRecord } from "../../contract/record.ts"
+import { isRecord, parseRecord } from "../../contract/record.ts"
 import { namingRoot } from "../runtime/project/instance.ts"
 import type { InstanceContext } from "../runtime/project/instance.ts"
 import { contains } from "../runtime/system/path.ts"
@@ -45,14 +45,7 @@ export const textOf = (file: string): string => {
   }
 }
 
-export const manifestOf = (folder: string): Readonly<Record<string, unknown>> => {
-  try {
-    const manifest: unknown = JSON.parse(textOf(join(folder, "package.json")))
-    return isRecord(manifest) ? manifest : {}
-  } catch {
-    return {}
-  }
-}
+export const manifestOf = (folder: string) => parseRecord(textOf(join(folder, "package.json")))
 
 /** Whether the project depends on the package, or has settings for it. */
 export const usesTool = (folder: string, instance: Instance, name: string, files: ReadonlyArray<string>): boolean =>

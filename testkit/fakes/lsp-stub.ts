@@ -61,6 +61,7 @@ if (import.meta.main) {
   }
 
   const started = async () => {
+    await connection.sendNotification("tsserver/request", [7, "projectInfo", {}])
     note("configuration", await connection.sendRequest("workspace/configuration", { items: [{ section: "a.b" }] }))
     if (errors !== "registered") return
     await setTimeout(200)

@@ -1,7 +1,7 @@
 // A transport that sends a session's streamed Responses requests over one socket, and answers as if it had been HTTP.
 import { APICallError } from "@ai-sdk/provider"
 import type { WebSocket } from "ws"
-import { isRecord } from "../../llm/transform/merge.ts"
+import { isRecord } from "../../../contract/record.ts"
 import { errorMessage } from "../../runtime/error.ts"
 import { patientFetch, ResponseStreamError } from "../../runtime/system/timeout-fetch.ts"
 import { settings } from "./settings.ts"

@@ -1,8 +1,8 @@
 // Getting tokens, keeping them fresh, and sending them.
 import { setTimeout as sleep } from "node:timers/promises"
+import { parseRecord } from "../../../contract/record.ts"
 import type { OAuth } from "../../../contract/auth.ts"
 import { build } from "../../../contract/build.ts"
-import { isRecord } from "../../llm/transform/merge.ts"
 import { patientFetch } from "../../runtime/system/timeout-fetch.ts"
 import { create } from "../store/credential-file.ts"
 import { settings } from "./settings.ts"
@@ -35,14 +35,7 @@ export const request = async (
 }
 export type Answer = Awaited<ReturnType<typeof request>>
 
-export const parseObject = (text: string): Record<string, any> => {
-  try {
-    const value: unknown = JSON.parse(text)
-    return isRecord(value) ? value : {}
-  } catch {
-    return {}
-  }
-}
+export const parseObject: (text: string) => Record<string, any> = parseRecord
 
 export const postForm = (url: string, fields: Record<string, string>, headers: Record<string, string> = {}) =>
   request(url, {

@@ -1,4 +1,5 @@
 // What the client asks of the maker's authorization server: where it is, tokens for a code, new tokens for old ones.
+import { parseJson } from "../../../contract/record.ts"
 import { isReservedAddress } from "../../../contract/pelk.ts"
 import type { OAuth } from "../../../contract/auth.ts"
 import { cancelled, explain, MESSAGES, PelkAuthError } from "./auth-error.ts"
@@ -13,7 +14,6 @@ import {
   type Json,
   looksLikePaidOnly,
   METADATA_PATH,
-  parseJson,
   pelkClient,
   positiveNumber,
   record,

@@ -1,4 +1,5 @@
 // What the user's requests to the maker's models cost, and what is left.
+import { parseJson } from "../../../contract/record.ts"
 import {
   ACCOUNT_OBJECT,
   BALANCE_HEADER,
@@ -10,7 +11,6 @@ import {
   env,
   isLow,
   lowText,
-  parseJson,
   record,
   type Step,
   stepOf,

@@ -1,5 +1,6 @@
 // What the maker's service and its client agree on: names, limits, and how to read what the service says.
 import { createHash, randomBytes } from "node:crypto"
+import { isRecord, parseJson } from "../../../contract/record.ts"
 import { type PelkEnvironment, pelkEnvironment } from "../../../contract/pelk.ts"
 
 export { pelkClient } from "../../../contract/pelk.ts"
@@ -48,15 +49,7 @@ export const BIG_CONTEXT_TOKENS = 100_000
 
 export type Json = Readonly<Record<string, unknown>>
 
-export const record = (value: unknown): Json | undefined =>
-  typeof value === "object" && value !== null && !Array.isArray(value) ? (value as Json) : undefined
-export const parseJson = (text: string): unknown => {
-  try {
-    return JSON.parse(text)
-  } catch {
-    return undefined
-  }
-}
+export const record = (value: unknown): Json | undefined => (isRecord(value) ? value : undefined)
 export const text = (value: unknown) => (typeof value === "string" && value ? value : undefined)
 export const whole = (value: unknown) => (Number.isInteger(value) ? (value as number) : undefined)
 export const positiveNumber = (value: unknown) =>

@@ -1,4 +1,5 @@
 // The only way to the model API. It adds the user's token, and makes sure that nobody else receives it.
+import { parseJson } from "../../../contract/record.ts"
 import { MESSAGES, PelkAuthError } from "./auth-error.ts"
 import { tracker, type Tracker } from "./credits.ts"
 import { adoptMirror, fetchWithMirror, mirrorHop, originOf, transportUrl } from "./mirror.ts"
@@ -17,7 +18,6 @@ import {
   MAX_REDIRECTS,
   messagesEffort,
   modelOf,
-  parseJson,
   record,
   SESSION_HEADER,
   SHRINKABLE,

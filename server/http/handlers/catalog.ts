@@ -3,7 +3,7 @@ import { ProviderNotFoundError } from "../../../contract/errors.ts"
 import type { ModelV2Info, ProviderV2Info } from "../../../contract/model-v2.ts"
 import { Catalog } from "../../catalog/catalog.ts"
 import { PluginV2 } from "../../effect-plugins/registry.ts"
-import { withoutSecretOptions } from "../../llm/provider/provider.ts"
+import { openAddress, withoutSecretOptions } from "../../llm/provider/provider.ts"
 import { refuse } from "../errors.ts"
 import type { Handlers } from "../handler.ts"
 import { inLocation, located } from "../located.ts"
@@ -14,12 +14,11 @@ const open = <Request extends ProviderV2Info["request"]>(request: Request): Requ
   body: withoutSecretOptions(request.body),
 })
 
-/** An address may carry a credential before its host or in its query. */
 const shown = <Info extends ProviderV2Info | ModelV2Info>(info: Info): Info => ({
   ...info,
   api: {
     ...info.api,
-    url: info.api.url?.replace(/\/\/[^/]*@/, "//").split("?")[0],
+    url: info.api.url && openAddress(info.api.url),
     settings: withoutSecretOptions(info.api.settings ?? {}),
   },
   request: open(info.request),

@@ -1,9 +1,10 @@
 // A POST whose answer is a stream of server-sent events.
 import { APICallError } from "@ai-sdk/provider"
 import { STATUS_CODES } from "node:http"
+import { isRecord, parseRecord } from "../../../contract/record.ts"
 import { timeoutFetch } from "../../runtime/system/timeout-fetch.ts"
 import type { Transport } from "../request.ts"
-import { isRecord, mergeDeep } from "../transform/merge.ts"
+import { mergeDeep } from "../transform/merge.ts"
 
 /** The address, headers and body of a request: the route's own, with the request's over them. */
 export const prepareRequest: Transport["prepare"] = ({ body, request, endpoint, auth, encodeBody, headers }) => {
@@ -35,7 +36,7 @@ export const httpTransport = (send: typeof fetch = timeoutFetch({})): Transport 
 })
 
 /** The data of each event. One that the stream's end cuts short is not one. */
-export async function* serverSentEvents(body: AsyncIterable<Uint8Array>) {
+async function* serverSentEvents(body: AsyncIterable<Uint8Array>) {
   const decoder = new TextDecoder()
   let rest = ""
   let data: string[] = []
@@ -79,10 +80,6 @@ const refusal = async (response: Response, url: string) => {
 }
 
 const toldMessage = (body: string) => {
-  try {
-    const { error } = JSON.parse(body)
-    return isRecord(error) && typeof error.message === "string" ? error.message : undefined
-  } catch {
-    return undefined
-  }
+  const { error } = parseRecord(body)
+  return isRecord(error) && typeof error.message === "string" ? error.message : undefined
 }

@@ -63,9 +63,12 @@ export const transportFor = (providerID: string, given: typeof fetch = patientFe
 
 const loadFactory = async (npm: string, config: ConfigDocument, install: Install): Promise<Factory> => {
   if (Object.hasOwn(builtInAdapters, npm)) return builtInAdapters[npm]!()
-  const module = await loadPackage(npm, config, install)
+  return factoryOf(npm, await loadPackage(npm, config, install))
+}
+
+export const factoryOf = (npm: string, module: Readonly<Record<string, unknown>>) => {
   const create = Object.entries(module).find(([name]) => name.startsWith("create"))?.[1]
-  if (typeof create !== "function") throw new Error(`The package ${npm} has no function that creates an adapter`)
+  if (typeof create !== "function") throw new Error(`Package ${npm} has no provider factory export`)
   return create as Factory
 }
 

@@ -213,13 +213,16 @@ layer(build(group([authNode, providerNode])), { excludeTestServices: true })("pr
         accessKeyId: secret,
         headers: { authorization: secret },
         googleAuthOptions: { credentials: { private_key: secret } },
+        baseURL: `https://ana:${secret}@grand.example/v1?key=${secret}`,
         region: "eu",
         setCacheKey: true,
         big: 5n,
         fetch: () => secret,
       }
       const config = {
-        provider: { grand: { options, models: { everything: { headers: { "x-key": secret }, options } } } },
+        provider: {
+          grand: { api: options.baseURL, options, models: { everything: { headers: { "x-key": secret }, options } } },
+        },
       }
       const environment = { GRAND_API_KEY: secret }
       const catalogue = { grand: { id: "grand", name: "G", env: ["GRAND_API_KEY"], models: {} } }
@@ -227,7 +230,13 @@ layer(build(group([authNode, providerNode])), { excludeTestServices: true })("pr
       assert.strictEqual(providers.grand!.key, secret)
       const info = toPublicInfo(providers.grand!)
       assert.notInclude(JSON.stringify(info), secret)
-      assert.deepStrictEqual(info.options, { googleAuthOptions: {}, region: "eu", setCacheKey: true, big: "5" })
+      assert.deepStrictEqual(info.options, {
+        googleAuthOptions: {},
+        baseURL: "https://grand.example/v1",
+        region: "eu",
+        setCacheKey: true,
+        big: "5",
+      })
       assert.deepStrictEqual(info.models.everything!.headers, {})
     }),
   )

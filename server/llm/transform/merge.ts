@@ -1,7 +1,7 @@
 export type Options = Readonly<Record<string, unknown>>
 
 /** Plain objects only: functions, lists and instances are values. */
-export const isRecord = (value: unknown): value is Options => {
+const isPlain = (value: unknown): value is Options => {
   if (typeof value !== "object" || value === null) return false
   const prototype: unknown = Object.getPrototypeOf(value)
   return prototype === Object.prototype || prototype === null
@@ -12,7 +12,7 @@ export const mergeDeep = (base: unknown, over: unknown): Options => merge(base ?
 
 const merge = (base: unknown, over: unknown): unknown => {
   if (over === undefined) return base
-  if (!isRecord(base) || !isRecord(over)) return over
+  if (!isPlain(base) || !isPlain(over)) return over
   const merged = Object.entries(over).map(([key, value]) => [
     key,
     Object.hasOwn(base, key) ? merge(base[key], value) : value,

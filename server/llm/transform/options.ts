@@ -1,8 +1,9 @@
 // Sampling and request options that a model needs beyond what the user has set.
+import { isRecord } from "../../../contract/record.ts"
 import type { ProviderModel } from "../../../contract/model.ts"
 import { llmSettings } from "../settings.ts"
 import { bindsThinking, hasGeminiSamplingDefaults, isKimi, isLegacyGemini } from "./families.ts"
-import { type Options, isRecord, mergeDeep } from "./merge.ts"
+import { type Options, mergeDeep } from "./merge.ts"
 import { sdkKey } from "./messages.ts"
 
 const any = (text: string, ...fragments: string[]) => fragments.some((fragment) => text.includes(fragment))

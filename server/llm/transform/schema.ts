@@ -1,6 +1,7 @@
 // A tool's parameters in the dialect of JSON Schema that the provider understands.
+import { isRecord } from "../../../contract/record.ts"
 import type { ProviderModel } from "../../../contract/model.ts"
-import { type Options, isRecord } from "./merge.ts"
+import { type Options } from "./merge.ts"
 
 export const schema = ({ providerID, api }: ProviderModel, given: Options): Options => {
   let result = given

@@ -2,7 +2,7 @@
 import type { MediaKind } from "../../../contract/mcp.ts"
 
 /** Whole words of any script. An entry that ends in "*" stands for every word that begins with it. */
-export const anyWord = (list: string): RegExp => {
+const anyWord = (list: string): RegExp => {
   const letter = String.raw`[\p{L}\p{N}_]`
   const words = list.split(" ").map((word) => (word.endsWith("*") ? word.slice(0, -1) : `${word}(?!${letter})`))
   return new RegExp(`(?<!${letter})(?:${words.join("|")})`, "iu")

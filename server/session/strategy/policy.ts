@@ -2,7 +2,7 @@
 import { isAbsolute } from "node:path"
 import { evaluate } from "../../../contract/permission.ts"
 import type { PermissionRule, PermissionRuleset } from "../../../contract/permission.ts"
-import { isRecord } from "../../../contract/record.ts"
+import { isRecord, parseJson } from "../../../contract/record.ts"
 import { parseStrategyRequest } from "../../../contract/strategy.ts"
 import type { StrategyID, StrategyRequest } from "../../../contract/strategy.ts"
 import { matchesWildcard } from "../../../contract/wildcard.ts"
@@ -47,7 +47,7 @@ export const strategyRules = (policy: StrategyPolicy, agent: PermissionRuleset):
 /** Nothing for a session that is no stage. */
 export const strategyPolicy = (rules: PermissionRuleset = []): StrategyPolicy | undefined => {
   const rule = rules.findLast(({ permission, action }) => permission === marker && action === "deny")
-  const value = rule && readJson(rule.pattern)
+  const value = rule && parseJson(rule.pattern)
   if (!isRecord(value)) return undefined
   const { access, directory } = value
   if (!isAccess(access) || typeof directory !== "string" || !isAbsolute(directory)) return undefined
@@ -65,14 +65,6 @@ export const strategyPolicy = (rules: PermissionRuleset = []): StrategyPolicy | 
 
 const isAccess = (value: unknown): value is StrategyAccess =>
   typeof value === "string" && Object.hasOwn(withheld, value)
-
-const readJson = (text: string): unknown => {
-  try {
-    return JSON.parse(text)
-  } catch {
-    return undefined
-  }
-}
 
 const efforts = ["none", "minimal", "low", "medium", "high", "xhigh", "max"]
 

@@ -1,6 +1,7 @@
 // One request to the model between two snapshots, with the calls that it makes.
 import { Cause, Effect, Exit, Stream } from "effect"
 import { relative, sep } from "node:path"
+import { isRecord } from "../../../contract/record.ts"
 import { MessageID } from "../../../contract/identifier.ts"
 import type { SessionID } from "../../../contract/identifier.ts"
 import type { MessageError } from "../../../contract/message.ts"
@@ -14,7 +15,6 @@ import type { Tool } from "../../llm/native/tool-runtime.ts"
 import type { LLMRequest } from "../../llm/request.ts"
 import { policy } from "../../llm/retry.ts"
 import { ToolFailure } from "../../llm/tool.ts"
-import { isRecord } from "../../llm/transform/merge.ts"
 import { errorMessage } from "../../runtime/error.ts"
 import { Snapshot } from "../../runtime/git/snapshot.ts"
 import { requireInstance } from "../../runtime/project/instance.ts"
@@ -29,7 +29,7 @@ import type { ResolvedModel } from "./runner-model.ts"
 import { tell } from "./tell.ts"
 
 export const aborted: Failure = { type: "aborted", message: settings.abortedText }
-export const failureFrom = ({ name, data }: MessageError): Failure => ({ type: name, message: data.message })
+const failureFrom = ({ name, data }: MessageError): Failure => ({ type: name, message: data.message })
 
 export interface Retry {
   readonly attempt: number

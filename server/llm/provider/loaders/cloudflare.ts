@@ -1,7 +1,7 @@
 // Cloudflare's gateway stands in front of other providers, and holds their keys.
+import { isRecord, parseJson } from "../../../../contract/record.ts"
 import { timeoutFetch } from "../../../runtime/system/timeout-fetch.ts"
 import { llmSettings } from "../../settings.ts"
-import { isRecord } from "../../transform/merge.ts"
 import type { Options } from "../../transform/merge.ts"
 import { builtInAdapters } from "../adapter-table.ts"
 import { addressPart, firstText, userAgent } from "../provider-choices.ts"
@@ -79,7 +79,7 @@ export const gatewayModel = async ({ token, ...names }: Gateway, id: string, opt
 const gatewayHeaders = ({ metadata, headers, cacheTtl, cacheKey, skipCache, collectLog }: Options) => {
   const fields = {
     "User-Agent": userAgent("cloudflare-ai-gateway"),
-    "cf-aig-metadata": metadata ?? parsed(isRecord(headers) && headers["cf-aig-metadata"]),
+    "cf-aig-metadata": metadata ?? parseJson(firstText(isRecord(headers) && headers["cf-aig-metadata"])),
     "cf-aig-cache-ttl": cacheTtl,
     "cf-aig-cache-key": cacheKey,
     "cf-aig-skip-cache": skipCache,
@@ -89,12 +89,4 @@ const gatewayHeaders = ({ metadata, headers, cacheTtl, cacheKey, skipCache, coll
   return Object.fromEntries(
     given.map(([name, value]) => [name, typeof value === "string" ? value : JSON.stringify(value)]),
   )
-}
-
-const parsed = (text: unknown): unknown => {
-  try {
-    return typeof text === "string" ? JSON.parse(text) : undefined
-  } catch {
-    return undefined
-  }
 }

@@ -1,7 +1,7 @@
 // Snowflake Cortex speaks chat completions, with three differences that its transport smooths.
+import { parseRecord } from "../../../../contract/record.ts"
 import { patientFetch } from "../../../runtime/system/timeout-fetch.ts"
 import { llmSettings } from "../../settings.ts"
-import { isRecord } from "../../transform/merge.ts"
 import { addressPart, firstText } from "../provider-choices.ts"
 import { storedKey, storedMetadata, unusable } from "./loader.ts"
 import type { Loader } from "./loader.ts"
@@ -42,15 +42,6 @@ export const cortexFetch =
       .pipeThrough(new TextEncoderStream())
     return new Response(mended, { status: response.status, headers: [...response.headers] })
   }
-
-const parseRecord = (text: string) => {
-  try {
-    const value: unknown = JSON.parse(text)
-    return isRecord(value) ? value : {}
-  } catch {
-    return {}
-  }
-}
 
 const emptyAnswer = (streamed: boolean) => {
   const choices = [
