@@ -26,7 +26,8 @@ export const registerAppProtocol = ({ platform, desktopLog }: Services, folder: 
     try {
       return part(await readFile(file), headers.get("range"), {
         "content-type": lookup(file) ?? "application/octet-stream",
-        "cache-control": "no-store",
+        // their names change with their content; unkept, a sheet of icons is fetched and parsed for each new icon
+        "cache-control": /^\/assets\/[^/]+$/.test(path) ? "max-age=31536000, immutable" : "no-store",
       })
     } catch (error) {
       return refuse("fetch error", { url, file, error }, "error")
