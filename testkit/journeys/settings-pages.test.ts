@@ -52,6 +52,9 @@ journey("permissions, archive, keys and looks are changed in the settings", asyn
   await page.keyboard.press("Escape")
   await expect(keys).toHaveText("Ctrl+,")
   await keys.click()
+  await page.mouse.click(4, 400)
+  await expect(keys).toHaveText("Ctrl+,")
+  await keys.click()
   await keys.dispatchEvent("keydown", { key: "О", code: "KeyJ", ctrlKey: true, shiftKey: true })
   await expect(keys).toHaveText("Ctrl+Shift+J")
 

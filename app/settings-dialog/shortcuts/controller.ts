@@ -1,3 +1,4 @@
+import { makeEventListener } from "@solid-primitives/event-listener"
 import { createEffect, createMemo, createSignal, onCleanup } from "solid-js"
 import { useLanguage } from "../../i18n/language.tsx"
 import { useCommand } from "../../settings/command.tsx"
@@ -7,7 +8,9 @@ import { useOpenThing } from "../../ui/overlays/layers.ts"
 import { showToast } from "../../ui/overlays/toast.tsx"
 import { conflictsOf, filteredFor, listFor, overridesOf, recordKeybind } from "./entries.ts"
 
-/** The list of commands, and the recording of a new key for one of them. */
+const isKeyButton = (target: EventTarget | null) => target instanceof Element && target.closest("[data-keybind-id]")
+
+/** The list of commands, and the recording of a new key for one of them. Escape or a press elsewhere ends that. */
 export const createKeybindSettingsController = () => {
   const { t } = useLanguage()
   const command = useCommand()
@@ -51,11 +54,9 @@ export const createKeybindSettingsController = () => {
     if (!isRecording()) return
     command.keybinds(false)
     // on the window: before the listeners of the document, which run menu items
-    window.addEventListener("keydown", record, { capture: true })
-    onCleanup(() => {
-      window.removeEventListener("keydown", record, { capture: true })
-      command.keybinds(true)
-    })
+    makeEventListener(window, "keydown", record, { capture: true })
+    makeEventListener(window, "pointerdown", ({ target }) => isKeyButton(target) || stop())
+    onCleanup(() => command.keybinds(true))
   })
 
   return {
