@@ -43,6 +43,7 @@ const keepProjects = (server: ServerContext) => {
   onCleanup(() => (isDisposed = true))
   onMount(async () => {
     await afterPaint()
+    await sync.homeSessions.arrived()
     if (!isDisposed) for (const { worktree } of projects.list()) void sync.project.loadSessions(worktree)
   })
 

@@ -23,6 +23,13 @@ export interface Placement {
 
 type Organization = Pick<SessionOrganization, "dialogScope" | "entry" | "tracked" | "ordered">
 
+const once =
+  <Key, Value>(make: (key: Key) => Value, known: Pick<Map<Key, Value>, "has" | "get"> & { set(key: Key, value: Value): unknown } = new Map()) =>
+  (key: Key): Value => {
+    if (!known.has(key)) known.set(key, make(key))
+    return known.get(key)!
+  }
+
 /** Holds while the organisation and the open projects stay as they are. */
 export const createPlacer = (server: string, worktrees: ReadonlyArray<string>, organization: Organization) => {
   const open = new Map(
@@ -33,27 +40,29 @@ export const createPlacer = (server: string, worktrees: ReadonlyArray<string>, o
         { worktree, tracked: organization.tracked(organization.dialogScope(server, worktree)) },
       ]),
   )
+  // thousands of sessions share a few directories
+  const homeOf = once((directory: string | null) => {
+    const home = directory === null ? undefined : open.get(pathKey(directory))
+    return { scope: organization.dialogScope(server, directory), home }
+  })
+  const sectionOf = once((project: string | undefined) =>
+    project ? groupKeys.project(server, project) : groupKeys.history(server),
+  )
   const place = (record: HomeSessionRecord): Placement => {
     const { id } = record.session
-    const directory = effectiveProject(record)
-    const scope = organization.dialogScope(server, directory)
+    const { scope, home } = homeOf(effectiveProject(record))
     const entry = organization.entry(scope, id)
-    const home = directory === null ? undefined : open.get(pathKey(directory))
     const isAssigned = record.assignedProject !== undefined
     // what a first start has made is no project of the user's
     const isDefault = !isAssigned && /(^|[\\/])Default Project[\\/]*$/i.test(record.project.worktree)
     const project = isDefault ? undefined : home?.worktree
 
-    let group = project ? groupKeys.project(server, project) : groupKeys.history(server)
+    let group = sectionOf(project)
     if (home && entry?.folder) group = groupKeys.folder(scope, entry.folder)
     if (entry?.pinned) group = groupKeys.pinned(server)
     return { scope, entry, project, group, isKept: isAssigned || (home?.tracked.has(id) ?? false) }
   }
-  const known = new WeakMap<HomeSessionRecord, Placement>()
-  return (record: HomeSessionRecord): Placement => {
-    if (!known.has(record)) known.set(record, place(record))
-    return known.get(record)!
-  }
+  return once(place, new WeakMap())
 }
 
 export interface SidebarHistory {

@@ -35,7 +35,6 @@ export const createHomeSessionsController = (home: HomeController, organization:
   const selected = createMemo(() => home.project.selected()?.worktree)
 
   const recordMaker = createMemo(() => {
-    organization.revision()
     const key = server()
     const none = t("corvane.project.none")
     const unnamed = t("corvane.project.default")

@@ -42,12 +42,11 @@ interface RecordInput {
   readonly nameOf: (project: ListedProject | undefined) => string
 }
 
-/** Holds while its inputs do. An unchanged session keeps its record, so one update touches one row. */
+/** Holds while the projects do. A session keeps its record until it or its assignment changes: that touches one row. */
 export const createRecordMaker = ({ projects, assignment, nameOf }: RecordInput) => {
   const find = createProjectFinder(projects)
-  const made = new WeakMap<Session, HomeSessionRecord>()
-  const make = (session: Session): HomeSessionRecord => {
-    const assigned = assignment(session.id)
+  const made = new WeakMap<Session, { assigned: Assignment; record: HomeSessionRecord }>()
+  const make = (session: Session, assigned: Assignment): HomeSessionRecord => {
     const target = assigned ? projects.find(({ worktree }) => pathKey(worktree) === pathKey(assigned)) : undefined
     const matched = find(session)
     const listedProject = assigned === null ? undefined : (target ?? matched)
@@ -60,8 +59,12 @@ export const createRecordMaker = ({ projects, assignment, nameOf }: RecordInput)
     }
   }
   return (session: Session): HomeSessionRecord => {
-    if (!made.has(session)) made.set(session, make(session))
-    return made.get(session)!
+    const assigned = assignment(session.id)
+    const known = made.get(session)
+    if (known && known.assigned === assigned) return known.record
+    const record = make(session, assigned)
+    made.set(session, { assigned, record })
+    return record
   }
 }
 

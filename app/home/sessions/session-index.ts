@@ -72,7 +72,7 @@ export const loadLiveMarks = (context: Accessor<ServerContext | undefined>): voi
     if (!server?.sync.connections()) return
     const { sync, projects } = server
     const asked = new Set<string>()
-    let queue: Promise<unknown> = afterPaint()
+    let queue: Promise<unknown> = afterPaint().then(sync.homeSessions.arrived)
     let isCurrent = true
     onCleanup(() => (isCurrent = false))
     const ask = async (directory: string) =>
