@@ -92,8 +92,8 @@ export const SessionTabAvatarView = (props: AvatarProps & { unread: boolean; loa
       data-state={state()}
       data-progress={props.progress ? "" : undefined}
       data-reveal={props.revealProjectOnHover === false ? undefined : ""}
-      role={state() && "img"}
-      aria-label={state() && t(`corvane.nav.${state()!}`)}
+      role={state() ? "img" : undefined}
+      aria-label={state() ? t(`corvane.nav.${state()!}`) : undefined}
     >
       <AvatarOfProject project={props.project ?? { worktree: props.directory }} unread={props.unread} />
       <Show when={props.loading}>{props.progress?.()}</Show>

@@ -86,7 +86,7 @@ export const CommandPaletteView = (props: PaletteProps) => {
           role="combobox"
           aria-expanded="true"
           aria-controls={listID}
-          aria-activedescendant={results.active() && rowID(results.active())}
+          aria-activedescendant={results.active() ? rowID(results.active()) : undefined}
           aria-label={props.placeholder}
           placeholder={props.placeholder}
           onInput={(event) => results.setQuery(event.currentTarget.value)}

@@ -48,6 +48,7 @@ const AccountButton = () => {
   const dialog = useDialog()
   const connection = useCorvaneModelConnection(() => undefined)
   const credits = useCorvaneCredits(() => connection.canSignOut() && !connection.needsSignIn())
+  const name = () => (credits.state.data?.plan ? `Corvane ${credits.state.data.plan}` : t("corvane.account.title"))
   const balance = () => {
     const left = credits.state.data?.left
     if (left !== undefined) return plural("corvane.sidebar.credits", left, { count: left.toLocaleString(intl()) })
@@ -63,13 +64,12 @@ const AccountButton = () => {
       data-component="sidebar-action"
       data-slot="account"
       title={t("corvane.account.title")}
-      aria-label={t("corvane.account.title")}
+      aria-label={[...new Set([t("corvane.account.title"), name(), balance()])].join(" ")}
       onClick={() => void showAccount()}
     >
       <CorvaneProductIcon name="profile" />
       <span data-slot="label">
-        {credits.state.data?.plan ? `Corvane ${credits.state.data.plan}` : t("corvane.account.title")}
-        <small>{balance()}</small>
+        {name()} <small>{balance()}</small>
       </span>
     </button>
   )

@@ -67,7 +67,7 @@ export const SidebarBrand = () => {
   return (
     <div data-component="sidebar-brand" data-compact={compact()} style={{ "--corvane-sidebar-width": `${width()}px` }}>
       <Show when={!compact()}>
-        <button type="button" data-slot="home" aria-label={t("home.title")} onClick={goHome}>
+        <button type="button" data-slot="home" aria-label={`Corvane AI: ${t("home.title")}`} onClick={goHome}>
           <Wordmark />
         </button>
       </Show>
