@@ -46,7 +46,7 @@ it("shows a skeleton while the list loads, and off the desktop the product's bar
   await open(server)
   expect(document.querySelector("[data-component=home-session-skeleton]")).not.toBeNull()
   expect(document.body.textContent).not.toContain("No sessions yet")
-  expect(document.querySelector(".corvane-home-bar a")!.textContent).toBe("Chat")
+  expect(document.querySelector(".corvane-home-bar nav")!.textContent).toBe("Studio")
   expect(document.querySelector("[data-component=home-utility-nav]")!.textContent).toBe("Settings")
 })
 

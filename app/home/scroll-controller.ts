@@ -10,7 +10,7 @@ import {
 } from "./settings.ts"
 
 /** How much of a stuck title shows while the next header stands `nextTop` below the viewport's top. */
-export const titleOpacityAt = (nextTop: number, stickyTop: number): number => {
+const titleOpacityAt = (nextTop: number, stickyTop: number): number => {
   const share = (nextTop - stickyTop - HOME_SESSION_HEADER_TEXT_HEIGHT) / HOME_SESSION_HEADER_FADE_DISTANCE
   return Math.round(Math.min(1, Math.max(0, share)) * 1000) / 1000
 }

@@ -34,7 +34,7 @@ export interface ModelSelection {
 
 export const WORKSPACE_KEY = "__workspace__"
 
-export const migrateSelections = (value: unknown): { session: Record<string, ModelSelection> } => {
+const migrateSelections = (value: unknown): { session: Record<string, ModelSelection> } => {
   if (!isRecord(value)) return { session: {} }
   if (isRecord(value.session)) return { session: value.session as Record<string, ModelSelection> }
   const { [WORKSPACE_KEY]: _workspace, ...session } = isRecord(value.pick) ? value.pick : {}

@@ -7,7 +7,7 @@ export interface ModelRef {
 export const modelKey = ({ providerID, modelID }: ModelRef) => `${providerID}:${modelID}`
 /** The form in which variants are remembered and configurations name a model. */
 export const modelText = ({ providerID, modelID }: ModelRef) => `${providerID}/${modelID}`
-export const parseModelText = (text: string | undefined): ModelRef | undefined => {
+const parseModelText = (text: string | undefined): ModelRef | undefined => {
   const [, providerID, modelID] = /^([^/]+)\/(.+)$/.exec(text ?? "") ?? []
   return providerID && modelID ? { providerID, modelID } : undefined
 }

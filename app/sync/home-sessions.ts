@@ -47,7 +47,10 @@ export const createHomeSessionIndexCache = (cache: QueryClient, server: ServerKe
     eventSequence: () => events().sequence,
     /** Settles when no load of the list is on its way. What starts projects waits for it: they would hold it up. */
     arrived: async (): Promise<void> =>
-      void (await cache.getQueryCache().find({ queryKey: indexKey })?.promise?.catch(() => {})),
+      void (await cache
+        .getQueryCache()
+        .find({ queryKey: indexKey })
+        ?.promise?.catch(() => {})),
     complete(sequence: number) {
       const { entries, sequence: last } = events()
       setEvents({ sequence: last, entries: entries.filter((entry) => entry.sequence > sequence) })

@@ -24,7 +24,10 @@ export interface Placement {
 type Organization = Pick<SessionOrganization, "dialogScope" | "entry" | "tracked" | "ordered">
 
 const once =
-  <Key, Value>(make: (key: Key) => Value, known: Pick<Map<Key, Value>, "has" | "get"> & { set(key: Key, value: Value): unknown } = new Map()) =>
+  <Key, Value>(
+    make: (key: Key) => Value,
+    known: Pick<Map<Key, Value>, "has" | "get"> & { set(key: Key, value: Value): unknown } = new Map(),
+  ) =>
   (key: Key): Value => {
     if (!known.has(key)) known.set(key, make(key))
     return known.get(key)!

@@ -176,7 +176,11 @@ const InterfaceZoom = () => {
         <div class="settings-v2-buttons">
           <For each={buttons}>
             {({ action, label, text }) => (
-              <ButtonV2 size="small" aria-label={action === "view.resetZoom" ? `${t(label)}: ${text()}` : t(label)} onClick={() => void runDesktopMenuAction?.(action)}>
+              <ButtonV2
+                size="small"
+                aria-label={action === "view.resetZoom" ? `${t(label)}: ${text()}` : t(label)}
+                onClick={() => void runDesktopMenuAction?.(action)}
+              >
                 {text()}
               </ButtonV2>
             )}
