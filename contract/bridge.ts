@@ -145,7 +145,7 @@ export interface BridgeSubscriptions {
 }
 
 /** What the page finds without asking the shell's process. */
-export interface BridgeDirect {
+interface BridgeDirect {
   /** Does the system draw the title bar, and is there a native menu? */
   windowFrame: { system: boolean; menu: boolean }
   /** The path of a dropped or pasted file; empty when it has none. */
@@ -292,7 +292,7 @@ export const callFailure = (name: string, message: string): string => {
 /** Bytes that own their buffer, so that `.buffer` holds nothing else. */
 export type Bytes = Uint8Array<ArrayBuffer>
 
-export interface Rectangle {
+interface Rectangle {
   x: number
   y: number
   width: number
@@ -310,7 +310,7 @@ export type UpdaterState =
   | { status: "ready" | "installing"; version: string }
   | { status: "error"; message: string }
 
-export interface FatalPageError {
+interface FatalPageError {
   error: string
   url: string
   version: string

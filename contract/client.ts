@@ -15,10 +15,7 @@ export interface ClientOptions<Throws extends boolean = boolean> {
   /** Error answers reject with an `ApiError`, instead of coming back as `error`. */
   readonly throwOnError?: Throws
 }
-export type CallOptions<Throws extends boolean = boolean> = Pick<
-  ClientOptions<Throws>,
-  "headers" | "signal" | "throwOnError"
->
+type CallOptions<Throws extends boolean = boolean> = Pick<ClientOptions<Throws>, "headers" | "signal" | "throwOnError">
 
 /** How the server says what went wrong. */
 export type Failure =
@@ -46,7 +43,7 @@ export type Result<A, Throws extends boolean> =
 
 type Operations = typeof operations
 type Streams = "global.event" | "event.subscribe"
-export interface InstanceEvent {
+interface InstanceEvent {
   readonly id: string
   readonly type: string
   readonly properties: unknown

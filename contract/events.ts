@@ -26,10 +26,10 @@ import { questionV2Events } from "./question-v2.ts"
 
 /** All instances have ended or will after their last turn: what a page shows has to be loaded again. */
 export const GlobalDisposed = define({ type: "global.disposed", schema: {} })
-export const ServerConnected = define({ type: "server.connected", schema: {} })
-export const ServerHeartbeat = define({ type: "server.heartbeat", schema: {} })
-export const DesktopActivity = define({ type: "desktop.activity", schema: { active: Schema.Boolean } })
-export const DesktopTarget = define({ type: "desktop.target", schema: { bounds: Schema.optional(Schema.Unknown) } })
+const ServerConnected = define({ type: "server.connected", schema: {} })
+const ServerHeartbeat = define({ type: "server.heartbeat", schema: {} })
+const DesktopActivity = define({ type: "desktop.activity", schema: { active: Schema.Boolean } })
+const DesktopTarget = define({ type: "desktop.target", schema: { bounds: Schema.optional(Schema.Unknown) } })
 export const InstallationUpdated = define({ type: "installation.updated", schema: { version: Schema.String } })
 
 const conversation = [...sessionEvents, ...messageEvents]

@@ -12,10 +12,10 @@ export const FileEntry = Schema.Struct({
 export type FileEntry = typeof FileEntry.Type
 
 /** Where in the line, in bytes. */
-export const FileSubmatch = Schema.Struct({ text: Schema.String, start: Count, end: Count }).annotate({
+const FileSubmatch = Schema.Struct({ text: Schema.String, start: Count, end: Count }).annotate({
   identifier: "FileSystem.Submatch",
 })
-export type FileSubmatch = typeof FileSubmatch.Type
+type FileSubmatch = typeof FileSubmatch.Type
 
 export const FileMatch = Schema.Struct({
   entry: FileEntry,

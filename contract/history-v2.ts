@@ -47,8 +47,8 @@ export interface UserInputV2 {
   agents?: { name: string; mention?: Mention }[]
 }
 
-export type ToolContentV2 = { type: "text"; text: string } | { type: "file"; mime: string; name?: string; uri: string }
-export type ToolStateV2 =
+type ToolContentV2 = { type: "text"; text: string } | { type: "file"; mime: string; name?: string; uri: string }
+type ToolStateV2 =
   | { status: "streaming"; input: string }
   | { status: "running"; input: Record<string, unknown>; metadata?: Record<string, unknown> }
   | {

@@ -53,7 +53,7 @@ export type MessageError = typeof MessageError.Type
 
 // ---- messages ----
 
-export const OutputFormat = Schema.Union([
+const OutputFormat = Schema.Union([
   Schema.Struct({ type: Schema.Literal("text") }),
   Schema.Struct({
     type: Schema.Literal("json_schema"),
@@ -61,7 +61,7 @@ export const OutputFormat = Schema.Union([
     retryCount: Schema.optional(Schema.Int),
   }),
 ]).annotate({ identifier: "OutputFormat" })
-export type OutputFormat = typeof OutputFormat.Type
+type OutputFormat = typeof OutputFormat.Type
 
 export const UserMessage = Schema.Struct({
   id: MessageID,
@@ -224,8 +224,8 @@ export const StepFinishPart = part("step-finish", "StepFinishPart", {
 export type StepFinishPart = typeof StepFinishPart.Type
 
 /** The files that changed after a snapshot. */
-export const PatchPart = part("patch", "PatchPart", { hash: Schema.String, files: Schema.Array(Schema.String) })
-export type PatchPart = typeof PatchPart.Type
+const PatchPart = part("patch", "PatchPart", { hash: Schema.String, files: Schema.Array(Schema.String) })
+type PatchPart = typeof PatchPart.Type
 
 export const SubtaskPart = part("subtask", "SubtaskPart", {
   agent: Schema.String,

@@ -28,8 +28,8 @@ const request = {
   headers: Schema.Record(Schema.String, Schema.String),
   body: Schema.Record(Schema.String, Schema.Json),
 }
-export const ProviderRequest = Schema.Struct(request)
-export type ProviderRequest = typeof ProviderRequest.Type
+const ProviderRequest = Schema.Struct(request)
+type ProviderRequest = typeof ProviderRequest.Type
 
 export const ProviderV2Info = Schema.Struct({
   id: ProviderID,

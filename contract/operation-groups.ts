@@ -1,7 +1,7 @@
 // The groups under which the server's description lists the operations.
 import type { Operation } from "./routes.ts"
 
-export interface OperationGroup {
+interface OperationGroup {
   readonly title: string
   readonly description: string
   /** How the names of its operations begin. Of several groups the one with the longest beginning has it. */

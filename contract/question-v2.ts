@@ -10,7 +10,7 @@ const options = Schema.Array(Option).annotate({ description: "Available choices"
 export const QuestionV2Prompt = Schema.Struct({ ...QuestionPrompt.fields, options }).annotate({
   identifier: "QuestionV2.Prompt",
 })
-export const QuestionV2Info = Schema.Struct({ ...QuestionInfo.fields, options }).annotate({
+const QuestionV2Info = Schema.Struct({ ...QuestionInfo.fields, options }).annotate({
   identifier: "QuestionV2.Info",
 })
 export const QuestionV2Answer = Schema.Array(Schema.String).annotate({ identifier: "QuestionV2.Answer" })

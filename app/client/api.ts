@@ -27,12 +27,12 @@ import type {
   Terminal,
 } from "./records.ts"
 
-export interface ApiOptions {
+interface ApiOptions {
   readonly baseUrl: string
   readonly fetch?: typeof fetch
   readonly headers?: Readonly<Record<string, string>>
 }
-export interface RequestOptions {
+interface RequestOptions {
   readonly signal?: AbortSignal
   readonly headers?: Readonly<Record<string, string>>
 }

@@ -33,7 +33,7 @@ export interface ServerSDK {
   /** Shared by its users, each of whom holds it until its owner is cleaned up. */
   ensureDirSdkContext(directory: string): DirectorySDK
 }
-export type SdkOptions<Throws extends boolean = boolean> = Omit<ClientOptions<Throws>, "baseUrl" | "fetch">
+type SdkOptions<Throws extends boolean = boolean> = Omit<ClientOptions<Throws>, "baseUrl" | "fetch">
 
 /** The same for one project directory: every request is for it, unless it names another. */
 export interface DirectorySDK {
@@ -48,7 +48,7 @@ export interface DirectorySDK {
 }
 
 /** The directory's events alone, by their type. */
-export type DirectoryEvents = ReturnType<typeof createEmitter>
+type DirectoryEvents = ReturnType<typeof createEmitter>
 
 /** Lives as long as the calling owner. Nothing is read from the event stream before its `start`. */
 export const createServerSdkContext = (server: ServerConnection, scope: ServerScope): ServerSDK => {

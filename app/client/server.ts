@@ -15,7 +15,7 @@ import {
   type StoredProjects,
 } from "./server-projects.ts"
 
-export interface ServerInput {
+interface ServerInput {
   /** The host's own: the local server, then those of WSL distributions that are ready. */
   servers: ReadonlyArray<ServerConnection>
   /** The active one at the start. */

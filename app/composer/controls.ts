@@ -123,4 +123,3 @@ export const createPromptProjectControls = (assignment?: {
     ...(assignment && { unassigned: assignment.unassigned(), clear: () => assignment.setUnassigned(true) }),
   }))
 }
-export type ProjectControls = ReturnType<ReturnType<typeof createPromptProjectControls>>

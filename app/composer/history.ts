@@ -25,7 +25,7 @@ export interface HistoryComment {
   preview?: string | undefined
   diffLines?: DiffLines | undefined
 }
-export interface HistoryEntry {
+interface HistoryEntry {
   prompt: Prompt
   comments: HistoryComment[]
 }

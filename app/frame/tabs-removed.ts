@@ -3,7 +3,7 @@ import { isRecord } from "../../contract/record.ts"
 
 export const SESSION_TABS_REMOVED = "kestrune:session-tabs-removed"
 
-export interface SessionTabsRemoved {
+interface SessionTabsRemoved {
   /** Without it, the window's active server. */
   readonly server?: string
   readonly directory: string

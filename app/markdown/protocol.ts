@@ -7,7 +7,7 @@ export type HighlightToken = readonly [text: string, style: string]
 
 export type Grammar = LanguageRegistration[]
 
-export interface ParseRequest {
+interface ParseRequest {
   readonly type: "parse"
   readonly id: number
   readonly text: string

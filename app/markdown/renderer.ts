@@ -14,7 +14,7 @@ import {
   parseMarkdown,
 } from "./worker-client.ts"
 
-export interface RenderInput {
+interface RenderInput {
   readonly projection: MarkdownProjection
   readonly cacheKey: string | undefined
   /** Text blocks are parsed on the page's thread where that is cheap. */

@@ -6,7 +6,7 @@ import { holdsMath, mathReady, typesetMath } from "./math.ts"
 import { createBlockElement, type RenderedTextBlock } from "./rendered.ts"
 import { hasStudioLink } from "./studio-images.ts"
 
-export interface TextBlockOptions {
+interface TextBlockOptions {
   readonly labels: () => CopyLabels
   readonly resolveFileReference: ResolveFileReference | undefined
   readonly studioImageLabel: string | undefined

@@ -2,7 +2,7 @@
 import type { Platform } from "../shell/platform/platform.ts"
 import type { FirstIconName } from "../ui/icons/icon.tsx"
 
-export type OpenAppOS = NonNullable<Platform["os"]> | "unknown"
+type OpenAppOS = NonNullable<Platform["os"]> | "unknown"
 
 /** By id: the last word of the name's key, and the picture of the program's kind. */
 const known = {

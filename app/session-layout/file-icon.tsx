@@ -4,7 +4,7 @@ import { chooseIconName } from "./file-icon-names.ts"
 import sprite from "./file-icons.svg?url&no-inline"
 import "./file-icon.css"
 
-export interface FileIconProps extends Omit<JSX.SvgSVGAttributes<SVGSVGElement>, "class" | "classList">, ClassProps {
+interface FileIconProps extends Omit<JSX.SvgSVGAttributes<SVGSVGElement>, "class" | "classList">, ClassProps {
   node: { path: string; type: "file" | "directory" }
   /** The open folder. */
   expanded?: boolean | undefined

@@ -23,4 +23,3 @@ export const createSessionOwnership = (sessionKey: Accessor<string>) => {
     },
   }
 }
-export type SessionOwnership = ReturnType<typeof createSessionOwnership>

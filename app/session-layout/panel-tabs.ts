@@ -64,7 +64,6 @@ export const createSessionTabs = (input: SessionTabsInput) => {
     closableTab,
   }
 }
-export type SessionTabs = ReturnType<typeof createSessionTabs>
 
 interface OpenReviewFileInput {
   capture(): { current(): boolean }

@@ -11,7 +11,7 @@ import { persisted } from "../storage/persisted.ts"
 export type FollowupItem = PromptDraft & { id: MessageID }
 
 type BySession<Value> = Record<string, Value | undefined>
-export interface FollowupRecord {
+interface FollowupRecord {
   /** The next one first. */
   items: BySession<FollowupItem[]>
   /** The item whose delivery has failed, or is under way: it is never sent again by itself. */

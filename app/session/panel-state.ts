@@ -73,4 +73,3 @@ export const createSessionPanelState = (sessionID: Accessor<string | undefined>)
     setPanelRow,
   }
 }
-export type SessionPanelState = ReturnType<typeof createSessionPanelState>

@@ -7,7 +7,7 @@ import { Icon } from "../ui/icons/icon.tsx"
 import { SettingsRowV2 } from "../ui/layout/settings-list.tsx"
 import "./page.css"
 
-export interface SettingsSearch {
+interface SettingsSearch {
   value: string
   placeholder: string
   onInput: (text: string) => void

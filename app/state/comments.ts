@@ -114,7 +114,7 @@ export const createCommentSession = (scope: ServerScope, dir: string, id: string
   )
   return { ...createCommentSessionState(store, setStore), ready }
 }
-export type CommentSession = ReturnType<typeof createCommentSession>
+type CommentSession = ReturnType<typeof createCommentSession>
 
 /** The comments of the session, or the directory, that the route shows. */
 const createComments = () => {

@@ -4,7 +4,7 @@ import { createStore, unwrap } from "solid-js/store"
 import type { FileNode } from "../../contract/file.ts"
 import { createSharedReads } from "./shared-reads.ts"
 
-export interface DirectoryState {
+interface DirectoryState {
   expanded: boolean
   loaded?: boolean
   loading?: boolean

@@ -23,7 +23,7 @@ export interface HomeSelection {
 }
 
 /** Tells the session page that this session was just made from the directory's page. */
-export interface TabHandoff {
+interface TabHandoff {
   scope: ServerScope
   /** The directory as routes carry it. */
   dir: string
@@ -43,7 +43,7 @@ export interface SessionViewRecord {
   pendingMessageAt?: number | undefined
 }
 
-export interface LayoutRecord {
+interface LayoutRecord {
   sidebar: {
     opened: boolean
     width: number

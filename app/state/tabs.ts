@@ -32,7 +32,7 @@ import { createTabMemory } from "./tab-memory.ts"
 import { useWslServers } from "./wsl-servers.ts"
 
 /** What the tabs need to know of the window around them. */
-export interface TabsWindow {
+interface TabsWindow {
   /** Keys of the listed servers. */
   readonly servers: () => ReadonlyArray<string>
   /** Whether a server that isn't listed may come back: its tabs are kept, but not shown. */

@@ -5,7 +5,7 @@ import { savingFailed } from "./saving.ts"
 
 // Where there is no desktop shell, the web view's local storage keeps the page's records.
 
-export interface LocalStore {
+interface LocalStore {
   getItem(key: string): string | null
   /** For `base` see `mergeStored`. */
   setItem(key: string, text: string, base?: string): void

@@ -21,7 +21,7 @@ export interface Ready {
 }
 
 /** For a record that windows must agree on before one of them acts. */
-export interface Exchange {
+interface Exchange {
   /** Writes the changes now. Settles when that is over, also after a failure. */
   flush(): Promise<void>
   /** Takes up what others have written since. */

@@ -1,6 +1,6 @@
 // The arithmetic of colours: hex texts, OKLCH, and the twelve-step scales from which a theme is made.
 
-export interface Oklch {
+interface Oklch {
   /** 0 is black, 1 is white. */
   l: number
   c: number

@@ -4,7 +4,7 @@ import { Config } from "../config.ts"
 import { GlobalEventSchema } from "../events.ts"
 import { done, type Descriptions } from "../operation.ts"
 
-export const Health = Schema.Struct({ healthy: Schema.Literal(true), version: Schema.String }).annotate({
+const Health = Schema.Struct({ healthy: Schema.Literal(true), version: Schema.String }).annotate({
   identifier: "GlobalHealth",
 })
 

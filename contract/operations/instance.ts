@@ -18,7 +18,7 @@ export type Paths = typeof Paths.Type
 export const VcsInfo = Schema.Struct({ branch: text, default_branch: text }).annotate({ identifier: "VcsInfo" })
 export type VcsInfo = typeof VcsInfo.Type
 
-export const ToolEntry = Schema.Struct({ id: Schema.String, description: Schema.String, parameters: Schema.Unknown })
+const ToolEntry = Schema.Struct({ id: Schema.String, description: Schema.String, parameters: Schema.Unknown })
 
 export const instanceOperations = {
   "event.subscribe": { answer: Event, media: "events", summary: "Get this directory's events" },

@@ -12,7 +12,7 @@ import type { App, Directory, PlatformOptions, ProcessGone } from "./types.ts"
 type Why = "user" | "update"
 type Step<T extends unknown[]> = (...args: T) => void | Promise<void>
 
-export interface AppParts {
+interface AppParts {
   /** Closes every window and the browser, and settles when what their pages wrote last is done. */
   closeWindows: () => Promise<void>
   /** What may go once everything is stored. */

@@ -36,7 +36,7 @@ const errorCodes: Record<string, number> = {
 
 export const worldName = "corvane"
 
-export interface PageOptions {
+interface PageOptions {
   /** Answers a request in place of the network or sends it elsewhere; undefined lets it go on. */
   answer: (request: Protocol.Fetch.RequestPausedEvent) => Promise<Response> | Uint8Array | string | undefined
   /** Which requests `answer` is asked about, beside documents. */

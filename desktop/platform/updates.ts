@@ -12,7 +12,7 @@ import { settings } from "../settings.ts"
 import { installer, type Installation } from "./installer.ts"
 import type { UpdateBackend } from "./types.ts"
 
-export interface UpdateSource {
+interface UpdateSource {
   /** The address of the folder with the feeds, and their Ed25519 key: its DER form in base64. */
   readonly feed: string
   readonly publicKey: string

@@ -33,7 +33,7 @@ export class ProviderAuthValidationFailed extends Schema.TaggedError<ProviderAut
   { field: Schema.String, message: Schema.String },
 ) {}
 /** Nothing has started. */
-export class ProviderAuthNotStarted extends Schema.TaggedError<ProviderAuthNotStarted>()("ProviderAuthNotStarted", {
+class ProviderAuthNotStarted extends Schema.TaggedError<ProviderAuthNotStarted>()("ProviderAuthNotStarted", {
   message: Schema.String,
 }) {}
 

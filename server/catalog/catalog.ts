@@ -12,7 +12,7 @@ import { State } from "../runtime/registry-state.ts"
 type Writable<Info extends { readonly request: object }> = Types.Mutable<Omit<Info, "request">> & {
   request: { headers: Record<string, string>; body: Record<string, any>; variant?: string | undefined }
 }
-export type ProviderRecord = Writable<ProviderV2Info>
+type ProviderRecord = Writable<ProviderV2Info>
 export type ModelRecord = Writable<ModelV2Info>
 
 export interface CatalogEntry {

@@ -8,7 +8,7 @@ import type { Options } from "../llm/transform/merge.ts"
 import type { CatalogEntry } from "./catalog.ts"
 import type { CatalogPlugin } from "./plugin.ts"
 
-export interface ProviderWiring {
+interface ProviderWiring {
   /** The adapter packages that it answers for. */
   readonly packages?: ReadonlyArray<string>
   /** For every provider that one of them serves. */

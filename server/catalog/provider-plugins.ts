@@ -31,7 +31,7 @@ import type { CatalogPlugin } from "./plugin.ts"
 import { disable, providerPlugin } from "./provider-plugin.ts"
 
 /** Only a package that the user's configuration names: a fetched catalogue must not make this computer run a program. */
-export type LoadPackage = (npm: string) => Promise<Readonly<Record<string, unknown>>>
+type LoadPackage = (npm: string) => Promise<Readonly<Record<string, unknown>>>
 
 const serving = (id: string, npm = `@ai-sdk/${id}`, headers?: Readonly<Record<string, string>>) =>
   providerPlugin(id, { packages: [npm], headers })

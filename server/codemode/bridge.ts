@@ -37,8 +37,6 @@ export interface Observer {
   ) => void | Promise<void>
 }
 
-export type ToolBridge = ReturnType<typeof createToolBridge>
-
 export const createToolBridge = (
   given: ToolTree,
   limit: number | undefined,

@@ -1,7 +1,7 @@
 // The ways in which a script fails. Their messages are addressed to the model.
 import type { Node } from "acorn"
 
-export type ErrorKind =
+type ErrorKind =
   | "ParseError"
   | "UnsupportedSyntax"
   | "InvalidDataValue"

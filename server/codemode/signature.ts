@@ -5,7 +5,7 @@ import { isObject } from "./values.ts"
 /** Comes from any server: no keyword can be trusted to have its form. */
 type Schema = Readonly<Record<string, unknown>>
 
-export interface RenderContext {
+interface RenderContext {
   readonly definitions: Schema
   /** One member a line, with its documentation. */
   readonly pretty: boolean

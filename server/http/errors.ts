@@ -6,7 +6,7 @@ import type { ErrorAnswer, ErrorClass, RequestPart } from "../../contract/errors
 import { diskTrouble } from "../runtime/system/disk-trouble.ts"
 
 /** A failure that is its own answer. */
-export class RequestError extends Data.TaggedError("RequestError")<{ readonly answer: ErrorAnswer }> {}
+class RequestError extends Data.TaggedError("RequestError")<{ readonly answer: ErrorAnswer }> {}
 
 export function refuse(kind: ErrorClass<void>): RequestError
 export function refuse<Fields>(kind: ErrorClass<Fields>, fields: NoInfer<Fields>): RequestError

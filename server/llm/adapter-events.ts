@@ -6,7 +6,7 @@ import { LLMEvent } from "./event.ts"
 import type { FinishReason, Usage } from "./event.ts"
 import { ResponseStreamError } from "../runtime/system/timeout-fetch.ts"
 
-export interface BridgeState {
+interface BridgeState {
   /** Number of the current step. */
   step: number
   readonly toolNames: Map<string, string>

@@ -78,7 +78,7 @@ export interface Endpoint {
 }
 
 /** A request as it goes on the wire. */
-export interface WireRequest {
+interface WireRequest {
   readonly url: string
   readonly headers: Headers
   readonly body: string
@@ -87,7 +87,7 @@ export interface WireRequest {
 /** Gives a socket that may not be open yet. */
 export type OpenSocket = (url: string, headers: Headers) => WebSocket
 
-export interface TransportContext {
+interface TransportContext {
   readonly signal: AbortSignal
   readonly openSocket?: OpenSocket | undefined
 }
@@ -142,7 +142,7 @@ export class Model extends Schema.Class<Model>("LLM.Model")({
   defaults: optional(ModelDefaults),
   compatibility: optional(ModelCompatibility),
 }) {}
-export interface ModelInput {
+interface ModelInput {
   readonly id: string
   readonly provider: string
   readonly route: Route

@@ -46,7 +46,7 @@ export const toResultValue = ({ structured, content }: ToolOutput): ToolResultVa
 }
 
 /** What a tool says to the model; `data` is base64. */
-export type ModelPart = TextContent | { readonly data: string; readonly mime: string; readonly name?: string }
+type ModelPart = TextContent | { readonly data: string; readonly mime: string; readonly name?: string }
 export interface Projection<Input, Output, Encoded> {
   readonly toModelOutput?: (result: { readonly input: Input; readonly output: Output }) => ReadonlyArray<ModelPart>
   readonly toStructuredOutput?: (result: { readonly input: Input; readonly output: Encoded }) => unknown

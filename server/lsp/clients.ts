@@ -10,7 +10,7 @@ import { extensionOf } from "./languages.ts"
 import { foldersUp } from "./project-files.ts"
 import { settings } from "./settings.ts"
 
-export interface Slot {
+interface Slot {
   readonly definition: ServerDefinition
   readonly root: string
   readonly began: number

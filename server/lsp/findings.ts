@@ -21,7 +21,7 @@ interface Found {
   readonly at: number
 }
 
-export interface PullResult {
+interface PullResult {
   /** The answer had diagnostics to use. */
   readonly handled: boolean
   /** It covered the very file. */

@@ -19,7 +19,7 @@ import type { Diagnostic } from "./diagnostic.ts"
 import { FILE_CHANGE_CHANGED, FILE_CHANGE_CREATED, FILE_CHANGE_DELETED, keyOf, now } from "./documents.ts"
 import { DIAGNOSTICS_DOCUMENT_WAIT_TIMEOUT_MS, DIAGNOSTICS_FULL_WAIT_TIMEOUT_MS, settings } from "./settings.ts"
 
-export class LspError extends Schema.TaggedError<LspError>()("LspError", { message: Schema.String }) {}
+class LspError extends Schema.TaggedError<LspError>()("LspError", { message: Schema.String }) {}
 
 /** Line and character count from 0. */
 export interface Position {

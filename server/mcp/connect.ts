@@ -32,7 +32,7 @@ export interface Watcher {
   readonly logged: (target: Target, params: LoggingMessageNotification["params"]) => void
 }
 
-export interface Surroundings {
+interface Surroundings {
   readonly store: CredentialStore
   readonly watcher: Watcher
   /** Gives up connecting. */

@@ -3,7 +3,7 @@ import type { CallToolResult, Tool } from "@modelcontextprotocol/sdk/types.js"
 
 export type McpArguments = Readonly<Record<string, unknown>>
 
-export interface ConvertedTool {
+interface ConvertedTool {
   readonly description: string
   /** JSON Schema. */
   readonly inputSchema: Readonly<Record<string, unknown>>

@@ -28,12 +28,12 @@ import { credentialStore, McpAuth, mcpAuthNode } from "./oauth/credentials.ts"
 import { SignIns } from "./oauth/sign-in.ts"
 import { McpServers } from "./servers.ts"
 
-export class McpNotFoundError extends Schema.TaggedError<McpNotFoundError>()("MCP.NotFoundError", {
+class McpNotFoundError extends Schema.TaggedError<McpNotFoundError>()("MCP.NotFoundError", {
   name: Schema.String,
 }) {}
 
 /** The message is for the user. */
-export class McpSignInError extends Schema.TaggedError<McpSignInError>()("MCP.SignInError", {
+class McpSignInError extends Schema.TaggedError<McpSignInError>()("MCP.SignInError", {
   message: Schema.String,
 }) {}
 

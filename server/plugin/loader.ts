@@ -22,7 +22,7 @@ export interface Plan {
   readonly spec: string
   readonly options: Readonly<Record<string, unknown>> | undefined
 }
-export interface ResolvedPlugin extends Plan {
+interface ResolvedPlugin extends Plan {
   readonly source: PluginSource
   /** The folder of an installed package, or the address of a local plug-in. */
   readonly target: string
@@ -33,7 +33,7 @@ export interface LoadedPlugin extends ResolvedPlugin {
   readonly mod: Readonly<Record<string, unknown>>
 }
 /** A package without a plug-in of the wanted kind. */
-export type WithoutEntry = Omit<ResolvedPlugin, "entry"> & { readonly message: string }
+type WithoutEntry = Omit<ResolvedPlugin, "entry"> & { readonly message: string }
 
 export type Stage = "install" | "entry" | "compatibility" | "load"
 type Resolved =
@@ -41,11 +41,11 @@ type Resolved =
   | { readonly ok: false; readonly stage: Stage; readonly error: unknown }
   | { readonly ok: false; readonly stage: "missing"; readonly value: WithoutEntry }
 
-export interface Candidate {
+interface Candidate {
   readonly origin: PluginOrigin
   readonly plan: Plan
 }
-export interface LoadRequest<A> {
+interface LoadRequest<A> {
   readonly items: ReadonlyArray<PluginOrigin>
   readonly kind: PluginKind
   /** What the caller wants in place of the loaded plug-in. */

@@ -13,7 +13,7 @@ import { makeLocationNode } from "../runtime/node.ts"
 import { Location } from "../runtime/project/instance.ts"
 import { State } from "../runtime/registry-state.ts"
 
-export interface CommandRecord {
+interface CommandRecord {
   readonly name: string
   template: string
   description?: string | undefined

@@ -67,7 +67,7 @@ const retryable = (message: string, metadata: Readonly<Record<string, string>>):
   data: { message, isRetryable: true, metadata },
 })
 
-export type ParsedError =
+type ParsedError =
   | { readonly type: "context_overflow"; readonly message: string; readonly responseBody?: string }
   | ({ readonly type: "api_error" } & ApiError["data"])
 

@@ -3,7 +3,7 @@ import { Effect, Schema } from "effect"
 import type { SessionID } from "../../contract/identifier.ts"
 import { Database } from "../runtime/store/database.ts"
 
-export class GenerationError extends Schema.TaggedError<GenerationError>()("SessionGenerationError", {
+class GenerationError extends Schema.TaggedError<GenerationError>()("SessionGenerationError", {
   sessionID: Schema.String,
   message: Schema.String,
 }) {}

@@ -49,7 +49,7 @@ export const filterCompacted = (newestFirst: ReadonlyArray<WithParts>): WithPart
   return cut.result()
 }
 
-export interface CompletedCompaction {
+interface CompletedCompaction {
   readonly userIndex: number
   readonly assistantIndex: number
   readonly summary: string

@@ -4,7 +4,7 @@ import { makeGlobalNode } from "../runtime/node.ts"
 import { makeInstanceState } from "../runtime/project/instance-state.ts"
 import { requireInstance } from "../runtime/project/instance.ts"
 
-export interface BackgroundJob {
+interface BackgroundJob {
   readonly id: string
   readonly type: "task"
   /** What follows it builds on its result: it can't be promoted. */

@@ -152,7 +152,7 @@ export const replayWithCuts = async (
  * Opens a session of a real server again and again while its answer is being written. The text shown has to be the
  * beginning of the whole answer from the first moment on, and to reach its end.
  */
-export const openLive = async (count: number, report: (line: string) => void): Promise<boolean> => {
+const openLive = async (count: number, report: (line: string) => void): Promise<boolean> => {
   const server = await startServerProcess()
   const directory = join(realpathSync(server.home), "project")
   mkdirSync(directory)

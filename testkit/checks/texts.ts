@@ -64,7 +64,7 @@ const pluralBase = (key: string, en: Texts) => {
 }
 
 /** The text that a key is written from: for a plural form that the source has not, its last resort. */
-export const originalOf = (key: string, source: Texts, en: Texts): string | undefined => {
+const originalOf = (key: string, source: Texts, en: Texts): string | undefined => {
   const base = pluralBase(key, en)
   return source[key] ?? (base && source[`${base}.other`])
 }

@@ -31,7 +31,7 @@ export interface RunningApp {
   logs(): Record<string, any>[]
 }
 
-export interface StartedApp extends RunningApp {
+interface StartedApp extends RunningApp {
   process: ChildProcess
   /** Settles with the exit code of the process that was started. */
   exited: Promise<number | null>

@@ -6,7 +6,7 @@ import { setTimeout as sleep } from "node:timers/promises"
 import { bridgeMembers, type Bridge } from "../../contract/bridge.ts"
 import { comesTrue } from "../drivers/until.ts"
 
-export interface BridgeDesk {
+interface BridgeDesk {
   /** The bridge as the page of a new window has it. `buildBridge` makes one from any way to call the shell. */
   open(): Promise<Bridge>
   /** Ends the application and starts it again; bridges from before are dead. */

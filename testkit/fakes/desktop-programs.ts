@@ -3,7 +3,7 @@
 import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs"
 import { dirname, join } from "node:path"
 
-export interface ProgramRun {
+interface ProgramRun {
   readonly program: string
   readonly args: string[]
   /** What it read on standard input. */
@@ -12,7 +12,7 @@ export interface ProgramRun {
 }
 
 /** By a request's keys, name, action or operation, else by the program's name: what it prints. "hang" ignores SIGTERM too. */
-export type Replies = Readonly<Record<string, string>>
+type Replies = Readonly<Record<string, string>>
 
 export const reply = (data: unknown) => JSON.stringify({ ok: true, data })
 

@@ -2,7 +2,7 @@
 import { randomUUID } from "node:crypto"
 import type { IncomingHttpHeaders, ServerResponse } from "node:http"
 
-export interface StudioOrders {
+interface StudioOrders {
   login: { username: string; password: string }
   catalogue: "current" | "older"
   /** For the next requests to the API, one each. "cut" does what is asked and then hangs up. */
@@ -12,7 +12,7 @@ export interface StudioOrders {
 }
 
 /** "second" is another origin than the site's. Without `bytes`, a picture of one pixel or a few bytes of video. */
-export interface StudioFile {
+interface StudioFile {
   readonly name: string
   readonly on?: "site" | "second"
   readonly bytes?: Uint8Array

@@ -26,7 +26,7 @@ export interface StubTool {
   readonly changesTo?: ReadonlyArray<StubTool>
 }
 
-export interface StubOrders {
+interface StubOrders {
   /** What is absent isn't among its capabilities. */
   tools?: ReadonlyArray<StubTool>
   resources?: ReadonlyArray<{ uri: string; name: string; mimeType?: string; text?: string; blob?: string }>

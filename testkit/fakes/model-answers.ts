@@ -1,7 +1,7 @@
 // How a model's answer looks on the wire in each dialect.
 
 export type Dialect = "chat" | "messages" | "responses" | "converse" | "gemini"
-export type BlockType = "text" | "reasoning" | "call"
+type BlockType = "text" | "reasoning" | "call"
 export type Finish = "stop" | "length" | "content-filter"
 
 /** Tokens as the provider counts them; `input` includes what was read from and written to the cache. */

@@ -46,7 +46,7 @@ export interface Answer {
 /** The answers, request by request. More can be added while the server runs. */
 export type Script = Array<Answer>
 
-export interface Received {
+interface Received {
   readonly number: number
   readonly path: string
   readonly headers: IncomingHttpHeaders

@@ -35,7 +35,7 @@ import type {
 
 let lastPage = 0
 
-export class FakePage implements Page {
+class FakePage implements Page {
   readonly id = `page${++lastPage}`
   alive = true
   readonly #events = new Events<PageEvents>()
@@ -123,7 +123,7 @@ export class FakePage implements Page {
   }
 }
 
-export class FakeView implements View {
+class FakeView implements View {
   readonly page = new FakePage()
   readonly partition: string
   readonly background: string
@@ -227,7 +227,7 @@ export class FakeWindow implements AppWindow {
   }
 }
 
-export class FakeUtility implements UtilityProcess {
+class FakeUtility implements UtilityProcess {
   readonly script: string
   readonly options: { name: string; env: NodeJS.ProcessEnv; cwd?: string }
   readonly stdout = new PassThrough()

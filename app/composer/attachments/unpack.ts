@@ -1,7 +1,7 @@
 // Reads a zip container from somebody else: its list first, and of each entry no more than the list has promised.
 import { Inflate } from "fflate"
 
-export interface ZipEntry {
+interface ZipEntry {
   readonly name: string
   readonly isEncrypted: boolean
   /** Unpacked, as declared. */

@@ -26,7 +26,7 @@ interface RegionInput {
   readonly openParent: () => void
 }
 
-export const handoffText = (prompt: Prompt): string =>
+const handoffText = (prompt: Prompt): string =>
   prompt
     .map((part) => {
       if (part.type === "file") return `[file:${part.path}]`

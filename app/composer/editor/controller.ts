@@ -45,7 +45,7 @@ export interface PromptSelectControl {
   keybind?(): ReadonlyArray<string>
 }
 
-export interface EditorView {
+interface EditorView {
   placeholder?(): string
   readonly agent?: PromptSelectControl | undefined
   readonly variant?: PromptSelectControl | undefined
@@ -68,7 +68,7 @@ export interface EditorView {
 }
 
 type HistoryStop = NonNullable<InteractionState["savedHistory"]>
-export interface EditorHistory {
+interface EditorHistory {
   /** The newest first. */
   entries(mode: PromptMode): ReadonlyArray<HistoryStop>
   add(prompt: Prompt, mode: PromptMode): void
@@ -77,7 +77,7 @@ export interface EditorHistory {
   restore(metadata: ReadonlyArray<HistoryComment>): void
 }
 
-export interface EditorInput extends SuggestionSources {
+interface EditorInput extends SuggestionSources {
   readonly store: PromptSource
   readonly state?: ReturnType<typeof createPromptInputV2State>
   /** Names the prompt: when it changes, mode, popover and browsing begin anew. */

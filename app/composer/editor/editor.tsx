@@ -10,7 +10,7 @@ import { PromptField } from "./field.tsx"
 import { PromptInputV2Popover } from "./popover.tsx"
 import "./editor.css"
 
-export interface PromptInputV2Props {
+interface PromptInputV2Props {
   controller: EditorController
   class?: string | undefined
   /** It lies on a dock, and has no surface of its own. */

@@ -4,7 +4,7 @@ import { isSameDocument, markupOf, offsetAt, parsePromptInputV2Editor } from "./
 import { replaceRange, type WrittenPart } from "./parts.ts"
 import type { PromptInputV2Store } from "./store.ts"
 
-export interface CharacterRange {
+interface CharacterRange {
   readonly start: number
   readonly end: number
 }

@@ -61,7 +61,7 @@ export type InteractionCommand =
   | { type: "suggestion.select"; id: string }
   | { type: "focus.editor" | "focus.command-search" }
 
-export interface Transition {
+interface Transition {
   readonly state: InteractionState
   readonly commands: ReadonlyArray<InteractionCommand>
   readonly handled: boolean

@@ -14,7 +14,7 @@ export const resolveFollowupDelivery = (input: {
   return input.manual ? "send" : "wait"
 }
 
-export interface FollowupDelivery {
+interface FollowupDelivery {
   readonly protocol: Protocol
   readonly manual: boolean
   readonly steer: boolean

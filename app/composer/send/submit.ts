@@ -34,7 +34,7 @@ import { createPromptSubmissionState, type PromptSubmission } from "./submission
 import { corvaneWorkflow, slashWord, type Workflow } from "./workflows.ts"
 import { Worktree, type WorktreeOutcome } from "./worktree.ts"
 
-export interface PromptSubmitOptions extends NewSessionOptions {
+interface PromptSubmitOptions extends NewSessionOptions {
   readonly prompt: { capture(scope?: PromptScope): PromptStateValue }
   readonly info: () => Session | undefined
   readonly imageAttachments: () => ReadonlyArray<ImagePart>

@@ -37,7 +37,7 @@ export const createPaletteDeletion = (deleteSessions: DeleteSessions) => {
     },
   }
 }
-export type PaletteDeletion = ReturnType<typeof createPaletteDeletion>
+type PaletteDeletion = ReturnType<typeof createPaletteDeletion>
 
 export const DeletionFooter = (props: { deletion: PaletteDeletion }) => {
   const { t } = useLanguage()

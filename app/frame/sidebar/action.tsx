@@ -2,7 +2,7 @@ import type { ParentProps } from "solid-js"
 import { IconButtonV2 } from "../../ui/controls/button.tsx"
 import { CorvaneProductIcon, type ProductIconName } from "../../vesk/product-icon.tsx"
 
-export interface SidebarActionProps extends ParentProps {
+interface SidebarActionProps extends ParentProps {
   icon: ProductIconName
   label: string
   /** The label is a name that the user has given. */

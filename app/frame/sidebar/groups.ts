@@ -11,7 +11,7 @@ export const groupKeys = {
   history: (server: string) => JSON.stringify([server, "history", null]),
 }
 
-export interface Placement {
+interface Placement {
   readonly scope: string
   readonly entry: SessionEntry | undefined
   /** The worktree of the open project whose section it belongs to. */

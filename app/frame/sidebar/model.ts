@@ -106,7 +106,7 @@ export const createSidebarModel = () => {
     endDrag: () => setDrag(noDrag()),
   }
 }
-export type SidebarModel = ReturnType<typeof createSidebarModel>
+type SidebarModel = ReturnType<typeof createSidebarModel>
 
 export const SidebarContext = createContext<SidebarModel>()
 

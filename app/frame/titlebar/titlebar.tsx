@@ -18,13 +18,13 @@ import "./titlebar.css"
 
 const FullTitlebar = lazy(() => import("./full-titlebar.tsx").then((module) => ({ default: module.FullTitlebar })))
 
-export interface TitlebarUpdate {
+interface TitlebarUpdate {
   installing(): boolean
   version(): string | undefined
   install(): void
 }
 
-export interface TitlebarProps {
+interface TitlebarProps {
   /** Without the tabs, which the sidebar lists. */
   compact: boolean
   /** Fills the compact form's first cell. */

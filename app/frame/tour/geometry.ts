@@ -8,7 +8,7 @@ export interface Position {
   readonly left: number
   readonly top: number
 }
-export interface CardPosition extends Position {
+interface CardPosition extends Position {
   /** Less than the card's own: its text scrolls. */
   readonly height?: number
 }

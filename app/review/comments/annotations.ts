@@ -17,7 +17,7 @@ import { boundsOf, endSideOf, type SelectedLineRange } from "../../ui/line-range
 type Metadata =
   | { kind: "comment"; key: string; comment: LineComment }
   | { kind: "draft"; key: string; range: SelectedLineRange }
-export type CommentAnnotation = LineAnnotation<Metadata>
+type CommentAnnotation = LineAnnotation<Metadata>
 
 /** The line that a remark stands under. The numbers of two sides don't compare: there it is the range's end. */
 export const lastLineOf = (range: SelectedLineRange): LineAddress => ({

@@ -1,7 +1,7 @@
 // Reads the patches of git and of the tools. What can't be read, or ends too early, counts as no patch.
 import { parsePatch, type StructuredPatchHunk } from "diff"
 
-export type Hunks = readonly StructuredPatchHunk[]
+type Hunks = readonly StructuredPatchHunk[]
 
 export const hunksOf = (patch: string): Hunks => {
   try {

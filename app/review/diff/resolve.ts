@@ -5,7 +5,7 @@ import { CONTEXT_LINES, diffCacheLimit } from "../settings.ts"
 import { completePatchContents, hunksOf, patchInput, withoutFarEnd } from "./patch.ts"
 import type { FileDiff } from "./record.ts"
 
-export interface DiffView extends Pick<FileDiff, "file" | "additions" | "deletions" | "status"> {
+interface DiffView extends Pick<FileDiff, "file" | "additions" | "deletions" | "status"> {
   readonly fileDiff: FileDiffMetadata
 }
 

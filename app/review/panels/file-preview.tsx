@@ -21,7 +21,7 @@ import {
   type ReviewCommentProps,
 } from "./reviewed-file.ts"
 
-export interface FilePreviewProps extends ReviewCommentProps {
+interface FilePreviewProps extends ReviewCommentProps {
   /** It stays: another file gets another preview. */
   file: string
   diff: FileDiff

@@ -29,7 +29,7 @@ import {
 } from "./reviewed-file.ts"
 import { SessionReviewV2Sidebar, SidebarNotice, sidebarOf } from "./sidebar.tsx"
 
-export interface ReviewPanelProps extends ReviewCommentProps, DiffLoader {
+interface ReviewPanelProps extends ReviewCommentProps, DiffLoader {
   title?: JSX.Element
   empty?: JSX.Element
   diffs: Accessor<readonly FileDiff[]>

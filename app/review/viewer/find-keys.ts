@@ -3,7 +3,7 @@ import { onCleanup } from "solid-js"
 import { normalizeKey } from "../../settings/keybind.ts"
 import { marks } from "../../ui/icons/marks.ts"
 
-export interface FindHost {
+interface FindHost {
   element(): HTMLElement
   open(): void
   close(): void

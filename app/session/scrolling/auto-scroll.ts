@@ -42,4 +42,3 @@ export const createAutoScroll = (scroller: Accessor<Scroller | undefined>) => {
     },
   }
 }
-export type AutoScroll = ReturnType<typeof createAutoScroll>

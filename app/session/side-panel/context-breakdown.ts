@@ -3,7 +3,7 @@ import type { Message, Part } from "../../../contract/message.ts"
 import { tokenTotal } from "../../session-layout/context-figures.ts"
 import { formatCompactCount } from "../../session-layout/token-figures.ts"
 
-export type BreakdownKey = "system" | "user" | "assistant" | "tool" | "other"
+type BreakdownKey = "system" | "user" | "assistant" | "tool" | "other"
 
 export const estimateSessionContextBreakdown = (
   messages: readonly Message[],

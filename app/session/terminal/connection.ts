@@ -34,7 +34,7 @@ export const terminalWebSocketURL = (input: {
 /** Why no more sockets are opened. Only with "gone" has the program ended: else it runs on, and may be tried again. */
 export type ConnectionEnd = { reason: "gone"; code: number } | { reason: "refused"; status: number }
 
-export interface ConnectionOptions {
+interface ConnectionOptions {
   readonly sdk: Pick<DirectorySDK, "protocol" | "url" | "directory" | "client" | "api">
   readonly server: ServerConnection
   readonly id: string

@@ -2,7 +2,7 @@
 import type { IBufferCell } from "@xterm/xterm"
 
 /** A colour is `DEFAULT`, a place in the palette, or `DIRECT` plus red, green and blue. */
-export interface Pen {
+interface Pen {
   readonly foreground: number
   readonly background: number
   /** One bit for each of `flags`. */

@@ -12,7 +12,7 @@ import { args, label } from "./tool-info.ts"
 import type { ToolProps } from "./tool-registry.ts"
 import "./basic-tool.css"
 
-export interface TriggerTitle {
+interface TriggerTitle {
   readonly title: string
   /** What the call works on. It is set as code, unless its class is "tool-words". */
   readonly subtitle?: string | undefined

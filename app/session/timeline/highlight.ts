@@ -1,6 +1,6 @@
 import type { AgentPart, FilePart } from "../../../contract/message.ts"
 
-export interface Segment {
+interface Segment {
   readonly text: string
   /** Absent for plain text. */
   readonly kind?: "file" | "agent"

@@ -80,4 +80,3 @@ export const createTimelineModel = (input: {
     },
   }
 }
-export type TimelineModel = ReturnType<typeof createTimelineModel>

@@ -7,7 +7,7 @@ const steps = 25
 const ticks = Array.from({ length: steps + 1 }, (_, index) => index / steps)
 
 /** In px: the ticks swell around the marker, as under a magnifier. Both are fractions of the strip. */
-export const tickWidth = (tick: number, marker: number): number =>
+const tickWidth = (tick: number, marker: number): number =>
   5 + 31 * Math.max(0, 1 - (Math.abs(tick - marker) * steps) / 5) ** 1.6
 
 /** A strip that stands for the user's messages, from the first to the latest. Hovering previews, moving it jumps. */

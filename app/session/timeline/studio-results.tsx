@@ -8,7 +8,7 @@ import "./studio-results.css"
 const longestLink = 8192
 
 /** Only secure addresses without credentials. */
-export const studioLinks = (files: unknown): string[] =>
+const studioLinks = (files: unknown): string[] =>
   listOf(files).flatMap((file) => {
     const url = typeof file === "string" && file.length <= longestLink ? URL.parse(file) : null
     return url?.protocol === "https:" && !url.username && !url.password ? [url.href] : []

@@ -34,7 +34,7 @@ const useIsStreaming = (props: { message: AssistantMessage }) => {
   return createMemo(() => props.message.time.completed === undefined && !isOver(props.message.sessionID))
 }
 
-export const formatDuration = (ui: UiText, milliseconds: number): string => {
+const formatDuration = (ui: UiText, milliseconds: number): string => {
   const total = Math.round(milliseconds / 1000)
   const number = (value: number) => value.toLocaleString(ui.locale())
   return total < 60

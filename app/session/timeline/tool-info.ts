@@ -11,7 +11,7 @@ export interface ToolInfo {
   readonly title: string
   readonly subtitle?: string | undefined
 }
-export interface ToolLine extends ToolInfo {
+interface ToolLine extends ToolInfo {
   readonly args?: ReadonlyArray<string> | undefined
 }
 

@@ -5,14 +5,14 @@ import { useSettings } from "../../settings/settings.tsx"
 import { playSoundById, SOUND_OPTIONS } from "../../state/sounds.ts"
 import { soundPreviewDelay } from "../settings.ts"
 
-export interface SoundOption {
+interface SoundOption {
   id: string
   label: TextKey
 }
 const noneSound: SoundOption = { id: "none", label: "sound.option.none" }
 export const soundOptions: ReadonlyArray<SoundOption> = [noneSound, ...SOUND_OPTIONS]
 
-export interface SoundChannel {
+interface SoundChannel {
   current: () => SoundOption
   highlight: (option: SoundOption) => void
   select: (option: SoundOption | null) => void

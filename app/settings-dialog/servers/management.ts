@@ -103,7 +103,7 @@ const fieldsOf = ({ displayName, http }: AddedServer): Record<Field, string> => 
   password: http.password ?? "",
 })
 
-export interface ServerManagementOptions {
+interface ServerManagementOptions {
   /** After a server was added or selected. */
   onSelect?: () => void
   /** False keeps the route when a server is added. */

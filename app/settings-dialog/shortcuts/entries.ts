@@ -5,7 +5,7 @@ import { IS_MAC, normalizeKey, parseKeybind, signatureOf } from "../../settings/
 
 /** In the order in which they are shown. */
 export const GROUPS = ["general", "session", "navigation", "modelAndAgent", "terminal", "prompt"] as const
-export type ShortcutGroup = (typeof GROUPS)[number]
+type ShortcutGroup = (typeof GROUPS)[number]
 
 export interface ShortcutEntry {
   id: string

@@ -3,7 +3,7 @@ import { add, changes, promoted } from "../../../contract/history-changes.ts"
 import type { Change, PendingInput, Source } from "../../../contract/history-changes.ts"
 import type { EventV2 } from "../../client/records.ts"
 
-export interface Reduction extends Change {
+interface Reduction extends Change {
   readonly sessionID: string
   /** An input that this page has never heard of. */
   readonly missing?: string

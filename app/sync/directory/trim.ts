@@ -54,7 +54,7 @@ export const trimSessions = (
 }
 
 /** The records of a store that belong to single sessions. */
-export interface SessionRecords {
+interface SessionRecords {
   message: Record<string, ReadonlyArray<{ readonly id: string }> | undefined>
   todo: Record<string, unknown>
   session_message: Record<string, unknown>

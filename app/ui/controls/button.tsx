@@ -6,7 +6,7 @@ import "./button.css"
 
 type PrimitiveProps = Omit<ComponentProps<typeof Primitive>, "class" | "classList"> & ClassProps
 
-export type ButtonSize = "small" | "normal" | "large"
+type ButtonSize = "small" | "normal" | "large"
 
 export type ButtonProps = PrimitiveProps & {
   variant?: "primary" | "secondary" | "ghost" | undefined
@@ -31,7 +31,7 @@ export const Button = (props: ButtonProps) => {
   )
 }
 
-export type IconButtonProps = PrimitiveProps & {
+type IconButtonProps = PrimitiveProps & {
   icon: FirstIconName
   variant?: "primary" | "secondary" | "ghost" | undefined
   size?: ButtonSize | undefined
@@ -64,7 +64,7 @@ export type ButtonV2Variant =
   | "warning"
   | "loading"
 
-export type ButtonV2Props = PrimitiveProps & {
+type ButtonV2Props = PrimitiveProps & {
   variant?: ButtonV2Variant | undefined
   size?: ButtonSize | undefined
   icon?: SecondIconName | undefined
@@ -87,7 +87,7 @@ export const ButtonV2 = (props: ButtonV2Props) => {
   )
 }
 
-export type IconButtonV2Props = PrimitiveProps & {
+type IconButtonV2Props = PrimitiveProps & {
   /** The button's only content, usually an `Icon`. */
   icon: JSX.Element
   variant?: "neutral" | "ghost" | "ghost-muted" | "contrast" | undefined

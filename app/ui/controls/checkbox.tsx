@@ -4,7 +4,7 @@ import { classesOf, type ClassProps } from "../class-list.ts"
 import { Icon$1 } from "../icons/icon.tsx"
 import "./checkbox.css"
 
-export type CheckboxProps = Omit<ComponentProps<typeof Primitive<"div">>, "children" | keyof ClassProps> &
+type CheckboxProps = Omit<ComponentProps<typeof Primitive<"div">>, "children" | keyof ClassProps> &
   ClassProps & {
     children?: JSX.Element
     hideLabel?: boolean | undefined

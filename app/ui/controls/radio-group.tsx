@@ -4,7 +4,7 @@ import { For, Show, splitProps, type ComponentProps, type JSX, type ParentProps 
 import { classesOf, type ClassProps } from "../class-list.ts"
 import "./radio-group.css"
 
-export type RadioGroupProps<Option> = Omit<
+type RadioGroupProps<Option> = Omit<
   ComponentProps<typeof Primitive<"div">>,
   "value" | "defaultValue" | "onChange" | "onSelect" | "children" | keyof ClassProps
 > &
@@ -75,7 +75,7 @@ interface Labelled extends ClassProps {
   hideLabel?: boolean | undefined
 }
 
-export type RadioGroupV2Props = Omit<ComponentProps<typeof RadioPrimitive<"div">>, keyof Labelled | "children"> &
+type RadioGroupV2Props = Omit<ComponentProps<typeof RadioPrimitive<"div">>, keyof Labelled | "children"> &
   Labelled &
   ParentProps
 
@@ -101,8 +101,7 @@ export const RadioGroupV2 = (props: RadioGroupV2Props) => {
   )
 }
 
-export type RadioItemV2Props = Omit<ComponentProps<typeof RadioPrimitive.Item<"div">>, keyof Labelled | "children"> &
-  Labelled
+type RadioItemV2Props = Omit<ComponentProps<typeof RadioPrimitive.Item<"div">>, keyof Labelled | "children"> & Labelled
 
 export const RadioItemV2 = (props: RadioItemV2Props) => {
   const [own, rest] = splitProps(props, ["label", "description", "hideLabel", "class", "classList"])

@@ -80,7 +80,7 @@ export const SegmentedControlV2 = (props: SegmentedControlV2Props) => {
   )
 }
 
-export interface SegmentedControlItemV2Props
+interface SegmentedControlItemV2Props
   extends Omit<ComponentProps<"button">, "value" | "class" | "classList" | "children">, ClassProps {
   value: string
   children?: JSX.Element

@@ -3,7 +3,7 @@ import { Show, splitProps, type ComponentProps, type JSX } from "solid-js"
 import { classesOf, type ClassProps } from "../class-list.ts"
 import "./switch.css"
 
-export type SwitchProps = Omit<ComponentProps<typeof Primitive<"div">>, "children" | keyof ClassProps> &
+type SwitchProps = Omit<ComponentProps<typeof Primitive<"div">>, "children" | keyof ClassProps> &
   ClassProps & {
     children?: JSX.Element
     /** Keeps the label as the switch's name, out of sight. */

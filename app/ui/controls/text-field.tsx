@@ -180,7 +180,7 @@ export const TextInputV2 = (props: TextInputV2Props) => {
   )
 }
 
-export interface TextareaV2Props extends Omit<ComponentProps<"textarea">, "class" | "classList">, ClassProps {
+interface TextareaV2Props extends Omit<ComponentProps<"textarea">, "class" | "classList">, ClassProps {
   invalid?: boolean | undefined
 }
 
@@ -204,7 +204,7 @@ export const TextareaV2 = (props: TextareaV2Props) => {
   )
 }
 
-export interface InlineInputProps extends Omit<ComponentProps<"input">, "style"> {
+interface InlineInputProps extends Omit<ComponentProps<"input">, "style"> {
   width?: string | undefined
   style?: JSX.CSSProperties | string | undefined
 }

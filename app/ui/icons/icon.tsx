@@ -59,7 +59,7 @@ export const Icon$1 = (props: Icon$1Props) => {
   )
 }
 
-export interface IconProps extends Omit<JSX.SvgSVGAttributes<SVGSVGElement>, "name"> {
+interface IconProps extends Omit<JSX.SvgSVGAttributes<SVGSVGElement>, "name"> {
   name: SecondIconName
   size?: IconSize | undefined
 }

@@ -2,7 +2,7 @@ import { createMemo, Show, splitProps, type ComponentProps, type JSX } from "sol
 import { classesOf, type ClassProps } from "../class-list.ts"
 import "./project-avatar.css"
 
-export interface ProjectAvatarProps extends Omit<ComponentProps<"div">, "class" | "classList" | "style">, ClassProps {
+interface ProjectAvatarProps extends Omit<ComponentProps<"div">, "class" | "classList" | "style">, ClassProps {
   /** The text whose first letter stands where there is neither image nor icon. */
   fallback?: string | undefined
   fallbackIcon?: JSX.Element

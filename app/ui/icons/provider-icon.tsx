@@ -3,7 +3,7 @@ import { classesOf, type ClassProps } from "../class-list.ts"
 import sprite from "./provider-icons.svg?url&no-inline"
 import { providerIds } from "./provider-ids.ts"
 
-export interface ProviderIconProps
+interface ProviderIconProps
   extends Omit<JSX.SvgSVGAttributes<SVGSVGElement>, "id" | "class" | "classList">, ClassProps {
   id?: string | undefined
 }

@@ -9,7 +9,7 @@ const accents = {
   info: "var(--icon-info-active)",
 }
 
-export interface CardProps extends ComponentProps<"div"> {
+interface CardProps extends ComponentProps<"div"> {
   variant?: keyof typeof accents | undefined
 }
 

@@ -11,7 +11,7 @@ import { createList } from "solid-list"
 import { fuzzyFilter } from "../../../contract/fuzzy.ts"
 import { normalizeKey } from "../key-name.ts"
 
-export interface ListGroup<Item> {
+interface ListGroup<Item> {
   category: string
   items: Item[]
 }
@@ -35,7 +35,7 @@ export interface FilteredListOptions<Item> {
   onSelect?: ((item: Item, index: number) => void) | undefined
 }
 
-export interface FilteredList<Item> {
+interface FilteredList<Item> {
   /** `latest` has the last result while a new one is on its way. */
   grouped: InitializedResource<ListGroup<Item>[]>
   flat: () => Item[]

@@ -18,7 +18,7 @@ import { Icon$1, type FirstIconName } from "../icons/icon.tsx"
 import { TextField } from "../controls/text-field.tsx"
 import "./list.css"
 
-export interface ListSearch {
+interface ListSearch {
   placeholder?: string | undefined
   autofocus?: boolean | undefined
   hideIcon?: boolean | undefined

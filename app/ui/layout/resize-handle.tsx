@@ -2,7 +2,7 @@ import { onCleanup, splitProps, type ComponentProps } from "solid-js"
 import { classesOf, type ClassProps } from "../class-list.ts"
 import "./resize-handle.css"
 
-export interface ResizeHandleProps extends Omit<ComponentProps<"div">, "class" | "classList" | "onResize">, ClassProps {
+interface ResizeHandleProps extends Omit<ComponentProps<"div">, "class" | "classList" | "onResize">, ClassProps {
   /** "horizontal" sizes a width, "vertical" a height. */
   direction: "horizontal" | "vertical"
   /** The side of the panel that the handle sits on. */

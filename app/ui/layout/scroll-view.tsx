@@ -20,7 +20,7 @@ const smallestThumb = 32
 /** How long the thumb stays after the last movement, in ms. */
 const idleTime = 800
 
-export interface ThumbPointer {
+interface ThumbPointer {
   pointer: number
   trackTop: number
   grabOffset: number
@@ -41,7 +41,7 @@ export const scrollTopFromThumbPointer = (at: ThumbPointer): number => {
 type Element$ = HTMLElement | undefined | (() => HTMLElement | undefined)
 const elementOf = (given: Element$) => (typeof given === "function" ? given() : given)
 
-export interface ScrollViewProps extends Omit<ComponentProps<"div">, "style"> {
+interface ScrollViewProps extends Omit<ComponentProps<"div">, "style"> {
   style?: JSX.CSSProperties | string | undefined
   viewportRef?: ((viewport: HTMLDivElement) => void) | undefined
   /** "hover" shows the thumb also while the pointer rests on the view. */

@@ -45,7 +45,7 @@ const handOnFocus = (wrapper: HTMLElement) =>
 type TriggerPrimitiveProps = Omit<ComponentProps<typeof Primitive.Trigger<"button">>, "children" | keyof ClassProps> &
   ClassProps & { children?: JSX.Element; onMiddleClick?: (() => void) | undefined }
 
-export type TabsTriggerProps = TriggerPrimitiveProps & {
+type TabsTriggerProps = TriggerPrimitiveProps & {
   /** For the pointer, so with a tab index of -1: a list of tabs holds nothing else. Delete is the middle click of keys. */
   closeButton?: JSX.Element
   hideCloseButton?: boolean | undefined

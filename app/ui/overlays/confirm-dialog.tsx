@@ -4,7 +4,7 @@ import { useDialog } from "./dialog-stack.tsx"
 import { DialogBody, DialogFooter, DialogHeader, DialogTitle, DialogV2 } from "./dialog-v2.tsx"
 import "./confirm-dialog.css"
 
-export interface ConfirmDialogProps extends ParentProps {
+interface ConfirmDialogProps extends ParentProps {
   title: JSX.Element
   cancelLabel: string
   confirmLabel: string

@@ -18,7 +18,7 @@ import { marks } from "../icons/marks.ts"
 import { dialogLayer, enterOpenThing, openedFrom, tookPress } from "./layers.ts"
 import "./dialog-stack.css"
 
-export interface DialogOptions {
+interface DialogOptions {
   /** False leaves the page behind the dialog as it is. */
   dimBackground?: boolean
   /** In place of another dialog, too, it sees the contexts of its own caller. */

@@ -5,7 +5,7 @@ import { useI18n } from "../i18n.tsx"
 import "./dialog.css"
 import "./dialog-v2.css"
 
-export interface DialogV2Props extends ParentProps, ClassProps {
+interface DialogV2Props extends ParentProps, ClassProps {
   size?: "normal" | "large" | "x-large" | undefined
   variant?: string | undefined
   fit?: boolean | undefined
@@ -44,7 +44,7 @@ export const DialogV2 = (props: DialogV2Props) => {
   )
 }
 
-export interface DialogHeaderProps extends ParentProps {
+interface DialogHeaderProps extends ParentProps {
   closeLabel?: string | undefined
   hideClose?: boolean | undefined
 }

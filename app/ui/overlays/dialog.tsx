@@ -5,7 +5,7 @@ import { classesOf, type ClassProps } from "../class-list.ts"
 import { useI18n } from "../i18n.tsx"
 import "./dialog.css"
 
-export interface DialogProps extends ParentProps, ClassProps {
+interface DialogProps extends ParentProps, ClassProps {
   title?: JSX.Element
   description?: JSX.Element
   /** Stands in the header instead of the close button. */

@@ -19,14 +19,14 @@ import { useI18n } from "../i18n.tsx"
 import { Icon } from "../icons/icon.tsx"
 import "./toast-v2.css"
 
-export interface ToastV2Action {
+interface ToastV2Action {
   label: string
   /** "dismiss" for a button that only closes the toast. */
   onClick: (() => void) | "dismiss"
   variant?: "primary" | "secondary"
 }
 
-export interface ToastV2Options {
+interface ToastV2Options {
   title?: JSX.Element
   description?: JSX.Element
   variant?: string | undefined

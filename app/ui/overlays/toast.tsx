@@ -7,13 +7,13 @@ import { Icon$1, type FirstIconName } from "../icons/icon.tsx"
 import { showToastV2, ToastV2Region } from "./toast-v2.tsx"
 import "./toast.css"
 
-export interface ToastAction {
+interface ToastAction {
   label: string
   /** "dismiss" for a button that only closes the toast. */
   onClick: (() => void) | "dismiss"
 }
 
-export interface ToastOptions {
+interface ToastOptions {
   title?: JSX.Element
   description?: JSX.Element
   /** "success" and "error" have a look of their own. */
@@ -59,7 +59,7 @@ const CloseButton = (props: Partial<ComponentProps<typeof IconButton>>) => {
 }
 
 /** A toast of the first generation and its parts. */
-export const Toast = Object.assign(
+const Toast = Object.assign(
   (props: ComponentProps<typeof Primitive> & { variant?: string | undefined }) => {
     const [own, rest] = splitProps(props, ["variant"])
     return <Primitive {...rest} data-component="toast" data-variant={own.variant ?? "default"} />

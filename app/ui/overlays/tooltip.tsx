@@ -2,7 +2,7 @@ import { Tooltip as Primitive } from "@kobalte/core/tooltip"
 import { createEffect, createSignal, onCleanup, Show, splitProps, type ComponentProps, type JSX } from "solid-js"
 import "./tooltip.css"
 
-export interface TooltipProps extends Omit<ComponentProps<typeof Primitive>, "open" | "onOpenChange" | "closeDelay"> {
+interface TooltipProps extends Omit<ComponentProps<typeof Primitive>, "open" | "onOpenChange" | "closeDelay"> {
   /** What the tooltip says. */
   value: JSX.Element
   class?: string | undefined

@@ -2,7 +2,7 @@ import { For, splitProps, type JSX } from "solid-js"
 import { classesOf, type ClassProps } from "../class-list.ts"
 import "./keybind.css"
 
-export interface KeybindV2Props extends Omit<JSX.HTMLAttributes<HTMLSpanElement>, "class" | "classList">, ClassProps {
+interface KeybindV2Props extends Omit<JSX.HTMLAttributes<HTMLSpanElement>, "class" | "classList">, ClassProps {
   /** The labels of the keys, already in the words of the user's system. */
   keys: readonly string[]
   variant?: "neutral" | "ghost" | "ghost-muted" | undefined

@@ -19,7 +19,7 @@ export const LoaderV2 = (props: DrawingProps) => (
   </svg>
 )
 
-export interface ProgressCircleProps extends DrawingProps {
+interface ProgressCircleProps extends DrawingProps {
   percentage?: number | undefined
   /** In px. */
   size?: number | undefined

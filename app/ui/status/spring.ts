@@ -1,7 +1,7 @@
 import { attachFollow, motionValue } from "motion"
 import { createEffect, createSignal, on, onCleanup, untrack } from "solid-js"
 
-export interface SpringOptions {
+interface SpringOptions {
   /** In seconds. */
   visualDuration?: number
   /** 0 for none. */

@@ -1,7 +1,7 @@
 import { splitProps, type ComponentProps } from "solid-js"
 import "./tag.css"
 
-export interface TagProps extends ComponentProps<"span"> {
+interface TagProps extends ComponentProps<"span"> {
   variant?: string | undefined
 }
 

@@ -1,7 +1,7 @@
 import { batch, createComputed, createSignal, on, onCleanup, onMount } from "solid-js"
 import "./text-reveal.css"
 
-export interface TextRevealProps {
+interface TextRevealProps {
   text?: string | undefined
   class?: string | undefined
   /** In ms, or a time as style sheets write it. */

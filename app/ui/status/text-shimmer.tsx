@@ -2,7 +2,7 @@ import { createEffect, createSignal, onCleanup, type ValidComponent } from "soli
 import { Dynamic } from "solid-js/web"
 import "./text-shimmer.css"
 
-export interface TextShimmerProps {
+interface TextShimmerProps {
   text?: string | undefined
   active?: boolean | undefined
   /** Staggers several of them. */

@@ -1,7 +1,7 @@
 import { createSignal, onCleanup, onMount, type JSX } from "solid-js"
 import { useSpring } from "./spring.ts"
 
-export interface TextStrikethroughProps {
+interface TextStrikethroughProps {
   text: string
   active: boolean
   /** In seconds. */

@@ -21,8 +21,8 @@ interface Listed {
   searchFamily: string
   searchProvider: string
 }
-export type ChatEntry = Listed & { kind: "chat"; model: ChatModel; rank: number }
-export type MediaEntry = Listed & { kind: "media"; media: McpMediaModel }
+type ChatEntry = Listed & { kind: "chat"; model: ChatModel; rank: number }
+type MediaEntry = Listed & { kind: "media"; media: McpMediaModel }
 export type Entry = ChatEntry | MediaEntry
 
 // ---- models for code and chat ----

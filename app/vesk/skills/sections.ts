@@ -14,7 +14,7 @@ export interface SkillItem {
   readonly description?: string | undefined
 }
 
-export interface SkillSection {
+interface SkillSection {
   readonly title: string
   readonly icon: FirstIconName
   readonly items: ReadonlyArray<SkillItem>

@@ -14,7 +14,7 @@ import { initialsOf, logoOf, modelFilters, rankOf, shownFilters, type ModelFilte
 import { StudioKindIcon } from "./marks.tsx"
 import "../models/dialog.css"
 
-export interface StudioModelChoice {
+interface StudioModelChoice {
   models: ReadonlyArray<StudioCatalogModel>
   current: StudioCatalogModel
   kind: StudioKind

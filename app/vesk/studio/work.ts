@@ -154,7 +154,6 @@ export const createStudioWork = () => {
     close: (): void => setCovered(false),
   }
 }
-export type StudioWork = ReturnType<typeof createStudioWork>
 
 const createStudioHistory = ({ call }: ReturnType<typeof createStudioService>, isShown: () => boolean) => {
   const history = createLatestAnswer(() => call("history", {}))

@@ -10,7 +10,7 @@ import { createPreviewServer, type PreviewServer } from "./server.ts"
 
 export const emptyState: PreviewState = { url: "", title: "", status: "idle", canGoBack: false, canGoForward: false }
 
-export interface TabHost {
+interface TabHost {
   addView(): View
   publishState(state: PreviewState): void
   /** A data URL; null takes the last one back. */

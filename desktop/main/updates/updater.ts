@@ -1,7 +1,7 @@
 // Checks for a newer version, downloads it and installs it on request: one thing at a time, and every change is told.
 import type { UpdaterState } from "../../../contract/bridge.ts"
 
-export interface UpdaterOptions {
+interface UpdaterOptions {
   readonly enabled: boolean
   readonly currentVersion: string
   /** Registers the one listener, which hears percentages. */

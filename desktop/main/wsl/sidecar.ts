@@ -10,7 +10,7 @@ import type { WslCommands } from "./commands.ts"
 import { resolveProgram } from "./distro.ts"
 import { forwardLines, shellEscape, type Line } from "./output.ts"
 
-export interface WslSidecarOptions {
+interface WslSidecarOptions {
   readonly packaged: boolean
   /** A fresh one, which no log may hold. */
   readonly password: string
@@ -19,8 +19,6 @@ export interface WslSidecarOptions {
   onLine?(line: Line): void
   readonly healthTimeoutMs?: number | undefined
 }
-
-export type WslSidecar = Awaited<ReturnType<typeof spawnWslSidecar>>
 
 const username = "kestrune"
 

@@ -11,7 +11,7 @@ import { oauthValue } from "./method.ts"
 import type { OAuthImplementation } from "./method.ts"
 import { settings } from "./settings.ts"
 
-export class CodeRequiredError extends Schema.TaggedError<CodeRequiredError>()("Integration.CodeRequired", {}) {}
+class CodeRequiredError extends Schema.TaggedError<CodeRequiredError>()("Integration.CodeRequired", {}) {}
 
 /** The message is for the user. */
 export class AuthorizationError extends Schema.TaggedError<AuthorizationError>()("Integration.Authorization", {

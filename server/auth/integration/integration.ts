@@ -18,7 +18,7 @@ import { oauthValue } from "./method.ts"
 import type { OAuthImplementation } from "./method.ts"
 import { settings } from "./settings.ts"
 
-export interface IntegrationRef {
+interface IntegrationRef {
   readonly id: string
   name: string
 }

@@ -12,7 +12,7 @@ const session = createSession({ store: createStore() })
 
 export const client = { session, fetch: createGuardedFetch(session) }
 
-export interface AccountSummary extends Account {
+interface AccountSummary extends Account {
   /** Whom the token was made for. */
   readonly identity?: string
 }

@@ -69,7 +69,7 @@ export const cause = (failure: unknown): { code?: string; message?: string } => 
 
 // ---- proxy
 
-export interface ProxySettings {
+interface ProxySettings {
   /** One address for every scheme, or entries such as "https=host:port" separated by ";". */
   readonly server: string
   readonly bypass: ReadonlyArray<string>

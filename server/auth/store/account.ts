@@ -43,7 +43,7 @@ export class PollSlow extends Schema.TaggedClass<PollSlow>()("PollSlow", {}) {}
 export class PollExpired extends Schema.TaggedClass<PollExpired>()("PollExpired", {}) {}
 export class PollDenied extends Schema.TaggedClass<PollDenied>()("PollDenied", {}) {}
 export class PollError extends Schema.TaggedClass<PollError>()("PollError", { cause: Schema.Defect() }) {}
-export type PollResult = PollSuccess | PollPending | PollSlow | PollExpired | PollDenied | PollError
+type PollResult = PollSuccess | PollPending | PollSlow | PollExpired | PollDenied | PollError
 
 /** What the server says instead of a token. */
 export class DeviceTokenError extends Schema.Class<DeviceTokenError>("DeviceTokenError")({
@@ -87,7 +87,7 @@ export class AccountTransportError extends Schema.TaggedError<AccountTransportEr
   }
 }
 
-export interface AccountRow {
+interface AccountRow {
   readonly id: AccountID
   readonly email: string
   readonly url: string

@@ -5,7 +5,7 @@ import { createOpenAICompatible } from "@ai-sdk/openai-compatible"
 import { copilotChat } from "./chat.ts"
 import { copilotResponses } from "./responses.ts"
 
-export interface CopilotOptions {
+interface CopilotOptions {
   readonly baseURL?: string
   readonly apiKey?: string
   readonly headers?: Record<string, string>

@@ -24,7 +24,7 @@ export interface Protocol<Frame, State> {
   readonly stream: StreamGrammar<Frame, State>
 }
 
-export interface RouteInput<Frame, State> extends Pick<Route, "id" | "endpoint" | "transport"> {
+interface RouteInput<Frame, State> extends Pick<Route, "id" | "endpoint" | "transport"> {
   readonly provider?: string | undefined
   readonly protocol: Protocol<Frame, State>
   readonly auth?: Route["auth"]

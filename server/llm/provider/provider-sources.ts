@@ -19,7 +19,7 @@ import { llmSettings } from "../settings.ts"
 import { mergeDeep, type Options } from "../transform/merge.ts"
 import { familyVariants, reasoningVariants } from "../transform/variants.ts"
 
-export interface ProviderSources extends Pick<LoaderContext, "directory" | "loadPackage"> {
+interface ProviderSources extends Pick<LoaderContext, "directory" | "loadPackage"> {
   readonly catalogue: Catalogue
   readonly config: ConfigDocument
   readonly environment: Readonly<Record<string, string>>

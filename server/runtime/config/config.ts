@@ -33,7 +33,7 @@ export interface PluginOrigin {
   /** The document or the plug-in file that names it. */
   readonly source: string
 }
-export interface ConfigInfo extends ConfigDocument {
+interface ConfigInfo extends ConfigDocument {
   readonly plugin_origins: ReadonlyArray<PluginOrigin>
 }
 

@@ -8,7 +8,7 @@ export interface ProviderOptions {
   readonly body?: Options
   readonly settings?: Options
 }
-export interface Lowerer {
+interface Lowerer {
   readonly provider: (options: Options) => ProviderOptions
   /** A request body from the options of a model or a variant. */
   readonly request: (options: Options) => Options

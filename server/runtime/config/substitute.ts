@@ -11,7 +11,7 @@ export type Origin =
   | { readonly type?: undefined; readonly path: string }
   | { readonly type: "virtual"; readonly dir: string; readonly source: string }
 
-export type Substitution = Origin & {
+type Substitution = Origin & {
   readonly text: string
   readonly missing?: "error" | "empty"
   readonly env?: Record<string, string | undefined>

@@ -40,7 +40,7 @@ export class PatchError extends Schema.TaggedError<PatchError>()("PatchError", {
   cause: Schema.optionalKey(Schema.Defect()),
 }) {}
 
-export interface GitResult {
+interface GitResult {
   readonly exitCode: number
   readonly stdout: string
   readonly stderr: string

@@ -12,7 +12,7 @@ import { Git, gitNode, said } from "./git.ts"
 import { remoteProtocols, withoutCredentials } from "./repository-text.ts"
 import type { RemoteReference } from "./repository-text.ts"
 
-export class RepositoryCacheError extends Schema.TaggedError<RepositoryCacheError>()("RepositoryCacheError", {
+class RepositoryCacheError extends Schema.TaggedError<RepositoryCacheError>()("RepositoryCacheError", {
   message: Schema.String,
 }) {}
 

@@ -11,12 +11,12 @@ import { makeGlobalNode } from "../node.ts"
 import { mainModule } from "./package-file.ts"
 import { installTimeout, registryRetries, registryRetryDelay, registryTimeout } from "../settings.ts"
 
-export class PackageError extends Schema.TaggedError<PackageError>()("PackageError", {
+class PackageError extends Schema.TaggedError<PackageError>()("PackageError", {
   message: Schema.String,
   cause: Schema.optionalKey(Schema.Defect()),
 }) {}
 
-export interface InstalledPackage {
+interface InstalledPackage {
   /** The folder of the package itself. Programs of it and of its dependencies are in ".bin" of the `modules` folder. */
   readonly directory: string
   readonly modules: string

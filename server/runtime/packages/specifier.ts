@@ -82,7 +82,7 @@ export const checkPluginCompatibility = async (target: string, version: string, 
     throw new Error(`Plugin requires kestrune ${range} but running ${version}`)
 }
 
-export interface PluginModule {
+interface PluginModule {
   readonly id?: unknown
   readonly server?: (...args: any[]) => unknown
   readonly tui?: (...args: any[]) => unknown

@@ -4,7 +4,7 @@ import { AfterAnswer, requireInstance } from "./instance.ts"
 import type { InstanceContext } from "./instance.ts"
 import { disposeLimit } from "../settings.ts"
 
-export interface InstanceState<A, E = never> {
+interface InstanceState<A, E = never> {
   /** The value of the current instance. */
   readonly get: Effect.Effect<A, E>
 }

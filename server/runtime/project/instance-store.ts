@@ -11,7 +11,7 @@ import { disposeLimit } from "../settings.ts"
 import { resolve } from "../system/path.ts"
 import { Project, projectNode } from "./project.ts"
 
-export interface LoadInput {
+interface LoadInput {
   readonly directory: string
   /** With both of these the project isn't looked up. */
   readonly worktree?: string

@@ -44,7 +44,7 @@ export class Project extends Context.Service<
   }
 >()("@kestrune/Project") {}
 
-export interface ResolvedProject {
+interface ResolvedProject {
   readonly id: string
   /** The work tree's root, or the file system's for "global". */
   readonly directory: string

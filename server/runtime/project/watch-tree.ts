@@ -9,7 +9,7 @@ import { foldersAtOnce, watchPause } from "../settings.ts"
 
 export type Change = "add" | "change" | "unlink"
 
-export interface Watch {
+interface Watch {
   readonly close: () => void
 }
 

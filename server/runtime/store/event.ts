@@ -29,7 +29,7 @@ export interface SerializedEvent {
   readonly data: Readonly<Record<string, unknown>>
 }
 
-export interface ReplayOptions {
+interface ReplayOptions {
   readonly ownerID?: string
   /** An aggregate of another owner is refused instead of left alone. */
   readonly strictOwner?: boolean

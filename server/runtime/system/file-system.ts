@@ -18,12 +18,12 @@ export class FileSystemError extends Schema.TaggedError<FileSystemError>()("File
   }
 }
 
-export interface DirectoryEntry {
+interface DirectoryEntry {
   readonly name: string
   readonly type: "directory" | "symlink" | "file" | "other"
 }
 
-export interface GlobOptions {
+interface GlobOptions {
   readonly cwd?: string
   /** Answer absolute paths instead of paths relative to `cwd`. */
   readonly absolute?: boolean

@@ -38,7 +38,7 @@ export interface RunOptions {
   readonly maxErrorBytes?: number
 }
 
-export interface RunResult {
+interface RunResult {
   readonly command: string
   readonly exitCode: number
   readonly stdout: Uint8Array
@@ -231,7 +231,7 @@ export class RunFailedError extends Error {
   }
 }
 
-export interface ProcessResult {
+interface ProcessResult {
   readonly code: number
   readonly stdout: Uint8Array
   readonly stderr: Uint8Array
@@ -239,7 +239,7 @@ export interface ProcessResult {
 
 type Stdio = "ignore" | "pipe" | "inherit"
 
-export interface ProcessOptions {
+interface ProcessOptions {
   readonly cwd?: string
   readonly shell?: boolean
   /** For a program that has its own idea of quotes on Windows: the arguments make up its command line as they are. */

@@ -10,7 +10,7 @@ import { stopGroup } from "../system/process.ts"
 import { loadCloseOnExec } from "./close-on-exec.ts"
 import { settings } from "./settings.ts"
 
-export interface DeviceOptions {
+interface DeviceOptions {
   readonly command: string
   readonly args: ReadonlyArray<string>
   readonly cwd: string

@@ -20,8 +20,8 @@ import { createOutput } from "./output.ts"
 import { loginArguments } from "./shells.ts"
 
 export class PtyNotFoundError extends Schema.TaggedError<PtyNotFoundError>()("Pty.NotFoundError", { ptyID: PtyID }) {}
-export class PtyExitedError extends Schema.TaggedError<PtyExitedError>()("Pty.ExitedError", { ptyID: PtyID }) {}
-export class PtyStartError extends Schema.TaggedError<PtyStartError>()("Pty.StartError", { message: Schema.String }) {}
+class PtyExitedError extends Schema.TaggedError<PtyExitedError>()("Pty.ExitedError", { ptyID: PtyID }) {}
+class PtyStartError extends Schema.TaggedError<PtyStartError>()("Pty.StartError", { message: Schema.String }) {}
 
 export interface Watcher {
   /** -1 asks for no earlier output; without one, all that is kept comes again. */

@@ -5,7 +5,7 @@ import { makeGlobalNode } from "../node.ts"
 import type { LocationRef } from "../project/instance.ts"
 import { settings } from "./settings.ts"
 
-export interface TicketScope extends Partial<LocationRef> {
+interface TicketScope extends Partial<LocationRef> {
   readonly ptyID: string
 }
 

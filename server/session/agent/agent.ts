@@ -20,7 +20,7 @@ export class Agent extends Context.Service<
   }
 >()("@kestrune/Agent") {}
 
-export class AgentNotFoundError extends Schema.TaggedError<AgentNotFoundError>()("AgentNotFoundError", {
+class AgentNotFoundError extends Schema.TaggedError<AgentNotFoundError>()("AgentNotFoundError", {
   message: Schema.String,
 }) {}
 

@@ -14,7 +14,7 @@ import { makeGlobalNode } from "../../runtime/node.ts"
 import { contains } from "../../runtime/system/path.ts"
 import { settings } from "../settings.ts"
 
-export interface NestedInstruction {
+interface NestedInstruction {
   readonly filepath: string
   /** As the model reads it. */
   readonly content: string

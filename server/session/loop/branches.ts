@@ -16,7 +16,7 @@ import { settings } from "../settings.ts"
 import { SessionStatus, sessionStatusNode } from "../status.ts"
 import type { PromptOps, Turn } from "../turn.ts"
 
-export interface BranchRequest {
+interface BranchRequest {
   readonly intent: BranchIntent
   readonly source: UserMessage
   readonly peers: ReadonlyArray<SessionID>

@@ -30,7 +30,7 @@ export interface CommandRequest {
   readonly parts?: ReadonlyArray<FilePart> | undefined
 }
 
-export class CommandNotFoundError extends Schema.TaggedError<CommandNotFoundError>()("CommandNotFoundError", {
+class CommandNotFoundError extends Schema.TaggedError<CommandNotFoundError>()("CommandNotFoundError", {
   message: Schema.String,
 }) {}
 

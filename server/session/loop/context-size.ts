@@ -26,7 +26,7 @@ const partTokens = (part: Part) => {
 export const estimateMessages = (messages: ReadonlyArray<WithParts>): number =>
   sum(messages.flatMap(({ parts }) => parts).map(partTokens))
 
-export interface ContextLimits {
+interface ContextLimits {
   /** Tokens that a request may have. */
   readonly request: number
   /** Tokens of the newest messages that stay word for word. */

@@ -25,7 +25,7 @@ export const PRUNE_PROTECT = 40_000
 export const PRUNE_MINIMUM = 20_000
 export const PRUNE_PROTECTED_TOOLS: ReadonlySet<string> = new Set(["skill", "task", "question"])
 
-export type CompletedCall = ToolPart & { readonly state: Extract<ToolState, { status: "completed" }> }
+type CompletedCall = ToolPart & { readonly state: Extract<ToolState, { status: "completed" }> }
 export interface PrunePlan {
   /** Newest first. */
   readonly parts: ReadonlyArray<CompletedCall>

@@ -21,7 +21,7 @@ import { aborted } from "./step.ts"
 import { tell } from "./tell.ts"
 import { resultOf } from "./to-llm.ts"
 
-export interface CompactionInput {
+interface CompactionInput {
   readonly sessionID: SessionID
   readonly model: ResolvedModel
   readonly request: LLMRequest

@@ -19,7 +19,7 @@ import type { SystemContext } from "./system-context.ts"
 
 type Load = Effect.Effect<SystemContext>
 
-export class SystemContextRegistry extends Context.Service<
+class SystemContextRegistry extends Context.Service<
   SystemContextRegistry,
   {
     readonly register: (provider: { readonly key: string; readonly load: Load }) => Effect.Effect<void>

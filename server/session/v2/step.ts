@@ -47,7 +47,7 @@ export interface Step {
   readonly retry?: Retry | undefined
 }
 
-export interface StepResult {
+interface StepResult {
   /** The model has results to read. */
   readonly goesOn: boolean
   readonly error?: MessageError | undefined

@@ -17,7 +17,7 @@ export interface MutationTarget {
   readonly resource: string
 }
 
-export interface Mutation {
+interface Mutation {
   readonly operation: "write" | "remove"
   readonly target: string
   readonly resource: string

@@ -8,7 +8,7 @@ import { makeLocationNode } from "../../runtime/node.ts"
 import { contains, realPath } from "../../runtime/system/path.ts"
 import type { MutationTarget } from "./file-mutation.ts"
 
-export interface LocationTarget extends MutationTarget {
+interface LocationTarget extends MutationTarget {
   /** Only outside the location: what has to be permitted first. */
   readonly externalDirectory?: {
     readonly action: "external_directory"

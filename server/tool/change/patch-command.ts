@@ -9,12 +9,12 @@ import type { Hunk } from "./patch.ts"
 import { decodeText } from "./text-file.ts"
 import { ToolError } from "../tool.ts"
 
-export type PatchCommand =
+type PatchCommand =
   | { readonly type: "Body"; readonly patch: string; readonly hunks: ReadonlyArray<Hunk> }
   | { readonly type: "PatchParseError"; readonly error: Error }
   | { readonly type: "NotApplyPatch" }
 
-export type PatchedFile =
+type PatchedFile =
   | { readonly type: "add" | "delete"; readonly content: string }
   | {
       readonly type: "update"
@@ -23,7 +23,7 @@ export type PatchedFile =
       readonly new_content: string
     }
 
-export type VerifiedPatchCommand =
+type VerifiedPatchCommand =
   | {
       readonly type: "Body"
       readonly action: {

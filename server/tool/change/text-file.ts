@@ -1,7 +1,7 @@
 // The text of a file without what its bytes only carry along: the byte-order mark and the style of its line ends.
 import { splitBom } from "../../runtime/bytes.ts"
 
-export type LineEnd = "\n" | "\r\n"
+type LineEnd = "\n" | "\r\n"
 
 /** Nothing when the bytes aren't UTF-8: writing such a file back would destroy it. */
 export const decodeText = (bytes: Uint8Array): { readonly text: string; readonly bom: boolean } | undefined => {

@@ -9,7 +9,7 @@ import { readDesktopSettings, type DesktopRequest, type ProgramCall } from "./re
 import { runAct, waitWith } from "./steps.ts"
 import { runWindowsDesktop } from "./windows.ts"
 
-export interface DesktopOptions {
+interface DesktopOptions {
   readonly timeoutMs?: number
   readonly signal?: AbortSignal
   readonly sessionID?: string

@@ -5,7 +5,7 @@ import { Config, configNode } from "../../runtime/config/config.ts"
 import { makeGlobalNode } from "../../runtime/node.ts"
 import { settings } from "../settings.ts"
 
-export interface ImageLimits {
+interface ImageLimits {
   readonly resize: boolean
   readonly width: number
   readonly height: number
@@ -54,7 +54,7 @@ export class ImageSizeError extends Schema.TaggedError<ImageSizeError>()("ImageS
     return `Image ${this.width}x${this.height} with base64 size ${this.bytes} exceeds configured limits and could not be resized below ${this.max_width}x${this.max_height}/${this.max} bytes`
   }
 }
-export type ImageError = ImageResizerUnavailableError | ImageDecodeError | ImageSizeError
+type ImageError = ImageResizerUnavailableError | ImageDecodeError | ImageSizeError
 
 export class Image extends Context.Service<
   Image,

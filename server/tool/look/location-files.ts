@@ -7,7 +7,7 @@ import { contains, mimeType, plainPath } from "../../runtime/system/path.ts"
 import { settings } from "../settings.ts"
 
 /** Why a path can't be shown. The message is for the log: it may name any path of this computer. */
-export class FileAccessError extends Schema.TaggedError<FileAccessError>()("FileAccessError", {
+class FileAccessError extends Schema.TaggedError<FileAccessError>()("FileAccessError", {
   message: Schema.String,
 }) {}
 
@@ -17,7 +17,7 @@ export class FileTooLargeError extends Schema.TaggedError<FileTooLargeError>()("
 }) {}
 type Failure = FileAccessError | FileTooLargeError
 
-export interface FileBytes {
+interface FileBytes {
   readonly content: Uint8Array
   /** From the file's name. */
   readonly mime: string

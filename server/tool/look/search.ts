@@ -15,13 +15,13 @@ import { RipgrepBinary, ripgrepBinaryNode } from "./ripgrep-binary.ts"
 import type { RipgrepError } from "./ripgrep-binary.ts"
 import { settings } from "../settings.ts"
 
-export class SearchError extends Schema.TaggedError<SearchError>()("SearchError", {
+class SearchError extends Schema.TaggedError<SearchError>()("SearchError", {
   message: Schema.String,
   cause: Schema.optionalKey(Schema.Defect()),
 }) {}
 
 /** What was searched for is no regular expression. */
-export class InvalidPatternError extends Schema.TaggedError<InvalidPatternError>()("InvalidPatternError", {
+class InvalidPatternError extends Schema.TaggedError<InvalidPatternError>()("InvalidPatternError", {
   message: Schema.String,
 }) {}
 

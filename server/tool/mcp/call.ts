@@ -22,7 +22,7 @@ import { studioFiles, studioIsOff, studioMcpArguments, studioSelectedModel, stud
 type Conversation = Pick<ToolContext, "sessionID" | "messages">
 
 /** `corvaneStudioFiles` are the links to what the studio has made. */
-export type McpResult = CallToolResult & {
+type McpResult = CallToolResult & {
   readonly metadata: Readonly<Record<string, unknown>> & { readonly corvaneStudioFiles?: ReadonlyArray<string> }
 }
 

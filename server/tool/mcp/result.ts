@@ -13,7 +13,7 @@ type Images = Image["Service"]
 export const SUPPORTED_MCP_RESOURCE_ATTACHMENT_MIMES: ReadonlyArray<string> = [...imageTypes, "application/pdf"]
 export const MAX_MCP_RESOURCE_BLOB_BYTES = settings.largestMcpBlob
 
-export interface Formatted {
+interface Formatted {
   readonly text: string
   readonly attachments: ReadonlyArray<Attachment>
 }

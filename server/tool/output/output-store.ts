@@ -20,7 +20,7 @@ export class StorageError extends Schema.TaggedError<StorageError>()("ToolOutput
   }
 }
 
-export interface Bounded {
+interface Bounded {
   readonly output: ToolOutput
   /** Files that hold the whole of what was cut. */
   readonly outputPaths: ReadonlyArray<string>

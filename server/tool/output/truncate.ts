@@ -10,7 +10,7 @@ import type { Limits } from "./lines.ts"
 import { cleanOutputDirectory, newOutputPath } from "./output-directory.ts"
 import { settings } from "../settings.ts"
 
-export interface Truncated {
+interface Truncated {
   readonly content: string
   readonly truncated: boolean
   /** Where the whole text lies, when something is missing here. */

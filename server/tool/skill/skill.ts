@@ -15,7 +15,7 @@ import { settings } from "../settings.ts"
 import { SkillDiscovery, skillDiscoveryNode } from "./discovery.ts"
 import { builtInSkills, byName, readSkills } from "./skill-files.ts"
 
-export class SkillNotFoundError extends Schema.TaggedError<SkillNotFoundError>()("Skill.NotFoundError", {
+class SkillNotFoundError extends Schema.TaggedError<SkillNotFoundError>()("Skill.NotFoundError", {
   message: Schema.String,
 }) {}
 

@@ -17,7 +17,7 @@ interface Untracked {
   readonly unreadable?: true
 }
 
-export interface StrategyDiff {
+interface StrategyDiff {
   readonly staged: string
   readonly unstaged: string
   readonly untracked: ReadonlyArray<Untracked>

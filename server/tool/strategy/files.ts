@@ -3,7 +3,7 @@ import { stat } from "node:fs/promises"
 import { relative, sep } from "node:path"
 import { buffer } from "node:stream/consumers"
 
-export type SafeText =
+type SafeText =
   | { readonly ok: true; readonly bytes: number; readonly text: string }
   | { readonly ok: false; readonly bytes: number }
 

@@ -8,7 +8,7 @@ import { isInGit, pathInProject, readSafeTextFile } from "./files.ts"
 import { secretIn } from "./secret-kinds.ts"
 import { budget } from "./settings.ts"
 
-export interface SecretScan {
+interface SecretScan {
   /** Files that were read as text, and those that couldn't be. */
   scanned: number
   skipped: number

@@ -25,7 +25,7 @@ export class ApplicationTools extends Context.Service<
   { readonly entries: () => ReadonlyMap<string, Registration> }
 >()("@kestrune/v2/ApplicationTools") {}
 
-export class ToolNameError extends Schema.TaggedError<ToolNameError>()("ToolNameError", { name: Schema.String }) {
+class ToolNameError extends Schema.TaggedError<ToolNameError>()("ToolNameError", { name: Schema.String }) {
   override get message() {
     return `A tool's name has 1 to 64 letters, digits, "_" and "-": ${this.name}`
   }
@@ -33,7 +33,7 @@ export class ToolNameError extends Schema.TaggedError<ToolNameError>()("ToolName
 
 type Register = (tools: Readonly<Record<string, ToolHandle>>) => Effect.Effect<void, ToolNameError, Scope.Scope>
 
-export interface SettleRequest {
+interface SettleRequest {
   readonly call: ToolCall
   readonly sessionID: SessionID
   readonly agent: string
@@ -130,7 +130,7 @@ const registryLayer = Layer.effect(
 )
 
 // nobody offers any yet
-export const applicationToolsNode = makeLocationNode({
+const applicationToolsNode = makeLocationNode({
   service: ApplicationTools,
   implementation: Layer.succeed(ApplicationTools, { entries: () => new Map() }),
 })

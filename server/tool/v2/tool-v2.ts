@@ -14,7 +14,7 @@ export interface ToolContextV2 {
 }
 
 type Codec<Type, Encoded> = Schema.Codec<Type, Encoded>
-export interface Specification<Input, Output, Encoded> extends Projection<Input, Output, Encoded> {
+interface Specification<Input, Output, Encoded> extends Projection<Input, Output, Encoded> {
   readonly description: string
   readonly input: Codec<Input, any>
   readonly output: Codec<Output, Encoded>

@@ -20,7 +20,7 @@ export interface GuardOptions {
   readonly lookup?: (name: string) => Promise<ReadonlyArray<string>>
 }
 
-export interface GetOptions extends GuardOptions {
+interface GetOptions extends GuardOptions {
   /** For the whole exchange. */
   readonly timeoutMs: number
   readonly headers: Readonly<Record<string, string>>

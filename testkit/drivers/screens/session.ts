@@ -9,7 +9,7 @@ import { conversation } from "../../fixtures/history.ts"
 import type { OpenApp } from "../app.ts"
 import { startAt } from "./window.ts"
 
-export const sessionAddress = (id: string) => sessionHref("sidecar", id)
+const sessionAddress = (id: string) => sessionHref("sidecar", id)
 
 /** As a start at its address does. */
 export const openSession = (page: Page, id: string, hash = "") => startAt(page, sessionAddress(id) + hash)

@@ -76,7 +76,7 @@ export const contextToolSummary = (parts: ReadonlyArray<ToolPart>) => {
 
 // ---- the phases of an activity block ----
 
-export type PhaseKind = "inspect" | "edit" | "verify" | "actions"
+type PhaseKind = "inspect" | "edit" | "verify" | "actions"
 export interface Phase {
   /** Its first group's. */
   readonly key: string

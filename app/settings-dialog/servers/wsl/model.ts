@@ -60,7 +60,7 @@ export const addServerSelectedDistro = (
   return wished.find((name) => name !== undefined && names.includes(name)) ?? names[0]
 }
 
-export interface DistroStatus {
+interface DistroStatus {
   label: Label
   tone: "muted" | "warning" | "success"
 }
@@ -135,7 +135,7 @@ export const addServerFilteredInstallableDistros = (catalog: readonly Online[], 
 export const addServerCatalogTarget = (choice: string | undefined, catalog: readonly Online[]): string | undefined =>
   (catalog.find(({ name }) => name === choice) ?? catalog[0])?.name
 
-export interface AddServerInput {
+interface AddServerInput {
   state: State
   selectedDistro?: string | undefined
   catalogSearch: string

@@ -11,7 +11,7 @@ export const requestError = (language: Language, error: unknown) => {
   showRequestError(language, error)
 }
 
-export interface ProbeInput {
+interface ProbeInput {
   state: WslServersState | undefined
   view: "main" | "catalog"
   adding: boolean
