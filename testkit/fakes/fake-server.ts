@@ -80,7 +80,7 @@ const bare: Partial<Record<Operation, unknown>> = {
   "global.config.get": {},
   "lsp.status": [],
   "mcp.status": {},
-  "path.get": null,
+  "path.get": { home: "", state: "", config: "", worktree: "", directory: "" },
   "permission.list": [],
   "project.current": { id: "", worktree: "" },
   "project.list": [],
