@@ -76,8 +76,12 @@ const forward = Effect.fnUntraced(
     }
     if (!answer.body) return { response: HttpServerResponse.empty(options), fence }
     const bytes = Stream.fromReadableStream({ evaluate: () => answer.body!, onError: (error) => error })
-    const quiet = bytes.pipe(Stream.catch(() => Stream.empty))
-    return { response: HttpServerResponse.stream(quiet, { ...options, contentType }), fence }
+    // a stream of events may end anywhere; any other body that breaks off must not pass for a whole one
+    const breakOff = Effect.sync(() => {
+      if (!contentType.startsWith("text/event-stream")) NodeHttpServerRequest.toServerResponse(request).destroy()
+    })
+    const passed = bytes.pipe(Stream.catch(() => Stream.fromEffectDrain(breakOff)))
+    return { response: HttpServerResponse.stream(passed, { ...options, contentType }), fence }
   },
   (effect, _request, address) =>
     effect.pipe(

@@ -70,6 +70,11 @@ let overheard = ""
 const wire = createServer((near) => {
   const far = connect(Number(new URL(second.url).port), "127.0.0.1")
   near.on("data", (data) => (overheard += data.toString("latin1")))
+  near.on("data", (data) => {
+    if (!data.includes("path=broken-off")) return
+    far.unpipe(near).destroy()
+    near.end("HTTP/1.1 200 OK\r\ncontent-type: text/plain\r\ncontent-length: 100\r\n\r\nhalf")
+  })
   near.pipe(far).pipe(near)
   near.on("error", () => far.destroy())
   far.on("error", () => near.destroy())
@@ -172,6 +177,11 @@ test("a terminal there is used with a ticket of ours, and the second never learn
 
   expect(overheard).toContain(`/pty/${ptyID}/connect`)
   for (const secret of [ticket, token.slice(0, 40), first.password, "biscuit"]) expect(overheard).not.toContain(secret)
+})
+
+test("an answer that breaks off there doesn't pass for a whole one here", async () => {
+  const address = new URL(`/file/content?workspace=${workspace}&path=broken-off`, first.url)
+  await expect(fetch(address, { headers: first.headers }).then((answer) => answer.text())).rejects.toThrow(TypeError)
 })
 
 test("while the second is away its sessions can be read, and afterwards they catch up", async () => {
