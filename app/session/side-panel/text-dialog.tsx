@@ -1,4 +1,4 @@
-import { createSignal, Show, untrack } from "solid-js"
+import { createMemo, createSignal, Show, untrack } from "solid-js"
 import { useLanguage } from "../../i18n/language.tsx"
 import { normalizeKey } from "../../settings/keybind.ts"
 import { usePlatform } from "../../shell/platform/platform.ts"
@@ -7,6 +7,7 @@ import { Checkbox } from "../../ui/controls/checkbox.tsx"
 import { TextareaV2 } from "../../ui/controls/text-field.tsx"
 import { useDialog } from "../../ui/overlays/dialog-stack.tsx"
 import { DialogBody, DialogFooter, DialogHeader, DialogTitleGroup, DialogV2 } from "../../ui/overlays/dialog-v2.tsx"
+import { useOpenThing } from "../../ui/overlays/layers.ts"
 import "./text-dialog.css"
 
 /** A field knows line feeds only. `restore` gives an edited text the file's mark and line ends back. */
@@ -29,7 +30,11 @@ export const DialogWorkspaceText = (props: { directory: string; file: string; or
   const [pending, setPending] = createSignal(false)
   const [error, setError] = createSignal("")
   const [wrap, setWrap] = createSignal(true)
-  const canSave = () => !pending() && text() !== initial
+  const isChanged = createMemo(() => text() !== initial)
+  const canSave = () => !pending() && isChanged()
+  let cancel!: HTMLButtonElement
+  // typed text goes only by a button: Escape leads to that, and a press beside the dialog does nothing
+  useOpenThing(isChanged, () => cancel.focus())
 
   const save = async () => {
     if (!workspaceText || !canSave()) return
@@ -74,7 +79,7 @@ export const DialogWorkspaceText = (props: { directory: string; file: string; or
         <Checkbox checked={wrap()} onChange={setWrap}>
           {t("corvane.files.wordWrap")}
         </Checkbox>
-        <ButtonV2 variant="ghost" disabled={pending()} onClick={() => dialog.close()}>
+        <ButtonV2 ref={cancel} variant="ghost" disabled={pending()} onClick={() => dialog.close()}>
           {t("common.cancel")}
         </ButtonV2>
         <ButtonV2 variant="contrast" disabled={!canSave()} onClick={() => void save()}>
