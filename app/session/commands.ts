@@ -7,6 +7,7 @@ import { useCommand, type CommandOption } from "../settings/command.tsx"
 import { useLocal } from "../state/local.ts"
 import { usePermission } from "../state/permission.ts"
 import { useSDK } from "../sync/contexts.ts"
+import { formatServerError } from "../sync/error-text.ts"
 import { useDialog } from "../ui/overlays/dialog-stack.tsx"
 import { showToast } from "../ui/overlays/toast.tsx"
 import { useSessionExport } from "./export.ts"
@@ -56,7 +57,9 @@ export const useSessionCommands = (input: {
     const model = { providerID: chosen.provider.id, modelID: chosen.id }
     sdk()
       .api.session.compact({ sessionID, model })
-      .catch(() => {})
+      .catch((error: unknown) =>
+        showToast({ variant: "error", title: t("common.requestFailed"), description: formatServerError(error, t) }),
+      )
   }
   const chooseFork = (sessionID: string) => {
     const { current } = page.ownership.capture()
