@@ -114,7 +114,7 @@ test("an avatar shows its image, else its icon, else the first letter as people 
     </>
   ))
   const shown = [...container.querySelectorAll("[data-slot=project-avatar-surface]")]
-  expect(shown.map((each) => each.textContent || each.firstElementChild?.tagName)).toEqual([
+  expect(shown.map((each) => each.getAttribute("data-initial") || each.firstElementChild?.tagName)).toEqual([
     "👩‍🚀",
     undefined,
     "I",

@@ -46,8 +46,9 @@ export const ProjectAvatar = (props: ProjectAvatarProps) => {
         data-variant={own.variant ?? "gray"}
         data-has-image={own.src ? "" : undefined}
         data-has-fallback-icon={!own.src && fallbackIcon() ? "" : undefined}
+        data-initial={own.src || fallbackIcon() ? undefined : firstGrapheme(own.fallback)}
       >
-        <Show when={own.src} fallback={fallbackIcon() ?? firstGrapheme(own.fallback)}>
+        <Show when={own.src} fallback={fallbackIcon()}>
           {(src) => <img data-slot="project-avatar-image" src={src()} alt="" draggable={false} />}
         </Show>
       </div>
