@@ -1,6 +1,7 @@
 import { openApp } from "../../testkit/drivers/app.ts"
 import { send } from "../../testkit/drivers/screens/composer.ts"
 import { newSession } from "../../testkit/drivers/screens/home.ts"
+import { until } from "../../testkit/drivers/until.ts"
 import { home } from "../../testkit/setup/home.ts"
 
 const section = (at: number) =>
@@ -27,8 +28,8 @@ await page.evaluate(`{
       if (removedNodes[0]?.dataset?.markdownKey && nextSibling?.nextSibling) replaced++
   }).observe(document.body, { childList: true, subtree: true })
 }`)
-// by CSS: a search for a text would itself be the longest task
-await answer.locator("[data-markdown-block]:last-child hr").waitFor({ state: "attached", timeout: 120_000 })
+// not by a locator: its search through so many elements would itself be the longest task
+await until(() => page.evaluate<boolean>(`document.getElementsByTagName("hr").length > 0`), 120)
 await page.waitForTimeout(2000) // the last code gets its colours
 console.log(
   `200 KB at 500 deltas a second, longest task (0: none over 50 ms): ${Math.round(await page.evaluate("longest"))} ms`,

@@ -58,7 +58,7 @@ export const createServerNotificationState = (
     const project = projectForDirectory(directory, sync.data.project)
     const title = t(titleKey)
     const description = t("corvane.notification.responseReady.description", {
-      session: sessionTitle(name),
+      session: sessionTitle(name, t),
       project: corvaneProjectName(project ?? { worktree: directory }, t("corvane.project.default")),
     })
     const href = sessionHref(key, id)
@@ -102,7 +102,7 @@ export const createServerNotificationState = (
     })
     if (!notifications.errors()) return
     const description =
-      sessionTitle(session?.title) ??
+      sessionTitle(session?.title, t) ??
       (typeof error === "string" ? error : t("notification.session.error.fallbackDescription"))
     const href = sessionID ? sessionHref(key, sessionID) : `/${base64Encode(directory)}`
     notify(t("notification.session.error.title"), description, href)

@@ -54,7 +54,8 @@ test("what is missing, and titles that the system made", () => {
   expect(isLocalSessionNotFoundError(sessionNotFoundError("ses_1"), "ses_1")).toBe(true)
   expect(formatServerError("", undefined, "fallback")).toBe("fallback")
   const titles = ["Child session - 2026-01-02T03:04:05.678Z", "New session - 2026-01-02T03:04:05Z", "", undefined]
-  expect(titles.map(sessionTitle)).toEqual(["Child session", ...titles.slice(1)])
+  expect(titles.map((title) => sessionTitle(title))).toEqual(["Child session", ...titles.slice(1)])
+  expect(sessionTitle(titles[0], (key) => key)).toBe("command.session.new")
 })
 
 const server = await startServerProcess()

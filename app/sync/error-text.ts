@@ -106,6 +106,8 @@ export const isSessionNotFoundError = (error: unknown, sessionID: string): boole
   return isRecord(inner) && inner._tag === "SessionNotFoundError" && inner.sessionID === sessionID
 }
 
-/** The title as it is shown: one that the system made loses its time. */
-export const sessionTitle = <Title extends string | undefined>(title: Title): Title | string =>
-  title && (/^(New session|Child session) - \d{4}-\d\d-\d\dT\d\d:\d\d:\d\d\.\d{3}Z$/.exec(title)?.[1] ?? title)
+/** The title as it is shown: one that the system made loses its time, and with `translate` its English too. */
+export const sessionTitle = <Title extends string | undefined>(title: Title, translate?: Translate): Title | string => {
+  const made = /^(New session|Child session) - \d{4}-\d\d-\d\dT\d\d:\d\d:\d\d\.\d{3}Z$/.exec(title ?? "")?.[1]
+  return made ? (translate?.("command.session.new") ?? made) : title
+}

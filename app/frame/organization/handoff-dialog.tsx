@@ -40,7 +40,7 @@ export const DialogCorvaneHandoff = (props: { source: HomeSessionRecord }) => {
     projectPeersOf(props.source, [...sessions.data.records(), ...sessions.data.organizedRecords()]),
   )
   const target = () => targets().find(({ session }) => session.id === targetID())?.session
-  const titleOf = ({ session }: HomeSessionRecord) => sessionTitle(session.title) || t("corvane.nav.untitled")
+  const titleOf = ({ session }: HomeSessionRecord) => sessionTitle(session.title, t) || t("corvane.nav.untitled")
 
   const work = async (action: () => Promise<void>) => {
     setBusy(true)

@@ -49,7 +49,7 @@ export const SessionTabEntry = (props: EntryProps) => {
   const record = createMemo(() => context()?.sync.session.peek(props.tab.sessionId))
   const [isAsked, setAsked] = createSignal(false)
   const title = () =>
-    sessionTitle(record()?.title ?? tabs.info[tabKey(props.tab)]?.title) ||
+    sessionTitle(record()?.title ?? tabs.info[tabKey(props.tab)]?.title, t) ||
     (isAsked() ? t("session.tab.unknown") : undefined)
   const visible = createMemo(() => record() !== undefined || title() !== undefined)
   createEffect(() => props.onVisible(visible()))

@@ -55,18 +55,21 @@ export const HomeSessionLeading = (props: RowProps) => (
 )
 
 /** The title, and the project's name unless the list is of one project. */
-export const HomeSessionTitle = (props: RowProps) => (
-  <>
-    <span data-slot="home-session-title" dir="auto" translate="no">
-      {sessionTitle(props.record.session.title) || props.record.session.id}
-    </span>
-    <Show when={props.sessions.session.showProjectName() && props.record.projectName}>
-      <span data-slot="home-session-project" dir="auto" translate="no">
-        {props.record.projectName}
+export const HomeSessionTitle = (props: RowProps) => {
+  const { t } = useLanguage()
+  return (
+    <>
+      <span data-slot="home-session-title" dir="auto" translate="no">
+        {sessionTitle(props.record.session.title, t) || props.record.session.id}
       </span>
-    </Show>
-  </>
-)
+      <Show when={props.sessions.session.showProjectName() && props.record.projectName}>
+        <span data-slot="home-session-project" dir="auto" translate="no">
+          {props.record.projectName}
+        </span>
+      </Show>
+    </>
+  )
+}
 
 /** Shown while the last load of the list has failed. */
 export const HomeSessionsFailure = (props: { sessions: HomeSessionsController }) => {

@@ -99,7 +99,7 @@ export const SessionContextTab = (props: { page: SessionPageState }) => {
         <section>
           <header>
             <h2 dir="auto" translate="no">
-              {sessionTitle(session()?.title) || t("context.stats.session")}
+              {sessionTitle(session()?.title, t) || t("context.stats.session")}
             </h2>
             <Show when={usage() !== undefined}>
               <b data-level={usageLevel(usage())}>{format().percent(usage())}</b>

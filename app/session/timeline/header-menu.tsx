@@ -38,7 +38,7 @@ export const SessionActionsMenu = (props: { page: SessionPageState; onRename: ()
   }
   const confirmDeletion = () => {
     const id = sessionID()
-    const name = sessionTitle(props.page.info()?.title) || t("command.session.new")
+    const name = sessionTitle(props.page.info()?.title, t) || t("command.session.new")
     void dialog.show(() => <DialogDeleteSession name={name} onDelete={() => deleteSession(id)} />)
   }
 

@@ -46,7 +46,7 @@ const ChildTitle = (props: { page: SessionPageState; parentID: string }) => {
   const sync = useSync()
   const { t } = useLanguage()
   const description = createMemo(() => taskDescription(sync().data, props.parentID, props.page.sessionID() ?? ""))
-  const title = () => description() || sessionTitle(props.page.info()?.title)?.replace(agentSuffix, "")
+  const title = () => description() || sessionTitle(props.page.info()?.title, t)?.replace(agentSuffix, "")
   createEffect(() => {
     const { parentID } = props
     if (description()) return
@@ -60,7 +60,7 @@ const ChildTitle = (props: { page: SessionPageState; parentID: string }) => {
   return (
     <>
       <button type="button" data-slot="session-parent" translate="no" onClick={() => props.page.openParent()}>
-        {sessionTitle(sync().session.get(props.parentID)?.title) || t("command.session.new")}
+        {sessionTitle(sync().session.get(props.parentID)?.title, t) || t("command.session.new")}
       </button>
       <span data-slot="session-separator" aria-hidden="true">
         /
@@ -89,7 +89,7 @@ const createTitleEditor = (info: () => Session | undefined) => {
   /** Nothing while the editor is closed. */
   const [draft, setDraft] = createSignal<string>()
   const [pending, setPending] = createSignal(false)
-  const label = () => sessionTitle(info()?.title) ?? ""
+  const label = () => sessionTitle(info()?.title, t) ?? ""
   const close = () => void (pending() || setDraft(undefined))
 
   const save = async () => {
