@@ -94,11 +94,14 @@ export const MessageTimeline = (props: TimelineProps) => {
             {/* not read out: rows also come and go when the reader only scrolls */}
             <div ref={setContent} role="log" aria-live="off" data-timeline-virtual-content="">
               <For each={list.items}>
-                {(item) => (
-                  <Show when={rowByKey().get(item.key)}>
-                    {(row) => <VirtualTimelineRow item={item} row={row()} view={view} measure={list.measure} />}
-                  </Show>
-                )}
+                {(item) => {
+                  const isDrawn = list.createIsDrawn(item)
+                  return (
+                    <Show when={isDrawn() && rowByKey().get(item.key)}>
+                      {(row) => <VirtualTimelineRow item={item} row={row()} view={view} measure={list.measure} />}
+                    </Show>
+                  )
+                }}
               </For>
             </div>
           </ScrollView>

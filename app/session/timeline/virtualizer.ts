@@ -16,9 +16,11 @@ import {
   OVERSCAN,
   PADDING_END,
   PADDING_START,
+  ROWS_PER_FRAME,
   TIMELINE_CACHE_SESSIONS,
   timelineFallbackItemSize,
 } from "./settings.ts"
+import { createTurns } from "./turns.ts"
 
 interface CachedTimeline {
   readonly measurements: VirtualItem<string>[]
@@ -54,7 +56,7 @@ export const createTimelineVirtualizer = (input: VirtualizerInput) => {
   /** Before each write of the position: the browser would cut it to the height of a moment ago. */
   const resizeContent = () => input.content()?.style.setProperty("height", `${core.getTotalSize()}px`)
 
-  const { core, items, totalSize, firstVisible } = createVirtualizer<HTMLElement, HTMLElement>({
+  const { core, items, totalSize, firstVisible, lastVisible } = createVirtualizer<HTMLElement, HTMLElement>({
     get count() {
       return rows().length
     },
@@ -101,6 +103,8 @@ export const createTimelineVirtualizer = (input: VirtualizerInput) => {
   })
   onCleanup(() => core.cancelScroll())
 
+  const inTurn = createTurns(ROWS_PER_FRAME)
+
   /** One for each message of the user. */
   const historyPositions = createMemo(() =>
     rows().flatMap(({ _tag, userMessageID }, index) => (_tag === "UserMessage" ? [{ index, userMessageID }] : [])),
@@ -116,6 +120,12 @@ export const createTimelineVirtualizer = (input: VirtualizerInput) => {
 
   return {
     items,
+    /** Gives whether a row is to be drawn: at once in the view and at the end, the others a few in each frame. */
+    createIsDrawn(item: VirtualItem<string>): Accessor<boolean> {
+      const isDue = inTurn()
+      const isInView = () => item.index >= firstVisible() - 1 && item.index <= lastVisible() + 1
+      return createMemo<boolean>((was) => was || isDue() || isInView() || item.index === rows().length - 1, false)
+    },
     measure: core.measureElement,
     takeSnapshot: core.takeSnapshot,
     toEnd,

@@ -15,7 +15,7 @@ import { BasicTool, ToolTitle } from "../basic-tool.tsx"
 import { fieldsOf, isBusy, textOf } from "../rows/tool-call.ts"
 import { relativizeProjectPath } from "../tool-info.ts"
 import { ToolRegistry, type ToolProps } from "../tool-registry.ts"
-import { createTurns } from "./change-turns.ts"
+import { createTurns } from "../turns.ts"
 import { changeOf, getDiagnostics, patchFiles, type Diagnostic, type PatchFile } from "./change-records.ts"
 import "./changes.css"
 
