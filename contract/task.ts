@@ -1,4 +1,4 @@
-// What the tool "task" writes around a sub-agent's answer, and how the page reads it back.
+// What the server writes around a sub-agent's answer and other calls, and how the page reads it back.
 
 const opening = "<task_result>"
 const closing = "</task_result>"
@@ -10,6 +10,9 @@ export const subtaskCancelled = "Cancelled"
 
 /** The error of any call that a stop or a crash has left open. */
 export const toolAborted = "Tool execution aborted"
+
+/** In a message of the user, for a call that the user has made in the model's place. */
+export const calledByUser = "The following tool was executed by the user"
 
 export const taskTitle = (description: string, agent: string) => `${description} (@${agent} subagent)`
 

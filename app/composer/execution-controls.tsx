@@ -22,6 +22,8 @@ const agentDescriptions = new Map<string, TextKey>([
 
 export const CorvaneExecutionControls = (props: ExecutionProps) => {
   const { t } = useLanguage()
+  const summary = () =>
+    [corvaneAgentLabel(props.agents.current, t), t(permissionLabel(props.control.mode()))].filter(Boolean).join(" · ")
   return (
     <MenuV2 modal={false} placement="top-start" gutter={6}>
       <MenuV2.Trigger
@@ -30,17 +32,11 @@ export const CorvaneExecutionControls = (props: ExecutionProps) => {
         size="small"
         class="corvane-prompt-permissions corvane-execution-trigger"
         data-automatic={props.control.mode() === "auto"}
-        aria-label={t("corvane.execution.title")}
+        aria-label={`${t("corvane.execution.title")}: ${summary()}`}
         title={t("corvane.execution.title")}
       >
         <Icon$1 name="shield" size="small" />
-        <span>
-          <Show when={props.agents.current}>
-            <span class="corvane-execution-mode">{corvaneAgentLabel(props.agents.current, t)}</span>
-            {" · "}
-          </Show>
-          {t(permissionLabel(props.control.mode()))}
-        </span>
+        <span>{summary()}</span>
         <Icon name="chevron-down" size="small" />
       </MenuV2.Trigger>
       <MenuV2.Portal>

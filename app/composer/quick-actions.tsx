@@ -12,10 +12,14 @@ export const QuickActions = (props: { controller: ComposerController; actions: C
   const command = useCommand()
   const { t } = useLanguage()
 
+  /** For an entry that opens nothing in the page: the menu has taken the focus along. */
+  const inEditor = (action: () => unknown) => () => {
+    props.controller.restoreFocus()
+    action()
+  }
   const togglePlan = () => {
     const { current, options, select } = props.controller.agents
     select(current === "plan" && options.includes("build") ? "build" : "plan")
-    props.controller.restoreFocus()
   }
   const additions = (): QuickItem[] => {
     const { controller, actions } = props
@@ -24,7 +28,7 @@ export const QuickActions = (props: { controller: ComposerController; actions: C
         icon: "paperclip",
         title: t("corvane.session.attach"),
         shortcut: command.keybind("file.attach"),
-        select: controller.attach,
+        select: inEditor(controller.attach),
       },
       ...when(controller.state.mode === "normal" && controller.strategyAvailable(), {
         icon: "checklist",
@@ -36,7 +40,7 @@ export const QuickActions = (props: { controller: ComposerController; actions: C
         icon: "window-cursor",
         title: t("corvane.quick.browser"),
         hint: t("corvane.quick.browserHint"),
-        select: () => void actions.askBrowser(),
+        select: inEditor(actions.askBrowser),
       },
       {
         icon: "checklist",
@@ -49,7 +53,7 @@ export const QuickActions = (props: { controller: ComposerController; actions: C
         icon: "checklist",
         title: t("corvane.agents.plan"),
         hint: t("corvane.quick.planHint"),
-        select: togglePlan,
+        select: inEditor(togglePlan),
       }),
       { icon: "brain", title: t("corvane.skills.title"), select: actions.openSkills },
       { icon: "speech-bubble", title: t("corvane.quick.feedback"), select: actions.openFeedback },
@@ -64,7 +68,7 @@ export const QuickActions = (props: { controller: ComposerController; actions: C
       icon,
       title: t(`corvane.quick.${name}`),
       shortcut: `/${name}`,
-      select: () => command.trigger(id),
+      select: inEditor(() => command.trigger(id)),
     })
   }
   const commands = (): QuickItem[] => [

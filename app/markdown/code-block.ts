@@ -24,6 +24,7 @@ export const ensureCodeWrapper = (pre: HTMLElement, labels: () => CopyLabels): v
   const wrapper = document.createElement("div")
   wrapper.dataset.component = "markdown-code"
   applyCodeMetadata(wrapper, /(?:^|\s)language-(\S+)/.exec(pre.querySelector("code")?.className ?? "")?.[1])
+  pre.tabIndex = 0 // wide code is scrolled by keys
   pre.replaceWith(wrapper)
   wrapper.append(pre, createCopyButton(labels))
 }

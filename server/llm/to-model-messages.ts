@@ -3,6 +3,7 @@ import type { AssistantModelMessage, ModelMessage, ToolModelMessage, UserModelMe
 import { isCompletedSummary } from "../../contract/message.ts"
 import type { AssistantMessage, FilePart, Part, ToolPart, WithParts } from "../../contract/message.ts"
 import type { ProviderModel } from "../../contract/model.ts"
+import { calledByUser } from "../../contract/task.ts"
 import { attachmentProblem, mimeToModality } from "./transform/messages.ts"
 
 type ToolOutput = Extract<ToolModelMessage["content"][number], { type: "tool-result" }>["output"]
@@ -49,7 +50,7 @@ const fromUser = (parts: ReadonlyArray<Part>): ModelMessage[] => {
     if (part.type === "text") return part.text && !part.ignored ? [{ type: "text", text: part.text }] : []
     // what other files hold stands in text parts beside them
     if (part.type === "file") return mimeToModality(part.mime) && part.url.startsWith("data:") ? [file(part)] : []
-    if (part.type === "subtask") return [{ type: "text", text: "The following tool was executed by the user" }]
+    if (part.type === "subtask") return [{ type: "text", text: calledByUser }]
     if (part.type === "compaction") return [{ type: "text", text: "Summarize our conversation so far." }]
     return []
   })

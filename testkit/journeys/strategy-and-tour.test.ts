@@ -3,7 +3,15 @@ import { steps } from "../../app/frame/tour/steps.ts"
 import { expect, journey, shoot } from "../drivers/journey.ts"
 import { editor, send, write, written } from "../drivers/screens/composer.ts"
 import { newSession } from "../drivers/screens/home.ts"
-import { plusButton, quickAction, quickItem, strategyBar, strategyButton, tour } from "../drivers/screens/strategies.ts"
+import {
+  plusButton,
+  quickAction,
+  quickItem,
+  strategiesDialog,
+  strategyBar,
+  strategyButton,
+  tour,
+} from "../drivers/screens/strategies.ts"
 import { framedPage } from "../drivers/screens/window.ts"
 
 const say = (text: string) => ({ steps: [{ text }] })
@@ -65,6 +73,7 @@ journey("the menu's entries do their work and give the focus back", async ({ sta
   await quickAction(page, "Браузер")
   await expect(page.getByText("У агента нет доступа к браузеру")).toBeVisible()
   expect(await written(page)).toBe("")
+  await expect(editor(page)).toBeFocused()
 
   await plusButton(page).focus()
   await page.keyboard.press("ArrowDown")
@@ -133,6 +142,13 @@ journey("a new user is led through the window once", async ({ start }) => {
   await page.keyboard.press("ArrowRight")
   await expect(tour(page)).toHaveCount(0)
   expect(await written(page)).toBe("")
+
+  // nobody has chosen the folder that a new user begins in
+  await quickAction(page, "Стратегии")
+  await strategyButton(page, "Рефакторинг").click()
+  await expect(apply(page)).toBeDisabled()
+  await strategiesDialog(page).locator("[data-slot=workspace] [aria-pressed]").click()
+  await expect(apply(page)).toBeEnabled()
 
   await quit()
   const again = await start({ firstLaunch: true })

@@ -45,7 +45,6 @@ export const FoldButton = (props: { collapsed: boolean; label: string; disabled?
     class="dock-fold-button"
     data-collapsed={props.collapsed}
     aria-label={props.label}
-    aria-expanded={!props.collapsed}
     disabled={props.disabled ?? false}
     onMouseDown={(event: MouseEvent) => event.preventDefault()}
     onClick={(event: MouseEvent) => {

@@ -95,6 +95,8 @@ interface SelectProps {
   onOpenChange?: (open: boolean) => void
 }
 
+const selectedLabel = ({ options, current }: SelectProps) => options.find(({ id }) => id === current)?.label ?? current
+
 export const PromptInputV2Select = (props: SelectProps) => (
   <MenuV2 modal={false} placement="top-start" gutter={6} onOpenChange={(open) => props.onOpenChange?.(open)}>
     <Hint title={props.title} keybind={props.keybind}>
@@ -103,11 +105,11 @@ export const PromptInputV2Select = (props: SelectProps) => (
         variant="ghost-muted"
         class={props.class}
         data-control-type="select"
-        aria-label={props.title}
+        aria-label={`${props.title}: ${selectedLabel(props)}`}
       >
         {props.currentIcon}
         <span data-slot="prompt-option-label" translate="no">
-          {props.options.find(({ id }) => id === props.current)?.label ?? props.current}
+          {selectedLabel(props)}
         </span>
         <Icon name="chevron-down" size="small" />
       </MenuV2.Trigger>
@@ -167,7 +169,7 @@ export const PromptInputV2ModelControl = (props: ModelControlProps) => (
       variant="ghost-muted"
       data-action="prompt-model"
       data-control-type="dialog"
-      aria-label={props.title}
+      aria-label={`${props.title}: ${props.modelName}`}
       aria-busy={props.loading || undefined}
       onClick={() => props.onClick()}
     >

@@ -20,8 +20,8 @@ const smallestTarget = 4
 const spotlight = { around: 6, inset: 4, smallest: 16 }
 /** Between the card and its target, and between the card and the window's edge. */
 const gap = 16
-/** Its header, its buttons and three lines of text. */
-const lowestCard = 200
+/** Any lower, its text would be hard to read: then it rather covers an edge of its target. */
+const lowestCard = 250
 
 const clamp = (value: number, least: number, most: number) => Math.max(least, Math.min(most, value))
 

@@ -102,7 +102,7 @@ export const TourLayer = () => {
               onClick={close}
             />
           </header>
-          <div ref={content} data-slot="content" aria-live="polite">
+          <div ref={content} data-slot="content" aria-live="polite" tabIndex={0}>
             <h2 id="corvane-tour-title">{text("title")}</h2>
             <p>{text("body")}</p>
             <Show when={step().demo}>{(kind) => <TourDemo kind={kind()} />}</Show>

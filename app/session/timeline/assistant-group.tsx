@@ -4,6 +4,7 @@ import type { FileDiff } from "../../../contract/file-diff.ts"
 import { getFilename } from "../../../contract/file-name.ts"
 import type { AssistantMessage, Part, ToolPart } from "../../../contract/message.ts"
 import { localPreviewUrl } from "../../../contract/preview-source.ts"
+import { calledByUser } from "../../../contract/task.ts"
 import { useLanguage } from "../../i18n/language.tsx"
 import { FileIcon } from "../../session-layout/file-icon.tsx"
 import { useSettings } from "../../settings/settings.tsx"
@@ -48,6 +49,7 @@ export const AssistantGroup = (props: GroupProps) => {
 
 const CallRun = (props: GroupProps) => {
   const cards = useCards()
+  const { partsOf } = useParts()
   const { shellToolPartsExpanded } = useSettings().general
   const parts = createMemo<ReadonlyArray<ToolPart>>(
     () => refsOf(props.group).map(props.view.partOf).filter(isToolPart),
@@ -60,14 +62,27 @@ const CallRun = (props: GroupProps) => {
   const openKey = () => `context:${props.group.key}`
   const opensItself = () =>
     parts().some(isActivityShell) && (props.inActivity || shellToolPartsExpanded() || isWorking())
+  /** Who has typed a command wants to see what it says. */
+  const ownCommand = createMemo(() => {
+    const [asked] = partsOf(props.userMessageID)
+    return asked?.type === "text" && asked.text === calledByUser && parts().length === 1 ? parts()[0] : undefined
+  })
   return (
-    <ContextToolGroup
-      parts={parts()}
-      busy={isWorking() && props.view.projection.lastAssistantGroupKey() === props.group.key}
-      open={cards.toolOpen(openKey()) ?? opensItself()}
-      onOpenChange={(open) => cards.setToolOpen(openKey(), open)}
-      shellDefaultOpen={shellToolPartsExpanded()}
-    />
+    <Show
+      when={ownCommand()}
+      keyed
+      fallback={
+        <ContextToolGroup
+          parts={parts()}
+          busy={isWorking() && props.view.projection.lastAssistantGroupKey() === props.group.key}
+          open={cards.toolOpen(openKey()) ?? opensItself()}
+          onOpenChange={(open) => cards.setToolOpen(openKey(), open)}
+          shellDefaultOpen={shellToolPartsExpanded()}
+        />
+      }
+    >
+      {(part) => <ToolPartDisplay part={part} defaultOpen />}
+    </Show>
   )
 }
 
@@ -150,7 +165,7 @@ const SingleCall = (props: GroupProps & { part: ToolPart }) => {
             data-timeline-part-id={props.part.id}
             data-chat-file={path()}
             data-pending={isBusy(props.part.state.status) && !cards.isOver(props.part.sessionID) ? "" : undefined}
-            aria-label={diff() ? reviewLabel(diff()!) : undefined}
+            aria-description={diff() ? reviewLabel(diff()!) : undefined}
             title={path()}
             onClick={() => (diff() ? review(diff()!) : props.view.openFile(path()))}
           >

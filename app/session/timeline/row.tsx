@@ -15,7 +15,7 @@ import { TimelineDiffSummaryRow } from "./result.tsx"
 import { SessionRetry } from "./retry.tsx"
 import { MessageComment } from "./rows/comment.ts"
 import type { RowOf, TimelineRow } from "./rows/rows.ts"
-import { fileActivityPath, isToolPart, textOf } from "./rows/tool-call.ts"
+import { textOf } from "./rows/tool-call.ts"
 import { reasoningHeading, unwrapErrorMessage } from "./rows/turn-result.ts"
 import { MessageDivider } from "./text-parts.tsx"
 import { Message } from "./user-message.tsx"
@@ -96,15 +96,15 @@ const DividerRow = (props: { label: RowOf<"TurnDivider">["label"] }) => {
 }
 
 const AssistantRow = (props: { row: RowOf<"AssistantPart">; view: TimelineView; onContentRendered: () => void }) => {
-  /** A screen reader hears a text when it is whole, not word by word. */
+  /** A screen reader waits for a text until it is whole. It isn't hidden: what it holds can be reached by keys. */
   const isUnfinished = () => {
     const { group, userMessageID } = props.row
-    if (group.type !== "part" || !props.view.workingTurn(userMessageID)) return false
-    const part = props.view.partOf(group.ref)
-    return part?.type !== "reasoning" && !fileActivityPath(part) && !(isToolPart(part) && part.tool === "task")
+    return (
+      group.type === "part" && props.view.workingTurn(userMessageID) && props.view.partOf(group.ref)?.type === "text"
+    )
   }
   return (
-    <div data-follows={props.row.previousAssistantPart ? "" : undefined} aria-hidden={isUnfinished() || undefined}>
+    <div data-follows={props.row.previousAssistantPart ? "" : undefined} aria-busy={isUnfinished() || undefined}>
       <AssistantGroup
         view={props.view}
         userMessageID={props.row.userMessageID}

@@ -3,6 +3,7 @@ import { Deferred, Effect, Exit, Fiber } from "effect"
 import { randomUUID } from "node:crypto"
 import type { MessageID, SessionID } from "../../../contract/identifier.ts"
 import type { ModelRef, ToolPart, WithParts } from "../../../contract/message.ts"
+import { calledByUser } from "../../../contract/task.ts"
 import { UserShell } from "../command/user-shell.ts"
 import { newAnswer, partOf, storeMessage, syntheticMessage } from "../records.ts"
 import { Session } from "../session.ts"
@@ -24,7 +25,7 @@ export const makeShellTurn = Effect.gen(function* () {
 
   const begin = Effect.fnUntraced(function* ({ sessionID, messageID, agent, command }: ShellRequest, model: ModelRef) {
     const content = {
-      text: "The following tool was executed by the user",
+      text: calledByUser,
       id: messageID,
       created: yield* sessions.nextTime(sessionID),
     }

@@ -3,7 +3,7 @@ export const dict = {
   "ui.common.cancel": "Отмена",
   "ui.common.clear": "Очистить",
   "ui.common.close": "Закрыть",
-  "ui.common.dismiss": "Скрыть",
+  "ui.common.dismiss": "Закрыть",
   "ui.common.file": "Файл",
   "ui.common.file.one": "файл",
   "ui.common.file.few": "файла",
