@@ -2,6 +2,8 @@
 export const DESKTOP_QUERY = "(min-width: 768px)"
 /** The session's column beside an open panel. */
 export const SESSION_PANEL_WIDTH_MIN = 450
+/** The same where that would leave the side pane less than its own least width. */
+export const SESSION_PANEL_WIDTH_TIGHT = 360
 /** The room that the side pane keeps, and the same while it shows diffs side by side. */
 export const REVIEW_PANE_WIDTH_MIN = 280
 export const REVIEW_PANE_WIDTH_MIN_SPLIT = 480

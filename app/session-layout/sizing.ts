@@ -6,11 +6,18 @@ import {
   REVIEW_PANE_WIDTH_MIN,
   REVIEW_PANE_WIDTH_MIN_SPLIT,
   SESSION_PANEL_WIDTH_MIN,
+  SESSION_PANEL_WIDTH_TIGHT,
   SIZING_MS,
 } from "./settings.ts"
 
-export const sessionPanelWidthMax = ({ available, split }: { available: number; split: boolean }): number =>
-  Math.max(SESSION_PANEL_WIDTH_MIN, available - (split ? REVIEW_PANE_WIDTH_MIN_SPLIT : REVIEW_PANE_WIDTH_MIN))
+export const sessionPanelWidthMax = ({ available, split }: { available: number; split: boolean }): number => {
+  // beside the unfolded sidebar a small window has no room for both least widths
+  const least = Math.min(
+    SESSION_PANEL_WIDTH_MIN,
+    Math.max(SESSION_PANEL_WIDTH_TIGHT, available - REVIEW_PANE_WIDTH_MIN),
+  )
+  return Math.max(least, available - (split ? REVIEW_PANE_WIDTH_MIN_SPLIT : REVIEW_PANE_WIDTH_MIN))
+}
 
 /** `available` is unknown until the row has been measured. */
 export const clampSessionPanelWidth = (input: { width: number; available: number | undefined; split: boolean }) => {

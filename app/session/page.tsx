@@ -160,7 +160,7 @@ const ColumnHandle = (props: { page: SessionPageState }) => {
       direction="horizontal"
       aria-label={t("session.panel.reviewAndFiles")}
       size={panel.sessionPanelResizedWidth()}
-      min={SESSION_PANEL_WIDTH_MIN}
+      min={Math.min(SESSION_PANEL_WIDTH_MIN, panel.sessionPanelMax())}
       max={panel.sessionPanelMax()}
       collapseMaxThreshold={panel.sessionPanelMax() + COLLAPSE_BEYOND}
       onPointerDown={() => {
