@@ -12,6 +12,7 @@ import { noProjectKey, type PromptProjectController } from "./controller.ts"
 import "./selector.css"
 
 const menuID = "prompt-project-menu"
+const rowsID = "prompt-project-rows"
 const focusable =
   'button:enabled, input:enabled, select:enabled, textarea:enabled, a[href], [tabindex]:not([tabindex="-1"])'
 
@@ -130,6 +131,9 @@ export const PromptProjectSelector = (props: SelectorProps) => {
         <MenuV2.Content<"div">
           ref={(element) => (content = element)}
           id={menuID}
+          // a menu may hold no field: the rows below the search are the menu
+          role="dialog"
+          aria-orientation={undefined}
           onOpenAutoFocus={(event) => event.preventDefault()}
           onInteractOutside={dismiss.preventTriggerRestore}
           onCloseAutoFocus={dismiss.onCloseAutoFocus}
@@ -143,7 +147,7 @@ export const PromptProjectSelector = (props: SelectorProps) => {
               placeholder={t("session.new.project.search")}
               aria-label={t("session.new.project.search")}
               aria-autocomplete="list"
-              aria-controls={menuID}
+              aria-controls={rowsID}
               aria-activedescendant={controller.active()}
               value={controller.search()}
               onInput={(event) => controller.setSearch(event.currentTarget.value)}
@@ -160,64 +164,66 @@ export const PromptProjectSelector = (props: SelectorProps) => {
               />
             </Show>
           </div>
-          <div data-slot="project-list">
-            <Show when={hasServers()} fallback={<Projects projects={controller.projects()} />}>
-              <Keyed
-                each={controller.servers().filter(({ key }) => controller.projectsOn(key).length)}
-                by={({ key }) => key}
-              >
-                {(server) => (
-                  <MenuV2.Group>
-                    <MenuV2.GroupLabel translate="no">{server().name}</MenuV2.GroupLabel>
-                    <Projects projects={controller.projectsOn(server().key)} />
-                  </MenuV2.Group>
-                )}
-              </Keyed>
+          <div id={rowsID} role="menu" aria-label={t("session.new.project.search")}>
+            <div data-slot="project-list">
+              <Show when={hasServers()} fallback={<Projects projects={controller.projects()} />}>
+                <Keyed
+                  each={controller.servers().filter(({ key }) => controller.projectsOn(key).length)}
+                  by={({ key }) => key}
+                >
+                  {(server) => (
+                    <MenuV2.Group>
+                      <MenuV2.GroupLabel translate="no">{server().name}</MenuV2.GroupLabel>
+                      <Projects projects={controller.projectsOn(server().key)} />
+                    </MenuV2.Group>
+                  )}
+                </Keyed>
+              </Show>
+            </div>
+            <Show when={props.description}>
+              <p>{props.description}</p>
+            </Show>
+            <MenuV2.Separator />
+            <Show when={controller.canClear()}>
+              <MenuV2.RadioGroup value={controller.selected() ? "" : noProjectKey}>
+                <MenuV2.RadioItem
+                  {...row(() => noProjectKey, false)}
+                  value={noProjectKey}
+                  onSelect={() => choose(controller.clear)}
+                >
+                  <Icon name="folder" />
+                  {t("corvane.project.none")}
+                </MenuV2.RadioItem>
+              </MenuV2.RadioGroup>
+            </Show>
+            <Show
+              when={hasServers()}
+              fallback={
+                <MenuV2.Item {...row(controller.addKey, true)} closeOnSelect={false} onSelect={() => add()}>
+                  <Icon name="plus" />
+                  {t("corvane.project.new")}
+                </MenuV2.Item>
+              }
+            >
+              <MenuV2.Sub open={isSubmenuOpen()} onOpenChange={setSubmenuOpen}>
+                <MenuV2.SubTrigger {...row(controller.addKey, false)}>
+                  <Icon name="plus" />
+                  {t("corvane.project.new")}
+                </MenuV2.SubTrigger>
+                <MenuV2.Portal>
+                  <MenuV2.SubContent>
+                    <For each={controller.servers()}>
+                      {({ key, name }) => (
+                        <MenuV2.Item translate="no" closeOnSelect={false} onSelect={() => add(key)}>
+                          {name}
+                        </MenuV2.Item>
+                      )}
+                    </For>
+                  </MenuV2.SubContent>
+                </MenuV2.Portal>
+              </MenuV2.Sub>
             </Show>
           </div>
-          <Show when={props.description}>
-            <p>{props.description}</p>
-          </Show>
-          <MenuV2.Separator />
-          <Show when={controller.canClear()}>
-            <MenuV2.RadioGroup value={controller.selected() ? "" : noProjectKey}>
-              <MenuV2.RadioItem
-                {...row(() => noProjectKey, false)}
-                value={noProjectKey}
-                onSelect={() => choose(controller.clear)}
-              >
-                <Icon name="folder" />
-                {t("corvane.project.none")}
-              </MenuV2.RadioItem>
-            </MenuV2.RadioGroup>
-          </Show>
-          <Show
-            when={hasServers()}
-            fallback={
-              <MenuV2.Item {...row(controller.addKey, true)} closeOnSelect={false} onSelect={() => add()}>
-                <Icon name="plus" />
-                {t("corvane.project.new")}
-              </MenuV2.Item>
-            }
-          >
-            <MenuV2.Sub open={isSubmenuOpen()} onOpenChange={setSubmenuOpen}>
-              <MenuV2.SubTrigger {...row(controller.addKey, false)}>
-                <Icon name="plus" />
-                {t("corvane.project.new")}
-              </MenuV2.SubTrigger>
-              <MenuV2.Portal>
-                <MenuV2.SubContent>
-                  <For each={controller.servers()}>
-                    {({ key, name }) => (
-                      <MenuV2.Item translate="no" closeOnSelect={false} onSelect={() => add(key)}>
-                        {name}
-                      </MenuV2.Item>
-                    )}
-                  </For>
-                </MenuV2.SubContent>
-              </MenuV2.Portal>
-            </MenuV2.Sub>
-          </Show>
         </MenuV2.Content>
       </MenuV2.Portal>
     </MenuV2>

@@ -1,4 +1,6 @@
+import { initDescription, reviewDescription } from "../../../contract/built-in-commands.ts"
 import type { Language, TextKey } from "../../i18n/language.tsx"
+import { builtInSkillTitle } from "../../vesk/skills/sections.ts"
 import type { PromptMode } from "../editor/machine.ts"
 
 type Translate = Language["t"]
@@ -21,6 +23,13 @@ export const variantLabel = (id: string, t: Translate): string => {
 
 export const corvaneAgentLabel = (name: string, t: Translate): string =>
   name === "build" || name === "plan" ? t(`corvane.agents.${name}`) : name
+
+/** The server describes what is built in for the model, and in English. */
+export const commandDescription = (name: string, description: string | undefined, t: Translate): string | undefined => {
+  if (description === initDescription) return t("prompt.slash.init")
+  if (description === reviewDescription) return t("prompt.slash.review")
+  return name === "customize-kestrune" ? t("prompt.slash.customize") : (builtInSkillTitle(name, t) ?? description)
+}
 
 export const promptDesignPlaceholder = (mode: PromptMode, t: Translate): string =>
   mode === "shell"

@@ -9,6 +9,7 @@ import type { McpResource, Reference } from "../../sync/directory/directory-stor
 import type { ComposerControls } from "../controls.ts"
 import type { Suggestion } from "../editor/machine.ts"
 import { corvaneWorkflows } from "../send/workflows.ts"
+import { commandDescription } from "./labels.ts"
 
 interface SlashCommand {
   readonly id: string
@@ -61,7 +62,7 @@ export const useSuggestionSources = (
         id: `custom.${name}`,
         trigger: name,
         title: name,
-        description,
+        description: commandDescription(name, description, t),
         type: "custom",
       })),
       ...palette.map(({ id, slash, title, description }): SlashCommand => ({

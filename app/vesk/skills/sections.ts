@@ -53,6 +53,13 @@ const builtIn = [
   },
 ] as const
 
+/** Nothing for a name that no built-in skill has. */
+export const builtInSkillTitle = (name: string, t: ReturnType<typeof useLanguage>["t"]): string | undefined => {
+  for (const { skills } of builtIn)
+    for (const [known, key] of skills) if (known === name) return t(`corvane.skills.${key}`)
+  return undefined
+}
+
 const isBuiltIn = ({ location }: ListedSkill) => location.startsWith("<") || location.startsWith("/builtin/")
 
 export const skillSections = (

@@ -1,8 +1,7 @@
 // The templates of the built-in commands, and how templates are read.
 import { crlf } from "./line-ends.ts"
 
-export const initDescription = "guided AGENTS.md setup"
-export const reviewDescription = "review changes [commit|branch|pr], defaults to uncommitted"
+export { initDescription, reviewDescription } from "../../../contract/built-in-commands.ts"
 
 /** The first generation's texts have a rule or two more. */
 const init = (

@@ -110,6 +110,9 @@ export const dict = {
   "prompt.action.attachFile": "Attach a file",
   "prompt.error.attachmentGone":
     "The contents of “{{name}}” are no longer stored. Remove the file and attach it again.",
+  "prompt.slash.init": "Write an AGENTS.md for this project.",
+  "prompt.slash.review": "Review changes: a commit, a branch or a pull request; by default what is uncommitted.",
+  "prompt.slash.customize": "Change the agent’s own configuration.",
   "prompt.error.noAnswer": "The server did not answer. Check the connection and try again.",
   "prompt.placeholder.shell": "Enter a shell command, such as {{example}}",
   "prompt.toast.attachmentDuplicate.title": "This file is already attached",
