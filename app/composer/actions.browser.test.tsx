@@ -13,8 +13,8 @@ afterEach(() => {
 })
 
 const find = (selector: string, text = "") =>
-  vi.waitUntil(
-    () => [...document.querySelectorAll<HTMLElement>(selector)].find(({ textContent }) => textContent.includes(text)),
+  vi.waitUntil(() =>
+    [...document.querySelectorAll<HTMLElement>(selector)].find(({ textContent }) => textContent.includes(text)),
   )
 
 it.each<[string, () => Promise<BrowserBridgeState>, string, string]>([

@@ -63,6 +63,13 @@ journey("what is on the screen is what is stored and sent", async ({ start }) =>
   await press("Escape")
   await expect(stopButton(page)).toBeHidden()
 
+  // a command of one's own shows what it says, without a click
+  await write(page, "!")
+  await page.keyboard.type("echo $((6*7))-й")
+  await press("Enter")
+  await expect(page.getByText("42-й")).toBeVisible()
+  await expect(stopButton(page)).toBeHidden()
+
   const hostile = "<img src=x onerror=\"throw new Error('ran')\">"
   await paste(page, hostile)
   await page.keyboard.type(' @o"d')

@@ -15,6 +15,7 @@ export const CorvaneChatProject = (props: { sessionID: string; onDone: () => voi
   const serverSDK = useServerSDK()
   const sync = useServerSync()
   const sdk = useSDK()
+  const onDone = () => props.onDone()
 
   const controls = (): PromptProjectControls => {
     const { server } = serverSDK()
@@ -30,16 +31,20 @@ export const CorvaneChatProject = (props: { sessionID: string; onDone: () => voi
     const session = sync().session.get(sessionID)
     const own = (session && createProjectFinder(available)(session))?.worktree ?? directory
     const assign = (project: string | null) => organization.assign(key, sessionID, project, own)
+    const assignAdded = (project: string) => {
+      assign(project)
+      onDone()
+    }
     return {
       available,
       directory: assigned?.worktree ?? own,
       unassigned: assignment === null,
       select: assign,
       clear: () => assign(null),
-      add: () => projects.project.choose(server, assign),
+      add: () => projects.project.choose(server, assignAdded),
     }
   }
-  const controller = createPromptProjectController({ controls, onDone: () => props.onDone() })
+  const controller = createPromptProjectController({ controls, onDone })
 
   return (
     <Show when={organization.ready()}>

@@ -69,7 +69,7 @@ export const useSuggestionSources = (
         id,
         trigger: slash!,
         title,
-        description,
+        description: description ?? title,
         type: "builtin",
       })),
     ]
