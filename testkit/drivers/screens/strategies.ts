@@ -10,7 +10,7 @@ export const quickAction = async (page: Page, name: string) => {
   await quickItem(page, name).click()
 }
 
-const strategiesDialog = (page: Page) => page.getByRole("dialog", { name: "Стратегии" })
+export const strategiesDialog = (page: Page) => page.getByRole("dialog", { name: "Стратегии" })
 
 export const strategyButton = (page: Page, name: string) =>
   strategiesDialog(page).getByRole("button", { name, exact: true })
