@@ -1336,6 +1336,10 @@ export const dict = {
   "prompt.action.attachFile": "Datei anhängen",
   "prompt.error.attachmentGone":
     'Der Inhalt von "{{name}}" ist nicht mehr gespeichert. Entfernen Sie die Datei und hängen Sie sie erneut an.',
+  "prompt.slash.init": "Eine AGENTS.md für dieses Projekt schreiben.",
+  "prompt.slash.review":
+    "Änderungen prüfen: einen Commit, einen Branch oder einen Pull Request; standardmäßig alles ohne Commit.",
+  "prompt.slash.customize": "Die eigene Konfiguration des Agenten ändern.",
   "prompt.error.noAnswer": "Der Server hat nicht geantwortet. Prüfen Sie die Verbindung und versuchen Sie es erneut.",
   "prompt.placeholder.shell": "Shell-Befehl eingeben… {{example}}",
   "prompt.toast.attachmentDuplicate.title": "Diese Datei ist bereits angehängt",
