@@ -1234,6 +1234,9 @@ export const dict = {
   "prompt.action.attachFile": "Прикріпити файл",
   "prompt.error.attachmentGone":
     'Вміст файлу "{{name}}" більше не зберігається. Приберіть файл і прикріпіть його знову.',
+  "prompt.slash.init": "Скласти AGENTS.md для цього проєкту.",
+  "prompt.slash.review": "Перевірити зміни: коміт, гілку або пул-реквест; типово — незакомічені.",
+  "prompt.slash.customize": "Змінити налаштування самого агента.",
   "prompt.error.noAnswer": "Сервер не відповів. Перевірте з'єднання та спробуйте ще раз.",
   "prompt.placeholder.shell": "Введіть команду термінала... {{example}}",
   "prompt.toast.attachmentDuplicate.title": "Цей файл уже прикріплено",
