@@ -1278,6 +1278,10 @@ export const dict = {
   "prompt.action.attachFile": "Adjuntar archivo",
   "prompt.error.attachmentGone":
     'El contenido de "{{name}}" ya no está guardado. Quita el archivo y vuelve a adjuntarlo.',
+  "prompt.slash.init": "Escribir un AGENTS.md para este proyecto.",
+  "prompt.slash.review":
+    "Revisar cambios: un commit, una rama o una pull request; por defecto, lo que está sin confirmar.",
+  "prompt.slash.customize": "Cambiar la configuración del propio agente.",
   "prompt.error.noAnswer": "El servidor no respondió. Comprueba la conexión y vuelve a intentarlo.",
   "prompt.placeholder.shell": "Introduce comando de shell... {{example}}",
   "prompt.toast.attachmentDuplicate.title": "Este archivo ya está adjunto",
