@@ -1287,6 +1287,10 @@ export const dict = {
   "prompt.action.attachFile": "Anexar arquivo",
   "prompt.error.attachmentGone":
     'O conteúdo de "{{name}}" não está mais armazenado. Remova o arquivo e anexe-o novamente.',
+  "prompt.slash.init": "Escrever um AGENTS.md para este projeto.",
+  "prompt.slash.review":
+    "Revisar alterações: um commit, uma branch ou um pull request; por padrão, o que está sem commit.",
+  "prompt.slash.customize": "Alterar a configuração do próprio agente.",
   "prompt.error.noAnswer": "O servidor não respondeu. Verifique a conexão e tente novamente.",
   "prompt.placeholder.shell": "Digite comando do shell... {{example}}",
   "prompt.toast.attachmentDuplicate.title": "Este arquivo já está anexado",
