@@ -1245,6 +1245,10 @@ export const dict = {
     "選択したフォルダの現在のタスクを、検証済みの結果まで仕上げてください。複数のステップが必要なら、各ステップの状況をプランで管理してください。元に戻せる通常の事柄は自分で判断してください。見つけた不具合を修正し、ローカルでの確認を繰り返してください。最後に、行ったことをまとめ、未完了の点を挙げてください。",
   "prompt.action.attachFile": "ファイルを添付",
   "prompt.error.attachmentGone": "{{name}}の内容はもう保存されていません。ファイルを外して、もう一度添付してください。",
+  "prompt.slash.init": "このプロジェクトの AGENTS.md を作成します。",
+  "prompt.slash.review":
+    "コミット、ブランチ、プルリクエストの変更をレビューします。既定では未コミットの変更が対象です。",
+  "prompt.slash.customize": "エージェント自身の設定を変更します。",
   "prompt.error.noAnswer": "サーバーが応答しませんでした。接続を確認して、もう一度お試しください。",
   "prompt.placeholder.shell": "シェルコマンドを入力... {{example}}",
   "prompt.toast.attachmentDuplicate.title": "このファイルはすでに添付されています",
