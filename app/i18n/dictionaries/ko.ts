@@ -1341,6 +1341,10 @@ export const dict = {
     "선택한 폴더의 현재 작업을 검증된 결과까지 마무리하세요. 여러 단계가 필요하면 단계별 상태를 계획으로 관리하세요. 되돌릴 수 있는 일반적인 사항은 스스로 결정하세요. 발견한 결함을 고치고 로컬 점검을 반복하세요. 마지막에 한 일을 요약하고 끝나지 않은 일을 밝히세요.",
   "prompt.action.attachFile": "파일 첨부",
   "prompt.error.attachmentGone": '"{{name}}"의 내용이 더 이상 저장되어 있지 않습니다. 파일을 제거하고 다시 첨부하세요.',
+  "prompt.slash.init": "이 프로젝트의 AGENTS.md를 작성합니다.",
+  "prompt.slash.review":
+    "커밋, 브랜치 또는 풀 리퀘스트의 변경 사항을 검토합니다. 기본값은 커밋되지 않은 변경 사항입니다.",
+  "prompt.slash.customize": "에이전트 자체의 구성을 변경합니다.",
   "prompt.error.noAnswer": "서버가 응답하지 않았습니다. 연결을 확인하고 다시 시도하세요.",
   "prompt.placeholder.shell": "셸 명령어 입력... {{example}}",
   "prompt.toast.attachmentDuplicate.title": "이미 첨부된 파일입니다",
