@@ -1270,6 +1270,10 @@ export const dict = {
     "Seçili klasördeki geçerli görevi doğrulanmış bir sonuca ulaştır. Birkaç adım gerekiyorsa durumlarını gösteren bir plan tut. Sıradan, geri alınabilir konularda kendin karar ver. Bulduğun kusurları düzelt ve yerel kontrolleri tekrarla. Sonunda yapılanları özetle ve bitmeyenleri belirt.",
   "prompt.action.attachFile": "Dosya ekle",
   "prompt.error.attachmentGone": '"{{name}}" dosyasının içeriği artık saklanmıyor. Dosyayı kaldırıp yeniden ekleyin.',
+  "prompt.slash.init": "Bu proje için bir AGENTS.md yaz.",
+  "prompt.slash.review":
+    "Değişiklikleri incele: bir commit, dal veya çekme isteği; varsayılan olarak commit edilmemiş olanlar.",
+  "prompt.slash.customize": "Ajanın kendi yapılandırmasını değiştir.",
   "prompt.error.noAnswer": "Sunucu yanıt vermedi. Bağlantıyı kontrol edip yeniden deneyin.",
   "prompt.placeholder.shell": "Kabuk komutu girin... {{example}}",
   "prompt.toast.attachmentDuplicate.title": "Bu dosya zaten ekli",
