@@ -1278,6 +1278,10 @@ export const dict = {
   "prompt.action.attachFile": "Joindre un fichier",
   "prompt.error.attachmentGone":
     'Le contenu de "{{name}}" n\'est plus conservé. Retirez le fichier et joignez-le à nouveau.',
+  "prompt.slash.init": "Rédiger un fichier AGENTS.md pour ce projet.",
+  "prompt.slash.review":
+    "Examiner des modifications : un commit, une branche ou une pull request ; par défaut, ce qui n'est pas validé.",
+  "prompt.slash.customize": "Modifier la configuration de l'agent lui-même.",
   "prompt.error.noAnswer": "Le serveur n'a pas répondu. Vérifiez la connexion et réessayez.",
   "prompt.placeholder.shell": "Entrez une commande shell... {{example}}",
   "prompt.toast.attachmentDuplicate.title": "Ce fichier est déjà joint",
