@@ -16,6 +16,8 @@ const languages: [Locale, "ltr" | "rtl"][] = [
   ["de", "ltr"],
   ["ar", "rtl"],
   ["ja", "ltr"],
+  ["pl", "ltr"],
+  ["zh", "ltr"],
 ]
 
 /** English comes with the page; each other language has files of its own, named after it. */
