@@ -683,7 +683,7 @@ export const dict = {
   "command.category.mcp": "Servery MCP",
   "command.category.permissions": "Oprávnění",
   "command.file.open": "Otevřít soubor",
-  "command.mcp.toggle": "Servery MCP",
+  "command.mcp.toggle": "Přepnout MCP",
   "command.mcp.toggle.description": "Zapnout nebo vypnout servery MCP",
   "command.message.next": "Další zpráva",
   "command.message.next.description": "Přejít na vaši další zprávu",
