@@ -103,7 +103,7 @@ export const dict = {
   "command.session.next": "Következő munkamenet",
   "command.session.previous": "Előző munkamenet",
   "common.archive": "Archiválás",
-  "common.attachment": "melléklet",
+  "common.attachment": "mellékletet",
   "common.cancel": "Mégse",
   "common.clear": "Ürítés",
   "common.close": "Bezárás",

@@ -714,7 +714,7 @@ export const dict = {
   "dialog.server.add.error": "Impossibile connettersi al server. Controlla l'indirizzo, il nome utente e la password.",
   "dialog.server.add.name": "Nome (facoltativo)",
   "dialog.server.add.namePlaceholder": "Host locale",
-  "dialog.server.add.password": "Password",
+  "dialog.server.add.password": "Password (facoltativa)",
   "dialog.server.add.passwordPlaceholder": "password",
   "dialog.server.add.title": "Nuovo server",
   "dialog.server.add.url": "Indirizzo del server",

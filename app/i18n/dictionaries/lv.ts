@@ -50,7 +50,7 @@ export const dict = {
   "desktop.updater.dialog.upToDate.title": "Atjauninājumu nav",
   "desktop.updater.dialog.ready.message": "Atjauninājums {{version}} lejupielādēts. Vai pārstartēt tagad?",
   "desktop.updater.dialog.ready.title": "Atjauninājums ir gatavs",
-  "desktop.updater.dialog.restart": "Instalēt un pārstartēt",
+  "desktop.updater.dialog.restart": "Pārstartēt",
   "desktop.updater.dialog.later": "Vēlāk",
   "desktop.recovery.action.relaunch": "Palaist no jauna",
   "desktop.recovery.action.exportLogs": "Eksportēt žurnālus",
