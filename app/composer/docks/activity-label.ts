@@ -53,5 +53,8 @@ export const activityKey = (turn: {
 }
 
 /** 75 seconds read "1:15". */
-export const clockText = (seconds: number, locale: string): string =>
-  `${Math.floor(seconds / 60)}:${(seconds % 60).toLocaleString(locale, { minimumIntegerDigits: 2, useGrouping: false })}`
+export const clockText = (seconds: number, locale: string): string => {
+  const digits = (value: number, minimumIntegerDigits: number) =>
+    value.toLocaleString(locale, { minimumIntegerDigits, useGrouping: false })
+  return `${digits(Math.floor(seconds / 60), 1)}:${digits(seconds % 60, 2)}`
+}

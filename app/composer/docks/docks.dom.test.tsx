@@ -125,6 +125,7 @@ test.for([
 
 test("the clock has no leading zero", () => {
   expect([15, 75, 3605].map((seconds) => clockText(seconds, "en"))).toEqual(["0:15", "1:15", "60:05"])
+  expect(clockText(75, "fa-IR")).toBe("۱:۱۵")
 })
 
 test("a queued prompt says that it is on its way, has failed, or is next, in that order", () => {

@@ -376,7 +376,7 @@ export const dict = {
   "corvane.dialog.archive.title": "არქივი",
   "corvane.settings.desktopControl.section": "კომპიუტერის მართვა",
   "settings.general.section.updates": "განახლებები",
-  "corvane.settings.privacy": "კონფიდენციალურობა",
+  "corvane.settings.privacy": "პრივატულობა",
   "status.popover.tab.servers": "სერვერები",
   "settings.providers.title": "პროვაიდერები",
   "corvane.integrations.title": "ინტეგრაციები",
