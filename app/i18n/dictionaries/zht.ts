@@ -1692,7 +1692,7 @@ export const dict = {
   "corvane.permission.anyTarget": "沒有特定目標",
   "corvane.permission.detailAndTarget": "{{action}}：{{target}}",
   "corvane.permission.allowTurn": "允許本回合",
-  "corvane.permission.allowChat": "允許此聊天",
+  "corvane.permission.allowChat": "在此聊天中允許",
   "corvane.permission.action.list": "列出視窗",
   "corvane.permission.action.launch": "啟動",
   "corvane.permission.action.focus": "移到最上層",
