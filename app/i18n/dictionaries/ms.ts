@@ -792,7 +792,7 @@ export const dict = {
   "corvane.nav.working": "Sedang berjalan",
   "corvane.project.none": "Tiada projek",
   "corvane.project.reorder": "Alih {{name}}",
-  "corvane.sessions.deleteConfirm": "Sesi ini akan dipadam selama-lamanya, bersama semua mesejnya.",
+  "corvane.sessions.deleteConfirm": "Sesi-sesi ini akan dipadam selama-lamanya, bersama semua mesejnya.",
   "corvane.sessions.deleteFailed": "Sesetengah sesi tidak dapat dipadam dan masih dipilih.",
   "corvane.sessions.deleteSelected": "Padam yang dipilih",
   "corvane.sessions.empty": "Tiada sesi lagi",
