@@ -697,7 +697,7 @@ export const dict = {
   "command.category.mcp": "MCP-ambætarar",
   "command.category.permissions": "Loyvi",
   "command.file.open": "Opna fíluna",
-  "command.mcp.toggle": "MCP-ambætarar",
+  "command.mcp.toggle": "Skift MCPs",
   "command.mcp.toggle.description": "Tendra ella sløkk MCP-ambætarar",
   "command.message.next": "Næstu boð",
   "command.message.next.description": "Far til tíni næstu boð",
