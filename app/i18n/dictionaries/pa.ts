@@ -859,7 +859,7 @@ export const dict = {
   "corvane.permission.desktopChatScope": "گل بات لئی دتی منظوری اوہدیاں اگلیاں واریاں تے اوہدے ذیلی ایجنٹاں لئی وی اے۔",
   "corvane.permission.anyTarget": "کوئی خاص نشانہ نئیں",
   "corvane.permission.detailAndTarget": "{{action}}: {{target}}",
-  "corvane.permission.allowTurn": "اس واری لئی اجازت دیو",
+  "corvane.permission.allowTurn": "اس پوری واری لئی اجازت دیو",
   "corvane.permission.allowChat": "اس گل بات لئی اجازت دیو",
   "corvane.permission.action.list": "ونڈوز دی فہرست بناؤ",
   "corvane.permission.action.launch": "چلاؤ",
