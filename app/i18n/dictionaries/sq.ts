@@ -918,7 +918,7 @@ export const dict = {
     "Një miratim për bisedën vlen edhe për radhët e saj të mëvonshme dhe për nënagjentët e saj.",
   "corvane.permission.anyTarget": "Pa objektiv të caktuar",
   "corvane.permission.detailAndTarget": "{{action}}: {{target}}",
-  "corvane.permission.allowTurn": "Lejo për këtë radhë",
+  "corvane.permission.allowTurn": "Lejo gjatë gjithë kësaj radhe",
   "corvane.permission.allowChat": "Lejo për këtë bisedë",
   "corvane.permission.action.list": "Listo dritaret",
   "corvane.permission.action.launch": "Nis",
