@@ -781,7 +781,7 @@ export const dict = {
   "corvane.permission.desktopChatScope": "කතාබහට දෙන අවසරය එහි ඉදිරි වාරවලට සහ උප නියෝජිතයන්ටද වලංගුය.",
   "corvane.permission.anyTarget": "නිශ්චිත ඉලක්කයක් නැත",
   "corvane.permission.detailAndTarget": "{{action}}: {{target}}",
-  "corvane.permission.allowTurn": "මෙම වාරයට ඉඩ දෙන්න",
+  "corvane.permission.allowTurn": "මෙම මුළු වාරයටම ඉඩ දෙන්න",
   "corvane.permission.allowChat": "මෙම කතාබහට ඉඩ දෙන්න",
   "corvane.permission.action.list": "කවුළු ලැයිස්තුගත කිරීම",
   "corvane.permission.action.launch": "දියත් කිරීම",
