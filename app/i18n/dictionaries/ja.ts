@@ -844,7 +844,7 @@ export const dict = {
   "corvane.permissions.projectPath": "プロジェクト:",
   "corvane.permissions.session": "このセッション",
   "corvane.permissions.project": "プロジェクト全体",
-  "corvane.permissions.manual": "毎回確認する",
+  "corvane.permissions.manual": "確認を求める",
   "corvane.permissions.auto": "自動で承認する",
   "settings.shortcuts.title": "ショートカット",
   "settings.shortcuts.group.general": "一般",
