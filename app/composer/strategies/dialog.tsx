@@ -246,7 +246,6 @@ const Catalogue = (props: { ids: ReadonlyArray<StrategyID>; toggle: (id: Strateg
                     type="button"
                     class="corvane-strategies-option"
                     data-kind={kind}
-                    aria-label={t(`corvane.strategy.${id}`)}
                     aria-description={t(`corvane.strategy.${id}.description`)}
                     aria-pressed={props.ids.includes(id)}
                     onClick={() => props.toggle(id)}
@@ -254,7 +253,7 @@ const Catalogue = (props: { ids: ReadonlyArray<StrategyID>; toggle: (id: Strateg
                     <Icon$1 name={strategyIcons[id]} size="small" />
                     <span>
                       {t(`corvane.strategy.${id}`)}
-                      <small>{t(`corvane.strategy.${id}.description`)}</small>
+                      <small aria-hidden="true">{t(`corvane.strategy.${id}.description`)}</small>
                     </span>
                     <Show when={props.ids.includes(id)}>
                       <Icon$1 name="check" size="small" />

@@ -50,8 +50,7 @@ const Chip = (props: { tokens: ReturnType<typeof useChatTokens> }) => {
         type="button"
         class="corvane-composer-chip corvane-composer-token-trigger"
         data-level={usageLevel(usage())}
-        aria-label={t("corvane.chat.tokensSummary")}
-        aria-description={label()}
+        aria-label={`${t("corvane.chat.tokensSummary")}: ${label()}${usage() === undefined ? "" : ` ${usage()}%`}`}
         onClick={() => toggleSessionContext({ view: view(), tabs: tabs(), layout })}
       >
         <span class="corvane-token-chip-ring" aria-hidden="true">

@@ -1,9 +1,9 @@
 export const dict = {
   "palette.empty": "Ничего не найдено",
-  "session.files.selectToOpen": "Выберите файл в дереве или найдите его по имени.",
+  "session.files.selectToOpen": "Выбери файл в дереве или найди его по имени.",
   "corvane.files.edit": "Изменить файл",
   "corvane.review.commentAdd": "В черновик",
-  "corvane.review.commentHint": "Выделите строки, чтобы оставить агенту замечание.",
+  "corvane.review.commentHint": "Выдели строки, чтобы оставить агенту замечание.",
   "corvane.files.actions": "Действия с «{{name}}»",
   "corvane.files.open": "Открыть в правой панели",
   "corvane.files.openFolder": "Открыть папку",
