@@ -50,9 +50,10 @@ const Chip = (props: { tokens: ReturnType<typeof useChatTokens> }) => {
         type="button"
         class="corvane-composer-chip corvane-composer-token-trigger"
         data-level={usageLevel(usage())}
-        aria-label={`${t("corvane.chat.tokensSummary")}: ${label()}${usage() === undefined ? "" : ` ${usage()}%`}`}
+        aria-description={label()}
         onClick={() => toggleSessionContext({ view: view(), tabs: tabs(), layout })}
       >
+        <span class="sr-only">{t("corvane.chat.tokensSummary")}</span>
         <span class="corvane-token-chip-ring" aria-hidden="true">
           <ProgressCircle size={13} strokeWidth={2.2} percentage={usage() ?? 0} />
         </span>
