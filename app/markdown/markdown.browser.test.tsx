@@ -126,3 +126,16 @@ it("takes the long rest of a fast answer in portions, and ends with all of it", 
   await find("h1")
   expect([...root.querySelectorAll("p")].map(({ textContent }) => textContent)).toEqual(["one", ...paragraphs])
 })
+
+it("keeps what it shows while the worker cuts a very long rest, and ends with all of it", async () => {
+  const { root, find, setText, setStreaming } = mount("one\n\ntwo", { streaming: true })
+  const first = root.querySelector("p")
+  const paragraphs = Array.from({ length: 5 }, (_, at) => `${at} ${"word ".repeat(1200)}end`)
+  const shown = () => [...root.querySelectorAll("p")].map(({ textContent }) => textContent)
+  setText(["one", "two", ...paragraphs, "# Last"].join("\n\n"))
+  setStreaming(false)
+  expect(shown()).toEqual(["one", "two"])
+  await find("h1")
+  expect(shown()).toEqual(["one", "two", ...paragraphs])
+  expect(root.querySelector("p")).toBe(first)
+})

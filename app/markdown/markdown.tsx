@@ -14,7 +14,7 @@ import { canSanitizeMarkdownSync } from "./sanitize.ts"
 import { portionLength, SYNC_STREAM_MAX_CHARS } from "./settings.ts"
 import { setupStudioImages } from "./studio-images.ts"
 import { updateTextBlock } from "./text-block.ts"
-import { disposeMarkdownProjection, projectMarkdown } from "./worker-client.ts"
+import { disposeMarkdownProjection, MarkdownWorkerSupersededError, projectMarkdown } from "./worker-client.ts"
 import "./markdown.css"
 
 export interface MarkdownProps
@@ -96,18 +96,24 @@ export const Markdown = (props: MarkdownProps) => {
   return root
 }
 
-/** The text's blocks. The page cuts a short stream itself, and carries a long one on from the last cut that it has. */
+/**
+ * The text's blocks. The page cuts a short stream itself, and carries a long one on from the last cut that it has.
+ * A long stretch that comes at once is the worker's to cut, unless that has failed.
+ */
 const createProjection = (
   owner: string,
   view: Record<"streaming" | "streamed" | "onPageThread", () => boolean> & { text: () => string },
 ) => {
   const [fromWorker, setFromWorker] = createSignal<MarkdownProjection>()
+  const [hasWorkerFailed, setWorkerFailed] = createSignal(false)
   let local: { projection: MarkdownProjection; live: boolean } | undefined
 
   createEffect(() => {
-    // superseded or failed: the next text asks again, and what is there stays
+    // superseded or failed: the next text asks again
     if (view.streamed() && !view.onPageThread())
-      projectMarkdown(owner, view.text(), view.streaming()).then(setFromWorker, () => {})
+      projectMarkdown(owner, view.text(), view.streaming()).then(setFromWorker, (error: unknown) => {
+        if (!(error instanceof MarkdownWorkerSupersededError)) setWorkerFailed(true)
+      })
   })
   onCleanup(() => disposeMarkdownProjection(owner))
 
@@ -120,7 +126,13 @@ const createProjection = (
 
     const extended = (earlier: MarkdownProjection | undefined) =>
       earlier && text.startsWith(earlier.text) ? earlier : undefined
-    const previous = extended(local?.projection) ?? extended(fromWorker())
+    const isFarBehind = (earlier: MarkdownProjection) => text.length - earlier.text.length > SYNC_STREAM_MAX_CHARS
+    let previous = extended(local?.projection) ?? extended(fromWorker())
+    if (previous && isFarBehind(previous) && !hasWorkerFailed()) {
+      const ahead = extended(fromWorker())
+      if (!ahead || isFarBehind(ahead)) return previous
+      previous = ahead
+    }
     if (!previous && live && !view.onPageThread()) return fromWorker() ?? pendingProjection(text)
     try {
       local = { projection: project(previous, text, live), live }

@@ -3,7 +3,7 @@ export const SYNC_STREAM_MAX_CHARS = 24_000
 /** The longest block that the page's own thread parses. */
 export const SYNC_BLOCK_MAX_CHARS = 8000
 /** Characters by which a view grows in one frame, in whole blocks. */
-export const portionLength = 1500
+export const portionLength = 800
 /** Rendered blocks that the page keeps. */
 export const cachedBlocks = 200
 /** Code blocks whose tokens are kept while they grow. */

@@ -1,5 +1,5 @@
 // What the timeline spreads over frames.
-import { createRoot, createSignal } from "solid-js"
+import { createRenderEffect, createRoot, createSignal } from "solid-js"
 import { afterEach, beforeEach, expect, test, vi } from "vitest"
 import { scheduleDeferredMount } from "./deferred-mount.ts"
 import { createPacedValue } from "./paced-text.ts"
@@ -10,7 +10,7 @@ afterEach(() => void vi.useRealTimers())
 const paced = (first: string) => {
   const [text, write] = createSignal(first)
   const [live, setLive] = createSignal(true)
-  return { shown: createRoot(() => createPacedValue(text, live)), write, setLive }
+  return { shown: createRoot(() => createPacedValue(text, live)), write, live, setLive }
 }
 
 test("a burst is revealed in small steps, and never half of a character", () => {
@@ -36,6 +36,15 @@ test("text that is replaced, or whose answer has ended, is there at once", () =>
   setLive(false)
   expect(shown()).toBe("another text altogether, and its long end")
   expect(vi.getTimerCount()).toBe(0)
+})
+
+test("at its end nobody sees the part that was shown as if it were the finished text", () => {
+  const { shown, write, live, setLive } = paced("one")
+  const finished: string[] = []
+  createRoot(() => createRenderEffect(() => live() || finished.push(shown())))
+  write("one, and its long end")
+  setLive(false)
+  expect(finished).toEqual(["one, and its long end"])
 })
 
 test("heavy bodies are built one a frame, the newest first, and a cancelled one costs none", () => {

@@ -1,5 +1,5 @@
 // A model's words arrive in bursts. What is shown trails them and catches up a few characters a frame.
-import { createEffect, createSignal, on, onCleanup, untrack, type Accessor } from "solid-js"
+import { createEffect, createMemo, createSignal, on, onCleanup, untrack, type Accessor } from "solid-js"
 import {
   TEXT_RENDER_BACKLOG_MAX,
   TEXT_RENDER_FRAME_MAX_MS,
@@ -63,5 +63,6 @@ export const createPacedValue = (getValue: Accessor<string>, live: Accessor<bool
     }),
   )
   onCleanup(stop)
-  return shown
+  // not left to the effect: for a moment the part that was shown would pass for the finished text
+  return createMemo(() => (live() ? shown() : getValue()))
 }

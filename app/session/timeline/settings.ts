@@ -27,8 +27,8 @@ export const PADDING_END = 64
 /** Rows in the page beyond each end of the view: for the first frames, and from then on. */
 export const FIRST_OVERSCAN = 6
 export const OVERSCAN = 20
-/** Of those, how many are drawn in one frame. */
-export const ROWS_PER_FRAME = 4
+/** Of those, how many are drawn after each frame. */
+export const ROWS_PER_FRAME = 6
 /** Sessions whose row heights and open cards are remembered. */
 export const TIMELINE_CACHE_SESSIONS = 16
 /** How long a row keeps its former height for a diff that is still being drawn. */

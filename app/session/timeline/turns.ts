@@ -1,13 +1,16 @@
-import { batch, createSignal, onCleanup, type Accessor } from "solid-js"
+import { createSignal, onCleanup, type Accessor } from "solid-js"
 
-/** Lets those who ask begin one after the other, so many in each frame, so that many of them never stop the page. */
+/**
+ * Lets those who ask begin one after the other, so many after each frame, so that many of them never stop the page.
+ * Each has a task of its own: the frame's task has enough to do with laying them out.
+ */
 export const createTurns = (perFrame = 1): (() => Accessor<boolean>) => {
   const waiting = new Set<() => void>()
   let frame = 0
   const next = () => {
     const due = [...waiting].slice(0, perFrame)
     frame = due.length ? requestAnimationFrame(next) : 0
-    batch(() => due.forEach((begin) => waiting.delete(begin) && begin()))
+    for (const begin of due) setTimeout(() => waiting.delete(begin) && begin())
   }
   onCleanup(() => cancelAnimationFrame(frame))
   return () => {

@@ -122,9 +122,11 @@ export const createTimelineVirtualizer = (input: VirtualizerInput) => {
     items,
     /** Gives whether a row is to be drawn: at once in the view and at the end, the others a few in each frame. */
     createIsDrawn(item: VirtualItem<string>): Accessor<boolean> {
-      const isDue = inTurn()
       const isInView = () => item.index >= firstVisible() - 1 && item.index <= lastVisible() + 1
-      return createMemo<boolean>((was) => was || isDue() || isInView() || item.index === rows().length - 1, false)
+      const isUrgent = createMemo<boolean>((was) => was || isInView() || item.index === rows().length - 1, false)
+      // a row that can't wait gives up its turn, or those behind it would come too late as well
+      const turn = createMemo(() => (isUrgent() ? undefined : inTurn()))
+      return createMemo(() => turn()?.() ?? true)
     },
     measure: core.measureElement,
     takeSnapshot: core.takeSnapshot,
