@@ -14,10 +14,18 @@ for (const directory of directories)
 await openProjects(first.page, directories)
 await first.quit()
 
-const started = performance.now()
+const started = Date.now()
 const { page, client, quit } = await openApp(home)
-await homeSessions(page).locator("[data-component=home-session-row]").first().waitFor()
-console.log(`5,000 sessions in 40 projects, start to the list: ${Math.round(performance.now() - started)} ms`)
+const row = "[data-component=home-session-row]"
+// a locator looks only every half second after a while, and queues behind what the page does next
+const drawn = page.evaluate(async (row) => {
+  while (!document.querySelector(row)) await new Promise(requestAnimationFrame)
+  await new Promise((painted) => setTimeout(painted))
+  return Date.now()
+}, row)
+await homeSessions(page).locator(row).first().waitFor()
+console.log(`5,000 sessions in 40 projects, start to the list: ${Date.now() - started} ms`)
+console.log(`the same by the page's own clock, to the frame that has the list: ${(await drawn) - started} ms`)
 await page.evaluate(`{
   globalThis.longest = 0
   new PerformanceObserver((list) => {
