@@ -109,9 +109,9 @@ const createProjection = (
   let local: { projection: MarkdownProjection; live: boolean } | undefined
 
   createEffect(() => {
-    // superseded or failed: the next text asks again
+    // always as a live text, which the page finishes: a finished one that is new to the worker stays in one piece
     if (view.streamed() && !view.onPageThread())
-      projectMarkdown(owner, view.text(), view.streaming()).then(setFromWorker, (error: unknown) => {
+      projectMarkdown(owner, view.text(), true).then(setFromWorker, (error: unknown) => {
         if (!(error instanceof MarkdownWorkerSupersededError)) setWorkerFailed(true)
       })
   })
