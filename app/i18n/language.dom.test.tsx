@@ -59,7 +59,7 @@ test("a language that loads leaves the texts of the one before, and counts in En
   language.setLocale("uz")
   expect(language.t("common.close")).toBe("Закрыть")
   expect(language.plural("corvane.profile.streakDays", 2)).toBe("2 days")
-  await vi.waitFor(() => expect(language.t("common.close")).toBe("Close"))
+  await vi.waitFor(() => expect(language.t("common.close")).toBe("Yopish"))
 })
 
 test("the document and the layout follow the language, unless told otherwise for now", () => {
