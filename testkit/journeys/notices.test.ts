@@ -157,9 +157,7 @@ journey("six new projects have six colours, and the same after a restart", async
   const colours = (page: Page) =>
     page
       .locator("main [data-slot=project-avatar-surface]:not([data-variant=gray])")
-      .evaluateAll((all) =>
-        [...new Set(all.map(({ textContent, dataset }) => `${textContent} ${dataset.variant}`))].sort(),
-      )
+      .evaluateAll((all) => [...new Set(all.map(({ dataset }) => `${dataset.initial} ${dataset.variant}`))].sort())
   await expect.poll(() => colours(first.page)).toHaveLength(6)
   const before = await colours(first.page)
   // "mint" is drawn like "cyan"
