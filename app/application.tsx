@@ -21,6 +21,7 @@ import { createQueryClient } from "./client/query-client.ts"
 import { ServerProvider, useServer } from "./client/server.ts"
 import { NewHome } from "./home/page.tsx"
 import { useRequestFailed } from "./home/request-failed.ts"
+import { PreloadSessionIndex } from "./home/sessions/session-index.ts"
 import { LanguageProvider, UiI18nBridge, useLanguage, type Locale } from "./i18n/language.tsx"
 import { LazyFile } from "./review/viewer/lazy-file.tsx"
 import { SettingsProvider } from "./settings/settings.tsx"
@@ -35,7 +36,7 @@ import { legacySessionServer, requireServerKey, sessionHref, type DraftTab } fro
 import { TabsProvider, useTabs } from "./state/tabs.ts"
 import { useWslServers, WslServersProvider } from "./state/wsl-servers.ts"
 import { SDKProvider, ServerSDKProvider, ServerSyncProvider, useSDK } from "./sync/contexts.ts"
-import { GlobalProvider } from "./sync/global.ts"
+import { GlobalProvider, useGlobal } from "./sync/global.ts"
 import { afterPaint } from "./sync/paint.ts"
 import { ThemeProvider } from "./theme/theme.tsx"
 import { DialogProvider } from "./ui/overlays/dialog-stack.tsx"
@@ -137,6 +138,7 @@ export const AppInterface = (props: ParentProps<InterfaceProps>) => {
     >
       <FollowStartServer server={props.defaultServer} />
       <GlobalProvider>
+        <PreloadSessionIndex />
         <SettingsProvider>
           <ConnectionGate
             disableHealthCheck={props.disableHealthCheck ?? false}
@@ -242,11 +244,15 @@ const DirectorySessionRouteContent = lazy(async () => ({
   default: (await loadSessionRoute()).DirectorySessionRouteContent,
 }))
 
-/** The session page is the largest part, and isn't needed for the first frame. It is here before anybody opens it. */
+/** The session page is the largest part. It comes after what the first screen shows, and before anybody opens it. */
 const PreloadSessionPage = () => {
+  const servers = useServer()
+  const global = useGlobal()
   onMount(
     () =>
       void afterPaint()
+        .then(() => servers.current && global.ensureServerCtx(servers.current).sync.homeSessions.arrived())
+        .then(afterPaint)
         .then(TargetSessionRouteContent.preload)
         .catch(() => {}),
   )

@@ -4,7 +4,7 @@ import type { TextKey } from "../../i18n/texts.ts"
 import { IconButtonV2 } from "../../ui/controls/button.tsx"
 import { Icon } from "../../ui/icons/icon.tsx"
 import { useDialog } from "../../ui/overlays/dialog-stack.tsx"
-import { MenuV2 } from "../../ui/overlays/menu.tsx"
+import { MenuV2, RowContextMenu, RowMenu } from "../../ui/overlays/menu.tsx"
 import { DialogCorvaneDelete, DialogCorvaneRename } from "./dialogs.tsx"
 import type { SessionExport } from "./export.ts"
 import type { SessionOrganization } from "./organization.ts"
@@ -120,32 +120,35 @@ export const CorvaneSessionMenu = (props: ParentProps<SessionMenuInputs>) => {
   )
 
   return (
-    <MenuV2.Context gutter={5} modal={false}>
-      <MenuV2.Context.Trigger data-slot="session-menu-area" disabled={disabled()}>
-        {props.children}
-        <MenuV2 gutter={5} placement="bottom-end" modal={false}>
-          <MenuV2.Trigger
-            as={IconButtonV2}
-            variant="ghost-muted"
-            size="small"
-            data-action="session-menu"
-            aria-label={t("corvane.dialog.actions", { title: props.title })}
-            title={t("corvane.dialog.actions", { title: props.title })}
-            icon={<Icon name="outline-dots" size="small" />}
-            disabled={disabled()}
-          />
-          <MenuV2.Portal>
-            <MenuV2.Content>
-              <Items />
-            </MenuV2.Content>
-          </MenuV2.Portal>
-        </MenuV2>
-      </MenuV2.Context.Trigger>
-      <MenuV2.Context.Portal>
-        <MenuV2.Context.Content>
-          <Items withFork />
-        </MenuV2.Context.Content>
-      </MenuV2.Context.Portal>
-    </MenuV2.Context>
+    <RowContextMenu
+      gutter={5}
+      modal={false}
+      disabled={disabled()}
+      area={
+        <div data-slot="session-menu-area">
+          {props.children}
+          <RowMenu
+            gutter={5}
+            placement="bottom-end"
+            modal={false}
+            button={
+              <IconButtonV2
+                variant="ghost-muted"
+                size="small"
+                data-action="session-menu"
+                aria-label={t("corvane.dialog.actions", { title: props.title })}
+                title={t("corvane.dialog.actions", { title: props.title })}
+                icon={<Icon name="outline-dots" size="small" />}
+                disabled={disabled()}
+              />
+            }
+          >
+            <Items />
+          </RowMenu>
+        </div>
+      }
+    >
+      <Items withFork />
+    </RowContextMenu>
   )
 }

@@ -9,7 +9,7 @@ import { Icon, Icon$1 } from "../../ui/icons/icon.tsx"
 import { Keyed } from "../../ui/keyed.tsx"
 import { ConfirmDialog } from "../../ui/overlays/confirm-dialog.tsx"
 import { useDialog } from "../../ui/overlays/dialog-stack.tsx"
-import { MenuV2 } from "../../ui/overlays/menu.tsx"
+import { MenuV2, RowMenu } from "../../ui/overlays/menu.tsx"
 import { useCorvaneNavigation } from "../navigation-context.ts"
 import { DialogCorvaneCreateFolder } from "../organization/dialogs.tsx"
 import { SidebarAction } from "./action.tsx"
@@ -169,29 +169,30 @@ const ProjectMenu = (props: { server: ServerConnection; project: ListedProject }
   }
 
   return (
-    <MenuV2 modal={false} placement="bottom-end" gutter={5}>
-      <MenuV2.Trigger
-        as={IconButtonV2}
-        variant="ghost-muted"
-        size="small"
-        aria-label={t("common.moreOptions")}
-        icon={<Icon name="outline-dots" size="small" />}
-      />
-      <MenuV2.Portal>
-        <MenuV2.Content>
-          <MenuV2.Item onSelect={() => projects.project.edit(props.server, props.project)}>
-            {t("dialog.project.edit.title")}
-          </MenuV2.Item>
-          <MenuV2.Item onSelect={newSession}>{t("command.session.new")}</MenuV2.Item>
-          <MenuV2.Item disabled={!organization.ready()} onSelect={newFolder}>
-            {t("corvane.dialog.folder.create")}
-          </MenuV2.Item>
-          <MenuV2.Separator />
-          <MenuV2.Item data-tone="danger" onSelect={() => removeProject()}>
-            {t("corvane.project.remove")}
-          </MenuV2.Item>
-        </MenuV2.Content>
-      </MenuV2.Portal>
-    </MenuV2>
+    <RowMenu
+      modal={false}
+      placement="bottom-end"
+      gutter={5}
+      button={
+        <IconButtonV2
+          variant="ghost-muted"
+          size="small"
+          aria-label={t("common.moreOptions")}
+          icon={<Icon name="outline-dots" size="small" />}
+        />
+      }
+    >
+      <MenuV2.Item onSelect={() => projects.project.edit(props.server, props.project)}>
+        {t("dialog.project.edit.title")}
+      </MenuV2.Item>
+      <MenuV2.Item onSelect={newSession}>{t("command.session.new")}</MenuV2.Item>
+      <MenuV2.Item disabled={!organization.ready()} onSelect={newFolder}>
+        {t("corvane.dialog.folder.create")}
+      </MenuV2.Item>
+      <MenuV2.Separator />
+      <MenuV2.Item data-tone="danger" onSelect={() => removeProject()}>
+        {t("corvane.project.remove")}
+      </MenuV2.Item>
+    </RowMenu>
   )
 }

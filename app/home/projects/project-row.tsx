@@ -8,7 +8,7 @@ import { IconButtonV2 } from "../../ui/controls/button.tsx"
 import { Icon, Icon$1 } from "../../ui/icons/icon.tsx"
 import { Keyed } from "../../ui/keyed.tsx"
 import { createSortableItem, createSortableList, type SortableList } from "../../ui/layout/sortable.ts"
-import { MenuV2 } from "../../ui/overlays/menu.tsx"
+import { MenuV2, RowMenu } from "../../ui/overlays/menu.tsx"
 import { withHomeTilde } from "../tilde.ts"
 import type { HomeProjectsController } from "./controller.tsx"
 
@@ -151,41 +151,40 @@ const HomeProjectMenu = (
   const { os } = usePlatform()
   const act = () => props.projects.project
   return (
-    <MenuV2 open={props.open} onOpenChange={props.onOpenChange} modal={false} placement="bottom-end" gutter={6}>
-      <MenuV2.Trigger
-        as={IconButtonV2}
-        variant="ghost-muted"
-        size="small"
-        data-action="home-project-menu"
-        aria-label={t("common.moreOptions")}
-        icon={<Icon name="outline-dots" />}
-      />
-      <MenuV2.Portal>
-        <MenuV2.Content>
-          <MenuV2.Item onSelect={() => act().openNewSession(props.server, props.project.worktree)}>
-            {t("command.session.new")}
-          </MenuV2.Item>
-          <MenuV2.Item onSelect={() => act().edit(props.server, props.project)}>
-            {t("dialog.project.edit.title")}
-          </MenuV2.Item>
-          <Show when={act().canReveal(props.server)}>
-            <MenuV2.Item onSelect={() => act().reveal(props.server, props.project)}>
-              {t(fileManagerApp(os))}
-            </MenuV2.Item>
-          </Show>
-          <MenuV2.Item
-            disabled={!act().unseenCount(props.server, props.project)}
-            onSelect={() => act().clearNotifications(props.server, props.project)}
-          >
-            {t("sidebar.project.clearNotifications")}
-          </MenuV2.Item>
-          <MenuV2.Separator />
-          <MenuV2.Item onSelect={() => act().close(props.server, props.project.worktree)}>
-            {t("common.close")}
-          </MenuV2.Item>
-        </MenuV2.Content>
-      </MenuV2.Portal>
-    </MenuV2>
+    <RowMenu
+      open={props.open}
+      onOpenChange={props.onOpenChange}
+      modal={false}
+      placement="bottom-end"
+      gutter={6}
+      button={
+        <IconButtonV2
+          variant="ghost-muted"
+          size="small"
+          data-action="home-project-menu"
+          aria-label={t("common.moreOptions")}
+          icon={<Icon name="outline-dots" />}
+        />
+      }
+    >
+      <MenuV2.Item onSelect={() => act().openNewSession(props.server, props.project.worktree)}>
+        {t("command.session.new")}
+      </MenuV2.Item>
+      <MenuV2.Item onSelect={() => act().edit(props.server, props.project)}>
+        {t("dialog.project.edit.title")}
+      </MenuV2.Item>
+      <Show when={act().canReveal(props.server)}>
+        <MenuV2.Item onSelect={() => act().reveal(props.server, props.project)}>{t(fileManagerApp(os))}</MenuV2.Item>
+      </Show>
+      <MenuV2.Item
+        disabled={!act().unseenCount(props.server, props.project)}
+        onSelect={() => act().clearNotifications(props.server, props.project)}
+      >
+        {t("sidebar.project.clearNotifications")}
+      </MenuV2.Item>
+      <MenuV2.Separator />
+      <MenuV2.Item onSelect={() => act().close(props.server, props.project.worktree)}>{t("common.close")}</MenuV2.Item>
+    </RowMenu>
   )
 }
 

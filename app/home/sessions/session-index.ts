@@ -1,7 +1,8 @@
 import { QueryObserver } from "@tanstack/solid-query"
 import { createEffect, createMemo, createSignal, on, onCleanup, untrack, type Accessor } from "solid-js"
 import type { Session } from "../../../contract/session.ts"
-import type { ServerContext } from "../../sync/global.ts"
+import { useServer } from "../../client/server.ts"
+import { useGlobal, type ServerContext } from "../../sync/global.ts"
 import { loadHomeSessionIndex, loadLegacyHomeSessions } from "../../sync/home-sessions.ts"
 import type { HomeSessionEvents, HomeSessionIndex } from "../../sync/home-sessions.ts"
 import { afterPaint } from "../../sync/paint.ts"
@@ -31,11 +32,11 @@ export const createSessionIndex = (context: Accessor<ServerContext | undefined>)
   }
 }
 
-const observeIndex = (server: ServerContext) => {
+const indexQuery = (server: ServerContext) => {
   const home = server.sync.homeSessions
-  const index = new QueryObserver<HomeSessionIndex>(home.cache, {
+  return {
     queryKey: home.indexKey,
-    async queryFn({ signal }) {
+    async queryFn({ signal }: { signal: AbortSignal }): Promise<HomeSessionIndex> {
       const eventSequence = home.eventSequence()
       const sessions = await loadSessions(server, signal)
       home.complete(eventSequence)
@@ -43,6 +44,23 @@ const observeIndex = (server: ServerContext) => {
     },
     staleTime: sessionIndexFreshFor,
     retry: false,
+  }
+}
+
+/** Asks for the active server's list while the frame that shows it is still being built. */
+export const PreloadSessionIndex = () => {
+  const servers = useServer()
+  const global = useGlobal()
+  const server = untrack(() => servers.current && global.ensureServerCtx(servers.current))
+  // the event stream starts in the same moment, and before this: nothing is missed in between
+  if (server) void afterPaint().then(() => server.sync.homeSessions.cache.prefetchQuery(indexQuery(server)))
+  return null
+}
+
+const observeIndex = (server: ServerContext) => {
+  const home = server.sync.homeSessions
+  const index = new QueryObserver<HomeSessionIndex>(home.cache, {
+    ...indexQuery(server),
     refetchOnMount: true,
     refetchOnReconnect: true,
     // it would copy every session that has moved in the list, and their rows would take them for changed

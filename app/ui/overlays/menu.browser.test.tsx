@@ -4,7 +4,7 @@ import { page, userEvent } from "vitest/browser"
 import { mountKit } from "../../../testkit/gallery/mount-kit.tsx"
 import { useDialog } from "./dialog-stack.tsx"
 import { Dialog } from "./dialog.tsx"
-import { DropdownMenu, MenuV2 } from "./menu.tsx"
+import { DropdownMenu, MenuV2, RowContextMenu, RowMenu } from "./menu.tsx"
 import { Select, SelectV2 } from "../controls/select.tsx"
 
 beforeEach(() => page.viewport(600, 400))
@@ -63,6 +63,37 @@ test.for(Object.entries(menus))("what closes a %s may say where the focus goes",
   await new Promise((done) => setTimeout(done, 50))
   expect(document.activeElement?.id).toBe("elsewhere")
 })
+
+test.for([
+  ["a press", () => page.getByRole("button").click(), "dots"],
+  ["a key", () => userEvent.keyboard("{Tab}{Enter}"), "dots"],
+  ["a right click", () => page.getByText("a row").click({ button: "right" }), "anywhere"],
+  // what a touch screen or a script sends, without coming near first
+  ["a bare event", () => page.getByText("a row").element().dispatchEvent(contextMenu()), "anywhere"],
+] as const)("a row's menu, built at the first need, opens at %s", async ([, open, item]) => {
+  mountKit(() => (
+    <RowContextMenu
+      area={
+        <div>
+          <span>a row</span>
+          <RowMenu button={<button type="button">dots</button>}>
+            <MenuV2.Item>dots</MenuV2.Item>
+          </RowMenu>
+        </div>
+      }
+    >
+      <MenuV2.Item>anywhere</MenuV2.Item>
+    </RowContextMenu>
+  ))
+  const button = page.getByRole("button").element()
+  expect(button.getAttribute("aria-haspopup")).toBe("true")
+  await open()
+  await expect.element(page.getByRole("menuitem", { name: item })).toBeVisible()
+  await userEvent.keyboard("{Escape}")
+  await expect.poll(() => document.querySelector("[role=menuitem]")).toBeNull()
+  expect(button.isConnected).toBe(true)
+})
+const contextMenu = () => new MouseEvent("contextmenu", { bubbles: true, cancelable: true })
 
 test("a checked item shows the mark that stood there before", async () => {
   mountKit(() => (

@@ -1,8 +1,18 @@
 import { ContextMenu } from "@kobalte/core/context-menu"
 import { DropdownMenu as Primitive } from "@kobalte/core/dropdown-menu"
-import { Show, splitProps, type Component, type ComponentProps, type JSX, type ParentProps } from "solid-js"
+import {
+  children,
+  Show,
+  splitProps,
+  untrack,
+  type Component,
+  type ComponentProps,
+  type JSX,
+  type ParentProps,
+} from "solid-js"
 import type { ClassProps } from "../class-list.ts"
 import { Icon } from "../icons/icon.tsx"
+import { adopt, createNeed } from "./late.ts"
 import { aboveDialogs, openedFrom, OpenThing } from "./layers.ts"
 import { part } from "../part.tsx"
 import "./menu.css"
@@ -130,3 +140,51 @@ export const MenuV2 = Object.assign((props: ComponentProps<typeof Primitive>) =>
   Separator: part(Primitive.Separator, { "data-slot": "menu-v2-separator" }),
   Context: ContextMenuV2,
 })
+
+const approaches = ["pointerenter", "pointerdown", "focusin", "contextmenu"]
+
+/** `MenuV2` for the rows of a list: until somebody comes near it, only its button is there. */
+export const RowMenu = (props: ComponentProps<typeof Primitive> & { button: JSX.Element }) => {
+  const [own, rest] = splitProps(props, ["button", "children"])
+  const resolved = children(() => own.button)
+  const button = untrack(resolved) as HTMLElement
+  button.ariaHasPopup = "true"
+  button.ariaExpanded = "false"
+  const isNeeded = createNeed(button, approaches, () => rest.open === true)
+  return (
+    <>
+      {button}
+      <Show when={isNeeded()}>
+        <MenuV2 {...rest}>
+          <MenuV2.Trigger as={adopt(button)} />
+          <MenuV2.Portal>
+            <MenuV2.Content>{own.children}</MenuV2.Content>
+          </MenuV2.Portal>
+        </MenuV2>
+      </Show>
+    </>
+  )
+}
+
+/** The same for `MenuV2.Context`. `area` is where a right click opens it. */
+export const RowContextMenu = (
+  props: ComponentProps<typeof ContextMenu> & { area: JSX.Element; disabled?: boolean },
+) => {
+  const [own, rest] = splitProps(props, ["area", "disabled", "children"])
+  const resolved = children(() => own.area)
+  const area = untrack(resolved) as HTMLElement
+  const isNeeded = createNeed(area, approaches, () => false)
+  return (
+    <>
+      {area}
+      <Show when={isNeeded()}>
+        <MenuV2.Context {...rest}>
+          <MenuV2.Context.Trigger as={adopt(area)} disabled={own.disabled ?? false} />
+          <MenuV2.Context.Portal>
+            <MenuV2.Context.Content>{own.children}</MenuV2.Context.Content>
+          </MenuV2.Context.Portal>
+        </MenuV2.Context>
+      </Show>
+    </>
+  )
+}
