@@ -14,6 +14,7 @@ import {
 import { IconButton } from "../controls/button.tsx"
 import { useFilteredList, type FilteredListOptions } from "./filtered-list.ts"
 import { useI18n } from "../i18n.tsx"
+import { normalizeKey } from "../key-name.ts"
 import { Icon$1, type FirstIconName } from "../icons/icon.tsx"
 import { TextField } from "../controls/text-field.tsx"
 import "./list.css"
@@ -162,7 +163,7 @@ export const List = <Item,>(props: ListProps<Item>) => {
     const moves =
       event.key === "ArrowDown" ||
       event.key === "ArrowUp" ||
-      (event.ctrlKey && !event.metaKey && !event.altKey && !event.shiftKey && /^[np]$/i.test(event.key))
+      (event.ctrlKey && !event.metaKey && !event.altKey && !event.shiftKey && /^[np]$/.test(normalizeKey(event)))
     if (moves || !search()) list.onKeyDown(event)
   }
 
