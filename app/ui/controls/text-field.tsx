@@ -1,7 +1,8 @@
 import { TextField as Primitive } from "@kobalte/core/text-field"
-import { createMemo, createSignal, onCleanup, Show, splitProps, type ComponentProps, type JSX } from "solid-js"
+import { createMemo, Show, splitProps, type ComponentProps, type JSX } from "solid-js"
 import { IconButton } from "./button.tsx"
 import { classesOf, type ClassProps } from "../class-list.ts"
+import { createCopy } from "../clipboard.ts"
 import { useI18n } from "../i18n.tsx"
 import { Icon } from "../icons/icon.tsx"
 import { Tooltip } from "../overlays/tooltip.tsx"
@@ -29,9 +30,6 @@ export interface TextFieldProps extends InputProps {
   class?: string | undefined
 }
 
-/** How long a field says that it was copied, in ms. */
-const copiedTime = 2000
-
 export const TextField = (props: TextFieldProps) => {
   const [field, own, rest] = splitProps(
     props,
@@ -39,21 +37,7 @@ export const TextField = (props: TextFieldProps) => {
     ["label", "hideLabel", "description", "error", "variant", "multiline", "copyable", "copyKind", "class"],
   )
   const text = useI18n()
-  const [copied, setCopied] = createSignal(false)
-  let timer: ReturnType<typeof setTimeout> | undefined
-  onCleanup(() => clearTimeout(timer))
-
-  const copy = async () => {
-    const value = field.value ?? field.defaultValue ?? ""
-    try {
-      await navigator.clipboard.writeText(value)
-    } catch {
-      return
-    }
-    setCopied(true)
-    clearTimeout(timer)
-    timer = setTimeout(() => setCopied(false), copiedTime)
-  }
+  const { copied, copy } = createCopy()
   const copyText = () => {
     if (copied()) return text.t("ui.textField.copied")
     return text.t(own.copyKind === "link" ? "ui.textField.copyLink" : "ui.textField.copyToClipboard")
@@ -64,7 +48,7 @@ export const TextField = (props: TextFieldProps) => {
       {...field}
       data-component="input"
       data-variant={own.variant ?? "normal"}
-      onClick={() => own.copyable && void copy()}
+      onClick={() => own.copyable && void copy(field.value ?? field.defaultValue ?? "")}
     >
       <Show when={own.label}>
         {(label) => (
