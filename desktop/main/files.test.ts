@@ -149,7 +149,10 @@ test("a Windows program is found behind its launcher, or near it", async () => {
     home: undefined,
     run: async () => output,
     exists: (path) => path in files,
-    read: (path) => files[path]!,
+    read(path) {
+      if (path in files) return files[path]!
+      throw new Error("Unreadable")
+    },
     list: (path) =>
       Object.keys(files).flatMap((file) => (file.startsWith(`${path}\\`) ? file.slice(path.length + 1) : [])),
   })
@@ -160,6 +163,7 @@ test("a Windows program is found behind its launcher, or near it", async () => {
   expect(await resolveAppPath("!?", machine(String.raw`C:\Tools\Code\bin\x.txt`))).toBe(
     String.raw`C:\Tools\Code\bin\x.txt`,
   )
+  expect(await resolveAppPath("code", machine("D:\\locked.cmd"))).toBe("D:\\locked.cmd")
   expect(await resolveAppPath("code", machine(""))).toBeNull()
 })
 

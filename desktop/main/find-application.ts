@@ -56,9 +56,11 @@ export const resolveAppPath = async (name: string, machine = thisMachine): Promi
 /** The program that a ".cmd" script starts. */
 const programOfLauncher = (script: string, { read, exists }: Machine): string | undefined => {
   const marker = "%~dp0" // the script's own folder
-  for (const piece of read(script)
-    .split('"')
-    .map((text) => text.trim())) {
+  let text = ""
+  try {
+    text = read(script)
+  } catch {} // perhaps another path leads to the program
+  for (const piece of text.split('"').map((part) => part.trim())) {
     if (!/\.exe/i.test(piece)) continue
     const at = piece.indexOf(marker)
     const steps = piece
