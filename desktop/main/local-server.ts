@@ -70,8 +70,11 @@ export const createLocalServer = (
   }
 
   let failures = 0
+  let restarting: Promise<void> | undefined
   /** Until it runs again: nobody else may, since the pages know no other address. */
-  const restart = async (port: number, lived: number) => {
+  const restart = (port: number, lived: number) =>
+    (restarting ??= launchAgain(port, lived).finally(() => (restarting = undefined)))
+  const launchAgain = async (port: number, lived: number) => {
     if (lived > settings.serverSettled) failures = 0
     while (!isPaused && !stopped.signal.aborted) {
       if (failures) await sleep(Math.min(settings.restartDelay * 2 ** failures, settings.restartDelayMost))
