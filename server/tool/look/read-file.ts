@@ -26,6 +26,8 @@ export interface Page {
 }
 interface Paging extends Limits {
   readonly offset: number
+  /** What an item takes of the bytes, where that isn't a line of its own. */
+  readonly sizeOf?: (item: string) => number
 }
 
 const attempt = <A>(work: (signal: AbortSignal) => Promise<A>) =>
@@ -82,12 +84,12 @@ export const firstBytes = async (path: string) => {
 
 const page = async (
   all: Iterable<string> | AsyncIterable<string>,
-  { offset, maxLines, maxBytes }: Paging,
+  { offset, maxLines, maxBytes, sizeOf = (item) => Buffer.byteLength(item) + 1 }: Paging,
 ): Promise<Page> => {
   const items: string[] = []
   let room = maxBytes
   for await (const item of all) {
-    room -= Buffer.byteLength(item) + 1
+    room -= sizeOf(item)
     if (items.length === maxLines || (room < 0 && items.length)) return { items, offset, next: offset + items.length }
     items.push(item)
   }

@@ -5,6 +5,7 @@ import { join } from "node:path"
 import { MessageID, SessionID } from "../../../contract/identifier.ts"
 import { changes } from "../../../testkit/fixtures/changes/changes.ts"
 import { makeProject } from "../../../testkit/fixtures/project.ts"
+import { writeFiles } from "../../../testkit/fixtures/repository.ts"
 import { Location, locationNode } from "../../runtime/project/instance.ts"
 import { compile, group, makeLocationNode } from "../../runtime/node.ts"
 import { PermissionRejectedError } from "../../session/asking/permission.ts"
@@ -132,6 +133,24 @@ it.live("it looks at files in the same way", () =>
       assert.equal(yield* call("grep", grep), `${main}:2: src/main.ts`)
       assert.equal(yield* call("grep", { pattern: "SECRET", path: ".env" }), "No matches found") // it is ignored
       assert.deepEqual(told(), ["read src/main.ts", "read src", "glob *.ts", "grep src", "grep SECRET"])
+
+      // a page is small enough to reach the model as it is
+      const line = `${'"\\'.repeat(30)}\n`
+      writeFileSync(join(directory, "long.txt"), line.repeat(3000))
+      writeFiles(directory, Object.fromEntries(Array.from({ length: 900 }, (_, index) => [`many/${index}`, ""])))
+      for (const [path, count] of [
+        ["long.txt", 3000],
+        ["many", 900],
+      ] as const) {
+        let read = 0
+        for (let offset: number | undefined = 1; offset;) {
+          const page = (yield* call("read", { path, offset })) as { content?: string; entries?: []; next?: number }
+          read += (page.content?.split("\n") ?? page.entries!).length
+          offset = page.next
+        }
+        assert.equal(read, count, path)
+      }
+      told()
 
       copyFileSync("testkit/fixtures/pictures/wide.png", join(directory, "wide.png"))
       copyFileSync("testkit/fixtures/pictures/half.png", join(directory, "half.png"))
