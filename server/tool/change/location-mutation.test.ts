@@ -1,5 +1,6 @@
 import { assert, it } from "@effect/vitest"
 import { Effect, Layer } from "effect"
+import { symlinkSync } from "node:fs"
 import { join } from "node:path"
 import { makeProject } from "../../../testkit/fixtures/project.ts"
 import { Location, locationNode } from "../../runtime/project/instance.ts"
@@ -24,6 +25,8 @@ it.live("a path means one file inside the location, or an outside one that needs
   withProject(({ directory, outside }) =>
     Effect.gen(function* () {
       const { resolve } = yield* LocationMutation
+      symlinkSync(join(outside, "none.txt"), join(directory, "leads-out.txt"))
+      symlinkSync("src/none.ts", join(directory, "leads-in.ts"))
       const inside = (name: string, resource = name) => ({ canonical: join(directory, resource), resource })
       const beyond = (name: string) => {
         const pattern = `${outside}/*`
@@ -39,6 +42,8 @@ it.live("a path means one file inside the location, or an outside one that needs
         ["../outside/secret.txt", "relative_escape"],
         ["link.txt", "location_escape"],
         ["linked/new.txt", "location_escape"],
+        ["leads-out.txt", "location_escape"],
+        ["leads-in.ts", inside("leads-in.ts", "src/none.ts")],
         ["marked.txt/new.txt", "non_directory_ancestor"],
         [join(outside, "secret.txt"), beyond("secret.txt")],
         [join(outside, "a/b/c.txt"), beyond("a/b/c.txt")],

@@ -6,6 +6,7 @@ import { FSUtil, fsUtilNode } from "../../runtime/system/file-system.ts"
 import { Location, locationNode } from "../../runtime/project/instance.ts"
 import { makeLocationNode } from "../../runtime/node.ts"
 import { contains, realPath } from "../../runtime/system/path.ts"
+import { realTarget } from "../external-directory.ts"
 import type { MutationTarget } from "./file-mutation.ts"
 
 interface LocationTarget extends MutationTarget {
@@ -45,7 +46,7 @@ const layer = Layer.effect(
         const full = resolve(directory, path)
         const isInside = contains(directory, full)
         if (!isInside && !isAbsolute(path)) return yield* fail("relative_escape")
-        const real = canonical(full)
+        const real = canonical(realTarget(full))
         if (!real) return yield* fail("non_directory_ancestor")
         if (isInside && !contains(root, real.path)) return yield* fail("location_escape")
         if (isInside) return { canonical: real.path, resource: slashes(relative(root, real.path)) || "." }
@@ -73,7 +74,7 @@ export const locationMutationNode = makeLocationNode({
 
 const slashes = (path: string) => path.replaceAll(sep, "/")
 
-/** Links resolved, as far as something is there; with the nearest directory that is. */
+/** The path as far as something is there, and the nearest directory that is. */
 const canonical = (path: string): { path: string; directory: string } | undefined => {
   for (let ancestor = path; ; ancestor = dirname(ancestor)) {
     try {
