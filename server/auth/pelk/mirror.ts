@@ -24,7 +24,7 @@ export const transportUrl = (url: string | URL) => {
 export const mirrorOf = (origin: string) => {
   const { web, mirror, api, apiMirror } = env()
   const other = origin === new URL(web).origin ? mirror : origin === new URL(api).origin ? apiMirror : undefined
-  return other && other !== origin && !mirrored.has(origin) ? other : undefined
+  return other === origin ? undefined : other
 }
 
 /** Where a redirect may lead: to the mirror, with the same question. */

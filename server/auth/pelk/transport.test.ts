@@ -75,6 +75,19 @@ test("a redirect to the mirror with the same question is followed, and remembere
   expect(mirrored.map(({ headers }) => headers.authorization)).toEqual([`Bearer ${token}`, `Bearer ${token}`])
 })
 
+test("the same holds for requests that are sent there at once", async () => {
+  const { CORVANE_PELK_API: api, CORVANE_PELK_API_MIRROR: mirror } = fake.env
+  const base: Fetch = async (url) => {
+    await new Promise(setImmediate)
+    const location = String(url).replace(api, mirror!)
+    return location === String(url) ? new Response("here") : new Response(null, { status: 307, headers: { location } })
+  }
+  const session = { access: async () => token, renew: async () => token, signedIn: async () => true }
+  const fetch = createGuardedFetch(session, base, { credits: () => tracker })
+  const answers = await Promise.all([1, 2].map(() => fetch(`${api}/v1/models`)))
+  expect(await Promise.all(answers.map((answer) => answer.text()))).toEqual(["here", "here"])
+})
+
 test("the mirror stands in for an address that refuses connections, from then on directly", async () => {
   await fake.stop("api")
   tracker.using("ses_1", "corvane-coder") // no question about the account beside it
