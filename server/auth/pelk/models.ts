@@ -77,7 +77,8 @@ export const refreshListing = (fetch: Fetch, name: string, file = cacheFile(name
       await Effect.runPromise(Effect.ignore(writeAtomic(file, listing)))
       return listing
     } catch (error) {
-      if (error instanceof ModelsError && [401, 402, 403].includes(error.status)) await rm(file, { force: true })
+      if (error instanceof ModelsError && [401, 402, 403].includes(error.status))
+        await rm(file, { force: true }).catch(() => {}) // what it says counts
       throw error
     } finally {
       refreshes.delete(name)
