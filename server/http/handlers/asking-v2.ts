@@ -15,6 +15,7 @@ const questionsOf = Effect.fnUntraced(function* (sessionID: SessionID) {
 
 // a request can only be answered under its own session
 const ownPermission = Effect.fnUntraced(function* (sessionID: SessionID, requestID: PermissionID) {
+  yield* (yield* Session).get(sessionID)
   const found = yield* (yield* PermissionV2).get(requestID)
   return found?.sessionID === sessionID ? found : yield* new NoPermission({ requestID })
 })
