@@ -132,7 +132,7 @@ const layer = Layer.effect(
       yield* events.publish(PtyCreated, { info })
       yield* Effect.forkDetach(awaitExit(terminal))
       return info
-    })
+    }, Effect.uninterruptible) // a program that has started must be known, or nobody could end it
 
     const awaitExit = Effect.fnUntraced(function* (terminal: Terminal) {
       const exitCode = yield* Effect.promise(() => terminal.device.exited)
