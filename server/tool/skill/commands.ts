@@ -86,9 +86,7 @@ const fromPrompt = (mcp: MCP["Service"], name: string, prompt: Listed<Prompt>[st
   const places = (prompt.arguments ?? []).map((argument, index) => [argument.name, `$${index + 1}`] as const)
   const template = Effect.flatMap(mcp.getPrompt(prompt.client, prompt.name, Object.fromEntries(places)), (result) =>
     result
-      ? Effect.succeed(
-          result.messages.flatMap(({ content }) => (content.type === "text" ? [content.text] : [])).join("\n"),
-        )
+      ? Effect.succeed(result.messages.map(({ content }) => (content.type === "text" ? content.text : "")).join("\n"))
       : Effect.fail(
           new ToolError({ message: `MCP server "${prompt.client}" did not give its prompt "${prompt.name}"` }),
         ),
