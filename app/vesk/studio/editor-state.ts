@@ -15,7 +15,8 @@ import type { StudioDraft } from "./work.ts"
 export const createDraftEditor = (draft: StudioDraft) => {
   const { t } = useLanguage()
   const { home, studio } = useCorvaneNavigation()
-  const [busy, setBusy] = createSignal(false)
+  const [working, setWorking] = createSignal(false)
+  const busy = () => working() || draft.sending === true
   const [error, setError] = createSignal("")
   const catalog = createLatestAnswer(() => studio.call("catalog", { kind: draft.kind }))
   catalog.load()
@@ -86,20 +87,20 @@ export const createDraftEditor = (draft: StudioDraft) => {
 
   const work = async (action: () => Promise<void>) => {
     if (busy()) return
-    setBusy(true)
+    setWorking(true)
     setError("")
     await action().catch(() => setError(t("common.requestFailed")))
-    setBusy(false)
+    setWorking(false)
   }
 
   const canSubmit = () => !busy() && (hasAttempt() || price() !== undefined)
   const submit = async () => {
     const isRepeated = hasAttempt()
     const attempt = draft.attempt ?? { key: uuid(), order: order()! }
-    update({ attempt })
+    update({ attempt, sending: true })
     const answer = await studio.call("generate", attempt)
     if (answer.ok) return studio.accept(draft, answer.data.id)
-    if (isRefusal(answer.status, isRepeated)) update({ attempt: undefined })
+    update({ sending: undefined, ...(isRefusal(answer.status, isRepeated) && { attempt: undefined }) })
     setError(failureText(answer, t))
   }
 

@@ -120,6 +120,21 @@ it.each([
   expect(sent().at(-1).key === sent()[0].key ? "same" : "new").toBe(key)
 })
 
+it("sends an order that is on its way only once, also when its draft was left meanwhile", async () => {
+  const answer = Promise.withResolvers<StudioCallResult>()
+  const { sent, studio } = await openStudio({ generate: () => answer.promise })
+  await write("sea")
+  await press()
+  const { id } = studio.drafts()[0]!
+  studio.newWork(undefined, "video")
+  studio.showDraft(id)
+  await vi.waitFor(() => expect(orderButton().textContent).toBe("Sending…"))
+  submit()
+  answer.resolve({ ok: false, status: 503 })
+  await vi.waitFor(() => expect(orderButton().disabled).toBe(false))
+  expect([orderButton().textContent, sent().length]).toEqual(["Send the same order again", 1])
+})
+
 it("never shows the price of an earlier brief", async () => {
   const first = Promise.withResolvers<StudioCallResult>()
   const { calls } = await openStudio({

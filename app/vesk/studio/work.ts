@@ -41,6 +41,8 @@ export interface StudioDraft {
   aspect?: string | undefined
   seconds?: number | undefined
   attempt?: StudioAttempt | undefined
+  /** It is on its way now, also while the draft isn't shown. */
+  sending?: boolean | undefined
 }
 
 /** The first two by the id of a job. */
