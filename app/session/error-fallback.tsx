@@ -1,13 +1,13 @@
 // What stands in place of a session that is gone or can't be shown.
 import { useNavigate } from "@solidjs/router"
-import { createEffect, ErrorBoundary, on, Show, untrack, type JSX, type ParentProps } from "solid-js"
-import { ServerConnection, serverName, type ServerKey } from "../client/connection.ts"
+import { createEffect, ErrorBoundary, Match, on, Switch, untrack, type JSX, type ParentProps } from "solid-js"
+import { serverName, type ServerKey } from "../client/connection.ts"
 import { useServer } from "../client/server.ts"
 import { useLanguage } from "../i18n/language.tsx"
 import { ErrorPage } from "../shell/error-page.tsx"
 import { useTabs } from "../state/tabs.ts"
 import { useServerSync } from "../sync/contexts.ts"
-import { isLocalSessionNotFoundError, isSessionNotFoundError } from "../sync/error-text.ts"
+import { isLocalSessionNotFoundError, isSessionNotFoundError, isUnreachable } from "../sync/error-text.ts"
 import { ButtonV2 } from "../ui/controls/button.tsx"
 import "./error-fallback.css"
 
@@ -34,14 +34,36 @@ export const isCurrentSessionNotFoundError = (error: unknown, sessionID: string 
   sessionID !== undefined && (isSessionNotFoundError(error, sessionID) || isLocalSessionNotFoundError(error, sessionID))
 
 const SessionErrorFallback = (props: Place & { error: unknown }) => (
-  <Show
-    when={isCurrentSessionNotFoundError(props.error, props.sessionID) && props.sessionID}
-    keyed
-    fallback={<ErrorPage error={props.error} />}
-  >
-    {(sessionID) => <SessionNotFound sessionID={sessionID} serverKey={props.serverKey} />}
-  </Show>
+  <Switch fallback={<ErrorPage error={props.error} />}>
+    <Match when={isCurrentSessionNotFoundError(props.error, props.sessionID) && props.sessionID} keyed>
+      {(sessionID) => <SessionNotFound sessionID={sessionID} serverKey={props.serverKey} />}
+    </Match>
+    <Match when={isUnreachable(props.error)}>
+      <ServerUnreachable serverKey={props.serverKey} />
+    </Match>
+  </Switch>
 )
+
+const useServerName = (key: () => ServerKey | undefined) => {
+  const servers = useServer()
+  return () => {
+    const wanted = key() ?? servers.key
+    const connection = servers.find(wanted)
+    return connection ? serverName(connection) : wanted
+  }
+}
+
+/** A server on another machine may be off. The boundary tries again when it is back. */
+const ServerUnreachable = (props: Pick<Place, "serverKey">) => {
+  const { t } = useLanguage()
+  const name = useServerName(() => props.serverKey)
+  return (
+    <section data-component="session-not-found" role="status">
+      <h1>{t("app.server.unreachable", { server: name() })}</h1>
+      <p>{t("app.server.retrying")}</p>
+    </section>
+  )
+}
 
 const SessionNotFound = (props: Place & { sessionID: string }) => {
   const servers = useServer()
@@ -49,10 +71,7 @@ const SessionNotFound = (props: Place & { sessionID: string }) => {
   const navigate = useNavigate()
   const { t } = useLanguage()
   const server = () => props.serverKey ?? servers.key
-  const name = () => {
-    const connection = servers.list.find((other) => ServerConnection.key(other) === server())
-    return connection ? serverName(connection) : server()
-  }
+  const name = useServerName(server)
   const close = () => {
     const session = { server: server(), sessionId: props.sessionID }
     const tab = tabs.store.find(

@@ -43,6 +43,19 @@ it("says that a conversation on the screen was deleted elsewhere", async () => {
   await see("Close tab")
 })
 
+it("tells of a server that is off, and shows the conversation when it is back", async () => {
+  const server = new FakeServer()
+  await open(server)
+  server.intercept = () => Promise.reject(new TypeError("Failed to fetch"))
+  tabs.select(tabs.addSessionTab({ server: "sidecar", sessionId: "ses_a" }))
+  await see("Could not reach")
+  expect(document.body.textContent).not.toContain("Something went wrong")
+  server.intercept = () => undefined
+  server.memory.store({ sessions: [info as never] })
+  server.publish({ type: "server.connected", properties: {} })
+  await see("Mine")
+})
+
 it("doesn't pass a conversation that can't be loaded off as an empty one", async () => {
   const server = new FakeServer()
   server.memory.store({ sessions: [info as never] })

@@ -27,7 +27,7 @@ it.each<[name: string, value: unknown, text: string]>([
       name: "ConfigInvalidError",
       data: { path: "/a.json", issues: [{ message: "one", path: ["a", "b"] }, { message: "two", path: [] }, 7] },
     },
-    "ConfigInvalidError\nThe configuration in /a.json is not valid\n↳ one a.b\n↳ two ",
+    "ConfigInvalidError\nConfig file at /a.json is invalid\n↳ one a.b\n↳ two ",
   ],
   [
     "an answer of a provider",

@@ -1,19 +1,10 @@
 // What the user reads when a request has failed.
 import { isRecord } from "../../contract/record.ts"
+import { dict as english } from "../i18n/dictionaries/en.ts"
+import { resolveTemplate } from "../ui/i18n.tsx"
 
 /** The language context's `t`. */
 export type Translate = (key: any, values?: Record<string, string>) => string
-
-const english = {
-  "error.chain.unknown": "Unknown error",
-  "prompt.error.noAnswer": "The server did not answer. Check the connection and try again.",
-  "error.chain.configInvalid": "Config file at {{path}} is invalid",
-  "error.chain.configInvalidWithMessage": "Config file at {{path}} is invalid: {{message}}",
-  "error.chain.configJsonInvalid": "Config file at {{path}} is not valid JSON(C)",
-  "error.chain.modelNotFound": "Model not found: {{provider}}/{{model}}",
-  "error.chain.didYouMean": "Did you mean: {{suggestions}}",
-  "error.chain.checkConfig": "Check your config (kestrune.json) provider/model names",
-}
 
 /** The text in the user's language, or the English one. */
 export const tr = (
@@ -23,7 +14,7 @@ export const tr = (
 ): string => {
   const translated = translate?.(key, values)
   if (translated && translated !== key) return translated
-  return english[key].replace(/\{\{(\w+)\}\}/g, (_, name: string) => values[name] ?? "")
+  return resolveTemplate(english[key], values)
 }
 
 /** A sentence for any failure. */
@@ -36,8 +27,8 @@ export const formatServerError = (error: unknown, translate?: Translate, fallbac
   return text || fallback || tr(translate, "error.chain.unknown")
 }
 
-/** The browser's own words for this are English, and tell the user nothing. */
-const isUnreachable = (error: unknown) =>
+/** No answer came. The browser's own words for this are English, and tell the user nothing. */
+export const isUnreachable = (error: unknown): boolean =>
   (error instanceof TypeError && /fetch|network/i.test(error.message)) ||
   (isRecord(error) && error.reason === "Transport")
 
