@@ -127,3 +127,22 @@ it("runs the first prompt in a new worktree, once, however often Enter is presse
     { operation: "session.promptAsync", directory: "/trees/one" },
   ])
 })
+
+it("lists the new session where its own draft stood, also when the user has gone on to another draft", async () => {
+  const { server } = working()
+  const creating = Promise.withResolvers<void>()
+  const answer = server.intercept!
+  server.intercept = async (request, operation) => {
+    if (operation === "session.create") await creating.promise
+    return answer(request, operation)
+  }
+  await open(server)
+  await tabs.newDraft({ server: "sidecar", directory: "/project", projectAssignment: "/first" })
+  await enter("Hello")
+  await tabs.newDraft({ server: "sidecar", directory: "/project", projectAssignment: "/second" })
+  creating.resolve()
+  const organization = () =>
+    Object.entries(localStorage).find(([key]) => key.endsWith("corvane-dialog-organization.v1"))?.[1]
+  await vi.waitFor(() => expect(organization()).toContain("ses_new"))
+  expect(JSON.parse(organization()!).assignments).toEqual({ '["sidecar","ses_new"]': "/first" })
+})

@@ -1,5 +1,5 @@
 import { useSearchParams } from "@solidjs/router"
-import { createEffect, on } from "solid-js"
+import { createEffect, on, untrack } from "solid-js"
 import { ServerConnection } from "../../client/connection.ts"
 import { useComposerCommands } from "../../composer/commands.ts"
 import { createPromptInputController, createPromptProjectControls } from "../../composer/controls.ts"
@@ -10,7 +10,6 @@ import { useComments } from "../../state/comments.ts"
 import { useLocal, type Local } from "../../state/local.ts"
 import { createModelSelection } from "../../state/model-selection.ts"
 import { usePrompt } from "../../state/prompt.ts"
-import type { DraftTab } from "../../state/tab-list.ts"
 import { useTabs } from "../../state/tabs.ts"
 import { useServerSDK, useServerSync } from "../../sync/contexts.ts"
 
@@ -43,7 +42,9 @@ export const createNewSessionDraftController = (workspace: { worktree: () => str
   const serverSDK = useServerSDK()
   const serverSync = useServerSync()
   const { home, organization } = useCorvaneNavigation()
-  const draft = () => tabs.store.find((tab): tab is DraftTab => tab.type === "draft" && tab.draftID === search.draftId)
+  // another draft has another page; this one may still be making its session when the user has gone there
+  const draftID = untrack(() => search.draftId)
+  const draft = () => tabs.findDraft(draftID)
 
   const model = createPromptModelSelection({ agent: useLocal().agent.current })
   useComposerCommands({ model })
@@ -54,11 +55,11 @@ export const createNewSessionDraftController = (workspace: { worktree: () => str
   })
 
   const setUnassigned = (value: boolean) => {
-    if (!search.draftId) return
-    if (!value) return tabs.updateDraft(search.draftId, { withoutProject: undefined })
+    if (!draftID) return
+    if (!value) return tabs.updateDraft(draftID, { withoutProject: undefined })
     const directory = serverSync().data.path.home || home.project.homedir()
     workspace.resetWorktree()
-    tabs.updateDraft(search.draftId, {
+    tabs.updateDraft(draftID, {
       withoutProject: true,
       projectAssignment: undefined,
       worktree: undefined,
@@ -93,13 +94,15 @@ export const createNewSessionDraftController = (workspace: { worktree: () => str
     prompt.set([{ type: "text", content, start: 0, end: content.length }], content.length)
     setSearch({ prompt: undefined }, { replace: true })
   }
-  // one page serves all drafts of a directory
   createEffect(
-    on([() => prompt.ready(), () => search.draftId], ([isReady]) => {
-      if (!isReady) return
-      prefill()
-      input.restoreFocus()
-    }),
+    on(
+      () => prompt.ready(),
+      (isReady) => {
+        if (!isReady) return
+        prefill()
+        input.restoreFocus()
+      },
+    ),
   )
 
   return {
