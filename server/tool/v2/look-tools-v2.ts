@@ -116,7 +116,8 @@ const register = Effect.gen(function* () {
         if (isDirectory) {
           const most = Math.max(1, Math.floor((maxLines - frame.lines) / entryLines))
           const { items, ...page } = yield* listForModel(canonical, {
-            ...{ ...paging, maxLines: Math.min(input.limit ?? most, most) },
+            ...paging,
+            maxLines: Math.min(input.limit ?? most, most),
             sizeOf: sizeInPage.entry,
           })
           return { type: "list-page" as const, entries: items.map(entryOf), ...page }
