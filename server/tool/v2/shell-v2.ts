@@ -9,6 +9,7 @@ import { makeLocationNode } from "../../runtime/node.ts"
 import { Shell } from "../../runtime/system/shell.ts"
 import { PermissionV2, permissionV2Node } from "../../session/asking/permission-v2.ts"
 import { askWith, failWith } from "./permission-source.ts"
+import type { Limits } from "../output/lines.ts"
 import { ToolOutputStore, toolOutputStoreNode } from "../output/output-store.ts"
 import { Tools, toolsNode } from "./registry-v2.ts"
 import { makeRunShell, ShellParameters, startedCommands } from "../shell/shell-run.ts"
@@ -19,6 +20,12 @@ const Output = Schema.Struct({
   exit: Schema.optionalKey(Schema.Int),
   truncated: Schema.Boolean,
   outputPath: Schema.optionalKey(Schema.String),
+})
+
+/** What is said around a long output counts too: else its end, where the errors stand, would be cut off again. */
+const withoutNotices = ({ maxLines, maxBytes }: Limits): Limits => ({
+  maxLines: Math.max(1, maxLines - 15),
+  maxBytes: Math.max(1, maxBytes - 2000),
 })
 
 export const bashToolV2Node = makeLocationNode({
@@ -51,7 +58,7 @@ export const bashToolV2Node = makeLocationNode({
         execute: (input, context) =>
           Effect.gen(function* () {
             const { shown: _, ...result } = yield* run(input, {
-              ...{ shell, commands, limits: yield* store.limits(), ask: askWith(permission, context) },
+              ...{ shell, commands, limits: withoutNotices(yield* store.limits()), ask: askWith(permission, context) },
               project: { directory, worktree: project.directory },
             })
             return result

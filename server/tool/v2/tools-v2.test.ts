@@ -115,6 +115,7 @@ it.live("it says what the model can mend, and no more", () =>
         true,
       )
       assert.match(String(yield* call("bash", { command: "ls ran; (exit 3)" })), /No such file[^]*Exit code: 3/)
+      assert.match(String(yield* call("bash", { command: "seq 9000; (exit 3)" })), /\n8999\n9000\n[^]*Exit code: 3/)
     }),
   ),
 )
