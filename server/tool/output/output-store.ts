@@ -1,6 +1,7 @@
 // What the model sees of a result of the second generation. The whole of a large one goes to a file.
 import { Context, Effect, Layer, Schema } from "effect"
 import { writeFile } from "node:fs/promises"
+import { StringDecoder } from "node:string_decoder"
 import { ConfigV2, configV2Node } from "../../runtime/config/config-v2.ts"
 import type { ToolContent, ToolOutput } from "../../llm/tool.ts"
 import { errorMessage } from "../../runtime/error.ts"
@@ -72,7 +73,9 @@ const layer = Layer.effect(
         const notice = `... output truncated; full content saved to ${path} ...`
         // the notice and the blank line before it count as well
         const room = { maxLines: maxLines - 2, maxBytes: maxBytes - Buffer.byteLength(notice) - 2 }
-        const kept = keepLines(lines, room, "head").text
+        // of a page or an answer that is all one line, its beginning says more than nothing
+        const kept =
+          keepLines(lines, room, "head").text || (room.maxLines > 0 ? beginning(lines[0]!, room.maxBytes) : "")
         const preview: ToolContent = { type: "text", text: kept ? `${kept}\n\n${notice}` : notice }
         const files = output.content.filter(({ type }) => type === "file")
         return { output: { ...output, content: [preview, ...files] }, outputPaths: [path] }
@@ -80,6 +83,10 @@ const layer = Layer.effect(
     })
   }),
 )
+
+/** No character is cut. */
+const beginning = (line: string, maxBytes: number) =>
+  new StringDecoder().write(Buffer.from(line).subarray(0, Math.max(0, maxBytes)))
 
 export const toolOutputStoreNode = makeLocationNode({
   service: ToolOutputStore,

@@ -85,5 +85,7 @@ it.effect("a long result is cut to the limits of the last documents that set the
     })
     assert.equal(file?.type, "file")
     assert.isUndefined((yield* settle(call("say", { text: "1\n2\n3" }))).outputPaths)
+    const [one] = (yield* settle(call("say", { text: "Ж".repeat(5000) }))).output!.content
+    assert.match(one!.type === "text" ? one!.text : "", /^Ж{300,}\n\n\.\.\. output truncated/)
   }).pipe(Effect.scoped, Effect.provide(services)),
 )
