@@ -1,8 +1,9 @@
 import { Context, Effect, Layer, Schema } from "effect"
-import type { Deferred } from "effect"
-import type { SessionID } from "../../contract/identifier.ts"
+import type { Deferred, Scope } from "effect"
+import type { SessionID, WorkspaceID } from "../../contract/identifier.ts"
 import type { WithParts } from "../../contract/message.ts"
 import { CurrentInstance, CurrentWorkspace } from "../runtime/project/instance.ts"
+import type { InstanceContext } from "../runtime/project/instance.ts"
 import { makeInstanceState } from "../runtime/project/instance-state.ts"
 import { makeGlobalNode } from "../runtime/node.ts"
 import { makeRunner } from "./runner.ts"
@@ -23,6 +24,16 @@ export interface Answer {
   readonly cancelled?: boolean
 }
 type Work = Effect.Effect<Answer>
+
+interface Entry {
+  readonly runner: Runner<Answer, never>
+  /** Where its work lives. */
+  place: {
+    readonly scope: Scope.Scope
+    readonly instance: InstanceContext | undefined
+    readonly workspace: WorkspaceID | undefined
+  }
+}
 
 /** At most one run of the agent loop, or one command of the user's own, in each session. */
 export class SessionRunState extends Context.Service<
@@ -48,51 +59,60 @@ const layer = Layer.effect(
   Effect.gen(function* () {
     const statuses = yield* SessionStatus
     const jobs = yield* BackgroundJobs
-    // Kept while their instance lives: a prompt that finds a runner just as it falls idle must not start a second one.
-    const runners = new Map<SessionID, Runner<Answer, never>>()
-    const instances = yield* makeInstanceState(() =>
+    // One for each session, kept while the instance of its last work lives: a prompt that finds it just as it falls idle
+    // must not start a second run.
+    const entries = new Map<SessionID, Entry>()
+    const scopes = yield* makeInstanceState(() =>
       Effect.gen(function* () {
-        const own = new Set<SessionID>()
-        const end = (sessionID: SessionID) => {
-          const runner = runners.get(sessionID)
-          runners.delete(sessionID)
-          return runner?.cancel ?? Effect.void
+        const scope = yield* Effect.scope
+        const end = ([sessionID, { runner }]: [SessionID, Entry]) => {
+          entries.delete(sessionID)
+          return runner.cancel
         }
-        yield* Effect.addFinalizer(() => Effect.forEach(own, end, { concurrency: "unbounded", discard: true }))
-        return { own, scope: yield* Effect.scope }
+        yield* Effect.addFinalizer(() => {
+          const own = [...entries].filter(([, { place }]) => place.scope === scope)
+          return Effect.forEach(own, end, { concurrency: "unbounded", discard: true })
+        })
+        return scope
       }),
     )
 
     const runner = Effect.fnUntraced(function* (sessionID: SessionID, onInterrupt: Work) {
-      if (runners.has(sessionID)) return runners.get(sessionID)!
-      const { own, scope } = yield* instances.get
-      const instance = yield* CurrentInstance
-      const workspace = yield* CurrentWorkspace
+      const place = { scope: yield* scopes.get, instance: yield* CurrentInstance, workspace: yield* CurrentWorkspace }
+      const found = entries.get(sessionID)
+      if (found) {
+        if (found.runner.state === "Idle") found.place = place // it may have moved since
+        return found.runner
+      }
       const setStatus = (type: "idle" | "busy") =>
-        statuses
-          .set(sessionID, { type })
-          .pipe(Effect.provideService(CurrentInstance, instance), Effect.provideService(CurrentWorkspace, workspace))
-      // somebody else may have been quicker meanwhile
-      const found = runners.get(sessionID)
-      if (found) return found
-      const made: Runner<Answer, never> = makeRunner({
-        scope,
-        onInterrupt,
-        onBusy: setStatus("busy"),
-        onIdle: setStatus("idle"),
-      })
-      runners.set(sessionID, made)
-      own.add(sessionID)
-      return made
+        Effect.suspend(() =>
+          statuses
+            .set(sessionID, { type })
+            .pipe(
+              Effect.provideService(CurrentInstance, entry.place.instance),
+              Effect.provideService(CurrentWorkspace, entry.place.workspace),
+            ),
+        )
+      const entry: Entry = {
+        place,
+        runner: makeRunner({
+          scope: () => entry.place.scope,
+          onInterrupt,
+          onBusy: setStatus("busy"),
+          onIdle: setStatus("idle"),
+        }),
+      }
+      entries.set(sessionID, entry)
+      return entry.runner
     })
 
     return SessionRunState.of({
       assertNotBusy: Effect.fn("SessionRunState.assertNotBusy")(function* (sessionID) {
-        const state = runners.get(sessionID)?.state ?? "Idle"
+        const state = entries.get(sessionID)?.runner.state ?? "Idle"
         if (state !== "Idle") return yield* new SessionBusyError({ sessionID })
       }),
       cancel: Effect.fn("SessionRunState.cancel")(function* (sessionID) {
-        const runner = runners.get(sessionID)
+        const runner = entries.get(sessionID)?.runner
         // also tells a page that has missed the end of a run
         const own = runner && runner.state !== "Idle" ? runner.cancel : statuses.set(sessionID, { type: "idle" })
         // the run first, or it would go on from the end of its tasks

@@ -10,8 +10,9 @@ const withRunner = <A>(
     Effect.scoped(
       Effect.gen(function* () {
         const log: string[] = []
+        const scope = yield* Effect.scope
         const runner = makeRunner<string, never>({
-          scope: yield* Effect.scope,
+          scope: () => scope,
           onIdle: Effect.sync(() => void log.push("idle")),
           onBusy: Effect.sync(() => void log.push("busy")),
           onInterrupt: Effect.succeed("stopped"),

@@ -37,9 +37,10 @@ export interface Runner<A, E> {
   readonly cancel: Effect.Effect<void>
 }
 
-/** One session's work: at most one run or shell command at a time. Runs live in the scope, not with their callers. */
+/** One session's work: at most one run or shell command at a time. Runs live in a scope, not with their callers. */
 export const makeRunner = <A, E>(options: {
-  readonly scope: Scope.Scope
+  /** Of the next run. */
+  readonly scope: () => Scope.Scope
   readonly onIdle: Effect.Effect<void>
   /** Before a shell command starts. */
   readonly onBusy: Effect.Effect<void>
@@ -74,7 +75,11 @@ export const makeRunner = <A, E>(options: {
       })
     // a run that ends at once must find itself in the state
     const started = yield* Deferred.make<void>()
-    const fiber = yield* Deferred.await(started).pipe(Effect.andThen(work), Effect.onExit(finish), Effect.forkIn(scope))
+    const fiber = yield* Deferred.await(started).pipe(
+      Effect.andThen(work),
+      Effect.onExit(finish),
+      Effect.forkIn(scope()),
+    )
     state = { type: "Running", run: { id, done, fiber } }
     yield* Deferred.succeed(started, undefined)
   })

@@ -259,6 +259,26 @@ test("cancelled in a tool call that never ends: nothing is left open, and the ne
     }),
   ))
 
+test("a session that has moved works in its new place, whatever becomes of the old one", () =>
+  run(
+    Effect.gen(function* () {
+      const { id } = yield* create
+      const { provide, disposeDirectory } = yield* InstanceStore
+      const old = { directory: join(directory, "old") }
+      writeFiles(directory, { "old/a": "" })
+      yield* provide(old, prompt(id, "here"))
+      const { events } = yield* recordEvents
+      const left = Promise.withResolvers<void>()
+      answers = [after(left.promise, say("Still here"))]
+      const moved = yield* Effect.forkChild(prompt(id, "and now?"))
+      yield* untilAsked(2)
+      yield* disposeDirectory(old.directory)
+      left.resolve()
+      expect((yield* Fiber.join(moved)).info).toMatchObject({ finish: "stop" })
+      expect(events.find(({ type }) => type === "session.idle")?.location).toMatchObject({ directory })
+    }),
+  ))
+
 test("a prompt that is sent while the last run is still being stopped is left alone by it", () =>
   run(
     Effect.gen(function* () {
