@@ -212,6 +212,7 @@ const layer = Layer.effect(
       const { sessionID } = request
       // the next one does not overtake it
       const read = yield* readRequest(request, session).pipe(withLock(`prompts:${sessionID}`))
+      const seen = new Set(read.parts.map((part) => part.type === "file" && part.url))
       const output = yield* plugins
         .trigger(
           "chat.message",
@@ -226,7 +227,12 @@ const layer = Layer.effect(
         )
         .pipe(Effect.raceFirst(giveUpAfter(stop)))
       yield* checkRecords(output)
-      return yield* store({ info: output.message, parts: output.parts })
+      const parts = yield* Effect.forEach(output.parts, (part) =>
+        part.type === "file" && part.mime.startsWith("image/") && !seen.has(part.url)
+          ? Effect.catchTag(images.normalize(part), "ImageResizerUnavailableError", () => Effect.succeed(part))
+          : Effect.succeed(part),
+      )
+      return yield* store({ info: output.message, parts })
     })
 
     const writeOnce = (request: PromptRequest, session: Info, stop: Deferred.Deferred<void>) => {

@@ -36,6 +36,7 @@ const note = (text: string, loaded?: string): PromptPart => ({
   synthetic: true,
   ...(loaded !== undefined && { metadata: { loaded: [loaded] } }),
 })
+const shown = { maxLines: settings.linesShown, maxBytes: settings.bytesShown }
 const isAttachment = (mime: string) => mime.startsWith("image/") || mime === "application/pdf"
 
 export const resolveUserPart = Effect.fn("SessionPrompt.resolveUserPart")(function* (
@@ -52,7 +53,7 @@ export const resolveUserPart = Effect.fn("SessionPrompt.resolveUserPart")(functi
   const { protocol } = URL.parse(start) ?? {}
   const name = part.filename ?? start
   if (protocol !== "file:" && protocol !== "data:") return [part, note(`${name} is not a file that can be read.`)]
-  const read = protocol === "file:" ? readFile(services, part, target) : readData(services.images, part)
+  const read = protocol === "file:" ? readFile(services, part, target) : readData(services, part)
   return yield* Effect.catchCause(read, (cause) =>
     Effect.succeed([part, note(`${name} could not be read: ${errorMessage(Cause.squash(cause))}`)]),
   )
@@ -82,13 +83,14 @@ const dataBytes = (url: string): Effect.Effect<Uint8Array> => {
 }
 
 /** An attachment that came with the prompt. */
-const readData = Effect.fnUntraced(function* (images: Images, part: FilePart) {
+const readData = Effect.fnUntraced(function* ({ images, truncate }: Services, part: FilePart) {
   const bytes = yield* dataBytes(part.url)
   const mime = sniffAttachmentMime(bytes, part.mime)
   if (isAttachment(mime)) return yield* attach(images, part, mime, bytes)
   const name = part.filename ?? "a file"
   if (bytes.includes(0)) return [part, note(`The user attached ${name}, a binary file of the type ${mime}.`)]
-  return [part, note(`The user attached ${name}:\n${new TextDecoder().decode(bytes)}`)]
+  const { content } = yield* truncate.output(new TextDecoder().decode(bytes), shown)
+  return [part, note(`The user attached ${name}:\n${content}`)]
 })
 
 /** A picture that no model could take stays with the message, but isn't sent: providers refuse the whole request. */
@@ -115,9 +117,8 @@ const readFile = Effect.fnUntraced(function* (
   const url = new URL(part.url)
   const path = fileURLToPath(url)
   const { type, size } = yield* files.stat(path)
-  const limits = { maxLines: settings.linesShown, maxBytes: settings.bytesShown }
   if (type === "Directory") {
-    const { items, next } = yield* listForModel(path, { ...limits, offset: 1 })
+    const { items, next } = yield* listForModel(path, { ...shown, offset: 1 })
     return [part, note(`The folder ${path} holds:\n${items.join("\n")}${next ? "\n(and more)" : ""}`)]
   }
   if (type !== "File") return [part, note(`${path} is not a file that can be read.`)]
@@ -130,7 +131,7 @@ const readFile = Effect.fnUntraced(function* (
   const first = Math.max(1, Number(url.searchParams.get("start") ?? 1))
   const last = Number(url.searchParams.get("end") ?? Infinity)
   const maxLines = Math.min(settings.linesShown, last - first + 1)
-  const { items, next = Infinity } = yield* readTextForModel(path, path, { ...limits, offset: first, maxLines })
+  const { items, next = Infinity } = yield* readTextForModel(path, path, { ...shown, offset: first, maxLines })
   const place = first > 1 || last < Infinity ? `${path}, lines ${first} to ${last < Infinity ? last : "the end"}` : path
   const rest =
     next > last || next === Infinity ? "" : "\n(The file goes on. Read the rest with the read tool if you need it.)"
