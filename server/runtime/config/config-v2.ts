@@ -1,4 +1,5 @@
 import { Context, Effect, Layer } from "effect"
+import { isRecord } from "../../../contract/record.ts"
 import { fsUtilNode } from "../system/file-system.ts"
 import type { FSUtil } from "../system/file-system.ts"
 import { Location, locationNode } from "../project/instance.ts"
@@ -53,13 +54,22 @@ export const configV2Node = makeLocationNode({
   dependencies: [locationNode, fsUtilNode, appProcessNode],
 })
 
+/** Without an older key, a section that both generations have can still hold its older form. */
+const isOlder = (value: unknown) => {
+  if (isV1(value) || !isRecord(value)) return isV1(value)
+  const { skills, compaction } = value
+  return (
+    isRecord(skills) || (isRecord(compaction) && ("reserved" in compaction || "preserve_recent_tokens" in compaction))
+  )
+}
+
 const readEntry = Effect.fnUntraced(function* (source: Parameters<typeof readText>[0]) {
   const entries: ConfigEntry[] = []
   const read = yield* readText(source)
   if (!read) return entries
   const value = yield* readValue(read.text, read.origin)
   const path = source.type === "file" ? source.path : undefined
-  const info = isV1(value)
+  const info = isOlder(value)
     ? migrate(yield* readDocument(value, read.origin))
     : yield* schema(DocumentV2, value, path ?? (source.type === "text" ? source.source : ""))
   entries.push({ type: "document", ...(path !== undefined && { path }), info })

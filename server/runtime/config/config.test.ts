@@ -190,6 +190,12 @@ layer(compile(group([fsUtilNode, appProcessNode])))("a location's configuration"
         { action: "bash", resource: "git *", effect: "allow" },
       ])
       assert.strictEqual(latestConfigValue(entries, "model"), "local/large")
+      // a file that says nothing else looks like one of the second generation
+      const older = { skills: { paths: ["~/mine"] }, compaction: { reserved: 9 } }
+      yield* Effect.promise(() => writeFile(join(directory, "kestrune.json"), JSON.stringify(older)))
+      const again = yield* Effect.flatMap(ConfigV2, (config) => config.entries()).pipe(Effect.provide(services))
+      assert.deepStrictEqual(latestConfigValue(again, "skills"), ["~/mine"])
+      assert.deepStrictEqual(latestConfigValue(again, "compaction"), { keep: {}, buffer: 9 })
     }),
   )
 })
