@@ -13,6 +13,7 @@ describe.each([
 ])("the %s generation", (_, create) => {
   const mount = () => {
     const onSubmit = vi.fn()
+    const onDelete = vi.fn()
     let controller!: ReturnType<typeof create>
     render(() => {
       const mention = { items: async (query: string) => [`src/${query}in.ts`, "maps/"] }
@@ -20,8 +21,10 @@ describe.each([
         comments: () => [stored],
         draftKey: () => "a",
         state: createLineCommentSlots(),
+        labels: () => ({ moreLabel: "More", editLabel: "Edit", deleteLabel: "Delete", saveLabel: "Save" }),
         mention,
         onSubmit,
+        onDelete,
       })
       const { viewerProps } = controller
       return <For each={viewerProps.annotations.map(viewerProps.renderAnnotation)}>{(element) => element}</For>
@@ -30,6 +33,7 @@ describe.each([
     return {
       ...controller,
       onSubmit,
+      onDelete,
       field,
       type: (value: string) => fireEvent.input(field(), { target: { value } }),
       press: (key: string, more = {}) => fireEvent.keyDown(field(), { key, ...more }),
@@ -53,6 +57,18 @@ describe.each([
     expect(field().value).toBe("Why not?")
     press("Escape")
     expect([screen.queryByRole("textbox"), screen.getByText("Why?").isConnected]).toEqual([null, true])
+  })
+
+  test("another comment's menu takes no typed text away", async () => {
+    const { viewerProps, note, field, type, onDelete } = mount()
+    viewerProps.onLineSelectionEnd({ start: 20, end: 20 })
+    type("half")
+    fireEvent.pointerDown(screen.getByRole("button", { name: "More" }), { button: 0, pointerType: "mouse" })
+    const edit = await screen.findByRole("menuitem", { name: "Edit" })
+    expect(edit.getAttribute("aria-disabled")).toBe("true")
+    fireEvent.keyDown(screen.getByRole("menuitem", { name: "Delete" }), { key: "Enter" })
+    expect(onDelete.mock.calls).toEqual([[stored]])
+    expect([field().value, note.selected()]).toEqual(["half", { start: 20, end: 20 }])
   })
 
   test("an at sign offers paths, and the keys choose among them before they send", async () => {

@@ -119,7 +119,9 @@ const createController = (options: LineCommentOptions, skin: Skin) => {
           selection={formatSelectedLineLabel(range(), t)}
           actions={
             <Show when={options.labels?.()}>
-              {(labels) => <ReviewCommentMenuV2 labels={labels()} onEdit={edit} onDelete={remove} />}
+              {(labels) => (
+                <ReviewCommentMenuV2 labels={labels()} canEdit={!note.isUnfinished()} onEdit={edit} onDelete={remove} />
+              )}
             </Show>
           }
           onMouseEnter={() => (skin.draftOwnsSelection && note.commenting()) || note.hoverComment(range())}

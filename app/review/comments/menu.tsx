@@ -11,7 +11,12 @@ export interface CommentLabels {
 }
 
 /** A click in it isn't a click on its comment. */
-export const ReviewCommentMenuV2 = (props: { labels: CommentLabels; onEdit(): void; onDelete(): void }) => (
+export const ReviewCommentMenuV2 = (props: {
+  labels: CommentLabels
+  canEdit: boolean
+  onEdit(): void
+  onDelete(): void
+}) => (
   <div onClick={(event) => event.stopPropagation()}>
     <MenuV2 gutter={4} placement="bottom-end" modal={false}>
       <MenuV2.Trigger
@@ -24,7 +29,9 @@ export const ReviewCommentMenuV2 = (props: { labels: CommentLabels; onEdit(): vo
       />
       <MenuV2.Portal>
         <MenuV2.Content>
-          <MenuV2.Item onSelect={() => props.onEdit()}>{props.labels.editLabel}</MenuV2.Item>
+          <MenuV2.Item disabled={!props.canEdit} onSelect={() => props.onEdit()}>
+            {props.labels.editLabel}
+          </MenuV2.Item>
           <MenuV2.Item onSelect={() => props.onDelete()}>{props.labels.deleteLabel}</MenuV2.Item>
         </MenuV2.Content>
       </MenuV2.Portal>

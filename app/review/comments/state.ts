@@ -26,7 +26,7 @@ export const createLineCommentSlots = (): LineCommentSlots => {
   return { opened, setOpened, selected, setSelected, commenting, setCommenting }
 }
 
-/** No selection takes away what was typed: only cancelling does. */
+/** Nothing that happens elsewhere takes away what was typed: only cancelling does. */
 export const createLineCommentState = (slots: LineCommentSlots) => {
   const [draft, setDraft] = createSignal("")
   const [edit, setEdit] = createSignal<{ id: string; text: string }>()
@@ -54,6 +54,8 @@ export const createLineCommentState = (slots: LineCommentSlots) => {
     setDraft: (text: string) => void setDraft(text),
     editing: () => edit()?.id ?? null,
     isEditing: (id: string) => edit()?.id === id,
+    /** An open editor has a text that no other may take the place of. */
+    isUnfinished: () => (slots.commenting() !== null || edit() !== undefined) && hasTyped(),
     opened: slots.opened,
     isOpen: (id: string) => slots.opened() === id,
     selected: slots.selected,
@@ -85,11 +87,12 @@ export const createLineCommentState = (slots: LineCommentSlots) => {
     cancelUntouchedDraft() {
       if (!hasTyped()) cancelDraft()
     },
+    /** After a comment is gone. */
     reset: () =>
       batch(() => {
-        cancelDraft()
+        if (!hasTyped()) cancelDraft()
         slots.setOpened(null)
-        slots.setSelected(null)
+        slots.setSelected(slots.commenting())
       }),
   }
 }
