@@ -56,11 +56,10 @@ export const configV2Node = makeLocationNode({
 
 /** Without an older key, a section that both generations have can still hold its older form. */
 const isOlder = (value: unknown) => {
-  if (isV1(value) || !isRecord(value)) return isV1(value)
-  const { skills, compaction } = value
-  return (
-    isRecord(skills) || (isRecord(compaction) && ("reserved" in compaction || "preserve_recent_tokens" in compaction))
-  )
+  if (!isRecord(value)) return false
+  const { skills, compaction = {} } = value
+  const counts = isRecord(compaction) ? Object.keys(compaction) : []
+  return isV1(value) || isRecord(skills) || counts.some((key) => key === "reserved" || key === "preserve_recent_tokens")
 }
 
 const readEntry = Effect.fnUntraced(function* (source: Parameters<typeof readText>[0]) {
