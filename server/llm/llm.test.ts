@@ -212,4 +212,15 @@ layer(build(group([providerNode, llmNode])), { excludeTestServices: true })("a m
       }
     }),
   )
+
+  it.effect("makes the calls of a server that has its own word for them", () =>
+    Effect.gen(function* () {
+      const call = { index: 0, id: "c", type: "function", function: { name: "weather", arguments: '{"city":"Oslo"}' } }
+      const choice = { index: 0, delta: { role: "assistant", tool_calls: [call] }, finish_reason: "tool_use" }
+      const body = `data: ${JSON.stringify({ id: "a", object: "chat.completion.chunk", choices: [choice] })}\n\ndata: [DONE]\n\n`
+      const server = yield* serve({ headers: { "content-type": "text/event-stream" }, body })
+      const events = yield* Stream.runCollect(ask("chat")).pipe(withDialects(server.url))
+      assert.isTrue(events.some(LLMEvent.is.toolResult))
+    }),
+  )
 })

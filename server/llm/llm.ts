@@ -1,5 +1,6 @@
 // One call of a model: a conversation goes out, one ordered stream of events comes back.
-import type { ModelMessage, ToolSet } from "ai"
+import type { LanguageModelV4StreamPart } from "@ai-sdk/provider"
+import type { LanguageModelMiddleware, ModelMessage, ToolSet } from "ai"
 import { Cause, Context, Effect, Layer, Queue, Stream } from "effect"
 import { setImmediate } from "node:timers/promises"
 import { isRecord } from "../../contract/record.ts"
@@ -71,7 +72,7 @@ const layer = Layer.effect(
       const queue = yield* Queue.unbounded<LLMEvent, unknown>()
       const order = eventOrder((event) => Queue.offerUnsafe(queue, event))
       const { stream } = ai.streamText({
-        model: language,
+        model: ai.wrapLanguageModel({ model: language, middleware: knowsCalls }),
         allowSystemInMessages: true, // they carry marks for the provider's cache
         messages: ProviderTransform.message(messages, model, options),
         tools: toolSet(tools, model, ai),
@@ -114,6 +115,24 @@ export const library = Effect.promise(async () => {
   Object.assign(globalThis, { AI_SDK_LOG_WARNINGS: false })
   return import("ai")
 })
+
+/** For servers with a word of their own for an answer that ends with calls: the library would leave them unmade. */
+const knowsCalls: LanguageModelMiddleware = {
+  wrapStream: async ({ doStream }) => {
+    const { stream, ...rest } = await doStream()
+    let hasCalls = false
+    const read = new TransformStream<LanguageModelV4StreamPart, LanguageModelV4StreamPart>({
+      transform(part, controller) {
+        hasCalls ||= part.type === "tool-call" && !part.providerExecuted
+        const isUnknown = part.type === "finish" && part.finishReason.unified === "other" && part.finishReason.raw
+        controller.enqueue(
+          isUnknown && hasCalls ? { ...part, finishReason: { ...part.finishReason, unified: "tool-calls" } } : part,
+        )
+      },
+    })
+    return { ...rest, stream: stream.pipeThrough(read) }
+  },
+}
 
 /** Thinking is part of what a model may write, but adapters that are given a budget for it add that on top. */
 const answerLength = ({ maxOutputTokens, options }: PreparedRequest["params"]) => {
