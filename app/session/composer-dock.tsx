@@ -4,7 +4,6 @@ import { createSessionComposerRegionController } from "../composer/docks/region-
 import { SessionComposerRegion } from "../composer/docks/region.tsx"
 import type { SessionComposerController } from "../composer/docks/state.ts"
 import { SessionPromptInput } from "../composer/prompt-input.tsx"
-import { useComments } from "../state/comments.ts"
 import { usePrompt } from "../state/prompt.ts"
 import type { Followups } from "./followups.ts"
 import type { SessionPageState } from "./page-state.ts"
@@ -19,15 +18,10 @@ export const SessionComposerDock = (props: {
   followups: Followups
   revert: Revert
 }) => {
-  const comments = useComments()
   const controls = createPromptInputController({
     sessionKey: () => props.page.sessionKey(),
     sessionID: () => props.page.sessionID(),
   })
-  const onSubmit = () => {
-    comments.clear()
-    props.scroll.resumeScroll()
-  }
   const { page, composer, scroll, followups, revert } = untrack(() => ({ ...props }))
   const prompt = usePrompt()
   const { todoCollapsed } = untrack(page.view)
@@ -51,7 +45,7 @@ export const SessionComposerDock = (props: {
           controls={controls()}
           newSessionWorktree={props.page.newSessionWorktree()}
           ref={(element) => (props.page.refs.input = element)}
-          onSubmit={onSubmit}
+          onSubmit={scroll.resumeScroll}
           shouldQueue={props.followups.shouldQueue}
           onQueue={props.followups.onQueue}
           onAbort={() => void props.followups.pause()}

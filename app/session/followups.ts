@@ -11,6 +11,7 @@ import { strategyProjectMismatch } from "../composer/send/strategy-workspace.ts"
 import { useCorvaneNavigation } from "../frame/navigation-context.ts"
 import { useLanguage } from "../i18n/language.tsx"
 import type { Prompt } from "../state/prompt-state.ts"
+import { useComments } from "../state/comments.ts"
 import { usePrompt } from "../state/prompt.ts"
 import { useSDK, useServerSDK, useServerSync, useSync } from "../sync/contexts.ts"
 import { isSessionNotFoundError } from "../sync/error-text.ts"
@@ -39,6 +40,7 @@ export const createFollowups = (input: {
   const serverSDK = useServerSDK()
   const serverSync = useServerSync()
   const prompt = usePrompt()
+  const comments = useComments()
   const navigation = useCorvaneNavigation()
   const { t } = useLanguage()
   const queue = untrack(() => createFollowupQueue(sdk().scope, sdk().directory))
@@ -49,6 +51,12 @@ export const createFollowups = (input: {
   const isWorking = (sessionID: string) => sync().data.session_working(sessionID)
   const isOpen = () => shown() !== "" && !page.isChild() && !composer.blocked()
   const find = (sessionID: string, id: string) => queue.items(sessionID).find((item) => item.id === id)
+
+  /** Its notes on files go with it: until then they stand under their lines. */
+  const remove = ({ sessionID, id, context }: FollowupItem, notes = comments.capture()) => {
+    for (const { path, commentID } of context) if (commentID) notes.remove(path, commentID)
+    return queue.remove(sessionID, id)
+  }
 
   /** What may leave by itself. */
   const head = (sessionID: string) => {
@@ -122,6 +130,7 @@ export const createFollowups = (input: {
     })
     if (mode === "wait") return
     const view = page.ownership.capture()
+    const notes = comments.capture()
     setSending(sessionID, id)
     try {
       await queue.exclusively(sessionID, async () => {
@@ -130,7 +139,7 @@ export const createFollowups = (input: {
         if (stored?.id !== id || !mayRun(stored)) return
         if (manual) void queue.setPaused(sessionID, false)
         if (!(await deliver(stored, manual, mode === "steer"))) return
-        await queue.remove(sessionID, id)
+        await remove(stored, notes)
         if (manual) view.run(scroll.resumeScroll)
       })
     } catch (error) {
@@ -206,7 +215,10 @@ export const createFollowups = (input: {
             onSend: (id: string) => void sendFollowup(shown(), id, { manual: true }),
             onEdit: editFollowup,
             onMove: (id: string, delta: number) => void (sending[shown()] || queue.move(shown(), id, delta)),
-            onRemove: (id: string) => void (sending[shown()] || queue.remove(shown(), id)),
+            onRemove(id: string) {
+              const item = sending[shown()] ? undefined : find(shown(), id)
+              if (item) void remove(item)
+            },
           }
         : undefined,
   }

@@ -137,6 +137,8 @@ const createComments = () => {
     (...args: Parameters<CommentSession[Name]>): ReturnType<CommentSession[Name]> =>
       (session()[name] as (...args: unknown[]) => ReturnType<CommentSession[Name]>)(...args)
   return {
+    /** Those of the session now shown, for work that may end when another one is. */
+    capture: session,
     ready: () => session().ready(),
     list: now("list"),
     all: now("all"),

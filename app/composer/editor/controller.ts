@@ -106,6 +106,8 @@ export const createPromptInputV2Controller = (input: EditorInput) => {
   const value = () => promptContent(parts())
   const attachments = () => parts().filter(isImagePart)
   const comments = () => draft.state.context.items.filter(isCommentItem)
+  /** A line of the shell is its text; files and comments are for prompts. */
+  const isBlank = () => !value().trim() && !(state.mode === "normal" && (attachments().length || comments().length))
   const contextItem = (key: string) => draft.state.context.items.find((item) => item.key === key)
   const suggestions = () => (state.popover.type === "context" ? lists.context : lists.command).flat()
   const ids = () => suggestions().map(({ id }) => id)
@@ -188,7 +190,8 @@ export const createPromptInputV2Controller = (input: EditorInput) => {
     const cursor = at === "start" ? 0 : promptLength(prompt)
     batch(() => {
       history?.restore(metadata)
-      draft.setPrompt(clonePrompt(prompt), cursor)
+      const attached = state.mode === "shell" ? attachments() : prompt.filter(isImagePart)
+      draft.setPrompt([...clonePrompt(prompt).filter((part) => !isImagePart(part)), ...attached], cursor)
     })
     if (editor) setCursorPosition(editor, cursor)
   }
@@ -288,9 +291,8 @@ export const createPromptInputV2Controller = (input: EditorInput) => {
     },
     openAttachment: (attachment: ImagePart) => input.openAttachment?.(attachment),
     removeAttachment: draft.removeAttachment,
-    canSubmit: () =>
-      !isBlocked() &&
-      Boolean(view.submit.hasPayload?.() || attachments().length || comments().length || value().trim()),
+    isBlank,
+    canSubmit: () => !isBlocked() && Boolean(view.submit.hasPayload?.() || !isBlank()),
     setEditor(element: HTMLElement) {
       editor = element
       input.onEditor?.(element)

@@ -1,6 +1,7 @@
 import { batch } from "solid-js"
 import {
   DEFAULT_PROMPT,
+  isImagePart,
   isPromptEqual,
   type Prompt,
   type PromptContextItem,
@@ -16,7 +17,7 @@ interface Snapshot {
 /** What was submitted, and where it goes back to when it can't be sent. */
 export const createPromptSubmissionState = ({ target: initial, prompt, context }: Snapshot) => {
   let target = initial
-  let isCleared = false
+  let cleared: Prompt | undefined
   return {
     prompt,
     context,
@@ -26,18 +27,20 @@ export const createPromptSubmissionState = ({ target: initial, prompt, context }
       for (const item of context) next.context.add(item)
       target = next
     },
-    clear: (options: { keepSkill?: boolean } = {}) =>
+    /** A line of the shell takes only its text: skill and files stay for the next prompt. */
+    clear: ({ isShellLine }: { isShellLine: boolean }) =>
       batch(() => {
         if (target !== initial) {
-          if (options.keepSkill && !target.skill.current()) target.skill.set(initial.skill.current())
+          if (isShellLine && !target.skill.current()) target.skill.set(initial.skill.current())
           initial.reset()
         }
-        target.reset(options)
-        isCleared = true
+        target.reset({ keepSkill: isShellLine })
+        cleared = [...DEFAULT_PROMPT, ...(isShellLine ? prompt.filter(isImagePart) : [])]
+        target.set(cleared)
       }),
     /** Nothing when something else stands there by now. */
     restore: (): Snapshot | undefined =>
-      isCleared && !isPromptEqual(target.current(), DEFAULT_PROMPT) ? undefined : { target, prompt, context },
+      cleared && !isPromptEqual(target.current(), cleared) ? undefined : { target, prompt, context },
   }
 }
 export type PromptSubmission = ReturnType<typeof createPromptSubmissionState>

@@ -96,16 +96,21 @@ const enter = async (text: string) => {
   editor.dispatchEvent(new KeyboardEvent("keydown", { key: "Enter", cancelable: true }))
 }
 
-it("sends a command with its arguments, and a line of the shell", async () => {
+it("sends a command with its arguments, and a line of the shell, which takes no file along", async () => {
   const { server, sent } = working()
   await open(server)
   await tabs.newDraft({ server: "sidecar", directory: "/project" })
   const drafting = await field()
   await enter("/greet Ada and Bob")
   await vi.waitUntil(() => sent.length === 2 && !drafting.isConnected)
+  const picker = document.querySelector<HTMLInputElement>("input[type=file]")!
+  Object.defineProperty(picker, "files", { value: [new File(["later"], "later.txt")] })
+  picker.dispatchEvent(new Event("change"))
+  await see("later.txt")
   await type("!")
   await enter("git status")
   await vi.waitUntil(() => sent.length === 3)
+  await see("later.txt")
   expect(sent).toMatchObject([
     { operation: "session.create", directory: "/project" },
     { operation: "session.command", body: { command: "greet", arguments: "Ada and Bob", model: "local/m" } },
@@ -120,7 +125,7 @@ it("runs the first prompt in a new worktree, once, however often Enter is presse
   await tabs.newDraft({ server: "sidecar", directory: "/project" })
   const editor = await type("Hello")
   for (let press = 0; press < 2; press++) editor.dispatchEvent(new KeyboardEvent("keydown", { key: "Enter" }))
-  await vi.waitUntil(() => sent.some(({ operation }) => operation === "session.promptAsync"))
+  await vi.waitUntil(() => sent.some(({ operation }) => operation === "session.promptAsync") && !editor.isConnected)
   expect(sent).toMatchObject([
     { operation: "worktree.create", directory: "/project" },
     { operation: "session.create", directory: "/trees/one" },
@@ -130,15 +135,20 @@ it("runs the first prompt in a new worktree, once, however often Enter is presse
 
 it("lists the new session where its own draft stood, also when the user has gone on to another draft", async () => {
   const { server } = working()
+  const asked = Promise.withResolvers<void>()
   const creating = Promise.withResolvers<void>()
   const answer = server.intercept!
   server.intercept = async (request, operation) => {
-    if (operation === "session.create") await creating.promise
+    if (operation === "session.create") {
+      asked.resolve()
+      await creating.promise
+    }
     return answer(request, operation)
   }
   await open(server)
   await tabs.newDraft({ server: "sidecar", directory: "/project", projectAssignment: "/first" })
   await enter("Hello")
+  await asked.promise
   await tabs.newDraft({ server: "sidecar", directory: "/project", projectAssignment: "/second" })
   creating.resolve()
   const organization = () =>

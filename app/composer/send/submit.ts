@@ -13,9 +13,9 @@ import {
   clonePrompt,
   cloneSkills,
   isCommentItem,
+  isImagePart,
   promptContent,
   promptLength,
-  type ImagePart,
   type Prompt,
   type PromptStateValue,
   type SkillSelection,
@@ -37,8 +37,8 @@ import { Worktree, type WorktreeOutcome } from "./worktree.ts"
 interface PromptSubmitOptions extends NewSessionOptions {
   readonly prompt: { capture(scope?: PromptScope): PromptStateValue }
   readonly info: () => Session | undefined
-  readonly imageAttachments: () => ReadonlyArray<ImagePart>
-  readonly commentCount: () => number
+  /** There is nothing to send. */
+  readonly isBlank: () => boolean
   readonly mode: () => PromptMode
   readonly working: () => boolean
   readonly strategy?: () => unknown
@@ -55,7 +55,17 @@ interface PromptSubmitOptions extends NewSessionOptions {
   readonly shouldQueue?: (() => boolean) | undefined
   readonly onQueue?: ((draft: PromptDraft) => void) | undefined
   readonly onSubmit?: (() => void) | undefined
+  /** Takes the notes on files, which leave with the prompt. Gives the function that puts them back. */
+  readonly takeComments: () => () => void
   readonly onAbort?: (() => void) | undefined
+}
+
+/** What has left the composer beside the text. */
+interface SentAlong {
+  readonly mode: PromptMode
+  readonly skill: SkillSelection | undefined
+  readonly context: PromptDraft["context"]
+  readonly returnComments: (() => void) | undefined
 }
 
 /** By session: prompts that wait for their worktree. A stop in any composer ends the wait. */
@@ -91,7 +101,7 @@ export const createPromptSubmit = (options: PromptSubmitOptions) => {
     const text = promptContent(target.current())
     const mode = options.mode()
     const strategy = mode === "normal" ? parseStrategyRequest(options.strategy?.()) : undefined
-    if (!text.trim() && !options.imageAttachments().length && !options.commentCount()) {
+    if (options.isBlank()) {
       if (options.working()) return abort()
       if (!strategy) return
     }
@@ -125,7 +135,7 @@ export const createPromptSubmit = (options: PromptSubmitOptions) => {
     const studio = studioOf(options.studio?.())
     const choice = choose(workflow)
     if (!choice) return
-    options.addToHistory(prompt, mode)
+    options.addToHistory(isNormal ? prompt : prompt.filter((part) => !isImagePart(part)), mode)
     options.resetHistoryNavigation()
 
     const place = { sdk: sdk(), sync: sync(), serverSync: serverSync() }
@@ -153,16 +163,18 @@ export const createPromptSubmit = (options: PromptSubmitOptions) => {
     }
     const isQueued = !started && isNormal && options.shouldQueue?.() === true
     // files of context stay for the next prompt, unless this one waits in the queue
-    const taken = isNormal && !isCommand ? context.filter((item) => isQueued || isCommentItem(item)) : []
+    const isPrompt = isNormal && !isCommand
+    const taken = isPrompt ? context.filter((item) => isQueued || isCommentItem(item)) : []
     if (isQueued) options.onQueue?.(draft)
     else options.onSubmit?.()
+    const returnComments = isPrompt && !isQueued ? options.takeComments() : undefined
     for (const { key } of taken) submission.target().context.remove(key)
-    submission.clear({ keepSkill: !isNormal })
+    submission.clear({ isShellLine: !isNormal })
     options.setMode("normal")
     options.setPopover(null)
     if (isQueued) return
 
-    const back = () => giveBack(submission, { mode, skill, taken })
+    const back = () => giveBack(submission, { mode, skill, context: taken, returnComments })
     const failed = (title: TextKey) => (error: unknown) => {
       tell(title, failureText(error, t))
       back()
@@ -205,16 +217,14 @@ export const createPromptSubmit = (options: PromptSubmitOptions) => {
     }
   }
 
-  const giveBack = (
-    submission: PromptSubmission,
-    { mode, skill, taken }: { mode: PromptMode; skill: SkillSelection | undefined; taken: PromptDraft["context"] },
-  ) => {
+  const giveBack = (submission: PromptSubmission, { mode, skill, context, returnComments }: SentAlong) => {
     const restored = submission.restore()
     if (!restored) return
     const { target, prompt } = restored
     target.set(prompt, promptLength(prompt))
     if (!target.skill.current()) target.skill.set(skill)
-    for (const item of taken) target.context.add(item)
+    for (const item of context) target.context.add(item)
+    returnComments?.()
     if (!submission.current(options.prompt.capture())) return
     options.setMode(mode)
     options.setPopover(null)

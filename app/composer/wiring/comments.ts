@@ -60,6 +60,18 @@ export const restoreHistoryComments = (
     )
   })
 
+/** Empties the files of their comments. The function that it gives puts them back. */
+export const takeComments = (comments: Comments): (() => void) => {
+  const session = comments.capture()
+  const taken = [...session.all()]
+  session.clear()
+  return () =>
+    batch(() => {
+      taken.forEach(session.add)
+      session.clearFocus()
+    })
+}
+
 /** Shows the comment where it was written: in the review, or in its file. */
 export const openComment = (
   { path, commentID: id, commentOrigin: origin }: ContextItem,

@@ -19,7 +19,7 @@ import { normalizePromptHistoryEntry, usePromptHistory, type PromptHistory } fro
 import type { PromptDraft } from "../send/draft.ts"
 import { createPromptSubmit } from "../send/submit.ts"
 import { useAttachments } from "./attachments.tsx"
-import { historyComments, openComment, restoreHistoryComments } from "./comments.ts"
+import { historyComments, openComment, restoreHistoryComments, takeComments } from "./comments.ts"
 import { corvaneAgentLabel, promptDesignPlaceholder, variantLabel } from "./labels.ts"
 import { usePermissionMode } from "./permission-mode.ts"
 import { useStrategy } from "./strategy.ts"
@@ -65,7 +65,6 @@ export const usePromptInputV2Controller = (input: ComposerInput) => {
   const selection = () => input.controls.model.selection
   const isNormal = () => state.mode === "normal"
   const working = () => sync().data.session_working(sessionID() ?? "")
-  const commentCount = () => (isNormal() ? controller.comments().length : 0)
   const { activeFileTab } = createSessionTabs({
     tabs: () => input.controls.session.tabs,
     pathFromTab: files.pathFromTab,
@@ -130,7 +129,7 @@ export const usePromptInputV2Controller = (input: ComposerInput) => {
       variant,
       submit: {
         working,
-        stopping: () => working() && !controller.value().trim() && !controller.attachments().length && !commentCount(),
+        stopping: () => working() && controller.isBlank(),
         blocked: () => pipeline.creating(),
         hasPayload: () => isNormal() && strategies.strategy.current() !== undefined,
         onSubmit: () => void ((isNormal() && runExactCommand(prompt())) || pipeline.handleSubmit()),
@@ -142,8 +141,7 @@ export const usePromptInputV2Controller = (input: ComposerInput) => {
   const pipeline = createPromptSubmit({
     prompt: { capture: (scope) => (scope ? prompts.capture(scope) : prompt()) },
     info: () => sync().session.get(sessionID() ?? ""),
-    imageAttachments: controller.attachments,
-    commentCount,
+    isBlank: controller.isBlank,
     mode: () => state.mode,
     working,
     autoAccept: permissions.autoAccept,
@@ -166,6 +164,7 @@ export const usePromptInputV2Controller = (input: ComposerInput) => {
     onQueue: (draft) => input.onQueue?.(draft),
     onAbort: () => input.onAbort?.(),
     onSubmit: () => input.onSubmit?.(),
+    takeComments: () => takeComments(comments),
     onSessionCreated(id, directory) {
       handOver(id, directory)
       permissions.forgetDraft()

@@ -6,7 +6,6 @@ import { createPromptInputController, createPromptProjectControls } from "../../
 import { usePromptInputV2Controller } from "../../composer/wiring/controller.ts"
 import { useCorvaneNavigation } from "../../frame/navigation-context.ts"
 import { useSessionKey } from "../../session-layout/session-layout.ts"
-import { useComments } from "../../state/comments.ts"
 import { useLocal, type Local } from "../../state/local.ts"
 import { createModelSelection } from "../../state/model-selection.ts"
 import { usePrompt } from "../../state/prompt.ts"
@@ -38,7 +37,6 @@ export const createNewSessionDraftController = (workspace: { worktree: () => str
   const [search, setSearch] = useSearchParams<{ draftId?: string; prompt?: string }>()
   const tabs = useTabs()
   const prompt = usePrompt()
-  const comments = useComments()
   const serverSDK = useServerSDK()
   const serverSync = useServerSync()
   const { home, organization } = useCorvaneNavigation()
@@ -85,7 +83,6 @@ export const createNewSessionDraftController = (workspace: { worktree: () => str
     },
     onNewSessionWorktreeReset: workspace.resetWorktree,
     onSessionCreated,
-    onSubmit: () => comments.clear(),
   })
 
   const prefill = () => {
