@@ -15,7 +15,7 @@ export const SessionMobileTabs = (props: {
   const { t } = useLanguage()
   return (
     <div data-component="session-mobile-tabs" data-bottom={props.bottom ? "" : undefined}>
-      <Tabs value={props.value} onChange={(value) => props.onChange(value as MobileTab)}>
+      <Tabs variant="pill" value={props.value} onChange={(value) => props.onChange(value as MobileTab)}>
         <Tabs.List>
           <Tabs.Trigger value="session">{t("session.tab.session")}</Tabs.Trigger>
           <Tabs.Trigger value="changes">
