@@ -8,10 +8,12 @@ import { commandOf, messageLookup, sendFollowupDraft, type PromptDraft } from ".
 import { showRequestFailure } from "../composer/send/failure.ts"
 import { dispatchFollowupDelivery, resolveFollowupDelivery } from "../composer/send/followup-delivery.ts"
 import { strategyProjectMismatch } from "../composer/send/strategy-workspace.ts"
+import { until } from "../composer/send/until.ts"
+import { settings } from "../composer/settings.ts"
 import { useCorvaneNavigation } from "../frame/navigation-context.ts"
 import { useLanguage } from "../i18n/language.tsx"
-import type { Prompt } from "../state/prompt-state.ts"
 import { useComments } from "../state/comments.ts"
+import { promptContent, type Prompt } from "../state/prompt-state.ts"
 import { usePrompt } from "../state/prompt.ts"
 import { useSDK, useServerSDK, useServerSync, useSync } from "../sync/contexts.ts"
 import { isSessionNotFoundError } from "../sync/error-text.ts"
@@ -121,18 +123,20 @@ export const createFollowups = (input: {
   const sendFollowup = async (sessionID: string, id: string, { manual = false } = {}) => {
     const item = find(sessionID, id)
     if (!item || !isOpen() || sending[sessionID]) return
-    const command = commandOf(item, sync().data.command) !== undefined
-    const mode = resolveFollowupDelivery({
-      working: isWorking(sessionID),
-      protocol: serverSDK().protocolKind(),
-      manual,
-      command,
-    })
-    if (mode === "wait") return
     const view = page.ownership.capture()
     const notes = comments.capture()
     setSending(sessionID, id)
     try {
+      // after a reload the queue is there first: a command would leave as mere text
+      const isRead = () => sync().data.command_ready || !promptContent(item.prompt).startsWith("/")
+      if (!isRead()) await until(isRead, settings.PROMPT_PATIENCE_MS)
+      const mode = resolveFollowupDelivery({
+        working: isWorking(sessionID),
+        protocol: serverSDK().protocolKind(),
+        manual,
+        command: commandOf(item, sync().data.command) !== undefined,
+      })
+      if (mode === "wait") return
       await queue.exclusively(sessionID, async () => {
         // another window may have sent, moved or removed it, or stopped the session
         const stored = manual ? find(sessionID, id) : head(sessionID)

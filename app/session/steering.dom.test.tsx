@@ -6,6 +6,7 @@ import { FakeServer } from "../../testkit/fakes/fake-server.ts"
 import { conversation, text } from "../../testkit/fixtures/history.ts"
 import { useCommand, type Commands } from "../settings/command.tsx"
 import { useTabs, type Tabs } from "../state/tabs.ts"
+import { Persist } from "../storage/keys.ts"
 import { useServerSync } from "../sync/contexts.ts"
 import type { ServerSync } from "../sync/server-sync.ts"
 
@@ -46,6 +47,36 @@ it("loads older pages up to a marker that the first page doesn't hold, and undoe
     expect(document.querySelector("[data-component=prompt-input]")?.textContent).toBe("Message 2."),
   )
   expect(staged).toEqual([{ messageID: ids[2] }])
+})
+
+it("sends a command that has waited over a reload as a command, also when the folder is slow to tell its own", async () => {
+  const content = "/tidy src"
+  const item = {
+    id: "msg_1",
+    sessionID: info.id,
+    sessionDirectory: info.directory,
+    prompt: [{ type: "text", content, start: 0, end: content.length }],
+    context: [],
+    agent: "build",
+    model: { providerID: "test", modelID: "model" },
+  }
+  const { storage, key } = Persist.workspace(info.directory, "followup")
+  localStorage.setItem(`${storage}:${key}`, JSON.stringify({ items: { [info.id]: [item] } }))
+  const server = new FakeServer()
+  server.memory.store({ sessions: [info as never] })
+  const sent: unknown[] = []
+  server.intercept = async (request, operation) => {
+    if (operation === "command.list") {
+      await new Promise((resolve) => setTimeout(resolve, 300))
+      return Response.json([{ name: "tidy", template: "Tidy up" }])
+    }
+    if (operation !== "session.command" && operation !== "session.promptAsync") return undefined
+    sent.push([operation, await request.json()])
+    return Response.json(true)
+  }
+  await open(server)
+  await vi.waitUntil(() => sent.length, 5000)
+  expect(sent).toMatchObject([["session.command", { command: "tidy", arguments: "src" }]])
 })
 
 it("tells of a usage limit once, and of the other kind apart from that", async () => {

@@ -181,7 +181,7 @@ export const createServerSyncContext = (sdk: ServerSDK): ServerSync => {
     onBootstrap: loadDirectory,
     onMcp: (directory, setStore) =>
       void loadCommands(directory, sdk, clientFor(directory)).then(
-        (commands) => setStore("command", commands),
+        (command) => setStore({ command, command_ready: true }),
         (error: unknown) => reloadFailed(language, directory, error),
       ),
     onDispose(directory) {

@@ -1,6 +1,6 @@
 // What happens when the user presses send.
 import { useParams } from "@solidjs/router"
-import { createEffect, createRoot, createSignal, onCleanup, useContext } from "solid-js"
+import { createSignal, useContext } from "solid-js"
 import { corvaneBranchIntent } from "../../../contract/branch-intent.ts"
 import { base64Encode } from "../../../contract/encode.ts"
 import { Identifier } from "../../../contract/new-identifier.ts"
@@ -31,6 +31,7 @@ import { commandOf, messageLookup, sendFollowupDraft, type PromptDraft } from ".
 import { failureText } from "./failure.ts"
 import { useSessionStart, type NewSessionOptions } from "./new-session.ts"
 import { createPromptSubmissionState, type PromptSubmission } from "./submission.ts"
+import { until } from "./until.ts"
 import { corvaneWorkflow, slashWord, type Workflow } from "./workflows.ts"
 import { Worktree, type WorktreeOutcome } from "./worktree.ts"
 
@@ -109,7 +110,8 @@ export const createPromptSubmit = (options: PromptSubmitOptions) => {
 
     // who writes faster than the folder loads needn't send twice
     const isLoaded = () =>
-      sync().status === "complete" || Boolean(local.agent.current() && selection().current() && !text.startsWith("/"))
+      (sync().status === "complete" || Boolean(local.agent.current() && selection().current())) &&
+      (!text.startsWith("/") || sync().data.command_ready)
     try {
       if (!isLoaded()) {
         setCreating(true)
@@ -260,19 +262,6 @@ const withInstruction = (prompt: Prompt, instruction: string): Prompt => {
   const content = `\n\n${instruction}`
   return [...prompt, { type: "text", content, start: text.length, end: text.length + content.length }]
 }
-
-/** Settles when the condition holds, at the latest after the time. */
-const until = (condition: () => boolean, limit: number) =>
-  new Promise<void>((resolve) =>
-    createRoot((dispose) => {
-      const timer = setTimeout(dispose, limit)
-      onCleanup(() => {
-        clearTimeout(timer)
-        resolve()
-      })
-      createEffect(() => condition() && queueMicrotask(dispose))
-    }),
-  )
 
 /** False when the user has stopped the wait. */
 const waitForWorktree = async (scope: ServerScope, { id, directory }: Session, tooLong: string): Promise<boolean> => {

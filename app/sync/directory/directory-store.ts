@@ -23,6 +23,8 @@ export interface DirectoryStore {
   /** "partial" from the first load on, "complete" once one has brought everything. */
   status: "loading" | "partial" | "complete"
   agent: ReadonlyArray<AgentEntry>
+  /** Whether the commands have come. Until then a text may be one all the same. */
+  command_ready: boolean
   command: ReadonlyArray<CommandEntry>
   readonly reference: ReadonlyArray<Reference>
   /** In the order of their ids. Not every old session is here, but every one that waits for an answer. */
