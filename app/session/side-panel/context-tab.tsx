@@ -30,6 +30,9 @@ export const SessionContextTab = (props: { page: SessionPageState }) => {
   const { session, messages, context, cost } = useSessionContextFigures()
   const format = createMemo(() => createSessionContextFormatter(intl()))
   const number = (value: number | null | undefined) => format().number(value)
+  /** Of the loaded messages. While there are older ones it says so: "120+". */
+  const count = (value: number | undefined) =>
+    value !== undefined && page.timeline.history.more() ? `${number(value)}+` : number(value)
   const partsOf = (id: string) => sync().data.part[id] ?? []
   const usage = () => context()?.usage ?? undefined
   const systemPrompt = createMemo(() =>
@@ -50,19 +53,19 @@ export const SessionContextTab = (props: { page: SessionPageState }) => {
   const summary = (): Stats => [
     ["context.stats.totalTokens", number(context()?.total)],
     ["context.stats.limit", number(context()?.limit)],
-    ["corvane.context.dialogTotal", number(getSessionTokenSummary(messages())?.total)],
+    ["corvane.context.dialogTotal", count(getSessionTokenSummary(messages())?.total)],
   ]
   const statistics = (): Stats => {
     const { tokens, time } = context()?.message ?? {}
     const asked = page.timeline.userMessages().length
     return [
-      ["context.stats.messages", number(messages().length)],
+      ["context.stats.messages", count(messages().length)],
       ["context.stats.inputTokens", number(tokens?.input)],
       ["context.stats.outputTokens", number(tokens?.output)],
       ["context.stats.reasoningTokens", number(tokens?.reasoning)],
       ["context.stats.cacheTokens", `${number(tokens?.cache.read)} / ${number(tokens?.cache.write)}`],
-      ["context.stats.userMessages", number(asked)],
-      ["context.stats.assistantMessages", number(messages().length - asked)],
+      ["context.stats.userMessages", count(asked)],
+      ["context.stats.assistantMessages", count(messages().length - asked)],
       ["context.stats.sessionCreated", format().time(session()?.time.created)],
       ["context.stats.lastActivity", format().time(time?.created)],
       ...(cost() ? [["context.stats.totalCost", cost()!] as const] : []),
