@@ -49,19 +49,23 @@ it("loads older pages up to a marker that the first page doesn't hold, and undoe
   expect(staged).toEqual([{ messageID: ids[2] }])
 })
 
-it("sends a command that has waited over a reload as a command, also when the folder is slow to tell its own", async () => {
-  const content = "/tidy src"
-  const item = {
-    id: "msg_1",
+/** Waits in the first session's queue, as a page that is gone has left it. */
+const queued = (...texts: string[]) => {
+  const items = texts.map((content) => ({
+    id: `msg_${content.replaceAll(" ", "")}`,
     sessionID: info.id,
     sessionDirectory: info.directory,
     prompt: [{ type: "text", content, start: 0, end: content.length }],
     context: [],
     agent: "build",
     model: { providerID: "test", modelID: "model" },
-  }
+  }))
   const { storage, key } = Persist.workspace(info.directory, "followup")
-  localStorage.setItem(`${storage}:${key}`, JSON.stringify({ items: { [info.id]: [item] } }))
+  localStorage.setItem(`${storage}:${key}`, JSON.stringify({ items: { [info.id]: items } }))
+}
+
+it("sends a command that has waited over a reload as a command, also when the folder is slow to tell its own", async () => {
+  queued("/tidy src")
   const server = new FakeServer()
   server.memory.store({ sessions: [info as never] })
   const sent: unknown[] = []
@@ -77,6 +81,47 @@ it("sends a command that has waited over a reload as a command, also when the fo
   await open(server)
   await vi.waitUntil(() => sent.length, 5000)
   expect(sent).toMatchObject([["session.command", { command: "tidy", arguments: "src" }]])
+})
+
+it("never sends what another window has taken out of the queue", async () => {
+  queued("Removed elsewhere", "Kept")
+  const server = new FakeServer()
+  server.memory.store({ sessions: [info as never] })
+  const status = (type: string) =>
+    server.publish({ type: "session.status", properties: { sessionID: info.id, status: { type } } }, info.directory)
+  const sent: string[] = []
+  let isBusy = true
+  server.intercept = async (request, operation) => {
+    if (operation === "session.status") return Response.json(isBusy ? { [info.id]: { type: "busy" } } : {})
+    if (operation !== "session.promptAsync") return undefined
+    sent.push((await request.json()).parts[0].text)
+    return Response.json(true)
+  }
+  await open(server)
+  await see("Removed elsewhere")
+  queued("Kept")
+  isBusy = false
+  status("idle")
+  await vi.waitUntil(() => sent.length, 5000)
+  expect(sent).toEqual(["Kept"])
+})
+
+it("leaves the conversation and what is being written as they were when a message can't be taken back", async () => {
+  const server = new FakeServer()
+  const talk = conversation(info.id as SessionID)
+  talk.user(text("Asked."))
+  server.memory.store({ sessions: [info as never], messages: talk.messages })
+  server.intercept = (_, operation) =>
+    operation === "session.revert" ? Response.json({ name: "Broken", data: {} }, { status: 500 }) : undefined
+  const { sync } = await open(server)
+  const editor = await vi.waitUntil(() => document.querySelector<HTMLElement>("[data-component=prompt-input]"))
+  editor.textContent = "Half written"
+  editor.dispatchEvent(new Event("input"))
+  ;(await screen.findByLabelText("Return to this message")).click()
+  await vi.waitFor(() => expect(editor.textContent).toBe("Asked."))
+  await see("Request failed")
+  expect(editor.textContent).toBe("Half written")
+  expect(sync().session.get(info.id)?.revert).toBeUndefined()
 })
 
 it("tells of a usage limit once, and of the other kind apart from that", async () => {
