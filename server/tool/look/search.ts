@@ -102,12 +102,17 @@ export const searchNode = makeGlobalNode({
             // the file isn't named to ripgrep: it would search that also when it is ignored
             const isIncluded = file ? (path: string) => path === file : include ? matcher(include, cwd) : () => true
             const fewer = file ? ["--max-depth=1"] : include ? narrowing(include) : []
-            const args = ["--json", ...fewer, "-e", pattern, "--", "./"]
+            // of a single file with millions of them ripgrep would keep all in memory before it tells of the first
+            const first = (count: number, ...order: string[]) =>
+              matches(
+                start([...order, "--json", `--max-count=${count}`, ...fewer, "-e", pattern, "--", "./"]),
+                isIncluded,
+                count,
+              )
             const most = Math.max(limit, settings.matchesOrdered)
-            const found = await matches(start(args), isIncluded, most + 1)
+            const found = await first(most + 1)
             // it answers in the order in which its threads end: what is cut off would differ each time
-            const whole =
-              found.length > most ? await matches(start(["--sort=path", ...args]), isIncluded, limit) : found
+            const whole = found.length > most ? await first(limit, "--sort=path") : found
             return whole.toSorted(byPath).slice(0, limit).map(withNativePath)
           }),
         ),
