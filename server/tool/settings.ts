@@ -30,6 +30,8 @@ export const settings = {
   largestMcpBlob: 10 * 1024 * 1024,
   /** What `glob` and `grep` show. */
   resultsShown: 100,
+  /** Matches that a search of the second generation holds in memory: in a large log each line may be one. */
+  matchesKept: 20_000,
   /** Paths that a search for files compares closely. */
   pathsRanked: 2000,
   /** From this many files on, a folder's list serves the next searches for so many milliseconds. */

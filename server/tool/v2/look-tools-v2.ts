@@ -18,6 +18,7 @@ import { leftOutText } from "../look/grep.ts"
 import { listForModel, readForModel } from "../look/read-file.ts"
 import { Tools, toolsNode } from "./registry-v2.ts"
 import { Search, searchNode } from "../look/search.ts"
+import { settings } from "../settings.ts"
 import { ToolV2 } from "./tool-v2.ts"
 import type { ToolContextV2 } from "./tool-v2.ts"
 
@@ -186,7 +187,13 @@ const register = Effect.gen(function* () {
       return [
         {
           type: "text",
-          text: (lines.join("\n") || "No matches found") + (guarded.size ? `\n\n${leftOutText(guarded)}` : ""),
+          text: [
+            output.length === settings.matchesKept && `(There are more than these ${output.length} matches.)`,
+            lines.join("\n") || "No matches found",
+            guarded.size > 0 && leftOutText(guarded),
+          ]
+            .filter((paragraph) => paragraph !== false)
+            .join("\n\n"),
         },
       ]
     },
@@ -198,7 +205,7 @@ const register = Effect.gen(function* () {
         const isFile = statSync(canonical, { throwIfNoEntry: false })?.isFile()
         const cwd = isDirectory ? canonical : dirname(canonical)
         const found = yield* search.grep({
-          ...{ cwd, pattern, limit: limit ?? Number.MAX_SAFE_INTEGER },
+          ...{ cwd, pattern, limit: Math.min(limit ?? Infinity, settings.matchesKept) },
           ...(isFile && { file: basename(canonical) }),
           ...(include && { include }),
         })

@@ -10,6 +10,7 @@ import { Location, locationNode } from "../../runtime/project/instance.ts"
 import { compile, group, makeLocationNode } from "../../runtime/node.ts"
 import { PermissionRejectedError } from "../../session/asking/permission.ts"
 import { PermissionV2, permissionV2Node } from "../../session/asking/permission-v2.ts"
+import { settings } from "../settings.ts"
 import { changeToolsV2Node } from "./change-tools-v2.ts"
 import { lookToolsV2Node } from "./look-tools-v2.ts"
 import { ToolRegistryV2, toolRegistryV2Node } from "./registry-v2.ts"
@@ -133,7 +134,9 @@ it.live("it looks at files in the same way", () =>
       const grep = { pattern: "src", path: "src/main.ts" }
       assert.equal(yield* call("grep", grep), `${main}:2: src/main.ts`)
       assert.equal(yield* call("grep", { pattern: "SECRET", path: ".env" }), "No matches found") // it is ignored
-      assert.deepEqual(told(), ["read src/main.ts", "read src", "glob *.ts", "grep src", "grep SECRET"])
+      Object.assign(settings, { matchesKept: 1 })
+      assert.match(String(yield* call("grep", { pattern: "src" })), /^\(There are more than these 1 matches.\)\n\n.+$/)
+      assert.deepEqual(told(), ["read src/main.ts", "read src", "glob *.ts", "grep src", "grep SECRET", "grep src"])
 
       // a page is small enough to reach the model as it is
       const line = `${'"\\'.repeat(30)}\n`
