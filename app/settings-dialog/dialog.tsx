@@ -127,7 +127,7 @@ export const DialogSettings = (props: DialogSettingsProps) => {
         </TabsV2.List>
         <For each={tabs}>
           {(tab) => (
-            <TabsV2.Content value={tab.value} class="settings-v2-panel">
+            <TabsV2.Content value={tab.value} class="settings-v2-panel fading-foot">
               {/* for another server the page begins afresh */}
               <Show when={sync()} keyed>
                 {(_server) => <Guarded tab={tab} />}

@@ -111,7 +111,7 @@ export const ProviderPickerV2 = (props: PickerProps) => {
           }}
         />
       </div>
-      <div data-slot="rows">
+      <div data-slot="rows" class="fading-foot">
         <Show when={rows().length} fallback={<p role="status">{t("dialog.provider.empty")}</p>}>
           <Group title={t("dialog.provider.group.popular")} entries={popular()} />
           <Group title={t("dialog.provider.group.other")} entries={other()} />
