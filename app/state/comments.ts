@@ -53,7 +53,10 @@ export const createCommentSessionState = (
 ) => {
   const [focus, setFocus] = createSignal<CommentMarker | null>(null)
   const [active, setActive] = createSignal<CommentMarker | null>(null)
-  const list = (file: string): ReadonlyArray<LineComment> => store.comments[file] ?? []
+  const list = (file: string): ReadonlyArray<LineComment> => {
+    const comments: unknown = store.comments[file]
+    return Array.isArray(comments) ? comments : [] // a file may be called "constructor"
+  }
   const all = createMemo<ReadonlyArray<LineComment>>(
     () =>
       Object.values(store.comments)
@@ -84,11 +87,12 @@ export const createCommentSessionState = (
     },
     remove: (file: string, id: string) =>
       batch(() => {
-        if (store.comments[file]) setStore("comments", file, (comments) => comments.filter((one) => one.id !== id))
+        if (list(file).length) setStore("comments", file, (comments) => comments.filter((one) => one.id !== id))
         setFocus((marker) => (marker?.file === file && marker.id === id ? null : marker))
       }),
     update(file: string, id: string, comment: string) {
-      if (store.comments[file]) setStore("comments", file, (one) => one.id === id, "comment", comment)
+      const changed = list(file).map((one) => (one.id === id ? { ...one, comment } : one))
+      if (changed.length) setStore("comments", file, changed)
     },
     replace,
     clear: () => replace([]),
