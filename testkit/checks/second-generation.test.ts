@@ -340,3 +340,19 @@ test("commands, skills and configured agents; lists go page by page", async () =
     404, 400,
   ])
 })
+
+test("nothing runs while the configuration can't be read; mended, it counts at once", async () => {
+  const { directory, prompt, requests, events } = await openSecond(server)
+  const file = join(directory, "kestrune.json")
+  const document = readFileSync(file, "utf8")
+  writeFileSync(file, document.slice(1))
+  await server.client({ directory }).instance.dispose()
+  await prompt("Go")
+  const failed = await until(() => events.find(({ type }) => type === "session.execution.failed"))
+  expect(failed.data).toMatchObject({ error: { type: "ConfigJsonError" } })
+  writeFileSync(file, JSON.stringify({ ...JSON.parse(document), permission: { bash: "deny" } }))
+  await prompt("Go on", say("Done"))
+  const tools = requests.at(-1).tools.map((tool: any) => tool.function.name)
+  expect(tools).toContain("read")
+  expect(tools).not.toContain("bash")
+})
