@@ -236,6 +236,10 @@ test("what the model gets of results", async () => {
       { output: "[Binary MCP resource omitted: x:1 (application/pdf, 10.8 MB) exceeds 10 MB]" },
     ],
     [
+      { content: [blob("application/pdf", "AAAA")] },
+      { output: "[Binary MCP resource omitted: x:1 (application/pdf, 3 B) is not of that type]" },
+    ],
+    [
       { content: [{ type: "image", mimeType: "image/png", data: picture("half.png") }] },
       { output: "[MCP image omitted: Image could not be decoded]" },
     ],

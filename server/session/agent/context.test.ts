@@ -125,8 +125,11 @@ test("a part of a prompt stays as it was sent, and the model reads beside it wha
       expect(yield* resolve(file(url("picture.txt")))).toEqual([
         { type: "file", mime: "image/png", url: `data:image/png;base64,${png.toString("base64")}` },
       ])
+      const [page, said] = yield* resolve(file("data:application/pdf,not%20found", "application/pdf"))
+      expect(page).toMatchObject({ mime: "application/octet-stream" }) // so that no model gets it
+      expect(said).toMatchObject({ text: "The user attached a file:\nnot found" })
       const [broken, problem] = yield* resolve(file(`data:image/png;base64,${png.toString("base64").slice(0, 60)}`))
-      expect(broken).toMatchObject({ mime: "application/octet-stream" }) // so that no model gets it
+      expect(broken).toMatchObject({ mime: "application/octet-stream" })
       expect(problem).toMatchObject({ text: "A picture could not be read: Image could not be decoded" })
     }),
   ))

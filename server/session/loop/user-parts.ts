@@ -88,9 +88,10 @@ const readData = Effect.fnUntraced(function* ({ images, truncate }: Services, pa
   const mime = sniffAttachmentMime(bytes, part.mime)
   if (isAttachment(mime)) return yield* attach(images, part, mime, bytes)
   const name = part.filename ?? "a file"
-  if (bytes.includes(0)) return [part, note(`The user attached ${name}, a binary file of the type ${mime}.`)]
+  const own = { ...part, mime }
+  if (bytes.includes(0)) return [own, note(`The user attached ${name}, a binary file of the type ${mime}.`)]
   const { content } = yield* truncate.output(new TextDecoder().decode(bytes), shown)
-  return [part, note(`The user attached ${name}:\n${content}`)]
+  return [own, note(`The user attached ${name}:\n${content}`)]
 })
 
 /** A picture that no model could take stays with the message, but isn't sent: providers refuse the whole request. */

@@ -69,7 +69,7 @@ const joined = (pieces: ReadonlyArray<Piece>): Formatted => ({
 
 /** Providers refuse a picture that isn't of the type that it claims. */
 const file = (claimed: string, base64: string): Attachment => {
-  const mime = sniffAttachmentMime(Buffer.from(base64.slice(0, 24), "base64"), claimed)
+  const mime = sniffAttachmentMime(Buffer.from(base64.slice(0, 1400), "base64"), claimed)
   return { type: "file", mime, url: `data:${mime};base64,${base64}` }
 }
 
@@ -91,6 +91,7 @@ const binary = (images: Images, uri: string, mime: string, base64: string): Effe
   if (size > MAX_MCP_RESOURCE_BLOB_BYTES)
     return Effect.succeed({ text: omitted(`exceeds ${formatSize(MAX_MCP_RESOURCE_BLOB_BYTES)}`) })
   const attachment = { ...file(mime, base64), filename: uri }
+  if (attachment.mime === unknownType) return Effect.succeed({ text: omitted("is not of that type") })
   if (!attachment.mime.startsWith("image/")) return Effect.succeed({ attachment })
   return picture(images, attachment, (reason) => omitted(`could not be read: ${reason}`))
 }
