@@ -63,11 +63,12 @@ export const mimeToModality = (type: string): Exclude<Modality, "text"> | undefi
 }
 
 /** What the model can tell the user when it cannot read a file. */
+export const cannotRead = (kind: string, filename?: string) =>
+  `ERROR: Cannot read ${filename ? `"${filename}"` : kind} (this model does not support ${kind} input). Inform the user.`
+
 export const attachmentProblem = (model: ProviderModel, mime: string, filename?: string): string | undefined => {
   const modality = mimeToModality(mime)
-  if (!modality || model.capabilities.input[modality]) return undefined
-  const name = filename ? `"${filename}"` : modality
-  return `ERROR: Cannot read ${name} (this model does not support ${modality} input). Inform the user.`
+  return modality && !model.capabilities.input[modality] ? cannotRead(modality, filename) : undefined
 }
 
 export const unsupportedParts = (messages: ReadonlyArray<ModelMessage>, model: ProviderModel): ModelMessage[] =>

@@ -1,8 +1,10 @@
 // A session's messages as the server's own model client takes them.
 import type { AssistantV2, ContentV2, SessionMessageV2, ToolItemV2 } from "../../../contract/history-v2.ts"
 import type { LLMMessage, ProviderOptions } from "../../llm/request.ts"
+import { pictureOrPdf } from "../../llm/native/media.ts"
 import { toResultValue } from "../../llm/tool.ts"
 import type { ToolResultValue } from "../../llm/tool.ts"
+import { cannotRead, mimeToModality } from "../../llm/transform/messages.ts"
 import { settings } from "./settings.ts"
 
 type Part<Role> = Exclude<(LLMMessage & { role: Role })["content"], string>[number]
@@ -11,6 +13,15 @@ type ProviderState = typeof ProviderOptions.Type | undefined
 interface Options {
   /** Who is going to read it. */
   readonly model: { readonly id: string; readonly providerID: string }
+  /** The kinds of input that it takes. Empty when nobody says. */
+  readonly input: ReadonlyArray<string>
+}
+
+/** One file that the model can't take, and its provider would refuse every later request of the conversation. */
+const problemOf = ({ input }: Options, mime: string, name?: string) => {
+  const kind = mimeToModality(mime) ?? mime
+  const isTaken = pictureOrPdf.includes(mime.toLowerCase()) && (!input.length || input.includes(kind))
+  return isTaken ? undefined : cannotRead(kind, name)
 }
 
 export const toLLMMessage = (message: SessionMessageV2, options: Options): LLMMessage[] => {
@@ -22,7 +33,7 @@ export const toLLMMessage = (message: SessionMessageV2, options: Options): LLMMe
       return []
     case "user": {
       const { text, files = [], agents } = message
-      const content = files.map(({ mime, data = "", text }): Part<"user"> =>
+      const content = files.map(({ mime, data = "", name, text = problemOf(options, mime, name) }): Part<"user"> =>
         text === undefined ? { type: "media", mediaType: mime, data } : { type: "text", text },
       )
       const own = agents?.length ? { ...metadata, agents } : metadata
@@ -61,6 +72,15 @@ export const resultOf = ({ state }: ToolItemV2): ToolResultValue => {
   return { type: "error", value: state.status === "error" ? state.error.message : settings.leftOpenText }
 }
 
+const readable = (result: ToolResultValue, options: Options): ToolResultValue => {
+  if (result.type !== "content") return result
+  const value = result.value.map((piece) => {
+    const text = piece.type === "file" && problemOf(options, piece.mime, piece.name)
+    return text ? { type: "text" as const, text } : piece
+  })
+  return { type: "content", value }
+}
+
 const answer = ({ id, content, model, error }: AssistantV2, options: Options): LLMMessage[] => {
   const calls = content.filter((item) => item.type === "tool")
   // what broke off is said again; what the user stopped, or what has had effects, belongs to the conversation
@@ -71,7 +91,7 @@ const answer = ({ id, content, model, error }: AssistantV2, options: Options): L
     type: "tool-result",
     id: call.id,
     name: call.name,
-    result: resultOf(call),
+    result: readable(resultOf(call), options),
     providerExecuted: call.executed,
   })
   const parts = content.flatMap((item: ContentV2): Part<"assistant">[] => {

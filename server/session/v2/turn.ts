@@ -60,6 +60,8 @@ const requestFor = (
   })
 }
 
+const readerOf = ({ reference, info }: ResolvedModel) => ({ model: reference, input: info.capabilities.input })
+
 /** The next request of the session, as things are now. */
 const prepare = Effect.fnUntraced(function* (sessionID: SessionID) {
   const { db } = yield* Database
@@ -72,7 +74,7 @@ const prepare = Effect.fnUntraced(function* (sessionID: SessionID) {
   const request = requestFor(agent, model, {
     system: [epoch.baseline],
     tools: definitions,
-    messages: messages.flatMap((message) => toLLMMessage(message, { model: model.reference })),
+    messages: messages.flatMap((message) => toLLMMessage(message, readerOf(model))),
   })
   return { sessionID, agent, model, messages, request, settle }
 })
@@ -84,7 +86,7 @@ export const generate = Effect.fn("SessionV2.generate")(function* (sessionID: Se
   const model = yield* (yield* SessionRunnerModel).resolve({ id: sessionID, model: session.model ?? agent.model })
   const epoch = yield* SessionContextEpoch.find((yield* Database).db, sessionID)
   const history = (yield* (yield* SessionStore).context(sessionID)).flatMap((message) =>
-    toLLMMessage(message, { model: model.reference }),
+    toLLMMessage(message, readerOf(model)),
   )
   const messages = [...history, { role: "user" as const, content: prompt }]
   return yield* askAside({ sessionID, model }, requestFor(agent, model, { system: [epoch?.baseline ?? ""], messages }))
@@ -104,10 +106,7 @@ const generateTitle = Effect.fn("SessionRunner.title")(function* (sessionID: Ses
   const prompts = (yield* (yield* SessionStore).context(sessionID)).filter(({ type }) => type === "user")
   if (prompts.length !== 1) return
   const model = yield* (yield* SessionRunnerModel).resolve({ id: sessionID, model: agent.model ?? session.model })
-  const messages = [
-    { role: "user" as const, content: titleRequest },
-    ...toLLMMessage(prompts[0]!, { model: model.reference }),
-  ]
+  const messages = [{ role: "user" as const, content: titleRequest }, ...toLLMMessage(prompts[0]!, readerOf(model))]
   const title = titleFrom(yield* askAside({ sessionID, model }, requestFor(agent, model, { messages })))
   // the user may have named it meanwhile
   if (title && isDefaultTitle((yield* sessions.get(sessionID)).title)) yield* rename(sessionID, title)

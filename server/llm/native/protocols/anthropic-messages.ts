@@ -6,7 +6,7 @@ import type { LLMMessage, LLMRequest } from "../../request.ts"
 import { llmSettings } from "../../settings.ts"
 import { cacheHint, cachePolicy } from "../cache-policy.ts"
 import { invalidRequest } from "../error.ts"
-import { validateMedia } from "../media.ts"
+import { pictureOrPdf, validateMedia } from "../media.ts"
 import type { Media } from "../media.ts"
 import type { Protocol } from "../route.ts"
 import { known, Lifecycle, providerError } from "./lifecycle.ts"
@@ -15,7 +15,6 @@ import {
   maybe,
   optionsOf,
   partsOf,
-  pictureOrPdf,
   resultPieces,
   text,
   toolChoiceOf,

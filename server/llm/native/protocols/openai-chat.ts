@@ -3,21 +3,11 @@ import { Schema } from "effect"
 import { ResponseStreamError } from "../../../runtime/system/timeout-fetch.ts"
 import type { FinishReason, LLMEvent, Usage } from "../../event.ts"
 import type { LLMMessage, LLMRequest } from "../../request.ts"
-import { validateMedia } from "../media.ts"
+import { pictureOrPdf, validateMedia } from "../media.ts"
 import type { Media } from "../media.ts"
 import type { Protocol } from "../route.ts"
 import { known, Lifecycle, providerError } from "./lifecycle.ts"
-import {
-  count,
-  maybe,
-  optionsOf,
-  partsOf,
-  pictureOrPdf,
-  resultPieces,
-  text,
-  toolChoiceOf,
-  wrappedSystemUpdate,
-} from "./shared.ts"
+import { count, maybe, optionsOf, partsOf, resultPieces, text, toolChoiceOf, wrappedSystemUpdate } from "./shared.ts"
 
 const label = "OpenAI Chat"
 

@@ -2,7 +2,7 @@ import { Schema } from "effect"
 import { LLMEvent } from "../../event.ts"
 import type { FinishReason } from "../../event.ts"
 import type { LLMMessage, LLMRequest } from "../../request.ts"
-import { validateMedia } from "../media.ts"
+import { pictureOrPdf, validateMedia } from "../media.ts"
 import type { Media } from "../media.ts"
 import type { Protocol } from "../route.ts"
 import { known, Lifecycle, providerError } from "./lifecycle.ts"
@@ -11,7 +11,6 @@ import {
   maybe,
   optionsOf,
   partsOf,
-  pictureOrPdf,
   resultPieces,
   text,
   toolChoiceOf,

@@ -5,7 +5,6 @@ import type { LLMMessage, LLMRequest } from "../../request.ts"
 import type { ToolContent, ToolResultValue } from "../../tool.ts"
 import type { Options } from "../../transform/merge.ts"
 import { unsupportedContent } from "../error.ts"
-import { IMAGE_MIMES } from "../media.ts"
 import type { Media } from "../media.ts"
 
 export type Part = Exclude<LLMMessage["content"], string>[number]
@@ -15,8 +14,6 @@ export type PartOf<Type extends Part["type"]> = Extract<Part, { readonly type: T
 export const maybe = <S extends Schema.Top>(schema: S) => Schema.optional(Schema.NullOr(schema))
 export const text = maybe(Schema.String)
 export const count = maybe(Schema.Finite)
-
-export const pictureOrPdf = [...IMAGE_MIMES, "application/pdf"]
 
 /** The message's parts, which have to be of the kinds that the protocol takes in its role. */
 export const partsOf = <Type extends Part["type"]>(
