@@ -137,6 +137,19 @@ describe.each(["unified", "split"] as const)("a %s diff", (diffStyle) => {
   })
 })
 
+test("the selected text can still be copied when a note on it has taken the focus", async () => {
+  const note = document.createElement("textarea")
+  const { one, ends, change, coloured } = await show({ fileDiff: small, renderAnnotation: () => note })
+  await coloured()
+  ends.mockImplementation(() => change({ annotations: [{ lineNumber: 2, metadata: null }] }))
+  await drag(one("[data-line='1']"), one("[data-line='2']"))
+  await vi.waitUntil(() => (note.focus(), document.activeElement === note))
+  const copied = vi.fn()
+  document.addEventListener("copy", ({ clipboardData }) => copied(clipboardData!.getData("text/plain")), { once: true })
+  await userEvent.keyboard("{Control>}c{/Control}")
+  expect(copied).toHaveBeenCalledWith(`${codeLine(1)}\nco`)
+})
+
 test("a long diff draws little, and keeps a far line in sight through another layout and new data", async () => {
   const note = Object.assign(document.createElement("textarea"), { value: "half" })
   const line = { lineNumber: 15_000, side: "additions" } as const

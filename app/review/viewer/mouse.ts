@@ -13,16 +13,19 @@ export interface Selecting {
 }
 
 /** Listens until its owner ends. */
-export const selectByMouse = (container: HTMLElement, viewer: Selecting) => {
+export const selectByMouse = (wrapper: HTMLElement, viewer: Selecting) => {
   let drag: { element: HTMLElement; start: DrawnLine; end?: DrawnLine } | undefined
+  /** Of the last drag. The note that opens on it takes the focus, and the text selection with it. */
+  let text = ""
   const lineOf = (event: MouseEvent) => lineAround(event.composedPath()[0])
 
-  makeEventListener(container, "mousedown", (event) => {
+  makeEventListener(wrapper, "mousedown", (event) => {
+    text = ""
     const element = event.button === 0 ? lineOf(event) : undefined
     drag = element && { element, start: addressOf(element) }
   })
 
-  makeEventListener(container, "mousemove", (event) => {
+  makeEventListener(wrapper, "mousemove", (event) => {
     if (!(event.buttons & 1)) drag = undefined // it was let go outside the window
     const element = drag && lineOf(event)
     if (!drag || !element) return
@@ -34,6 +37,7 @@ export const selectByMouse = (container: HTMLElement, viewer: Selecting) => {
     if (!drag) return
     const { element, start, end } = drag
     drag = undefined
+    text = getSelection()?.toString() ?? ""
     if (end) {
       // a text selection has lost its beginning when that line is no longer drawn
       const root = element.isConnected ? viewer.root() : undefined
@@ -43,5 +47,11 @@ export const selectByMouse = (container: HTMLElement, viewer: Selecting) => {
       viewer.select(sameLineRange(clicked, viewer.selection()) ? null : clicked)
     }
     viewer.onEnd(viewer.selection())
+  })
+
+  makeEventListener(wrapper, "copy", (event) => {
+    if (!text || getSelection()?.toString()) return
+    event.clipboardData?.setData("text/plain", text)
+    event.preventDefault()
   })
 }

@@ -44,7 +44,7 @@ export const Viewer = (props: FileProps) => {
     if (!props.enableLineSelection) return
     const onEnd = (range: SelectedLineRange | null) => props.onLineSelectionEnd?.(range)
     const selecting = { root: () => view()?.root, selection: () => selection, fix, select, onEnd }
-    selectByMouse(container, selecting)
+    selectByMouse(wrapper, selecting)
     selectByKeys(wrapper, selecting)
   })
 
