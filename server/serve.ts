@@ -1,6 +1,7 @@
 // "corvane serve": the agent server on its own, until a signal ends it.
 import { parseArgs } from "node:util"
 import { keepHeapSmall } from "./runtime/heap.ts"
+import { useSystemNetwork } from "./runtime/system/network.ts"
 
 const usage = `corvane serve [--port PORT] [--hostname NAME] [--cors ORIGIN …] [--mdns] [--mdns-domain NAME]`
 const options = {
@@ -17,6 +18,7 @@ export default async (args: string[]): Promise<void> => {
   const port = Number(values.port)
   if (values.help) return console.log(usage)
   if (!Number.isInteger(port) || port < 0 || port > 65535) throw new Error(`This is no port: ${values.port}`)
+  useSystemNetwork()
   const [{ Server }, { AppRuntime }] = await Promise.all([import("./http/listen.ts"), import("./app.ts")])
   keepHeapSmall()
   const listener = await Server.listen({

@@ -5,7 +5,6 @@ import { pathToFileURL } from "node:url"
 import { build } from "../../contract/build.ts"
 import { parseDesktopTarget } from "../../contract/desktop-target.ts"
 import { schemeOrigin } from "../../contract/origins.ts"
-import { ensureLoopbackNoProxy, useEnvProxy, useSystemCertificates } from "../environment.ts"
 import { probeMacDesktop } from "./mac-probe.ts"
 import { parseCommand, serializeError, type SidecarCommand, type SidecarEvent } from "./messages.ts"
 import { parentPort } from "../platform/parent-port.ts"
@@ -43,22 +42,12 @@ const post = (event: SidecarEvent) => port.post(event)
 const exit = (code: number) => setImmediate(() => process.exit(code))
 
 const start = async ({ hostname, port, password, userDataPath }: Extract<SidecarCommand, { type: "start" }>) => {
-  const attempt = (what: string, f: () => void) => {
-    try {
-      f()
-    } catch (error) {
-      console.warn(`failed to load ${what}`, error)
-    }
-  }
   try {
     const { env } = process
     env.XDG_STATE_HOME ||= userDataPath
     env.KESTRUNE_SERVER_USERNAME = "kestrune"
     env.KESTRUNE_SERVER_PASSWORD = password
     if (build.channel !== "dev") env.KESTRUNE_DISABLE_CHANNEL_DB ??= "1"
-    ensureLoopbackNoProxy()
-    attempt("system certificates", useSystemCertificates)
-    attempt("proxy environment", useEnvProxy)
     server = (await import(pathToFileURL(join(import.meta.dirname, "server.js")).href)) as AgentServer
     // it knows its directories by now; the programs that it runs keep theirs where they do without us
     if (env.XDG_STATE_HOME === userDataPath) delete env.XDG_STATE_HOME

@@ -1,7 +1,7 @@
 // A session's messages as the server's own model client takes them.
 import type { AssistantV2, ContentV2, SessionMessageV2, ToolItemV2 } from "../../../contract/history-v2.ts"
-import type { LLMMessage, ProviderOptions } from "../../llm/request.ts"
 import { pictureOrPdf } from "../../llm/native/media.ts"
+import type { LLMMessage, ProviderOptions } from "../../llm/request.ts"
 import { toResultValue } from "../../llm/tool.ts"
 import type { ToolResultValue } from "../../llm/tool.ts"
 import { cannotRead, mimeToModality } from "../../llm/transform/messages.ts"
