@@ -195,4 +195,12 @@ journey("a refused terminal is tried again, and only one that is gone is replace
   await expect.poll(async () => (await client.pty.list()).data.map(({ title }) => title)).toEqual(["Terminal 1"])
   await expect(terminalScreen(page)).not.toContainText("mark-42")
   await expect(terminalTabs(page)).toHaveText(["Терминал 1"])
+
+  await page.route(/\/pty(\?|$)/, (route) => route.fulfill({ status: 500, json: { message: "Мест нет" } }), {
+    times: 1,
+  })
+  await page.keyboard.press("Control+Alt+t")
+  await expect(terminalPanel(page).getByRole("alert")).toContainText("Мест нет")
+  await connected(page, () => terminalPanel(page).getByRole("button", { name: "Повторить" }).click())
+  await expect(terminalTabs(page)).toHaveText(["Терминал 1", "Терминал 2"])
 })

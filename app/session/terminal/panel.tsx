@@ -7,6 +7,7 @@ import { useSessionLayout } from "../../session-layout/session-layout.ts"
 import type { Sizing } from "../../session-layout/sizing.ts"
 import { focusTerminalById } from "../../session-layout/terminal-focus.ts"
 import { Button, IconButton } from "../../ui/controls/button.tsx"
+import { formatServerError } from "../../sync/error-text.ts"
 import { createSortableList } from "../../ui/layout/sortable.ts"
 import { Tabs } from "../../ui/layout/tabs.tsx"
 import { createPanelHeight, TerminalHeightHandle } from "./height.tsx"
@@ -70,6 +71,14 @@ export const TerminalPanelV2 = (props: { stacked: boolean; size: Sizing }) => {
       <div class="corvane-session-panel">
         <Show when={terminals().ready()} fallback={<Loading labels={getTerminalHandoff(workspaceKey()) ?? []} />}>
           <TabStrip />
+          <Show when={terminals().refusal()}>
+            {(error) => (
+              <Failure
+                message={formatServerError(error(), t, t("terminal.connectionLost.description"))}
+                onRetry={() => void terminals().new({ focus: true })}
+              />
+            )}
+          </Show>
           <Show when={active()?.id} keyed>
             {(_) => <ActiveTerminal pty={untrack(active)!} recovered={recovered} />}
           </Show>
@@ -145,13 +154,24 @@ const TabStrip = () => {
   )
 }
 
+const Failure = (props: { message: string; onRetry: () => void }) => {
+  const { t } = useLanguage()
+  return (
+    <div data-slot="terminal-failure" role="alert">
+      <span>{props.message}</span>
+      <Button size="small" onClick={() => props.onRetry()}>
+        {t("terminal.retry")}
+      </Button>
+    </div>
+  )
+}
+
 /** It stays the same for a terminal's replacements. */
 const terminalRecoveryKey = ({ id, title, titleNumber }: LocalPTY) => String(titleNumber || title || id)
 
 const ActiveTerminal = (props: { pty: LocalPTY; recovered: Set<string> }) => {
   // the screen is saved after the view has gone, when another directory may be shown
   const terminals = untrack(useTerminal())
-  const { t } = useLanguage()
   const { pty, recovered } = untrack(() => ({ ...props }))
   const { id } = pty
   const key = terminalRecoveryKey(pty)
@@ -186,16 +206,7 @@ const ActiveTerminal = (props: { pty: LocalPTY; recovered: Set<string> }) => {
 
   return (
     <div ref={wrapper} id={`terminal-wrapper-${id}`} data-slot="terminal-wrapper">
-      <Show when={failure()}>
-        {(failure) => (
-          <div data-slot="terminal-failure" role="alert">
-            <span>{failure().message}</span>
-            <Button size="small" onClick={retry}>
-              {t("terminal.retry")}
-            </Button>
-          </div>
-        )}
-      </Show>
+      <Show when={failure()}>{(failure) => <Failure message={failure().message} onRetry={retry} />}</Show>
       <Show when={attempt()} keyed>
         {(_) => (
           <Terminal

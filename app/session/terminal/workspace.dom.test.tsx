@@ -92,6 +92,24 @@ it("gives a new terminal the focus, unless the user has gone elsewhere", async (
   expect(terminals.focusRequested("pty_3")).toBe(false)
 })
 
+it("tells why a terminal couldn't be made, until the next try or another terminal", async () => {
+  vi.spyOn(console, "error").mockImplementation(() => {})
+  const { remote, terminals, strip } = await open(1)
+  const refuse = async () => {
+    remote.fails = true
+    await terminals.new({ focus: true })
+    remote.fails = false
+    expect(terminals.refusal()).toMatchObject({ message: "No" })
+    expect(terminals.awaitsFocus()).toBe(false)
+  }
+  await refuse()
+  await terminals.new()
+  expect([terminals.refusal(), strip()]).toEqual([undefined, "1 [2]"])
+  await refuse()
+  terminals.open("pty_1")
+  expect(terminals.refusal()).toBe(undefined)
+})
+
 it("reads what can be read of a stored list", () => {
   const all = [
     { id: "a", title: "Терминал 3", titleNumber: 0, rows: "9", cols: 80, more: 1 },

@@ -50,12 +50,16 @@ export const createWorkspaceTerminals = (sdk: DirectorySDK, legacyKeys: string[]
   const { reserveFocus, ...focus } = createFocusRequests()
   const location = { directory: sdk.directory }
   const numbersOnTheirWay = new Set<number>()
+  const [refusal, setRefusal] = createSignal<unknown>()
   /** Made by this page and never shown: what their programs have asked is still to be answered. */
   const unseen = new Set<string>()
   let keepsScreens = true
 
   const indexOf = (id: string | undefined) => state.all.findIndex((record) => record.id === id)
-  const open = (id: string) => setState("active", id)
+  const open = (id: string) => {
+    setRefusal(undefined)
+    setState("active", id)
+  }
   const step = (by: number) => {
     const index = indexOf(state.active)
     if (index >= 0) open(state.all.at((index + by) % state.all.length)!.id)
@@ -66,9 +70,9 @@ export const createWorkspaceTerminals = (sdk: DirectorySDK, legacyKeys: string[]
     const rest = state.all.toSpliced(index, 1)
     setState({ all: rest, active: state.active === id ? rest[heirOf(index)]?.id : state.active })
   }
-  const create = async (title: string, titleNumber: number): Promise<LocalPTY | undefined> => {
+  const create = async (title: string, titleNumber: number): Promise<LocalPTY> => {
     const { data } = await sdk.api.pty.create({ location, title })
-    if (!data?.id) return undefined
+    if (!data?.id) throw new Error("The server gives the terminal no id")
     unseen.add(data.id)
     return { id: data.id, title: data.title ?? title, titleNumber }
   }
@@ -87,6 +91,8 @@ export const createWorkspaceTerminals = (sdk: DirectorySDK, legacyKeys: string[]
     ready,
     all: () => state.all,
     active: () => state.active,
+    /** Why the last new terminal couldn't be made. */
+    refusal,
     open,
     next: () => step(1),
     previous: () => step(-1),
@@ -104,9 +110,11 @@ export const createWorkspaceTerminals = (sdk: DirectorySDK, legacyKeys: string[]
       const number = pickNextTerminalNumber(state.all, numbersOnTheirWay)
       const settleFocus = options.focus ? reserveFocus() : undefined
       numbersOnTheirWay.add(number)
-      const record = await create(defaultTitle(number), number).catch((error: unknown) =>
-        console.error("Failed to create terminal", error),
-      )
+      setRefusal(undefined)
+      const record = await create(defaultTitle(number), number).catch((error: unknown) => {
+        console.error("Failed to create terminal", error)
+        setRefusal(() => error)
+      })
       numbersOnTheirWay.delete(number)
       batch(() => {
         if (record) setState({ all: [...state.all, record], active: record.id })
@@ -133,7 +141,6 @@ export const createWorkspaceTerminals = (sdk: DirectorySDK, legacyKeys: string[]
       if (!old) return
       try {
         const record = await create(old.title, old.titleNumber)
-        if (!record) return
         // closed meanwhile: nobody would ever see the new one
         if (indexOf(id) < 0) return await sdk.api.pty.remove({ ptyID: record.id, location })
         setState({ all: state.all.with(indexOf(id), record), active: state.active === id ? record.id : state.active })
