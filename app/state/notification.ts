@@ -108,18 +108,25 @@ export const createServerNotificationState = (
     notify(t("notification.session.error.title"), description, href)
   }
 
-  /** Sessions whose turn has failed: the "session.idle" that follows is no ready answer. */
-  const failing = new Set<string>()
+  /** By session, how its turn ends unless it ends well: the "session.idle" that follows is no ready answer. */
+  const endings = new Map<string, "failed" | "stopped">()
   const hear = (directory: string, event: PageEvent) => {
     const { type, properties } = event
-    if (type === "session.idle") void handleSessionIdle(directory, event, failing.delete(properties.sessionID))
+    if (type === "session.idle") {
+      const ending = endings.get(properties.sessionID)
+      endings.delete(properties.sessionID)
+      // who has stopped it knows
+      if (ending !== "stopped") void handleSessionIdle(directory, event, ending === "failed")
+    }
     if (type === "session.error") {
-      failing.add(properties.sessionID)
+      endings.set(properties.sessionID, "failed")
       void handleSessionError(directory, event)
     }
-    // the turn has got over it
-    if (type === "message.updated" && properties.info.time.completed && !properties.info.error)
-      failing.delete(properties.info.sessionID)
+    if (type === "message.updated" && properties.info.time.completed) {
+      const { sessionID, error } = properties.info
+      if (error?.name === "MessageAbortedError") endings.set(sessionID, "stopped")
+      else if (!error) endings.delete(sessionID) // the turn has got over it
+    }
   }
   onCleanup(sdk.event.listen(({ name, details }) => untrack(() => hear(name, details))))
 
