@@ -18,7 +18,10 @@ const rules: ReadonlyArray<readonly [RegExp, string]> = [
     new RegExp(String.raw`(${word}|ticket|credential)(?:${quote})?\s*[:=]\s*(?:${quote})?[^\s"'&\\]{8,}`, "gi"),
     "$1=***",
   ],
-  [new RegExp(String.raw`(${quote}(?:access|refresh|key|cookie)${quote}\s*:\s*${quote})[^"'\\]+`, "gi"), "$1***"],
+  [
+    new RegExp(String.raw`((?<!\\)${quote}(?:access|refresh|key|cookie)${quote}\s*:\s*${quote})[^"'\\]+`, "gi"),
+    "$1***",
+  ],
   [/([?&](?:key|code|sig|signature|ticket)=)[^\s"'&\\]+/gi, "$1***"],
   [/(cookie:\s*)[^\n"'\\]+/gi, "$1***"],
   [/(:\/\/)[^\s/"']+@/g, "$1***@"],

@@ -48,6 +48,13 @@ test.each([
   ["/Users/ana/code /home/ana/code", "/Users/<user>/code /home/ana/code"],
 ])("%s leaves as %s", (text, expected) => expect(redactLogText(text)).toBe(expected))
 
+test("a log full of backslashes holds nobody up", () => {
+  const text = "\\".repeat(100_000) // took six seconds when each of them began a search of its own
+  const start = performance.now()
+  expect(redactLogText(text)).toBe(text)
+  expect(performance.now() - start).toBeLessThan(2000)
+})
+
 test("the archive has the logs of shell and server without their secrets, and nothing else", async () => {
   const { fake, services, serverLogs } = await make()
   settings.debugFile = 1000
