@@ -1,14 +1,13 @@
-import { Button as Primitive } from "@kobalte/core/button"
 import { Show, splitProps, type ComponentProps, type JSX } from "solid-js"
 import { classesOf, type ClassProps } from "../class-list.ts"
 import { Icon, Icon$1, type FirstIconName, type IconSize, type SecondIconName } from "../icons/icon.tsx"
 import "./button.css"
 
-type PrimitiveProps = Omit<ComponentProps<typeof Primitive>, "class" | "classList"> & ClassProps
+type BaseProps = Omit<ComponentProps<"button">, "class" | "classList"> & ClassProps
 
 type ButtonSize = "small" | "normal" | "large"
 
-export type ButtonProps = PrimitiveProps & {
+export type ButtonProps = BaseProps & {
   variant?: "primary" | "secondary" | "ghost" | undefined
   size?: ButtonSize | undefined
   icon?: FirstIconName | undefined
@@ -17,7 +16,8 @@ export type ButtonProps = PrimitiveProps & {
 export const Button = (props: ButtonProps) => {
   const [own, rest] = splitProps(props, ["variant", "size", "icon", "class", "classList", "children"])
   return (
-    <Primitive
+    <button
+      type="button"
       {...rest}
       data-component="button"
       data-size={own.size ?? "normal"}
@@ -27,11 +27,11 @@ export const Button = (props: ButtonProps) => {
     >
       <Show when={own.icon}>{(name) => <Icon$1 name={name()} size="small" />}</Show>
       {own.children}
-    </Primitive>
+    </button>
   )
 }
 
-type IconButtonProps = PrimitiveProps & {
+type IconButtonProps = BaseProps & {
   icon: FirstIconName
   variant?: "primary" | "secondary" | "ghost" | undefined
   size?: ButtonSize | undefined
@@ -41,7 +41,8 @@ type IconButtonProps = PrimitiveProps & {
 export const IconButton = (props: IconButtonProps) => {
   const [own, rest] = splitProps(props, ["icon", "variant", "size", "iconSize", "class", "classList"])
   return (
-    <Primitive
+    <button
+      type="button"
       {...rest}
       data-component="icon-button"
       data-size={own.size ?? "normal"}
@@ -50,7 +51,7 @@ export const IconButton = (props: IconButtonProps) => {
       classList={classesOf(own)}
     >
       <Icon$1 name={own.icon} size={own.iconSize ?? (own.size === "large" ? "normal" : "small")} />
-    </Primitive>
+    </button>
   )
 }
 
@@ -64,7 +65,7 @@ export type ButtonV2Variant =
   | "warning"
   | "loading"
 
-type ButtonV2Props = PrimitiveProps & {
+type ButtonV2Props = BaseProps & {
   variant?: ButtonV2Variant | undefined
   size?: ButtonSize | undefined
   icon?: SecondIconName | undefined
@@ -73,7 +74,8 @@ type ButtonV2Props = PrimitiveProps & {
 export const ButtonV2 = (props: ButtonV2Props) => {
   const [own, rest] = splitProps(props, ["variant", "size", "icon", "class", "classList", "children"])
   return (
-    <Primitive
+    <button
+      type="button"
       {...rest}
       data-component="button-v2"
       data-size={own.size ?? "normal"}
@@ -83,11 +85,16 @@ export const ButtonV2 = (props: ButtonV2Props) => {
     >
       <Show when={own.icon}>{(name) => <Icon name={name()} />}</Show>
       {own.children}
-    </Primitive>
+    </button>
   )
 }
 
-type IconButtonV2Props = PrimitiveProps & {
+/** A link that looks like a button. */
+export const ButtonLinkV2 = (props: Omit<ComponentProps<"a">, "class" | "classList">) => (
+  <a {...props} data-component="button-v2" data-size="normal" data-variant="neutral" />
+)
+
+type IconButtonV2Props = BaseProps & {
   /** The button's only content, usually an `Icon`. */
   icon: JSX.Element
   variant?: "neutral" | "ghost" | "ghost-muted" | "contrast" | undefined
@@ -99,7 +106,8 @@ type IconButtonV2Props = PrimitiveProps & {
 export const IconButtonV2 = (props: IconButtonV2Props) => {
   const [own, rest] = splitProps(props, ["icon", "variant", "size", "state", "class", "classList"])
   return (
-    <Primitive
+    <button
+      type="button"
       {...rest}
       data-component="icon-button-v2"
       data-size={own.size ?? "normal"}
@@ -108,6 +116,6 @@ export const IconButtonV2 = (props: IconButtonV2Props) => {
       classList={classesOf(own)}
     >
       {own.icon}
-    </Primitive>
+    </button>
   )
 }

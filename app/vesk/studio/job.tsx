@@ -3,7 +3,7 @@ import { createEffect, createMemo, createSignal, For, on, onCleanup, Show, untra
 import type { StudioAsset, StudioJob } from "../../../contract/studio.ts"
 import { useCorvaneNavigation } from "../../frame/navigation-context.ts"
 import { useLanguage } from "../../i18n/language.tsx"
-import { ButtonV2 } from "../../ui/controls/button.tsx"
+import { ButtonLinkV2, ButtonV2 } from "../../ui/controls/button.tsx"
 import { FieldV2 } from "../../ui/controls/field.tsx"
 import { TextareaV2 } from "../../ui/controls/text-field.tsx"
 import { Icon$1 } from "../../ui/icons/icon.tsx"
@@ -181,10 +181,10 @@ const Result = (props: { job: StudioJob }) => {
             </ButtonV2>
           </Show>
           <Show when={preview()}>
-            <ButtonV2 as="a" href={preview()} download={asset()?.name}>
+            <ButtonLinkV2 href={preview()} download={asset()?.name}>
               <Icon$1 name="download" size="small" />
               {t(asset()?.kind === "video" ? "corvane.studio.downloadVideo" : "corvane.studio.downloadImage")}
-            </ButtonV2>
+            </ButtonLinkV2>
           </Show>
           <Show when={hasImage() && studio.link(id)}>
             <ButtonV2 disabled={busy()} onClick={() => void sendImage("return")}>
