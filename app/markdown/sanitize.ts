@@ -30,6 +30,7 @@ const config = {
 const styleProperties = words("color background-color font-style font-weight text-decoration-line text-align")
 
 const purifier = typeof window === "undefined" ? undefined : createPurifier(window)
+if (purifier?.isSupported) purifier.setConfig(config) // once: a long answer has thousands of pieces
 
 export const canSanitizeMarkdownSync = (): boolean => purifier?.isSupported === true
 
@@ -37,7 +38,7 @@ export const canSanitizeMarkdownSync = (): boolean => purifier?.isSupported === 
 export const sanitizeMarkdown = (html: string): string => {
   if (!purifier?.isSupported) return ""
   // the result lies in a document of its own, where nothing loads
-  const body = purifier.sanitize(html, config) as HTMLElement
+  const body = purifier.sanitize(html) as string | HTMLElement as HTMLElement
   for (const element of body.querySelectorAll<HTMLElement>("[class], [style]")) restrictLook(element)
   for (const element of body.querySelectorAll(":not(a)[href], :not(img)[src]")) {
     if (element.localName !== "a") element.removeAttribute("href")
