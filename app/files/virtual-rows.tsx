@@ -73,7 +73,7 @@ export const VirtualRows = (props: {
       data-total-rows={props.keys.length}
       style={{ height: `${totalSize()}px` }}
     >
-      <For each={items}>
+      <For each={items()}>
         {(item) => (
           <div
             role="presentation"

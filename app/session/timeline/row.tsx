@@ -1,5 +1,5 @@
 // What each kind of row shows.
-import { createMemo, Match, Show, Switch } from "solid-js"
+import { createMemo, Show, untrack, type JSX } from "solid-js"
 import type { MessageError } from "../../../contract/message.ts"
 import { useLanguage } from "../../i18n/language.tsx"
 import { Column } from "../../session-layout/column.tsx"
@@ -22,39 +22,36 @@ import { Message } from "./user-message.tsx"
 import type { TimelineView } from "./view.ts"
 import "./row.css"
 
-export const TimelineRowView = (props: { row: TimelineRow; view: TimelineView; onContentRendered: () => void }) => {
-  const as = <Tag extends TimelineRow["_tag"]>(tag: Tag) =>
-    props.row._tag === tag ? (props.row as RowOf<Tag>) : undefined
-  const retry = () => {
-    const status = props.view.status()
-    return status.type === "retry" ? status : undefined
-  }
+interface RowProps<Tag extends TimelineRow["_tag"] = TimelineRow["_tag"]> {
+  row: RowOf<Tag>
+  view: TimelineView
+  onContentRendered: () => void
+}
+
+const contents: { [Tag in TimelineRow["_tag"]]: (props: RowProps<Tag>) => JSX.Element } = {
+  TurnGap: () => <hr />,
+  UserMessage: (props) => <UserRow id={props.row.userMessageID} view={props.view} />,
+  TurnDivider: (props) => <DividerRow label={props.row.label} />,
+  AssistantPart: (props) => <AssistantRow {...props} />,
+  Activity: (props) => <ActivityBlock row={props.row} view={props.view} />,
+  Thinking: (props) => <ThinkingRow id={props.row.userMessageID} view={props.view} />,
+  Retry: (props) => <RetryRow view={props.view} />,
+  DiffSummary: (props) => <TimelineDiffSummaryRow row={props.row} view={props.view} />,
+  Error: (props) => <ErrorRow error={props.row.error} />,
+}
+
+export const TimelineRowView = (props: RowProps) => {
+  // a row is of one kind for as long as it has its key
+  const tag = untrack(() => props.row._tag)
+  const Content = contents[tag] as (props: RowProps) => JSX.Element
   return (
     <Column
-      id={as("UserMessage") ? `message-${props.row.userMessageID}` : undefined}
-      data-timeline-row={props.row._tag}
-      data-message-id={as("TurnGap") ? undefined : props.row.userMessageID}
-      aria-hidden={as("TurnGap") ? true : undefined}
+      id={tag === "UserMessage" ? `message-${props.row.userMessageID}` : undefined}
+      data-timeline-row={tag}
+      data-message-id={tag === "TurnGap" ? undefined : props.row.userMessageID}
+      aria-hidden={tag === "TurnGap" ? true : undefined}
     >
-      <Switch>
-        <Match when={as("TurnGap")}>
-          <hr />
-        </Match>
-        <Match when={as("UserMessage")}>
-          <UserRow id={props.row.userMessageID} view={props.view} />
-        </Match>
-        <Match when={as("TurnDivider")}>{(row) => <DividerRow label={row().label} />}</Match>
-        <Match when={as("AssistantPart")}>
-          {(row) => <AssistantRow row={row()} view={props.view} onContentRendered={props.onContentRendered} />}
-        </Match>
-        <Match when={as("Activity")}>{(row) => <ActivityBlock row={row()} view={props.view} />}</Match>
-        <Match when={as("Thinking")}>
-          <ThinkingRow id={props.row.userMessageID} view={props.view} />
-        </Match>
-        <Match when={as("Retry") && retry()}>{(status) => <SessionRetry status={status()} />}</Match>
-        <Match when={as("DiffSummary")}>{(row) => <TimelineDiffSummaryRow row={row()} view={props.view} />}</Match>
-        <Match when={as("Error")}>{(row) => <ErrorRow error={row().error} />}</Match>
-      </Switch>
+      <Content {...props} />
     </Column>
   )
 }
@@ -95,7 +92,7 @@ const DividerRow = (props: { label: RowOf<"TurnDivider">["label"] }) => {
   )
 }
 
-const AssistantRow = (props: { row: RowOf<"AssistantPart">; view: TimelineView; onContentRendered: () => void }) => {
+const AssistantRow = (props: RowProps<"AssistantPart">) => {
   /** A screen reader waits for a text until it is whole. It isn't hidden: what it holds can be reached by keys. */
   const isUnfinished = () => {
     const { group, userMessageID } = props.row
@@ -135,6 +132,14 @@ const ThinkingRow = (props: { id: string; view: TimelineView }) => {
       </Show>
     </p>
   )
+}
+
+const RetryRow = (props: { view: TimelineView }) => {
+  const retry = () => {
+    const status = props.view.status()
+    return status.type === "retry" ? status : undefined
+  }
+  return <Show when={retry()}>{(status) => <SessionRetry status={status()} />}</Show>
 }
 
 const ErrorRow = (props: { error: MessageError }) => {

@@ -93,7 +93,7 @@ export const MessageTimeline = (props: TimelineProps) => {
           <ScrollView viewportRef={setViewport} {...scroll.handlers}>
             {/* not read out: rows also come and go when the reader only scrolls */}
             <div ref={setContent} role="log" aria-live="off" data-timeline-virtual-content="">
-              <For each={list.items}>
+              <For each={list.items()}>
                 {(item) => {
                   const isDrawn = list.createIsDrawn(item)
                   return (
