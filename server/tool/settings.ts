@@ -128,6 +128,12 @@ export const settings = {
 
   /** Milliseconds after which two texts count as wholly different. */
   diffTimeout: 300,
+  /** Characters of both from which on they count so at once: taking them apart into lines has no time-out. */
+  longestCompared: 10_000_000,
+  /** Characters of a difference that is shown. */
+  longestPatch: 1_000_000,
+  /** Characters of a file in which a text is also found that isn't quoted to the letter: each way reads all lines. */
+  longestGuessed: 2_000_000,
   /** How alike the middle of a block must be when its first and last line stand once, or more often, in the file. */
   singleSimilarity: 0.8,
   multipleSimilarity: 0.9,

@@ -1,5 +1,5 @@
 // What a change looks like to the user and the model.
-import { formatPatch, structuredPatch } from "diff"
+import { formatPatch, structuredPatch, type StructuredPatchHunk } from "diff"
 import { settings } from "../settings.ts"
 import { withLineEnd } from "./text-file.ts"
 
@@ -21,7 +21,8 @@ export const difference = (name: string, before: string, after: string): Differe
   const from = old.slice(start, old.length - end)
   const to = current.slice(start, current.length - end)
   const options = { context, timeout: settings.diffTimeout }
-  const patch = structuredPatch(name, name, from, to, undefined, undefined, options) ?? {
+  const isComparable = from.length + to.length <= settings.longestCompared
+  const patch = (isComparable && structuredPatch(name, name, from, to, undefined, undefined, options)) || {
     oldFileName: name,
     newFileName: name,
     oldHeader: undefined,
@@ -33,9 +34,31 @@ export const difference = (name: string, before: string, after: string): Differe
     hunk.oldStart += skipped
     hunk.newStart += skipped
   }
+  const counts = countsOf(patch.hunks.map(({ lines }) => lines))
+  return { patch: formatPatch({ ...patch, hunks: shortened(patch.hunks) }), ...counts }
+}
+
+const countsOf = (parts: ReadonlyArray<ReadonlyArray<string>>) => {
   const count = (sign: string) =>
-    patch.hunks.reduce((sum, { lines }) => sum + lines.filter((line) => line.startsWith(sign)).length, 0)
-  return { patch: formatPatch(patch), additions: count("+"), deletions: count("-") }
+    parts.reduce((sum, lines) => sum + lines.filter((line) => line.startsWith(sign)).length, 0)
+  return { additions: count("+"), deletions: count("-") }
+}
+
+/** Ends a patch that nobody would read with a line that counts the rest: it is stored, sent and drawn as a whole. */
+const shortened = (hunks: StructuredPatchHunk[]): StructuredPatchHunk[] => {
+  let left: number = settings.longestPatch
+  for (const [index, hunk] of hunks.entries()) {
+    const cut = hunk.lines.findIndex((line) => (left -= line.length + 1) < 0)
+    if (cut < 0) continue
+    const shown = hunk.lines.slice(0, cut)
+    const rest = countsOf([hunk.lines.slice(cut), ...hunks.slice(index + 1).map(({ lines }) => lines)])
+    const lines = [...shown, ` … (+${rest.additions} −${rest.deletions})`]
+    const { additions, deletions } = countsOf([lines])
+    const unchanged = lines.filter((line) => line.startsWith(" ")).length
+    const last = { ...hunk, lines, oldLines: unchanged + deletions, newLines: unchanged + additions }
+    return [...hunks.slice(0, index), last]
+  }
+  return hunks
 }
 
 /** How many characters at both ends are of no interest: whole lines, alike in both texts, and far from the change. */

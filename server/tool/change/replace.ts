@@ -201,7 +201,7 @@ export const replace = (content: string, oldString: string, newString: string, r
   if (oldString === newString) throw new ToolError({ message: identicalText })
   if (!oldString) throw new ToolError({ message: emptyText })
   let wasFound = false
-  for (const replacer of chain)
+  for (const replacer of content.length > settings.longestGuessed ? [SimpleReplacer] : chain)
     for (const candidate of replacer(content, oldString, newString)) {
       const places = placesOf(content, candidate, replacer === SimpleReplacer ? undefined : oldString)
       const { value: first } = places.next()
