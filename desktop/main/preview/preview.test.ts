@@ -99,7 +99,7 @@ const make = async () => {
   return { fake, window, previews, show }
 }
 
-test("one tab shows at a time, follows the window's size, and hides when the window's page loads anew", async () => {
+test("one tab shows at a time, follows the window's size, and ends when the window's page loads anew", async () => {
   const { window, previews, show } = await make()
   expect(previews.place(window, "none", { ...bounds, width: 0 })).toEqual(emptyState)
   previews.place(window, "empty", bounds)
@@ -110,9 +110,15 @@ test("one tab shows at a time, follows the window's size, and hides when the win
   window.change("bounds", {}, { width: 640, height: 600 })
   expect(second.view.bounds).toEqual({ x: 300, y: 40, width: 340, height: 560 })
   window.page.emit("newDocument")
-  expect([second.view.visible, previews.isShownIn(window)]).toEqual([false, false])
-  window.close()
+  expect([second.page.alive, previews.find(window, "second"), previews.isShownIn(window)]).toEqual([
+    false,
+    undefined,
+    false,
+  ])
   await expect(fetch(first.url)).rejects.toThrow("fetch failed")
+  const third = await show("third")
+  window.close()
+  await expect(fetch(third.url)).rejects.toThrow("fetch failed")
 })
 
 test("only a served page's root-relative requests go into its prefix, and only it reloads for a change", async () => {

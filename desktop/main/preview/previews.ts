@@ -23,11 +23,15 @@ export const createPreviews = (platform: Platform) => {
   const enter = (window: AppWindow) => {
     const tabs = new Map<string, PreviewTab>()
     windows.set(window, tabs)
-    window.page.on("newDocument", () => tabs.forEach((tab) => tab.hide()))
+    const closeAll = () => {
+      tabs.forEach((tab) => tab.close())
+      tabs.clear()
+    }
+    window.page.on("newDocument", closeAll) // it knows none of them, and what they play could not be stopped
     window.onChange((what) => {
       if (what === "bounds") tabs.forEach((tab) => tab.resized(window.contentSize()))
       if (what !== "closed") return
-      tabs.forEach((tab) => tab.close())
+      closeAll()
       windows.delete(window)
     })
     return tabs
