@@ -48,6 +48,7 @@ export const SessionFileViewV2 = (props: { tab: string }) => {
     comments: () => comments.list(path),
     draftKey: () => path,
     state: { ...createLineCommentSlots(), syncSelected: keep, hoverSelected: keep },
+    unfinished: untrack(comments.capture).unfinished.file,
     labels: inPrompt.labels,
     mention: { items: file.searchFilesAndDirectories },
     clearSelectionOnSelectionEndNull: true,

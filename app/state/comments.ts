@@ -24,6 +24,14 @@ export interface CommentMarker {
   file: string
   id: string
 }
+/** A note that is being written. */
+export interface UnfinishedNote {
+  text: string
+  /** The lines that it will stand under; null while it changes a comment. */
+  range: SelectedLineRange | null
+  /** The comment that it changes, as it was. */
+  edited: { id: string; text: string } | undefined
+}
 /** By file, in the order in which they were added. */
 type CommentRecord = Record<string, LineComment[]>
 
@@ -96,6 +104,8 @@ export const createCommentSessionState = (
     },
     replace,
     clear: () => replace([]),
+    /** By file: what a view has left there waits for the next view of the same kind. */
+    unfinished: { review: new Map<string, UnfinishedNote>(), file: new Map<string, UnfinishedNote>() },
     /** The comment that a view shall bring into sight and open. */
     focus,
     setFocus,
@@ -137,7 +147,7 @@ const createComments = () => {
   onCleanup(sessions.clear)
   const session = createMemo(() => sessions.get(sessionKey(base64Encode(sdk().directory), params.id)).comments)
   const now =
-    <Name extends keyof CommentSession>(name: Name) =>
+    <Name extends Exclude<keyof CommentSession, "unfinished">>(name: Name) =>
     (...args: Parameters<CommentSession[Name]>): ReturnType<CommentSession[Name]> =>
       (session()[name] as (...args: unknown[]) => ReturnType<CommentSession[Name]>)(...args)
   return {

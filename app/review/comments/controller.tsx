@@ -1,6 +1,6 @@
 // Joins a viewer's selection to its remarks. One core; the two generations differ in their skin.
-import { batch, Show, type Accessor, type Component } from "solid-js"
-import type { LineComment as Comment } from "../../state/comments.ts"
+import { batch, createEffect, onCleanup, Show, untrack, type Accessor, type Component } from "solid-js"
+import type { LineComment as Comment, UnfinishedNote } from "../../state/comments.ts"
 import type { FileProps } from "../../ui/file-component.tsx"
 import { useI18n } from "../../ui/i18n.tsx"
 import { cloneSelectedLineRange, formatSelectedLineLabel, type SelectedLineRange } from "../../ui/line-range.ts"
@@ -23,6 +23,8 @@ export interface LineCommentOptions {
   comments: Accessor<readonly Comment[]>
   draftKey: Accessor<string>
   state: LineCommentSlots
+  /** By draft key. With it, what is typed here outlives the view. */
+  unfinished?: Map<string, UnfinishedNote>
   /** Of the "+" and of the draft's button. */
   label?: Accessor<string | undefined>
   /** With them each comment has a menu. */
@@ -58,21 +60,40 @@ const createController = (options: LineCommentOptions, skin: Skin) => {
   const isEnabled = () => options.enabled?.() ?? true
   const label = () => options.label?.() ?? t("ui.lineComment.submit")
 
+  const key = untrack(options.draftKey)
+  let resumed = options.unfinished?.get(key)
+  if (resumed) note.resume(resumed)
+  onCleanup(() => {
+    const left = note.unfinished()
+    if (left) options.unfinished?.set(key, left)
+    else options.unfinished?.delete(key)
+  })
+  // it may be removed from elsewhere while it is being changed
+  createEffect(() => {
+    const id = note.editing()
+    if (id !== null && !options.comments().some((comment) => comment.id === id)) note.cancelDraft()
+  })
+
   const Editor = (
     props: { id?: string; range: SelectedLineRange } & Pick<EditorProps, "submitLabel" | "onSubmit" | "onCancel">,
-  ) => (
-    <skin.Editor
-      inline
-      id={props.id}
-      value={note.draft()}
-      selection={formatSelectedLineLabel(props.range, t)}
-      mention={options.mention}
-      submitLabel={props.submitLabel}
-      onInput={note.setDraft}
-      onSubmit={props.onSubmit}
-      onCancel={props.onCancel}
-    />
-  )
+  ) => {
+    const autofocus = !resumed
+    resumed = undefined
+    return (
+      <skin.Editor
+        inline
+        id={props.id}
+        value={note.draft()}
+        selection={formatSelectedLineLabel(props.range, t)}
+        autofocus={autofocus}
+        mention={options.mention}
+        submitLabel={props.submitLabel}
+        onInput={note.setDraft}
+        onSubmit={props.onSubmit}
+        onCancel={props.onCancel}
+      />
+    )
+  }
 
   const draftElement = (range: Accessor<SelectedLineRange>) => {
     const close = (keepsSelection: boolean) => {

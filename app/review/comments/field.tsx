@@ -1,5 +1,5 @@
 // The text of a remark, with its keys and the paths that it offers after an at sign.
-import { createEffect, createMemo, createSignal, For, on, onCleanup, Show } from "solid-js"
+import { createEffect, createMemo, createSignal, For, on, onCleanup, Show, untrack } from "solid-js"
 import { getFilename } from "../../../contract/file-name.ts"
 import { FileIcon } from "../../session-layout/file-icon.tsx"
 import { useFilteredList } from "../../ui/layout/filtered-list.ts"
@@ -20,6 +20,7 @@ export interface EditorProps {
   onSubmit(text: string): void
   placeholder?: string | undefined
   rows?: number | undefined
+  /** False leaves the focus where it is when the editor appears. */
   autofocus?: boolean | undefined
   cancelLabel?: string | undefined
   submitLabel?: string | undefined
@@ -82,17 +83,15 @@ export const CommentField = (props: { editor: EditorProps; slot: string; label: 
 
   // also when the draft has moved to other lines; the viewer may need some frames to make room for it
   const range = createMemo(() => props.editor.selection)
-  createEffect(
-    on(range, () => {
-      if (props.editor.autofocus === false) return
-      let frame = requestAnimationFrame(() => focus(COMMENT_FOCUS_FRAMES))
-      const focus = (tries: number) => {
-        field.focus()
-        if (document.activeElement !== field && tries) frame = requestAnimationFrame(() => focus(tries - 1))
-      }
-      onCleanup(() => cancelAnimationFrame(frame))
-    }),
-  )
+  const takeFocus = () => {
+    let frame = requestAnimationFrame(() => focus(COMMENT_FOCUS_FRAMES))
+    const focus = (tries: number) => {
+      field.focus()
+      if (document.activeElement !== field && tries) frame = requestAnimationFrame(() => focus(tries - 1))
+    }
+    onCleanup(() => cancelAnimationFrame(frame))
+  }
+  createEffect(on(range, takeFocus, { defer: untrack(() => props.editor.autofocus === false) }))
 
   return (
     <>

@@ -1,5 +1,6 @@
 // Which remark of one viewer is being written, changed or looked at.
 import { batch, createSignal, type Accessor } from "solid-js"
+import type { UnfinishedNote } from "../../state/comments.ts"
 import { cloneSelectedLineRange, type SelectedLineRange } from "../../ui/line-range.ts"
 
 type Range = SelectedLineRange | null
@@ -29,8 +30,9 @@ export const createLineCommentSlots = (): LineCommentSlots => {
 /** Nothing that happens elsewhere takes away what was typed: only cancelling does. */
 export const createLineCommentState = (slots: LineCommentSlots) => {
   const [draft, setDraft] = createSignal("")
-  const [edit, setEdit] = createSignal<{ id: string; text: string }>()
+  const [edit, setEdit] = createSignal<UnfinishedNote["edited"]>()
   const hasTyped = () => draft().trim() !== (edit()?.text ?? "")
+  const isUnfinished = () => (slots.commenting() !== null || edit() !== undefined) && hasTyped()
 
   const select = (range: Range) => {
     slots.setSelected(range && cloneSelectedLineRange(range))
@@ -55,7 +57,16 @@ export const createLineCommentState = (slots: LineCommentSlots) => {
     editing: () => edit()?.id ?? null,
     isEditing: (id: string) => edit()?.id === id,
     /** An open editor has a text that no other may take the place of. */
-    isUnfinished: () => (slots.commenting() !== null || edit() !== undefined) && hasTyped(),
+    isUnfinished,
+    unfinished: (): UnfinishedNote | undefined =>
+      isUnfinished() ? { text: draft(), range: slots.commenting(), edited: edit() } : undefined,
+    resume: ({ text, range, edited }: UnfinishedNote) =>
+      batch(() => {
+        setDraft(text)
+        setEdit(edited)
+        slots.setCommenting(range)
+        if (range) select(range)
+      }),
     opened: slots.opened,
     isOpen: (id: string) => slots.opened() === id,
     selected: slots.selected,

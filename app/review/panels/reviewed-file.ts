@@ -1,6 +1,6 @@
 // One file of a review with its remarks, as the wide review and the narrow one both have it.
-import { createMemo, createSignal, createEffect, onCleanup, type Accessor } from "solid-js"
-import type { CommentMarker, LineComment } from "../../state/comments.ts"
+import { createMemo, createSignal, createEffect, onCleanup, untrack, type Accessor } from "solid-js"
+import { useComments, type CommentMarker, type LineComment } from "../../state/comments.ts"
 import { useSDK } from "../../sync/contexts.ts"
 import type { FileMediaOptions } from "../../ui/file-component.tsx"
 import type { SelectedLineRange } from "../../ui/line-range.ts"
@@ -49,6 +49,7 @@ export const createReviewedFile = (input: {
     comments,
     draftKey: () => file,
     state: input.state,
+    unfinished: untrack(useComments().capture).unfinished.review,
     enabled: () => props.onLineComment !== undefined,
     label: () => props.lineCommentLabel,
     labels: () => props.lineCommentActions,
