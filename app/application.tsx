@@ -254,6 +254,8 @@ const PreloadSessionPage = () => {
         .then(() => servers.current && global.ensureServerCtx(servers.current).sync.homeSessions.arrived())
         .then(afterPaint)
         .then(TargetSessionRouteContent.preload)
+        .then(() => import("./markdown/warm-up.ts"))
+        .then(({ warmUpMarkdown }) => warmUpMarkdown())
         .catch(() => {}),
   )
   return null
