@@ -13,7 +13,7 @@ export const everyday = [
   "provider.connect",
   ...under("prompt", "placeholder toast"),
   ...under("corvane", "account nav sidebar home start project session sessions dialog agents activity"),
-  ...under("corvane", "permission permissions execution queue update"),
+  ...under("corvane", "permission permissions execution queue update notification"),
   // single texts of other families that stand on the same screens
   ...under("corvane", "workspaces task skills.title report.title quick.title voice.title release.history"),
   ...under("corvane", "integrations.title review.changes review.settings studio.create studio.media models.depth"),

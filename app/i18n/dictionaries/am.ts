@@ -787,6 +787,7 @@ export const dict = {
   "corvane.quick.title": "ወደ ፕሮምፕቱ አክል",
   "session.tab.review": "ግምገማ",
   "corvane.nav.openSession": "ክፍለ ጊዜውን ክፈት",
+  "corvane.notification.responseReady.description": "{{session}} · {{project}}",
   "corvane.project.default": "ነባሪ ፕሮጀክት",
   "notification.permission.title": "ፈቃድ ያስፈልጋል",
   "notification.session.error.fallbackDescription": "ስህተት ተከስቷል",

@@ -836,6 +836,7 @@ export const dict = {
   "corvane.quick.title": "Prompta əlavə et",
   "session.tab.review": "İcmal",
   "corvane.nav.openSession": "Sessiyanı aç",
+  "corvane.notification.responseReady.description": "{{session}} · {{project}}",
   "corvane.project.default": "Standart layihə",
   "notification.permission.title": "İcazə lazımdır",
   "notification.session.error.fallbackDescription": "Xəta baş verdi",

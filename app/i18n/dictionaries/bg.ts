@@ -763,6 +763,7 @@ export const dict = {
   "corvane.quick.title": "Добавяне към подканата",
   "session.tab.review": "Преглед",
   "corvane.nav.openSession": "Отваряне на сесията",
+  "corvane.notification.responseReady.description": "{{session}} · {{project}}",
   "corvane.project.default": "Проект по подразбиране",
   "notification.permission.title": "Нужно е разрешение",
   "notification.session.error.fallbackDescription": "Възникна грешка",

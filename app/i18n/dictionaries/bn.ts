@@ -714,6 +714,7 @@ export const dict = {
   "corvane.quick.title": "প্রম্পটে যোগ করুন",
   "session.tab.review": "পর্যালোচনা",
   "corvane.nav.openSession": "সেশন খুলুন",
+  "corvane.notification.responseReady.description": "{{session}} · {{project}}",
   "corvane.project.default": "ডিফল্ট প্রকল্প",
   "notification.permission.title": "অনুমতি দরকার",
   "notification.session.error.fallbackDescription": "একটি ত্রুটি হয়েছে",

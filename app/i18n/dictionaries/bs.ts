@@ -864,6 +864,7 @@ export const dict = {
   "corvane.quick.title": "Dodaj u upit",
   "session.tab.review": "Pregled",
   "corvane.nav.openSession": "Otvori sesiju",
+  "corvane.notification.responseReady.description": "{{session}} · {{project}}",
   "corvane.project.default": "Podrazumijevani projekat",
   "notification.permission.title": "Potrebna je dozvola",
   "notification.session.error.fallbackDescription": "Došlo je do greške",

@@ -855,6 +855,7 @@ export const dict = {
   "corvane.quick.title": "Afegeix a la sol·licitud",
   "session.tab.review": "Revisió",
   "corvane.nav.openSession": "Obre la sessió",
+  "corvane.notification.responseReady.description": "{{session}} · {{project}}",
   "corvane.project.default": "Projecte per defecte",
   "notification.permission.title": "Cal un permís",
   "notification.session.error.fallbackDescription": "S'ha produït un error",

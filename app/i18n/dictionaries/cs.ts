@@ -851,6 +851,7 @@ export const dict = {
   "corvane.quick.title": "Přidat do výzvy",
   "session.tab.review": "Změny",
   "corvane.nav.openSession": "Otevřít relaci",
+  "corvane.notification.responseReady.description": "{{session}} · {{project}}",
   "corvane.project.default": "Výchozí projekt",
   "notification.permission.title": "Je potřeba oprávnění",
   "notification.session.error.fallbackDescription": "Došlo k chybě",

@@ -988,6 +988,7 @@ export const dict = {
   "corvane.quick.title": "Føj til forespørgslen",
   "session.tab.review": "Gennemgang",
   "corvane.nav.openSession": "Åbn session",
+  "corvane.notification.responseReady.description": "{{session}} · {{project}}",
   "corvane.project.default": "Standardprojekt",
   "notification.permission.title": "Tilladelse kræves",
   "notification.session.error.fallbackDescription": "Der opstod en fejl",

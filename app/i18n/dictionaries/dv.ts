@@ -742,6 +742,7 @@ export const dict = {
   "corvane.quick.title": "ޕްރޮމްޕްޓަށް އިތުރުކުރުން",
   "session.tab.review": "ރިވިއު",
   "corvane.nav.openSession": "ސެޝަން ހުޅުވުން",
+  "corvane.notification.responseReady.description": "{{session}} · {{project}}",
   "corvane.project.default": "ޑިފޯލްޓް ޕްރޮޖެކްޓް",
   "notification.permission.title": "ހުއްދަ ބޭނުންވެއެވެ",
   "notification.session.error.fallbackDescription": "އެރަރއެއް ދިމާވެއްޖެއެވެ",

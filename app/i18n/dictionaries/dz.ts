@@ -682,6 +682,7 @@ export const dict = {
   "corvane.quick.title": "འཕྲིན་དོན་ནང་ཁ་སྐོང་འབད།",
   "session.tab.review": "བསྐྱར་ཞིབ།",
   "corvane.nav.openSession": "ལཱ་ཡུན་ཁ་ཕྱེ།",
+  "corvane.notification.responseReady.description": "{{session}} · {{project}}",
   "corvane.project.default": "སྔོན་སྒྲིག་ལས་འགུལ།",
   "notification.permission.title": "གནང་བ་དགོཔ།",
   "notification.session.error.fallbackDescription": "འཛོལ་བ་ཅིག་བྱུང་ཡི།",

@@ -761,6 +761,7 @@ export const dict = {
   "corvane.quick.title": "Προσθήκη στην προτροπή",
   "session.tab.review": "Αναθεώρηση",
   "corvane.nav.openSession": "Άνοιγμα συνεδρίας",
+  "corvane.notification.responseReady.description": "{{session}} · {{project}}",
   "corvane.project.default": "Προεπιλεγμένο έργο",
   "notification.permission.title": "Απαιτείται άδεια",
   "notification.session.error.fallbackDescription": "Παρουσιάστηκε σφάλμα",

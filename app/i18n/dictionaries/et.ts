@@ -862,6 +862,7 @@ export const dict = {
   "corvane.quick.title": "Lisa viibale",
   "session.tab.review": "Ülevaatus",
   "corvane.nav.openSession": "Ava seanss",
+  "corvane.notification.responseReady.description": "{{session}} · {{project}}",
   "corvane.project.default": "Vaikeprojekt",
   "notification.permission.title": "Vaja on luba",
   "notification.session.error.fallbackDescription": "Tekkis viga",

@@ -791,6 +791,7 @@ export const dict = {
   "corvane.quick.title": "افزودن به پرامپت",
   "session.tab.review": "بازبینی",
   "corvane.nav.openSession": "باز کردن جلسه",
+  "corvane.notification.responseReady.description": "{{session}} · {{project}}",
   "corvane.project.default": "پروژه پیش\u200Cفرض",
   "notification.permission.title": "مجوز لازم است",
   "notification.session.error.fallbackDescription": "خطایی رخ داد",

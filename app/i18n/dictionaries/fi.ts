@@ -947,6 +947,7 @@ export const dict = {
   "corvane.quick.title": "Lisää kehotteeseen",
   "session.tab.review": "Tarkastelu",
   "corvane.nav.openSession": "Avaa istunto",
+  "corvane.notification.responseReady.description": "{{session}} · {{project}}",
   "corvane.project.default": "Oletusprojekti",
   "notification.permission.title": "Lupa tarvitaan",
   "notification.session.error.fallbackDescription": "Tapahtui virhe",

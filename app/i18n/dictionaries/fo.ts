@@ -866,6 +866,7 @@ export const dict = {
   "corvane.quick.title": "Legg afturat boðunum",
   "session.tab.review": "Gjøgnumgongd",
   "corvane.nav.openSession": "Opna setu",
+  "corvane.notification.responseReady.description": "{{session}} · {{project}}",
   "corvane.project.default": "Sjálvsett verkætlan",
   "notification.permission.title": "Loyvi krevst",
   "notification.session.error.fallbackDescription": "Ein feilur hendi",

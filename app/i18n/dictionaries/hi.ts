@@ -721,6 +721,7 @@ export const dict = {
   "corvane.quick.title": "प्रॉम्प्ट में जोड़ें",
   "session.tab.review": "समीक्षा",
   "corvane.nav.openSession": "सेशन खोलें",
+  "corvane.notification.responseReady.description": "{{session}} · {{project}}",
   "corvane.project.default": "डिफ़ॉल्ट प्रोजेक्ट",
   "notification.permission.title": "अनुमति आवश्यक है",
   "notification.session.error.fallbackDescription": "एक त्रुटि हुई",

@@ -929,6 +929,7 @@ export const dict = {
   "corvane.quick.title": "Dodaj u upit",
   "session.tab.review": "Pregled",
   "corvane.nav.openSession": "Otvori sesiju",
+  "corvane.notification.responseReady.description": "{{session}} · {{project}}",
   "corvane.project.default": "Zadani projekt",
   "notification.permission.title": "Potrebna je dozvola",
   "notification.session.error.fallbackDescription": "Došlo je do pogreške",

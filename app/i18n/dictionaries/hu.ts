@@ -917,6 +917,7 @@ export const dict = {
   "corvane.quick.title": "Hozzáadás az utasításhoz",
   "session.tab.review": "Áttekintés",
   "corvane.nav.openSession": "Munkamenet megnyitása",
+  "corvane.notification.responseReady.description": "{{session}} · {{project}}",
   "corvane.project.default": "Alapértelmezett projekt",
   "notification.permission.title": "Engedély szükséges",
   "notification.session.error.fallbackDescription": "Hiba történt",

@@ -770,6 +770,7 @@ export const dict = {
   "corvane.quick.title": "Ավելացնել հուշմանը",
   "session.tab.review": "Դիտում",
   "corvane.nav.openSession": "Բացել նիստը",
+  "corvane.notification.responseReady.description": "{{session}} · {{project}}",
   "corvane.project.default": "Լռելյայն նախագիծ",
   "notification.permission.title": "Թույլտվություն է պետք",
   "notification.session.error.fallbackDescription": "Սխալ առաջացավ",

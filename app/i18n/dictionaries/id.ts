@@ -866,6 +866,7 @@ export const dict = {
   "corvane.quick.title": "Tambahkan ke prompt",
   "session.tab.review": "Tinjauan",
   "corvane.nav.openSession": "Buka sesi",
+  "corvane.notification.responseReady.description": "{{session}} · {{project}}",
   "corvane.project.default": "Proyek bawaan",
   "notification.permission.title": "Izin diperlukan",
   "notification.session.error.fallbackDescription": "Terjadi kesalahan",

@@ -924,6 +924,7 @@ export const dict = {
   "corvane.quick.title": "Bæta við kvaðninguna",
   "session.tab.review": "Yfirferð",
   "corvane.nav.openSession": "Opna setu",
+  "corvane.notification.responseReady.description": "{{session}} · {{project}}",
   "corvane.project.default": "Sjálfgefið verkefni",
   "notification.permission.title": "Heimildar er þörf",
   "notification.session.error.fallbackDescription": "Villa kom upp",

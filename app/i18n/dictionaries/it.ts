@@ -936,6 +936,7 @@ export const dict = {
   "corvane.quick.title": "Aggiungi al prompt",
   "session.tab.review": "Revisione",
   "corvane.nav.openSession": "Apri sessione",
+  "corvane.notification.responseReady.description": "{{session}} · {{project}}",
   "corvane.project.default": "Progetto predefinito",
   "notification.permission.title": "Serve un'autorizzazione",
   "notification.session.error.fallbackDescription": "Si è verificato un errore",

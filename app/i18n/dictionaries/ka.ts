@@ -706,6 +706,7 @@ export const dict = {
   "corvane.quick.title": "მოთხოვნაში დამატება",
   "session.tab.review": "განხილვა",
   "corvane.nav.openSession": "სესიის გახსნა",
+  "corvane.notification.responseReady.description": "{{session}} · {{project}}",
   "corvane.project.default": "ნაგულისხმევი პროექტი",
   "notification.permission.title": "საჭიროა ნებართვა",
   "notification.session.error.fallbackDescription": "მოხდა შეცდომა",

@@ -707,6 +707,7 @@ export const dict = {
   "corvane.quick.title": "បន្ថែមទៅសារ",
   "session.tab.review": "ការពិនិត្យ",
   "corvane.nav.openSession": "បើកសម័យ",
+  "corvane.notification.responseReady.description": "{{session}} · {{project}}",
   "corvane.project.default": "គម្រោងលំនាំដើម",
   "notification.permission.title": "ត្រូវការការអនុញ្ញាត",
   "notification.session.error.fallbackDescription": "មានកំហុសកើតឡើង",

@@ -723,6 +723,7 @@ export const dict = {
   "corvane.quick.title": "ເພີ່ມໃສ່ຂໍ້ຄວາມ",
   "session.tab.review": "ກວດເບິ່ງ",
   "corvane.nav.openSession": "ເປີດເຊດຊັນ",
+  "corvane.notification.responseReady.description": "{{session}} · {{project}}",
   "corvane.project.default": "ໂຄງການເລີ່ມຕົ້ນ",
   "notification.permission.title": "ຕ້ອງການການອະນຸຍາດ",
   "notification.session.error.fallbackDescription": "ເກີດຂໍ້ຜິດພາດ",

@@ -931,6 +931,7 @@ export const dict = {
   "corvane.quick.title": "Pridėti prie užklausos",
   "session.tab.review": "Peržiūra",
   "corvane.nav.openSession": "Atidaryti seansą",
+  "corvane.notification.responseReady.description": "{{session}} · {{project}}",
   "corvane.project.default": "Numatytasis projektas",
   "notification.permission.title": "Reikia leidimo",
   "notification.session.error.fallbackDescription": "Įvyko klaida",

@@ -848,6 +848,7 @@ export const dict = {
   "corvane.quick.title": "Pievienot uzvednei",
   "session.tab.review": "Pārskats",
   "corvane.nav.openSession": "Atvērt sesiju",
+  "corvane.notification.responseReady.description": "{{session}} · {{project}}",
   "corvane.project.default": "Noklusējuma projekts",
   "notification.permission.title": "Vajadzīga atļauja",
   "notification.session.error.fallbackDescription": "Radās kļūda",

@@ -766,6 +766,7 @@ export const dict = {
   "corvane.quick.title": "Додај во пораката",
   "session.tab.review": "Преглед",
   "corvane.nav.openSession": "Отвори сесија",
+  "corvane.notification.responseReady.description": "{{session}} · {{project}}",
   "corvane.project.default": "Стандарден проект",
   "notification.permission.title": "Потребна е дозвола",
   "notification.session.error.fallbackDescription": "Настана грешка",

@@ -765,6 +765,7 @@ export const dict = {
   "corvane.quick.title": "Промптод нэмэх",
   "session.tab.review": "Хяналт",
   "corvane.nav.openSession": "Сесс нээх",
+  "corvane.notification.responseReady.description": "{{session}} · {{project}}",
   "corvane.project.default": "Өгөгдмөл төсөл",
   "notification.permission.title": "Зөвшөөрөл хэрэгтэй",
   "notification.session.error.fallbackDescription": "Алдаа гарлаа",

@@ -862,6 +862,7 @@ export const dict = {
   "corvane.quick.title": "Tambah pada prompt",
   "session.tab.review": "Semakan",
   "corvane.nav.openSession": "Buka sesi",
+  "corvane.notification.responseReady.description": "{{session}} · {{project}}",
   "corvane.project.default": "Projek lalai",
   "notification.permission.title": "Kebenaran diperlukan",
   "notification.session.error.fallbackDescription": "Ralat telah berlaku",

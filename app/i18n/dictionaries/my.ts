@@ -678,6 +678,7 @@ export const dict = {
   "corvane.quick.title": "မက်ဆေ့ဂျ်ထဲ ထည့်ရန်",
   "session.tab.review": "သုံးသပ်ချက်",
   "corvane.nav.openSession": "ဆက်ရှင်ကို ဖွင့်ရန်",
+  "corvane.notification.responseReady.description": "{{session}} · {{project}}",
   "corvane.project.default": "မူလပရောဂျက်",
   "notification.permission.title": "ခွင့်ပြုချက် လိုအပ်သည်။",
   "notification.session.error.fallbackDescription": "အမှားတစ်ခု ဖြစ်ခဲ့သည်။",

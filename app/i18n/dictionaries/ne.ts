@@ -695,6 +695,7 @@ export const dict = {
   "corvane.quick.title": "प्रम्प्टमा थप्नुहोस्",
   "session.tab.review": "समीक्षा",
   "corvane.nav.openSession": "सत्र खोल्नुहोस्",
+  "corvane.notification.responseReady.description": "{{session}} · {{project}}",
   "corvane.project.default": "पूर्वनिर्धारित परियोजना",
   "notification.permission.title": "अनुमति चाहिन्छ",
   "notification.session.error.fallbackDescription": "त्रुटि भयो",

@@ -854,6 +854,7 @@ export const dict = {
   "corvane.quick.title": "Aan de prompt toevoegen",
   "session.tab.review": "Wijzigingen",
   "corvane.nav.openSession": "Sessie openen",
+  "corvane.notification.responseReady.description": "{{session}} · {{project}}",
   "corvane.project.default": "Standaardproject",
   "notification.permission.title": "Machtiging nodig",
   "notification.session.error.fallbackDescription": "Er is een fout opgetreden",

@@ -964,6 +964,7 @@ export const dict = {
   "corvane.quick.title": "Legg til i meldingen",
   "session.tab.review": "Gjennomgang",
   "corvane.nav.openSession": "Åpne sesjon",
+  "corvane.notification.responseReady.description": "{{session}} · {{project}}",
   "corvane.project.default": "Standardprosjekt",
   "notification.permission.title": "Tillatelse kreves",
   "notification.session.error.fallbackDescription": "Det oppstod en feil",

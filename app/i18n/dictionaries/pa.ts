@@ -793,6 +793,7 @@ export const dict = {
   "corvane.quick.title": "پرامپٹ وچ شامل کرو",
   "session.tab.review": "جائزہ",
   "corvane.nav.openSession": "سیشن کھولو",
+  "corvane.notification.responseReady.description": "{{session}} · {{project}}",
   "corvane.project.default": "طے شدہ پروجیکٹ",
   "notification.permission.title": "اجازت چاہیدی اے",
   "notification.session.error.fallbackDescription": "اک غلطی ہوئی",

@@ -857,6 +857,7 @@ export const dict = {
   "corvane.quick.title": "Adaugă la prompt",
   "session.tab.review": "Revizuire",
   "corvane.nav.openSession": "Deschide sesiunea",
+  "corvane.notification.responseReady.description": "{{session}} · {{project}}",
   "corvane.project.default": "Proiect implicit",
   "notification.permission.title": "Este necesară o permisiune",
   "notification.session.error.fallbackDescription": "A apărut o eroare",

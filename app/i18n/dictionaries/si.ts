@@ -715,6 +715,7 @@ export const dict = {
   "corvane.quick.title": "පණිවිඩයට එක් කරන්න",
   "session.tab.review": "සමාලෝචනය",
   "corvane.nav.openSession": "සැසිය විවෘත කරන්න",
+  "corvane.notification.responseReady.description": "{{session}} · {{project}}",
   "corvane.project.default": "පෙරනිමි ව්\u200Dයාපෘතිය",
   "notification.permission.title": "අවසර අවශ්\u200Dයයි",
   "notification.session.error.fallbackDescription": "දෝෂයක් ඇති විය",

@@ -853,6 +853,7 @@ export const dict = {
   "corvane.quick.title": "Pridať do výzvy",
   "session.tab.review": "Kontrola",
   "corvane.nav.openSession": "Otvoriť reláciu",
+  "corvane.notification.responseReady.description": "{{session}} · {{project}}",
   "corvane.project.default": "Predvolený projekt",
   "notification.permission.title": "Je potrebné povolenie",
   "notification.session.error.fallbackDescription": "Nastala chyba",

@@ -866,6 +866,7 @@ export const dict = {
   "corvane.quick.title": "Dodaj v poziv",
   "session.tab.review": "Pregled",
   "corvane.nav.openSession": "Odpri sejo",
+  "corvane.notification.responseReady.description": "{{session}} · {{project}}",
   "corvane.project.default": "Privzeti projekt",
   "notification.permission.title": "Potrebno je dovoljenje",
   "notification.session.error.fallbackDescription": "Prišlo je do napake",

@@ -851,6 +851,7 @@ export const dict = {
   "corvane.quick.title": "Shto në kërkesë",
   "session.tab.review": "Rishikimi",
   "corvane.nav.openSession": "Hap sesionin",
+  "corvane.notification.responseReady.description": "{{session}} · {{project}}",
   "corvane.project.default": "Projekti i parazgjedhur",
   "notification.permission.title": "Nevojitet leje",
   "notification.session.error.fallbackDescription": "Ndodhi një gabim",

@@ -776,6 +776,7 @@ export const dict = {
   "corvane.quick.title": "Додај у поруку",
   "session.tab.review": "Преглед",
   "corvane.nav.openSession": "Отвори сесију",
+  "corvane.notification.responseReady.description": "{{session}} · {{project}}",
   "corvane.project.default": "Подразумевани пројекат",
   "notification.permission.title": "Потребна је дозвола",
   "notification.session.error.fallbackDescription": "Дошло је до грешке",

@@ -859,6 +859,7 @@ export const dict = {
   "corvane.quick.title": "Lägg till i prompten",
   "session.tab.review": "Granskning",
   "corvane.nav.openSession": "Öppna session",
+  "corvane.notification.responseReady.description": "{{session}} · {{project}}",
   "corvane.project.default": "Standardprojekt",
   "notification.permission.title": "Behörighet krävs",
   "notification.session.error.fallbackDescription": "Ett fel uppstod",

@@ -768,6 +768,7 @@ export const dict = {
   "corvane.quick.title": "Илова ба промпт",
   "session.tab.review": "Баррасӣ",
   "corvane.nav.openSession": "Кушодани сессия",
+  "corvane.notification.responseReady.description": "{{session}} · {{project}}",
   "corvane.project.default": "Лоиҳаи пешфарз",
   "notification.permission.title": "Иҷозат лозим аст",
   "notification.session.error.fallbackDescription": "Хатогӣ рӯй дод",

@@ -715,6 +715,7 @@ export const dict = {
   "corvane.quick.title": "เพิ่มลงในพรอมต์",
   "session.tab.review": "การตรวจสอบ",
   "corvane.nav.openSession": "เปิดเซสชัน",
+  "corvane.notification.responseReady.description": "{{session}} · {{project}}",
   "corvane.project.default": "โปรเจกต์เริ่มต้น",
   "notification.permission.title": "ต้องการสิทธิ์",
   "notification.session.error.fallbackDescription": "เกิดข้อผิดพลาด",

@@ -852,6 +852,7 @@ export const dict = {
   "corvane.quick.title": "Habara goşuň",
   "session.tab.review": "Gözden geçiriş",
   "corvane.nav.openSession": "Sessiýany açyň",
+  "corvane.notification.responseReady.description": "{{session}} · {{project}}",
   "corvane.project.default": "Bellenen taslama",
   "notification.permission.title": "Rugsat gerek",
   "notification.session.error.fallbackDescription": "Ýalňyşlyk ýüze çykdy",

@@ -778,6 +778,7 @@ export const dict = {
   "corvane.quick.title": "پرامپٹ میں شامل کریں",
   "session.tab.review": "جائزہ",
   "corvane.nav.openSession": "سیشن کھولیں",
+  "corvane.notification.responseReady.description": "{{session}} · {{project}}",
   "corvane.project.default": "طے شدہ پروجیکٹ",
   "notification.permission.title": "اجازت درکار ہے",
   "notification.session.error.fallbackDescription": "ایک خرابی پیش آئی",

@@ -850,6 +850,7 @@ export const dict = {
   "corvane.quick.title": "So'rovga qo'shish",
   "session.tab.review": "Ko'rib chiqish",
   "corvane.nav.openSession": "Seansni ochish",
+  "corvane.notification.responseReady.description": "{{session}} · {{project}}",
   "corvane.project.default": "Standart loyiha",
   "notification.permission.title": "Ruxsat kerak",
   "notification.session.error.fallbackDescription": "Xato yuz berdi",

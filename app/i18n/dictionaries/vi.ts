@@ -813,6 +813,7 @@ export const dict = {
   "corvane.quick.title": "Thêm vào lời nhắc",
   "session.tab.review": "Xem lại",
   "corvane.nav.openSession": "Mở phiên",
+  "corvane.notification.responseReady.description": "{{session}} · {{project}}",
   "corvane.project.default": "Dự án mặc định",
   "notification.permission.title": "Cần cấp quyền",
   "notification.session.error.fallbackDescription": "Đã xảy ra lỗi",
