@@ -226,7 +226,7 @@ const layer = Layer.effect(
     const demand = Effect.fnUntraced(function* (
       repository: Repository,
       args: ReadonlyArray<string>,
-      options: { operation: string; stdin?: string },
+      options: Parameters<typeof run>[2],
     ) {
       const result = yield* run(repository, args, options)
       if (result.exitCode === 0) return result.stdout
@@ -266,9 +266,12 @@ const layer = Layer.effect(
           const own = join(repository.gitDirectory, "index")
           if (yield* files.existsSafe(own)) yield* files.copyFile(own, index)
           env = { GIT_INDEX_FILE: index }
+          // unlike "add" this takes as long as there are names, not their square; of what it says only the names count
+          const entry = `100644 ${"1".repeat(from.length)}\t`
+          const stdin = list(added.map((file) => entry + file))
           // who only looks starts no hook
-          const adding = ["-c", "core.hooksPath=/dev/null", "add", "--intent-to-add", "--sparse", ...fromInput]
-          const result = yield* start(repository.worktree, [...at, ...adding], { stdin: list(added), env })
+          const adding = ["-c", "core.hooksPath=/dev/null", "update-index", "-z", "--index-info"]
+          const result = yield* start(repository.worktree, [...at, ...adding], { stdin, env })
           if (result.exitCode !== 0)
             return yield* failure(text(result.stderr).trim() || `Failed to capture untracked change: ${added[0]}`)
         }
@@ -457,7 +460,9 @@ const layer = Layer.effect(
       // unlike "add" it takes names, not patterns: its time grows with their number only, and one that has gone is no error
       const stage = ["update-index", "--add", "--remove", "--replace", "-z", "--stdin"]
       const staged = wanted.filter((file) => !dropped.has(file))
-      if (staged.length) yield* demand(repository, stage, { operation, stdin: list(staged) })
+      // or glibc gives the memory back after every file, which takes ten times as long as all the rest
+      const env = { MALLOC_TRIM_THRESHOLD_: `${64 * 1024 * 1024}` }
+      if (staged.length) yield* demand(repository, stage, { operation, stdin: list(staged), env })
       return { skipped, ignored: [...ignored] }
     })
 

@@ -8,6 +8,7 @@ import { git } from "../../../testkit/fixtures/repository.ts"
 const { AppRuntime } = await import("../../app.ts")
 const { InstanceStore } = await import("../project/instance-store.ts")
 const { Snapshot } = await import("./snapshot.ts")
+const { Vcs } = await import("./vcs.ts")
 
 const directory = realpathSync(makeBigTree(join(home, "big")).directory)
 git(directory, "init", "--quiet")
@@ -38,6 +39,9 @@ const measure = Effect.gen(function* () {
   change("package-0/folder-[0-4]/*.ts")
   const patch = yield* snapshots.patch(start)
   yield* timed(`a revert of ${patch.files.length} files`, snapshots.revert([patch]))
+  const { files } = makeBigTree(join(directory, "node_modules"), 20) // and nobody ignores it
+  yield* timed(`the list of ${files} new files`, (yield* Vcs).status())
+  yield* timed("a snapshot with them", snapshots.track())
 })
 
 await AppRuntime.runPromise(Effect.flatMap(InstanceStore, ({ provide }) => provide({ directory }, measure)))
