@@ -77,6 +77,11 @@ export const WindowCommands = () => {
     onSelect,
   })
   command.register("window", () => [
+    {
+      ...option("session.new", "command.session.new", "mod+shift+s", () => command.trigger("tab.new")),
+      category: t("command.category.session"),
+      slash: "new",
+    },
     option("project.open", "command.project.open", "mod+o", openProject),
     option("session.previous", "command.session.previous", "alt+arrowup", () => stepSession(-1)),
     option("session.next", "command.session.next", "alt+arrowdown", () => stepSession(1)),

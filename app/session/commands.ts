@@ -105,13 +105,6 @@ export const useSessionCommands = (input: {
     return [
       ...group("session", [
         {
-          id: "session.new",
-          title: t("command.session.new"),
-          keybind: "mod+shift+s",
-          slash: "new",
-          onSelect: (source) => command.trigger("tab.new", source),
-        },
-        {
           ...described("session.undo"),
           slash: "undo",
           ...acting(() => revert.undo(scroll.setActiveMessage), hasMessages),

@@ -52,6 +52,8 @@ journey(
     await shoot(page, "window-menu")
     await item(page, "Назад").click()
     await expect(homeTitle(page)).toBeVisible()
+    await run(page, "Файл", "Новая сессия")
+    await expect(editor(page)).toBeVisible()
 
     const width = await page.evaluate(() => innerWidth)
     await run(page, "Вид", "Увеличить")
