@@ -40,6 +40,11 @@ test.each<[string, unknown, string]>([
     }),
     "Model not found: p/m\nDid you mean: 1, 2, 3, 4, 5\nCheck your config (kestrune.json) provider/model names",
   ],
+  [
+    "a model whose provider isn't connected",
+    answer("ProviderModelNotFoundError", { providerID: "p", modelID: "m", suggestions: [], reason: "Why" }),
+    "Model not found: p/m\nWhy",
+  ],
   ["another body", answer("Other", {}), "raw"],
   ["a text", "as it is", "as it is"],
   ["nothing", new Error(""), "Unknown error"],

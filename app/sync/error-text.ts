@@ -45,6 +45,8 @@ type ModelNotFound = Named<{
   readonly providerID: string
   readonly modelID: string
   readonly suggestions?: ReadonlyArray<string>
+  /** Why the provider doesn't have it. */
+  readonly reason?: string
 }>
 
 const isNamed = (value: unknown, ...names: string[]) =>
@@ -77,9 +79,13 @@ export const parseReadableConfigInvalidError = ({ name, data }: ConfigInvalid, t
 
 export const parseReadableProviderModelNotFoundError = ({ data }: ModelNotFound, translate?: Translate): string => {
   const suggestions = (data.suggestions ?? []).map((text) => text.trim()).filter(Boolean)
-  const provider = data.providerID.trim()
+  const found = tr(translate, "error.chain.modelNotFound", {
+    provider: data.providerID.trim(),
+    model: data.modelID.trim(),
+  })
+  if (data.reason) return `${found}\n${data.reason}`
   return [
-    tr(translate, "error.chain.modelNotFound", { provider, model: data.modelID.trim() }),
+    found,
     ...(suggestions.length
       ? [tr(translate, "error.chain.didYouMean", { suggestions: suggestions.slice(0, 5).join(", ") })]
       : []),

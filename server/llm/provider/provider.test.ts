@@ -93,6 +93,7 @@ layer(build(group([authNode, providerNode])), { excludeTestServices: true })("pr
       )
       assert.strictEqual(yield* message("local", "zzz"), "Model not found: local/zzz.")
       assert.include(yield* message("anthropic", "claude"), "Did you mean: claude-sonnet-4-5?")
+      assert.strictEqual(yield* message("anthropic", "claude-sonnet-4-5"), "The provider Anthropic is not connected.")
       assert.include(yield* message("grnd", "x"), "Did you mean: grand?")
     }).pipe(instance(local())),
   )

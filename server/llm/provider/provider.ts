@@ -164,10 +164,14 @@ const layer = Layer.effect(
       if (model) return model
       const fail = (fields: { suggestions?: ReadonlyArray<string>; reason?: string }) =>
         new ModelNotFoundError({ providerID, modelID, ...fields })
-      const listed = modelSuggestions(catalog[providerID], modelID, experimental)
+      const shown = catalog[providerID]
+      const listed = modelSuggestions(shown, modelID, experimental)
       if (!provider) {
+        // its own name would be the first suggestion
+        if (shown && entryOf(shown.models, modelID))
+          return yield* fail({ reason: `The provider ${shown.name} is not connected.` })
         const ids = [...new Set([...Object.keys(catalog), ...Object.keys(providers)])]
-        return yield* fail({ suggestions: catalog[providerID] ? listed : suggest(providerID, ids) })
+        return yield* fail({ suggestions: shown ? listed : suggest(providerID, ids) })
       }
       const reason = pelkProblemOf(provider)
       if (reason) return yield* fail({ reason })
