@@ -93,6 +93,20 @@ test("history comes in pages; a forced sync loads as much as was there", async (
   expect([texts(), cache.history.more("ses_a")]).toEqual([numbers.map(String), false])
 })
 
+test("what was heard since the first load stays when later turns were missed", async () => {
+  const stored = (number: number) => ({
+    info: user(`msg_${number}`, number),
+    parts: [text(`prt_${number}`, `msg_${number}`, `${number}`)],
+  })
+  server.memory.store({ messages: [stored(1)] })
+  await cache.sync("ses_a")
+  publish("message.updated", { info: stored(2).info })
+  publish("message.part.updated", { part: stored(2).parts[0] })
+  server.memory.store({ messages: [stored(3), stored(4)] })
+  await cache.sync("ses_a", { force: true })
+  expect(texts()).toEqual(["1", "2", "3", "4"])
+})
+
 test("a forced sync that meets a running load waits for it, and loads what came since", async () => {
   const answers: (() => void)[] = []
   server.intercept = async (request) => {

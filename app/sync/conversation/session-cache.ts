@@ -366,7 +366,8 @@ export const createServerSession = (
     { force = false, messageLimit }: { force?: boolean; messageLimit?: number },
     edge: string,
   ) => {
-    const limit = messageLimit ?? (windows[id]?.limit || settings.INITIAL_MESSAGE_PAGE_SIZE)
+    // also those that events have brought since the last load: a shorter page may not reach back to them
+    const limit = messageLimit ?? Math.max(known.message[id]?.length ?? 0, settings.INITIAL_MESSAGE_PAGE_SIZE)
     await Promise.all([resolve(id, { force }), (force || !isCached(id)) && load(id, limit, undefined, edge)])
   }
 
