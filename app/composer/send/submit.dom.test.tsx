@@ -3,6 +3,7 @@ import { afterEach, expect, it, vi } from "vitest"
 import { FakeServer } from "../../../testkit/fakes/fake-server.ts"
 import { renderApplication } from "../../../testkit/drivers/render-application.tsx"
 import { makeModel } from "../../../testkit/fixtures/models.ts"
+import { dict as en } from "../../i18n/dictionaries/en.ts"
 import { settings } from "../settings.ts"
 import { useTabs, type Tabs } from "../../state/tabs.ts"
 
@@ -131,6 +132,19 @@ it("runs the first prompt in a new worktree, once, however often Enter is presse
     { operation: "session.create", directory: "/trees/one" },
     { operation: "session.promptAsync", directory: "/trees/one" },
   ])
+})
+
+it("says that a prompt hasn't left when the user goes on before its folder has loaded", async () => {
+  const { server, sent } = working()
+  const answer = server.intercept!
+  server.intercept = (request, operation) =>
+    operation === "app.agents" ? new Promise<never>(() => {}) : answer(request, operation)
+  await open(server)
+  await tabs.newDraft({ server: "sidecar", directory: "/project" })
+  await enter("Hello")
+  await tabs.newDraft({ server: "sidecar", directory: "/other" })
+  await see(en["prompt.toast.promptSendFailed.left"])
+  expect(sent).toEqual([])
 })
 
 it("lists the new session where its own draft stood, also when the user has gone on to another draft", async () => {

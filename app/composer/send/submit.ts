@@ -1,6 +1,6 @@
 // What happens when the user presses send.
 import { useParams } from "@solidjs/router"
-import { createSignal, useContext } from "solid-js"
+import { createSignal, onCleanup, useContext } from "solid-js"
 import { corvaneBranchIntent } from "../../../contract/branch-intent.ts"
 import { base64Encode } from "../../../contract/encode.ts"
 import { Identifier } from "../../../contract/new-identifier.ts"
@@ -82,6 +82,8 @@ export const createPromptSubmit = (options: PromptSubmitOptions) => {
   const startSession = useSessionStart(options)
   const { t } = useLanguage()
   const [creating, setCreating] = createSignal(false)
+  const [isGone, setGone] = createSignal(false)
+  onCleanup(() => setGone(true))
   const selection = () => options.model ?? local.model
 
   const abort = async () => {
@@ -112,11 +114,14 @@ export const createPromptSubmit = (options: PromptSubmitOptions) => {
     const isLoaded = () =>
       (sync().status === "complete" || Boolean(local.agent.current() && selection().current())) &&
       (!text.startsWith("/") || sync().data.command_ready)
+    /** The composer shows another prompt by now, or nothing. */
+    const hasLeft = () => isGone() || options.prompt.capture() !== target
+    const isOver = () => isLoaded() || hasLeft()
     try {
       if (!isLoaded()) {
         setCreating(true)
-        await until(isLoaded, settings.PROMPT_PATIENCE_MS)
-        if (options.prompt.capture() !== target) return
+        await until(isOver, settings.PROMPT_PATIENCE_MS)
+        if (hasLeft()) return tell("prompt.toast.promptSendFailed.title", t("prompt.toast.promptSendFailed.left"))
       }
       await submit(target, mode, strategy)
     } finally {

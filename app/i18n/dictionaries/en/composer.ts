@@ -124,6 +124,7 @@ export const dict = {
   "prompt.toast.pasteUnsupported.description": "You can attach images, PDF documents, text files and spreadsheets.",
   "prompt.toast.pasteUnsupported.title": "This kind of file is not supported",
   "prompt.toast.promptSendFailed.description": "The session is not available.",
+  "prompt.toast.promptSendFailed.left": "Its project was still loading when you left. The text is where you wrote it.",
   "prompt.toast.sessionCreateFailed.title": "Could not create the session",
   "prompt.toast.shellSendFailed.title": "Could not run the shell command",
   "prompt.toast.worktreeCreateFailed.title": "Could not create the worktree",

@@ -124,6 +124,7 @@ export const dict = {
     "Прикрепить можно изображения, документы PDF, текстовые файлы и таблицы.",
   "prompt.toast.pasteUnsupported.title": "Такой файл не поддерживается",
   "prompt.toast.promptSendFailed.description": "Сессия недоступна.",
+  "prompt.toast.promptSendFailed.left": "Проект ещё загружался, когда вы ушли. Текст остался там, где вы его написали.",
   "prompt.toast.sessionCreateFailed.title": "Не удалось создать сессию",
   "prompt.toast.shellSendFailed.title": "Не удалось выполнить команду консоли",
   "prompt.toast.worktreeCreateFailed.title": "Не удалось создать рабочую копию",
