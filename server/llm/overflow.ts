@@ -26,6 +26,11 @@ const patterns = [
   /model_context_window_exceeded/i,
   /too many tokens/i,
   /token limit exceeded/i,
+  /exceeds? context limit/i, // Anthropic, with the answer's length
+  /prompt exceeds max length/i, // Z.ai
+  /range of input length should be/i, // Alibaba
+  /exceed max message tokens/i, // Volcengine
+  /inputs\W+ tokens \+ \W*max_new_tokens\W+ must be/i, // Hugging Face
 ]
 const exclusions = [/^(throttling error|service unavailable):/i, /rate limit/i, /too many requests/i]
 

@@ -28,7 +28,12 @@ test.for<[string, unknown, string, object]>([
   ],
   ["a page of another status", call("Bad Gateway", 502, " <html>"), "APIError", { message: "Bad Gateway" }],
   ["a body that is too large", call("no", 413), "ContextOverflowError", { message: "no" }],
-  ["a prompt that is too long", call("prompt is too long: 9 tokens", 400), "ContextOverflowError", {}],
+  ...[
+    "prompt is too long: 9 tokens",
+    "input length and `max_tokens` exceed context limit: 9 + 9 > 10, decrease input length or `max_tokens`",
+    "Range of input length should be [1, 9]",
+    "Input validation error: `inputs` tokens + `max_new_tokens` must be <= 9",
+  ].map((message): [string, unknown, string, object] => [message, call(message, 400), "ContextOverflowError", {}]),
   ["a rate limit in tokens", call("rate limit: too many tokens", 429, "", true), "APIError", { isRetryable: true }],
   [
     "no credit",
