@@ -42,6 +42,8 @@ export const settings = {
   /** The host closes the server's connections in less; afterwards it is ended. */
   hostStop: 3_000,
   serverHealthy: 60_000,
+  /** With fewer bytes free, that is why the server can't start. */
+  diskLeast: 2 ** 20,
   /** A server that lived for so long has not failed at its start. The others wait longer each time. */
   serverSettled: 30_000,
   restartDelay: 250,

@@ -55,8 +55,10 @@ export const bridge = (page: any, makeCodec: typeof codec, binding: string, memb
     } else {
       const call = waiting.get(message.answer)
       waiting.delete(message.answer)
-      if (message.error === undefined) call?.resolve(message.value)
-      else call?.reject(new Error(message.error))
+      if (message.error === undefined) return call?.resolve(message.value)
+      const error = new Error(message.error)
+      error.stack = String(error) // of the page's own it would only name this bridge
+      call?.reject(error)
     }
   }
   const hear = (text: string) => receive(decode(text))
