@@ -7,6 +7,7 @@ import {
   linkSync,
   lstatSync,
   mkdirSync,
+  renameSync,
   readFileSync,
   readlinkSync,
   rmSync,
@@ -335,6 +336,10 @@ layer(toolLayer, { excludeTestServices: true })("tools that change files", (it) 
       assert.match((yield* edit("old.txt", "a"))!, /too large/)
       execFileSync("mkfifo", [join(directory, "pipe")])
       assert.match((yield* edit("pipe", "a"))!, /not a regular file/)
+      renameSync(directory, `${directory}-elsewhere`)
+      const { error } = yield* tryTool("write", { filePath: "new.txt", content: "new\n" }, { directory })
+      assert.equal(error?.message, `The working directory does not exist: ${directory}`)
+      assert.isFalse(existsSync(directory))
     }),
   )
 })

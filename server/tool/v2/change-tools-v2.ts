@@ -76,6 +76,7 @@ const register = Effect.gen(function* () {
         return (contains(location.directory, real) ? relative(location.directory, real) : real).replaceAll("\\", "/")
       }
       const editor: Editor<Effect.Error<ReturnType<typeof ask>>> = {
+        directory: location.directory,
         nameOf,
         show: (path, before, after) => difference(nameOf(path), before, after),
         ask: (paths, changes) =>
