@@ -11,6 +11,8 @@ const limit = JSON.stringify({ error: "BriskUsageLimitError", metadata: { worksp
 test.for([
   [{ name: "ContextOverflowError", data: { message: "rate limit" } }, undefined],
   [api("Bad Request", { statusCode: 400 }), undefined],
+  [api("Check your key and try again", { statusCode: 400 }), undefined],
+  [api("Try again later", { statusCode: 400 }), "Try again later"],
   [api("odd", { statusCode: 503 }), "odd"],
   [api("Overloaded now", { statusCode: 400 }), "Provider is overloaded"],
   [{ name: "UnknownError", data: { message: "RESOURCE_EXHAUSTED" } }, "Provider is overloaded"],

@@ -15,7 +15,7 @@ const retryableMessages = [
   /rate.?limit/i,
   /too many requests/i,
   /temporarily unavailable/i,
-  /try again/i,
+  /(?<!and )try again/i, // who says "change this and try again" refuses the same request each time
   /internal server error/i,
   /connection (?:reset|closed|refused|error)/i,
   /fetch failed|socket hang up|terminated/i,
