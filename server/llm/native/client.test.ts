@@ -100,7 +100,8 @@ test("a model of the catalogue answers with its variant and credential", async (
   await expect(Effect.runPromise(runnerModel(blank))).rejects.toThrow("Unsupported API for p/m: native")
 
   const model = await Effect.runPromise(runnerModel(info, "high", { key: "stored" }))
-  const answer = await run(LLMClient.generate(request([hello], { model })))
+  const half: LLMMessage = { role: "user", content: "half \ud83d" } // which some providers refuse
+  const answer = await run(LLMClient.generate(request([half], { model })))
   expect(answer).toMatchObject({ finishReason: "tool-calls", usage: { inputTokens: 100, outputTokens: 20 } })
   expect(answer.message.content).toMatchObject([
     { text: "Hm", providerMetadata: { anthropic: { signature: "signature-0" } } },
@@ -109,6 +110,7 @@ test("a model of the catalogue answers with its variant and credential", async (
   ])
   expect(server.requests[0]).toMatchObject({ headers: { "x-api-key": "stored", "x-a": "b" }, body: { top_k: 2 } })
   expect(server.requests[0]!.body).not.toHaveProperty("apiKey")
+  expect(server.requests[0]!.body.messages[0].content[0].text).toBe("half \ufffd")
 
   expect(await run(Effect.flip(LLMClient.generate(request([hello], { model }))))).toMatchObject({
     message: "Failed to read p/anthropic-messages stream",

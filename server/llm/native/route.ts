@@ -6,6 +6,7 @@ import type { LLMEvent } from "../event.ts"
 import { makeModel, modelDefaults } from "../request.ts"
 import type { LLMRequest, ModelDefaultsInput, Route, RouteOverrides } from "../request.ts"
 import { mergeDeep } from "../transform/merge.ts"
+import { sanitizeValue } from "../transform/messages.ts"
 import { LLMError } from "./error.ts"
 
 /** How a provider's stream is read. A step may change its state, and may throw. */
@@ -55,7 +56,14 @@ export const makeFromTransport = <Frame, State>(input: RouteInput<Frame, State>)
       }),
     model: (model) => makeModel({ provider: provider ?? id, ...model, route }),
     prepareTransport: (body, request) =>
-      transport.prepare({ body, request, endpoint, auth, encodeBody: JSON.stringify, headers }),
+      transport.prepare({
+        body,
+        request,
+        endpoint,
+        auth,
+        encodeBody: (body) => JSON.stringify(sanitizeValue(body)),
+        headers,
+      }),
     async *streamPrepared(prepared, request, context) {
       const label = `${request.model.provider}/${request.model.route.id}`
       try {

@@ -75,9 +75,11 @@ test("repairs broken characters and drops what says nothing", () => {
     text,
     ...(signature && { providerOptions: { anthropic: { signature } } }),
   })
+  const call = (text: string) => ({ type: "tool-call" as const, toolCallId: "1", toolName: "a", input: { a: [text] } })
   const messages = normalizeMessages(
     [
       { role: "user", content: "half \ud83d" },
+      { role: "assistant", content: [call("half \ud83d")] },
       { role: "assistant", content: [reasoning(" ")] },
       { role: "assistant", content: [{ type: "text", text: "" }, reasoning("", "s"), { type: "text", text: "yes" }] },
       { role: "user", content: "" },
@@ -87,6 +89,7 @@ test("repairs broken characters and drops what says nothing", () => {
   )
   expect(messages).toEqual([
     { role: "user", content: "half \ufffd" },
+    { role: "assistant", content: [call("half \ufffd")] },
     { role: "assistant", content: [reasoning("", "s"), { type: "text", text: "yes" }] },
   ])
 })

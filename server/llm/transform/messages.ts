@@ -5,7 +5,14 @@ import { isRecord } from "../../../contract/record.ts"
 import type { Modality, ProviderModel } from "../../../contract/model.ts"
 import { type Options, mergeDeep } from "./merge.ts"
 
-type AnyPart = { type: string; text?: string; toolCallId?: string; output?: unknown; providerOptions?: Options }
+type AnyPart = {
+  type: string
+  text?: string
+  toolCallId?: string
+  input?: unknown
+  output?: unknown
+  providerOptions?: Options
+}
 type AnyMessage = { role: ModelMessage["role"]; content: string | AnyPart[]; providerOptions?: Options }
 
 /** Everything that happens to the messages of a request. */
@@ -88,6 +95,14 @@ export const unsupportedParts = (messages: ReadonlyArray<ModelMessage>, model: P
 
 /** Halves of a character that stand alone become the replacement character. */
 export const sanitizeSurrogates = (text: string) => text.toWellFormed()
+/** The same for every text in a value: in JSON half a character makes some providers refuse the whole request. */
+export const sanitizeValue = (value: unknown): unknown => {
+  if (typeof value === "string") return sanitizeSurrogates(value)
+  if (Array.isArray(value)) return value.map(sanitizeValue)
+  return isRecord(value)
+    ? Object.fromEntries(Object.entries(value).map(([key, own]) => [key, sanitizeValue(own)]))
+    : value
+}
 
 const sanitizeOutput = (output: unknown): unknown => {
   if (!isRecord(output)) return output
@@ -113,6 +128,7 @@ export const normalizeMessages = (given: ReadonlyArray<ModelMessage>, model: Pro
   let messages = given as unknown as AnyMessage[]
 
   messages = mapParts(messages, (part, role) => {
+    if (part.type === "tool-call") return { ...part, input: sanitizeValue(part.input) }
     if (part.type === "tool-result") return { ...part, output: sanitizeOutput(part.output) }
     const text = part.type === "text" || (part.type === "reasoning" && role === "assistant")
     return text ? { ...part, text: sanitizeSurrogates(part.text!) } : part
