@@ -138,6 +138,7 @@ test.for([
   ["<think>\nWhat now?\n</think>\n\n  Fix the login  \nmore", "Fix the login"],
   ["x".repeat(100), "x".repeat(100)],
   ["x".repeat(101), `${"x".repeat(97)}...`],
+  ["😀".repeat(51), `${"😀".repeat(48)}...`],
   [" \n ", undefined],
 ] as const)("the title of %j is %j", ([answer, title]) => {
   expect(titleFrom(answer)).toBe(title)

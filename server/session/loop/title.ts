@@ -24,7 +24,8 @@ export const titleRequest = "Generate a title for this conversation:\n"
 export const titleFrom = (answer: string): string | undefined => {
   const lines = answer.replace(/<think>[\s\S]*?<\/think>\s*/g, "").split("\n")
   const title = lines.map((line) => line.trim()).find(Boolean)
-  return title && title.length > longest ? `${title.slice(0, longest - 3)}...` : title
+  if (!title || title.length <= longest) return title
+  return `${title.slice(0, longest - 3).replace(/[\ud800-\udbff]$/, "")}...` // not through a character
 }
 
 /** Names a session after its first real message. */
