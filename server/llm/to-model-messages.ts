@@ -82,7 +82,7 @@ const fromAssistant = (info: AssistantMessage, parts: ReadonlyArray<Part>, model
         return part.text.trim() ? [{ type: "text", text: part.text, ...state(part.metadata) }] : []
       if (part.type === "reasoning") return own ? [{ type: "reasoning", text: part.text, ...state(part.metadata) }] : []
       if (part.type !== "tool") return []
-      const call = { toolCallId: part.callID, toolName: nameOf(part), input: part.state.input }
+      const call = { toolCallId: part.callID, toolName: acceptedName(part.tool), input: part.state.input }
       return [{ type: "tool-call", ...call, ...state(part.metadata) }]
     })
     // thinking alone is no answer, and none ends with it: providers refuse the conversation
@@ -94,7 +94,7 @@ const fromAssistant = (info: AssistantMessage, parts: ReadonlyArray<Part>, model
     const results = tools.map((part) => ({
       type: "tool-result" as const,
       toolCallId: part.callID,
-      toolName: nameOf(part),
+      toolName: acceptedName(part.tool),
       output: output(part, model),
     }))
     const files = filesInResults.includes(model.api.npm) ? [] : tools.flatMap((part) => readable(part, model).map(file))
@@ -108,7 +108,7 @@ const fromAssistant = (info: AssistantMessage, parts: ReadonlyArray<Part>, model
 }
 
 /** A model can call what isn't there by a name that its provider refuses when it comes back. */
-const nameOf = ({ tool }: ToolPart) => tool.replace(/[^A-Za-z0-9_-]/g, "_").slice(0, 64) || "unknown"
+export const acceptedName = (tool: string) => tool.replace(/[^A-Za-z0-9_-]/g, "_").slice(0, 64) || "unknown"
 
 const output = (part: ToolPart, model: ProviderModel): ToolOutput => {
   const { state } = part

@@ -51,6 +51,9 @@ test("Messages: an update joins the user's message, unsigned thinking stays home
     "request",
     [{ role: "user", content: [{ type: "text", text: "Hello" }, wrapped] }],
   ])
+  const foreign: LLMMessage = { role: "assistant", content: [{ type: "tool-call", id: "a:0", name: "a", input: {} }] }
+  const sent = await run(LLMClient.prepare(request([hello, foreign])))
+  expect(sent.body).toMatchObject({ messages: [{}, { content: [{ id: "a_0" }] }] })
   await expect(run(LLMClient.prepare(request([hello, called, update])))).rejects.toThrow(
     "cannot split a local tool call",
   )

@@ -13,7 +13,7 @@ const history = (mime: string): SessionMessageV2[] => {
     { id: "msg_1", type: "user", time, text: "See", files: [{ ...file, source: { type: "inline" }, data: "AAAA" }] },
     {
       ...{ id: "msg_2", type: "assistant", time, agent: "build", model },
-      content: [{ type: "tool", id: "call_1", name: "read", time, state }],
+      content: [{ type: "tool", id: "call_1", name: "functions.read", time, state }],
     },
   ]
 }
@@ -25,6 +25,22 @@ test.for([
   ["audio/wav", ["text", "audio"], false],
 ] as const)("a file of the type %s goes to a model that takes %j: %s", ([mime, input, isSent]) => {
   const sent = JSON.stringify(history(mime).flatMap((message) => toLLMMessage(message, { model, input })))
+  expect(sent.match(/"functions_read"/g)).toHaveLength(2) // providers refuse other characters in names
   expect(sent.match(/AAAA/g) ?? []).toHaveLength(isSent ? 2 : 0)
   expect(sent.match(/Cannot read \\"a\\"/g) ?? []).toHaveLength(isSent ? 0 : 2)
+})
+
+test("an answer that was stopped while the model thought ends with what it said", () => {
+  const content = [
+    { type: "reasoning" as const, text: "a", state: { anthropic: { signature: "s" } } },
+    { type: "text" as const, text: "b" },
+    { type: "reasoning" as const, text: "c", state: { anthropic: { signature: "s" } } },
+  ]
+  const error = { type: "aborted", message: "" }
+  const stopped = (length: number): SessionMessageV2 => ({
+    ...{ id: "msg_1", type: "assistant", time: { created: 0 }, agent: "build", model, error },
+    content: content.slice(0, length),
+  })
+  expect(toLLMMessage(stopped(3), { model, input: [] })).toMatchObject([{ content: [{ text: "a" }, { text: "b" }] }])
+  expect(toLLMMessage(stopped(1), { model, input: [] })).toEqual([])
 })

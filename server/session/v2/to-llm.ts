@@ -2,6 +2,7 @@
 import type { AssistantV2, ContentV2, SessionMessageV2, ToolItemV2 } from "../../../contract/history-v2.ts"
 import { pictureOrPdf } from "../../llm/native/media.ts"
 import type { LLMMessage, ProviderOptions } from "../../llm/request.ts"
+import { acceptedName } from "../../llm/to-model-messages.ts"
 import { toResultValue } from "../../llm/tool.ts"
 import type { ToolResultValue } from "../../llm/tool.ts"
 import { cannotRead, mimeToModality } from "../../llm/transform/messages.ts"
@@ -90,7 +91,7 @@ const answer = ({ id, content, model, error }: AssistantV2, options: Options): L
   const result = (call: ToolItemV2): Part<"tool"> => ({
     type: "tool-result",
     id: call.id,
-    name: call.name,
+    name: acceptedName(call.name),
     result: readable(resultOf(call), options),
     providerExecuted: call.executed,
   })
@@ -103,17 +104,19 @@ const answer = ({ id, content, model, error }: AssistantV2, options: Options): L
     const call: Part<"assistant"> = {
       type: "tool-call",
       id: item.id,
-      name: item.name,
+      name: acceptedName(item.name),
       providerExecuted: item.executed,
       input: item.state.status === "streaming" ? {} : item.state.input,
       providerMetadata: isOwn ? (item.providerState as ProviderState) : undefined,
     }
     return item.executed ? [call, result(item)] : [call]
   })
-  if (parts.every(({ type }) => type === "reasoning")) return []
+  // thinking that was stopped before it led to anything: providers refuse an answer that ends with it
+  const end = parts.findLastIndex(({ type }) => type !== "reasoning") + 1
+  if (!end) return []
   const results = calls.filter(({ executed }) => !executed).map(result)
   return [
-    { id, role: "assistant", content: parts },
+    { id, role: "assistant", content: parts.slice(0, end) },
     ...(results.length ? [{ role: "tool" as const, content: results }] : []),
   ]
 }

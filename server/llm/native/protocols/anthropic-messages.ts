@@ -98,6 +98,9 @@ const lowerMessages = (messages: ReadonlyArray<LLMMessage>) => {
   return lowered
 }
 
+/** Another provider may have made the call: this service takes only such identifiers. */
+const callID = (id: string) => id.replace(/[^A-Za-z0-9_-]/g, "_")
+
 /** The service refuses empty text, and thinking that it hasn't signed. */
 const lowerPart = (part: Part): object[] => {
   switch (part.type) {
@@ -115,14 +118,14 @@ const lowerPart = (part: Part): object[] => {
       return [
         {
           type: part.providerExecuted ? "server_tool_use" : "tool_use",
-          id: part.id,
+          id: callID(part.id),
           name: part.name,
           input: part.input,
         },
       ]
     case "tool-result":
       return part.providerExecuted
-        ? [{ type: `${part.name}_tool_result`, tool_use_id: part.id, content: part.result.value }]
+        ? [{ type: `${part.name}_tool_result`, tool_use_id: callID(part.id), content: part.result.value }]
         : [lowerResult(part)]
   }
 }
@@ -135,7 +138,7 @@ const lowerResult = (part: PartOf<"tool-result">) => {
     )
   return {
     type: "tool_result",
-    tool_use_id: part.id,
+    tool_use_id: callID(part.id),
     content: part.result.type === "content" ? blocks() : pieces[0],
     ...(part.result.type === "error" && { is_error: true }),
     ...cacheControl(part.cache),
