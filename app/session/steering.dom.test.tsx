@@ -17,7 +17,7 @@ afterEach(() => {
 })
 
 const info = { id: "ses_a", title: "Mine", directory: "/project", projectID: "p", time: { created: 1, updated: 1 } }
-const see = (text: string) => vi.waitFor(() => expect(document.body.textContent).toContain(text), 5000)
+const see = (text: string) => vi.waitFor(() => expect(document.body.textContent).toContain(text))
 
 const open = async (server: FakeServer) => {
   const begun = Promise.withResolvers<{ tabs: Tabs; command: Commands; sync: () => ServerSync }>()
@@ -42,6 +42,7 @@ it("loads older pages up to a marker that the first page doesn't hold, and undoe
   const { command, sync } = await open(server)
   await vi.waitUntil(() => server.requests.some((request) => request.includes("before=")))
   await vi.waitUntil(() => sync().session.data.message[info.id]?.length === 30)
+  await vi.waitUntil(() => command.options.some(({ id, disabled }) => id === "session.undo" && !disabled))
   command.trigger("session.undo")
   await vi.waitFor(() =>
     expect(document.querySelector("[data-component=prompt-input]")?.textContent).toBe("Message 2."),
@@ -79,7 +80,7 @@ it("sends a command that has waited over a reload as a command, also when the fo
     return Response.json(true)
   }
   await open(server)
-  await vi.waitUntil(() => sent.length, 5000)
+  await vi.waitUntil(() => sent.length)
   expect(sent).toMatchObject([["session.command", { command: "tidy", arguments: "src" }]])
 })
 
@@ -102,7 +103,7 @@ it("never sends what another window has taken out of the queue", async () => {
   queued("Kept")
   isBusy = false
   status("idle")
-  await vi.waitUntil(() => sent.length, 5000)
+  await vi.waitUntil(() => sent.length)
   expect(sent).toEqual(["Kept"])
 })
 

@@ -43,7 +43,7 @@ test("references are listed at once; a repository's one copy appears and follows
   expect(first.events("reference.updated")).toHaveLength(1)
   const { path } = entries[1]!
   expect(same!.path).toBe(path)
-  await expect.poll(() => existsSync(join(path, "i.tsx")), { timeout: 10_000 }).toBe(true)
+  await expect.poll(() => existsSync(join(path, "i.tsx"))).toBe(true)
 
   writeFiles(library.directory, { "later.txt": "" })
   git(library.directory, "add", "later.txt")
@@ -52,9 +52,9 @@ test("references are listed at once; a repository's one copy appears and follows
   await second.client.instance.dispose()
   await expect.poll(() => second.events("server.instance.disposed")).toHaveLength(1)
   await list(second)
-  await expect.poll(() => existsSync(join(path, "later.txt")), { timeout: 10_000 }).toBe(true)
+  await expect.poll(() => existsSync(join(path, "later.txt"))).toBe(true)
 
   const log = () => readFileSync(join(Global.directories.log, "server.log"), "utf8")
-  await expect.poll(log, { timeout: 10_000 }).toContain("failed to materialize reference")
+  await expect.poll(log).toContain("failed to materialize reference")
   expect(log() + entries[2]!.path).not.toContain("hunter2")
 })

@@ -148,7 +148,7 @@ test("a session leaves with its changes and its history, and what happens there 
   expect(await run(Effect.all([synced(db, { [sessionID]: 27 }), synced(db, { unknown: 0 })]))).toEqual([true, false])
 
   const opened = remote.streams.length
-  await expect.poll(() => remote.streams.length, { timeout: 5000 }).toBeGreaterThan(opened) // it has fallen silent
+  await expect.poll(() => remote.streams.length).toBeGreaterThan(opened) // it has fallen silent
 })
 
 test("after a move that fails the session takes prompts where it was", async () => {

@@ -95,7 +95,7 @@ test("a removal from inside ends the turn that waits there and the script that n
   const { directory } = await main.create("gone")
   const inside = await agent.open({ directory: join(directory, "src"), config: { permission: { bash: "ask" } } })
   const turn = inside.prompt("go", bash("touch never"))
-  await expect.poll(() => inside.events("permission.asked"), { timeout: 10_000 }).toHaveLength(1)
+  await expect.poll(() => inside.events("permission.asked")).toHaveLength(1)
   const pid = read(directory, "pid")
 
   locked.times = 2
