@@ -4,6 +4,8 @@ import { FakeServer } from "../../../testkit/fakes/fake-server.ts"
 import { renderApplication } from "../../../testkit/drivers/render-application.tsx"
 import { makeModel } from "../../../testkit/fixtures/models.ts"
 import { dict as en } from "../../i18n/dictionaries/en.ts"
+import { Persist } from "../../storage/keys.ts"
+import { localStoreWithPrefix } from "../../storage/local.ts"
 import { settings } from "../settings.ts"
 import { useTabs, type Tabs } from "../../state/tabs.ts"
 
@@ -117,6 +119,27 @@ it("sends a command with its arguments, and a line of the shell, which takes no 
     { operation: "session.command", body: { command: "greet", arguments: "Ada and Bob", model: "local/m" } },
     { operation: "session.shell", body: { command: "git status", agent: "build" } },
   ])
+})
+
+it("gives the notes on files back with a prompt that can't be sent", async () => {
+  const { server } = working()
+  const { storage, key } = Persist.scoped("/project", undefined, "comments")
+  const store = localStoreWithPrefix(storage!)
+  const note = { id: "1", time: 1, file: "a.ts", selection: { start: 1, end: 2 }, comment: "Why?" }
+  store.setItem(key, JSON.stringify({ comments: { "a.ts": [note] } }))
+  const notes = () => Object.values(JSON.parse(store.getItem(key)!).comments).flat()
+  const answer = server.intercept!
+  let duringSend: unknown
+  server.intercept = (request, operation) => {
+    if (operation !== "session.promptAsync") return answer(request, operation)
+    duringSend = notes()
+    return Response.json({ name: "Refused", data: { message: "No" } }, { status: 400 })
+  }
+  await open(server)
+  await tabs.newDraft({ server: "sidecar", directory: "/project" })
+  await enter("Hello")
+  await see(en["prompt.toast.promptSendFailed.title"])
+  await vi.waitFor(() => expect([duringSend, notes()]).toEqual([[], [note]]))
 })
 
 it("runs the first prompt in a new worktree, once, however often Enter is pressed", async () => {
