@@ -94,6 +94,20 @@ test("repairs broken characters and drops what says nothing", () => {
   ])
 })
 
+test("Claude gets each call under an identifier of its own", () => {
+  const call = { type: "tool-call" as const, toolCallId: "functions.a:0", toolName: "a", input: {} }
+  const { input: _, ...rest } = call
+  const result = { ...rest, type: "tool-result" as const, output: { type: "text" as const, value: "b" } }
+  const round: ModelMessage[] = [
+    { role: "assistant", content: [call] },
+    { role: "tool", content: [result] },
+  ]
+  const ids = normalizeMessages([...round, ...round], makeModel("claude-sonnet-4")).flatMap(({ content }) =>
+    (content as ReadonlyArray<{ toolCallId: string }>).map(({ toolCallId }) => toolCallId),
+  )
+  expect(ids).toEqual(["functions_a_0", "functions_a_0", "functions_a_0_2", "functions_a_0_2"])
+})
+
 test("puts reasoning where the provider reads it", () => {
   const answer: ModelMessage = {
     role: "assistant",

@@ -147,7 +147,7 @@ export const normalizeMessages = (given: ReadonlyArray<ModelMessage>, model: Pro
       return Boolean(own?.signature || own?.redactedContent || own?.redactedData)
     })
 
-  if (model.api.id.includes("claude")) messages = renameCalls(messages, (id) => id.replace(/[^A-Za-z0-9_-]/g, "_"))
+  if (model.api.id.includes("claude")) messages = renameCalls(messages, claudeIds())
 
   const mistral = ["mistral", "devstral", "codestral", "pixtral", "mixtral"]
   if (model.providerID === "mistral" || mistral.some((name) => api.includes(name))) {
@@ -190,11 +190,22 @@ const withoutEmpty = (messages: ReadonlyArray<AnyMessage>, keepReasoning: (part:
     return content.length ? [{ ...message, content }] : []
   })
 
-const renameCalls = (messages: ReadonlyArray<AnyMessage>, rename: (id: string) => string) =>
+const renameCalls = (messages: ReadonlyArray<AnyMessage>, rename: (id: string, isCall: boolean) => string) =>
   mapParts(messages, (part, role) => {
-    const named = part.type === "tool-result" || (part.type === "tool-call" && role === "assistant")
-    return named ? { ...part, toolCallId: rename(part.toolCallId!) } : part
+    const isCall = part.type === "tool-call" && role === "assistant"
+    return isCall || part.type === "tool-result" ? { ...part, toolCallId: rename(part.toolCallId!, isCall) } : part
   })
+
+/** Each only once in a conversation, while some servers count the calls of each answer anew. */
+const claudeIds = () => {
+  const calls = new Map<string, number>()
+  return (id: string, isCall: boolean) => {
+    const name = id.replace(/[^A-Za-z0-9_-]/g, "_")
+    const count = (calls.get(name) ?? 0) + (isCall ? 1 : 0)
+    calls.set(name, count)
+    return count > 1 ? `${name}_${count}` : name
+  }
+}
 
 /** Nine letters and digits. Where two ids would become one, the later one is made of its hash. */
 const mistralIds = () => {
