@@ -125,3 +125,14 @@ journey("a note on lines of a file goes to the model with these lines, and stays
   await expect(again.getByText("Учёл")).toBeVisible()
   await expect(note(again, "Далёкая")).toHaveCount(0)
 })
+
+journey("a long file begins at its first line, also before the colours are ready", async ({ start }) => {
+  const app = await start({ files: { "a.log": "0123456789\n".repeat(100_000) } })
+  const { page } = app
+  await openSession(page, (await storeSession(app, { title: "Журнал" })).id)
+  await changesToggle(page).click()
+  await openFile(page, "a.log")
+  const viewer = viewerIn(tabView(page))
+  await expect(viewer.locator("[data-line]").first()).toBeAttached()
+  await expect(codeLine(viewer, 1)).toBeInViewport()
+})
