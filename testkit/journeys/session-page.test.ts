@@ -7,7 +7,7 @@ import { expect, journey, shoot } from "../drivers/journey.ts"
 import { editor, write, written } from "../drivers/screens/composer.ts"
 import { homeButton, sessionRow } from "../drivers/screens/home.ts"
 import { changesToggle, openSession, sessionTitle, storeSession } from "../drivers/screens/session.ts"
-import { errorPage, storedRecord } from "../drivers/screens/window.ts"
+import { storedRecord } from "../drivers/screens/window.ts"
 import { startApp } from "../drivers/start-app.ts"
 import { text, type conversation } from "../fixtures/history.ts"
 
@@ -149,7 +149,7 @@ journey("a deleted session says so, and one that couldn't be loaded comes by its
   await page.route(/\/message\?/, (route) => route.abort())
   await storeSession(app, { title: "Поздняя" }, talk("Три"))
   await sessionRow(page, "Поздняя").click()
-  await expect(errorPage(page)).toBeVisible()
+  await expect(page.getByRole("heading", { name: "Нет связи с сервером" })).toBeVisible()
   await page.unrouteAll()
   process.kill(app.serverPid(), "SIGKILL")
   await expect(page.getByText("Ответ на «Три»")).toBeVisible()

@@ -164,7 +164,7 @@ const layer = Layer.effect(
       if (model) return model
       const fail = (fields: { suggestions?: ReadonlyArray<string>; reason?: string }) =>
         new ModelNotFoundError({ providerID, modelID, ...fields })
-      const shown = catalog[providerID]
+      const shown = entryOf(catalog, providerID)
       const listed = modelSuggestions(shown, modelID, experimental)
       if (!provider) {
         // its own name would be the first suggestion
