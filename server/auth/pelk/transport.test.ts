@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest"
 import { startFakePelk } from "../../../testkit/fakes/fake-pelk.ts"
 import { createTracker } from "./credits.ts"
-import { fetchWithMirror } from "./mirror.ts"
+import { adoptMirror, fetchWithMirror } from "./mirror.ts"
 import { type Fetch, networkFetch } from "./network.ts"
 import { PROBE_TIMEOUT_MS, SESSION_HEADER } from "./protocol.ts"
 import { createGuardedFetch, sanitizeBody, shrinkBody } from "./transport.ts"
@@ -37,6 +37,8 @@ const errorOf = async (response: Response) =>
 beforeEach(async () => {
   fake = await startFakePelk({ mirrors: true })
   for (const [name, value] of Object.entries(fake.env)) vi.stubEnv(name, value)
+  const { CORVANE_PELK_API: api } = fake.env
+  adoptMirror(api, api) // the port may be one of an earlier test, whose mirror is gone
   tracker = createTracker()
   asked = []
   token = fake.issue().access_token
