@@ -52,8 +52,17 @@ test("Messages: an update joins the user's message, unsigned thinking stays home
     [{ role: "user", content: [{ type: "text", text: "Hello" }, wrapped] }],
   ])
   const foreign: LLMMessage = { role: "assistant", content: [{ type: "tool-call", id: "a:0", name: "a", input: {} }] }
-  const sent = await run(LLMClient.prepare(request([hello, foreign])))
-  expect(sent.body).toMatchObject({ messages: [{}, { content: [{ id: "a_0" }] }] })
+  const result: LLMMessage = {
+    role: "tool",
+    content: [{ type: "tool-result", id: "a:0", name: "a", result: { type: "text", value: "b" } }],
+  }
+  const sent = await run(LLMClient.prepare(request([hello, foreign, result, foreign, result])))
+  expect((sent.body as any).messages.flatMap((message: any) => message.content).slice(1)).toMatchObject([
+    { id: "a_0" },
+    { tool_use_id: "a_0" },
+    { id: "a_0_2" },
+    { tool_use_id: "a_0_2" },
+  ])
   await expect(run(LLMClient.prepare(request([hello, called, update])))).rejects.toThrow(
     "cannot split a local tool call",
   )

@@ -196,8 +196,8 @@ const renameCalls = (messages: ReadonlyArray<AnyMessage>, rename: (id: string, i
     return isCall || part.type === "tool-result" ? { ...part, toolCallId: rename(part.toolCallId!, isCall) } : part
   })
 
-/** Each only once in a conversation, while some servers count the calls of each answer anew. */
-const claudeIds = () => {
+/** Names that Claude takes, each only once in a conversation: some servers count the calls of each answer anew. */
+export const claudeIds = () => {
   const calls = new Map<string, number>()
   return (id: string, isCall: boolean) => {
     const name = id.replace(/[^A-Za-z0-9_-]/g, "_")

@@ -4,6 +4,7 @@ import { LLMEvent } from "../../event.ts"
 import type { FinishReason } from "../../event.ts"
 import type { LLMMessage, LLMRequest } from "../../request.ts"
 import { llmSettings } from "../../settings.ts"
+import { claudeIds } from "../../transform/messages.ts"
 import { cacheHint, cachePolicy } from "../cache-policy.ts"
 import { invalidRequest } from "../error.ts"
 import { pictureOrPdf, validateMedia } from "../media.ts"
@@ -69,6 +70,11 @@ const from = (request: LLMRequest) => {
 const lowerMessages = (messages: ReadonlyArray<LLMMessage>) => {
   const lowered: Array<{ role: "user" | "assistant"; content: object[] }> = []
   const unanswered = new Set<string>()
+  const rename = claudeIds()
+  const named = (part: Part): Part =>
+    part.type === "tool-call" || part.type === "tool-result"
+      ? { ...part, id: rename(part.id, part.type === "tool-call") }
+      : part
   for (const message of messages) {
     if (message.role === "system") {
       if (unanswered.size)
@@ -92,14 +98,11 @@ const lowerMessages = (messages: ReadonlyArray<LLMMessage>) => {
       if (message.role === "assistant" && !part.providerExecuted)
         throw invalidRequest(`${label} assistant messages only support text, reasoning, and tool-call content for now`)
     }
-    const content = parts.flatMap(lowerPart)
+    const content = parts.flatMap((part) => lowerPart(named(part)))
     if (content.length) lowered.push({ role: message.role === "assistant" ? "assistant" : "user", content })
   }
   return lowered
 }
-
-/** Another provider may have made the call: this service takes only such identifiers. */
-const callID = (id: string) => id.replace(/[^A-Za-z0-9_-]/g, "_")
 
 /** The service refuses empty text, and thinking that it hasn't signed. */
 const lowerPart = (part: Part): object[] => {
@@ -118,14 +121,14 @@ const lowerPart = (part: Part): object[] => {
       return [
         {
           type: part.providerExecuted ? "server_tool_use" : "tool_use",
-          id: callID(part.id),
+          id: part.id,
           name: part.name,
           input: part.input,
         },
       ]
     case "tool-result":
       return part.providerExecuted
-        ? [{ type: `${part.name}_tool_result`, tool_use_id: callID(part.id), content: part.result.value }]
+        ? [{ type: `${part.name}_tool_result`, tool_use_id: part.id, content: part.result.value }]
         : [lowerResult(part)]
   }
 }
@@ -138,7 +141,7 @@ const lowerResult = (part: PartOf<"tool-result">) => {
     )
   return {
     type: "tool_result",
-    tool_use_id: callID(part.id),
+    tool_use_id: part.id,
     content: part.result.type === "content" ? blocks() : pieces[0],
     ...(part.result.type === "error" && { is_error: true }),
     ...cacheControl(part.cache),
