@@ -12,8 +12,8 @@ import { dict as russian } from "../../app/i18n/dictionaries/ru.ts"
 import { DESKTOP_NATIVE_KEYS } from "../../contract/native-texts.ts"
 import { forgetOutsideCalls, outsideCalls } from "../fakes/outside.ts"
 import { connectApp, startApp, type RunningApp } from "../drivers/start-app.ts"
+import { killProcessesOf, processesOf } from "../drivers/running.ts"
 import { comesTrue, until } from "../drivers/until.ts"
-import { processesOf } from "./platform.ts"
 
 type Result = { name: string; ms: number; error?: string }
 type Ways = Record<string, (app: RunningApp, processId: number) => unknown>
@@ -200,7 +200,7 @@ export const checkApplication = async (
         },
       )
   } finally {
-    for (const { pid } of processesOf(home)) process.kill(pid, "SIGKILL")
+    killProcessesOf(home)
     rmSync(home, { recursive: true, force: true, maxRetries: 5 })
   }
   return results

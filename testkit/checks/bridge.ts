@@ -9,7 +9,7 @@ import { buildBridge } from "../fakes/bridge.ts"
 import { outsideAnswers } from "../fakes/outside.ts"
 import { startApp, type RunningApp } from "../drivers/start-app.ts"
 import { until } from "../drivers/until.ts"
-import { processesOf } from "./platform.ts"
+import { processesOf } from "../drivers/running.ts"
 
 const { encode, decode } = codec(
   (bytes) => Buffer.from(bytes).toString("base64"),

@@ -10,6 +10,36 @@ export const isRunning = (pid: number | string): boolean => {
   }
 }
 
+export type TestProcess = { pid: number; session: number }
+
+/** Processes that were started in that home and still run. A browser's own children only show its session. */
+export const processesOf = (home: string): TestProcess[] => {
+  const own = new RegExp(`KESTRUNE_TEST_HOME=${RegExp.escape(home)}[\\0/]`)
+  const all = readdirSync("/proc")
+    .map(Number)
+    .filter(Boolean)
+    .flatMap((pid) => {
+      try {
+        const session = Number(readFileSync(`/proc/${pid}/stat`, "latin1").split(") ").at(-1)!.split(" ")[3])
+        const ours = own.test(readFileSync(`/proc/${pid}/environ`, "latin1"))
+        return [{ pid, session, ours }]
+      } catch {
+        return [] // it has ended meanwhile
+      }
+    })
+  const sessions = new Set(all.flatMap(({ pid, session, ours }) => (ours && pid === session ? [session] : [])))
+  return all.filter(({ session, ours }) => ours || sessions.has(session))
+}
+
+/** Ends what was started in that home and still runs, as after a test that was given up. */
+export const killProcessesOf = (home: string) => {
+  if (process.platform !== "linux") return
+  for (const { pid } of processesOf(home))
+    try {
+      if (pid !== process.pid && pid !== process.ppid) process.kill(pid, "SIGKILL")
+    } catch {} // it has ended meanwhile
+}
+
 /** What this process holds. */
 export const openThings = () => ({
   handles: readdirSync("/proc/self/fd").length,

@@ -59,7 +59,8 @@ export const startApp = async (
 
 export const connectApp = (home: string): RunningApp => {
   const ask = async (message: object) => {
-    const asked = request({ socketPath: join(home, "driver"), method: "POST" }).end(JSON.stringify(message))
+    const signal = AbortSignal.timeout(120_000) // a script that hangs would leave nothing to read but its test's time-out
+    const asked = request({ socketPath: join(home, "driver"), method: "POST", signal }).end(JSON.stringify(message))
     const [response] = await once(asked, "response")
     const { value, error } = JSON.parse(await text(response))
     if (error !== undefined) throw new Error(error)
