@@ -8,6 +8,8 @@ export const settings = {
   windowOpen: 10_000,
   /** So long one window may take to close, and its pages' last calls to be done, when quitting. */
   windowClose: 3_000,
+  /** A busy page must have written what it still holds by then. */
+  lastWrites: 2_000,
   browserClose: 5_000,
   /** How often a window's page shows that it lives; it hangs when it misses two. */
   heartbeat: 4_000,

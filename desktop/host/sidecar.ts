@@ -80,9 +80,9 @@ const onEvent = ({ payload: { type, properties } }: BusEvent) => {
 
 process.once("SIGTERM", () => process.exit(143)) // it took too long to stop: commands still end with it
 
-port.on("message", ({ data, connection }) => {
-  if (connection) return listener ? listener.accept(connection) : void connection.destroy()
-  const command = parseCommand(data)
+port.on("connection", (connection) => (listener ? listener.accept(connection) : void connection.destroy()))
+port.on("message", (message) => {
+  const command = parseCommand(message)
   if (command?.type === "start") void start(command)
   if (command?.type === "stop") void stop()
   if (command?.type === "probe-mac-desktop-access")

@@ -123,7 +123,7 @@ export const startSidecar = async (
   }
   return {
     listener: {
-      accept: (connection) => host.post({ type: "connection" }, connection),
+      accept: host.give,
       probeMacDesktopAccess(diagnostic) {
         if (process.platform !== "darwin" || hasExited || stopped) return Promise.resolve(null)
         const id = ++requests

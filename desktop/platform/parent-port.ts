@@ -1,12 +1,18 @@
 import { Socket } from "node:net"
 import type { ParentPort } from "./types.ts"
 
+const post = (message: unknown) => void (process.connected && process.send?.(message))
+
 /** What a utility process has of its main process; undefined in a process that was started in another way. */
 export const parentPort: ParentPort | undefined = process.send && {
-  post: (message) => void (process.connected && process.send?.(message)),
-  on(_event, f) {
-    const hear = (data: unknown, connection?: unknown) =>
-      f({ data, ...(connection instanceof Socket && { connection }) })
+  post,
+  on(event: "message" | "connection", f: (value: any) => void) {
+    const hear = (message: any, connection: unknown) => {
+      const given = message?.given !== undefined
+      if (given) post({ taken: message.given })
+      if (event === "message" && !given) f(message)
+      if (event === "connection" && connection instanceof Socket) f(connection)
+    }
     process.on("message", hear)
     return () => process.off("message", hear)
   },

@@ -1,4 +1,5 @@
 import { execFile, fork } from "node:child_process"
+import type { Socket } from "node:net"
 import { Events } from "./events.ts"
 import type { ProcessGone, Utility, UtilityProcess } from "./types.ts"
 
@@ -15,19 +16,33 @@ export const utility = (gone: (process: ProcessGone) => void): Utility => ({
       detached: process.platform !== "win32",
       windowsHide: true,
     })
-    child.on("message", (message) => events.emit("message", message))
+    // Connections on their way stay open here, too: when the process dies before they arrive, their callers must hear it.
+    const underWay = new Map<unknown, Socket>()
+    let given = 0
+    const letGo = (number: unknown) => {
+      underWay.get(number)?.destroy()
+      underWay.delete(number)
+    }
+    child.on("message", (message: any) => {
+      if (message?.taken === undefined) events.emit("message", message)
+      else letGo(message.taken)
+    })
     child.on("error", (error) => events.emit("error", error))
     child.once("exit", (code, signal) => {
       const exitCode = code ?? 128
+      for (const number of underWay.keys()) letGo(number)
       if (exitCode !== 0) gone({ kind: "utility", name, reason: signal ?? "abnormal-exit", exitCode })
       events.emit("exit", exitCode)
     })
     return {
       stdout: child.stdout!,
       stderr: child.stderr!,
-      // it may be gone: "exit" tells
-      post: (message, connection) =>
-        void child.send(message as object, connection, (error) => void (error && connection?.destroy())),
+      post: (message) => void child.send(message as object, () => {}), // it may be gone: "exit" tells
+      give(connection) {
+        const number = ++given
+        underWay.set(number, connection)
+        child.send({ given: number }, connection, { keepOpen: true }, (error) => error && letGo(number))
+      },
       onMessage: (f) => events.on("message", f),
       onExit: (f) => events.on("exit", f),
       onError: (f) => events.on("error", f),

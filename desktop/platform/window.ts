@@ -144,7 +144,13 @@ export class BrowserWindow implements AppWindow {
     this.#root.tell("Target.activateTarget", { targetId: this.target })
   }
   isFocused = () => this.#focused
-  close = () => this.#root.tell("Target.closeTarget", { targetId: this.target }) // the browser waits for no hanging page
+  /** The browser gives a page half a second for its last writes. One that is busy needs longer, so we ask it before. */
+  close() {
+    const written = this.page.send("Runtime.evaluate", { expression: `dispatchEvent(new Event("beforeunload"))` })
+    void Promise.race([written.catch(() => {}), sleep(settings.lastWrites, undefined, { ref: false })]).then(() =>
+      this.#root.tell("Target.closeTarget", { targetId: this.target }),
+    )
+  }
   minimize = () => this.#set({ windowState: "minimized" })
   // every other state is reached from "normal" only
   maximize = (on: boolean) =>

@@ -185,7 +185,9 @@ export const checkApplication = async (
             await running.run(`{
             addEventListener("pagehide", () => void api.storeSet("default.dat", "last", '${value}'))
             void api.storeSet("default.dat", "setting", '${value}')
-            void api.draftSet("draft", '${draft}') }`)
+            void api.draftSet("draft", '${draft}')
+            // a busy page, as with a long answer
+            setTimeout(() => { for (const end = Date.now() + 1000; Date.now() < end; ); }) }`)
             const [{ processId } = { processId: 0 }] = await running.windows()
             await leave(running, processId)
             await until(() => !existsSync(`/proc/${processId}`))

@@ -134,9 +134,9 @@ test("where the folder can't be replaced, the server comes back under its addres
   const { start } = fake.platform.utility
   fake.platform.utility.start = (...given) => {
     const host = start(...given) as (typeof fake.utilities)[number]
-    host.post = (message: any, connection?: unknown) => {
+    host.give = (connection) => void api.emit("connection", connection)
+    host.post = (message: any) => {
       host.posted.push(message)
-      if (connection) api.emit("connection", connection)
       if (message.type === "start") setImmediate(() => host.emit("message", { type: "ready" }))
       if (message.type === "stop") setImmediate(() => host.emit("exit", 0))
       return undefined
