@@ -144,9 +144,9 @@ export class BrowserWindow implements AppWindow {
     this.#root.tell("Target.activateTarget", { targetId: this.target })
   }
   isFocused = () => this.#focused
-  /** The browser gives a page half a second for its last writes. One that is busy needs longer, so we ask it before. */
+  /** The browser gives a page half a second for its last writes. A busy one needs longer: so we tell it before. */
   close() {
-    const written = this.page.send("Runtime.evaluate", { expression: `dispatchEvent(new Event("beforeunload"))` })
+    const written = this.page.send("Runtime.evaluate", { expression: `dispatchEvent(new Event("pagehide"))` })
     void Promise.race([written.catch(() => {}), sleep(settings.lastWrites, undefined, { ref: false })]).then(() =>
       this.#root.tell("Target.closeTarget", { targetId: this.target }),
     )
