@@ -103,9 +103,9 @@ it("renames in place, takes a refused title back, and keeps a deleted session's 
 })
 
 it("shows the first preview after a rest, and the next one at once", async () => {
+  const started = performance.now() // the pointer may rest where the tabs appear
   await open(["One", "Two"])
   const preview = () => document.querySelector("[data-component=session-tab-popover]")
-  const started = performance.now()
   await tab("One").hover()
   await expect.poll(() => preview()?.textContent).toBe("projectOne/project")
   expect(performance.now() - started).toBeGreaterThanOrEqual(OPEN_DELAY)
