@@ -53,8 +53,8 @@ export const createServerNotificationState = (
   const notify = (title: string, description: string, href: string) =>
     void platform.notify?.(title, description, () => open(href)).catch(() => {})
 
-  /** A toast where the user looks at this window, else a system notification. */
-  const announce = (titleKey: TextKey, { id, title: name, directory }: Session) => {
+  /** A toast where the user looks at this window, else a system notification. `from` may be a sub-agent's session. */
+  const announce = (titleKey: TextKey, { id, title: name, directory }: Session, from = id) => {
     const project = projectForDirectory(directory, sync.data.project)
     const title = t(titleKey)
     const description = t("corvane.notification.responseReady.description", {
@@ -63,7 +63,7 @@ export const createServerNotificationState = (
     })
     const href = sessionHref(key, id)
     if (!showsToasts()) return notify(title, description, href)
-    if (isOnScreen(id)) return
+    if (isOnScreen(id) || isOnScreen(from)) return
     showToast({ title, description, actions: [{ label: t("corvane.nav.openSession"), onClick: () => open(href) }] })
   }
 
@@ -136,7 +136,7 @@ export const createServerNotificationState = (
     const session = lineage?.root ?? sync.session.peek(sessionID)
     if (isDisposed) return
     if (sounds.permissionsEnabled()) void playSoundById(sounds.permissions())
-    if (session && notifications.permissions()) announce("notification.permission.title", session)
+    if (session && notifications.permissions()) announce("notification.permission.title", session, sessionID)
   }
   createEffect(
     on(
