@@ -1,6 +1,7 @@
 import { cleanup, screen } from "@solidjs/testing-library"
 import { afterEach, expect, it, vi } from "vitest"
 import type { SessionID } from "../../contract/identifier.ts"
+import "../../testkit/drivers/loaded-pages.tsx"
 import { renderApplication } from "../../testkit/drivers/render-application.tsx"
 import { FakeServer } from "../../testkit/fakes/fake-server.ts"
 import { conversation, text } from "../../testkit/fixtures/history.ts"

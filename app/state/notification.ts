@@ -54,7 +54,7 @@ export const createServerNotificationState = (
     void platform.notify?.(title, description, () => open(href)).catch(() => {})
 
   /** A toast where the user looks at this window, else a system notification. `from` may be a sub-agent's session. */
-  const announce = (titleKey: TextKey, { id, title: name, directory }: Session, from = id) => {
+  const announce = (titleKey: TextKey, { id, title: name, directory }: Session, from: string = id) => {
     const project = projectForDirectory(directory, sync.data.project)
     const title = t(titleKey)
     const description = t("corvane.notification.responseReady.description", {

@@ -1,5 +1,6 @@
 import { useLocation } from "@solidjs/router"
 import { expect, test, vi } from "vitest"
+import "../../../testkit/drivers/loaded-pages.tsx"
 import { renderApplication } from "../../../testkit/drivers/render-application.tsx"
 import { FakeServer } from "../../../testkit/fakes/fake-server.ts"
 import { ServerConnection } from "../../client/connection.ts"
