@@ -31,7 +31,6 @@ const write = async (userData: string) => {
     }
   }
   writers.forEach((name, index) => void change(name, index))
-  say("ready")
   for (; ; await sleep(5)) {
     const now = `${Date.now()}`
     await fake.call(fake.windows[0]!, "draftSet", "draft", now)
@@ -52,7 +51,8 @@ export const checkKills = async (times: number): Promise<{ acknowledged: number;
       })
       let said = ""
       child.stdout.setEncoding("utf8").on("data", (text: string) => (said += text))
-      while (!said.includes("ready") && child.exitCode === null) await sleep(5)
+      const hasBegun = () => [...writers, "draft"].every((name) => said.includes(`${name} `))
+      while (!hasBegun() && child.exitCode === null) await sleep(5)
       await sleep(100 + Math.random() * 900)
       child.kill("SIGKILL")
       await once(child, "close")
