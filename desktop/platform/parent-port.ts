@@ -8,10 +8,11 @@ export const parentPort: ParentPort | undefined = process.send && {
   post,
   on(event: "message" | "connection", f: (value: any) => void) {
     const hear = (message: any, connection: unknown) => {
-      const given = message?.given !== undefined
-      if (given) post({ taken: message.given })
-      if (event === "message" && !given) f(message)
-      if (event === "connection" && connection instanceof Socket) f(connection)
+      const isGiven = message?.given !== undefined
+      if (isGiven !== (event === "connection")) return
+      if (!isGiven) return f(message)
+      post({ taken: message.given })
+      if (connection instanceof Socket) f(connection)
     }
     process.on("message", hear)
     return () => process.off("message", hear)
