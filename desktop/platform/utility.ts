@@ -17,20 +17,22 @@ export const utility = (gone: (process: ProcessGone) => void): Utility => ({
       windowsHide: true,
     })
     // Connections on their way stay open here, too: when the process dies before they arrive, their callers must hear it.
-    const underWay = new Map<unknown, Socket>()
+    const underWay = new Map<number, Socket>()
     let given = 0
-    const letGo = (number: unknown) => {
+    const letGo = (number: number) => {
       underWay.get(number)?.destroy()
       underWay.delete(number)
     }
+    /** They arrive in order: what was sent earlier and isn't there has been lost. */
+    const letGoUpTo = (last: number) => underWay.keys().forEach((number) => number <= last && letGo(number))
     child.on("message", (message: any) => {
       if (message?.taken === undefined) events.emit("message", message)
-      else letGo(message.taken)
+      else letGoUpTo(message.taken)
     })
     child.on("error", (error) => events.emit("error", error))
     child.once("exit", (code, signal) => {
       const exitCode = code ?? 128
-      for (const number of underWay.keys()) letGo(number)
+      letGoUpTo(given)
       if (exitCode !== 0) gone({ kind: "utility", name, reason: signal ?? "abnormal-exit", exitCode })
       events.emit("exit", exitCode)
     })

@@ -36,7 +36,7 @@ export const killProcessesOf = (home: string) => {
   if (process.platform !== "linux") return
   for (const { pid } of processesOf(home))
     try {
-      if (pid !== process.pid && pid !== process.ppid) process.kill(pid, "SIGKILL")
+      process.kill(pid, "SIGKILL")
     } catch {} // it has ended meanwhile
 }
 
