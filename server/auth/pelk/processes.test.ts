@@ -53,7 +53,7 @@ test("corvane login, in the browser and with a code", async () => {
     for await (const text of child.stdout.setEncoding("utf8")) {
       said += text
       const url = /http\S+authorize\S+/.exec(text)?.[0]
-      const code = /[A-Z]{4}-[A-Z]{4}/.exec(text)?.[0]
+      const code = / ([A-Z]{4}-[A-Z]{4})$/m.exec(text)?.[1] // the address has random letters, too
       if (url) expect(await (await fetch(url)).text()).toContain("Corvane подключён")
       if (code) expect(fake.approve(code)).toBe(true)
     }
