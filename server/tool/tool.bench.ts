@@ -34,7 +34,7 @@ const bench = Effect.gen(function* () {
     last = performance.now()
   }, 20)
   const minified = join(directory, "minified.js")
-  writeFileSync(minified, `${"function a(b){return b+1};".repeat(80_000)}\nlet  last = 1`)
+  writeFileSync(minified, `${"function a(b){return b+1};".repeat(74_000)}\nlet  last = 1`)
   const args = { filePath: minified, oldString: "let last  = 1", newString: "let last = 2" }
   const edit = yield* time(callTool("edit", args, { directory }))
   console.log(

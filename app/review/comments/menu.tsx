@@ -32,7 +32,9 @@ export const ReviewCommentMenuV2 = (props: {
           <MenuV2.Item disabled={!props.canEdit} onSelect={() => props.onEdit()}>
             {props.labels.editLabel}
           </MenuV2.Item>
-          <MenuV2.Item onSelect={() => props.onDelete()}>{props.labels.deleteLabel}</MenuV2.Item>
+          <MenuV2.Item data-tone="danger" onSelect={() => props.onDelete()}>
+            {props.labels.deleteLabel}
+          </MenuV2.Item>
         </MenuV2.Content>
       </MenuV2.Portal>
     </MenuV2>

@@ -76,7 +76,7 @@ export const ServerMenu = (props: ParentProps<MenuProps & { gutter: number; perm
             </MenuV2.Item>
           </Show>
           <MenuV2.Separator />
-          <MenuV2.Item disabled={props.permanent ?? false} onSelect={() => props.onRemove()}>
+          <MenuV2.Item data-tone="danger" disabled={props.permanent ?? false} onSelect={() => props.onRemove()}>
             {props.labels.delete}
           </MenuV2.Item>
         </MenuV2.Group>
