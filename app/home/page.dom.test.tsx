@@ -1,8 +1,8 @@
 import { cleanup, screen } from "@solidjs/testing-library"
 import { afterEach, expect, it, vi } from "vitest"
 import { FakeServer } from "../../testkit/fakes/fake-server.ts"
-import { renderApplication } from "../../testkit/drivers/render-application.tsx"
-import { useServer, type Servers } from "../client/server.ts"
+import { useInApplication } from "../../testkit/drivers/render-application.tsx"
+import { useServer } from "../client/server.ts"
 
 vi.mock("./settings.ts", async (original) => ({ ...(await original<object>()), SHOW_HOME_SESSION_ARCHIVE: true }))
 afterEach(() => {
@@ -11,18 +11,6 @@ afterEach(() => {
   vi.restoreAllMocks()
 })
 
-let servers: Servers
-const open = async (server: FakeServer) => {
-  const begun = Promise.withResolvers<void>()
-  const Grab = () => {
-    servers = useServer()
-    begun.resolve()
-    return null
-  }
-  renderApplication({ server, inside: Grab })
-  await begun.promise
-  await vi.waitUntil(() => server.listeners)
-}
 const see = (text: string) => vi.waitFor(() => expect(document.body.textContent).toContain(text))
 
 const info = { id: "ses_a", title: "Mine", directory: "/project", projectID: "p", time: { created: 1, updated: 1 } }
@@ -30,7 +18,7 @@ const info = { id: "ses_a", title: "Mine", directory: "/project", projectID: "p"
 it("keeps the home page's buttons while conversations go on: a press on one isn't lost", async () => {
   const server = new FakeServer()
   server.intercept = (_, operation) => (operation === "experimental.session.list" ? Response.json([info]) : undefined)
-  await open(server)
+  const servers = await useInApplication(useServer, { server })
   servers.projects.open("/project")
   await see("Mine")
   const buttons = [...document.querySelectorAll("button")]
@@ -43,7 +31,7 @@ it("keeps the home page's buttons while conversations go on: a press on one isn'
 it("shows a skeleton while the list loads, and off the desktop the product's bar and the way to the settings", async () => {
   const server = new FakeServer()
   server.intercept = (_, operation) => (operation === "experimental.session.list" ? new Promise(() => {}) : undefined)
-  await open(server)
+  await useInApplication(useServer, { server })
   expect(document.querySelector("[data-component=home-session-skeleton]")).not.toBeNull()
   expect(document.body.textContent).not.toContain("No sessions yet")
   expect(document.querySelector(".corvane-home-bar nav")!.textContent).toBe("Studio")
@@ -58,7 +46,7 @@ it("archives a session by its row's button, where that is switched on", async ()
     if (operation === "session.update") return Response.json(info)
     return operation === "experimental.session.list" ? Response.json([info]) : undefined
   }
-  await open(server)
+  await useInApplication(useServer, { server })
   ;(await screen.findByRole("button", { name: "Archive" })).click()
   await see("No sessions yet")
   expect(sent).toEqual([{ time: { archived: expect.any(Number) } }])

@@ -3,14 +3,14 @@ import { cleanup } from "@solidjs/testing-library"
 import { afterEach, expect, it, vi } from "vitest"
 import { FakeServer } from "../../testkit/fakes/fake-server.ts"
 import "../../testkit/drivers/loaded-pages.tsx"
-import { renderApplication, useInApplication } from "../../testkit/drivers/render-application.tsx"
+import { useInApplication } from "../../testkit/drivers/render-application.tsx"
 import { conversation, text } from "../../testkit/fixtures/history.ts"
 import type { SessionID } from "../../contract/identifier.ts"
 import { base64Encode } from "../../contract/encode.ts"
 import { sessionStateKey } from "../state/layout-record.ts"
 import { useLayout } from "../state/layout.ts"
 import { ServerScope } from "../storage/keys.ts"
-import { useTabs, type Tabs } from "../state/tabs.ts"
+import { useTabs } from "../state/tabs.ts"
 
 afterEach(() => {
   cleanup()
@@ -18,18 +18,6 @@ afterEach(() => {
   vi.restoreAllMocks()
 })
 
-let tabs: Tabs
-const open = async (server: FakeServer) => {
-  const begun = Promise.withResolvers<void>()
-  const Grab = () => {
-    tabs = useTabs()
-    begun.resolve()
-    return null
-  }
-  renderApplication({ server, inside: Grab })
-  await begun.promise
-  await vi.waitUntil(() => server.listeners)
-}
 const see = (text: string) => vi.waitFor(() => expect(document.body.textContent).toContain(text))
 
 const info = { id: "ses_a", title: "Mine", directory: "/project", projectID: "p", time: { created: 1, updated: 1 } }
@@ -37,7 +25,7 @@ const info = { id: "ses_a", title: "Mine", directory: "/project", projectID: "p"
 it("says that a conversation on the screen was deleted elsewhere", async () => {
   const server = new FakeServer()
   server.memory.store({ sessions: [info as never] })
-  await open(server)
+  const tabs = await useInApplication(useTabs, { server })
   tabs.select(tabs.addSessionTab({ server: "sidecar", sessionId: "ses_a" }))
   await see("Mine")
   server.publish({ type: "session.deleted", properties: { info } }, "/project")
@@ -46,7 +34,7 @@ it("says that a conversation on the screen was deleted elsewhere", async () => {
 
 it("tells of a server that is off, and shows the conversation when it is back", async () => {
   const server = new FakeServer()
-  await open(server)
+  const tabs = await useInApplication(useTabs, { server })
   server.intercept = () => Promise.reject(new TypeError("Failed to fetch"))
   tabs.select(tabs.addSessionTab({ server: "sidecar", sessionId: "ses_a" }))
   await see("Could not reach")
@@ -64,7 +52,7 @@ it("doesn't pass a conversation that can't be loaded off as an empty one", async
     operation === "session.messages"
       ? Response.json({ name: "Broken", data: { message: "The disk is gone" } }, { status: 500 })
       : undefined
-  await open(server)
+  const tabs = await useInApplication(useTabs, { server })
   tabs.select(tabs.addSessionTab({ server: "sidecar", sessionId: "ses_a" }))
   await vi.waitFor(() => expect(document.querySelector("textarea")?.value).toContain("The disk is gone"))
 })
@@ -75,7 +63,7 @@ it("loads older messages until they fill the view", async () => {
   for (let message = 0; message < 30; message++) talk.user(text(`Message ${message}.`))
   server.memory.store({ sessions: [info as never], messages: talk.messages })
   vi.spyOn(HTMLElement.prototype, "clientHeight", "get").mockReturnValue(5000)
-  await open(server)
+  const tabs = await useInApplication(useTabs, { server })
   tabs.select(tabs.addSessionTab({ server: "sidecar", sessionId: "ses_a" }))
   await see("Message 29.")
   await vi.waitFor(() => expect(document.querySelector("input[type=range]")?.getAttribute("max")).toBe("29"))

@@ -2,14 +2,13 @@ import { cleanup, screen } from "@solidjs/testing-library"
 import { afterEach, expect, it, vi } from "vitest"
 import type { SessionID } from "../../contract/identifier.ts"
 import "../../testkit/drivers/loaded-pages.tsx"
-import { renderApplication } from "../../testkit/drivers/render-application.tsx"
+import { useInApplication } from "../../testkit/drivers/render-application.tsx"
 import { FakeServer } from "../../testkit/fakes/fake-server.ts"
 import { conversation, text } from "../../testkit/fixtures/history.ts"
-import { useCommand, type Commands } from "../settings/command.tsx"
-import { useTabs, type Tabs } from "../state/tabs.ts"
+import { useCommand } from "../settings/command.tsx"
+import { useTabs } from "../state/tabs.ts"
 import { Persist } from "../storage/keys.ts"
 import { useServerSync } from "../sync/contexts.ts"
-import type { ServerSync } from "../sync/server-sync.ts"
 
 afterEach(() => {
   cleanup()
@@ -21,11 +20,8 @@ const info = { id: "ses_a", title: "Mine", directory: "/project", projectID: "p"
 const see = (text: string) => vi.waitFor(() => expect(document.body.textContent).toContain(text))
 
 const open = async (server: FakeServer) => {
-  const begun = Promise.withResolvers<{ tabs: Tabs; command: Commands; sync: () => ServerSync }>()
-  const inside = () => (begun.resolve({ tabs: useTabs(), command: useCommand(), sync: useServerSync() }), null)
-  renderApplication({ server, serverScoped: inside })
-  const { tabs, ...rest } = await begun.promise
-  await vi.waitUntil(() => server.listeners)
+  const use = () => ({ tabs: useTabs(), command: useCommand(), sync: useServerSync() })
+  const { tabs, ...rest } = await useInApplication(use, { server })
   tabs.select(tabs.addSessionTab({ server: "sidecar", sessionId: info.id }))
   await see("Mine")
   return rest

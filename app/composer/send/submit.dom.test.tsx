@@ -2,13 +2,13 @@ import { cleanup } from "@solidjs/testing-library"
 import { afterEach, expect, it, vi } from "vitest"
 import { FakeServer } from "../../../testkit/fakes/fake-server.ts"
 import "../../../testkit/drivers/loaded-pages.tsx"
-import { renderApplication } from "../../../testkit/drivers/render-application.tsx"
+import { useInApplication } from "../../../testkit/drivers/render-application.tsx"
 import { makeModel } from "../../../testkit/fixtures/models.ts"
 import { dict as en } from "../../i18n/dictionaries/en.ts"
 import { Persist } from "../../storage/keys.ts"
 import { localStoreWithPrefix } from "../../storage/local.ts"
 import { settings } from "../settings.ts"
-import { useTabs, type Tabs } from "../../state/tabs.ts"
+import { useTabs } from "../../state/tabs.ts"
 
 // the new-session page doesn't offer the choice of a worktree
 const choice = vi.hoisted(() => ({ worktree: "main" }))
@@ -28,18 +28,6 @@ afterEach(() => {
   vi.restoreAllMocks()
 })
 
-let tabs: Tabs
-const open = async (server: FakeServer) => {
-  const begun = Promise.withResolvers<void>()
-  const Grab = () => {
-    tabs = useTabs()
-    begun.resolve()
-    return null
-  }
-  renderApplication({ server, inside: Grab })
-  await begun.promise
-  await vi.waitUntil(() => server.listeners)
-}
 const see = (text: string) => vi.waitFor(() => expect(document.body.textContent).toContain(text))
 
 it("doesn't wait for ever for an agent that the server can't name", async () => {
@@ -48,7 +36,7 @@ it("doesn't wait for ever for an agent that the server can't name", async () => 
   const server = new FakeServer()
   server.intercept = (_, operation) =>
     operation === "app.agents" ? Response.json({ name: "Broken", data: {} }, { status: 500 }) : undefined
-  await open(server)
+  const tabs = await useInApplication(useTabs, { server })
   await tabs.newDraft({ server: "sidecar", directory: "/project" }, "Hello")
   const send = await vi.waitFor(() => {
     const button = document.querySelector<HTMLButtonElement>("[data-action=prompt-submit]")!
@@ -102,7 +90,7 @@ const enter = async (text: string) => {
 
 it("sends a command with its arguments, and a line of the shell, which takes no file along", async () => {
   const { server, sent } = working()
-  await open(server)
+  const tabs = await useInApplication(useTabs, { server })
   await tabs.newDraft({ server: "sidecar", directory: "/project" })
   const drafting = await field()
   await enter("/greet Ada and Bob")
@@ -136,7 +124,7 @@ it("gives the notes on files back with a prompt that can't be sent", async () =>
     duringSend = notes()
     return Response.json({ name: "Refused", data: { message: "No" } }, { status: 400 })
   }
-  await open(server)
+  const tabs = await useInApplication(useTabs, { server })
   await tabs.newDraft({ server: "sidecar", directory: "/project" })
   await enter("Hello")
   await see(en["prompt.toast.promptSendFailed.title"])
@@ -146,7 +134,7 @@ it("gives the notes on files back with a prompt that can't be sent", async () =>
 it("runs the first prompt in a new worktree, once, however often Enter is pressed", async () => {
   const { server, sent } = working()
   choice.worktree = "create"
-  await open(server)
+  const tabs = await useInApplication(useTabs, { server })
   await tabs.newDraft({ server: "sidecar", directory: "/project" })
   const editor = await type("Hello")
   for (let press = 0; press < 2; press++) editor.dispatchEvent(new KeyboardEvent("keydown", { key: "Enter" }))
@@ -163,7 +151,7 @@ it("says that a prompt hasn't left when the user goes on before its folder has l
   const answer = server.intercept!
   server.intercept = (request, operation) =>
     operation === "app.agents" ? new Promise<never>(() => {}) : answer(request, operation)
-  await open(server)
+  const tabs = await useInApplication(useTabs, { server })
   await tabs.newDraft({ server: "sidecar", directory: "/project" })
   await enter("Hello")
   await tabs.newDraft({ server: "sidecar", directory: "/other" })
@@ -183,7 +171,7 @@ it("lists the new session where its own draft stood, also when the user has gone
     }
     return answer(request, operation)
   }
-  await open(server)
+  const tabs = await useInApplication(useTabs, { server })
   await tabs.newDraft({ server: "sidecar", directory: "/project", projectAssignment: "/first" })
   await enter("Hello")
   await asked.promise
