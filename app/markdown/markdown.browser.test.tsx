@@ -31,7 +31,7 @@ it.each([
   ],
   [
     '<img src="data:image/png;base64,AA" srcset="//x" onerror="a()">',
-    '<img src="data:image/png;base64,AA" referrerpolicy="no-referrer">',
+    '<img src="data:image/png;base64,AA" alt="" referrerpolicy="no-referrer">',
   ],
   [
     '<img src="https://x/?s" alt="a">',

@@ -43,7 +43,7 @@ export const SessionActionsMenu = (props: { page: SessionPageState; onRename: ()
   }
 
   return (
-    <MenuV2 placement="bottom-end" gutter={6}>
+    <MenuV2 modal={false} placement="bottom-end" gutter={6}>
       <MenuV2.Trigger
         as={IconButtonV2}
         variant="ghost"
