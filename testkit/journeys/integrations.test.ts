@@ -7,6 +7,7 @@ import { startEverything } from "../drivers/mcp-reference.ts"
 import { send, suggestion, write } from "../drivers/screens/composer.ts"
 import { newSession } from "../drivers/screens/home.ts"
 import { closeDialog, openSettings, settingsDialog } from "../drivers/screens/settings.ts"
+import { takeSignInTurn } from "../drivers/sign-in-turn.ts"
 import { assertTexts } from "../drivers/texts.ts"
 import { startFakePelk } from "../fakes/fake-pelk.ts"
 import { lspStub } from "../fakes/lsp-stub.ts"
@@ -140,6 +141,7 @@ journey("the user signs in to a server and to the studio, once", async ({ start,
   await shoot(page, "integrations")
 
   await add(page, "shop", shop.url)
+  await takeSignInTurn()
   await row(page, "shop").getByRole("button", { name: "Войти" }).click()
   await expect(page.getByText("The user said no")).toBeVisible()
   shop.signIn.orders.authorize = "approve"

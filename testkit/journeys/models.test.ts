@@ -5,6 +5,7 @@ import { expect, journey, shoot } from "../drivers/journey.ts"
 import { editor, send, write, written } from "../drivers/screens/composer.ts"
 import { newSession } from "../drivers/screens/home.ts"
 import { closeDialog, settingsDialog, toggleSetting } from "../drivers/screens/settings.ts"
+import { takeSignInTurn } from "../drivers/sign-in-turn.ts"
 import { until } from "../drivers/until.ts"
 import { startFakePelk } from "../fakes/fake-pelk.ts"
 import { forgetOutsideCalls, outsideCalls } from "../fakes/outside.ts"
@@ -77,6 +78,7 @@ journey("a model is chosen, its credits are counted, the studio is connected", a
   await catalogue(page).getByRole("tab", { name: "Студия" }).click()
   await shoot(page, "models-studio-card")
   forgetOutsideCalls(home)
+  await takeSignInTurn()
   await catalogue(page).getByRole("button", { name: "Подключить Студию" }).click()
   await pelk.approveSignIn({ url: await until(() => outsideCalls(home)[0]?.[1]) })
   await expect(names(page).first()).toBeVisible()
