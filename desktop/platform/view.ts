@@ -18,6 +18,8 @@ export class BrowserView implements View {
   #rect: Rect | undefined
   #visible = true
   #placing: Promise<void>
+  /** How often the page has got a size. */
+  #sizes = 0
 
   constructor(window: BrowserWindow, partition: BrowserPartition, background: string) {
     this.#window = window
@@ -67,6 +69,15 @@ export class BrowserView implements View {
     this.#place()
   }
   isVisible = () => this.#visible
+  /** After taking a picture the browser puts back the size that the page had before, also when it got another meanwhile. */
+  async capture(as: Parameters<View["capture"]>[0]): Promise<Uint8Array> {
+    await this.#placing
+    const size = this.#sizes
+    const picture = await this.page.capture(as)
+    if (size === this.#sizes) return picture
+    this.#place()
+    return this.capture(as)
+  }
   close() {
     this.page.close()
   }
@@ -87,6 +98,7 @@ export class BrowserView implements View {
       const ratio = await this.#inWindow("place", rect, this.#window.zoom(), this.#background)
       if (typeof ratio !== "number") return
       const { width, height } = rect
+      this.#sizes++
       await page.send("Emulation.setDeviceMetricsOverride", { width, height, deviceScaleFactor: ratio, mobile: false })
       const [maxWidth, maxHeight] = [Math.round(width * ratio), Math.round(height * ratio)]
       await page.send("Page.stopScreencast")

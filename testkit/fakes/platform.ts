@@ -94,10 +94,7 @@ class FakePage implements Page {
     return this.answers.run(script)
   }
   callStack = () => this.answers.callStack()
-  async capture(as: { type: "png" } | { type: "jpeg"; quality: number }) {
-    this.asked.push(`capture ${as.type}`)
-    return this.answers.image
-  }
+  capture = async () => this.answers.image
   edit = (command: string) => void this.asked.push(`edit ${command}`)
   swallowKeys(combinations: string[]) {
     this.swallowed = combinations
@@ -141,6 +138,7 @@ class FakeView implements View {
     this.visible = on
   }
   isVisible = () => this.visible
+  capture = () => this.page.capture()
   close() {
     this.page.alive = false
   }

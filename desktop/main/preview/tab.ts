@@ -272,7 +272,7 @@ export class PreviewTab {
     const view = this.#view
     const document = this.#document
     if (!view || !this.#isOnShow()) return
-    const image = await view.page.capture({ type: "jpeg", quality: 78 })
+    const image = await view.capture({ type: "jpeg", quality: 78 })
     if (view !== this.#view || document !== this.#document || this.#state.status !== "ready") return
     this.#hasSnapshot = true
     this.#host.publishSnapshot(`data:image/jpeg;base64,${Buffer.from(image).toString("base64")}`)
