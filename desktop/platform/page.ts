@@ -5,7 +5,7 @@ import { fromBrowser, toBrowser } from "./address.ts"
 import { Events } from "./events.ts"
 import { watchTitle } from "./in-page/title.ts"
 import type { BrowserProcess, Session } from "./protocol.ts"
-import type { Credentials, Json, Off, Page, PageEvents } from "./types.ts"
+import type { Credentials, Json, Off, Page, PageEvents, PictureType } from "./types.ts"
 
 /** The numbers that the browser's texts for failed loads stand for. */
 const errorCodes: Record<string, number> = {
@@ -357,7 +357,7 @@ export class BrowserPage implements Page {
       .join("\n")
   }
 
-  async capture(as: { type: "png" } | { type: "jpeg"; quality: number }) {
+  async capture(as: PictureType) {
     const { type: format, ...rest } = as
     return Buffer.from((await this.send("Page.captureScreenshot", { format, ...rest })).data, "base64")
   }

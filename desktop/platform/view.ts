@@ -4,7 +4,7 @@ import type { Input } from "./in-page/canvas.ts"
 import { watchPointer } from "./in-page/pointer.ts"
 import { worldName, type BrowserPage } from "./page.ts"
 import type { BrowserPartition } from "./partition.ts"
-import type { Rect, View } from "./types.ts"
+import type { PictureType, Rect, View } from "./types.ts"
 import type { BrowserWindow } from "./window.ts"
 
 const command = 2 | 4 // Ctrl or Cmd
@@ -69,14 +69,16 @@ export class BrowserView implements View {
     this.#place()
   }
   isVisible = () => this.#visible
-  /** After taking a picture the browser puts back the size that the page had before, also when it got another meanwhile. */
-  async capture(as: Parameters<View["capture"]>[0]): Promise<Uint8Array> {
+  async capture(as: PictureType) {
     await this.#placing
     const size = this.#sizes
-    const picture = await this.page.capture(as)
-    if (size === this.#sizes) return picture
-    this.#place()
-    return this.capture(as)
+    try {
+      const picture = await this.page.capture(as)
+      return size === this.#sizes ? picture : undefined
+    } finally {
+      // the browser has put back the size that it found at first
+      if (size !== this.#sizes) this.#place()
+    }
   }
   close() {
     this.page.close()

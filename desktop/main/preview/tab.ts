@@ -274,6 +274,7 @@ export class PreviewTab {
     if (!view || !this.#isOnShow()) return
     const image = await view.capture({ type: "jpeg", quality: 78 })
     if (view !== this.#view || document !== this.#document || this.#state.status !== "ready") return
+    if (!image) return this.#scheduleSnapshot(120)
     this.#hasSnapshot = true
     this.#host.publishSnapshot(`data:image/jpeg;base64,${Buffer.from(image).toString("base64")}`)
   }
