@@ -25,7 +25,7 @@ export const CorvaneExecutionControls = (props: ExecutionProps) => {
   const summary = () =>
     [corvaneAgentLabel(props.agents.current, t), t(permissionLabel(props.control.mode()))].filter(Boolean).join(" · ")
   return (
-    <MenuV2 modal={false} placement="top-start" gutter={6}>
+    <MenuV2 placement="top-start" gutter={6}>
       <MenuV2.Trigger
         as={ButtonV2}
         variant="ghost-muted"

@@ -20,7 +20,7 @@ export const CorvaneComposerMenu = (props: { additions: QuickItem[]; commands: Q
   const { t } = useLanguage()
   const menu = createMenuActions()
   return (
-    <MenuV2 modal={false} placement="top-start" gutter={6} onOpenChange={menu.onOpenChange}>
+    <MenuV2 placement="top-start" gutter={6} onOpenChange={menu.onOpenChange}>
       <MenuV2.Trigger
         as={IconButtonV2}
         variant="ghost"

@@ -71,10 +71,10 @@ const restrictLook = (element: HTMLElement) => {
 /** Fetching a picture would tell its address's owner whatever the address spells out. So the user has to ask for it. */
 const restrictImage = (image: HTMLImageElement) => {
   const address = image.getAttribute("src") ?? ""
-  // without it a screen reader would read the address out
-  if (!image.hasAttribute("alt")) image.alt = ""
-  if (/^data:image\//i.test(address) || studioImageUrl(address))
+  if (/^data:image\//i.test(address) || studioImageUrl(address)) {
+    image.alt ||= "" // without the attribute a screen reader reads the address out
     return image.setAttribute("referrerpolicy", "no-referrer")
+  }
   const label = image.alt || address
   if (!address || image.closest("a")) return image.replaceWith(label)
   const link = image.ownerDocument.createElement("a")

@@ -86,7 +86,7 @@ export const OpenInAppV2 = (props: { directory: string }) => {
             </Show>
           </SplitButtonV2Action>
         </TooltipV2>
-        <MenuV2 modal={false} placement="bottom-end" gutter={4}>
+        <MenuV2 placement="bottom-end" gutter={4}>
           <MenuV2.Trigger as={SplitButtonV2MenuTrigger} aria-label={t("session.header.open.menu")} disabled={opening()}>
             <Icon$1 name="chevron-down" size="small" />
           </MenuV2.Trigger>

@@ -50,7 +50,7 @@ interface AddMenuProps {
 export const PromptInputV2AddMenu = (props: AddMenuProps) => {
   const menu = createMenuActions()
   return (
-    <MenuV2 modal={false} placement="top-start" gutter={6} onOpenChange={menu.onOpenChange}>
+    <MenuV2 placement="top-start" gutter={6} onOpenChange={menu.onOpenChange}>
       <Hint title={props.title} keybind={props.directAttachment ? undefined : props.keybind}>
         <MenuV2.Trigger
           as={IconButtonV2}
@@ -98,7 +98,7 @@ interface SelectProps {
 const selectedLabel = ({ options, current }: SelectProps) => options.find(({ id }) => id === current)?.label ?? current
 
 export const PromptInputV2Select = (props: SelectProps) => (
-  <MenuV2 modal={false} placement="top-start" gutter={6} onOpenChange={(open) => props.onOpenChange?.(open)}>
+  <MenuV2 placement="top-start" gutter={6} onOpenChange={(open) => props.onOpenChange?.(open)}>
     <Hint title={props.title} keybind={props.keybind}>
       <MenuV2.Trigger
         as={ButtonV2}

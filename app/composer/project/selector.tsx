@@ -122,7 +122,6 @@ export const PromptProjectSelector = (props: SelectorProps) => {
     <MenuV2
       open={controller.open()}
       onOpenChange={controller.setOpen}
-      modal={false}
       placement={props.placement ?? "bottom"}
       gutter={4}
     >

@@ -70,7 +70,7 @@ export const WindowsAppMenu = (props: AppMenuProps) => {
   const [unfolded, unfold] = createSignal<object>()
 
   return (
-    <MenuV2 modal={false} placement="bottom-start" gutter={4} onOpenChange={() => unfold(undefined)}>
+    <MenuV2 placement="bottom-start" gutter={4} onOpenChange={() => unfold(undefined)}>
       <div data-component="desktop-icon-button" on:pointerdown={{ handleEvent: onPointerDown, capture: true }}>
         <Show
           when={props.variant === "v2"}

@@ -130,7 +130,6 @@ export const CorvaneSessionMenu = (props: ParentProps<SessionMenuInputs>) => {
           <RowMenu
             gutter={5}
             placement="bottom-end"
-            modal={false}
             button={
               <IconButtonV2
                 variant="ghost-muted"

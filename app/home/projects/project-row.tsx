@@ -154,7 +154,6 @@ const HomeProjectMenu = (
     <RowMenu
       open={props.open}
       onOpenChange={props.onOpenChange}
-      modal={false}
       placement="bottom-end"
       gutter={6}
       button={

@@ -18,7 +18,7 @@ export const ReviewCommentMenuV2 = (props: {
   onDelete(): void
 }) => (
   <div onClick={(event) => event.stopPropagation()}>
-    <MenuV2 gutter={4} placement="bottom-end" modal={false}>
+    <MenuV2 gutter={4} placement="bottom-end">
       <MenuV2.Trigger
         as={IconButtonV2}
         data-slot="line-comment-v2-overflow"

@@ -83,7 +83,6 @@ export const createChatFileMenu = (input: { local: () => boolean; openFile: (pat
         <MenuV2
           open={isOpen()}
           onOpenChange={setOpen}
-          modal={false}
           placement="bottom-start"
           gutter={3}
           getAnchorRect={() => ({ x, y, width: 0, height: 0 })}

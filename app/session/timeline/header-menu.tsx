@@ -43,7 +43,7 @@ export const SessionActionsMenu = (props: { page: SessionPageState; onRename: ()
   }
 
   return (
-    <MenuV2 modal={false} placement="bottom-end" gutter={6}>
+    <MenuV2 placement="bottom-end" gutter={6}>
       <MenuV2.Trigger
         as={IconButtonV2}
         variant="ghost"
@@ -67,7 +67,9 @@ export const SessionActionsMenu = (props: { page: SessionPageState; onRename: ()
           </MenuV2.Item>
           <MenuV2.Item onSelect={() => void archive(sessionID())}>{t("common.archive")}</MenuV2.Item>
           <MenuV2.Separator />
-          <MenuV2.Item data-tone="danger" onSelect={confirmDeletion}>{t("common.delete")}...</MenuV2.Item>
+          <MenuV2.Item data-tone="danger" onSelect={confirmDeletion}>
+            {t("common.delete")}...
+          </MenuV2.Item>
         </MenuV2.Content>
       </MenuV2.Portal>
     </MenuV2>

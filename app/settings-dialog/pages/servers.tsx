@@ -105,7 +105,7 @@ export const AddServerMenu = (props: { onAddServer: () => void }) => {
         </ButtonV2>
       }
     >
-      <MenuV2 modal={false} placement="bottom-end" gutter={4}>
+      <MenuV2 placement="bottom-end" gutter={4}>
         <MenuV2.Trigger as={ButtonV2} variant="ghost-muted" icon="plus">
           {t("dialog.server.add.button")}
         </MenuV2.Trigger>

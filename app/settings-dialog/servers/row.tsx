@@ -53,7 +53,6 @@ export const ServerMenu = (props: ParentProps<MenuProps & { gutter: number; perm
   <MenuV2
     {...(props.open !== undefined && { open: props.open })}
     onOpenChange={(open) => props.onOpenChange?.(open)}
-    modal={false}
     placement="bottom-end"
     gutter={props.gutter}
   >

@@ -123,8 +123,10 @@ const ContextMenuV2 = Object.assign((props: ComponentProps<typeof ContextMenu>) 
   Content: content(ContextMenu.Content, "menu-v2-content"),
 })
 
+const Menu = (props: ComponentProps<typeof Primitive>) => <Primitive modal={false} {...props} />
+
 /** A menu at a button; `MenuV2.Context` opens at the pointer and takes the same items. */
-export const MenuV2 = Object.assign((props: ComponentProps<typeof Primitive>) => <Primitive {...props} />, {
+export const MenuV2 = Object.assign(Menu, {
   Trigger: Primitive.Trigger,
   Portal: Primitive.Portal,
   RadioGroup: Primitive.RadioGroup,
