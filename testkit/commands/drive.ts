@@ -71,5 +71,5 @@ if (Exit.isFailure(exit)) {
   const [error] = Cause.prettyErrors(exit.cause)
   const { data } = Cause.squash(exit.cause) as { data?: unknown }
   print({ error: { name: error?.name, message: error?.message, data } })
-  process.exitCode = 1
+  process.stdout.write("", () => process.exit(1)) // a scene that stops midway leaves its server running
 }

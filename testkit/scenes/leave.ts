@@ -17,7 +17,8 @@ export default (times = "100") =>
       const body = JSON.stringify(change)
       const socket = connect(Number(url.port), url.hostname)
       socket.on("data", () => answered++)
-      socket.write(`PATCH /global/config HTTP/1.1\r\nHost: localhost\r\nContent-Length: ${body.length}\r\n\r\n${body}`)
+      const request = `PATCH /global/config HTTP/1.1\r\nHost: localhost\r\nContent-Length: ${body.length}\r\n\r\n${body}`
+      await new Promise((sent) => void socket.write(request, sent))
       await setTimeout(10)
       socket.destroy()
       let config = await read()
