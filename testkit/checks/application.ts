@@ -27,7 +27,6 @@ const commandLine = (pid: number) => readFileSync(`/proc/${pid}/cmdline`, "latin
 const processWith = (home: string, words: RegExp) =>
   processesOf(home).find(({ pid }) => existsSync(`/proc/${pid}`) && words.test(commandLine(pid)))!.pid
 const serverHost = /sidecar\.js/
-const renderer = /--type=renderer/
 const browser = /^(?!.*--type=).*--remote-debugging-pipe/
 
 export const checkApplication = async (
@@ -127,13 +126,17 @@ export const checkApplication = async (
     const seen = async () => (await connectApp(home).windows()).map(({ id, bounds }) => ({ id, bounds }))
     await app.run(`api.setNativeTranslations(${JSON.stringify({ locale: "ru", messages: texts })})`)
     await sleep(3000) // windows that close so shortly before the end come back as well
-    for (const [what, words] of Object.entries({ page: renderer, browser }))
-      await check(`a killed ${what}: a dialog in the page's language, and then the same two windows`, async () => {
+    const crashes = {
+      "crashed page": () => app.crash(),
+      "killed browser": () => process.kill(processWith(home, browser), "SIGKILL"),
+    }
+    for (const [what, crash] of Object.entries(crashes))
+      await check(`a ${what}: a dialog in the page's language, and then the same two windows`, async () => {
         const before = await seen()
         expect(before.length, 2)
         const [{ processId } = { processId: 0 }] = await app.windows()
         forgetOutsideCalls(home)
-        process.kill(processWith(home, words), "SIGKILL")
+        await crash()
         const asked = await until(() => outsideCalls(home).find(([program]) => program === "zenity"))
         if (!asked.join().includes(texts["desktop.recovery.terminated"]!)) throw new Error(`It says ${asked.join(" ")}`)
         await app.loaded(2, processId) // the stand-in has pressed the first button

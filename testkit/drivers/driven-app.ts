@@ -32,7 +32,7 @@ const heapOf = async ({ protocol }: Page) => {
 
 const server = createServer((request, response) => {
   const answer = async () => {
-    const { window: name, script, quit, picture, heap } = JSON.parse(await text(request))
+    const { window: name, script, quit, picture, heap, crash } = JSON.parse(await text(request))
     if (quit) return void platform.app.quit()
     const windows = platform.windows.all()
     if (name === undefined)
@@ -42,6 +42,10 @@ const server = createServer((request, response) => {
       })
     const window = typeof name === "number" ? windows[name] : windows.find(({ id }) => id === name)
     if (!window) throw new Error(`There is no window ${name}`)
+    if (crash) {
+      window.page.protocol.attach()
+      return void window.page.protocol.send("Page.crash").catch(() => {}) // never answered
+    }
     if (picture !== undefined) return writeFileSync(picture, await window.page.capture({ type: "png" }))
     return heap ? heapOf(window.page) : window.page.run(script, "page")
   }

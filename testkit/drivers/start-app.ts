@@ -26,6 +26,8 @@ export interface RunningApp {
   picture(file: string, window?: number | string): Promise<void>
   /** How many bytes the window's page needs. */
   heap(window?: number | string): Promise<number>
+  /** Ends the window's page as a fault in it would. */
+  crash(window?: number | string): Promise<void>
   quit(): Promise<void>
   /** Every entry of the shell's log, also of earlier starts in this home. */
   logs(): Record<string, any>[]
@@ -81,6 +83,7 @@ export const connectApp = (home: string): RunningApp => {
     },
     picture: (file, window = 0) => ask({ picture: file, window }),
     heap: (window = 0) => ask({ heap: true, window }),
+    crash: (window = 0) => ask({ crash: true, window }),
     quit: () => ask({ quit: true }),
     run: (script, window = 0) => ask({ script: `(async () => ${script})()`, window }),
     logs() {
