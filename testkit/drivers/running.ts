@@ -31,13 +31,16 @@ export const processesOf = (home: string): TestProcess[] => {
   return all.filter(({ session, ours }) => ours || sessions.has(session))
 }
 
-/** Ends what was started in that home and still runs, as after a test that was given up. */
-export const killProcessesOf = (home: string) => {
-  if (process.platform !== "linux") return
-  for (const { pid } of processesOf(home))
+export const killEach = (pids: number[]) => {
+  for (const pid of pids)
     try {
       process.kill(pid, "SIGKILL")
-    } catch {} // it has ended meanwhile
+    } catch {} // it has ended meanwhile, perhaps with the one before
+}
+
+/** Ends what was started in that home and still runs, as after a test that was given up. */
+export const killProcessesOf = (home: string) => {
+  if (process.platform === "linux") killEach(processesOf(home).map(({ pid }) => pid))
 }
 
 /** What this process holds. */

@@ -5,7 +5,7 @@ import { onTestFinished } from "vitest"
 import { build } from "../../contract/build.ts"
 import { createClient } from "../../contract/client.ts"
 import { expect, journey } from "../drivers/journey.ts"
-import { isRunning } from "../drivers/running.ts"
+import { isRunning, killEach } from "../drivers/running.ts"
 import { prepareWsl } from "../drivers/wsl.ts"
 import { writeFiles } from "../fixtures/repository.ts"
 
@@ -85,7 +85,7 @@ journey(
       (await fetch(`${url}/experimental/session`, { headers })).json()
     expect(await page.evaluate(read, { url, headers })).toMatchObject([{ title: "Из Ubuntu" }])
 
-    for (const pid of wsl.processes()) process.kill(pid, "SIGKILL")
+    killEach(wsl.processes())
     await expect.poll(runtime).toMatchObject({ kind: "failed" })
     await controller.startServer("wsl:Ubuntu")
     expect(runtime().kind).toBe("ready")

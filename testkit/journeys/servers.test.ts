@@ -11,6 +11,7 @@ import { build } from "../../contract/build.ts"
 import { base64Encode } from "../../contract/encode.ts"
 import { expect, journey, shoot } from "../drivers/journey.ts"
 import { editor, send, write, written } from "../drivers/screens/composer.ts"
+import { killEach } from "../drivers/running.ts"
 import { homeTitle, newSession } from "../drivers/screens/home.ts"
 import { closeDialog, openSettings, settingsDialog, settingsRow } from "../drivers/screens/settings.ts"
 import { address, framedPage, startAt } from "../drivers/screens/window.ts"
@@ -153,7 +154,7 @@ journey("a distribution becomes a server, starts again, and is waited for", asyn
   await startWithDraft(page, project)
   await ask(page, "wsl:Ubuntu")
 
-  for (const pid of wsl.processes()) process.kill(pid, "SIGKILL")
+  killEach(wsl.processes())
   await expect.poll(() => controller.getState().servers[0]?.runtime.kind).toBe("failed")
   await page.reload()
   await expect(framedPage(page).getByText("Ждём, пока запустится сервер Ubuntu")).toBeVisible()
