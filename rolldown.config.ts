@@ -20,5 +20,6 @@ export default defineConfig({
         cpSync(join(import.meta.dirname, "server/tool/desktop/programs"), join(dir!, "programs"), { recursive: true }),
     },
   ],
-  output: { dir: "dist", cleanDir: false, comments: false },
+  // a file with one other character takes twice the memory, and longer to load
+  output: { dir: "dist", cleanDir: false, comments: false, charset: "ascii" },
 })

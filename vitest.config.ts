@@ -27,7 +27,6 @@ export default defineConfig({
           include: ["{contract,desktop,scripts,server,testkit}/**/*.test.ts"],
           exclude: [...checks, ...journeys],
           setupFiles: [patience, home],
-          execArgv: ["--liftoff-only"], // as the server runs: scripts/run.js
         },
       },
       {
@@ -39,7 +38,6 @@ export default defineConfig({
           retry,
           setupFiles: [patience, home],
           testTimeout: 600_000,
-          execArgv: ["--liftoff-only"],
           maxWorkers: 4,
           sequence: { groupOrder: 1 },
         },
@@ -52,7 +50,6 @@ export default defineConfig({
           retry,
           setupFiles: [patience, home],
           testTimeout: 300_000,
-          execArgv: ["--liftoff-only"],
           maxWorkers: 4,
           sequence: { groupOrder: 1 },
         },

@@ -17,7 +17,7 @@ if [ ! -d "$cache/${id}" ]; then
   mv "$new/${id}" "$cache/" 2>/dev/null || true
   rm -rf "$new"
 fi
-exec "$cache/${id}/runtime/node" --liftoff-only "$cache/${id}/app/cli.js" "$@"
+exec "$cache/${id}/runtime/node" "$cache/${id}/app/cli.js" "$@"
 `
 
 const windows = (id: string) => `
@@ -38,7 +38,7 @@ if (!fs.existsSync(own)) {
     if (!fs.existsSync(own)) throw error
   }
 }
-const args = ["--liftoff-only", join(own, "app", "cli.js"), ...process.argv.slice(2)]
+const args = [join(own, "app", "cli.js"), ...process.argv.slice(2)]
 process.exit(spawnSync(join(own, "runtime", "node.exe"), args, { stdio: "inherit" }).status ?? 1)
 `
 

@@ -6,7 +6,7 @@ import { expect, test } from "vitest"
 test.for([["dispose", "5"], ["instances", "5"], ["leave", "10"], ["patch"], ["processes"]])(
   "the scene %s holds",
   async ([name, ...args]) => {
-    const drive = ["--liftoff-only", "testkit/commands/drive.ts", `testkit/scenes/${name}.ts`, ...args]
+    const drive = ["testkit/commands/drive.ts", `testkit/scenes/${name}.ts`, ...args]
     const { stdout } = await promisify(execFile)(process.execPath, drive, { maxBuffer: Infinity })
     expect(JSON.parse(stdout.trimEnd().split("\n").at(-1)!)).toHaveProperty("result")
   },

@@ -15,7 +15,7 @@ It also knows "run COMMAND", which asks for permission, and "count to 2000", a l
 
 const folders = ["data", "cache", "config", "state"].map((name) => [`XDG_${name.toUpperCase()}_HOME`, join(home, name)])
 const main = join(import.meta.dirname, "../..", "dist", "main.js")
-const child = spawn(process.execPath, ["--liftoff-only", main], {
+const child = spawn(process.execPath, [main], {
   cwd: home,
   env: { ...process.env, ...Object.fromEntries(folders) },
   stdio: "inherit",

@@ -46,7 +46,7 @@ export const startApp = async (
   mkdirSync(home, { recursive: true })
   const mode = options.windowed ? [] : ["--headless"]
   const driven = join(import.meta.dirname, "driven-app.ts")
-  const started = spawn(process.execPath, ["--liftoff-only", driven, ...mode, ...(options.arguments ?? [])], {
+  const started = spawn(process.execPath, [driven, ...mode, ...(options.arguments ?? [])], {
     env: { ...process.env, KESTRUNE_TEST_HOME: home, ...options.env },
     stdio: ["ignore", "inherit", "inherit"],
   })

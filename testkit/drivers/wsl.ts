@@ -6,7 +6,7 @@ import { createServices } from "../../desktop/main/services.ts"
 import { createWslServersController, type WslOptions } from "../../desktop/main/wsl/controller.ts"
 import { fakePlatform } from "../fakes/platform.ts"
 
-const node = `exec '${process.execPath}' --liftoff-only`
+const node = `exec '${process.execPath}'`
 
 /** "Ubuntu" is installed, without our program. `program` is a shell line that is shipped in place of the built one. */
 export const prepareWsl = (

@@ -3,8 +3,9 @@ import http from "node:http"
 import tls from "node:tls"
 import { ensureLoopbackNoProxy } from "../../../contract/loopback.ts"
 
+/** Beside those that come with Node, and the user's own in NODE_EXTRA_CA_CERTS. */
 const trustSystem = () =>
-  tls.setDefaultCACertificates([...new Set([...tls.getCACertificates("bundled"), ...tls.getCACertificates("system")])])
+  tls.setDefaultCACertificates([...new Set([...tls.getCACertificates("default"), ...tls.getCACertificates("system")])])
 
 /** For a process that is the server. */
 export const useSystemNetwork = (): void => {
