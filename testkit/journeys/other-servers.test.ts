@@ -23,7 +23,7 @@ journey(
     const service = () => JSON.parse(readFileSync(file, "utf8")) as { pid: number; password: string }
     const end = () => existsSync(file) && isRunning(service().pid) && process.kill(service().pid, "SIGKILL")
     const seen: number[] = []
-    onTestFinished(() => seen.filter(isRunning).forEach((pid) => process.kill(pid, "SIGKILL")))
+    onTestFinished(() => killEach(seen))
     const open = async () => {
       const app = await start({
         env: { KESTRUNE_SIDECAR_V2: "1" },
