@@ -7,6 +7,9 @@ export const matchesWildcard = (text: string, pattern: string): boolean =>
   matches(characters(text), characters(pattern)) ||
   (pattern.endsWith(" *") && matches(characters(text), characters(pattern.slice(0, -2))))
 
+/** For one text alone: its own stars must not stand for others. */
+export const exactPattern = (text: string): string => text.replaceAll("*", "?")
+
 const characters = (value: string) => Array.from(value.normalize().replaceAll("\\", "/"))
 
 // No regular expression: several stars in one would take forever on a long text that a model wrote.

@@ -265,7 +265,11 @@ export const projectNode = makeGlobalNode({
         const here = db`(directory = ${root} or substr(directory, 1, ${inside.length}) = ${inside})`
         yield* db`update session set project_id = ${to} where project_id = ${from} and ${here}`
         yield* db`update workspace set project_id = ${to} where project_id = ${from} and ${here}`
-        if (from === globalProjectID) return
+        if (from === globalProjectID) {
+          // answers of a folder without a repository are kept under its path
+          yield* db`update or ignore permission set project_id = ${to} where project_id = ${root}`
+          return
+        }
         const left = db`select 1 from session where project_id = ${from} union select 1 from workspace where project_id = ${from}`
         const [old] =
           yield* db<ProjectRow>`select * from project where id = ${from} and worktree = ${worktree} and not exists (${left})`

@@ -2,6 +2,7 @@ import { Effect, Fiber } from "effect"
 import { afterAll, expect, test } from "vitest"
 import { SessionID } from "../../../contract/identifier.ts"
 import type { PermissionRuleset } from "../../../contract/permission.ts"
+import { globalProjectID } from "../../../contract/project.ts"
 import { recordEvents } from "../../../testkit/drivers/events.ts"
 import { inInstance } from "../../../testkit/drivers/instance.ts"
 import { AppRuntime } from "../../app.ts"
@@ -127,7 +128,31 @@ test("a grant for the desktop ends with the turn", () =>
     }),
   ))
 
+test("answers stay in the folder where they were given, also where no repository tells folders apart", async () => {
+  const inFolder = <A, E>(directory: string, task: Effect.Effect<A, E, any>) =>
+    AppRuntime.runPromise(Effect.scoped(inInstance(directory, globalProjectID)(task)) as Effect.Effect<A, E>)
+  const allow = Effect.gen(function* () {
+    const { requests, results } = yield* waiting(1, ask("bash", ["curl --version"], { always: ["curl *"] }))
+    yield* (yield* Permission).reply({ requestID: requests[0]!.id, reply: "always" })
+    yield* results()
+  })
+  // from a time in which all such folders shared their answers
+  const older = { projectID: globalProjectID, action: "bash", resources: ["*"] }
+  await inFolder(
+    "/work/mine",
+    Effect.andThen(
+      Effect.flatMap(PermissionSaved, ({ add }) => add(older)),
+      allow,
+    ),
+  )
+  await inFolder("/work/mine", Effect.andThen(disposeInstance("/work/mine"), ask("bash", ["curl -s x"])))
+  const elsewhere = await inFolder("/work/theirs", waiting(1, ask("bash", ["curl -s x"])))
+  expect(elsewhere.requests).toHaveLength(1)
+})
+
 test.for([
+  ["read", "*", false],
+  ["read", "app/.env", true],
   ["external_directory", "*", false],
   ["external_directory", "/*", false],
   ["external_directory", "C:\\*", false],

@@ -1,10 +1,16 @@
 import { Array, Context, Effect, Layer } from "effect"
 import { Identifier } from "../../../contract/new-identifier.ts"
 import type { SavedPermission } from "../../../contract/permission.ts"
+import { globalProjectID } from "../../../contract/project.ts"
+import type { InstanceContext } from "../../runtime/project/instance.ts"
 import { Database, databaseNode } from "../../runtime/store/database.ts"
 import { makeGlobalNode } from "../../runtime/node.ts"
 
-/** Answers "always" that hold for a whole project, also after a restart. */
+/** Under which name an instance's answers are kept. The folders outside all repositories share a project, but no answers. */
+export const grantsOwner = ({ directory, project }: Pick<InstanceContext, "directory" | "project">): string =>
+  project.id === globalProjectID ? directory : project.id
+
+/** Answers "always" that hold for a whole project, or one folder outside all repositories, also after a restart. */
 export class PermissionSaved extends Context.Service<
   PermissionSaved,
   {

@@ -14,7 +14,7 @@ import { matchesWildcard } from "../../../contract/wildcard.ts"
 import { EventV2Bridge, eventBridgeNode } from "../../runtime/store/event-bridge.ts"
 import { makeInstanceState } from "../../runtime/project/instance-state.ts"
 import { makeGlobalNode } from "../../runtime/node.ts"
-import { PermissionSaved, permissionSavedNode } from "./permission-saved.ts"
+import { grantsOwner, PermissionSaved, permissionSavedNode } from "./permission-saved.ts"
 
 export class PermissionRejectedError extends Schema.TaggedError<PermissionRejectedError>()(
   "PermissionRejectedError",
@@ -70,8 +70,12 @@ export class Permission extends Context.Service<
   }
 >()("@kestrune/Permission") {}
 
-/** Whether "always" may allow it at all. Nothing may open the whole disk, or every site in the user's browser. */
+/**
+ * Whether "always" may allow it at all. Nothing may open the whole disk, every site in the user's browser, or, since only
+ * files with secrets are asked for, all of these.
+ */
 export const isGrantable = (permission: string, pattern: string): boolean => {
+  if (permission === "read" && pattern === "*") return false
   if (permission.startsWith(`${browserMcpName}_`)) return !/[?*]/.test(pattern)
   return permission === "external_directory"
     ? !/^([a-z]:)?[\\/*?]*$/i.test(pattern)
@@ -106,10 +110,10 @@ export const makePermission = Effect.fnUntraced(function* (announce: {
   const events = yield* EventV2Bridge
   const saved = yield* PermissionSaved
   const turns = new Map<SessionID, PermissionRule[]>()
-  const state = yield* makeInstanceState(({ project }) =>
+  const state = yield* makeInstanceState((instance) =>
     Effect.acquireRelease(
       Effect.sync(() => ({
-        projectID: project.id,
+        projectID: grantsOwner(instance),
         pending: new Map<PermissionID, Pending>(),
         approved: [] as PermissionRule[],
       })),
@@ -135,7 +139,7 @@ export const makePermission = Effect.fnUntraced(function* (announce: {
     const { projectID, approved } = yield* state.get
     const stored = yield* saved.list({ projectID })
     return [
-      ...stored.map(({ action, resource }) => allow(action, resource)),
+      ...stored.flatMap(({ action, resource }) => (isGrantable(action, resource) ? allow(action, resource) : [])),
       ...approved,
       ...(turns.get(sessionID) ?? []),
     ]

@@ -2,6 +2,7 @@
 import { Effect, Layer, Schema } from "effect"
 import { statSync } from "node:fs"
 import { basename, dirname, relative, resolve as resolvePath } from "node:path"
+import { exactPattern } from "../../../contract/wildcard.ts"
 import { FileEntry, FileMatch } from "../../../contract/file-search.ts"
 import { ConfigV2, configV2Node } from "../../runtime/config/config-v2.ts"
 import { ToolFailure } from "../../llm/tool.ts"
@@ -105,13 +106,9 @@ const register = Effect.gen(function* () {
     execute: (input, context) =>
       Effect.gen(function* () {
         const { canonical, resource, isDirectory } = yield* locate(context, input.path)
-        const request = {
-          permission: "read",
-          patterns: namesInRules(namedFrom({ directory }), canonical),
-          always: ["*"],
-          metadata: {},
-        }
-        yield* askWith(permission, context)(request)
+        const patterns = namesInRules(namedFrom({ directory }), canonical)
+        const always = patterns.map(exactPattern)
+        yield* askWith(permission, context)({ permission: "read", patterns, always, metadata: {} })
         const { maxLines, maxBytes } = yield* store.limits()
         const paging = { offset: input.offset ?? 1, maxBytes: maxBytes - frame.bytes }
         if (isDirectory) {
