@@ -156,6 +156,8 @@ export type ReasoningPart = typeof ReasoningPart.Type
 export const FilePart = part("file", "FilePart", {
   mime: Schema.String,
   url: Schema.String,
+  /** What the lines that the address names held when the user chose them. */
+  quote: Schema.optional(Schema.String),
   filename: Schema.optional(Schema.String),
   source: Schema.optional(
     Schema.Union([

@@ -100,13 +100,30 @@ test("a part of a prompt stays as it was sent, and the model reads beside it wha
       const resolve = (part: PromptPart) =>
         resolveUserPart(services, part, { messageID: MessageID.ascending(), history: Effect.succeed([]) })
       const url = (name: string) => pathToFileURL(join(root, "parts", name)).href
-      const file = (url: string, mime = "text/plain"): PromptPart => ({ type: "file", mime, url })
+      const file = (url: string, mime = "text/plain", quote?: string): PromptPart => ({
+        type: "file",
+        mime,
+        url,
+        quote,
+      })
       const read = Effect.fnUntraced(function* (part: PromptPart) {
         const [own, ...notes] = yield* resolve(part)
         expect(own).toEqual(part)
         return notes.map((note) => (note.type === "text" && note.synthetic ? note.text : "")).join("\n")
       })
       expect(yield* read(file(`${url("lines.txt")}?start=2&end=3`))).toMatch(/lines 2 to 3:\nline 2\nline 3$/)
+      const chosen = (quote: string, lines: string) => read(file(`${url("lines.txt")}?${lines}`, undefined, quote))
+      expect(yield* chosen("line 2\r\nline 3", "start=2&end=3")).toMatch(/lines 2 to 3:\nline 2\nline 3$/)
+      for (const [quote, lines] of [
+        ["old 2\nline 3", "start=2&end=3"],
+        ["line 2\nline 3", "start=3&end=4"],
+        ["gone", "start=4000&end=4000"],
+      ] as const) {
+        const text = yield* chosen(quote, lines)
+        expect(text).toContain(`when the user chose them:\n${quote}\n(The file has changed since`)
+        expect(text).not.toContain("line 4")
+      }
+      expect(yield* read(file(url("missing.txt"), undefined, "gone"))).toMatch(/held:\ngone$/)
       const whole = yield* read(file(url("lines.txt")))
       expect(whole).toContain("line 2000\n(The file goes on")
       expect(whole).not.toContain("line 2001")

@@ -8,7 +8,7 @@ import type { MCP } from "../../mcp/mcp.ts"
 import type { FSUtil } from "../../runtime/system/file-system.ts"
 import { errorMessage } from "../../runtime/error.ts"
 import type { Image } from "../../tool/look/image.ts"
-import { firstBytes, listForModel, readTextForModel } from "../../tool/look/read-file.ts"
+import { firstBytes, lineForModel, listForModel, readTextForModel } from "../../tool/look/read-file.ts"
 import { readMcpResource } from "../../tool/mcp/resources.ts"
 import type { Truncate } from "../../tool/output/truncate.ts"
 import { sniffAttachmentMime } from "../attachment.ts"
@@ -55,7 +55,11 @@ export const resolveUserPart = Effect.fn("SessionPrompt.resolveUserPart")(functi
   if (protocol !== "file:" && protocol !== "data:") return [part, note(`${name} is not a file that can be read.`)]
   const read = protocol === "file:" ? readFile(services, part, target) : readData(services, part)
   return yield* Effect.catchCause(read, (cause) =>
-    Effect.succeed([part, note(`${name} could not be read: ${errorMessage(Cause.squash(cause))}`)]),
+    Effect.succeed([
+      part,
+      note(`${name} could not be read: ${errorMessage(Cause.squash(cause))}`),
+      ...(part.quote === undefined ? [] : [note(`The user refers to these lines that it held:\n${part.quote}`)]),
+    ]),
   )
 })
 
@@ -110,6 +114,13 @@ const attach = (images: Images, part: FilePart, mime: string, bytes: Uint8Array)
   )
 }
 
+/** Whether the lines are still those that the user chose, as far as they are shown. */
+const isUnchanged = (quote: string, items: ReadonlyArray<string>, isWhole: boolean) => {
+  const chosen = quote.split("\n").map(lineForModel)
+  const text = (lines: ReadonlyArray<string>) => lines.join("\n").trimEnd()
+  return text(isWhole ? chosen : chosen.slice(0, items.length)) === text(items)
+}
+
 const readFile = Effect.fnUntraced(function* (
   { files, images, instructions }: Services,
   part: FilePart,
@@ -134,12 +145,17 @@ const readFile = Effect.fnUntraced(function* (
   const maxLines = Math.min(settings.linesShown, last - first + 1)
   const { items, next = Infinity } = yield* readTextForModel(path, path, { ...shown, offset: first, maxLines })
   const place = first > 1 || last < Infinity ? `${path}, lines ${first} to ${last < Infinity ? last : "the end"}` : path
-  const rest =
-    next > last || next === Infinity ? "" : "\n(The file goes on. Read the rest with the read tool if you need it.)"
+  const isWhole = next > last || next === Infinity
+  const rest = isWhole ? "" : "\n(The file goes on. Read the rest with the read tool if you need it.)"
   const nested = yield* instructions.resolve(yield* history, path, messageID)
   return [
     part,
-    note(`The user refers to the file ${place}:\n${items.join("\n")}${rest}`),
+    note(
+      part.quote === undefined || isUnchanged(part.quote, items, isWhole)
+        ? `The user refers to the file ${place}:\n${items.join("\n")}${rest}`
+        : `The user refers to the file ${place}, as they were when the user chose them:\n${part.quote}\n` +
+            "(The file has changed since: this text no longer stands at that place. Find it before you act on it.)",
+    ),
     ...nested.map(({ content, filepath }) => note(content, filepath)),
   ]
 })

@@ -96,6 +96,12 @@ const page = async (
   return { items, offset }
 }
 
+/** Without the carriage return; long ones are cut. */
+export const lineForModel = (line: string) => {
+  const text = line.replace(/\r$/, "")
+  return text.length > settings.longestLine ? `${text.slice(0, settings.longestLine)}… (this line is cut)` : text
+}
+
 /** Long lines are cut. What isn't UTF-8 is replaced. Reads no further than it is asked. */
 async function* linesFrom(path: string, offset: number, signal: AbortSignal): AsyncGenerator<string> {
   const most = settings.longestLine * 4 // bytes of that many characters
@@ -104,11 +110,9 @@ async function* linesFrom(path: string, offset: number, signal: AbortSignal): As
   let length = 0
   const line = () => {
     const bytes = Buffer.concat(parts)
-    const text = new TextDecoder().decode(bytes).replace(/\r$/, "") // without a byte-order mark
-    const isCut = length > bytes.length || text.length > settings.longestLine
     parts = []
     length = 0
-    return isCut ? `${text.slice(0, settings.longestLine)}… (this line is cut)` : text
+    return lineForModel(new TextDecoder().decode(bytes)) // without a byte-order mark
   }
   for await (const chunk of createReadStream(path, { signal, highWaterMark: 256 * 1024 }) as AsyncIterable<Buffer>)
     for (let from = 0; from < chunk.length;) {
