@@ -1,6 +1,7 @@
 // The program "corvane" on the command line: npm run -s corvane -- COMMAND
 import { parseArgs } from "node:util"
 import { build } from "../contract/build.ts"
+import { restoreNodeOptions } from "../contract/node-options.ts"
 import { errorMessage } from "./runtime/error.ts"
 
 const commands: Readonly<Record<string, () => Promise<{ default: (args: string[]) => Promise<void> }>>> = {
@@ -18,6 +19,7 @@ const options = {
   "log-level": { type: "string" },
 } as const
 
+restoreNodeOptions(process.env)
 const all = process.argv.slice(2)
 const position = all.findIndex((word, index) => !word.startsWith("-") && all[index - 1] !== "--log-level")
 const [name = "", ...args] = position < 0 ? [] : all.slice(position)

@@ -1,4 +1,5 @@
 import { Socket } from "node:net"
+import { restoreNodeOptions } from "../../contract/node-options.ts"
 import type { ParentPort } from "./types.ts"
 
 const post = (message: unknown) => void (process.connected && process.send?.(message))
@@ -19,4 +20,5 @@ export const parentPort: ParentPort | undefined = process.send && {
   },
 }
 
+restoreNodeOptions(process.env)
 if (parentPort) process.once("disconnect", () => process.exit()) // the main process has gone, however it went

@@ -22,6 +22,21 @@ test("on Windows a process of ours that has to be killed takes along what it has
   rmSync(folder, { recursive: true, force: true })
 })
 
+test("options for the user's own Node don't keep a process of ours from starting, and reach what that runs", async () => {
+  const folder = mkdtempSync(join(tmpdir(), "corvane-utility-"))
+  const script = join(folder, "tell.mjs")
+  writeFileSync(
+    script,
+    `import { parentPort } from ${JSON.stringify(join(import.meta.dirname, "parent-port.ts"))}
+    parentPort.post(process.env.NODE_OPTIONS)`,
+  )
+  const host = utility(() => {}).start(script, { name: "host", env: { NODE_OPTIONS: "--no-such-option" } })
+  const said = new Promise((resolve) => [host.onMessage(resolve), host.onExit(resolve)])
+  expect(await said).toBe("--no-such-option")
+  host.kill()
+  rmSync(folder, { recursive: true, force: true })
+})
+
 test("connections on their way to a process that dies are closed, however many they are", async () => {
   const folder = mkdtempSync(join(tmpdir(), "corvane-utility-"))
   const script = join(folder, "stand.mjs")

@@ -1,5 +1,6 @@
 import { execFile, fork } from "node:child_process"
 import type { Socket } from "node:net"
+import { carryNodeOptions } from "../../contract/node-options.ts"
 import { Events } from "./events.ts"
 import type { ProcessGone, Utility, UtilityProcess } from "./types.ts"
 
@@ -8,7 +9,7 @@ export const utility = (gone: (process: ProcessGone) => void): Utility => ({
   start(script, { name, env, cwd }): UtilityProcess {
     const events = new Events<{ message: unknown; exit: number; error: Error }>()
     const child = fork(script, {
-      env,
+      env: carryNodeOptions(env),
       ...(cwd !== undefined && { cwd }),
       serialization: "advanced", // bytes stay bytes
       stdio: ["ignore", "pipe", "pipe", "ipc"],

@@ -6,6 +6,8 @@ import { launcherOf } from "../../desktop/installation.ts"
 
 const shell = (up: string) => `#!/bin/sh
 here=$(dirname "$(readlink -f "$0" 2>/dev/null || echo "$0")")${up}
+[ -z "$NODE_OPTIONS" ] || export CORVANE_NODE_OPTIONS="$NODE_OPTIONS"
+unset NODE_OPTIONS
 exec "$here/runtime/node" "$here/app/main.js" "$@"
 `
 

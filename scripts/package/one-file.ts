@@ -13,10 +13,12 @@ if [ ! -d "$cache/${id}" ]; then
   (umask 077; mkdir -p "$cache")
   new=$(mktemp -d "$cache/new.XXXXXX")
   mkdir "$new/${id}"
-  tail -n +13 "$0" | tar -xzof - -C "$new/${id}" || { rm -rf "$new"; exit 1; }
+  tail -n +15 "$0" | tar -xzof - -C "$new/${id}" || { rm -rf "$new"; exit 1; }
   mv "$new/${id}" "$cache/" 2>/dev/null || true
   rm -rf "$new"
 fi
+[ -z "$NODE_OPTIONS" ] || export CORVANE_NODE_OPTIONS="$NODE_OPTIONS"
+unset NODE_OPTIONS
 exec "$cache/${id}/runtime/node" "$cache/${id}/app/cli.js" "$@"
 `
 

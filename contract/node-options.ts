@@ -1,0 +1,16 @@
+// What the user tells Node is for their own: ours may not know an option, or not find a module, and then doesn't start.
+// So it comes to our processes under another name, and they put it back for the programs that they run.
+const carried = "CORVANE_NODE_OPTIONS"
+
+type Variables = Record<string, string | undefined>
+
+/** The environment for a process of ours. */
+export const carryNodeOptions = ({ NODE_OPTIONS, ...env }: Variables): Variables =>
+  NODE_OPTIONS ? { ...env, [carried]: NODE_OPTIONS } : env
+
+/** For the process itself, when it has started. */
+export const restoreNodeOptions = (env: Variables): void => {
+  if (!env[carried]) return
+  env.NODE_OPTIONS = env[carried]
+  delete env[carried]
+}
