@@ -17,17 +17,20 @@ const labels = {
 
 const aborted = -3
 
-/** Asks the user, and does what they choose. `window` is missing when the whole browser has gone. */
+/**
+ * Asks the user, and does what they choose. `window` is missing when the whole browser has gone; `signal` tells that the
+ * trouble is over.
+ */
 export const offerRecovery = async (
   services: Services,
   trouble: Trouble,
   values: Record<string, unknown>,
-  { window, sampler }: { window?: AppWindow; sampler?: Sampler } = {},
+  { window, sampler, signal }: { window?: AppWindow; sampler?: Sampler; signal?: AbortSignal } = {},
 ): Promise<void> => {
   const { platform, desktopLog, nativeText } = services
   const hangs = trouble === "unresponsive"
   const actions = ["relaunch", "export-logs", hangs ? "keep-waiting" : "quit"] as const
-  while (!window || window.alive) {
+  while ((!window || window.alive) && !signal?.aborted) {
     const chosen = await platform.dialogs.message({
       ...(window && { owner: window }),
       kind: "warning",
@@ -35,8 +38,9 @@ export const offerRecovery = async (
       message: nativeText(`desktop.recovery.${trouble}`),
       detail: nativeText(`desktop.recovery.${trouble}.detail`, values),
       buttons: actions.map((action) => nativeText(labels[action])),
-      default: 0,
+      default: hangs ? 2 : 0, // it may come while somebody types, and have their next Enter
       cancel: 2,
+      ...(signal && { signal }),
     })
     const action = actions[chosen]
     if (window && !window.alive) return // the dialog went with it: nobody has answered
@@ -47,7 +51,7 @@ export const offerRecovery = async (
     await exportDebugLogArchive(services).catch((error: unknown) =>
       desktopLog.log("main", "failed to export debug logs", { error }, "error"),
     )
-    if (hangs && wasSampling) sampler?.start()
+    if (hangs && wasSampling && !signal?.aborted) sampler?.start()
   }
 }
 
@@ -58,14 +62,16 @@ export const installRecoveryHandlers = (services: Services, window: AppWindow, i
   const report = (message: string, fields: object = {}) =>
     desktopLog.log("window", message, { window: id, currentUrl: page.url(), ...fields }, "error")
   let isAsking = false
-  const offer = async (trouble: Trouble, values: Record<string, unknown> = {}) => {
+  const offer = async (trouble: Trouble, values: Record<string, unknown> = {}, signal?: AbortSignal) => {
     if (isAsking) return
     isAsking = true
-    await offerRecovery(services, trouble, { window: id, ...values }, { window, sampler }).catch((error: unknown) =>
+    const about = { window, sampler, ...(signal && { signal }) }
+    await offerRecovery(services, trouble, { window: id, ...values }, about).catch((error: unknown) =>
       report("recovery dialog failed", { error }),
     )
     isAsking = false
   }
+  let hang: AbortController | undefined
 
   page.on("loadFailed", ({ url, code, description, mainFrame, provisional }) => {
     const event = provisional ? "did-fail-provisional-load" : "did-fail-load"
@@ -85,10 +91,12 @@ export const installRecoveryHandlers = (services: Services, window: AppWindow, i
   page.on("unresponsive", () => {
     report("renderer unresponsive")
     sampler.start()
-    void offer("unresponsive")
+    hang = new AbortController()
+    void offer("unresponsive", {}, hang.signal)
   })
   page.on("responsive", () => {
     report("renderer responsive")
+    hang?.abort()
     sampler.stopAndFlush()
   })
   page.on("console", ({ level, message, source, line }) => {

@@ -14,29 +14,35 @@ afterEach(() => {
 })
 afterAll(() => rmSync(folder, { recursive: true, force: true }))
 
-test.runIf(process.platform === "linux")("a dialog whose window closes goes with it, as if cancelled", async () => {
-  writeFileSync(join(folder, "zenity"), `#!/bin/sh\necho $$ >> ${folder}/pids\nexec sleep 60\n`, { mode: 0o755 })
-  process.env.PATH = [folder, PATH].join(delimiter)
-  const owner = await fakePlatform().platform.windows.open({
-    id: "w",
-    bounds: {},
-    title: "",
-    background: "",
-    titleBar: "system",
-  })
-  const { open, message } = dialogs(() => Promise.reject(new Error("zenity is there")))
-  const answers = Promise.all([
-    open({ owner, what: "files", multiple: false, title: "" }),
-    message({ owner, kind: "info", message: "", buttons: ["Yes", "No"], default: 0, cancel: 1 }),
-  ])
-  const pids = await vi.waitUntil(() => {
-    const found = readFileSync(join(folder, "pids"), { encoding: "utf8", flag: "a+" }).trim().split("\n")
-    return found.length === 2 && found
-  })
-  owner.close()
-  expect(await answers).toEqual([null, 1])
-  expect(pids.map(isRunning)).toEqual([false, false])
-})
+test.runIf(process.platform === "linux")(
+  "a dialog goes with its window, or when its question is over, as if cancelled",
+  async () => {
+    writeFileSync(join(folder, "zenity"), `#!/bin/sh\necho $$ >> ${folder}/pids\nexec sleep 60\n`, { mode: 0o755 })
+    process.env.PATH = [folder, PATH].join(delimiter)
+    const owner = await fakePlatform().platform.windows.open({
+      id: "w",
+      bounds: {},
+      title: "",
+      background: "",
+      titleBar: "system",
+    })
+    const { open, message } = dialogs(() => Promise.reject(new Error("zenity is there")))
+    const over = new AbortController()
+    const asked = { kind: "info", message: "", default: 0, cancel: 1 } as const
+    const answers = Promise.all([
+      open({ owner, what: "files", multiple: false, title: "" }),
+      message({ ...asked, buttons: ["Yes", "No"], signal: over.signal }),
+    ])
+    const pids = await vi.waitUntil(() => {
+      const found = readFileSync(join(folder, "pids"), { encoding: "utf8", flag: "a+" }).trim().split("\n")
+      return found.length === 2 && found
+    })
+    owner.close()
+    over.abort()
+    expect(await answers).toEqual([null, 1])
+    expect(pids.map(isRunning)).toEqual([false, false])
+  },
+)
 
 test.runIf(process.platform === "linux")(
   "without zenity a file is typed, and a folder is left to the page",

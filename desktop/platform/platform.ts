@@ -49,7 +49,7 @@ export const createPlatform = (options: PlatformOptions): Platform => {
     scheme: windows,
     utility: utility(app.processGone),
     menus: menus(windows),
-    dialogs: dialogs((asked) => windows.ask(asked)),
+    dialogs: dialogs((asked, signal) => windows.ask(asked, signal)),
     clipboard: clipboard(anyWindow),
     screens: screens(() => anyWindow()?.page),
     capture,

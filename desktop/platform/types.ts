@@ -273,6 +273,8 @@ export interface MessageOptions {
   buttons: string[]
   default: number
   cancel: number
+  /** Takes the dialog away when it has nothing to ask any more: that counts as "cancel". */
+  signal?: AbortSignal
 }
 
 export interface OpenOptions {

@@ -148,7 +148,7 @@ export class BrowserWindows implements Windows, Scheme {
   }
 
   /** Asks the user in a small window without a bridge. To close it is to cancel. */
-  ask: AskInWindow = (asked) => {
+  ask: AskInWindow = (asked, signal) => {
     const opened = this.#opening.then(async () => {
       const [left, top, width, height] = [200, 200, 520, 280]
       const { browser, session, target, windowId, run } = await this.#newPage(
@@ -178,8 +178,12 @@ export class BrowserWindows implements Windows, Scheme {
     })
     this.#opening = opened.catch(() => {})
     return opened.then(async ({ page, answered }) => {
+      const close = () => page.close()
+      signal?.addEventListener("abort", close)
+      if (signal?.aborted) close()
       const answer = await answered
-      page.close()
+      signal?.removeEventListener("abort", close)
+      close()
       return answer
     })
   }

@@ -390,7 +390,10 @@ export const fakePlatform = (options: Partial<PlatformOptions> = {}) => {
     },
     menus: { native: false, setApplicationMenu: (items) => void (fake.menu = items) },
     dialogs: {
-      message: (asked) => ask("message", asked),
+      message: ({ signal, ...asked }) => {
+        const gone = new Promise<number>((resolve) => signal?.addEventListener("abort", () => resolve(asked.cancel)))
+        return Promise.race([ask("message", asked), gone])
+      },
       open: (asked) => ask("open", asked),
       save: (asked) => ask("save", asked),
     },
