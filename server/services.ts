@@ -59,6 +59,7 @@ import { sessionNode } from "./session/session.ts"
 import { sessionStatusNode } from "./session/status.ts"
 import { sessionTodoNode, sessionTodoV2Node } from "./session/todo.ts"
 import { fileMutationNode } from "./tool/change/file-mutation.ts"
+import { seenFilesNode } from "./tool/change/seen-files.ts"
 import { locationMutationNode } from "./tool/change/location-mutation.ts"
 import { imageNode } from "./tool/look/image.ts"
 import { searchNode } from "./tool/look/search.ts"
@@ -144,6 +145,7 @@ export const application = group([
   commandNode,
   searchNode,
   imageNode,
+  seenFilesNode,
   truncateNode,
   toolRegistryNode,
   formatNode,

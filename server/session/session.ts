@@ -360,6 +360,8 @@ const layer = Layer.effect(
         const own = { projectID, directory, path, workspaceID, agent, model, metadata, permission, title }
         const session = yield* store(own)
         yield* copy(session.id, end < 0 ? all : all.slice(0, end))
+        yield* Effect.orDie(db`insert into seen_file (session_id, path, hash)
+          select ${session.id}, path, hash from seen_file where session_id = ${sessionID}`)
         return session
       }),
       get,

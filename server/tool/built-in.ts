@@ -16,6 +16,7 @@ import { sessionNode } from "../session/session.ts"
 import { applyPatchTool } from "./change/apply-patch.ts"
 import { editTool } from "./change/edit.ts"
 import { fileMutationNode } from "./change/file-mutation.ts"
+import { seenFilesNode } from "./change/seen-files.ts"
 import { writeTool } from "./change/write.ts"
 import {
   DesktopActTool,
@@ -85,6 +86,7 @@ export const neededByTools = group([
   runtimeFlagsNode,
   eventBridgeNode,
   fileMutationNode,
+  seenFilesNode,
   formatNode,
   lspNode,
   providerNode,

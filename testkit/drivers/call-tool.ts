@@ -1,6 +1,7 @@
 // Runs single tools in the real application, as a turn would, and keeps what they ask, report and answer.
 import { Cause, Context, Effect, Exit, Layer } from "effect"
 import { MessageID } from "../../contract/identifier.ts"
+import type { SessionID } from "../../contract/identifier.ts"
 import { PermissionAsked } from "../../contract/permission.ts"
 import type { PermissionReplyBody, PermissionRequest } from "../../contract/permission.ts"
 import { build } from "../../server/app.ts"
@@ -56,6 +57,8 @@ export const toolLayer = toolLayerWith()
 
 export interface Options {
   readonly directory: string
+  /** A new one unless told otherwise. */
+  readonly sessionID?: SessionID | undefined
   /** What the user says to every question; "once" when it isn't given. May wait, and look around. */
   readonly answer?: PermissionReplyBody | (() => Promise<PermissionReplyBody>)
   readonly abort?: AbortSignal
@@ -63,7 +66,7 @@ export interface Options {
 }
 
 /** Dies of the tool's own error. */
-export const callTool = (name: string, args: unknown, { directory, answer, abort, onLine }: Options) =>
+export const callTool = (name: string, args: unknown, { directory, sessionID, answer, abort, onLine }: Options) =>
   Effect.gen(function* () {
     const definition = (yield* (yield* ToolRegistry).named())[name]
     if (!definition) {
@@ -72,7 +75,8 @@ export const callTool = (name: string, args: unknown, { directory, answer, abort
     }
     const { modelTool, hooked } = yield* ToolRun
     const { reply } = yield* Permission
-    const session = yield* (yield* Session).create()
+    const sessions = yield* Session
+    const session = yield* sessionID ? sessions.get(sessionID) : sessions.create()
     const { listen } = yield* EventV2Bridge
     const body = typeof answer === "function" ? answer : () => Promise.resolve(answer ?? { reply: "once" as const })
     const bridge = yield* Effect.context<never>()

@@ -72,7 +72,7 @@ const admit = Effect.fnUntraced(function* <E, R>(
 })
 
 const userPrompt = Effect.fnUntraced(function* (
-  id: MessageID,
+  id: { readonly sessionID: SessionID; readonly messageID: MessageID },
   {
     text,
     files,
@@ -111,7 +111,8 @@ export const sessionWorkV2Handlers = {
   "v2.session.switchAgent": ({ sessionID, agent }) => Effect.as(inLocation(choose(sessionID, { agent })), noContent),
   "v2.session.switchModel": ({ sessionID, model }) => Effect.as(inLocation(choose(sessionID, { model })), noContent),
 
-  "v2.session.prompt": (input) => admit(input, (id) => userPrompt(id, input)),
+  "v2.session.prompt": (input) =>
+    admit(input, (messageID) => userPrompt({ sessionID: input.sessionID, messageID }, input)),
   "v2.session.synthetic": ({ text, description, metadata, ...input }) =>
     admit(input, () => Effect.succeed<Prompt>({ type: "synthetic", data: { text, description, metadata } })),
   "v2.session.compact": (input) =>
@@ -124,7 +125,7 @@ export const sessionWorkV2Handlers = {
         if (!command) return yield* notFound(`Command not found: "${input.command}"`)
         const text = yield* expandTemplate(command.template, input.arguments ?? "", (yield* UserShell).embed)
         yield* choose(input.sessionID, { agent: command.agent ?? input.agent, model: command.model ?? input.model })
-        return yield* userPrompt(id, { ...input, text })
+        return yield* userPrompt({ sessionID: input.sessionID, messageID: id }, { ...input, text })
       }, inLocation),
     ),
   "v2.session.skill": Effect.fn("SessionV2HttpApi.skill")(function* (input) {

@@ -76,7 +76,9 @@ const completeTables: Migration = {
   }),
 }
 
-export const migrations: ReadonlyArray<Migration> = [workspaceName, sessionUsage, completeTables]
+const seenFiles: Migration = { id: "20261227180000_seen-files", up: (db) => run(db, tables) }
+
+export const migrations: ReadonlyArray<Migration> = [workspaceName, sessionUsage, completeTables, seenFiles]
 
 export const notOurs = "Database is not empty and has no session table"
 

@@ -101,7 +101,14 @@ create table if not exists todo (
   time_updated integer not null,
   primary key (session_id, position)
 );
-create index if not exists todo_session_idx on todo (session_id);`
+create index if not exists todo_session_idx on todo (session_id);
+
+create table if not exists seen_file (
+  session_id text not null references session (id) on delete cascade,
+  path text not null,
+  hash text not null, -- of what the session last read or wrote; empty for a file that wasn't there
+  primary key (session_id, path)
+);`
 
 const secondGeneration = `
 create table if not exists session_message (

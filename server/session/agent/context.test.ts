@@ -14,6 +14,7 @@ import { FSUtil } from "../../runtime/system/file-system.ts"
 import { Global } from "../../runtime/global.ts"
 import { InstanceStore } from "../../runtime/project/instance-store.ts"
 import { MCP } from "../../mcp/mcp.ts"
+import { SeenFiles } from "../../tool/change/seen-files.ts"
 import { Truncate } from "../../tool/output/truncate.ts"
 import { Image } from "../../tool/look/image.ts"
 import { Instruction } from "./instruction.ts"
@@ -96,9 +97,14 @@ test("a part of a prompt stays as it was sent, and the model reads beside it wha
         instructions: yield* Instruction,
         mcp: yield* MCP,
         truncate: yield* Truncate,
+        seen: yield* SeenFiles,
       }
       const resolve = (part: PromptPart) =>
-        resolveUserPart(services, part, { messageID: MessageID.ascending(), history: Effect.succeed([]) })
+        resolveUserPart(services, part, {
+          sessionID: SessionID.descending(),
+          messageID: MessageID.ascending(),
+          history: Effect.succeed([]),
+        })
       const url = (name: string) => pathToFileURL(join(root, "parts", name)).href
       const file = (url: string, mime = "text/plain", quote?: string): PromptPart => ({
         type: "file",

@@ -15,6 +15,7 @@ import { withLock } from "../../runtime/system/lock.ts"
 import { makeGlobalNode } from "../../runtime/node.ts"
 import { MCP, mcpNode } from "../../mcp/mcp.ts"
 import { Image, imageNode } from "../../tool/look/image.ts"
+import { SeenFiles, seenFilesNode } from "../../tool/change/seen-files.ts"
 import { Truncate, truncateNode } from "../../tool/output/truncate.ts"
 import { Agent, agentNode, requireAgent } from "../agent/agent.ts"
 import { Instruction, instructionNode } from "../agent/instruction.ts"
@@ -126,6 +127,7 @@ const layer = Layer.effect(
     const images = yield* Image
     const mcp = yield* MCP
     const truncate = yield* Truncate
+    const seen = yield* SeenFiles
     const instances = yield* InstanceStore
     const loop = yield* SessionLoop
     const commandPrompt = yield* makeCommandPrompt
@@ -178,10 +180,10 @@ const layer = Layer.effect(
           })
         : sessions.touch(sessionID)
 
-      const target = { messageID: message.id, history: yield* Effect.cached(sessions.history(sessionID)) }
+      const target = { sessionID, messageID: message.id, history: yield* Effect.cached(sessions.history(sessionID)) }
       const resolved = yield* Effect.forEach(
         request.parts,
-        (part) => resolveUserPart({ files, images, instructions, mcp, truncate }, part, target),
+        (part) => resolveUserPart({ files, images, instructions, mcp, seen, truncate }, part, target),
         { concurrency: "unbounded" },
       )
       const parts = resolved.flat().map((part): Part => ({
@@ -410,6 +412,7 @@ export const sessionPromptNode = makeGlobalNode({
     imageNode,
     mcpNode,
     truncateNode,
+    seenFilesNode,
     instanceStoreNode,
     sessionLoopNode,
   ],

@@ -56,7 +56,7 @@ export const planPatch = (
     if (found.text === undefined) throw fail(`Failed to read file ${path}: it is not UTF-8 text`)
     if (!hunk.chunks.length && !hunk.movePath) throw fail(`The patch has no changes for ${hunk.path}`)
     const text = patchedText(hunk.path, hunk.chunks, found.text)
-    return { path, text, ...(hunk.movePath && { movePath: at(hunk.movePath) }) }
+    return { path, text, keepsRest: true, ...(hunk.movePath && { movePath: at(hunk.movePath) }) }
   })
 }
 

@@ -26,6 +26,8 @@ import { makeProject } from "../../../testkit/fixtures/project.ts"
 import { writeFiles } from "../../../testkit/fixtures/repository.ts"
 import { Format, formatNode } from "../../lsp/format.ts"
 import { make } from "../../runtime/node.ts"
+import { InstanceStore } from "../../runtime/project/instance-store.ts"
+import { Session } from "../../session/session.ts"
 
 const project = Effect.acquireRelease(Effect.sync(makeProject), ({ remove }) => Effect.sync(remove))
 const patchText = (...lines: string[]) => ["*** Begin Patch", ...lines, "*** End Patch"].join("\n")
@@ -134,6 +136,55 @@ layer(toolLayer, { excludeTestServices: true })("tools that change files", (it) 
       const refused = yield* tryTool("write", calls[0][1], { directory, answer: { reply: "reject" } })
       assert.include(refused.error?.message, "rejected")
       assert.equal(readFileSync(file, "utf8"), "before")
+    }),
+  )
+
+  it.effect("what a session hasn't seen of a file is never written over, by nobody's tools", () =>
+    Effect.gen(function* () {
+      const { directory } = yield* project
+      const file = join(directory, "file")
+      const open = Effect.flatMap(Session, (sessions) => sessions.create())
+      const [mine, other] = yield* Effect.flatMap(InstanceStore, ({ provide }) =>
+        provide({ directory }, Effect.all([open, open])),
+      )
+      const use = (tool: string, args: object, sessionID = mine.id) =>
+        Effect.map(tryTool(tool, args, { directory, sessionID }), ({ error }) => error?.message)
+      const lines = (...lines: string[]) => lines.map((line) => `${line}\n`).join("")
+      const write = { filePath: file, content: "whole" }
+      const read = use("read", { filePath: file })
+
+      writeFileSync(file, lines("one", "two", "three"))
+      yield* read
+      writeFileSync(file, lines("one", "TWO", "three"))
+      const replacing = [
+        ["write", write],
+        ["apply_patch", { patchText: patchText("*** Add File: file", "+whole") }],
+        ["apply_patch", { patchText: patchText("*** Delete File: file") }],
+        ["apply_patch", { patchText: patchText("*** Update File: i.tsx", "*** Move to: file") }],
+        ["apply_patch", { patchText: patchText("*** Update File: file", "@@", "-two", "+2") }],
+        ["edit", { filePath: file, oldString: "two", newString: "2" }],
+      ] as const
+      for (const [tool, args] of replacing)
+        assert.equal(yield* use(tool, args), "file: changed since you read it. Read it again before changing it.")
+      assert.equal(readFileSync(file, "utf8"), lines("one", "TWO", "three"))
+
+      // what fits goes in, and leaves the session as much behind as it was
+      assert.isUndefined(yield* use("edit", { filePath: file, oldString: "three", newString: "3" }))
+      assert.include(yield* use("write", write), "changed since you read it")
+      yield* read
+      assert.isUndefined(yield* use("write", write))
+      assert.isUndefined(yield* use("write", { ...write, content: "again" }))
+
+      yield* use("read", { filePath: file }, other.id)
+      assert.isUndefined(yield* use("edit", { filePath: file, oldString: "again", newString: "theirs" }, other.id))
+      assert.include(yield* use("write", write), "changed since you read it")
+      assert.equal(readFileSync(file, "utf8"), "theirs")
+
+      // one that wasn't there when it was looked for
+      const late = join(directory, "late")
+      yield* use("read", { filePath: late })
+      writeFileSync(late, "theirs")
+      assert.include(yield* use("write", { ...write, filePath: late }), "changed since you read it")
     }),
   )
 

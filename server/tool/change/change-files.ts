@@ -3,6 +3,7 @@ import { Effect } from "effect"
 import { chmodSync, existsSync, statSync } from "node:fs"
 import { readFile, stat } from "node:fs/promises"
 import { basename, dirname, join, resolve } from "node:path"
+import type { SessionID } from "../../../contract/identifier.ts"
 import { FileEdited, FileWatcherUpdated } from "../../../contract/file-watcher.ts"
 import { Format } from "../../lsp/format.ts"
 import { joinBom, sameBytes, splitBom } from "../../runtime/bytes.ts"
@@ -14,6 +15,8 @@ import { difference, trimDiff } from "./diff.ts"
 import type { Difference } from "./diff.ts"
 import { askForDirectories, nameOf, namesInRules, realTarget } from "../external-directory.ts"
 import { FileMutation } from "./file-mutation.ts"
+import { SeenFiles } from "./seen-files.ts"
+import type { Content } from "./seen-files.ts"
 import type { MutationTarget } from "./file-mutation.ts"
 import { settings } from "../settings.ts"
 import { decodeText } from "./text-file.ts"
@@ -35,6 +38,8 @@ export interface Plan {
   readonly text?: string
   /** Where the text goes instead; the old file is removed. */
   readonly movePath?: string
+  /** The text was made from the one found: what somebody else has changed elsewhere in it stays. */
+  readonly keepsRest?: boolean
 }
 
 export interface Changed extends Difference {
@@ -45,6 +50,7 @@ export interface Changed extends Difference {
   readonly name: string
 }
 
+export const changedText = "changed since you read it"
 export const staleText = "File changed after permission approval. Read it again before editing."
 
 /** For what removes a file: a link goes itself, not what it leads to. */
@@ -80,6 +86,7 @@ const attempt = <A>(run: () => A | Promise<A>) =>
 
 /** Who changes files, and how the changes are shown. */
 export interface Editor<E> {
+  readonly sessionID: SessionID
   /** The project's. Without it, as when a drive has been unplugged, nothing is written in its place. */
   readonly directory: string
   /** The file's name in questions and answers. */
@@ -91,6 +98,7 @@ export interface Editor<E> {
 
 export const makeChangeFiles = Effect.gen(function* () {
   const files = yield* FileMutation
+  const seen = yield* SeenFiles
   const events = yield* EventV2Bridge
   const format = yield* Format
 
@@ -99,7 +107,7 @@ export const makeChangeFiles = Effect.gen(function* () {
    * before all is planned and the user has agreed, and nothing that has changed meanwhile is written over.
    */
   return <E>(
-    { directory, nameOf, show, ask }: Editor<E>,
+    { sessionID, directory, nameOf, show, ask }: Editor<E>,
     paths: ReadonlyArray<string>,
     plan: (read: (path: string) => Found | undefined) => ReadonlyArray<Plan>,
   ) => {
@@ -109,7 +117,25 @@ export const makeChangeFiles = Effect.gen(function* () {
         return new Map(await Promise.all(found))
       })
       const before = yield* readAll
-      const plans = yield* attempt(() => plan((path) => before.get(path)))
+      const known = new Map(
+        yield* Effect.forEach(before, ([path, found]) =>
+          Effect.map(seen.recall(sessionID, path, found?.bytes), (state) => [path, state] as const),
+        ),
+      )
+      const changedAmong = (paths: ReadonlyArray<string>) => {
+        const changed = [...new Set(paths)].filter((path) => known.get(path) === "changed").map(nameOf)
+        if (!changed.length) return undefined
+        return new ToolError({ message: `${changed.join(", ")}: ${changedText}. Read it again before changing it.` })
+      }
+      const plans = yield* attempt(() => plan((path) => before.get(path))).pipe(
+        Effect.mapError((error) => changedAmong(paths) ?? error), // the better reason why something doesn't fit
+      )
+      const replaced = plans.flatMap(({ path, movePath, keepsRest }) => [
+        ...(keepsRest ? [] : [path]),
+        ...(movePath === undefined ? [] : [movePath]),
+      ])
+      const changed = changedAmong(replaced)
+      if (changed) return yield* changed
       const describe = ({ path, text, movePath }: Plan): Changed => {
         const old = before.get(path)
         const lost = movePath === undefined ? old : (before.get(movePath) ?? old)
@@ -138,25 +164,42 @@ export const makeChangeFiles = Effect.gen(function* () {
       const put = (path: string, text: string, bom: boolean) => {
         const found = before.get(path)
         const content = joinBom(text, bom || (found?.bom ?? false) || splitBom(text).bom)
-        return found
-          ? files.writeIfUnchanged({ target: target(path), expected: found.bytes, content })
-          : files.create({ target: target(path), content })
+        return Effect.gen(function* () {
+          if (found) yield* files.writeIfUnchanged({ target: target(path), expected: found.bytes, content })
+          else yield* files.create({ target: target(path), content })
+          return content
+        })
       }
       const removed = new Set<string>()
       const remove = (path: string) =>
-        Effect.map(files.remove({ target: { ...target(path), canonical: ownPlace(path) } }), () => removed.add(path))
+        Effect.map(
+          files.remove({ target: { ...target(path), canonical: ownPlace(path) } }),
+          () => void removed.add(path),
+        )
 
       const write = Effect.fnUntraced(function* ({ path, text, movePath }: Plan) {
         const bom = before.get(path)?.bom ?? false
         if (text === undefined) return yield* remove(path)
         // a file that moves onto itself must not be removed afterwards
         if (movePath === undefined || isSameFile(path, movePath)) return yield* put(path, text, bom)
-        yield* put(movePath, text, bom)
+        const content = yield* put(movePath, text, bom)
         if (!before.get(movePath)) yield* attempt(() => chmodSync(movePath, statSync(path).mode))
         yield* remove(path)
+        return content
+      })
+      /** Of a change that had to fit, the session knows no more than that: elsewhere it may still be behind. */
+      const remember = Effect.fnUntraced(function* ({ path, movePath, keepsRest }: Plan, content: Content | undefined) {
+        if (removed.has(path)) yield* seen.remember(sessionID, path, undefined)
+        if (content !== undefined && !(keepsRest && known.get(path) === "changed"))
+          yield* seen.remember(sessionID, movePath ?? path, content)
       })
       const done: Plan[] = []
-      const written = yield* Effect.forEach(plans, (plan) => Effect.map(write(plan), () => void done.push(plan))).pipe(
+      const written = yield* Effect.forEach(plans, (plan) =>
+        Effect.flatMap(write(plan), (content) => {
+          done.push(plan)
+          return remember(plan, content)
+        }),
+      ).pipe(
         Effect.mapError((error) => {
           const reason = error._tag.startsWith("FileMutation.") ? staleText : error.message
           const names = done.map(({ path, movePath = path }) => nameOf(movePath)).join(", ")
@@ -169,10 +212,13 @@ export const makeChangeFiles = Effect.gen(function* () {
       )
 
       // what is written stays, and everybody learns of it, also when a formatter hangs or the call is stopped
-      const formatted = Effect.forEach(done, ({ path, text, movePath = path }) =>
-        text === undefined
-          ? Effect.void
-          : Effect.ignoreCause(Effect.timeoutOption(format.file(movePath), settings.formatTimeout)),
+      const formatted = Effect.forEach(done, (plan) =>
+        Effect.gen(function* () {
+          const { path, text, movePath = path } = plan
+          if (text === undefined || !(yield* format.file(movePath))) return
+          const now = yield* attempt(() => readFound(movePath))
+          yield* remember(plan, now?.bytes)
+        }).pipe(Effect.timeoutOption(settings.formatTimeout), Effect.ignoreCause),
       )
       const tell = (file: string, event: "add" | "change" | "unlink") =>
         events.publish(FileWatcherUpdated, { file, event })
@@ -211,10 +257,13 @@ export const makeChangeFile = Effect.gen(function* () {
     filePath: string,
     context: ToolContext,
     textOf: (found: Found | undefined, path: string) => string,
+    options: Pick<Plan, "keepsRest"> = {},
   ) {
     const path = resolve((yield* requireInstance).directory, windowsPath(filePath))
     const editor = yield* editorOf(context, [path], ([change]) => ({ filepath: path, diff: change!.patch }))
-    const [changed] = yield* changeFiles(editor, [path], (read) => [{ path, text: textOf(read(path), path) }])
+    const [changed] = yield* changeFiles(editor, [path], (read) => [
+      { path, text: textOf(read(path), path), ...options },
+    ])
     return changed!
   })
 })
@@ -255,6 +304,7 @@ export const editorOf = Effect.fnUntraced(function* (
   const targets = paths.map((path) => ({ path, sure: "certain" as const }))
   yield* askForDirectories(context, instance, targets, { filepath: paths.join(", ") })
   const editor: Editor<Effect.Error<ReturnType<ToolContext["ask"]>>> = {
+    sessionID: context.sessionID,
     directory: instance.directory,
     nameOf: (path) => nameOf(instance, path),
     show: (path, before, after) => {

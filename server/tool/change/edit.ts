@@ -41,18 +41,23 @@ export const editTool = define(
       ) {
         if (!filePath) return yield* new ToolError({ message: "filePath is required" })
         if (oldString === newString) return yield* new ToolError({ message: identicalText })
-        const { path, patch, additions, deletions, name } = yield* changeFile(filePath, context, (found, path) => {
-          if (!oldString) {
-            if (found) throw new ToolError({ message: emptyText })
-            return newString
-          }
-          if (!found) throw new ToolError({ message: `File ${path} not found` })
-          if (found.text === undefined) throw new ToolError({ message: `File ${path} is not UTF-8 text` })
-          const end = lineEndOf(found.text)
-          const sought = withLineEnd(oldString, end)
-          const put = withLineEnd(newString, end)
-          return replace(found.text, sought, put, replaceAll)
-        })
+        const { path, patch, additions, deletions, name } = yield* changeFile(
+          filePath,
+          context,
+          (found, path) => {
+            if (!oldString) {
+              if (found) throw new ToolError({ message: emptyText })
+              return newString
+            }
+            if (!found) throw new ToolError({ message: `File ${path} not found` })
+            if (found.text === undefined) throw new ToolError({ message: `File ${path} is not UTF-8 text` })
+            const end = lineEndOf(found.text)
+            const sought = withLineEnd(oldString, end)
+            const put = withLineEnd(newString, end)
+            return replace(found.text, sought, put, replaceAll)
+          },
+          { keepsRest: true },
+        )
         const metadata = { diff: patch, filediff: { file: path, patch, additions, deletions } }
         yield* context.metadata({ metadata: { ...metadata, diagnostics: {} } })
 

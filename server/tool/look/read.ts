@@ -7,6 +7,7 @@ import { requireInstance } from "../../runtime/project/instance.ts"
 import { windowsPath } from "../../runtime/system/path.ts"
 import { Instruction } from "../../session/agent/instruction.ts"
 import { assertExternalDirectoryEffect, nameOf, namesInRules } from "../external-directory.ts"
+import { SeenFiles } from "../change/seen-files.ts"
 import { Image } from "./image.ts"
 import { listForModel, readForModel } from "./read-file.ts"
 import { settings } from "../settings.ts"
@@ -38,6 +39,7 @@ export const readTool = define(
     const image = yield* Image
     const instructions = yield* Instruction
     const truncate = yield* Truncate
+    const seen = yield* SeenFiles
 
     const execute = Effect.fnUntraced(function* (
       { filePath, offset = 1, limit }: typeof Parameters.Type,
@@ -51,6 +53,7 @@ export const readTool = define(
       const patterns = namesInRules(instance, real)
       const always = patterns.map(exactPattern)
       yield* context.ask({ permission: "read", patterns, always, metadata: { filePath: path } })
+      yield* seen.look(context.sessionID, real)
       if (!(yield* files.existsSafe(real))) return yield* new ToolError({ message: `File not found: ${path}` })
 
       const limits = yield* truncate.limits()

@@ -11,10 +11,11 @@ import { contains } from "../../runtime/system/path.ts"
 import { PermissionV2, permissionV2Node } from "../../session/asking/permission-v2.ts"
 import { planPatch } from "../change/apply-patch.ts"
 import { realTarget } from "../external-directory.ts"
-import { askToChange, makeChangeFiles, staleText } from "../change/change-files.ts"
+import { askToChange, changedText, makeChangeFiles, staleText } from "../change/change-files.ts"
 import type { Changed, Editor, Found, Plan } from "../change/change-files.ts"
 import { difference } from "../change/diff.ts"
 import { fileMutationNode } from "../change/file-mutation.ts"
+import { seenFilesNode } from "../change/seen-files.ts"
 import { LocationMutation, locationMutationNode } from "../change/location-mutation.ts"
 import { parsePatch, pathsOf } from "../change/patch.ts"
 import { askWith, namedFrom } from "./permission-source.ts"
@@ -76,6 +77,7 @@ const register = Effect.gen(function* () {
         return (contains(location.directory, real) ? relative(location.directory, real) : real).replaceAll("\\", "/")
       }
       const editor: Editor<Effect.Error<ReturnType<typeof ask>>> = {
+        sessionID: context.sessionID,
         directory: location.directory,
         nameOf,
         show: (path, before, after) => difference(nameOf(path), before, after),
@@ -95,6 +97,8 @@ const register = Effect.gen(function* () {
   /** Only what the model can act on is told to the letter. */
   const fail = (action: string, isUseful: (message: string) => boolean) => (error: { readonly message: string }) =>
     new ToolFailure({ message: isUseful(error.message) ? error.message : `Unable to ${action}` })
+
+  const isChanged = (message: string) => message.includes(changedText)
 
   const edit = ToolV2.make({
     description: `Replaces exact text in one file. ${rules}`,
@@ -125,9 +129,14 @@ const register = Effect.gen(function* () {
         replacements = pieces.length - 1
         if (!replacements) throw new ToolError({ message: notFoundText })
         if (replacements > 1 && !replaceAll) throw new ToolError({ message: severalText })
-        return [{ path: at(path), text: pieces.join(withLineEnd(newString, end)) }]
+        return [{ path: at(path), text: pieces.join(withLineEnd(newString, end)), keepsRest: true }]
       }).pipe(
-        Effect.mapError(fail(`edit ${path}`, (message) => [notFoundText, severalText, staleText].includes(message))),
+        Effect.mapError(
+          fail(
+            `edit ${path}`,
+            (message) => isChanged(message) || [notFoundText, severalText, staleText].includes(message),
+          ),
+        ),
       )
       return { files: changed.map(fileDiff), replacements }
     }),
@@ -148,7 +157,7 @@ const register = Effect.gen(function* () {
     execute: Effect.fnUntraced(function* ({ path, content }, context) {
       const [changed] = yield* Effect.mapError(
         change(context, [path], (at, read) => [{ path: at(path), text: inStyleOf(read(at(path))?.text, content) }]),
-        fail(`write ${path}`, () => false),
+        fail(`write ${path}`, isChanged),
       )
       const { path: written, name: resource, type } = changed!
       return { operation: "write" as const, target: realTarget(written), resource, existed: type !== "add" }
@@ -187,6 +196,7 @@ export const changeToolsV2Node = makeLocationNode({
     permissionV2Node,
     locationMutationNode,
     fileMutationNode,
+    seenFilesNode,
     eventBridgeNode,
     formatNode,
     toolsNode,

@@ -12,6 +12,7 @@ import { PermissionV2, permissionV2Node } from "../../session/asking/permission-
 import { fitImage, imageLimits } from "../look/image.ts"
 import type { ImageData } from "../look/image.ts"
 import { LocationMutation, locationMutationNode } from "../change/location-mutation.ts"
+import { SeenFiles, seenFilesNode } from "../change/seen-files.ts"
 import { ToolOutputStore, toolOutputStoreNode } from "../output/output-store.ts"
 import { askWith, namedFrom } from "./permission-source.ts"
 import { namesInRules } from "../external-directory.ts"
@@ -57,6 +58,7 @@ const register = Effect.gen(function* () {
   const search = yield* Search
   const store = yield* ToolOutputStore
   const { resolve } = yield* LocationMutation
+  const seen = yield* SeenFiles
   const fail = (message: string) => new ToolFailure({ message })
 
   /** The real target; what lies outside the location is asked for first. */
@@ -120,6 +122,7 @@ const register = Effect.gen(function* () {
           })
           return { type: "list-page" as const, entries: items.map(entryOf), ...page }
         }
+        yield* seen.look(context.sessionID, canonical)
         const found = yield* readForModel(canonical, resource, {
           ...{ ...paging, maxLines: input.limit ?? maxLines },
           sizeOf: sizeInPage.line,
@@ -227,6 +230,7 @@ export const lookToolsV2Node = makeLocationNode({
     permissionV2Node,
     locationMutationNode,
     searchNode,
+    seenFilesNode,
     toolOutputStoreNode,
     toolsNode,
   ],
