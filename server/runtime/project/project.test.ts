@@ -23,7 +23,12 @@ beforeEach(() => {
   made = makeRepository()
   root = made.directory
 })
-afterEach(() => made.remove())
+afterEach(async () => {
+  made.remove()
+  const forget = ({ db }: Database["Service"]) =>
+    Effect.all([db`delete from project`, db`delete from project_directory`])
+  await run(Effect.flatMap(Database, forget))
+})
 
 type Services = Git | Project | ProjectV2 | ProjectDirectories | Database
 const layer = compile(group([databaseNode, gitNode, projectDirectoriesNode, projectV2Node, projectNode]))
@@ -125,6 +130,106 @@ test("sessions follow their folder when it gets another identifier", () =>
       expect((yield* owners()).filter((id) => id === renamed.id)).toHaveLength(2)
       const here = (yield* projects.list()).filter(({ worktree }) => worktree === folder)
       expect(here.map(({ id }) => id)).toEqual([renamed.id])
+    }),
+  ))
+
+/** The folders whose sessions each project lists, by the project's main checkout. */
+const owners = Effect.gen(function* () {
+  const { db } = yield* Database
+  const rows = yield* db<{ worktree: string; directory: string }>`select project.worktree, session.directory
+    from session join project on project.id = project_id order by session.directory`
+  return Object.entries(Object.groupBy(rows, ({ worktree }) => worktree)).map(
+    ([worktree, own = []]) => [worktree, ...own.map(({ directory }) => directory)] as const,
+  )
+})
+const addSession = Effect.fnUntraced(function* (directory: string) {
+  const { project } = yield* (yield* Project).fromDirectory(directory)
+  const row = { id: directory, project_id: project.id, slug: "", directory, title: "", version: "" }
+  const { db } = yield* Database
+  yield* db`insert into session ${db.insert({ ...row, time_created: 0, time_updated: 0 })}`
+})
+
+test.each([
+  ["the main one first", (main: string, linked: string) => [main, linked]],
+  ["the linked one first", (main: string, linked: string) => [linked, main]],
+])("a new remote takes the sessions of all checkouts along: %s", (_, order) =>
+  run(
+    Effect.gen(function* () {
+      const projects = yield* Project
+      const checkouts = order(root, made.worktree)
+      for (const directory of checkouts) yield* addSession(directory)
+      for (const remote of ["a/b", "a/c"]) {
+        git(root, "remote", "set-url", "origin", `https://example.org/${remote}`)
+        for (const directory of checkouts) {
+          yield* projects.fromDirectory(directory)
+          expect(yield* owners).toEqual([[root, ...checkouts.toSorted()]])
+        }
+        const listed = (yield* projects.list()).filter(({ id }) => id !== "global")
+        expect(listed).toMatchObject([{ worktree: root, sandboxes: [made.worktree] }])
+      }
+    }),
+  ),
+)
+
+test("a session that is older than the first commit stays with its folder when a worktree is opened first", () =>
+  run(
+    Effect.gen(function* () {
+      const folder = join(root, "../young")
+      mkdirSync(folder)
+      git(folder, "init", "--quiet")
+      yield* addSession(folder)
+      git(folder, "commit", "--quiet", "--allow-empty", "--message=First")
+      git(folder, "worktree", "add", "--quiet", "../young-linked")
+      yield* (yield* Project).fromDirectory(`${folder}-linked`)
+      expect(yield* owners).toEqual([[folder, folder]])
+    }),
+  ))
+
+test("a second clone is a project of its own, also when it was once kept as a worktree of the first", () =>
+  run(
+    Effect.gen(function* () {
+      const projects = yield* Project
+      const clone = made.clone("hotfix")
+      for (const directory of [root, clone]) git(directory, "remote", "set-url", "origin", "https://example.org/a/b")
+      yield* addSession(root)
+      const { db } = yield* Database
+      const { id } = (yield* projects.fromDirectory(root)).project
+      yield* projects.addSandbox(id, clone)
+      const kept = { id: "kept", project_id: id, slug: "", directory: clone, title: "", version: "" }
+      yield* db`insert into session ${db.insert({ ...kept, time_created: 0, time_updated: 0 })}`
+      writeFileSync(join(clone, ".git/kestrune"), id)
+
+      expect((yield* projects.fromDirectory(root)).project).toMatchObject({ id, worktree: root, sandboxes: [] })
+      const own = (yield* projects.fromDirectory(clone)).project
+      expect(own).toMatchObject({ worktree: clone, sandboxes: [] })
+      expect(yield* owners).toEqual([
+        [clone, clone],
+        [root, root],
+      ])
+      git(clone, "remote", "set-url", "origin", "https://example.org/a/c")
+      renameSync(root, `${root}-gone`)
+      expect((yield* projects.fromDirectory(clone)).project.id).toBe(own.id)
+    }),
+  ))
+
+test("a renamed folder keeps its sessions; a fresh clone doesn't take those of a folder that is away", () =>
+  run(
+    Effect.gen(function* () {
+      const projects = yield* Project
+      git(root, "remote", "set-url", "origin", "https://example.org/a/b")
+      yield* addSession(join(root, "src"))
+      renameSync(root, `${root}-new`)
+      yield* projects.fromDirectory(`${root}-new`)
+      expect(yield* owners).toEqual([[`${root}-new`, join(`${root}-new`, "src")]])
+
+      renameSync(`${root}-new`, `${root}-away`)
+      const clone = made.clone("fresh")
+      git(clone, "remote", "set-url", "origin", "https://example.org/a/b")
+      yield* projects.fromDirectory(clone)
+      expect(yield* owners).toEqual([[clone, join(`${root}-new`, "src")]])
+      renameSync(`${root}-away`, `${root}-new`)
+      yield* projects.fromDirectory(`${root}-new`)
+      expect(yield* owners).toEqual([[`${root}-new`, join(`${root}-new`, "src")]])
     }),
   ))
 

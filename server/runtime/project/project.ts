@@ -8,7 +8,10 @@ import { columns, Database, databaseNode } from "../store/database.ts"
 import type { Statement } from "effect/sql"
 import { FSUtil, fsUtilNode } from "../system/file-system.ts"
 import { Git, gitNode } from "../git/git.ts"
+import { repositoryAt } from "../git/git-repository.ts"
 import { fastHash } from "../hash.ts"
+import { withLock } from "../system/lock.ts"
+import { resolve as realPath } from "../system/path.ts"
 import { makeGlobalNode } from "../node.ts"
 
 export class ProjectNotFoundError extends Schema.TaggedError<ProjectNotFoundError>()("Project.NotFoundError", {
@@ -45,6 +48,7 @@ export class Project extends Context.Service<
 >()("@kestrune/Project") {}
 
 interface ResolvedProject {
+  /** Of a second clone that was never opened: that of the first one. */
   readonly id: string
   /** The work tree's root, or the file system's for "global". */
   readonly directory: string
@@ -149,6 +153,16 @@ export const remoteKey = (remote: string): string | undefined => {
   return host && plain ? `${host.toLowerCase()}/${plain}` : undefined
 }
 
+/** A clone beside another one of its project: it keeps the identifier that it was given here. */
+const clonePrefix = "clone-"
+
+/** The object store that a folder's checkout uses. */
+const storeAt = (worktree: string) =>
+  Effect.promise(async () => {
+    const repository = await repositoryAt(worktree)
+    return repository && realPath(repository.commonDirectory)
+  })
+
 export const projectV2Node = makeGlobalNode({
   service: ProjectV2,
   dependencies: [fsUtilNode, gitNode, projectDirectoriesNode],
@@ -167,7 +181,8 @@ export const projectV2Node = makeGlobalNode({
           const store = repository.commonDirectory
           const text = yield* Effect.orElseSucceed(files.readFileString(idFile(store)), () => "")
           const previous = text.trim() || undefined
-          const key = remoteKey((yield* git.remoteUrl(repository)) ?? "")
+          const isClone = previous?.startsWith(clonePrefix)
+          const key = isClone ? undefined : remoteKey((yield* git.remoteUrl(repository)) ?? "")
           const id = key
             ? fastHash(`git-remote:${key}`)
             : // in a long history the first commit takes seconds to find
@@ -259,58 +274,113 @@ export const projectNode = makeGlobalNode({
         ),
       )
 
-      /** What was kept while the checkout had another identifier, or none, follows it to the new one. */
-      const adopt = Effect.fnUntraced(function* (from: string, to: string, root: string, worktree: string) {
+      const removeSandbox: Project["Service"]["removeSandbox"] = Effect.fn("Project.removeSandbox")(
+        (projectID, directory) =>
+          editSandboxes(projectID, (sandboxes) => sandboxes.filter((sandbox) => sandbox !== directory)),
+      )
+
+      const insert = (row: Readonly<Record<string, unknown>>) => {
+        const now = Date.now()
+        const whole = columns({ ...row, sandboxes: [], time_created: now, time_updated: now })
+        return db`insert into project ${db.insert(whole)} on conflict (id) do nothing`
+      }
+
+      /** Two clones are two projects, though their remote is one: only what shares the object store is a worktree. */
+      const identify = Effect.fnUntraced(function* (id: string, store: string) {
+        const owner = (yield* get(id))?.worktree
+        const other = owner && (yield* storeAt(owner))
+        return other && other !== realPath(store) ? clonePrefix + fastHash(store) : id
+      })
+
+      const within = (root: string) => {
         const inside = root.endsWith(sep) ? root : root + sep
-        const here = db`(directory = ${root} or substr(directory, 1, ${inside.length}) = ${inside})`
-        yield* db`update session set project_id = ${to} where project_id = ${from} and ${here}`
-        yield* db`update workspace set project_id = ${to} where project_id = ${from} and ${here}`
-        if (from === globalProjectID) {
-          // answers of a folder without a repository are kept under its path
-          yield* db`update or ignore permission set project_id = ${to} where project_id = ${root}`
-          return
-        }
-        const left = db`select 1 from session where project_id = ${from} union select 1 from workspace where project_id = ${from}`
-        const [old] =
-          yield* db<ProjectRow>`select * from project where id = ${from} and worktree = ${worktree} and not exists (${left})`
-        if (!old) return
+        return db`(directory = ${root} or substr(directory, 1, ${inside.length}) = ${inside})`
+      }
+
+      /** A renamed folder takes along what was kept for it under its old name. */
+      const follow = Effect.fnUntraced(function* (id: string, from: string, to: string) {
+        for (const table of ["session", "workspace", "project_directory"])
+          yield* db`update or ignore ${db(table)} set directory = ${to} || substr(directory, ${from.length + 1})
+            where project_id = ${id} and ${within(from)}`
+      })
+
+      /** The same repository under an earlier identifier: all that hangs on it gets the new one. */
+      const rename = Effect.fnUntraced(function* (old: ProjectRow, id: string) {
         const { name, icon_url, icon_url_override, icon_color, commands, time_created, time_initialized } = old
         const kept = { name, icon_url, icon_url_override, icon_color, commands, time_created, time_initialized }
-        yield* db`update project set ${db.update(kept)} where id = ${to} and name is null`
-        yield* db`update or ignore permission set project_id = ${to} where project_id = ${from}`
-        yield* db`update or ignore project_directory set project_id = ${to} where project_id = ${from}`
-        yield* db`delete from project where id = ${from}`
+        yield* db`update project set ${db.update(kept)} where id = ${id} and name is null`
+        for (const table of ["session", "workspace", "permission", "project_directory"])
+          yield* db`update or ignore ${db(table)} set project_id = ${id} where project_id = ${old.id}`
+        for (const table of ["permission", "project_directory"])
+          yield* db`delete from ${db(table)} where project_id = ${old.id}`
+        for (const sandbox of fromRow(old).sandboxes) yield* addSandbox(id, sandbox)
+        yield* db`delete from project where id = ${old.id}`
       })
+
+      /**
+       * Brings together what was kept for this checkout while it had another identifier, none, or another place. At
+       * every opening: the file that names the identifier is one for all checkouts, and the first of them writes it.
+       */
+      const gather = Effect.fnUntraced(function* (
+        id: string,
+        worktree: string,
+        { directory, previous }: ResolvedProject,
+      ) {
+        const known = yield* db<ProjectRow>`select * from project where id <> ${globalProjectID} and (
+          ${db.in("id", previous ? [id, previous] : [id])} or worktree = ${worktree}
+          or id in (select project_id from project_directory where directory = ${directory}))`
+        for (const old of known) {
+          const isGone = old.worktree !== worktree && !(yield* files.isDir(old.worktree))
+          // a fresh clone, or one that was known beside it, isn't the folder that has gone
+          const isMoved = isGone && old.id === previous && !fromRow(old).sandboxes.includes(directory)
+          if (isMoved) yield* follow(old.id, old.worktree, worktree)
+          if (old.id === id && isGone) yield* db`update project set worktree = ${worktree} where id = ${id}`
+          if (old.id !== id && (isMoved || old.worktree === worktree)) yield* rename(old, id)
+        }
+        const strangers = db.in("project_id", [
+          globalProjectID,
+          ...known.map((old) => old.id).filter((old) => old !== id),
+        ])
+        for (const table of ["session", "workspace"])
+          yield* db`update ${db(table)} set project_id = ${id}
+            where ${strangers} and ${db.or([within(directory), within(worktree)])}`
+        yield* db`delete from project_directory where ${strangers} and directory = ${directory}`
+        // answers of a folder without a repository are kept under its path
+        yield* db`update or ignore permission set project_id = ${id} where project_id = ${directory}`
+        for (const old of known) if (old.id !== id) yield* removeSandbox(old.id, directory)
+      })
+
+      const record = Effect.fnUntraced(function* (found: ResolvedProject, store: string) {
+        const { directory: sandbox, previous } = found
+        const id = yield* identify(found.id, store)
+        const worktree = basename(store) === ".git" ? dirname(store) : sandbox
+        const before = yield* get(id)
+        yield* transaction(Effect.andThen(insert({ id, worktree, vcs: "git" }), gather(id, worktree, found)))
+        if (previous !== id) yield* resolver.commit({ store, id })
+        yield* directories.create({ projectID: id, directory: sandbox })
+        const project = (yield* get(id))!
+        if (project.worktree !== before?.worktree) announce(project)
+        if (project.worktree !== sandbox) yield* addSandbox(id, sandbox)
+        return (yield* get(id))!
+      }, Effect.orDie)
 
       const fromDirectory: Project["Service"]["fromDirectory"] = Effect.fn("Project.fromDirectory")(
         function* (directory) {
-          const { id, directory: sandbox, vcs, previous } = yield* resolver.resolve(directory)
-          const isGlobal = id === globalProjectID
-          const root = isGlobal ? parse(sandbox).root : sandbox
-          const main = vcs && basename(vcs.store) === ".git" ? dirname(vcs.store) : root
-          const worktree = isGlobal ? root : main
-          const now = Date.now()
-          const row = { id, worktree, vcs: isGlobal ? undefined : vcs?.type, sandboxes: [] }
-          const isNew = !(yield* get(id))
-          yield* transaction(
-            Effect.gen(function* () {
-              const time = { time_created: now, time_updated: now }
-              const inserted = yield* db`insert into project ${db.insert(columns({ ...row, ...time }))}
-                on conflict (id) do nothing returning id`
-              if (isGlobal || (previous === id && !inserted.length)) return
-              for (const from of new Set([previous, globalProjectID]))
-                if (from && from !== id) yield* adopt(from, id, sandbox, worktree)
-            }),
-          ).pipe(Effect.orDie)
-          if (vcs && !isGlobal && previous !== id) yield* resolver.commit({ store: vcs.store, id })
-          const project = (yield* get(id))!
-          // a repository without a commit has no identifier of its own yet
-          if (isGlobal) return { project: vcs ? { ...project, worktree: sandbox, vcs: vcs.type } : project, sandbox }
-          if (isNew) announce(project)
-          yield* directories.create({ projectID: id, directory: sandbox })
-          if (project.worktree !== worktree && !(yield* files.isDir(project.worktree))) yield* change(id, { worktree })
-          else if (project.worktree !== sandbox) yield* addSandbox(id, sandbox)
-          return { project: (yield* get(id))!, sandbox }
+          const found = yield* resolver.resolve(directory)
+          const { id, directory: sandbox, vcs } = found
+          if (!vcs || id === globalProjectID) {
+            yield* Effect.orDie(insert({ id: globalProjectID, worktree: parse(sandbox).root }))
+            const project = (yield* get(globalProjectID))!
+            // a repository without a commit has no identifier of its own yet
+            return { project: vcs ? { ...project, worktree: sandbox, vcs: vcs.type } : project, sandbox }
+          }
+          const project = yield* withLock(`project:${id}`)(record(found, vcs.store))
+          // earlier versions took every clone for a worktree of the first
+          for (const other of project.sandboxes) {
+            const store = yield* storeAt(other)
+            if (store && store !== realPath(vcs.store)) yield* fromDirectory(other)
+          }
+          return { project: (yield* get(project.id))!, sandbox }
         },
       )
 
@@ -344,9 +414,7 @@ export const projectNode = makeGlobalNode({
           return yield* Effect.filter((yield* get(projectID))?.sandboxes ?? [], files.isDir)
         }),
         addSandbox,
-        removeSandbox: Effect.fn("Project.removeSandbox")((projectID, directory) =>
-          editSandboxes(projectID, (sandboxes) => sandboxes.filter((sandbox) => sandbox !== directory)),
-        ),
+        removeSandbox,
       })
     }),
   ),
