@@ -7,6 +7,7 @@ import { MessageID } from "../../contract/identifier.ts"
 import { configuration, startModelServer } from "../../testkit/fakes/model-server.ts"
 import type { Script } from "../../testkit/fakes/model-server.ts"
 import { startServer } from "../../testkit/drivers/server.ts"
+import { git } from "../../testkit/fixtures/repository.ts"
 
 const server = await startServer()
 const script: Script = [{ when: "Generate a title", steps: [{ text: "A title" }] }]
@@ -37,6 +38,27 @@ test("no session begins in a folder that doesn't exist", async () => {
   expect(await failure(session.create())).toMatchObject(refusal)
   expect(await failure(v2.session.create({ location: { directory } }))).toMatchObject(refusal)
   expect((await session.list()).data).toEqual([])
+})
+
+test("an open repository that gets a remote keeps its sessions, begins new ones, and they can move to its worktree", async () => {
+  const client = openFolder("open-repository")
+  const directory = join(server.home, "open-repository")
+  mkdirSync(join(directory, "in"))
+  git(directory, "init", "--quiet")
+  git(directory, "commit", "--quiet", "--allow-empty", "--message=First")
+  const linked = `${directory}-linked`
+  git(directory, "worktree", "add", "--quiet", linked)
+  const first = (await client.session.create()).data
+  git(directory, "remote", "add", "origin", "https://example.org/a/b")
+  await server.client({ directory: join(directory, "in") }).session.list()
+
+  const second = (await client.session.create()).data
+  expect(second.projectID).not.toBe(first.projectID)
+  expect((await client.session.list()).data.map(({ id }) => id).toSorted()).toEqual([first.id, second.id].toSorted())
+  git(directory, "remote", "set-url", "origin", "https://example.org/a/c")
+  await client.v2.session.move({ sessionID: first.id, directory: linked })
+  const moved = (await server.client({ directory: linked }).session.list()).data
+  expect(moved).toMatchObject([{ id: first.id, directory: linked }])
 })
 
 test("a conversation is walked back page by page, each message once", async () => {

@@ -10,6 +10,7 @@ export interface InstanceContext {
   readonly directory: string
   /** The root of the checkout that contains it. */
   readonly worktree: string
+  /** As it is now: its identifier and its name can change while the directory is served. */
   readonly project: Project
 }
 

@@ -12,6 +12,7 @@ import type {
 import { SessionStatusChanged } from "../../../contract/session.ts"
 import { matchesWildcard } from "../../../contract/wildcard.ts"
 import { EventV2Bridge, eventBridgeNode } from "../../runtime/store/event-bridge.ts"
+import { requireInstance } from "../../runtime/project/instance.ts"
 import { makeInstanceState } from "../../runtime/project/instance-state.ts"
 import { makeGlobalNode } from "../../runtime/node.ts"
 import { grantsOwner, PermissionSaved, permissionSavedNode } from "./permission-saved.ts"
@@ -110,10 +111,9 @@ export const makePermission = Effect.fnUntraced(function* (announce: {
   const events = yield* EventV2Bridge
   const saved = yield* PermissionSaved
   const turns = new Map<SessionID, PermissionRule[]>()
-  const state = yield* makeInstanceState((instance) =>
+  const state = yield* makeInstanceState(() =>
     Effect.acquireRelease(
       Effect.sync(() => ({
-        projectID: grantsOwner(instance),
         pending: new Map<PermissionID, Pending>(),
         approved: [] as PermissionRule[],
       })),
@@ -136,8 +136,8 @@ export const makePermission = Effect.fnUntraced(function* (announce: {
 
   /** Everything that the user has allowed for good, in rules. */
   const grants = Effect.fnUntraced(function* (sessionID: SessionID) {
-    const { projectID, approved } = yield* state.get
-    const stored = yield* saved.list({ projectID })
+    const { approved } = yield* state.get
+    const stored = yield* saved.list({ projectID: grantsOwner(yield* requireInstance) })
     return [
       ...stored.flatMap(({ action, resource }) => (isGrantable(action, resource) ? allow(action, resource) : [])),
       ...approved,
@@ -158,7 +158,7 @@ export const makePermission = Effect.fnUntraced(function* (announce: {
   })
 
   const grant = Effect.fnUntraced(function* ({ sessionID, permission, patterns, always }: PermissionRequest) {
-    const { approved, projectID } = yield* state.get
+    const { approved } = yield* state.get
     const granted = always.filter((pattern) => isGrantable(permission, pattern))
     for (const pattern of patterns)
       if (isGrantable(permission, pattern) && !granted.some((given) => matchesWildcard(pattern, given)))
@@ -169,6 +169,7 @@ export const makePermission = Effect.fnUntraced(function* (announce: {
     approved.push(...rules(lasting("instance")))
     const turn = rules(lasting("turn"))
     if (turn.length) turns.set(sessionID, [...(turns.get(sessionID) ?? []), ...turn])
+    const projectID = grantsOwner(yield* requireInstance)
     yield* saved.add({ projectID, action: permission, resources: lasting("project") })
   })
 

@@ -5,7 +5,7 @@ import type { SessionID } from "../../../contract/identifier.ts"
 import { SessionEvent } from "../../../contract/session-v2.ts"
 import { Git, gitNode } from "../../runtime/git/git.ts"
 import { makeGlobalNode } from "../../runtime/node.ts"
-import { ProjectV2, projectV2Node } from "../../runtime/project/project.ts"
+import { Project, projectNode } from "../../runtime/project/project.ts"
 import { EventV2Bridge, eventBridgeNode } from "../../runtime/store/event-bridge.ts"
 import { Session, sessionNode } from "../session.ts"
 import { sessionProjectionsV2Node } from "./projections.ts"
@@ -33,7 +33,7 @@ const sections = (patch: string) => patch.split(/^(?=diff --git )/m)
 
 const make = Effect.gen(function* () {
   const git = yield* Git
-  const projects = yield* ProjectV2
+  const projects = yield* Project
   const sessions = yield* Session
   const events = yield* EventV2Bridge
 
@@ -77,15 +77,16 @@ const make = Effect.gen(function* () {
       const { sessionID, destination: location } = input
       const session = yield* sessions.get(sessionID)
       if (session.directory === location.directory) return
-      const from = yield* projects.resolve(session.directory)
-      const to = yield* projects.resolve(location.directory)
-      if (to.id !== session.projectID)
-        return yield* new DestinationProjectMismatchError({ expected: session.projectID, actual: to.id })
+      const from = yield* projects.fromDirectory(session.directory)
+      const to = yield* projects.fromDirectory(location.directory)
+      // looking them up may have given the session's project another identifier
+      const { projectID: expected } = yield* sessions.get(sessionID)
+      if (to.project.id !== expected)
+        return yield* new DestinationProjectMismatchError({ expected, actual: to.project.id })
 
-      const source =
-        input.moveChanges && from.directory !== to.directory ? yield* capture(session.directory) : undefined
+      const source = input.moveChanges && from.sandbox !== to.sandbox ? yield* capture(session.directory) : undefined
       if (source?.changes) yield* apply(location.directory, source.changes)
-      const subpath = relative(to.directory, location.directory).replaceAll(sep, "/")
+      const subpath = relative(to.sandbox, location.directory).replaceAll(sep, "/")
       yield* events.publish(SessionEvent.Moved, { sessionID, timestamp: Date.now(), location, subpath })
       if (source?.changes) yield* discard(source)
     }, Effect.uninterruptible),
@@ -99,5 +100,5 @@ export class MoveSession extends Context.Service<MoveSession, Effect.Success<typ
 export const moveSessionNode = makeGlobalNode({
   service: MoveSession,
   implementation: Layer.effect(MoveSession, make),
-  dependencies: [gitNode, projectV2Node, sessionNode, eventBridgeNode, sessionProjectionsV2Node],
+  dependencies: [gitNode, projectNode, sessionNode, eventBridgeNode, sessionProjectionsV2Node],
 })
