@@ -66,12 +66,20 @@ test.runIf(process.platform === "linux")("a filter has a name, and takes names i
 test.runIf(process.platform === "linux").for([
   ["darwin", "osascript"],
   ["win32", "powershell"],
-] as const)("on %s, %s learns what is asked in plain letters", async ([platform, program]) => {
-  writeFileSync(join(folder, program), `#!/bin/sh\nprintf '%s\\r\\n' "$CORVANE_DIALOG"\n`, { mode: 0o755 })
+] as const)("on %s, %s learns in plain letters what is asked or said", async ([platform, program]) => {
+  const given = join(folder, `${program}.given`)
+  writeFileSync(join(folder, program), `#!/bin/sh\nprintf '%s\\r\\n' "$CORVANE_DIALOG" | tee ${given}\n`, {
+    mode: 0o755,
+  })
   process.env.PATH = [folder, PATH].join(delimiter)
   vi.spyOn(process, "platform", "get").mockReturnValue(platform)
+  const { open, message } = dialogs(() => Promise.reject(new Error("the system has its own")))
   const asked = { what: "directories", multiple: false, title: "Выберите папку" } as const
-  const [answer = ""] = (await dialogs(() => Promise.reject(new Error("the system has its own"))).open(asked)) ?? []
+  const [answer = ""] = (await open(asked)) ?? []
   expect(answer).toMatch(/^[ -~]+$/)
   expect(JSON.parse(answer)).toMatchObject(asked)
+  // a start that fails has no browser for a window of ours
+  const said = { kind: "error", message: "Нет браузера" } as const
+  expect(await message({ ...said, buttons: ["OK"], default: 0, cancel: 0 })).toBe(0)
+  expect(JSON.parse(readFileSync(given, "utf8"))).toMatchObject(said)
 })

@@ -8,7 +8,7 @@ import { settings } from "../settings.ts"
 import { fromBrowser } from "./address.ts"
 import { personalFolder } from "./app.ts"
 import { handleDownloads, ownDownloads } from "./downloads.ts"
-import { engineArguments, findEngine, prepareProfile } from "./engine.ts"
+import { engineArguments, findEngine, isStrayLink, passOnLinks, prepareProfile } from "./engine.ts"
 import type { AskInWindow } from "./dialogs.ts"
 import { Events } from "./events.ts"
 import { canvases } from "./in-page/canvas.ts"
@@ -268,7 +268,7 @@ export class BrowserWindows implements Windows, Scheme {
     const known = new Set<string>() // somebody may attach to a page a second time
     root.on("Target.attachedToTarget", (event) => {
       const { targetId, openerId, type } = event.targetInfo
-      if (type !== "page" || known.has(targetId)) return
+      if (type !== "page" || known.has(targetId) || isStrayLink(event.targetInfo)) return
       known.add(targetId)
       const attached = openerId === undefined ? this.#attached : undefined
       this.#attached = undefined
@@ -297,6 +297,7 @@ export class BrowserWindows implements Windows, Scheme {
       arrivals,
       ownDownloads(() => personalFolder("downloads")),
     )
+    passOnLinks(root, program)
     await root.send("Target.setDiscoverTargets", { discover: true })
     const helper = this.#help(browser).catch(() => undefined)
     await root.send("Target.setAutoAttach", {
