@@ -8,16 +8,21 @@ const shell = (up: string) => `#!/bin/sh
 here=$(dirname "$(readlink -f "$0" 2>/dev/null || echo "$0")")${up}
 [ -z "$NODE_OPTIONS" ] || export CORVANE_NODE_OPTIONS="$NODE_OPTIONS"
 unset NODE_OPTIONS
+[ "$PWD" != / ] || cd "$HOME" # the Finder starts applications in the root folder
 exec "$here/runtime/node" "$here/app/main.js" "$@"
 `
 
 /** Node is a console program: this host gives it no window. */
 const batch = String.raw`@start "" /d "%USERPROFILE%" "%SystemRoot%\System32\conhost.exe" --headless "%~dp0runtime\node.exe" "%~dp0app\main.js" %*`
 
-const propertyList = (entries: Record<string, string>) => `<?xml version="1.0" encoding="UTF-8"?>
+const propertyValue = (value: string | true | string[]): string => {
+  if (value === true) return "<true/>"
+  return typeof value === "string" ? `<string>${value}</string>` : `<array>${value.map(propertyValue).join("")}</array>`
+}
+const propertyList = (entries: Record<string, string | true | string[]>) => `<?xml version="1.0" encoding="UTF-8"?>
 <plist version="1.0"><dict>
 ${Object.entries(entries)
-  .map(([key, value]) => `  <key>${key}</key><string>${value}</string>`)
+  .map(([key, value]) => `  <key>${key}</key>${propertyValue(value)}`)
   .join("\n")}
 </dict></plist>
 `
@@ -35,6 +40,9 @@ export const writeLaunchers = (root: string, platform: string, { name, appId }: 
     CFBundleExecutable: "Corvane",
     CFBundlePackageType: "APPL",
     CFBundleShortVersionString: build.version,
+    // the system takes an application that is a script for one of Intel's, and asks for its translator
+    LSArchitecturePriority: ["arm64"],
+    LSRequiresNativeExecution: true as const,
   }
   writeFileSync(join(root, "Contents/Info.plist"), propertyList(bundle))
 }

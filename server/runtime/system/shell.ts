@@ -59,7 +59,8 @@ export const Shell = {
       case "cmd":
         return ["/c", command]
       case "powershell":
-        return ["-NoProfile", "-Command", command]
+        // Windows forbids scripts where nobody has allowed them, and npm, npx, tsc and yarn are scripts there
+        return ["-NoProfile", "-ExecutionPolicy", "Bypass", "-Command", command]
       case "posix":
         return ["-c", command]
     }

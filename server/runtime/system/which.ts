@@ -1,4 +1,4 @@
-import { accessSync, constants, statSync } from "node:fs"
+import { accessSync, constants, lstatSync, statSync } from "node:fs"
 import { posix, win32 } from "node:path"
 import { Global } from "../global.ts"
 
@@ -26,8 +26,17 @@ export const which = (name: string): string | undefined =>
   programPaths(name, { env: process.env, bin: Global.directories.bin, platform: process.platform }).find((path) => {
     try {
       accessSync(path, constants.X_OK)
-      return statSync(path).isFile()
+      return isFile(path)
     } catch {
       return false
     }
   })
+
+/** Programs from the Microsoft Store are links that only the system itself may follow. */
+const isFile = (path: string) => {
+  try {
+    return statSync(path).isFile()
+  } catch (error) {
+    return (error as NodeJS.ErrnoException).code === "EACCES" && lstatSync(path).isSymbolicLink()
+  }
+}
