@@ -1,6 +1,6 @@
 import { expect, test } from "vitest"
-import { evaluate } from "./permission.ts"
-import type { PermissionRuleset } from "./permission.ts"
+import { asCallersRules, evaluate, whollyDisabled } from "./permission.ts"
+import type { PermissionAction, PermissionRuleset } from "./permission.ts"
 import { matchesWildcard } from "./wildcard.ts"
 
 test.for([
@@ -30,5 +30,19 @@ test("the last matching rule decides, and without one the user is asked", () => 
   const decide = (pattern: string) => evaluate("read", pattern, rules).action
   expect(["a.env", "a.env.example", "a.txt"].map(decide)).toEqual(["ask", "allow", "allow"])
   expect(evaluate("edit", "a.txt", rules).action).toBe("ask")
-  expect(evaluate("read", "a.txt", rules, [{ permission: "*", pattern: "*", action: "deny" }]).action).toBe("deny")
+  expect(evaluate("read", "a.txt", [...rules, { permission: "*", pattern: "*", action: "deny" }]).action).toBe("deny")
+})
+
+test("a task may do what its own rules and those of all its callers allow", () => {
+  const rule = (permission: string, pattern: string, action: PermissionAction) => ({ permission, pattern, action })
+  const caller = [rule("bash", "*", "ask"), rule("bash", "git *", "allow"), rule("edit", "*", "deny")]
+  const callersCaller = asCallersRules([rule("bash", "git push *", "deny")])
+  const rules = [
+    rule("*", "*", "allow"),
+    rule("bash", "rm *", "deny"),
+    ...asCallersRules([...caller, ...callersCaller]),
+  ]
+  const decide = (pattern: string) => evaluate("bash", pattern, rules).action
+  expect(["ls", "rm x", "git status", "git push -f"].map(decide)).toEqual(["ask", "deny", "allow", "deny"])
+  expect(["edit", "bash", "read"].map((permission) => whollyDisabled(permission, rules))).toEqual([true, false, false])
 })

@@ -51,26 +51,48 @@ export const SavedPermission = Schema.Struct({
 }).annotate({ identifier: "SavedPermission" })
 export type SavedPermission = typeof SavedPermission.Type
 
-/** The last rule that matches decides; without one the user is asked. */
-export const evaluate = (
-  permission: string,
-  pattern: string,
-  ...rulesets: ReadonlyArray<PermissionRuleset>
-): PermissionRule =>
-  rulesets
-    .flat()
-    .findLast((rule) => matchesWildcard(permission, rule.permission) && matchesWildcard(pattern, rule.pattern)) ?? {
-    permission,
-    pattern: "*",
-    action: "ask",
-  }
+const callerMark = "caller:"
+/** For the session of a task: rules that bind its caller. They can forbid, or ask, what the task's own rules allow. */
+export const asCallersRules = (rules: PermissionRuleset): PermissionRule[] =>
+  rules.map((rule) => ({ ...rule, permission: callerMark + rule.permission }))
+
+/** A task's own rules, then its caller's, then those of the caller's caller. */
+const byCaller = (rules: PermissionRuleset): PermissionRuleset[] => {
+  const isCallers = ({ permission }: PermissionRule) => permission.startsWith(callerMark)
+  if (!rules.some(isCallers)) return [rules]
+  const callers = rules
+    .filter(isCallers)
+    .map((rule) => ({ ...rule, permission: rule.permission.slice(callerMark.length) }))
+  return [rules.filter((rule) => !isCallers(rule)), ...byCaller(callers)]
+}
+
+/** Those that speak of the permission. */
+export const rulesAbout = (permission: string, rules: PermissionRuleset): PermissionRule[] =>
+  byCaller(rules).flatMap((rules) => rules.filter((rule) => matchesWildcard(permission, rule.permission)))
+
+const strictness: ReadonlyArray<PermissionAction> = ["allow", "ask", "deny"]
+
+/** The last rule that matches decides; without one the user is asked. A task may do no more than its caller. */
+export const evaluate = (permission: string, pattern: string, rules: PermissionRuleset): PermissionRule => {
+  const decide = (rules: PermissionRuleset) =>
+    rules.findLast((rule) => matchesWildcard(permission, rule.permission) && matchesWildcard(pattern, rule.pattern))
+  const [own = [], ...callers] = byCaller(rules)
+  return callers
+    .map(decide)
+    .reduce<PermissionRule>(
+      (strictest, rule) =>
+        rule && strictness.indexOf(rule.action) > strictness.indexOf(strictest.action) ? rule : strictest,
+      decide(own) ?? { permission, pattern: "*", action: "ask" },
+    )
+}
 
 /** Whether the rules deny the permission whatever it is asked for. */
-export const whollyDisabled = (permission: string, rules: PermissionRuleset): boolean => {
-  const relevant = rules.filter((rule) => matchesWildcard(permission, rule.permission))
-  const last = relevant.findLastIndex(({ action }) => action !== "deny")
-  return relevant.slice(last + 1).some(({ pattern }) => pattern === "*")
-}
+export const whollyDisabled = (permission: string, rules: PermissionRuleset): boolean =>
+  byCaller(rules).some((rules) => {
+    const relevant = rules.filter((rule) => matchesWildcard(permission, rule.permission))
+    const last = relevant.findLastIndex(({ action }) => action !== "deny")
+    return relevant.slice(last + 1).some(({ pattern }) => pattern === "*")
+  })
 
 export const PermissionAsked = define({ type: "permission.asked", schema: PermissionRequest.fields })
 export const PermissionReplied = define({

@@ -15,6 +15,8 @@ export class Agent extends Context.Service<
   {
     readonly get: (name: string) => Effect.Effect<Info | undefined>
     readonly list: () => Effect.Effect<ReadonlyArray<Info>>
+    /** What tells the agent from others: its rules without those that all have, ours or configured. */
+    readonly ownRules: (name: string) => Effect.Effect<ReadonlyArray<PermissionRule>>
     /** The agent of a prompt that names none. */
     readonly defaultInfo: () => Effect.Effect<Info>
   }
@@ -77,9 +79,16 @@ const layer = Layer.effect(
       const document = yield* Effect.orDie(config.get())
       const places = { ...directories, worktree: namingRoot(yield* requireInstance) }
       const shared = configuredRules(document.permission, directories.home)
+      const common = commonRules(places)
       const agents = new Map<string, Info>(
         builtInAgents(places).map((agent) => [agent.name, { ...agent, permission: [...agent.permission, ...shared] }]),
       )
+      const ownRules = (name: string) => {
+        const builtIn = builtInAgents(places)
+          .find((agent) => agent.name === name)
+          ?.permission.slice(common.length)
+        return [...(builtIn ?? []), ...configuredRules(document.agent?.[name]?.permission, directories.home)]
+      }
       for (const [name, entry] of Object.entries(document.agent ?? {})) {
         if (!entry) continue
         const own: Info = {
@@ -87,12 +96,12 @@ const layer = Layer.effect(
           mode: "all",
           native: false,
           options: {},
-          permission: [...commonRules(places), ...shared],
+          permission: [...common, ...shared],
         }
         if (entry.disable) agents.delete(name)
         else agents.set(name, configureAgent(agents.get(name) ?? own, entry, directories.home))
       }
-      return { agents, preferred: document.default_agent }
+      return { agents, ownRules, preferred: document.default_agent }
     })
 
     return Agent.of({
@@ -101,6 +110,9 @@ const layer = Layer.effect(
       }),
       list: Effect.fn("Agent.list")(function* () {
         return [...(yield* read).agents.values()]
+      }),
+      ownRules: Effect.fn("Agent.ownRules")(function* (name) {
+        return (yield* read).ownRules(name)
       }),
       defaultInfo: Effect.fn("Agent.defaultInfo")(function* () {
         const { agents, preferred } = yield* read

@@ -2,7 +2,13 @@ import { Context, Deferred, Effect, Layer, Schema } from "effect"
 import { PermissionID } from "../../../contract/identifier.ts"
 import type { SessionID } from "../../../contract/identifier.ts"
 import { browserMcpName } from "../../../contract/mcp.ts"
-import { evaluate, PermissionAsked, PermissionReplied, PermissionRuleset } from "../../../contract/permission.ts"
+import {
+  evaluate,
+  PermissionAsked,
+  PermissionReplied,
+  PermissionRuleset,
+  rulesAbout,
+} from "../../../contract/permission.ts"
 import type {
   PermissionReply,
   PermissionReplyBody,
@@ -145,7 +151,7 @@ export const makePermission = Effect.fnUntraced(function* (announce: {
     ]
   })
   const isAllowed = ({ permission, patterns }: PermissionRequest, ...rules: PermissionRuleset[]) =>
-    patterns.every((pattern) => evaluate(permission, pattern, ...rules).action === "allow")
+    patterns.every((pattern) => rules.some((rules) => evaluate(permission, pattern, rules).action === "allow"))
 
   const tell = ({ id: requestID, sessionID }: PermissionRequest, reply: PermissionReply) =>
     announce.replied({ sessionID, requestID, reply })
@@ -181,9 +187,7 @@ export const makePermission = Effect.fnUntraced(function* (announce: {
         const rule = evaluate(permission, pattern, ruleset)
         yield* Effect.logDebug("evaluated", { permission, pattern, action: rule })
         if (rule.action === "deny")
-          return yield* new PermissionDeniedError({
-            ruleset: ruleset.filter((rule) => matchesWildcard(permission, rule.permission)),
-          })
+          return yield* new PermissionDeniedError({ ruleset: rulesAbout(permission, ruleset) })
         needsAnswer ||= rule.action === "ask"
       }
       if (!needsAnswer) return

@@ -149,6 +149,24 @@ test.each([
   expect((await calls())[0]!.state).toMatchObject({ error })
 })
 
+test("what an agent may not do or must ask for holds in its tasks, and rules for tasks start no further ones", async () => {
+  const session = await agent.open({
+    config: {
+      permission: { task: { explore: "deny" } },
+      agent: { careful: { mode: "primary", permission: { edit: "deny", bash: { "*": "ask", "echo *": "allow" } } } },
+    },
+    answer: byPrompt({ work: [bash("touch made"), bash("echo hello"), say("Done")] }),
+  })
+  const { client, sessionID, script, requests } = session
+  script.push(call("task", task("work")), say("Done"))
+  const turn = client.session.prompt({ sessionID, agent: "careful", parts: [{ type: "text", text: "go" }] })
+  const asked = await until(async () => (await client.permission.list()).data[0])
+  expect(asked.patterns).toEqual(["touch made"])
+  await client.permission.reply({ requestID: asked.id, reply: "once" })
+  await turn
+  expect(toolsOf(requests[1]).filter((name) => ["edit", "write", "task", "bash"].includes(name))).toEqual(["bash"])
+})
+
 test("a child inherits prohibitions and the answers about outside folders, no allowance", () => {
   const rule = (permission: string, action: "allow" | "deny") => ({ permission, pattern: "*", action })
   const parent = [rule("bash", "deny"), rule("external_directory", "allow"), rule("edit", "allow")]

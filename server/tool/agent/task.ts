@@ -3,7 +3,7 @@ import { Effect, Schema } from "effect"
 import type { Agent as AgentInfo } from "../../../contract/agent.ts"
 import { MessageID } from "../../../contract/identifier.ts"
 import type { SessionID } from "../../../contract/identifier.ts"
-import { evaluate } from "../../../contract/permission.ts"
+import { asCallersRules, evaluate } from "../../../contract/permission.ts"
 import type { PermissionRule, PermissionRuleset } from "../../../contract/permission.ts"
 import type { Session as SessionInfo } from "../../../contract/session.ts"
 import { taskCancelled, taskFailure, taskOutput, taskTitle } from "../../../contract/task.ts"
@@ -120,8 +120,10 @@ export const taskTool = define(
       const isPlanning =
         caller && caller.name !== agent.name && evaluate("edit", "*", caller.permission).action === "deny"
       const stage = stageOf(context)
+      const callers = [...(caller ? yield* agents.ownRules(caller.name) : []), ...(parent.permission ?? [])]
       const permission = [
-        ...deriveSubagentSessionPermission(parent.permission ?? [], agent),
+        ...deriveSubagentSessionPermission(parent.permission ?? [], { permission: yield* agents.ownRules(agent.name) }),
+        ...(callers.some(({ action }) => action !== "allow") ? asCallersRules(callers) : []),
         ...(isPlanning ? [denial("edit")] : []),
         ...(stage ? strategyRules(stage.policy, caller?.permission ?? []) : []),
       ]
