@@ -104,6 +104,16 @@ export const createWslServersController = async (
       .then((result) => change({ online: parseOnlineDistros(demand(result, "desktop.wsl.error.listOnline")) }))
       .catch((error: unknown) => logError("WSL's catalogue is not listed", { error })) // installed ones work offline
 
+  const probeRuntime = async () => {
+    const tried = (...args: string[]) =>
+      ask(...args).catch(({ message }: Error) => ({ code: 1, stdout: "", stderr: message }))
+    const [status, own] = await Promise.all([tried("--status"), tried("--version")])
+    const available = status.code === 0
+    const found = own.code === 0 ? /\d+(\.\d+)+/.exec(firstLine(own.stdout))?.[0] : undefined
+    const error = available ? null : said(status) || nativeText("desktop.wsl.error.unavailable")
+    change({ runtime: { available, version: found ?? null, error } })
+    return available
+  }
   const checkProgram = async (distro: string) => {
     const check = await kestruneCheck(commands, distro, version, { signal })
     change({ kestruneChecks: { ...state.kestruneChecks, [distro]: check } })
@@ -169,16 +179,13 @@ export const createWslServersController = async (
       listeners.add(listener)
       return () => void listeners.delete(listener)
     },
-    async probeRuntime() {
-      const tried = (...args: string[]) =>
-        ask(...args).catch(({ message }: Error) => ({ code: 1, stdout: "", stderr: message }))
-      const [status, own] = await Promise.all([tried("--status"), tried("--version")])
-      const available = status.code === 0
-      const found = own.code === 0 ? /\d+(\.\d+)+/.exec(firstLine(own.stdout))?.[0] : undefined
-      const error = available ? null : said(status) || nativeText("desktop.wsl.error.unavailable")
-      change({ runtime: { available, version: found ?? null, error } })
+    probeRuntime: async () => void (await probeRuntime()),
+    async refreshDistros() {
+      await Promise.all([listInstalled(), listOnline()])
+      // those that were not ready may be so by now: they are probed again
+      const ready = Object.entries(state.distroProbes).filter(([, probe]) => distroProbeReady(probe))
+      change({ distroProbes: Object.fromEntries(ready) })
     },
-    refreshDistros: async () => void (await Promise.all([listInstalled(), listOnline()])),
     installWsl: () =>
       job({ kind: "install-wsl" }, async () => {
         const elevated = `exit (Start-Process -FilePath '${wsl.replaceAll("'", "''")}' -ArgumentList '--install','--no-distribution' -Verb RunAs -Wait -PassThru).ExitCode`
@@ -187,7 +194,7 @@ export const createWslServersController = async (
         const result = await commands.runCommand(powershell, args, { signal, timeoutMs: settings.wslInstall })
         const restartRequired = 3010
         if (result.code !== restartRequired) demand(result, "desktop.wsl.error.installWsl")
-        change({ pendingRestart: true })
+        change({ pendingRestart: result.code === restartRequired || !(await probeRuntime()) })
       }),
     installDistro: (distro: string) =>
       job({ kind: "install-distro", distro }, async () => {

@@ -41,6 +41,9 @@ test("WSL's listings are read in any language; with no distribution and no net t
     error: "Не существует дистрибутива с указанным именем.",
   })
 
+  await controller.refreshDistros()
+  expect(Object.keys(controller.getState().distroProbes)).toEqual(["Debian"]) // the dialog probes what is missing
+
   for (const distro of [ubuntu, join(folder, "Debian")]) rmSync(distro, { recursive: true })
   writeFileSync(join(folder, "offline"), "")
   await controller.refreshDistros()
