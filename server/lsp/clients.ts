@@ -7,13 +7,15 @@ import { NotAvailableError, spawn } from "./definition.ts"
 import type { LaunchContext, ServerDefinition } from "./definition.ts"
 import { keyOf, now } from "./documents.ts"
 import { extensionOf } from "./languages.ts"
+import { ProjectChanges } from "./project-changes.ts"
 import { foldersUp } from "./project-files.ts"
 import { settings } from "./settings.ts"
 
 interface Slot {
   readonly definition: ServerDefinition
   readonly root: string
-  readonly began: number
+  /** When an edit first waited for its start. */
+  awaited?: number
   /** Nothing when the server isn't to be had. */
   readonly ready: Promise<LspClient | undefined>
   readonly client?: LspClient
@@ -22,6 +24,7 @@ interface Slot {
 interface Place extends Slot {
   state: "starting" | "connected" | "missing" | "failed" | "died"
   client?: LspClient
+  readonly began: number
   readonly restarts: number
 }
 
@@ -40,9 +43,12 @@ export class LspClients {
   /** All whose processes may be there. */
   readonly #alive = new Set<LspClient>()
   readonly #life = new AbortController()
+  readonly #project: ProjectChanges
 
   constructor(options: Options) {
     this.#options = options
+    const extensions = options.definitions.flatMap((definition) => definition.extensions)
+    this.#project = new ProjectChanges(options.instance, extensions)
   }
 
   get connected(): LspClient[] {
@@ -72,11 +78,21 @@ export class LspClients {
         if (root === undefined) return []
         const key = JSON.stringify([definition.id, root])
         const before = this.#places.get(key)
-        const isDue = !before || (before.state === "died" && before.restarts < settings.restarts)
-        const place = isDue ? this.#start(definition, root, before ? before.restarts + 1 : 0) : before
+        const place = before && !isDue(before) ? before : this.#start(definition, root, before)
         this.#places.set(key, place)
         return place.state === "starting" || place.state === "connected" ? [place] : []
       })
+  }
+
+  /** Tells the servers what has changed in files that they read themselves. True when there was anything. */
+  async catchUp(): Promise<boolean> {
+    if (!this.connected.length) return false
+    const changes = await this.#project.take()
+    for (const { documents } of this.connected) {
+      const unseen = changes.filter(({ path }) => !documents.get(keyOf(path)))
+      if (unseen.length) void documents.tell(...unseen).catch(() => {})
+    }
+    return changes.length > 0
   }
 
   /** An installation by the package installer goes on; nothing of it is started. */
@@ -85,7 +101,8 @@ export class LspClients {
     await Promise.all([...this.#alive].map((client) => this.#stop(client)))
   }
 
-  #start(definition: ServerDefinition, root: string, restarts: number): Place {
+  #start(definition: ServerDefinition, root: string, before?: Place): Place {
+    this.#project.begin()
     const { instance, flags, packages, listener } = this.#options
     const { signal } = this.#life
     const serverID = definition.id
@@ -116,6 +133,7 @@ export class LspClients {
       if (place.client) void this.#stop(place.client)
       return undefined
     })
+    const restarts = before ? before.restarts + Number(before.state === "died") : 0
     const place: Place = { definition, root, began: now(), ready, state: "starting", restarts }
     return place
   }
@@ -125,3 +143,6 @@ export class LspClients {
     this.#alive.delete(client)
   }
 }
+
+const isDue = ({ state, restarts, began }: Place) =>
+  (state === "died" && restarts < settings.restarts) || (state === "missing" && began + settings.missingFor < now())

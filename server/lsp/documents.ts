@@ -10,6 +10,11 @@ export const FILE_CHANGE_CREATED = 1
 export const FILE_CHANGE_CHANGED = 2
 export const FILE_CHANGE_DELETED = 3
 
+export interface FileChange {
+  readonly path: string
+  readonly type: typeof FILE_CHANGE_CREATED | typeof FILE_CHANGE_CHANGED | typeof FILE_CHANGE_DELETED
+}
+
 /** Milliseconds since the epoch, with fractions: an answer can come within the same one. */
 export const now = () => performance.timeOrigin + performance.now()
 
@@ -55,6 +60,8 @@ export class Documents {
   readonly #open = new Map<string, Document>()
   /** The next version of files that were closed: it never goes back. */
   readonly #closed = new Map<string, number>()
+  /** Open only because somebody has read it. */
+  #looked: string | undefined
   #queue: Promise<unknown> = Promise.resolve()
 
   constructor(channel: Channel) {
@@ -67,7 +74,25 @@ export class Documents {
 
   /** Sends the file's text, changed or not. Gives its version. */
   open(path: string): Promise<number> {
-    return this.#inTurn(async () => this.#send(keyOf(path), path, await read(path)))
+    return this.#inTurn(async () => {
+      const key = keyOf(path)
+      const version = await this.#send(key, path, await read(path))
+      if (this.#looked === key) this.#looked = undefined
+      return version
+    })
+  }
+
+  /** Lets the server load the file's project. Of files that are only looked at the last stays open: it checks them all. */
+  look(path: string): Promise<void> {
+    return this.#inTurn(async () => {
+      const key = keyOf(path)
+      if (this.#open.has(key)) return
+      const found = await read(path)
+      const before = this.#looked !== undefined && this.#open.get(this.#looked)
+      if (before) await this.#close(this.#looked!, before)
+      this.#looked = key
+      await this.#send(key, path, found)
+    })
   }
 
   /** Sends what has changed on the disk, and closes what is gone. True when there was anything. */
@@ -80,9 +105,9 @@ export class Documents {
   }
 
   /** For files that aren't open, which the server reads itself. */
-  tell(path: string, type: number): Promise<void> {
+  tell(...changes: ReadonlyArray<FileChange>): Promise<void> {
     return this.#channel.notify("workspace/didChangeWatchedFiles", {
-      changes: [{ uri: pathToFileURL(path).href, type }],
+      changes: changes.map(({ path, type }) => ({ uri: pathToFileURL(path).href, type })),
     })
   }
 
@@ -94,7 +119,7 @@ export class Documents {
   }
 
   async #compare(key: string, document: Document): Promise<boolean> {
-    const { path, uri, version } = document
+    const { path } = document
     if ((await stampOf(path).catch(() => undefined)) === document.stamp) return false
     const found = await read(path).catch(() => undefined)
     if (found?.text === document.text) {
@@ -103,13 +128,17 @@ export class Documents {
     }
     if (found) await this.#send(key, path, found)
     else {
-      this.#open.delete(key)
-      this.#closed.set(key, version + 1)
-      this.#channel.forget(key)
-      await this.#channel.notify("textDocument/didClose", { textDocument: { uri } })
-      await this.tell(path, FILE_CHANGE_DELETED)
+      await this.#close(key, document)
+      await this.tell({ path, type: FILE_CHANGE_DELETED })
     }
     return true
+  }
+
+  async #close(key: string, { uri, version }: Document) {
+    this.#open.delete(key)
+    this.#closed.set(key, version + 1)
+    this.#channel.forget(key)
+    await this.#channel.notify("textDocument/didClose", { textDocument: { uri } })
   }
 
   async #send(key: string, path: string, { text, stamp }: Pick<Document, "text" | "stamp">): Promise<number> {
@@ -117,7 +146,7 @@ export class Documents {
     const before = this.#open.get(key)
     const uri = before?.uri ?? pathToFileURL(path).href
     const version = before ? before.version + 1 : (this.#closed.get(key) ?? 0)
-    await this.tell(path, before ? FILE_CHANGE_CHANGED : FILE_CHANGE_CREATED)
+    await this.tell({ path, type: before ? FILE_CHANGE_CHANGED : FILE_CHANGE_CREATED })
     const changed = before?.text === text ? before.changed : { at: now(), version }
     this.#open.set(key, { path, uri, version, text, changed, stamp })
     if (before) {

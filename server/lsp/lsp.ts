@@ -1,4 +1,4 @@
-import { Context, Effect, Layer, Schema } from "effect"
+import { Context, Effect, Layer, Option, Schema } from "effect"
 import { fileURLToPath, pathToFileURL } from "node:url"
 import { FileWatcherUpdated } from "../../contract/file-watcher.ts"
 import { LspUpdated } from "../../contract/lsp.ts"
@@ -40,6 +40,8 @@ export class LSP extends Context.Service<
     readonly status: () => Effect.Effect<ReadonlyArray<LspStatus>>
     /** Starts the file's servers to find out. */
     readonly hasClients: (path: string) => Effect.Effect<boolean>
+    /** Starts the file's servers and lets them read it, for an edit that may follow. Nobody waits for them. */
+    readonly prepareFile: (path: string) => Effect.Effect<void>
     /** Tells them that the file has changed, and waits a while until they have looked at it, or at the whole project. */
     readonly touchFile: (path: string, mode: Mode) => Effect.Effect<void>
     /** By normalised path; only files that have any. */
@@ -57,7 +59,7 @@ export class LSP extends Context.Service<
   }
 >()("@kestrune/LSP") {}
 
-const fileChanges = { add: FILE_CHANGE_CREATED, change: FILE_CHANGE_CHANGED, unlink: FILE_CHANGE_DELETED }
+const fileChanges = { add: FILE_CHANGE_CREATED, change: FILE_CHANGE_CHANGED, unlink: FILE_CHANGE_DELETED } as const
 
 const layer = Layer.effect(
   LSP,
@@ -86,12 +88,13 @@ const layer = Layer.effect(
             failed: (fields) => void bridge.fork(Effect.logWarning("language server failed", fields)),
           },
         })
-        // servers leave the watching of files to us: a module that a patch has made would stay unknown
+        // servers leave the watching of files to us. Where somebody watches, they learn of changes at once
         const stop = yield* events.listen(({ type, data, location }) =>
           Effect.sync(() => {
             if (type !== FileWatcherUpdated.type || location?.directory !== instance.directory) return
             const { file, event } = data as typeof FileWatcherUpdated.data.Type
-            for (const { documents } of clients.connected) documents.tell(file, fileChanges[event]).catch(() => {})
+            for (const { documents } of clients.connected)
+              documents.tell({ path: file, type: fileChanges[event] }).catch(() => {})
           }),
         )
         yield* Effect.addFinalizer(() =>
@@ -119,19 +122,28 @@ const layer = Layer.effect(
     return LSP.of({
       status: Effect.fn("LSP.status")(() => Effect.map(state.get, (clients) => clients.status())),
       hasClients: Effect.fn("LSP.hasClients")((path) => Effect.map(clientsOf(path), ({ length }) => length > 0)),
+      prepareFile: Effect.fn("LSP.prepareFile")(function* (path) {
+        for (const { ready } of (yield* state.get).forFile(path))
+          void ready.then((client) => client?.documents.look(path)).catch(() => {}) // gone again, or no text
+      }),
       touchFile: Effect.fn("LSP.touchFile")(function* (path, mode) {
         const limit = mode === "full" ? DIAGNOSTICS_FULL_WAIT_TIMEOUT_MS : DIAGNOSTICS_DOCUMENT_WAIT_TIMEOUT_MS
         const clients = yield* state.get
         const slots = clients.forFile(path)
+        const compared = yield* Effect.timeoutOption(
+          Effect.promise(() => clients.catchUp()),
+          settings.compareWait,
+        )
+        const hasChanged = Option.getOrElse(compared, () => false)
         const running = clients.connected
-        const own = slots.map(({ ready, began, client }) => ({
-          work: ready.then((client) => client && touch(client, path, mode)),
+        const own = slots.map((slot) => ({
+          work: slot.ready.then((client) => client && touch(client, path, mode)),
           // a slow start or an installation holds up only the edits of its first seconds
-          patience: client && running.includes(client) ? limit : began + limit - now(),
+          patience: slot.client && running.includes(slot.client) ? limit : (slot.awaited ??= now()) + limit - now(),
         }))
         const others = running
           .filter((client) => !slots.some((slot) => slot.client === client))
-          .map((client) => ({ work: catchUp(client), patience: limit }))
+          .map((client) => ({ work: catchUp(client, hasChanged), patience: limit }))
         const waits = [...own, ...others].map(({ work, patience }) => {
           const quiet = work.catch(() => {}) // the file is gone, or the server
           return Effect.timeoutOption(
@@ -184,8 +196,8 @@ const touch = async (client: LspClient, path: string, mode: Mode) => {
 }
 
 /** For the servers of other files: a command may have changed what they have open. */
-const catchUp = async ({ documents, findings }: LspClient) => {
-  if (await documents.catchUp()) await findings.recheck()
+const catchUp = async ({ documents, findings }: LspClient, hasChanged: boolean) => {
+  if ((await documents.catchUp()) || hasChanged) await findings.recheck()
 }
 
 const query =

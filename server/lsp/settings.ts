@@ -15,6 +15,14 @@ export const settings = {
   /** For a server to answer "shutdown", and then to end. */
   shutdownTimeout: 500,
   stopGrace: 1000,
+  /** Files and folders, beyond which a folder isn't compared with what it was. */
+  mostProjectFiles: 200_000,
+  /** After which looking at them lets others have their turn. */
+  lookAtOnce: 8,
+  /** What an edit waits for that. */
+  compareWait: 1000,
+  /** After which a server that wasn't there is looked for again: a command may have installed it. */
+  missingFor: 5000,
   /** How often a server that died after its start is started again. */
   restarts: 1,
   /** Characters of a failed server's error output in the log. */

@@ -5,6 +5,7 @@ import { requireInstance } from "../../runtime/project/instance.ts"
 import { windowsPath } from "../../runtime/system/path.ts"
 import { editorOf, makeChangeFiles } from "./change-files.ts"
 import type { Changed, Found, Plan } from "./change-files.ts"
+import { makeLanguageErrors } from "./language-errors.ts"
 import { parsePatch, patchedText, pathsOf } from "./patch.ts"
 import type { Hunk } from "./patch.ts"
 import { inStyleOf } from "./text-file.ts"
@@ -64,6 +65,7 @@ export const applyPatchTool = define(
   "apply_patch",
   Effect.gen(function* () {
     const changeFiles = yield* makeChangeFiles
+    const languageErrors = yield* makeLanguageErrors
 
     return {
       description,
@@ -88,10 +90,16 @@ export const applyPatchTool = define(
         }))
         const changes = yield* changeFiles(editor, paths, (read) => planPatch(hunks, at, read))
         const lines = changes.map(({ type, name }) => `${letters[type]} ${name}`)
+        const metadata = { diff: diffOf(changes), files: records(changes) }
+        yield* context.metadata({ metadata })
+
+        const { text } = yield* languageErrors(
+          changes.flatMap(({ type, path, movePath = path }) => (type === "delete" ? [] : [movePath])),
+        )
         return {
           title: changes.length === 1 ? changes[0]!.name : `${changes.length} files`,
-          metadata: { diff: diffOf(changes), files: records(changes) },
-          output: `Success. Updated the following files:\n${lines.join("\n")}`,
+          metadata,
+          output: `Success. Updated the following files:\n${lines.join("\n")}${text}`,
         }
       }),
     }

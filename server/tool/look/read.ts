@@ -5,6 +5,7 @@ import { exactPattern } from "../../../contract/wildcard.ts"
 import { FSUtil } from "../../runtime/system/file-system.ts"
 import { requireInstance } from "../../runtime/project/instance.ts"
 import { windowsPath } from "../../runtime/system/path.ts"
+import { LSP } from "../../lsp/lsp.ts"
 import { Instruction } from "../../session/agent/instruction.ts"
 import { assertExternalDirectoryEffect, nameOf, namesInRules } from "../external-directory.ts"
 import { SeenFiles } from "../change/seen-files.ts"
@@ -38,6 +39,7 @@ export const readTool = define(
     const files = yield* FSUtil
     const image = yield* Image
     const instructions = yield* Instruction
+    const lsp = yield* LSP
     const truncate = yield* Truncate
     const seen = yield* SeenFiles
 
@@ -71,6 +73,7 @@ export const readTool = define(
       const { items, next } = read
       if (!items.length && offset > 1)
         return yield* new ToolError({ message: `There is nothing at offset ${offset}: ${path} is shorter` })
+      if (!isDirectory) yield* Effect.forkDetach(Effect.ignoreCause(lsp.prepareFile(path)))
       const nested = isDirectory ? [] : yield* instructions.resolve(context.messages, real, turnOf(context))
       const body = isDirectory ? items : items.map((line, index) => `${offset + index}\t${line}`)
       const notices = [
