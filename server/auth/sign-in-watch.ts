@@ -1,4 +1,5 @@
-// Notices a sign-in that another program has stored, such as "corvane login": its models are there at once.
+// Notices what becomes of sign-ins elsewhere: another program stores one, such as "corvane login", or removes it, or the
+// maker's service takes it back. The providers are read anew, and every page hears of it.
 import { Effect, Layer } from "effect"
 import { mkdirSync, watch } from "node:fs"
 import { basename, dirname } from "node:path"
@@ -7,31 +8,63 @@ import { Provider, providerNode } from "../llm/provider/provider.ts"
 import { errorMessage } from "../runtime/error.ts"
 import { EventV2Bridge, eventBridgeNode } from "../runtime/store/event-bridge.ts"
 import { makeGlobalNode } from "../runtime/node.ts"
+import type { Auth as Credential } from "../../contract/auth.ts"
+import { ProviderID } from "../../contract/model.ts"
+import { refusal } from "./pelk/client.ts"
+import { whoami } from "./pelk/protocol.ts"
 import { Auth, authNode } from "./store/auth.ts"
 import { credentialFile } from "./store/credential-file.ts"
 
 /** In milliseconds: what this server has stored itself is told by then. */
 const pause = 200
+/** In milliseconds. Two servers whose tokens are refused would else wake each other with every renewal. */
+const refusalPause = 60_000
+
+/** Whose credential it is: a renewed token is no other one. */
+const ownerOf = (credential: Credential) =>
+  credential.type === "oauth" ? (whoami(credential.access) ?? "") : JSON.stringify(credential)
 
 const layer = Layer.effectDiscard(
   Effect.gen(function* () {
     const auth = yield* Auth
     const provider = yield* Provider
     const events = yield* EventV2Bridge
-    const stored = Effect.map(auth.all(), Object.keys)
-    let known = yield* stored
+    let known = yield* auth.all()
     const stop = yield* events.listen(({ type }) =>
-      type === ConnectionUpdated.type ? Effect.map(stored, (ids) => void (known = ids)) : Effect.void,
+      type === ConnectionUpdated.type ? Effect.map(auth.all(), (now) => void (known = now)) : Effect.void,
     )
     yield* Effect.addFinalizer(() => stop)
+
+    const tell = Effect.fnUntraced(function* (changed: ReadonlyArray<string>) {
+      if (changed.length) yield* provider.invalidateCatalog()
+      for (const integrationID of changed) yield* events.publish(ConnectionUpdated, { integrationID })
+    })
+    let lastRefusal = -refusalPause
+    /** The service has refused the token that we know, and somebody else has stored another one. */
+    const isNewTry = (id: string, before: Credential, now: Credential) => {
+      if (id !== ProviderID.pelk || !refusal.isKnown() || performance.now() - lastRefusal < refusalPause) return false
+      if (before.type !== "oauth" || now.type !== "oauth" || before.refresh === now.refresh) return false
+      lastRefusal = performance.now()
+      return true
+    }
     const look = Effect.gen(function* () {
-      const added = (yield* stored).filter((id) => !known.includes(id))
-      if (added.length) yield* provider.invalidateCatalog()
-      for (const integrationID of added) yield* events.publish(ConnectionUpdated, { integrationID })
-      known = yield* stored
+      const before = known
+      known = yield* auth.all()
+      const ids = new Set([...Object.keys(before), ...Object.keys(known)])
+      yield* tell(
+        [...ids].filter((id) => {
+          const [old, now] = [before[id], known[id]]
+          return !old || !now || ownerOf(old) !== ownerOf(now) || isNewTry(id, old, now)
+        }),
+      )
     })
 
     const fork = Effect.runForkWith(yield* Effect.context<never>())
+    const onRefused = () => void fork(tell([ProviderID.pelk]))
+    yield* Effect.acquireRelease(
+      Effect.sync(() => refusal.subscribe(onRefused)),
+      (unsubscribe) => Effect.sync(unsubscribe),
+    )
     let timer: NodeJS.Timeout | undefined
     const start = Effect.try(() => {
       mkdirSync(dirname(credentialFile), { recursive: true, mode: 0o700 })

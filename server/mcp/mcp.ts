@@ -90,6 +90,8 @@ export class MCP extends Context.Service<
     /** The whole sign-in, in the browser of this computer. It can take minutes. */
     readonly authenticate: (name: string) => SigningIn<McpStatus>
     readonly removeAuth: (name: string) => SigningIn<void>
+    /** The same in every directory, for a server that may not be configured any more. */
+    readonly forget: (name: string) => Effect.Effect<void>
   }
 >()("@kestrune/MCP") {}
 
@@ -214,6 +216,7 @@ const layer = Layer.effect(
         signingIn(name, (servers, target) => signIns.authenticate(servers, target)),
       ),
       removeAuth: Effect.fn("MCP.removeAuth")((name) => signingIn(name, () => signIns.remove(name))),
+      forget: Effect.fn("MCP.forget")((name) => Effect.promise(() => signIns.remove(name))),
     })
   }),
 )

@@ -10,7 +10,33 @@ import { createGuardedFetch } from "./transport.ts"
 
 const session = createSession({ store: createStore() })
 
-export const client = { session, fetch: createGuardedFetch(session) }
+let isRefused = false
+const refusalListeners = new Set<() => void>()
+
+/** Whether the service has refused the stored sign-in, as far as its last answer says. */
+export const refusal = {
+  isKnown: () => isRefused,
+  /** Told once, until the service accepts a sign-in again. */
+  subscribe: (listener: () => void) => {
+    refusalListeners.add(listener)
+    return () => void refusalListeners.delete(listener)
+  },
+}
+const onRefused = () => {
+  if (isRefused) return
+  isRefused = true
+  for (const listener of refusalListeners) listener()
+}
+const guardedFetch = (onAuthenticated?: (identity: string | undefined) => void) =>
+  createGuardedFetch(session, undefined, {
+    onAuthenticated: (identity) => {
+      isRefused = false
+      onAuthenticated?.(identity)
+    },
+    onRefused,
+  })
+
+export const client = { session, fetch: guardedFetch() }
 
 interface AccountSummary extends Account {
   /** Whom the token was made for. */
@@ -23,9 +49,7 @@ export const accountSummary = async (
   profile = false,
 ): Promise<AccountSummary | undefined> => {
   let identity: string | undefined
-  const fetch = profile
-    ? createGuardedFetch(session, undefined, { onAuthenticated: (found) => (identity = found) })
-    : client.fetch
+  const fetch = profile ? guardedFetch((found) => (identity = found)) : client.fetch
   try {
     const response = await fetch(`${env().api}/me`, { signal })
     if (!response.ok) return void (await response.body?.cancel())

@@ -22,6 +22,8 @@ export interface PelkSession {
   /** A token in place of one that the service has refused. */
   readonly renew: (stale: string) => Promise<string>
   readonly signedIn: () => Promise<boolean>
+  /** Forgets the sign-in here, and has its tokens taken back in the background: nobody waits for a server that is away. */
+  readonly signOut: () => Promise<void>
 }
 
 const notSignedIn = () => new PelkAuthError(MESSAGES.notSignedIn, "not_signed_in")
@@ -114,6 +116,14 @@ export const create = ({
         () => true,
         () => false,
       ),
+    signOut: () =>
+      store.locked(async () => {
+        const credential = await store.read()
+        if (!credential || store.fromEnvironment()) return
+        await store.unlocked.remove()
+        const home = issuer()
+        if (!issuerProblem(credential, home)) revokeToken(credential.refresh, { issuer: home }).catch(() => {})
+      }),
     settled: async () => running?.result.catch(() => {}),
   }
 }

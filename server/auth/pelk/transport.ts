@@ -139,11 +139,10 @@ const rewrite = async (response: Response, model: string | undefined) => {
 
 /** Refusals of our own. The caller reads them like those of the API. */
 const blocked = (text: string, code: string) => refusal(403, text, code)
-const authFailure = ({ message, code }: PelkAuthError) => {
-  // a server that is away for a moment is no reason to sign in again
-  const away = message.startsWith(MESSAGES.unavailable)
-  return refusal(away ? 503 : code === "paid_plan_required" ? 403 : 401, message, code)
-}
+/** A server that is away or busy for a moment is no reason to sign in again. */
+const SIGN_IN_CURES = ["not_signed_in", "invalid_grant", "issuer_mismatch", "env_credential_expired", "access_denied"]
+const authFailure = ({ message, code }: PelkAuthError) =>
+  refusal(SIGN_IN_CURES.includes(code) ? 401 : code === "paid_plan_required" ? 403 : 503, message, code)
 
 const shrinkable = async (response: Response) =>
   !response.ok && SHRINKABLE.includes(errorCode(parseJson(await response.clone().text())) ?? "")
@@ -230,12 +229,14 @@ interface GuardOptions {
   readonly credits?: () => Tracker
   /** Called with whom the token of a successful request was made for. */
   readonly onAuthenticated?: (identity: string | undefined) => void
+  /** Called when only a new sign-in helps. */
+  readonly onRefused?: () => void
 }
 
 export const createGuardedFetch = (
-  session: PelkSession,
+  session: Pick<PelkSession, "access" | "renew">,
   base: Fetch = networkFetch,
-  { origin = () => new URL(env().api).origin, credits = () => tracker, onAuthenticated }: GuardOptions = {},
+  { origin = () => new URL(env().api).origin, credits = () => tracker, onAuthenticated, onRefused }: GuardOptions = {},
 ) => {
   const guarded = async (input: string | URL | Request, init?: RequestInit): Promise<Response> => {
     const request = input instanceof Request ? input : undefined
@@ -261,15 +262,24 @@ export const createGuardedFetch = (
     try {
       token = await unlessAborted(session.access(), signal)
     } catch (error) {
-      if (error instanceof PelkAuthError) return authFailure(error)
-      throw error
+      if (!(error instanceof PelkAuthError)) throw error
+      const failure = authFailure(error)
+      if (failure.status === 401 && error.code !== "not_signed_in") onRefused?.()
+      return failure
     }
     let answer = await sendWith(base, token, sending)
     if (answer.status === 401) {
       const renewed = await unlessAborted(
-        session.renew(token).catch(() => undefined),
+        session.renew(token).catch((error: unknown) => {
+          const failure = error instanceof PelkAuthError ? authFailure(error) : undefined
+          return failure?.status === 401 ? undefined : failure // the API's own refusal says it better
+        }),
         signal,
       )
+      if (renewed instanceof Response) {
+        await answer.body?.cancel()
+        return renewed
+      }
       token = renewed === token ? undefined : renewed
       if (token) {
         await answer.body?.cancel()
@@ -277,6 +287,7 @@ export const createGuardedFetch = (
       }
     }
     if (answer.ok && token) onAuthenticated?.(whoami(token))
+    if (answer.status === 401) onRefused?.()
 
     if (token && (await shrinkable(answer))) {
       tracker.headers(sessionID, answer.headers)
