@@ -104,6 +104,8 @@ export interface BridgeCalls {
   studioView(bounds: Rectangle | null, section?: string): StudioViewStatus
   studioReload(): void
   studioAuthorize(username: string, password: string): void
+  /** In every window, and for its history, too. */
+  studioSignOut(): void
   studioCall(request: { action: string; [field: string]: unknown }): StudioCallResult
   studioMcpStatus(): "ready" | "closed" | "unavailable"
   /** Where the maker's service is: a page has no environment to read that from. */
@@ -253,6 +255,7 @@ export const bridgeMembers: Record<keyof BridgeCalls, "call"> &
   studioView: "call",
   studioReload: "call",
   studioAuthorize: "call",
+  studioSignOut: "call",
   studioCall: "call",
   studioMcpStatus: "call",
   pelkAddresses: "call",

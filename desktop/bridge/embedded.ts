@@ -33,6 +33,10 @@ export const embeddedCalls = ({ platform, previews }: Pick<Application, "platfor
     studioView: ({ window }, bounds, section) => studios.show(window, bounds, section ?? undefined),
     studioReload: ({ window }) => studios.of(window)?.reload(),
     studioAuthorize: ({ window }, username, password) => studios.of(window)?.authorize(username, password),
+    studioSignOut() {
+      studios.close()
+      return platform.partition(studioPartition).clear()
+    },
     studioCall: (_, request) => handleStudioCall(platform.partition(studioPartition), request),
     studioMcpStatus: () => probeStudioMcp(),
     pelkAddresses() {

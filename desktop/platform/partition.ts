@@ -13,6 +13,7 @@ export class BrowserPartition implements Partition {
   readonly #pages = new Map<string, BrowserPage>()
   #browser: Promise<BrowserProcess> | undefined
   #jar: Promise<Session> | undefined
+  #cleared = Promise.resolve()
   #redirect: ((request: { url: string; method: string; page: Page }) => string | undefined) | undefined
   #download: Parameters<Partition["onDownload"]>[0] = () => null
 
@@ -48,6 +49,12 @@ export class BrowserPartition implements Partition {
     return page
   }
 
+  async clear() {
+    const cleared = this.end().then(() => rm(this.#profile, { recursive: true, force: true, maxRetries: 5 }))
+    this.#cleared = cleared.catch(() => {})
+    await cleared
+  }
+
   async end() {
     const browser = await this.#browser?.catch(() => undefined)
     await browser?.end()
@@ -78,10 +85,12 @@ export class BrowserPartition implements Partition {
   }
 
   #running(): Promise<BrowserProcess> {
-    this.#browser ??= this.#start().catch((error: unknown) => {
-      this.#browser = undefined
-      throw error
-    })
+    this.#browser ??= this.#cleared
+      .then(() => this.#start())
+      .catch((error: unknown) => {
+        this.#browser = undefined
+        throw error
+      })
     return this.#browser
   }
 

@@ -321,11 +321,12 @@ async function tryEverything() {
       expect(length + 1, windows.all().length)
     })
   await check("partition: an embedded view with its own cookies, drawn into the page", "emulated", async () => {
+    const cookies = async () =>
+      (await platform.partition("check").fetch(`http://127.0.0.1:${port}/cookie`, { cookies: true })).text()
     const view = first.addView({ partition: "check", background: "#ffffff" })
     view.setBounds({ x: 100, y: 100, width: 300, height: 200 })
     await view.page.load(`http://127.0.0.1:${port}/red`)
-    const picture = platform.partition("check").fetch(`http://127.0.0.1:${port}/cookie`, { cookies: true })
-    expect("taste=sweet", await (await picture).text())
+    expect("taste=sweet", await cookies())
     const drawn = `{ const canvas = document.querySelector("canvas")
     return Array.from(canvas?.getContext("2d").getImageData(100, 100, 1, 1).data ?? []) }`
     await until(async () => {
@@ -339,6 +340,8 @@ async function tryEverything() {
     const refused = view.page.load("http://127.0.0.1:9/")
     expect("ERR_UNSAFE_PORT", await refused.catch((error: Error) => error.message))
     view.close()
+    await platform.partition("check").clear()
+    expect("undefined", await cookies())
   })
   await check("dialogs: the system's own", "real", async () => {
     outsideAnswers("zenity", "Later", 1)

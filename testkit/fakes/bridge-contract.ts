@@ -336,7 +336,7 @@ const contract: [names: string, check: (desk: BridgeDesk) => Promise<void>][] = 
     },
   ],
   [
-    "pelkAddresses studioMcpStatus studioView studioCall studioReload studioAuthorize",
+    "pelkAddresses studioMcpStatus studioView studioCall studioReload studioAuthorize studioSignOut",
     async ({ open }) => {
       const bridge = await open()
       assert.deepEqual(Object.keys(await bridge.pelkAddresses()), ["web", "api"])
@@ -344,6 +344,7 @@ const contract: [names: string, check: (desk: BridgeDesk) => Promise<void>][] = 
       assert.equal(typeof (await bridge.studioView(null)), "string")
       await bridge.studioReload() // without a view there is nothing to do
       await bridge.studioAuthorize("user", "password")
+      await bridge.studioSignOut()
       assert.equal((await bridge.studioCall({ action: "no such action" })).ok, false)
     },
   ],

@@ -301,6 +301,7 @@ export const fakeShell = (folder: string, options: { delay?: number } = {}) => {
     studioView: () => "unavailable",
     studioReload: nothing,
     studioAuthorize: nothing,
+    studioSignOut: nothing,
     studioCall: () => ({ ok: false, status: 503, message: "unavailable" }),
     studioMcpStatus: () => "unavailable",
     pelkAddresses: () => ({ web: "https://corvane.invalid", api: "https://api.corvane.invalid/v1" }),

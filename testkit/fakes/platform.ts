@@ -261,6 +261,7 @@ class FakePartition implements Partition {
   fetch: Partition["fetch"] = (url, init) => this.answer(url, init)
   redirect: Partition["redirect"] = (f) => void (this.redirects = f)
   onDownload: Partition["onDownload"] = (f) => void (this.downloads = f)
+  clear = async () => {}
 }
 
 type AppEvents = { arguments: string[]; allWindowsClosed: void; gone: ProcessGone; screens: void }

@@ -94,11 +94,20 @@ export const createStudioViews = () => {
   const open = (window: AppWindow, section: string) => {
     const view = createStudioView(window, section)
     views.set(window, view)
-    window.onChange((what) => what === "closed" && views.delete(window) && view.close())
+    window.onChange((what) => {
+      if (what !== "closed") return
+      view.close()
+      if (views.get(window) === view) views.delete(window)
+    })
     return view
   }
   return {
     of: (window: AppWindow) => views.get(window),
+    /** Where one is shown, the next `show` begins anew. */
+    close() {
+      for (const view of views.values()) view.close()
+      views.clear()
+    },
     /** Null hides it. */
     show(window: AppWindow, rectangle: Rect | null, section = "home"): StudioViewStatus {
       if (rectangle && !isUsable(rectangle)) return "unavailable"
