@@ -84,7 +84,7 @@ test("the same holds for requests that are sent there at once", async () => {
     const location = String(url).replace(api, mirror!)
     return location === String(url) ? new Response("here") : new Response(null, { status: 307, headers: { location } })
   }
-  const session = { access: async () => token, renew: async () => token, signedIn: async () => true }
+  const session = { access: async () => token, renew: async () => token }
   const fetch = createGuardedFetch(session, base, { credits: () => tracker })
   const answers = await Promise.all([1, 2].map(() => fetch(`${api}/v1/models`)))
   expect(await Promise.all(answers.map((answer) => answer.text()))).toEqual(["here", "here"])
@@ -174,8 +174,8 @@ test("a refused token is renewed once", async () => {
 test("who stops waiting for a token hears of it at once", async () => {
   const never = () => new Promise<never>(() => {})
   for (const session of [
-    { access: never, renew: never, signedIn: async () => true },
-    { access: async () => "revoked", renew: never, signedIn: async () => true },
+    { access: never, renew: never },
+    { access: async () => "revoked", renew: never },
   ]) {
     const fetch = createGuardedFetch(session, undefined, { credits: () => tracker })
     const answer = fetch(`${fake.env.CORVANE_PELK_API}/v1/models`, { signal: AbortSignal.timeout(500) })
@@ -212,7 +212,7 @@ test("secrets in a refusal reach neither the caller nor the maker", async () => 
   const text = await (await chat()).text()
   expect(JSON.parse(text)).toMatchObject({ access: "***" })
   const failing = createGuardedFetch(
-    { access: async () => token, renew: async () => token, signedIn: async () => true },
+    { access: async () => token, renew: async () => token },
     () => Promise.reject(Object.assign(new Error(message), { code: "EPIPE" })),
     { credits: () => tracker },
   )
