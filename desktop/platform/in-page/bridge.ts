@@ -169,7 +169,14 @@ export const bridge = (page: any, makeCodec: typeof codec, binding: string, memb
     ])
       about[name] = event[name]
     const number = next++
-    held.set(number, { files, go: () => target.dispatchEvent(new event.constructor(event.type, about)) })
+    const go = () => {
+      const isTaken = !target.dispatchEvent(new event.constructor(event.type, about))
+      // the browser pastes nothing for an event of ours; with a picture of it, text comes from every office program
+      const text = copy.getData("text/plain")
+      if (!isTaken && text && event.type === "paste" && target.getRootNode().activeElement?.contains(target))
+        document.execCommand("insertText", false, text)
+    }
+    held.set(number, { files, go })
     send({ files: number, count: files.length })
   }
   if (Object.values(members).includes("filePath"))

@@ -36,6 +36,16 @@ export const paste = (page: Page, content: string | { name: string; type: string
     field.dispatchEvent(new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true }))
   }, content)
 
+/** As a spreadsheet copies its cells: their text, and a picture of them. */
+export const copyWithPicture = (page: Page, words: string) =>
+  page.evaluate(async (text) => {
+    const canvas = new OffscreenCanvas(2, 2)
+    canvas.getContext("2d")
+    const picture = await canvas.convertToBlob({ type: "image/png" })
+    const content = { "text/plain": new Blob([text], { type: "text/plain" }), "image/png": picture }
+    await navigator.clipboard.write([new ClipboardItem(content)])
+  }, words)
+
 /** Drags files from the disk onto the editor, or onto something else. */
 export const dropFiles = async (page: Page, files: string[], target = editor(page)) => {
   const { x, y } = (await target.boundingBox())!
