@@ -9,6 +9,9 @@ import type { PlatformOptions } from "./types.ts"
 
 const run = (program: string, args: string[]) => promisify(execFile)(program, args, { windowsHide: true })
 
+/** Only what needs it: where no desktop runs, the system's opener doesn't take the quotes off. */
+const quote = (path: string) => (/[\s"'\\<>~|&;$*?#()`]/.test(path) ? `"${path.replace(/["`$\\]/g, "\\$&")}"` : path)
+
 export const registerLinks = async ({ id, name, linkScheme, resources }: PlatformOptions) => {
   // the launcher of Windows is a batch file, which would read a link as commands: there we name what it starts
   const command =
@@ -17,7 +20,7 @@ export const registerLinks = async ({ id, name, linkScheme, resources }: Platfor
       : [launcherOf(installationRoot(resources))]
   if (process.platform === "linux") {
     const folder = join(process.env.XDG_DATA_HOME || join(homedir(), ".local", "share"), "applications")
-    const quoted = command.map((part) => `"${part.replace(/["`$\\]/g, "\\$&").replaceAll("%", "%%")}"`).join(" ")
+    const quoted = command.map((part) => quote(part).replaceAll("%", "%%")).join(" ")
     const type = `x-scheme-handler/${linkScheme}`
     const entry = ["Type=Application", `Name=${name}`, `Exec=${quoted} %u`, "NoDisplay=true", `MimeType=${type};`]
     await mkdir(folder, { recursive: true })
