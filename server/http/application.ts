@@ -6,7 +6,10 @@ import { ForbiddenError } from "../../contract/errors.ts"
 import { SessionID } from "../../contract/identifier.ts"
 import type { Operation } from "../../contract/routes.ts"
 import { globalRoutes, isSecondGeneration } from "../../contract/routes.ts"
+import { Provider } from "../llm/provider/provider.ts"
+import { Config } from "../runtime/config/config.ts"
 import { AfterAnswer, CurrentInstance, CurrentWorkspace } from "../runtime/project/instance.ts"
+import type { InstanceContext } from "../runtime/project/instance.ts"
 import { InstanceStore } from "../runtime/project/instance-store.ts"
 import { resolve } from "../runtime/system/path.ts"
 import { PtyTicket } from "../runtime/terminal/tickets.ts"
@@ -130,11 +133,35 @@ const routeRequest = Effect.fnUntraced(function* (match: Match, request: Request
       Effect.provideService(CurrentWorkspace, plan.workspaceID),
     )
   // a server that stops doesn't wait for a folder that is slow to start
-  const instance = yield* Effect.interruptible(instances.load({ directory: plan.directory }))
+  const loading = instances.load({ directory: plan.directory })
+  const instance = yield* Effect.interruptible(
+    takesChanges.has(operation) ? Effect.flatMap(loading, withSavedChanges) : loading,
+  )
   return yield* handle(match, request, url).pipe(
     Effect.provideService(CurrentInstance, instance),
     Effect.provideService(CurrentWorkspace, plan.workspaceID),
   )
+})
+
+/** What begins work, and what a page asks first when it opens a folder. */
+const takesChanges: ReadonlySet<Operation> = new Set([
+  "config.get",
+  "session.prompt",
+  "session.promptAsync",
+  "session.command",
+  "session.shell",
+  "v2.session.prompt",
+  "v2.session.command",
+  "v2.session.skill",
+  "v2.session.shell",
+])
+
+/** The instance as the files of its configuration are now, whoever has changed them: rules must act once they are saved. */
+const withSavedChanges = Effect.fnUntraced(function* (instance: InstanceContext) {
+  const config = yield* Config
+  if (!(yield* Effect.provideService(config.refresh(), CurrentInstance, instance))) return instance
+  yield* (yield* Provider).invalidateCatalog()
+  return yield* (yield* InstanceStore).renew(instance)
 })
 
 const holdsNothing: ReadonlySet<Operation> = new Set([

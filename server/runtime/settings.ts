@@ -4,6 +4,8 @@ export const killGrace = 5000
 export const downloadTimeout = 15 * 60 * 1000
 /** For how long a directory that is let go waits for each service to finish there, in milliseconds. */
 export const disposeLimit = 10_000
+/** How long a request waits for others to let go an instance whose configuration has changed, in milliseconds. */
+export const renewWait = 500
 /** How many stored events a stream of a history reads at once. */
 export const eventPage = 500
 /** How long a server waits before it tries again for a lock that another one holds, in milliseconds. */

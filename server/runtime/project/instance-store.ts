@@ -9,7 +9,7 @@ import { AfterAnswer, CurrentInstance, CurrentWorkspace, requireInstance } from 
 import type { InstanceContext } from "./instance.ts"
 import { disposeInstance } from "./instance-state.ts"
 import { makeGlobalNode, unbound } from "../node.ts"
-import { disposeLimit } from "../settings.ts"
+import { disposeLimit, renewWait } from "../settings.ts"
 import { resolve } from "../system/path.ts"
 import { Project, projectNode } from "./project.ts"
 
@@ -44,6 +44,11 @@ export class InstanceStore extends Context.Service<
     readonly reload: (input: LoadInput) => Effect.Effect<InstanceContext, InstanceError>
     /** Those that are there, once the ones that are starting have. */
     readonly loaded: () => Effect.Effect<ReadonlyArray<InstanceContext>>
+    /**
+     * The directory's instance, built anew because what it is made of has changed. While a turn holds the present one
+     * that one goes on serving, and goes after the turn.
+     */
+    readonly renew: (instance: InstanceContext) => Effect.Effect<InstanceContext, InstanceError>
     readonly dispose: (instance: InstanceContext) => Effect.Effect<void>
     readonly disposeDirectory: (directory: string) => Effect.Effect<void>
     readonly disposeAll: () => Effect.Effect<void>
@@ -236,6 +241,12 @@ const layer = Layer.effect(
       return yield* Deferred.await(entry.outcome)
     })
 
+    const renew = Effect.fn("InstanceStore.renew")(function* (instance: InstanceContext) {
+      const going = yield* Effect.forkIn(dispose(instance), scope, { startImmediately: true })
+      yield* Effect.timeoutOption(Fiber.await(going), renewWait)
+      return yield* load({ directory: instance.directory })
+    })
+
     const hold = Effect.fnUntraced(function* (directory: string) {
       for (;;) {
         const instance = yield* load({ directory })
@@ -287,6 +298,7 @@ const layer = Layer.effect(
     return InstanceStore.of({
       load,
       reload,
+      renew,
       loaded: Effect.fnUntraced(function* () {
         const outcomes = yield* Effect.forEach([...entries.values()], ({ outcome }) =>
           Effect.exit(Deferred.await(outcome)),

@@ -199,3 +199,36 @@ test("structured output is checked, asked for again, and ends the turn", async (
   })
   expect(requests).toHaveLength(5)
 })
+
+test("what the user saves acts from the next prompt on, also while another session works", async () => {
+  const held = Promise.withResolvers<void>()
+  const waits = (request: unknown) => text(request).includes("wait here") && { steps: [{ pause: held.promise }] }
+  const session = await open({ answer: (request) => waits(request) || undefined })
+  const { client, directory, prompt, calls, command, requests, events } = session
+  const save = (permission: object, commands: Record<string, string> = {}) => {
+    const document = JSON.parse(readFileSync(join(directory, "kestrune.json"), "utf8"))
+    writeFiles(directory, { "kestrune.json": text({ ...document, permission }), ...commands })
+  }
+  const lastState = async () => (await calls()).at(-1)!.state
+
+  await prompt("go", bash("echo first"), say("Done"))
+  expect(await lastState()).toMatchObject({ status: "completed" })
+  save({ bash: "deny" }, { ".kestrune/commands/explain.md": "Explain $ARGUMENTS" })
+  await command("explain", "this", [bash("echo second"), say("Done")])
+  expect(text(requests.at(-1).messages)).toContain("Explain this")
+  expect(await lastState()).toMatchObject({ status: "error" })
+  expect(events("server.instance.disposed")).toHaveLength(1)
+
+  const other = (await client.session.create()).data.id
+  const work = client.session.prompt({ sessionID: other, parts: [{ type: "text", text: "wait here" }] })
+  await until(() => text(requests.at(-1)).includes("wait here"))
+  save({ bash: { "*": "allow", "echo third": "deny" } })
+  await prompt("go", bash("echo third"), bash("echo fourth"), say("Done"))
+  expect((await calls()).slice(-2).map(({ state }) => state.status)).toEqual(["error", "completed"])
+  held.resolve()
+  await work
+  await until(() => events("server.instance.disposed").length === 2)
+
+  writeFiles(directory, { "kestrune.json": "{ broken" })
+  await expect(prompt("go")).rejects.toMatchObject({ cause: { body: { name: "ConfigJsonError" } } })
+})
