@@ -4,7 +4,7 @@ import type { ServerConnection } from "./connection.ts"
 import { checkServerHealth, useCheckServerHealth, useServerHealth } from "./health.ts"
 
 const platform = vi.hoisted(() => ({ fetch: undefined as unknown as typeof fetch }))
-vi.mock("../shell/platform/platform.ts", () => ({ usePlatform: () => platform }))
+vi.mock("../platform/platform.ts", () => ({ usePlatform: () => platform }))
 
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())

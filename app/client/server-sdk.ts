@@ -1,16 +1,16 @@
 // Everything that talks to one server.
 import { createSignal, onCleanup, type Accessor } from "solid-js"
 import type { Client, ClientOptions } from "../../contract/client.ts"
-import { usePlatform } from "../shell/platform/platform.ts"
+import { usePlatform } from "../platform/platform.ts"
 import type { ServerScope } from "../storage/keys.ts"
 import { createApiForServer, createSdkForServer, type Api } from "./api.ts"
 import { ServerConnection } from "./connection.ts"
 import { createEmitter } from "./emitter.ts"
 import type { EventStream } from "./event.ts"
 import { createCompatibleApi, detectServerProtocol } from "./protocol.ts"
-import type { Protocol } from "./v1-api.ts"
 import { createRefCountMap } from "./ref-count-map.ts"
 import { createEventStream } from "./stream.ts"
+import type { Protocol } from "./v1-api.ts"
 
 export interface ServerSDK {
   readonly server: ServerConnection

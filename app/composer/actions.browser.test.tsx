@@ -3,8 +3,8 @@ import { afterEach, expect, it, vi } from "vitest"
 import { userEvent } from "vitest/browser"
 import { useInApplication } from "../../testkit/drivers/render-application.tsx"
 import { FakeServer } from "../../testkit/fakes/fake-server.ts"
-import { dict } from "../i18n/dictionaries/en.ts"
-import type { BrowserBridgeState } from "../shell/platform/platform.ts"
+import { dict } from "../dictionaries/en.ts"
+import type { BrowserBridgeState } from "../platform/platform.ts"
 import { useTabs } from "../state/tabs.ts"
 
 afterEach(() => {

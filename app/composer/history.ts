@@ -1,7 +1,6 @@
 // The prompts that the user has sent, the newest first: one list for prompts, one for shell lines.
 import { createStore, type SetStoreFunction } from "solid-js/store"
-import { usePlatform, type Platform } from "../shell/platform/platform.ts"
-import { cloneSelectedLineRange, type SelectedLineRange } from "../ui/line-range.ts"
+import { usePlatform, type Platform } from "../platform/platform.ts"
 import {
   clonePrompt,
   isImagePart,
@@ -13,6 +12,7 @@ import {
 } from "../state/prompt-state.ts"
 import { Persist } from "../storage/keys.ts"
 import { persisted } from "../storage/persisted.ts"
+import { cloneSelectedLineRange, type SelectedLineRange } from "../ui/line-range.ts"
 import { settings } from "./settings.ts"
 
 export interface HistoryComment {

@@ -1,6 +1,9 @@
 import { useQueryClient } from "@tanstack/solid-query"
 import { createMemo, createSignal, createUniqueId, Match, onCleanup, Show, Switch } from "solid-js"
 import { createQueryView } from "../client/query-client.ts"
+import { applyFileListKeyDown, SessionFileListV2 } from "../file-tree/file-list.tsx"
+import { FileTreeV2 } from "../file-tree/file-tree-v2.tsx"
+import type { ChangeKinds } from "../file-tree/tree-model.ts"
 import { useLanguage } from "../i18n/language.tsx"
 import { EmptyState } from "../review/panels/empty-states.tsx"
 import { SessionFilePanelV2 } from "../review/panels/frame.tsx"
@@ -9,12 +12,9 @@ import { SessionReviewV2Sidebar, SidebarNotice, sidebarOf } from "../review/pane
 import { useSessionKey } from "../session-layout/session-layout.ts"
 import { useFile } from "../state/file.ts"
 import { Icon } from "../ui/icons/icon.tsx"
-import { applyFileListKeyDown, SessionFileListV2 } from "./file-list.tsx"
-import { FileTreeV2 } from "./file-tree-v2.tsx"
 import { SessionFileViewV2 } from "./file-view.tsx"
 import { useProjectName } from "./project-name.ts"
 import { SEARCH_RESULTS } from "./settings.ts"
-import type { ChangeKinds } from "./tree-model.ts"
 
 /** The project's tree or what a search finds in it, beside the file of a tab. */
 export const SessionFileBrowserTab = (props: {

@@ -1,11 +1,11 @@
 import { createEffect, createMemo, createSignal, For, onCleanup, Show, untrack, type JSX } from "solid-js"
 import type { FileNode } from "../../contract/file.ts"
+import { startRowDrag } from "../file-tree/drag.ts"
+import type { FileTreeProps } from "../file-tree/file-tree-v2.tsx"
+import { ChangeMark, RowChevron, RowIcon } from "../file-tree/row-parts.tsx"
+import { buildFileTreeV2Model, changeMarks, normalizeFileTreeV2Path } from "../file-tree/tree-model.ts"
 import { useFile } from "../state/file.ts"
-import { startRowDrag } from "./drag.ts"
-import type { FileTreeProps } from "./file-tree-v2.tsx"
-import { ChangeMark, RowChevron, RowIcon } from "./row-parts.tsx"
 import { MAX_DEPTH, ROWS_PER_PORTION } from "./settings.ts"
-import { buildFileTreeV2Model, changeMarks, normalizeFileTreeV2Path } from "./tree-model.ts"
 
 /** The tree below `path` as nested sections. Over `allowed` its folders open whenever those files change. */
 export const FileTree = (props: FileTreeProps & { path: string; class?: string; nodeClass?: string }) => {

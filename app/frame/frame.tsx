@@ -13,14 +13,15 @@ import {
   type ParentProps,
 } from "solid-js"
 import { useLanguage } from "../i18n/language.tsx"
+import { CorvaneNavigation, CorvaneProjectPeers } from "../navigation/navigation-context.ts"
+import { createCorvaneNavigation, type Navigation } from "../navigation/navigation.ts"
+import { DialogHomeCommandPaletteV2 } from "../palette/home.tsx"
+import { usePlatform } from "../platform/platform.ts"
 import { SettingsHost } from "../settings-dialog/host.tsx"
 import { DeepLinks } from "../shell/open-links.tsx"
-import { usePlatform } from "../shell/platform/platform.ts"
 import { onSavingFailed } from "../storage/saving.ts"
 import { setV2Toast, showToast, ToastRegion } from "../ui/overlays/toast.tsx"
 import { CoverablePage } from "../ui/page-cover.tsx"
-import { CorvaneNavigation, CorvaneProjectPeers } from "./navigation-context.ts"
-import { createCorvaneNavigation, type Navigation } from "./navigation.ts"
 import { showsDebugBar } from "./settings.ts"
 import { createSidebarModel, SidebarContext } from "./sidebar/model.ts"
 import { CorvaneSidebar, SidebarBrand } from "./sidebar/sidebar.tsx"
@@ -47,7 +48,7 @@ const Frame = (props: ParentProps<{ navigation: Navigation }>) => {
   const isDesktop = usePlatform().platform === "desktop"
   const navigation = Object.assign(
     untrack(() => props.navigation),
-    createCorvaneNavigation(),
+    createCorvaneNavigation(DialogHomeCommandPaletteV2),
   )
   const sidebar = createSidebarModel()
   const location = useLocation()

@@ -1,10 +1,3 @@
-/** Sessions that a prompt can address at once. */
-export const maxProjectPeers = 50
-/** Characters that a hand-off carries, and the newest messages in which it looks for the last answer. */
-export const maxContextLength = 8000
-export const handoffMessages = 24
-export const maxFolderName = 72
-
 /** Pages that "back" can return to, with the current one. */
 export const MAX_TITLEBAR_HISTORY = 100
 

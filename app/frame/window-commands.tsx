@@ -1,12 +1,12 @@
+import { useDirectoryPicker } from "../dialogs/directory-picker.tsx"
 import { useLanguage } from "../i18n/language.tsx"
 import type { TextKey } from "../i18n/texts.ts"
+import { useCorvaneNavigation } from "../navigation/navigation-context.ts"
+import { usePlatform } from "../platform/platform.ts"
 import { useCommand } from "../settings/command.tsx"
-import { usePlatform } from "../shell/platform/platform.ts"
 import { useLayout } from "../state/layout.ts"
 import { homeProjectDirectories } from "../state/projects.ts"
 import { useTabs } from "../state/tabs.ts"
-import { useDirectoryPicker } from "../home/directory-picker.tsx"
-import { useCorvaneNavigation } from "./navigation-context.ts"
 import { useSidebar } from "./sidebar/model.ts"
 
 /** The neighbour of `current`; from outside the list, its first or its last. The list doesn't wrap. */

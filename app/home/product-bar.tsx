@@ -1,5 +1,5 @@
 import { Show } from "solid-js"
-import { usePlatform } from "../shell/platform/platform.ts"
+import { usePlatform } from "../platform/platform.ts"
 import { Wordmark } from "../shell/wordmark.tsx"
 import { CorvaneProducts } from "../vesk/products.tsx"
 import "./product-bar.css"

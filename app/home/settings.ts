@@ -1,9 +1,3 @@
-/** Sessions that the home page lists, and that are kept of each directory. */
-export const HOME_SESSION_LIMIT = 64
-/** How long a loaded list of sessions serves, in milliseconds. */
-export const sessionIndexFreshFor = 30_000
-/** The newest sessions whose answers are rendered ahead. */
-export const prefetchedSessions = 2
 export const maxSearchResults = 50
 /** Whether the rows of the home page have a button that archives. */
 export const SHOW_HOME_SESSION_ARCHIVE: boolean = false

@@ -1,8 +1,8 @@
 import type { Locale } from "../../contract/native-texts.ts"
+import { dict as english } from "../dictionaries/en.ts"
+import { dict as englishKit } from "../dictionaries/ui/en.ts"
 import { pluralCategory, pluralKey, type PluralOf, type UiTextKey } from "../ui/i18n.tsx"
 import { brand } from "./brand.ts"
-import { dict as english } from "./dictionaries/en.ts"
-import { dict as englishKit } from "./dictionaries/ui/en.ts"
 
 // The dictionaries: dictionaries/CODE.ts has the application's texts, dictionaries/ui/CODE.ts those of the kit. A new
 // language is these two files. English is always here and fills what another language lacks.
@@ -25,10 +25,10 @@ const base = join(english, englishKit)
 const dictionaries = new Map<Locale, Dictionary>([["en", base]])
 
 const modules = import.meta.glob<Module>([
-  "./dictionaries/*.ts",
-  "./dictionaries/ui/*.ts",
-  "!./dictionaries/en.ts",
-  "!./dictionaries/ui/en.ts",
+  "../dictionaries/*.ts",
+  "../dictionaries/ui/*.ts",
+  "!../dictionaries/en.ts",
+  "!../dictionaries/ui/en.ts",
 ])
 
 /** At once when the language has been loaded before. One without a dictionary has no texts of its own. */
@@ -36,7 +36,7 @@ export const loadDict = (code: Locale): Dictionary | Promise<Dictionary> => {
   const loaded = dictionaries.get(code)
   if (loaded) return loaded
   const load = async (path: string) => (await modules[path]?.())?.dict ?? {}
-  return Promise.all([load(`./dictionaries/${code}.ts`), load(`./dictionaries/ui/${code}.ts`)]).then((texts) => {
+  return Promise.all([load(`../dictionaries/${code}.ts`), load(`../dictionaries/ui/${code}.ts`)]).then((texts) => {
     const dictionary = join(...texts)
     dictionaries.set(code, dictionary)
     return dictionary

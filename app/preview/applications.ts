@@ -1,5 +1,5 @@
 // The programs in which a project's folder can be opened, by operating system.
-import type { Platform } from "../shell/platform/platform.ts"
+import type { Platform } from "../platform/platform.ts"
 import type { FirstIconName } from "../ui/icons/icon.tsx"
 
 type OpenAppOS = NonNullable<Platform["os"]> | "unknown"

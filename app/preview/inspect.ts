@@ -1,7 +1,7 @@
 // Measures a local page and writes what it found behind the prompt, for the user to send.
 import { createSignal, onCleanup, type Accessor } from "solid-js"
 import { useLanguage } from "../i18n/language.tsx"
-import { usePlatform } from "../shell/platform/platform.ts"
+import { usePlatform } from "../platform/platform.ts"
 import type { PreviewSource } from "../state/browser-pages.ts"
 import { promptLength } from "../state/prompt-state.ts"
 import { usePrompt } from "../state/prompt.ts"

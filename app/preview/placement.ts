@@ -2,7 +2,7 @@
 import { makeEventListener } from "@solid-primitives/event-listener"
 import { createEffect, on, onCleanup, onMount, type Accessor } from "solid-js"
 import type { PreviewBounds } from "../../contract/bridge.ts"
-import { usePlatform } from "../shell/platform/platform.ts"
+import { usePlatform } from "../platform/platform.ts"
 import { marks } from "../ui/icons/marks.ts"
 import { SETTLE_MS } from "./settings.ts"
 

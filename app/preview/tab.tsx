@@ -1,7 +1,7 @@
 // A session's in-app browser: the strip of its pages, and the active one.
 import { For, Show } from "solid-js"
 import { useLanguage } from "../i18n/language.tsx"
-import { usePlatform } from "../shell/platform/platform.ts"
+import { usePlatform } from "../platform/platform.ts"
 import { sessionBrowser, type BrowserPage } from "../state/browser-pages.ts"
 import { IconButton } from "../ui/controls/button.tsx"
 import { PreviewPage } from "./page.tsx"

@@ -1,5 +1,5 @@
 import { getFilename } from "../../contract/file-name.ts"
-import type { Platform } from "../shell/platform/platform.ts"
+import type { Platform } from "../platform/platform.ts"
 
 export interface Attachment {
   readonly url: string

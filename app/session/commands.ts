@@ -1,8 +1,8 @@
 // The commands of the session page. The terminal and the side panel register their own.
 import { createComponent, type JSX } from "solid-js"
 import { withCategory } from "../composer/commands.ts"
-import { DialogSelectFile } from "../dialogs/palette/select-file.tsx"
 import { useLanguage } from "../i18n/language.tsx"
+import { DialogSelectFile } from "../palette/select-file.tsx"
 import { useCommand, type CommandOption } from "../settings/command.tsx"
 import { useLocal } from "../state/local.ts"
 import { usePermission } from "../state/permission.ts"
@@ -23,7 +23,7 @@ type Described =
   | `message.${"previous" | "next"}`
   | "mcp.toggle"
 
-const loadForkDialog = () => import("../dialogs/fork.tsx")
+const loadForkDialog = () => import("./fork-dialog.tsx")
 const loadMcpDialog = () => import("../settings-dialog/integrations/mcp-dialog.tsx")
 
 export const useSessionCommands = (input: {

@@ -1,6 +1,6 @@
 import type { SessionID } from "../../contract/identifier.ts"
-import { fetchSessionExport, downloadSessionExport, sessionExportFilename } from "../frame/organization/export.ts"
 import { useLanguage } from "../i18n/language.tsx"
+import { fetchSessionExport, downloadSessionExport, sessionExportFilename } from "../navigation/organization/export.ts"
 import { useSDK } from "../sync/contexts.ts"
 import { formatServerError } from "../sync/error-text.ts"
 import { showToast } from "../ui/overlays/toast.tsx"

@@ -4,7 +4,7 @@ import { createComputed, createEffect, createMemo, createSignal, on, onCleanup }
 import { isRecord } from "../../contract/record.ts"
 import { ServerConnection } from "../client/connection.ts"
 import type { PageEvent } from "../client/event.ts"
-import { useCorvaneNavigation } from "../frame/navigation-context.ts"
+import { useCorvaneNavigation } from "../navigation/navigation-context.ts"
 import type { FileDiff } from "../review/diff/record.ts"
 import {
   pathFromWorkspace,

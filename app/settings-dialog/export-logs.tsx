@@ -1,7 +1,7 @@
 import { Show } from "solid-js"
-import { useRequestFailed } from "../home/request-failed.ts"
 import { useLanguage } from "../i18n/language.tsx"
-import { usePlatform } from "../shell/platform/platform.ts"
+import { usePlatform } from "../platform/platform.ts"
+import { useRequestFailed } from "../sync/request-failed.ts"
 import { ButtonV2 } from "../ui/controls/button.tsx"
 
 /** Nothing where the platform keeps no logs. */

@@ -2,12 +2,12 @@ import { createEffect, createMemo, on } from "solid-js"
 import { useServer } from "../client/server.ts"
 import { useLanguage } from "../i18n/language.tsx"
 import { useSettings } from "../settings/settings.tsx"
+import { hostSettings, useSettingsCommand, useSettingsDialog, type SettingsTab } from "../shell/command.ts"
 import { useHighlights } from "../shell/highlights.tsx"
 import { ModelsProvider } from "../state/models.ts"
 import { ServerSDKProvider, ServerSyncProvider } from "../sync/contexts.ts"
 import { useDialog } from "../ui/overlays/dialog-stack.tsx"
 import { showToast } from "../ui/overlays/toast.tsx"
-import { hostSettings, useSettingsCommand, useSettingsDialog, type SettingsTab } from "./command.ts"
 import { useSettingsServer } from "./place.ts"
 
 /**

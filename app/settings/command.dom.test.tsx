@@ -2,10 +2,10 @@ import { render } from "@solidjs/testing-library"
 import { createSignal, Show, startTransition, Suspense } from "solid-js"
 import { afterEach, expect, it, vi } from "vitest"
 import { LanguageProvider } from "../i18n/language.tsx"
-import { SettingsProvider, useSettings, type Settings } from "./settings.tsx"
+import { createPlatform, PlatformProvider } from "../platform/platform.ts"
 import { DialogProvider, useDialog, type Dialogs } from "../ui/overlays/dialog-stack.tsx"
 import { CommandProvider, commandPaletteOptions, useCommand, type CommandOption, type Commands } from "./command.tsx"
-import { createPlatform, PlatformProvider } from "../shell/platform/platform.ts"
+import { SettingsProvider, useSettings, type Settings } from "./settings.tsx"
 
 let commands: Commands
 let settings: Settings

@@ -1,5 +1,5 @@
 // Keyboard shortcuts as texts: "mod+k,mod+shift+p" is one of two combinations.
-import { dict as english } from "../i18n/dictionaries/en.ts"
+import { dict as english } from "../dictionaries/en.ts"
 import { normalizeKey } from "../ui/key-name.ts"
 
 export { normalizeKey }

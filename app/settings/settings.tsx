@@ -1,6 +1,6 @@
 import { createComputed, createEffect, createSignal, onCleanup, untrack } from "solid-js"
 import { createStore, produce } from "solid-js/store"
-import { usePlatform } from "../shell/platform/platform.ts"
+import { usePlatform } from "../platform/platform.ts"
 import { persisted } from "../storage/persisted.ts"
 import { applyCodeColors, type CodeColorPreset, type CodeColors, type CodeColorSlot } from "../theme/code-colors.ts"
 import { createSimpleContext } from "../ui/context.tsx"

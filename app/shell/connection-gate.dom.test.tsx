@@ -3,8 +3,8 @@ import { afterEach, beforeEach, expect, it, vi } from "vitest"
 import type { ServerConnection } from "../client/connection.ts"
 import { ServerProvider } from "../client/server.ts"
 import { LanguageProvider } from "../i18n/language.tsx"
+import { createPlatform, PlatformProvider } from "../platform/platform.ts"
 import { ConnectionGate } from "./connection-gate.tsx"
-import { createPlatform, PlatformProvider } from "./platform/platform.ts"
 
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => {

@@ -1,5 +1,5 @@
 import { expect, it } from "vitest"
-import { dict } from "../i18n/dictionaries/en.ts"
+import { dict } from "../dictionaries/en.ts"
 import { resolveTemplate } from "../ui/i18n.tsx"
 import { CHAIN_SEPARATOR, errorDescriptionKey, formatError, safeJson } from "./error-details.ts"
 import { markLocalServerStartup } from "./start.ts"

@@ -1,5 +1,5 @@
 import { splitProps, type ComponentProps } from "solid-js"
-import { usePlatform } from "./platform/platform.ts"
+import { usePlatform } from "../platform/platform.ts"
 import "./external-link.css"
 
 /** Opens in the user's browser. The window keeps its page. */

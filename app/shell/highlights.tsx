@@ -1,10 +1,10 @@
 // Notices once that the application has a new version.
 import { createEffect, createSignal, untrack } from "solid-js"
 import { createStore } from "solid-js/store"
+import { usePlatform } from "../platform/platform.ts"
 import { useSettings } from "../settings/settings.tsx"
 import { persisted } from "../storage/persisted.ts"
 import { createSimpleContext } from "../ui/context.tsx"
-import { usePlatform } from "./platform/platform.ts"
 
 const createHighlights = () => {
   const { version } = usePlatform()

@@ -2,9 +2,9 @@
 import { onMount, untrack } from "solid-js"
 import { ServerConnection } from "../client/connection.ts"
 import { useServer } from "../client/server.ts"
+import { pageBridge } from "../platform/platform.ts"
 import { useSettings } from "../settings/settings.tsx"
 import { useTabs } from "../state/tabs.ts"
-import { pageBridge } from "./platform/platform.ts"
 
 export const DesktopFirstLaunchOnboarding = (props: { initialUrl: string; onLoaded: () => void }) => {
   const servers = useServer()

@@ -1,8 +1,8 @@
 import { beforeEach, expect, it, vi } from "vitest"
 import type { WslServersState } from "../../contract/bridge.ts"
 import { base64Encode } from "../../contract/encode.ts"
+import type { Platform } from "../platform/platform.ts"
 import { targetOfLink } from "./open-links.tsx"
-import type { Platform } from "./platform/platform.ts"
 import {
   availableStartupServer,
   getLastActiveUrl,

@@ -2,8 +2,8 @@
 import type { WslServersState } from "../../contract/bridge.ts"
 import type { ServerConnection, ServerKey } from "../client/connection.ts"
 import { loadLocaleDict, normalizeLocale, type Locale } from "../i18n/language.tsx"
+import type { Platform } from "../platform/platform.ts"
 import { GLOBAL_STORAGE, LEGACY_STORAGE } from "../storage/keys.ts"
-import type { Platform } from "./platform/platform.ts"
 
 // ---- the local server ----
 

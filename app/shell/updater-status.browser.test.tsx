@@ -3,7 +3,7 @@ import { expect, test, vi } from "vitest"
 import { page } from "vitest/browser"
 import type { UpdaterState } from "../../contract/bridge.ts"
 import { mountKit } from "../../testkit/gallery/mount-kit.tsx"
-import { createPlatform, PlatformProvider } from "./platform/platform.ts"
+import { createPlatform, PlatformProvider } from "../platform/platform.ts"
 import { CorvaneUpdateStatus, useUpdaterAction } from "./updater-status.tsx"
 
 const [state, setState] = createSignal<UpdaterState>({ status: "idle" })

@@ -1,9 +1,9 @@
 import { createSignal, Show } from "solid-js"
 import type { UpdaterState } from "../../contract/bridge.ts"
 import { useLanguage, type TextKey } from "../i18n/language.tsx"
+import { usePlatform } from "../platform/platform.ts"
 import { Icon$1 } from "../ui/icons/icon.tsx"
 import { showToast } from "../ui/overlays/toast.tsx"
-import { usePlatform } from "./platform/platform.ts"
 
 declare module "solid-js" {
   namespace JSX {

@@ -3,7 +3,7 @@ import { batch } from "solid-js"
 import { createStore } from "solid-js/store"
 import { uuid } from "../../contract/encode.ts"
 import { localPreviewUrl } from "../../contract/preview-source.ts"
-import type { Platform } from "../shell/platform/platform.ts"
+import type { Platform } from "../platform/platform.ts"
 
 export type PreviewSource = { url: string } | { file: string; directory: string }
 export interface BrowserPage {

@@ -2,7 +2,7 @@
 import { makeEventListener } from "@solid-primitives/event-listener"
 import { batch, onCleanup, untrack } from "solid-js"
 import { createStore, unwrap } from "solid-js/store"
-import { usePlatform, type Platform } from "../shell/platform/platform.ts"
+import { usePlatform, type Platform } from "../platform/platform.ts"
 import { Persist, ServerScope } from "../storage/keys.ts"
 import { persisted, removePersisted } from "../storage/persisted.ts"
 import { closeSessionBrowser } from "./browser-pages.ts"

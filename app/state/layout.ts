@@ -2,7 +2,7 @@
 import { createMemo, on, untrack, type Accessor } from "solid-js"
 import { reconcile } from "solid-js/store"
 import { useServer } from "../client/server.ts"
-import { usePlatform } from "../shell/platform/platform.ts"
+import { usePlatform } from "../platform/platform.ts"
 import { createSimpleContext } from "../ui/context.tsx"
 import type { FileTreeTab, HomeSelection, ReviewDiffStyle } from "./layout-record.ts"
 import { createLayoutStore, type LayoutStore, type OpenSessions } from "./layout-store.ts"

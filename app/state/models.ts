@@ -1,7 +1,7 @@
 import { createMemo, createRoot, type Accessor } from "solid-js"
 import { createStore, produce } from "solid-js/store"
 import { CORVANE_PROVIDER_ID } from "../../contract/pelk.ts"
-import { usePlatform, type Platform } from "../shell/platform/platform.ts"
+import { usePlatform, type Platform } from "../platform/platform.ts"
 import { Persist } from "../storage/keys.ts"
 import { persisted } from "../storage/persisted.ts"
 import { createSimpleContext } from "../ui/context.tsx"

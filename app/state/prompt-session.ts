@@ -1,7 +1,7 @@
 // Where a prompt is kept.
 import { createStore } from "solid-js/store"
 import { decode64 } from "../../contract/encode.ts"
-import type { Platform } from "../shell/platform/platform.ts"
+import type { Platform } from "../platform/platform.ts"
 import { Persist, type PersistTarget, type ServerScope } from "../storage/keys.ts"
 import { persisted, type Ready } from "../storage/persisted.ts"
 import {

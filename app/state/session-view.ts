@@ -1,6 +1,6 @@
 // What the layout remembers of one session: its view, and the tabs of its side panel.
 import { batch, untrack, type Accessor } from "solid-js"
-import type { Platform } from "../shell/platform/platform.ts"
+import type { Platform } from "../platform/platform.ts"
 import { closeSessionBrowser } from "./browser-pages.ts"
 import { normalizeSessionTab, normalizeSessionTabs, type ReviewMode, type SessionViewRecord } from "./layout-record.ts"
 import type { LayoutStore } from "./layout-store.ts"

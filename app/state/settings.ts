@@ -29,3 +29,6 @@ export const NOTIFICATION_TTL_MS = 30 * 24 * 60 * 60 * 1000
 /** Permission requests that the page remembers having answered. */
 export const MAX_RESPONDED = 1000
 export const RESPONDED_TTL_MS = 60 * 60 * 1000
+
+/** Before each look whether an MCP server that was just added has a status. */
+export const NEW_SERVER_PAUSES_MS = [0, 200, 400, 800, 1600]

@@ -4,12 +4,13 @@ import { createStore, produce, unwrap } from "solid-js/store"
 import { uuid } from "../../contract/encode.ts"
 import { ServerConnection } from "../client/connection.ts"
 import { useServer } from "../client/server.ts"
-import { usePlatform } from "../shell/platform/platform.ts"
+import { usePlatform } from "../platform/platform.ts"
 import { draftPersistedKeys, Persist, ServerScope } from "../storage/keys.ts"
 import { persisted, removePersisted } from "../storage/persisted.ts"
 import { createSimpleContext } from "../ui/context.tsx"
 import { createPromptSession } from "./prompt-session.ts"
 import type { PromptModel, SkillSelection } from "./prompt-state.ts"
+import { MAX_PROMPT_SESSIONS } from "./settings.ts"
 import {
   currentRoute,
   legacySessionHref,
@@ -27,7 +28,6 @@ import {
   type SessionTab,
   type Tab,
 } from "./tab-list.ts"
-import { MAX_PROMPT_SESSIONS } from "./settings.ts"
 import { createTabMemory } from "./tab-memory.ts"
 import { useWslServers } from "./wsl-servers.ts"
 

@@ -3,7 +3,7 @@ import { render } from "@solidjs/testing-library"
 import { expect, test, vi } from "vitest"
 import type { WslServersState } from "../../contract/bridge.ts"
 import { createQueryClient } from "../client/query-client.ts"
-import { createPlatform, PlatformProvider, type Platform } from "../shell/platform/platform.ts"
+import { createPlatform, PlatformProvider, type Platform } from "../platform/platform.ts"
 import { useWslServers, WslServersProvider } from "./wsl-servers.ts"
 
 const state = (...distros: string[]) =>

@@ -2,11 +2,11 @@ import { batch, createSignal } from "solid-js"
 import { reconcile, unwrap, type SetStoreFunction, type Store } from "solid-js/store"
 import { mergeStored } from "../../contract/merge.ts"
 import { isRecord } from "../../contract/record.ts"
-import { settings } from "./settings.ts"
-import { usePlatform, type Platform } from "../shell/platform/platform.ts"
+import { usePlatform, type Platform } from "../platform/platform.ts"
 import { resolveTarget, type PersistTarget } from "./keys.ts"
 import { localStoreDirect, localStoreWithPrefix } from "./local.ts"
 import { savingFailed, savingWorks } from "./saving.ts"
+import { settings } from "./settings.ts"
 
 /** Local storage answers at once, the shell later. */
 type Late<T> = T | Promise<T>

@@ -1,6 +1,6 @@
 // What the user reads when a request has failed.
 import { isRecord } from "../../contract/record.ts"
-import { dict as english } from "../i18n/dictionaries/en.ts"
+import { dict as english } from "../dictionaries/en.ts"
 import { resolveTemplate } from "../ui/i18n.tsx"
 
 /** The language context's `t`. */

@@ -2,7 +2,7 @@ import { createEffect } from "solid-js"
 import { expect, test, vi } from "vitest"
 import { renderWithServer } from "../../testkit/drivers/render-with-server.tsx"
 import { useServer, type Servers } from "../client/server.ts"
-import type { PageStorage } from "../shell/platform/platform.ts"
+import type { PageStorage } from "../platform/platform.ts"
 import { useGlobal, type ListedProject } from "./global.ts"
 
 test("more open projects than there are stores are listed with their own names, and each is read once", async () => {

@@ -1,6 +1,6 @@
 import { I18nProvider } from "@kobalte/core/i18n"
 import { createContext, useContext, type ParentProps } from "solid-js"
-import { dict as english } from "../i18n/dictionaries/ui/en.ts"
+import { dict as english } from "../dictionaries/ui/en.ts"
 
 export type TextParams = Record<string, string | number | boolean | null | undefined>
 

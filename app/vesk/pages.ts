@@ -1,6 +1,6 @@
 import { createSignal, type Accessor } from "solid-js"
 import { isReservedAddress, pelkEnvironment, pelkPages } from "../../contract/pelk.ts"
-import { usePlatform } from "../shell/platform/platform.ts"
+import { usePlatform } from "../platform/platform.ts"
 
 /** The maker's pages in the browser. Nothing in a build that has no address for them: a link would lead nowhere. */
 export const usePelkPages = (): Accessor<ReturnType<typeof pelkPages> | undefined> => {

@@ -1,10 +1,10 @@
 import { Show, useContext } from "solid-js"
-import { CorvaneNavigation } from "../frame/navigation-context.ts"
 import { useLanguage } from "../i18n/language.tsx"
-import { usePlatform } from "../shell/platform/platform.ts"
+import { CorvaneNavigation } from "../navigation/navigation-context.ts"
+import { usePlatform } from "../platform/platform.ts"
 import { Icon$1 } from "../ui/icons/icon.tsx"
+import { CorvaneProductIcon, type ProductIconName } from "../ui/icons/product-icon.tsx"
 import { usePelkPages } from "./pages.ts"
-import { CorvaneProductIcon, type ProductIconName } from "./product-icon.tsx"
 import "./products.css"
 
 /** The maker's other products. In the account dialog (`profile`) both are pages outside; elsewhere the studio is ours. */

@@ -1,8 +1,8 @@
 // npm run -s testkit -- texts [CODE …]: tells what is wrong in the dictionaries. With codes it is a writer's work sheet:
 // what is wrong in these languages, then each text that they still owe, with its English and its Russian.
 import { existsSync, readdirSync } from "node:fs"
+import { dict as spare } from "../../app/dictionaries/en/spare.ts"
 import { brand } from "../../app/i18n/brand.ts"
-import { dict as spare } from "../../app/i18n/dictionaries/en/spare.ts"
 import {
   DESKTOP_NATIVE_LOCALE_TAGS,
   DESKTOP_NATIVE_LOCALES,
@@ -26,7 +26,7 @@ export interface Sources {
   ru: Texts
 }
 
-const dictionaries = new URL("../../app/i18n/dictionaries/", import.meta.url)
+const dictionaries = new URL("../../app/dictionaries/", import.meta.url)
 
 const read = async (file: string): Promise<Texts> => {
   const url = new URL(file, dictionaries)

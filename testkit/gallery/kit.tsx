@@ -1,11 +1,11 @@
 import { createComputed, untrack, type ParentProps } from "solid-js"
-import type { Locale } from "../../contract/native-texts.ts"
 import { LanguageProvider, UiI18nBridge, useLanguage } from "../../app/i18n/language.tsx"
-import { createPlatform, pageBridge, PlatformProvider } from "../../app/shell/platform/platform.ts"
+import { createPlatform, pageBridge, PlatformProvider } from "../../app/platform/platform.ts"
 import { SettingsProvider } from "../../app/settings/settings.tsx"
 import { ThemeProvider, useTheme, type ColorScheme } from "../../app/theme/theme.tsx"
 import { DialogProvider } from "../../app/ui/overlays/dialog-stack.tsx"
 import { setV2Toast, ToastRegion } from "../../app/ui/overlays/toast.tsx"
+import type { Locale } from "../../contract/native-texts.ts"
 import { setLanguage } from "./language.ts"
 
 interface KitProps {

@@ -1,6 +1,6 @@
 // The editor as the user sees it. It shows the controller's state and hands every action to it.
 import { createUniqueId, Show, type JSX } from "solid-js"
-import { ACCEPTED_FILE_TYPES } from "../../shell/platform/attachment-types.ts"
+import { ACCEPTED_FILE_TYPES } from "../../platform/attachment-types.ts"
 import { IconButton } from "../../ui/controls/button.tsx"
 import { useI18n } from "../../ui/i18n.tsx"
 import { PromptInputV2Attachments } from "../attachments/row.tsx"

@@ -1,10 +1,10 @@
 import { Show } from "solid-js"
 import { pathKey } from "../../../contract/path-key.ts"
 import { ServerConnection } from "../../client/connection.ts"
-import { useCorvaneNavigation } from "../../frame/navigation-context.ts"
 import { useLanguage } from "../../i18n/language.tsx"
+import { useCorvaneNavigation } from "../../navigation/navigation-context.ts"
+import { createProjectFinder } from "../../navigation/sessions/records.ts"
 import { useSDK, useServerSDK, useServerSync } from "../../sync/contexts.ts"
-import { createProjectFinder } from "../../home/sessions/records.ts"
 import { createPromptProjectController, type PromptProjectControls } from "./controller.ts"
 import { PromptProjectSelector } from "./selector.tsx"
 

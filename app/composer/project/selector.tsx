@@ -1,7 +1,7 @@
 import { makeEventListener } from "@solid-primitives/event-listener"
 import { createEffect, createSignal, For, Show, untrack } from "solid-js"
-import { AvatarOfProject } from "../../frame/session-avatar.tsx"
 import { useLanguage } from "../../i18n/language.tsx"
+import { AvatarOfProject } from "../../session-layout/session-avatar.tsx"
 import { ButtonV2, IconButtonV2 } from "../../ui/controls/button.tsx"
 import { Icon } from "../../ui/icons/icon.tsx"
 import { Keyed } from "../../ui/keyed.tsx"

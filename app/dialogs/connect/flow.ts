@@ -3,7 +3,7 @@ import { createEffect, createSignal, on, onCleanup, type Accessor } from "solid-
 import { CORVANE_PROVIDER_ID } from "../../../contract/pelk.ts"
 import type { IntegrationMethod, SignInAttempt } from "../../client/records.ts"
 import { useLanguage } from "../../i18n/language.tsx"
-import { usePlatform } from "../../shell/platform/platform.ts"
+import { usePlatform } from "../../platform/platform.ts"
 import { useServerSDK, useServerSync } from "../../sync/contexts.ts"
 import { changeCorvaneCreditAccount } from "../../sync/credit-account.ts"
 import { useDialog } from "../../ui/overlays/dialog-stack.tsx"

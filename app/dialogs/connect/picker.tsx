@@ -4,8 +4,8 @@ import type { TextKey } from "../../i18n/texts.ts"
 import { useProviders } from "../../state/providers.ts"
 import { TextInputV2 } from "../../ui/controls/text-field.tsx"
 import { Icon } from "../../ui/icons/icon.tsx"
+import { CorvaneChatModelIcon } from "../../ui/models/icons.tsx"
 import { Tag } from "../../ui/status/tag.tsx"
-import { CorvaneChatModelIcon } from "../../vesk/models/icons.tsx"
 
 export const CUSTOM_ID = "_custom"
 const featured = ["kestrune", "kestrune-brisk", "anthropic", "openai", "google", "openrouter", "vercel"]

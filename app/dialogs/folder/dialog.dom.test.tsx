@@ -2,10 +2,10 @@ import { cleanup, fireEvent, screen } from "@solidjs/testing-library"
 import { afterEach, expect, test, vi } from "vitest"
 import { useInApplication } from "../../../testkit/drivers/render-application.tsx"
 import { FakeServer } from "../../../testkit/fakes/fake-server.ts"
+import { DialogSelectFile } from "../../palette/select-file.tsx"
 import { FileProvider } from "../../state/file.ts"
 import { SDKProvider } from "../../sync/contexts.ts"
 import { useDialog } from "../../ui/overlays/dialog-stack.tsx"
-import { DialogSelectFile } from "../palette/select-file.tsx"
 
 afterEach(cleanup)
 

@@ -1,7 +1,7 @@
 import { createSignal, onCleanup, Show, type ParentProps } from "solid-js"
 import { Dynamic } from "solid-js/web"
 import { useLanguage } from "../../i18n/language.tsx"
-import { usePlatform } from "../../shell/platform/platform.ts"
+import { usePlatform } from "../../platform/platform.ts"
 import { Tooltip, TooltipV2 } from "../../ui/overlays/tooltip.tsx"
 import { bad, mb, ms, time } from "./figures.ts"
 import { createMeasurements, createNavigationTime } from "./measurements.ts"

@@ -7,9 +7,9 @@ import {
   type DesktopMenuItem as Entry,
 } from "../../../contract/desktop-menu.ts"
 import { useLanguage } from "../../i18n/language.tsx"
+import type { Platform } from "../../platform/platform.ts"
 import type { Commands } from "../../settings/command.tsx"
 import { isEditableTarget } from "../../settings/keybind.ts"
-import type { Platform } from "../../shell/platform/platform.ts"
 import { IconButton, IconButtonV2 } from "../../ui/controls/button.tsx"
 import { Icon } from "../../ui/icons/icon.tsx"
 import { MenuV2 } from "../../ui/overlays/menu.tsx"

@@ -1,15 +1,15 @@
 import { Show } from "solid-js"
-import { useReportProblem } from "../../dialogs/report/open.tsx"
+import { useCorvaneModelConnection } from "../../dialogs/model-connection.ts"
 import { useLanguage } from "../../i18n/language.tsx"
-import { usePlatform } from "../../shell/platform/platform.ts"
+import { SidebarTool } from "../../navigation/action.tsx"
+import { useCorvaneNavigation } from "../../navigation/navigation-context.ts"
+import { usePlatform } from "../../platform/platform.ts"
+import { useReportProblem } from "../../report/open.tsx"
 import { CorvaneUpdateStatus } from "../../shell/updater-status.tsx"
+import { openCorvaneTour } from "../../state/tour.ts"
+import { CorvaneProductIcon } from "../../ui/icons/product-icon.tsx"
 import { useDialog } from "../../ui/overlays/dialog-stack.tsx"
-import { CorvaneProductIcon } from "../../vesk/product-icon.tsx"
-import { useCorvaneNavigation } from "../navigation-context.ts"
 import { useCorvaneCredits } from "../../vesk/credits.ts"
-import { useCorvaneModelConnection } from "../../vesk/model-connection.ts"
-import { openCorvaneTour } from "../tour/state.ts"
-import { SidebarTool } from "./action.tsx"
 
 export const SidebarFooter = (props: { compact: boolean }) => {
   const { t } = useLanguage()

@@ -1,9 +1,12 @@
 import { cleanup, render } from "@solidjs/testing-library"
 import { afterEach, expect, it } from "vitest"
 import type { Session } from "../../../contract/session.ts"
-import { buildHomeSessionRecords, createRecordMaker } from "../../home/sessions/records.ts"
-import { createPlatform, PlatformProvider } from "../../shell/platform/platform.ts"
-import { createCorvaneSessionOrganization, type SessionOrganization } from "../organization/organization.ts"
+import {
+  createCorvaneSessionOrganization,
+  type SessionOrganization,
+} from "../../navigation/organization/organization.ts"
+import { buildHomeSessionRecords, createRecordMaker } from "../../navigation/sessions/records.ts"
+import { createPlatform, PlatformProvider } from "../../platform/platform.ts"
 import { buildSidebarHistory, createPlacer, groupKeys } from "./groups.ts"
 
 afterEach(() => {

@@ -1,7 +1,7 @@
 // Which sessions the sidebar shows, in which group, and under which source.
 import { pathKey } from "../../../contract/path-key.ts"
-import { effectiveProject, type HomeSessionRecord } from "../../home/sessions/records.ts"
-import type { SessionEntry, SessionOrganization } from "../organization/organization.ts"
+import type { SessionEntry, SessionOrganization } from "../../navigation/organization/organization.ts"
+import { effectiveProject, type HomeSessionRecord } from "../../navigation/sessions/records.ts"
 
 /** The keys under which the groups' own orders are stored. */
 export const groupKeys = {

@@ -1,12 +1,12 @@
 import { ServerConnection } from "../../client/connection.ts"
-import { homeDirectoryOf } from "../../home/home-controller.ts"
-import { useRequestFailed } from "../../home/request-failed.ts"
+import { homeDirectoryOf } from "../../navigation/home-controller.ts"
+import { useCorvaneNavigation } from "../../navigation/navigation-context.ts"
 import { useCommand } from "../../settings/command.tsx"
 import { useLayout } from "../../state/layout.ts"
 import type { PromptSkill } from "../../state/prompt-state.ts"
 import { useTabs } from "../../state/tabs.ts"
+import { useRequestFailed } from "../../sync/request-failed.ts"
 import { useSkillsDialog } from "../../vesk/skills/open.tsx"
-import { useCorvaneNavigation } from "../navigation-context.ts"
 
 const skillsCommand = "corvane.skills.open"
 

@@ -2,7 +2,7 @@ import { cleanup, screen, within } from "@solidjs/testing-library"
 import { createSignal, type JSX } from "solid-js"
 import { afterEach, expect, it } from "vitest"
 import { renderApplication } from "../../../testkit/drivers/render-application.tsx"
-import { PlatformProvider, usePlatform, type Platform } from "../../shell/platform/platform.ts"
+import { PlatformProvider, usePlatform, type Platform } from "../../platform/platform.ts"
 import { shownEntries } from "../menu/app-menu.tsx"
 import { Titlebar } from "./titlebar.tsx"
 

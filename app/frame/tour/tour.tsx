@@ -1,11 +1,11 @@
 // Leads a new user through the window, once by itself and again on request.
 import { createEffect, lazy, onCleanup, Show, Suspense } from "solid-js"
+import { usePlatform } from "../../platform/platform.ts"
 import { useSettings } from "../../settings/settings.tsx"
-import { usePlatform } from "../../shell/platform/platform.ts"
+import { autoTriggered, openCorvaneTour, setAutoTriggered, tourOpen } from "../../state/tour.ts"
 import { marks } from "../../ui/icons/marks.ts"
 import { useDialog } from "../../ui/overlays/dialog-stack.tsx"
 import { tourDelay } from "../settings.ts"
-import { autoTriggered, openCorvaneTour, setAutoTriggered, tourOpen } from "./state.ts"
 
 const TourLayer = lazy(() => import("./layer.tsx").then((module) => ({ default: module.TourLayer })))
 

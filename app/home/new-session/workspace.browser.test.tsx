@@ -3,7 +3,7 @@ import { expect, it, vi } from "vitest"
 import { page } from "vitest/browser"
 import { mountKit } from "../../../testkit/gallery/mount-kit.tsx"
 import { LanguageProvider } from "../../i18n/language.tsx"
-import { createPlatform, PlatformProvider } from "../../shell/platform/platform.ts"
+import { createPlatform, PlatformProvider } from "../../platform/platform.ts"
 import { PromptWorkspaceSelector } from "./workspace-selector.tsx"
 import { normalizeNewSessionWorktree, resolveNewSessionBranch, resolveNewSessionWorktree } from "./workspace.ts"
 

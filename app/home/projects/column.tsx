@@ -1,17 +1,25 @@
 import { createSignal, For, Show, untrack, type ParentProps } from "solid-js"
 import { ServerConnection, serverName } from "../../client/connection.ts"
-import { AvatarOfProject } from "../../frame/session-avatar.tsx"
+import type { AddedServer } from "../../client/server.ts"
 import { useLanguage } from "../../i18n/language.tsx"
+import type { HomeProjectsController } from "../../navigation/projects/controller.tsx"
+import { AvatarOfProject } from "../../session-layout/session-avatar.tsx"
+import { useServerManagementController, type ServerManagement } from "../../settings-dialog/servers/management.ts"
+import {
+  ServerHealthIndicator,
+  serverMenuActions,
+  serverMenuLabels,
+  ServerRowMenuView,
+} from "../../settings-dialog/servers/row.tsx"
+import { withHomeTilde } from "../../state/tilde.ts"
 import { IconButtonV2 } from "../../ui/controls/button.tsx"
 import { Icon } from "../../ui/icons/icon.tsx"
 import { Keyed } from "../../ui/keyed.tsx"
 import { ScrollView } from "../../ui/layout/scroll-view.tsx"
+import { useDialog } from "../../ui/overlays/dialog-stack.tsx"
 import { TooltipV2 } from "../../ui/overlays/tooltip.tsx"
 import { Tag } from "../../ui/status/tag.tsx"
 import type { HomeScrollController } from "../scroll-controller.ts"
-import { ServerHealthIndicator, serverMenuLabels, ServerRowMenuView } from "../../settings-dialog/servers/row.tsx"
-import { withHomeTilde } from "../tilde.ts"
-import type { HomeProjectsController } from "./controller.tsx"
 import { HomeProjectList, HomeProjectNavButton, OpenMenu, useRowMenu, type ServerProps } from "./project-row.tsx"
 import "./column.css"
 
@@ -21,6 +29,7 @@ export const HomeProjects = (
 ) => {
   const { t } = useLanguage()
   const projects = untrack(() => props.projects)
+  const management = useServerManagementController({ navigateOnAdd: false })
   const [openMenu, setOpenMenu] = createSignal<string>()
   const only = () => (projects.server.list().length === 1 ? projects.server.list()[0] : undefined)
   const offersClosed = () => !projects.project.list().length && projects.project.recentlyClosed().length > 0
@@ -46,7 +55,7 @@ export const HomeProjects = (
             when={only()}
             fallback={
               <Keyed each={projects.server.list()} by={ServerConnection.key}>
-                {(server) => <HomeServer projects={projects} server={server()} />}
+                {(server) => <HomeServer projects={projects} server={server()} management={management} />}
               </Keyed>
             }
           >
@@ -83,8 +92,9 @@ const AddProjectButton = (props: ServerProps) => {
   )
 }
 
-const HomeServer = (props: ServerProps) => {
+const HomeServer = (props: ServerProps & { management: ServerManagement }) => {
   const { t } = useLanguage()
+  const dialog = useDialog()
   const servers = () => props.projects.server
   const key = () => ServerConnection.key(props.server)
   const healthy = () => servers().health(props.server)?.healthy === true
@@ -93,6 +103,10 @@ const HomeServer = (props: ServerProps) => {
   const isSelected = () =>
     props.projects.selection.value().server === key() && !props.projects.selection.value().directory
   const menu = useRowMenu(() => `server:${key()}`)
+  const edit = (server: AddedServer) =>
+    void import("../../settings-dialog/servers/dialog.tsx").then(({ DialogServerV2 }) =>
+      dialog.show(() => <DialogServerV2 mode="edit" server={server} />),
+    )
   return (
     <>
       <div data-slot="home-server">
@@ -123,14 +137,10 @@ const HomeServer = (props: ServerProps) => {
           <ServerRowMenuView
             server={props.server}
             labels={serverMenuLabels({ t })}
-            canDefault={servers().canDefault()}
-            isDefault={servers().defaultKey() === key()}
+            {...serverMenuActions(props.management, key())}
             open={menu.open()}
             onOpenChange={menu.setOpen}
-            onEdit={(server) => servers().edit(server)}
-            onSetDefault={() => void servers().setDefault(props.server)}
-            onRemoveDefault={() => void servers().setDefault()}
-            onRemove={() => void servers().remove(props.server)}
+            onEdit={edit}
           />
           <AddProjectButton projects={props.projects} server={props.server} />
         </div>

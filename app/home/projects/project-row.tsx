@@ -1,16 +1,16 @@
 import { createContext, createSignal, onCleanup, Show, splitProps, useContext, type JSX, type Signal } from "solid-js"
 import { ServerConnection } from "../../client/connection.ts"
-import { AvatarOfProject } from "../../frame/session-avatar.tsx"
 import { useLanguage } from "../../i18n/language.tsx"
-import { usePlatform } from "../../shell/platform/platform.ts"
+import type { HomeProjectsController } from "../../navigation/projects/controller.tsx"
+import { usePlatform } from "../../platform/platform.ts"
+import { AvatarOfProject } from "../../session-layout/session-avatar.tsx"
+import { withHomeTilde } from "../../state/tilde.ts"
 import type { ListedProject } from "../../sync/global.ts"
 import { IconButtonV2 } from "../../ui/controls/button.tsx"
 import { Icon, Icon$1 } from "../../ui/icons/icon.tsx"
 import { Keyed } from "../../ui/keyed.tsx"
 import { createSortableItem, createSortableList, type SortableList } from "../../ui/layout/sortable.ts"
 import { MenuV2, RowMenu } from "../../ui/overlays/menu.tsx"
-import { withHomeTilde } from "../tilde.ts"
-import type { HomeProjectsController } from "./controller.tsx"
 
 /** The id of the column's one open menu. */
 export const OpenMenu = createContext<Signal<string | undefined>>()

@@ -1,11 +1,11 @@
 // What the list's rows and the search's results share.
 import { Show } from "solid-js"
-import { SessionTabAvatar } from "../../frame/session-avatar.tsx"
 import { useLanguage } from "../../i18n/language.tsx"
+import type { HomeSessionsController } from "../../navigation/sessions/controller.tsx"
+import type { HomeSessionRecord } from "../../navigation/sessions/records.ts"
+import { SessionTabAvatar } from "../../session-layout/session-avatar.tsx"
 import { formatServerError, sessionTitle } from "../../sync/error-text.ts"
 import { ButtonV2 } from "../../ui/controls/button.tsx"
-import type { HomeSessionsController } from "./controller.tsx"
-import type { HomeSessionRecord } from "./records.ts"
 
 type Press = Record<"mac" | "meta" | "ctrl" | "shift" | "alt", boolean> & { button: number }
 

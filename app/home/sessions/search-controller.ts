@@ -4,11 +4,11 @@ import { createStore } from "solid-js/store"
 import { pathKey } from "../../../contract/path-key.ts"
 import { serverName } from "../../client/connection.ts"
 import { useLanguage } from "../../i18n/language.tsx"
+import type { HomeController } from "../../navigation/home-controller.ts"
+import type { HomeSessionsController } from "../../navigation/sessions/controller.tsx"
+import type { HomeSessionRecord } from "../../navigation/sessions/records.ts"
 import { useCommand } from "../../settings/command.tsx"
-import type { HomeController } from "../home-controller.ts"
 import { maxSearchResults } from "../settings.ts"
-import type { HomeSessionsController } from "./controller.tsx"
-import type { HomeSessionRecord } from "./records.ts"
 
 export const homeSessionSearchKey = ({ session }: HomeSessionRecord): string =>
   `${pathKey(session.directory)}:${session.id}`

@@ -1,6 +1,6 @@
 // Puts git's changes, whose paths begin at the repository's root, in terms of the session's folder.
 import { pathKey } from "../../../contract/path-key.ts"
-import { normalizeFileTreeV2Path as normalizePath, type ChangeKind } from "../../files/tree-model.ts"
+import { normalizeFileTreeV2Path as normalizePath, type ChangeKind } from "../../file-tree/tree-model.ts"
 import type { FileDiff } from "../diff/record.ts"
 
 /** Windows doesn't tell capitals apart. */

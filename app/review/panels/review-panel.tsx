@@ -1,9 +1,9 @@
 // The changed files beside the diff of one of them.
 import { createElementSize } from "@solid-primitives/resize-observer"
 import { createEffect, createMemo, createSignal, Match, Show, Switch, type Accessor, type JSX } from "solid-js"
-import { applyFileListKeyDown, SessionFileListV2 } from "../../files/file-list.tsx"
-import { FileTreeV2 } from "../../files/file-tree-v2.tsx"
-import { normalizeFileTreeV2Path as normalizePath } from "../../files/tree-model.ts"
+import { applyFileListKeyDown, SessionFileListV2 } from "../../file-tree/file-list.tsx"
+import { FileTreeV2 } from "../../file-tree/file-tree-v2.tsx"
+import { normalizeFileTreeV2Path as normalizePath } from "../../file-tree/tree-model.ts"
 import { useLanguage } from "../../i18n/language.tsx"
 import { IconButtonV2 } from "../../ui/controls/button.tsx"
 import { DiffChanges } from "../../ui/diff-changes.tsx"

@@ -1,8 +1,8 @@
 // Beside the conversation: tabs for the changes, the context, the preview and files, and the tree of files.
 import { createEffect, createMemo, Match, Show, Switch, untrack, type ParentProps } from "solid-js"
+import type { ChangeKinds } from "../../file-tree/tree-model.ts"
 import { SessionFileBrowserTab } from "../../files/file-browser.tsx"
 import { useProjectName } from "../../files/project-name.ts"
-import type { ChangeKinds } from "../../files/tree-model.ts"
 import { useLanguage } from "../../i18n/language.tsx"
 import { SessionPreviewTab } from "../../preview/tab.tsx"
 import { InitGitButton } from "../../review/panels/empty-states.tsx"

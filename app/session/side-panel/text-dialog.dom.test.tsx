@@ -2,7 +2,7 @@ import { cleanup, fireEvent, screen } from "@solidjs/testing-library"
 import { afterEach, expect, test, vi } from "vitest"
 import { mountKit } from "../../../testkit/gallery/mount-kit.tsx"
 import { LanguageProvider } from "../../i18n/language.tsx"
-import { createPlatform, PlatformProvider } from "../../shell/platform/platform.ts"
+import { createPlatform, PlatformProvider } from "../../platform/platform.ts"
 import { useDialog, type Dialogs } from "../../ui/overlays/dialog-stack.tsx"
 import { DialogWorkspaceText } from "./text-dialog.tsx"
 

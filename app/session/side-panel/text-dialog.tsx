@@ -1,7 +1,7 @@
 import { createMemo, createSignal, Show, untrack } from "solid-js"
 import { useLanguage } from "../../i18n/language.tsx"
+import { usePlatform } from "../../platform/platform.ts"
 import { normalizeKey } from "../../settings/keybind.ts"
-import { usePlatform } from "../../shell/platform/platform.ts"
 import { ButtonV2 } from "../../ui/controls/button.tsx"
 import { Checkbox } from "../../ui/controls/checkbox.tsx"
 import { TextareaV2 } from "../../ui/controls/text-field.tsx"

@@ -1,6 +1,6 @@
 import { Match, Show, Switch, untrack } from "solid-js"
+import type { ChangeKinds } from "../../file-tree/tree-model.ts"
 import { FileTree } from "../../files/file-tree.tsx"
-import type { ChangeKinds } from "../../files/tree-model.ts"
 import { useLanguage } from "../../i18n/language.tsx"
 import { EmptyState } from "../../review/panels/empty-states.tsx"
 import { FILE_TREE_WIDTH_MAX, FILE_TREE_WIDTH_MIN } from "../../session-layout/settings.ts"

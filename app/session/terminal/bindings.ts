@@ -2,10 +2,10 @@
 import { makeEventListener } from "@solid-primitives/event-listener"
 import { createEffect, onCleanup } from "solid-js"
 import { useLanguage } from "../../i18n/language.tsx"
+import { usePlatform } from "../../platform/platform.ts"
 import { TOGGLE_TERMINAL_ID } from "../../settings/command.tsx"
 import { isControlLetter, normalizeKey, matchKeybind, parseKeybind } from "../../settings/keybind.ts"
 import { useSettings } from "../../settings/settings.tsx"
-import { usePlatform } from "../../shell/platform/platform.ts"
 import { DEFAULT_TOGGLE_TERMINAL_KEYBIND } from "./commands.ts"
 import type { Widget } from "./widget.ts"
 

@@ -1,7 +1,7 @@
 // What can be done with a file that the conversation names: open it, show it in its folder, copy its path or its text.
 import { createSignal, Show } from "solid-js"
 import { useLanguage } from "../../i18n/language.tsx"
-import { usePlatform } from "../../shell/platform/platform.ts"
+import { usePlatform } from "../../platform/platform.ts"
 import { useSDK, useSync } from "../../sync/contexts.ts"
 import { writeClipboard } from "../../ui/clipboard.ts"
 import { MenuV2 } from "../../ui/overlays/menu.tsx"

@@ -1,7 +1,7 @@
 import { Show } from "solid-js"
 import { build } from "../../../contract/build.ts"
 import { useLanguage } from "../../i18n/language.tsx"
-import { usePlatform } from "../../shell/platform/platform.ts"
+import { usePlatform } from "../../platform/platform.ts"
 import { ButtonV2 } from "../../ui/controls/button.tsx"
 import { SettingsListV2, SettingsRowV2 } from "../../ui/layout/settings-list.tsx"
 import { SettingsNote, SettingsSection } from "../page.tsx"

@@ -2,12 +2,12 @@
 import { createEffect, createSignal, onCleanup } from "solid-js"
 import { studioMcpName } from "../../../contract/mcp.ts"
 import { useLanguage } from "../../i18n/language.tsx"
+import { NEW_SERVER_PAUSES_MS } from "../../state/settings.ts"
 import { formatServerError } from "../../sync/error-text.ts"
 import type { ServerContext } from "../../sync/global.ts"
 import { showToast } from "../../ui/overlays/toast.tsx"
 import { checkNewServer } from "./new-server.ts"
 import type { IntegrationsPlace } from "./place.ts"
-import { settings } from "./settings.ts"
 
 export type McpActions = ReturnType<typeof createMcpActions>
 
@@ -50,7 +50,7 @@ export const createMcpActions = ({ context, directory, store, canConfigure }: In
 
   /** A folder takes a new entry when it is opened anew, and that waits for its running turn. */
   const waitForStatus = async (server: ServerContext, name: string) => {
-    for (const pause of settings.NEW_SERVER_PAUSES_MS) {
+    for (const pause of NEW_SERVER_PAUSES_MS) {
       if (pause) await new Promise((resolve) => setTimeout(resolve, pause))
       if (context() !== server) return
       const path = directory()

@@ -1,7 +1,7 @@
 import { createEffect, createMemo, For, on, onMount, Show } from "solid-js"
 import { studioMcpName, studioMcpUrl } from "../../../contract/mcp.ts"
 import { useLanguage } from "../../i18n/language.tsx"
-import { usePlatform } from "../../shell/platform/platform.ts"
+import { usePlatform } from "../../platform/platform.ts"
 import type { McpStatus } from "../../sync/directory/directory-store.ts"
 import { formatServerError } from "../../sync/error-text.ts"
 import { ButtonV2 } from "../../ui/controls/button.tsx"

@@ -1,7 +1,7 @@
 // Which server and directory the sections of the page are about.
 import { createMemo, type Accessor } from "solid-js"
 import { ServerConnection, type ServerKey } from "../../client/connection.ts"
-import { usePlatform } from "../../shell/platform/platform.ts"
+import { usePlatform } from "../../platform/platform.ts"
 import type { DirectoryStore } from "../../sync/directory/directory-store.ts"
 import { useGlobal, type ServerContext } from "../../sync/global.ts"
 

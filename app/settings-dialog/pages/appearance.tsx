@@ -1,5 +1,6 @@
 import { createSignal, createUniqueId, For, Show } from "solid-js"
 import { useLanguage } from "../../i18n/language.tsx"
+import { usePlatform } from "../../platform/platform.ts"
 import {
   monoDefault,
   monoFontFamily,
@@ -9,7 +10,6 @@ import {
   terminalFontFamily,
 } from "../../settings/fonts.ts"
 import { useSettings } from "../../settings/settings.tsx"
-import { usePlatform } from "../../shell/platform/platform.ts"
 import { useTheme } from "../../theme/theme.tsx"
 import { ButtonV2 } from "../../ui/controls/button.tsx"
 import { SelectV2 } from "../../ui/controls/select.tsx"

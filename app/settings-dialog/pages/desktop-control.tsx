@@ -1,7 +1,7 @@
 import { createSignal, For, Show } from "solid-js"
 import { desktopInputStore, readDesktopInput, type DesktopInputSettings } from "../../../contract/desktop-input.ts"
 import { useLanguage } from "../../i18n/language.tsx"
-import { usePlatform } from "../../shell/platform/platform.ts"
+import { usePlatform } from "../../platform/platform.ts"
 import { SelectV2 } from "../../ui/controls/select.tsx"
 import { SettingsListV2, SettingsRowV2 } from "../../ui/layout/settings-list.tsx"
 import { showToast } from "../../ui/overlays/toast.tsx"

@@ -3,7 +3,7 @@ import { afterEach, expect, test, vi } from "vitest"
 import { renderWithServer } from "../../../testkit/drivers/render-with-server.tsx"
 import { FakeServer } from "../../../testkit/fakes/fake-server.ts"
 import type { ServerKey } from "../../client/connection.ts"
-import type { BrowserBridgeState, Platform } from "../../shell/platform/platform.ts"
+import type { BrowserBridgeState, Platform } from "../../platform/platform.ts"
 import { settings } from "../integrations/settings.ts"
 import { CorvaneIntegrations } from "./integrations.tsx"
 

@@ -2,7 +2,7 @@
 import { For, Show } from "solid-js"
 import type { ServerKey } from "../../client/connection.ts"
 import { useLanguage } from "../../i18n/language.tsx"
-import { usePlatform } from "../../shell/platform/platform.ts"
+import { usePlatform } from "../../platform/platform.ts"
 import { ButtonV2 } from "../../ui/controls/button.tsx"
 import { SettingsListV2, SettingsRowV2 } from "../../ui/layout/settings-list.tsx"
 import { showToast } from "../../ui/overlays/toast.tsx"

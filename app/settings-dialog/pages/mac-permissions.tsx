@@ -2,7 +2,7 @@
 import { createSignal, onCleanup, onMount, Show } from "solid-js"
 import type { MacDesktopAccess, MacDesktopDiagnosis } from "../../../contract/bridge.ts"
 import { useLanguage } from "../../i18n/language.tsx"
-import { usePlatform, type Platform } from "../../shell/platform/platform.ts"
+import { usePlatform, type Platform } from "../../platform/platform.ts"
 import { ButtonV2 } from "../../ui/controls/button.tsx"
 import { SettingsListV2, SettingsRowV2 } from "../../ui/layout/settings-list.tsx"
 import { showToast } from "../../ui/overlays/toast.tsx"

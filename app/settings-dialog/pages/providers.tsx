@@ -6,6 +6,7 @@ import {
   DialogCustomProvider,
   useProviderConnectController,
 } from "../../dialogs/connect/dialog.tsx"
+import { useCorvaneModelConnection } from "../../dialogs/model-connection.ts"
 import { useLanguage } from "../../i18n/language.tsx"
 import type { TextKey } from "../../i18n/texts.ts"
 import { popularProviders, useProviders } from "../../state/providers.ts"
@@ -18,7 +19,6 @@ import { SettingsListV2, SettingsRowV2 } from "../../ui/layout/settings-list.tsx
 import { useDialog } from "../../ui/overlays/dialog-stack.tsx"
 import { showToast } from "../../ui/overlays/toast.tsx"
 import { Tag } from "../../ui/status/tag.tsx"
-import { useCorvaneModelConnection } from "../../vesk/model-connection.ts"
 import { SettingsNote, SettingsPage, SettingsSection } from "../page.tsx"
 import "./providers.css"
 

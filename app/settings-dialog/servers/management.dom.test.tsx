@@ -5,7 +5,7 @@ import { renderApplication } from "../../../testkit/drivers/render-application.t
 import { FakeServer } from "../../../testkit/fakes/fake-server.ts"
 import { ServerConnection } from "../../client/connection.ts"
 import { useServer } from "../../client/server.ts"
-import type { Platform } from "../../shell/platform/platform.ts"
+import type { Platform } from "../../platform/platform.ts"
 import { useTabs } from "../../state/tabs.ts"
 import { useServerManagementController } from "./management.ts"
 

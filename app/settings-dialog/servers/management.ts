@@ -6,7 +6,7 @@ import { normalizeServerUrl, ServerConnection, type Endpoint, type ServerKey } f
 import { useCheckServerHealth } from "../../client/health.ts"
 import { useServer, withoutCredentials, type AddedServer } from "../../client/server.ts"
 import { useLanguage } from "../../i18n/language.tsx"
-import { usePlatform, type Platform } from "../../shell/platform/platform.ts"
+import { usePlatform, type Platform } from "../../platform/platform.ts"
 import { useTabs } from "../../state/tabs.ts"
 import { useGlobal } from "../../sync/global.ts"
 import { showToast } from "../../ui/overlays/toast.tsx"

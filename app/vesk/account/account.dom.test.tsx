@@ -1,7 +1,7 @@
 import { render, screen } from "@solidjs/testing-library"
 import { expect, test } from "vitest"
 import { LanguageProvider } from "../../i18n/language.tsx"
-import { createPlatform, PlatformProvider } from "../../shell/platform/platform.ts"
+import { createPlatform, PlatformProvider } from "../../platform/platform.ts"
 import { CorvaneAccountCredits } from "./credits-card.tsx"
 import { accountEmail, shortAccountID } from "./profile.ts"
 

@@ -1,6 +1,6 @@
 import { createMemo, createSignal, For, Index, Show } from "solid-js"
-import { useCorvaneNavigation } from "../../frame/navigation-context.ts"
 import { useLanguage } from "../../i18n/language.tsx"
+import { useCorvaneNavigation } from "../../navigation/navigation-context.ts"
 import { SegmentedControlItemV2, SegmentedControlV2 } from "../../ui/controls/segmented-control.tsx"
 import { barHeight, summarizeActivity, type ActivityDay } from "./activity-summary.ts"
 import "./activity.css"

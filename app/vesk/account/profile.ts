@@ -1,8 +1,8 @@
 // Who is signed in to the maker's service.
 import { createMemo } from "solid-js"
+import { useCorvaneModelConnection } from "../../dialogs/model-connection.ts"
 import type { CreditSummary } from "../credit-summary.ts"
 import { useCorvaneCredits } from "../credits.ts"
-import { useCorvaneModelConnection } from "../model-connection.ts"
 
 type Identity = Pick<CreditSummary, "identity" | "email"> | undefined
 

@@ -2,8 +2,8 @@ import { Show, type ParentProps } from "solid-js"
 import type { McpMediaModel } from "../../../contract/mcp.ts"
 import { useLanguage } from "../../i18n/language.tsx"
 import { Icon$1 } from "../../ui/icons/icon.tsx"
+import { CorvaneChatModelIcon, CorvaneStudioModelIcon } from "../../ui/models/icons.tsx"
 import { isVelm, mediaBadgeLabel, mediaDescription, recommended, type ChatModel } from "./entries.ts"
-import { CorvaneChatModelIcon, CorvaneStudioModelIcon } from "./icons.tsx"
 
 export const ChatRow = (props: { model: ChatModel; selected: boolean }) => {
   const { t } = useLanguage()

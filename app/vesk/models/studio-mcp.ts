@@ -2,8 +2,8 @@ import { createMemo, createSignal, type Accessor } from "solid-js"
 import { studioMcpName, studioMcpUrl } from "../../../contract/mcp.ts"
 import { isReservedAddress } from "../../../contract/pelk.ts"
 import { useLanguage } from "../../i18n/language.tsx"
-import { settings } from "../../settings-dialog/integrations/settings.ts"
-import { usePlatform } from "../../shell/platform/platform.ts"
+import { usePlatform } from "../../platform/platform.ts"
+import { NEW_SERVER_PAUSES_MS } from "../../state/settings.ts"
 import { useServerSync } from "../../sync/contexts.ts"
 import { formatServerError } from "../../sync/error-text.ts"
 import { showToast } from "../../ui/overlays/toast.tsx"
@@ -36,7 +36,7 @@ export const useStudioMcp = (directory: Accessor<string | undefined>) => {
       })
     }
     // a directory takes a changed configuration a moment later, and with a running turn only after that
-    for (const pause of settings.NEW_SERVER_PAUSES_MS) {
+    for (const pause of NEW_SERVER_PAUSES_MS) {
       await new Promise((resolve) => setTimeout(resolve, pause))
       if (await isListed()) return true
     }

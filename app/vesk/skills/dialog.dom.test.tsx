@@ -2,7 +2,7 @@ import { fireEvent, render, screen } from "@solidjs/testing-library"
 import { onMount } from "solid-js"
 import { expect, test, vi } from "vitest"
 import { LanguageProvider } from "../../i18n/language.tsx"
-import { createPlatform, PlatformProvider } from "../../shell/platform/platform.ts"
+import { createPlatform, PlatformProvider } from "../../platform/platform.ts"
 import { DialogProvider, useDialog } from "../../ui/overlays/dialog-stack.tsx"
 import { DialogCorvaneSkills, type SkillsDialogProps } from "./dialog.tsx"
 

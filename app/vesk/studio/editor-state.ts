@@ -3,13 +3,13 @@ import { batch, createEffect, createMemo, createSignal, on, onCleanup } from "so
 import { uuid } from "../../../contract/encode.ts"
 import type { StudioCallResult, StudioCatalogModel, StudioEstimate } from "../../../contract/studio.ts"
 import { ServerConnection } from "../../client/connection.ts"
-import { useCorvaneNavigation } from "../../frame/navigation-context.ts"
-import { createLoadCorvaneContext } from "../../frame/organization/handoff.ts"
 import { useLanguage } from "../../i18n/language.tsx"
+import { useCorvaneNavigation } from "../../navigation/navigation-context.ts"
+import { createLoadCorvaneContext } from "../../navigation/organization/handoff.ts"
+import { createLatestAnswer, failureText } from "../../navigation/studio/service.ts"
+import type { StudioDraft } from "../../navigation/studio/work.ts"
 import { chosenModel, isRefusal, orderOf, suitableModels } from "./order.ts"
-import { createLatestAnswer, failureText } from "./service.ts"
 import { ESTIMATE_PAUSE_MS, MAX_BRIEF } from "./settings.ts"
-import type { StudioDraft } from "./work.ts"
 
 /** `draft` is the live record. */
 export const createDraftEditor = (draft: StudioDraft) => {

@@ -1,8 +1,10 @@
 // The screen of one draft: the brief, the choices, the price and the order.
 import { For, Match, onMount, Show, Switch, untrack } from "solid-js"
 import type { StudioCatalogModel } from "../../../contract/studio.ts"
-import { useCorvaneNavigation } from "../../frame/navigation-context.ts"
 import { useLanguage } from "../../i18n/language.tsx"
+import { useCorvaneNavigation } from "../../navigation/navigation-context.ts"
+import { failureText } from "../../navigation/studio/service.ts"
+import type { StudioDraft } from "../../navigation/studio/work.ts"
 import { ButtonV2 } from "../../ui/controls/button.tsx"
 import { FieldV2 } from "../../ui/controls/field.tsx"
 import { SegmentedControlItemV2, SegmentedControlV2 } from "../../ui/controls/segmented-control.tsx"
@@ -17,9 +19,7 @@ import { createDraftEditor, type DraftEditor } from "./editor-state.ts"
 import exampleImage from "./example.webp"
 import { SourceLine, StudioKindIcon, VersionButton } from "./marks.tsx"
 import { aspectOf, quickModels, secondsOf } from "./order.ts"
-import { failureText } from "./service.ts"
 import { MAX_BRIEF, MOST_DURATION_CHIPS } from "./settings.ts"
-import type { StudioDraft } from "./work.ts"
 import "./editor.css"
 
 const kinds = ["image", "video"] as const

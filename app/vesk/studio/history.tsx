@@ -1,12 +1,12 @@
 import { createMemo, For, Show } from "solid-js"
-import { useCorvaneNavigation } from "../../frame/navigation-context.ts"
-import { SidebarAction } from "../../frame/sidebar/action.tsx"
 import { useLanguage } from "../../i18n/language.tsx"
+import { SidebarAction } from "../../navigation/action.tsx"
+import { useCorvaneNavigation } from "../../navigation/navigation-context.ts"
+import { failureText } from "../../navigation/studio/service.ts"
+import { kindOf, type StudioDraft } from "../../navigation/studio/work.ts"
 import { ButtonV2 } from "../../ui/controls/button.tsx"
 import { Keyed } from "../../ui/keyed.tsx"
 import { jobTitle, kindGlyph, StateMark } from "./marks.tsx"
-import { failureText } from "./service.ts"
-import { kindOf, type StudioDraft } from "./work.ts"
 
 /** The sidebar's list in the studio: unsent drafts, then the jobs, the newest first. */
 export const CorvaneStudioHistory = (props: { compact: boolean }) => {

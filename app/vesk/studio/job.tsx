@@ -1,8 +1,10 @@
 // The screen of one job: how it stands, what it has made, and what can be done with that.
 import { createEffect, createMemo, createSignal, For, on, onCleanup, Show, untrack, type ParentProps } from "solid-js"
 import type { StudioAsset, StudioJob } from "../../../contract/studio.ts"
-import { useCorvaneNavigation } from "../../frame/navigation-context.ts"
 import { useLanguage } from "../../i18n/language.tsx"
+import { useCorvaneNavigation } from "../../navigation/navigation-context.ts"
+import { createLatestAnswer } from "../../navigation/studio/service.ts"
+import { kindOf } from "../../navigation/studio/work.ts"
 import { ButtonLinkV2, ButtonV2 } from "../../ui/controls/button.tsx"
 import { FieldV2 } from "../../ui/controls/field.tsx"
 import { TextareaV2 } from "../../ui/controls/text-field.tsx"
@@ -11,9 +13,7 @@ import { ScrollView } from "../../ui/layout/scroll-view.tsx"
 import { Chips } from "../chips.tsx"
 import { jobTitle, SourceLine, StateMark, VersionButton } from "./marks.tsx"
 import { useSendImage, type ImageIntent } from "./send-image.ts"
-import { createLatestAnswer } from "./service.ts"
 import { MAX_BRIEF } from "./settings.ts"
-import { kindOf } from "./work.ts"
 import "./job.css"
 
 const presets = ["warm", "light", "details"] as const

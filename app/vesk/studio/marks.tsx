@@ -2,8 +2,8 @@
 import { Show } from "solid-js"
 import type { StudioJob, StudioKind } from "../../../contract/studio.ts"
 import { useLanguage, type Language } from "../../i18n/language.tsx"
-import { CorvaneProductIcon } from "../product-icon.tsx"
-import type { StudioSource } from "./work.ts"
+import type { StudioSource } from "../../navigation/studio/work.ts"
+import { CorvaneProductIcon } from "../../ui/icons/product-icon.tsx"
 import "./marks.css"
 
 export const jobTitle = ({ prompt, model }: StudioJob, t: Language["t"]): string =>

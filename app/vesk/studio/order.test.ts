@@ -1,8 +1,8 @@
 import { expect, it } from "vitest"
 import type { StudioCatalogModel } from "../../../contract/studio.ts"
+import type { StudioDraft } from "../../navigation/studio/work.ts"
 import { initialsOf, logoOf, rankOf, shownFilters } from "./catalogue-rules.ts"
 import { chosenModel, orderOf, quickModels, suitableModels } from "./order.ts"
-import type { StudioDraft } from "./work.ts"
 
 const model = (id: string, fields?: Partial<StudioCatalogModel>) => ({
   id,

@@ -1,7 +1,7 @@
 // From a draft and the catalogue to the order that is sent.
 import type { StudioCatalog, StudioCatalogModel, StudioOrder } from "../../../contract/studio.ts"
+import type { StudioDraft } from "../../navigation/studio/work.ts"
 import { QUICK_MODELS } from "./settings.ts"
-import type { StudioDraft } from "./work.ts"
 
 type Models = ReadonlyArray<StudioCatalogModel>
 

@@ -3,11 +3,11 @@ import { afterEach, expect, it, vi } from "vitest"
 import type { StudioCallResult, StudioJob } from "../../../contract/studio.ts"
 import { useInApplication } from "../../../testkit/drivers/render-application.tsx"
 import { useServer } from "../../client/server.ts"
-import { useCorvaneNavigation } from "../../frame/navigation-context.ts"
+import "../../home/new-session/page.tsx"
+import { useCorvaneNavigation } from "../../navigation/navigation-context.ts"
 import { useCommand } from "../../settings/command.tsx"
 import { useTabs } from "../../state/tabs.ts"
 import { createDraftStore } from "../../storage/drafts.ts"
-import "../../home/new-session/page.tsx"
 import "./page.tsx" // or the first test waits for it
 
 vi.mock("./settings.ts", async (original) => ({ ...(await original<object>()), ESTIMATE_PAUSE_MS: 5 }))

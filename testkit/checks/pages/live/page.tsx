@@ -7,7 +7,7 @@ import { ServerConnection, serverName, type ServerKey } from "../../../../app/cl
 import { createQueryClient } from "../../../../app/client/query-client.ts"
 import { ServerProvider, useServer, type Servers } from "../../../../app/client/server.ts"
 import { LanguageProvider } from "../../../../app/i18n/language.tsx"
-import { createPlatform, pageBridge, PlatformProvider } from "../../../../app/shell/platform/platform.ts"
+import { createPlatform, pageBridge, PlatformProvider } from "../../../../app/platform/platform.ts"
 import {
   SDKProvider,
   ServerSDKProvider,

@@ -1,7 +1,7 @@
 // A page that keeps records as the application does. The check in ../../checks/storage.ts drives it by `probe`.
 import { createRoot } from "solid-js"
 import { createStore, unwrap } from "solid-js/store"
-import { createPlatform, pageBridge } from "../../../../app/shell/platform/platform.ts"
+import { createPlatform, pageBridge } from "../../../../app/platform/platform.ts"
 import { createLegacyBlobReference } from "../../../../app/storage/drafts.ts"
 import { Persist, type PersistTarget } from "../../../../app/storage/keys.ts"
 import { persisted } from "../../../../app/storage/persisted.ts"

@@ -1,0 +1,69 @@
+import { createSignal, type Accessor } from "solid-js"
+import { CORVANE_PROVIDER_ID } from "../../contract/pelk.ts"
+import { ServerConnection } from "../client/connection.ts"
+import { useLanguage } from "../i18n/language.tsx"
+import { useProviders } from "../state/providers.ts"
+import { useServerSDK, useServerSync } from "../sync/contexts.ts"
+import { changeCorvaneCreditAccount } from "../sync/credit-account.ts"
+import { showToast } from "../ui/overlays/toast.tsx"
+import { useConnectProvider } from "./connect/open.tsx"
+import { pelkProblem } from "./pelk-problem.ts"
+
+const messages = {
+  reauth: "corvane.account.reauth",
+  no_models: "corvane.models.noAgentModels",
+  denied: "corvane.models.accessDenied",
+  unavailable: "corvane.models.unavailable",
+} as const
+
+/** How the maker's provider stands on the current server, with the ways in and out. */
+export const useCorvaneModelConnection = (directory: Accessor<string | undefined>) => {
+  const { t } = useLanguage()
+  const connectProvider = useConnectProvider(directory)
+  const sdk = useServerSDK()
+  const sync = useServerSync()
+  const providers = useProviders(directory)
+  const [signingOut, setSigningOut] = createSignal(false)
+
+  const provider = () => providers.all().get(CORVANE_PROVIDER_ID)
+  const problem = () => pelkProblem(provider()?.options)
+  const isConnected = () => providers.connected().some(({ id }) => id === CORVANE_PROVIDER_ID)
+  const canSignOut = () => isConnected() && ServerConnection.builtin(sdk().server)
+
+  const signOut = async () => {
+    if (!canSignOut() || signingOut()) return
+    const { client, protocol, scope } = sdk()
+    const store = sync()
+    const finish = changeCorvaneCreditAccount(scope)
+    setSigningOut(true)
+    try {
+      await client.auth.remove({ providerID: CORVANE_PROVIDER_ID })
+      if ((await protocol) === "v2") await client.global.dispose()
+      await store.refreshProviders()
+      showToast({
+        variant: "success",
+        title: t("corvane.account.signedOut"),
+        description: t("corvane.session.account"),
+      })
+    } catch {
+      showToast({ variant: "error", title: t("corvane.account.signOutFailed") })
+    } finally {
+      finish()
+      setSigningOut(false)
+    }
+  }
+
+  return {
+    provider,
+    needsSignIn: () => !isConnected() || problem() === "reauth",
+    signInLabel: () => t(problem() === "reauth" ? "corvane.account.signInAgain" : "corvane.session.signIn"),
+    message: () => {
+      const kind = problem()
+      return kind && t(messages[kind])
+    },
+    canSignOut,
+    signingOut,
+    connect: () => connectProvider(CORVANE_PROVIDER_ID),
+    signOut,
+  }
+}

@@ -1,0 +1,72 @@
+import type { ParentProps } from "solid-js"
+import { IconButtonV2 } from "../ui/controls/button.tsx"
+import { CorvaneProductIcon, type ProductIconName } from "../ui/icons/product-icon.tsx"
+
+interface SidebarActionProps extends ParentProps {
+  icon: ProductIconName
+  label: string
+  /** The label is a name that the user has given. */
+  named?: boolean
+  /** How it stands, in words: what a mark behind the label shows. */
+  state?: string
+  primary?: boolean
+  /** The anchor for the tour. */
+  tour?: string
+  /** It leads to the page that is shown. */
+  active?: boolean
+  disabled?: boolean
+  controls?: string
+  expanded?: boolean
+  onClick: () => void
+  /** With it, the second click of a double click is not another click. */
+  onDoubleClick?: () => void
+}
+
+/** The button of every row in the sidebar: a glyph, a label, and whatever follows it. */
+export const SidebarAction = (props: SidebarActionProps) => (
+  <button
+    type="button"
+    data-component="sidebar-action"
+    data-primary={props.primary ? "" : undefined}
+    data-tour={props.tour}
+    translate={props.named ? "no" : undefined}
+    title={props.state ? `${props.label} · ${props.state}` : props.label}
+    aria-label={props.label}
+    aria-description={props.state}
+    aria-current={props.active ? "page" : undefined}
+    aria-controls={props.controls}
+    aria-expanded={props.expanded}
+    disabled={props.disabled}
+    onClick={(event) => (!props.onDoubleClick || event.detail < 2) && props.onClick()}
+    onDblClick={() => props.onDoubleClick?.()}
+  >
+    <CorvaneProductIcon name={props.icon} />
+    <span data-slot="label">
+      <bdi>{props.label}</bdi>
+    </span>
+    {props.children}
+  </button>
+)
+
+/** A button beside a row or a heading that is only a glyph. */
+export const SidebarTool = (props: {
+  icon: ProductIconName
+  label: string
+  size?: "normal"
+  tour?: string
+  expanded?: boolean
+  disabled?: boolean
+  onClick: () => void
+}) => (
+  <IconButtonV2
+    variant="ghost-muted"
+    size={props.size ?? "small"}
+    data-tour={props.tour}
+    title={props.label}
+    aria-label={props.label}
+    aria-expanded={props.expanded}
+    icon={<CorvaneProductIcon name={props.icon} />}
+    disabled={props.disabled}
+    onClick={() => props.onClick()}
+  />
+)

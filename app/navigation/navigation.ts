@@ -1,0 +1,68 @@
+// What all screens of a window share about projects and sessions. Made once, by the frame.
+import { batch, createSignal, type Component } from "solid-js"
+import type { Session } from "../../contract/session.ts"
+import { ServerConnection } from "../client/connection.ts"
+import { useLanguage } from "../i18n/language.tsx"
+import { useTabs } from "../state/tabs.ts"
+import { showToast } from "../ui/overlays/toast.tsx"
+import { createHomeController } from "./home-controller.ts"
+import { assignedOr, createCorvaneSessionOrganization } from "./organization/organization.ts"
+import { createHomeProjectsController } from "./projects/controller.tsx"
+import { createHomeSessionsController, type SessionSearchProps } from "./sessions/controller.tsx"
+import { createProjectFinder, projectPeersOf } from "./sessions/records.ts"
+import { maxProjectPeers } from "./settings.ts"
+import { createStudioWork } from "./studio/work.ts"
+
+export const createCorvaneNavigation = (SessionSearch: Component<SessionSearchProps>) => {
+  const tabs = useTabs()
+  const { t } = useLanguage()
+  const home = createHomeController()
+  const organization = createCorvaneSessionOrganization()
+  const sessions = createHomeSessionsController(home, organization, SessionSearch)
+  const projects = createHomeProjectsController(home)
+  const [forking, setForking] = createSignal(false)
+
+  /** The copy stands where its source stands: in its project and its folder. */
+  const recordFork = (connection: ServerConnection, source: Session, id: string): void => {
+    const server = ServerConnection.key(connection)
+    const assignment = organization.assignment(server, source.id)
+    const known = home.server.context(connection).projects
+    const project = createProjectFinder(known.list())(source) ?? createProjectFinder(known.recentlyClosed())(source)
+    const scope = organization.dialogScope(server, assignedOr(assignment, project?.worktree ?? source.directory))
+    batch(() => {
+      organization.fork(scope, source.id, id)
+      organization.assign(server, id, assignment)
+    })
+  }
+
+  /** Forks a whole session, and opens the copy unless the view that asked is gone by then. */
+  const forkDialog = async (source: Session, connection: ServerConnection, isActive: () => boolean): Promise<void> => {
+    if (forking() || !organization.ready() || !isActive()) return
+    setForking(true)
+    try {
+      const copy = await sessions.session.forkFull(source, connection)
+      if (!copy) return
+      recordFork(connection, source, copy.id)
+      if (isActive()) tabs.select(tabs.addSessionTab({ server: ServerConnection.key(connection), sessionId: copy.id }))
+      showToast({ variant: "success", title: t("corvane.dialog.fork.success") })
+    } finally {
+      setForking(false)
+    }
+  }
+
+  /** The other sessions of a session's project. Nothing where this window can't tell. */
+  const projectPeers = (serverScope: string, sessionID: string): string[] | undefined => {
+    if (!organization.ready() || home.server.focusedContext()?.sdk.scope !== serverScope) return undefined
+    const records = [...sessions.data.sidebarRecords(), ...sessions.data.organizedRecords()]
+    const source = records.find(({ session }) => session.id === sessionID)
+    if (!source || source.session.workspaceID) return []
+    return projectPeersOf(source, records)
+      .filter(({ session }) => !session.workspaceID && !session.time.archived)
+      .slice(0, maxProjectPeers)
+      .map(({ session }) => session.id)
+  }
+
+  const studio = createStudioWork()
+  return { home, organization, sessions, projects, studio, forking, forkDialog, recordFork, projectPeers }
+}
+export type Navigation = ReturnType<typeof createCorvaneNavigation>

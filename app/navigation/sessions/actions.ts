@@ -1,0 +1,96 @@
+// What the user does to a session from a list. Each change shows at once, without waiting for the server's event.
+import type { Session } from "../../../contract/session.ts"
+import { ServerConnection } from "../../client/connection.ts"
+import { useLanguage } from "../../i18n/language.tsx"
+import { useTabs } from "../../state/tabs.ts"
+import type { ServerContext } from "../../sync/global.ts"
+import { useRequestFailed } from "../../sync/request-failed.ts"
+import { showToast } from "../../ui/overlays/toast.tsx"
+import type { HomeController } from "../home-controller.ts"
+import { assignedOr, type SessionOrganization } from "../organization/organization.ts"
+
+/** A session, and the directory of the project that it belongs to by itself. */
+export interface PlacedSession {
+  readonly session: Session
+  readonly directory: string
+}
+
+const clientOf = ({ sdk }: ServerContext, { directory }: Session) => sdk.createClient({ directory, throwOnError: true })
+const addressOf = ({ id, workspaceID }: Session) => ({ sessionID: id, ...(workspaceID && { workspace: workspaceID }) })
+
+export const createSessionActions = (home: HomeController, organization: SessionOrganization) => {
+  const tabs = useTabs()
+  const { t } = useLanguage()
+  const requestFailed = useRequestFailed()
+
+  /** Rejects with the server's refusal. */
+  const removeFromHistory = async (server: ServerConnection, session: Session, how: "archive" | "delete") => {
+    const context = home.server.context(server)
+    const { sync } = context
+    const { id, directory } = session
+    const archived = Date.now()
+    if (how === "delete") await clientOf(context, session).session.delete(addressOf(session))
+    else await clientOf(context, session).session.update({ ...addressOf(session), time: { archived } })
+
+    void tabs.removeSessions({ server: ServerConnection.key(server), directory, sessionIDs: [id] })
+    const [, setStore] = sync.child(directory, { bootstrap: false })
+    setStore("session", (sessions) => sessions.filter((other) => other.id !== id))
+    if (how === "delete") return sync.homeSessions.remove(id)
+    const info = { ...session, time: { ...session.time, archived } }
+    sync.homeSessions.apply({ type: "session.updated", properties: { info } })
+  }
+
+  /** Runs an action on the focused server and says whether it succeeded. The user hears of a failure. */
+  const attempt = async (action: (server: ServerConnection) => Promise<void>): Promise<boolean> => {
+    const server = home.server.focused()
+    if (!server) return false
+    return action(server).then(
+      () => true,
+      (error: unknown) => requestFailed(error) ?? false,
+    )
+  }
+
+  const deleteAndForget = async (server: ServerConnection, { session, directory }: PlacedSession) => {
+    const key = ServerConnection.key(server)
+    const scope = organization.dialogScope(key, assignedOr(organization.assignment(key, session.id), directory))
+    await removeFromHistory(server, session, "delete")
+    organization.forget(scope, session.id)
+    organization.assign(key, session.id, undefined)
+  }
+
+  return {
+    archive: (session: Session) => attempt((server) => removeFromHistory(server, session, "archive")),
+    delete: (placed: PlacedSession) => attempt((server) => deleteAndForget(server, placed)),
+    /** One after the other, and silently: gives the ids of those that are gone. */
+    async deleteSessions(sessions: ReadonlyArray<PlacedSession>, server = home.server.focused()): Promise<string[]> {
+      if (!server) return []
+      const deleted: string[] = []
+      for (const placed of sessions)
+        await deleteAndForget(server, placed).then(
+          () => deleted.push(placed.session.id),
+          () => {},
+        )
+      return deleted
+    },
+    rename: (session: Session, title: string) =>
+      attempt(async (server) => {
+        const { sdk, sync } = home.server.context(server)
+        const { id, directory } = session
+        await sdk.api.session.rename({ sessionID: id, title, directory })
+        const [store, setStore] = sync.child(directory, { bootstrap: false })
+        const known = store.session.find((other) => other.id === id) ?? session
+        const info: Session = { ...JSON.parse(JSON.stringify(known)), title }
+        sync.homeSessions.apply({ type: "session.updated", properties: { info } })
+        setStore("session", (other) => other.id === id, { title })
+      }),
+    /** A copy of the whole session. Nothing while it works, or when the server refuses. */
+    async forkFull(session: Session, server: ServerConnection): Promise<Session | undefined> {
+      const context = home.server.context(server)
+      if (context.sync.session.data.session_working(session.id))
+        return void showToast({ title: t("corvane.dialog.fork.busy") })
+      const info = (await clientOf(context, session).session.fork(addressOf(session)).catch(requestFailed))?.data
+      if (info) context.sync.homeSessions.apply({ type: "session.created", properties: { info } })
+      return info
+    },
+  }
+}

@@ -1,0 +1,182 @@
+// The model behind every list of the focused server's sessions: home page, sidebar, hand-off, archive.
+import { useLocation } from "@solidjs/router"
+import { createMemo, startTransition, type Component } from "solid-js"
+import { pathKey } from "../../../contract/path-key.ts"
+import type { Session } from "../../../contract/session.ts"
+import { ServerConnection } from "../../client/connection.ts"
+import { useLanguage } from "../../i18n/language.tsx"
+import type { AvatarProject } from "../../session-layout/session-avatar.tsx"
+import { PALETTE_ID, useCommand } from "../../settings/command.tsx"
+import { compareSessionTime, corvaneProjectName } from "../../state/projects.ts"
+import { useTabs } from "../../state/tabs.ts"
+import { retainHomeSessions } from "../../sync/home-sessions.ts"
+import { useDialog } from "../../ui/overlays/dialog-stack.tsx"
+import type { HomeController } from "../home-controller.ts"
+import { assignedOr, type SessionOrganization } from "../organization/organization.ts"
+import { HOME_SESSION_LIMIT } from "../settings.ts"
+import { createSessionActions, type PlacedSession } from "./actions.ts"
+import { createPrefetch } from "./prefetch.ts"
+import { buildHomeSessionRecords, createRecordMaker, groupSessions, isInProject } from "./records.ts"
+import type { HomeSessionRecord } from "./records.ts"
+import { createSessionIndex, loadLiveMarks, loadSessions } from "./session-index.ts"
+
+const placed = ({ session, project }: HomeSessionRecord): PlacedSession => ({ session, directory: project.worktree })
+
+export interface FoundSession {
+  /** The server's key. */
+  readonly server: string
+  readonly session: Session
+  readonly project: AvatarProject | undefined
+}
+/** Gives the ids of the entries that are gone. */
+export type DeleteSessions = (
+  entries: ReadonlyArray<FoundSession & { readonly id: string }>,
+) => Promise<ReadonlyArray<string>>
+export interface SessionSearchProps {
+  server: ServerConnection
+  /** Without commands. */
+  sessionsOnly: boolean
+  onSelectSession: (found: FoundSession) => void
+  onDeleteSessions: DeleteSessions | undefined
+}
+
+export const createHomeSessionsController = (
+  home: HomeController,
+  organization: SessionOrganization,
+  SessionSearch: Component<SessionSearchProps>,
+) => {
+  const tabs = useTabs()
+  const command = useCommand()
+  const dialog = useDialog()
+  const location = useLocation()
+  const { t } = useLanguage()
+  const actions = createSessionActions(home, organization)
+  const index = createSessionIndex(home.server.focusedContext)
+  const server = createMemo(() => home.selection.value().server)
+  const selected = createMemo(() => home.project.selected()?.worktree)
+
+  const recordMaker = createMemo(() => {
+    const key = server()
+    const none = t("corvane.project.none")
+    const unnamed = t("corvane.project.default")
+    return createRecordMaker({
+      projects: home.project.list(),
+      assignment: (id) => organization.assignment(key, id),
+      nameOf: (project) => (project ? corvaneProjectName(project, unnamed) : none),
+    })
+  })
+  const organizedRecords = createMemo(() => buildHomeSessionRecords(index.sessions(), recordMaker()))
+  const retained = createMemo(
+    () => new Set(retainHomeSessions(index.sessions(), HOME_SESSION_LIMIT).map(({ id }) => id)),
+  )
+  const sidebarRecords = createMemo(() => organizedRecords().filter(({ session }) => retained().has(session.id)))
+  const records = createMemo(() => {
+    const worktree = selected()
+    const isShown = ({ listedProject }: HomeSessionRecord) => !worktree || listedProject?.worktree === worktree
+    return sidebarRecords().values().filter(isShown).take(HOME_SESSION_LIMIT).toArray()
+  })
+  const searchRecords = () => {
+    const worktree = selected()
+    return worktree ? organizedRecords().filter((record) => isInProject(record, worktree)) : organizedRecords()
+  }
+  loadLiveMarks(home.server.focusedContext)
+  createPrefetch(home.server.focusedContext, records)
+
+  /** `own` is the project that becomes the last used one, unless the session is assigned to another. */
+  const show = (tab: { server: string; sessionId: string }, own: string | undefined) => {
+    const directory = assignedOr(organization.assignment(tab.server, tab.sessionId), own)
+    const connection = home.server.list().find((server) => ServerConnection.key(server) === tab.server)
+    const projects = connection && home.server.context(connection).projects
+    const project = directory && projects?.list().find(({ worktree }) => pathKey(worktree) === pathKey(directory))
+    if (project) projects?.touch(project.worktree)
+    void startTransition(() => tabs.select(tabs.addSessionTab(tab)))
+  }
+  const open = (session: Session, options: { background?: boolean } = {}): void => {
+    const connection = home.server.focused()
+    if (!connection) return
+    const tab = { server: ServerConnection.key(connection), sessionId: session.id }
+    if (options.background) tabs.addSessionTab(tab)
+    else show(tab, recordMaker()(session).project.worktree)
+  }
+
+  /** For both palettes. A folder that isn't an open project doesn't become one. */
+  const openFound = ({ server, session, project }: FoundSession) =>
+    show({ server, sessionId: session.id }, project?.worktree ?? session.directory)
+  const openSearch = (sessionsOnly = false): void => {
+    const connection = home.server.focused()
+    if (!connection) return
+    const remove: DeleteSessions = async (entries) => {
+      const own = entries.map(({ id, session, project }) => ({
+        id,
+        session,
+        directory: project?.worktree ?? session.directory,
+      }))
+      const deleted = await actions.deleteSessions(own, connection)
+      return own.filter(({ session }) => deleted.includes(session.id)).map(({ id }) => id)
+    }
+    void dialog.show(() => (
+      <SessionSearch
+        server={connection}
+        sessionsOnly={sessionsOnly}
+        onSelectSession={openFound}
+        onDeleteSessions={sessionsOnly ? remove : undefined}
+      />
+    ))
+  }
+  command.register("home.palette", () =>
+    location.pathname === "/"
+      ? [{ id: PALETTE_ID, title: t("command.palette"), hidden: true, onSelect: () => openSearch() }]
+      : [],
+  )
+
+  const deleteRecords = (records: ReadonlyArray<HomeSessionRecord>) => actions.deleteSessions(records.map(placed))
+  const groups = createMemo(() => groupSessions(records(), t))
+  const selectionScope = createMemo(() => JSON.stringify([server(), home.selection.value().directory ?? null]))
+  return {
+    openSearch,
+    openFound,
+    data: {
+      /** What the home page lists: of the selected project, the newest. */
+      records,
+      groups,
+      searchRecords,
+      /** Of all sessions. */
+      organizedRecords,
+      /** Of each directory the newest. */
+      sidebarRecords,
+      activity: index.sessions,
+      loading: index.loading,
+      activityFailed: () => index.error() !== undefined,
+      error: index.error,
+      retry: index.retry,
+      refresh: index.refresh,
+    },
+    session: {
+      showProjectName: () => !selected(),
+      server,
+      canCreate: () => home.server.focused() !== undefined,
+      create: () => (selected() ? home.project.openNewSession() : command.trigger("tab.new")),
+      /** Whoever keeps a selection of sessions drops it when this changes. */
+      selectionScope,
+      open,
+      archive: actions.archive,
+      rename: actions.rename,
+      forkFull: actions.forkFull,
+      /** Takes its pin, folder and assignment along. */
+      delete: (session: Session) => actions.delete(placed(recordMaker()(session))),
+      deleteRecords,
+      deleteSelected: (ids: ReadonlyArray<string>) =>
+        deleteRecords(records().filter(({ session }) => ids.includes(session.id))),
+      /** The last updated first. Rejects when it can't be loaded. */
+      async archived(signal?: AbortSignal): Promise<Session[]> {
+        const context = home.server.focusedContext()
+        return context ? (await loadSessions(context, signal, true)).toSorted(compareSessionTime) : []
+      },
+    },
+    tab: {
+      isOpen: ({ session }: HomeSessionRecord) =>
+        tabs.store.some((tab) => tab.type === "session" && tab.server === server() && tab.sessionId === session.id),
+    },
+  }
+}
+export type HomeSessionsController = ReturnType<typeof createHomeSessionsController>

@@ -1,0 +1,59 @@
+import { expect, it } from "vitest"
+import type { Session } from "../../../contract/session.ts"
+import { withHomeTilde } from "../../state/tilde.ts"
+import { sessionTreeRequest } from "../../sync/session-requests.ts"
+import { createRecordMaker, groupSessions } from "./records.ts"
+
+const projects = [
+  { id: "p", worktree: "/p", sandboxes: ["/copies/p"], expanded: true },
+  { id: "global", worktree: "/q", expanded: true },
+]
+const recordOf = (session: object, assignment?: string | null) =>
+  createRecordMaker({ projects, assignment: () => assignment, nameOf: (project) => project?.worktree ?? "none" })(
+    session as Session,
+  )
+
+it.each([
+  ["/copies/p", "x", undefined, "/p"],
+  ["/p/src", "p", undefined, "/p"],
+  ["/elsewhere", "global", undefined, "none"],
+  ["/p", "p", null, "none"],
+  ["/p", "p", "/q/", "/q"],
+  ["/p", "p", "/closed", "/p"],
+])("lists a session in %s of the project %s, assigned to %s, under %s", (directory, projectID, assignment, name) =>
+  expect(recordOf({ directory, projectID }, assignment).projectName).toBe(name),
+)
+
+it("groups by the local day, and calls the older ones recent where there are no others", () => {
+  const groups = (...dates: Date[]) =>
+    groupSessions(
+      dates.map((date) => recordOf({ directory: "/p", time: { created: date.getTime() } })),
+      (key) => key,
+      new Date(2026, 2, 1, 0, 5),
+    ).map(({ title, sessions }) => [title, sessions.length])
+  expect(
+    groups(new Date(2026, 2, 2), new Date(2026, 2, 1), new Date(2026, 1, 28, 0, 1), new Date(2026, 1, 27, 23)),
+  ).toEqual([
+    ["home.sessions.group.today", 1],
+    ["home.sessions.group.yesterday", 1],
+    ["home.sessions.group.older", 2],
+  ])
+  expect(groups(new Date(2025, 0, 1))).toEqual([["sidebar.project.recentSessions", 1]])
+})
+
+it("finds the nearest request in a tree, also where its parents form a circle", () => {
+  const tree = [
+    { id: "a", parentID: "c" },
+    { id: "b", parentID: "a" },
+    { id: "c", parentID: "b" },
+  ]
+  expect(sessionTreeRequest(tree, { b: [1, 2], c: [3] }, "a", (request) => request > 1)).toBe(2)
+  expect(sessionTreeRequest(tree, {}, "a")).toBeUndefined()
+})
+
+it("writes the home directory as a tilde only where it is whole", () =>
+  expect(["/home/ann", "/home/ann/x", "/home/ann2/x"].map((path) => withHomeTilde(path, "/home/ann"))).toEqual([
+    "~",
+    "~/x",
+    "/home/ann2/x",
+  ]))

@@ -1,0 +1,119 @@
+// Sessions with their projects, as every list of them shows them.
+import { pathKey } from "../../../contract/path-key.ts"
+import type { Session } from "../../../contract/session.ts"
+import { compareSessionTime } from "../../state/projects.ts"
+import type { ListedProject } from "../../sync/global.ts"
+import { assignedOr, type Assignment } from "../organization/organization.ts"
+
+export interface HomeSessionRecord {
+  readonly session: Session
+  /** The project of the session's directory; where none is open, one that is only that directory. */
+  readonly project: ListedProject
+  /** Spelt as the list of projects has it, where that project is open. */
+  readonly assignedProject: Assignment
+  /** The open project that the home page counts it for. */
+  readonly listedProject: ListedProject | undefined
+  readonly projectName: string
+}
+
+export interface HomeSessionGroup {
+  readonly id: "today" | "yesterday" | "older"
+  readonly title: string
+  readonly sessions: ReadonlyArray<HomeSessionRecord>
+}
+
+/** Finds a session's project by its directory, else by the project's id. */
+export const createProjectFinder = (projects: ReadonlyArray<ListedProject>) => {
+  // of several the first counts
+  const lastFirst = projects.toReversed()
+  const byPath = new Map(
+    lastFirst.flatMap((project) =>
+      [project.worktree, ...(project.sandboxes ?? [])].map((path) => [pathKey(path), project]),
+    ),
+  )
+  const byID = new Map(lastFirst.filter(({ id }) => id && id !== "global").map((project) => [project.id, project]))
+  return ({ directory, projectID }: Pick<Session, "directory" | "projectID">): ListedProject | undefined =>
+    byPath.get(pathKey(directory)) ?? byID.get(projectID)
+}
+
+interface RecordInput {
+  readonly projects: ReadonlyArray<ListedProject>
+  readonly assignment: (sessionID: string) => Assignment
+  readonly nameOf: (project: ListedProject | undefined) => string
+}
+
+/** Holds while the projects do. A session keeps its record until it or its assignment changes: that touches one row. */
+export const createRecordMaker = ({ projects, assignment, nameOf }: RecordInput) => {
+  const find = createProjectFinder(projects)
+  const made = new WeakMap<Session, { assigned: Assignment; record: HomeSessionRecord }>()
+  const make = (session: Session, assigned: Assignment): HomeSessionRecord => {
+    const target = assigned ? projects.find(({ worktree }) => pathKey(worktree) === pathKey(assigned)) : undefined
+    const matched = find(session)
+    const listedProject = assigned === null ? undefined : (target ?? matched)
+    return {
+      session,
+      project: matched ?? { worktree: session.directory, expanded: false },
+      assignedProject: target?.worktree ?? assigned,
+      listedProject,
+      projectName: nameOf(listedProject),
+    }
+  }
+  return (session: Session): HomeSessionRecord => {
+    const assigned = assignment(session.id)
+    const known = made.get(session)
+    if (known && known.assigned === assigned) return known.record
+    const record = make(session, assigned)
+    made.set(session, { assigned, record })
+    return record
+  }
+}
+
+/** One record for each session, the last updated first. */
+export const buildHomeSessionRecords = (
+  sessions: ReadonlyArray<Session>,
+  recordOf: (session: Session) => HomeSessionRecord,
+): HomeSessionRecord[] =>
+  [...new Map(sessions.map((session) => [session.id, session])).values()].sort(compareSessionTime).map(recordOf)
+
+/** The directory of the project that a session stands under; null for none. */
+export const effectiveProject = ({ assignedProject, project }: HomeSessionRecord): string | null =>
+  assignedOr(assignedProject, project.worktree)
+
+export const isInProject = (record: HomeSessionRecord, worktree: string): boolean => {
+  const own = effectiveProject(record)
+  return Boolean(own) && pathKey(own!) === pathKey(worktree)
+}
+
+/** The other sessions of the same project, each once. */
+export const projectPeersOf = (
+  source: HomeSessionRecord,
+  records: ReadonlyArray<HomeSessionRecord>,
+): HomeSessionRecord[] => {
+  const project = effectiveProject(source)
+  if (!project) return []
+  const unique = new Map(records.map((record) => [record.session.id, record]))
+  unique.delete(source.session.id)
+  return [...unique.values()].filter((record) => isInProject(record, project))
+}
+
+type GroupKey = `home.sessions.group.${HomeSessionGroup["id"]}` | "sidebar.project.recentSessions"
+
+export const groupSessions = (
+  records: ReadonlyArray<HomeSessionRecord>,
+  t: (key: GroupKey) => string,
+  now = new Date(),
+): HomeSessionGroup[] => {
+  const yesterday = new Date(now.getFullYear(), now.getMonth(), now.getDate() - 1)
+  const days = Map.groupBy(records, ({ session: { time } }) => {
+    const day = new Date(time.updated ?? time.created).toDateString()
+    if (day === now.toDateString()) return "today"
+    return day === yesterday.toDateString() ? "yesterday" : "older"
+  })
+  return (["today", "yesterday", "older"] as const)
+    .filter((id) => days.has(id))
+    .map((id) => ({
+      id,
+      title: t(id === "older" && days.size === 1 ? "sidebar.project.recentSessions" : `home.sessions.group.${id}`),
+      sessions: days.get(id)!,
+    }))
+}

@@ -1,0 +1,70 @@
+// The page's way to the studio's service, through the shell.
+import { batch, createSignal, onCleanup } from "solid-js"
+import { isReservedAddress } from "../../../contract/pelk.ts"
+import type { StudioCallResult, StudioCalls, StudioFailure } from "../../../contract/studio.ts"
+import type { Language } from "../../i18n/language.tsx"
+import { usePlatform } from "../../platform/platform.ts"
+
+const noAnswer: StudioFailure = { ok: false, status: 0 }
+
+export const createStudioService = () => {
+  const { studio, pelkAddresses } = usePlatform()
+  const [site, setSite] = createSignal<string | null>()
+  let located: Promise<string | null> | undefined
+  const locate = () =>
+    (located ??= Promise.resolve(studio && pelkAddresses?.())
+      .catch(() => undefined)
+      .then((addresses) => setSite(addresses && !isReservedAddress(addresses.web) ? addresses.web : null)))
+  return {
+    /** The studio's origin, from the first call on. Null in a build without one, which calls nothing. */
+    site,
+    /** Never rejects: what got no answer has the status 0. */
+    async call<Action extends keyof StudioCalls>(
+      action: Action,
+      fields: Parameters<StudioCalls[Action]>[0],
+    ): Promise<StudioCallResult<ReturnType<StudioCalls[Action]>>> {
+      if (!studio || !(await locate())) return noAnswer
+      // the bridge can't take a store's proxies
+      const request = JSON.parse(JSON.stringify({ action, ...fields }))
+      return (await studio.call(request).catch(() => noAnswer)) as StudioCallResult<ReturnType<StudioCalls[Action]>>
+    },
+  }
+}
+
+export const failureText = ({ message, status }: StudioFailure, t: Language["t"]): string =>
+  message || t(status === 401 ? "corvane.studio.loginRequired" : "common.requestFailed")
+
+/**
+ * The answer to the latest asking; the one before stays until it has come. Not a resource: reading one that loads would
+ * blank the window.
+ */
+export const createLatestAnswer = <Data>(ask: () => Promise<StudioCallResult<Data>>) => {
+  const [result, setResult] = createSignal<StudioCallResult<Data>>()
+  const [asking, setAsking] = createSignal<"openly" | "quietly">()
+  let latest = 0
+  onCleanup(() => latest++)
+  const run = async (how: "openly" | "quietly") => {
+    const own = ++latest
+    setAsking(how)
+    const answer = await ask()
+    if (own !== latest) return
+    batch(() => {
+      setResult(answer)
+      setAsking(undefined)
+    })
+  }
+  return {
+    data(): Data | undefined {
+      const answer = result()
+      return answer?.ok ? answer.data : undefined
+    },
+    failure(): StudioFailure | undefined {
+      const answer = result()
+      return answer?.ok === false ? answer : undefined
+    },
+    loading: () => asking() === "openly",
+    load: (): void => void run("openly"),
+    /** For a timer: nothing on the screen shows it, and it gives way to an asking that is under way. */
+    poll: (): void => void (asking() ?? run("quietly")),
+  }
+}

@@ -1,0 +1,96 @@
+// What a project's pages open to find something: the palette, or a picker of the project's files.
+import { batch, lazy, Show, Suspense, untrack } from "solid-js"
+import { useLanguage } from "../i18n/language.tsx"
+import { useCorvaneNavigation } from "../navigation/navigation-context.ts"
+import { createSessionTabs } from "../session-layout/panel-tabs.ts"
+import { useSessionLayout } from "../session-layout/session-layout.ts"
+import { useFile } from "../state/file.ts"
+import { useLayout } from "../state/layout.ts"
+import { useSDK, useServerSDK } from "../sync/contexts.ts"
+import { createCommandPaletteFileEntry, matchesEntry, preferredCommandEntries } from "./entries.ts"
+import { ENTRY_LIMIT } from "./settings.ts"
+import { createServerSessionEntries, useCommandEntries } from "./sources.ts"
+import { CommandPaletteView } from "./view.tsx"
+
+export const DialogSelectFile = (props: { mode?: "files"; onOpenFile?: (path: string) => void }) => {
+  const openFile = createCommandPaletteFileOpener((path) => props.onOpenFile?.(path))
+  return (
+    <Show when={props.mode === "files"} fallback={<DialogCommandPaletteV2 openFile={openFile} />}>
+      <DialogSelectFileDesktopV2 openFile={openFile} />
+    </Show>
+  )
+}
+
+const createCommandPaletteFileOpener = (onOpenFile: (path: string) => void) => {
+  const file = useFile()
+  const layout = useLayout()
+  const { tabs, view } = useSessionLayout()
+  return (path: string) =>
+    batch(() => {
+      tabs().open(file.tab(path))
+      void file.load(path)
+      if (!view().reviewPanel.opened()) view().reviewPanel.open()
+      layout.fileTree.setTab("all")
+      onOpenFile(path)
+    })
+}
+
+const DialogCommandPaletteV2 = (props: { openFile: (path: string) => void }) => {
+  const file = useFile()
+  const navigation = useCorvaneNavigation()
+  const { t } = useLanguage()
+  const commands = useCommandEntries()
+  const sessions = createServerSessionEntries(untrack(useServerSDK()).server)
+  const { tabs } = useSessionLayout()
+  const { activeFileTab, openedTabs } = createSessionTabs({
+    tabs,
+    pathFromTab: file.pathFromTab,
+    normalizeTab: file.tab,
+  })
+  const fileEntry = (path: string) => createCommandPaletteFileEntry(path, t("palette.group.files"))
+
+  const recentFileEntries = () =>
+    [...new Set([activeFileTab(), ...openedTabs()])]
+      .flatMap((tab) => (tab && file.pathFromTab(tab)) || [])
+      .slice(0, ENTRY_LIMIT)
+      .map(fileEntry)
+  const ownItems = (text: string) =>
+    text
+      ? commands().filter((entry) => matchesEntry(entry, text))
+      : [...preferredCommandEntries(commands()), ...recentFileEntries()]
+  const loadItems = async (text: string, signal: AbortSignal) => {
+    if (!text) return []
+    const [found, paths] = await Promise.all([
+      sessions(text, signal).catch(() => []),
+      file.searchFiles(text, { signal }),
+    ])
+    return [...found, ...paths.map(fileEntry)]
+  }
+  return (
+    <CommandPaletteView
+      placeholder={t("palette.search.placeholder")}
+      ownItems={ownItems}
+      loadItems={loadItems}
+      open={(entry) => (entry.type === "file" ? props.openFile(entry.path) : navigation.sessions.openFound(entry))}
+    />
+  )
+}
+
+const Picker = lazy(async () => ({ default: (await import("../dialogs/folder/dialog.tsx")).DialogSelectDirectoryV2 }))
+
+const DialogSelectFileDesktopV2 = (props: { openFile: (path: string) => void }) => {
+  const sdk = useSDK()
+  const serverSDK = useServerSDK()
+  const { t } = useLanguage()
+  return (
+    <Suspense>
+      <Picker
+        server={serverSDK().server}
+        mode="file"
+        start={sdk().directory}
+        title={t("session.header.searchFiles")}
+        onSelect={(path) => typeof path === "string" && props.openFile(path)}
+      />
+    </Suspense>
+  )
+}

@@ -1,0 +1,52 @@
+// Where both palettes take their commands and sessions from.
+import { createMemo } from "solid-js"
+import { globalProjectID } from "../../contract/global-project.ts"
+import { ServerConnection } from "../client/connection.ts"
+import { useLanguage } from "../i18n/language.tsx"
+import { commandPaletteOptions, useCommand } from "../settings/command.tsx"
+import { corvaneProjectName, projectForDirectory, projectForSession } from "../state/projects.ts"
+import { useGlobal } from "../sync/global.ts"
+import { normalizeSessionInfo } from "../sync/records.ts"
+import { createCommandPaletteCommandEntry, type SessionEntry } from "./entries.ts"
+import { SESSION_SEARCH_DELAY_MS, SESSION_SEARCH_LIMIT } from "./settings.ts"
+
+export const useCommandEntries = () => {
+  const command = useCommand()
+  const { t } = useLanguage()
+  const entries = createMemo(() =>
+    commandPaletteOptions(command.options).map((option) =>
+      createCommandPaletteCommandEntry(option, t("palette.group.commands")),
+    ),
+  )
+  return entries
+}
+
+/** The search rejects when the server fails, and when it is aborted. */
+export const createServerSessionEntries = (connection: ServerConnection) => {
+  const { sdk, sync, projects } = useGlobal().ensureServerCtx(connection)
+  const { t } = useLanguage()
+  const server = ServerConnection.key(connection)
+  return async (search: string, signal: AbortSignal): Promise<SessionEntry[]> => {
+    if (search) await new Promise((resolve) => setTimeout(resolve, SESSION_SEARCH_DELAY_MS))
+    signal.throwIfAborted()
+    const { data } = await sdk.api.session.list({ parentID: null, search, limit: SESSION_SEARCH_LIMIT }, { signal })
+    const sessions = data.map(normalizeSessionInfo).filter(({ time }) => !time.archived)
+    return sessions.map((session) => {
+      // all folders without a repository share one project: only the folder tells them apart
+      const project =
+        session.projectID === globalProjectID
+          ? projectForDirectory(session.directory, projects.list())
+          : (projectForSession(session, projects.list()) ?? projectForSession(session, sync.data.project))
+      return {
+        type: "session",
+        id: `session:${server}:${session.id}`,
+        title: session.title || t("command.session.new"),
+        description: corvaneProjectName(project ?? { worktree: session.directory }, t("corvane.project.default")),
+        category: t("command.category.session"),
+        server,
+        session,
+        project,
+      }
+    })
+  }
+}

@@ -1,0 +1,315 @@
+import { createSignal, untrack, type Accessor } from "solid-js"
+import type { Bridge, UpdaterState } from "../../contract/bridge.ts"
+import { build } from "../../contract/build.ts"
+import { createDraftStore, type DraftStore } from "../storage/drafts.ts"
+import { LEGACY_STORAGE } from "../storage/keys.ts"
+import { createSimpleContext } from "../ui/context.tsx"
+import { ACCEPTED_FILE_EXTENSIONS } from "./attachment-types.ts"
+import { createZoom } from "./zoom.ts"
+
+/**
+ * Where the page runs and what it can ask for there. A member that is missing isn't offered on this system: test for
+ * it before you show its control. Calls that fail in the shell fail here, unless a member says otherwise.
+ */
+export interface Platform extends PassedOn {
+  platform: "desktop" | "web"
+  os?: "macos" | "windows" | "linux"
+  version: string
+  windowID?: string
+  fetch: typeof fetch
+
+  /** The store of that name, by default "default.dat". */
+  storage?(name?: string): PageStorage
+  draftStore?: DraftStore
+  /** Passwords of added servers. A locked store answers when the user has unlocked it. */
+  secrets?: {
+    get(name: string): Promise<string | null>
+    set(name: string, text: string): Promise<void>
+    remove(name: string): Promise<void>
+  }
+
+  openDirectoryPickerDialog?(options: { multiple?: boolean; title?: string }): Promise<string | string[] | null>
+  /** Hands over the picked files one by one, and waits for `onFile` in between. */
+  openAttachmentPickerDialog?(
+    options: { multiple?: boolean; title?: string; defaultPath?: string; extensions?: string[] },
+    onFile: (file: File) => unknown,
+  ): Promise<void>
+  saveFilePickerDialog?: Bridge["saveFilePicker"]
+  /** The path of a dropped, pasted or picked file; empty when it has none. */
+  getPathForFile?(file: File): string
+  /** Null when the clipboard holds no image or can't be read. */
+  readClipboardImage?(): Promise<File | null>
+  openExternal?(url: string): void
+  openLocalFile?(url: string): void
+  openPath?(path: string, application?: string): Promise<void>
+
+  /** A system notification, unless the user is looking at this window. */
+  notify?(title: string, description?: string, onClick?: () => void): Promise<void>
+  restart?(): Promise<void>
+  getDefaultServer?(): Promise<string | null>
+  setDefaultServer?: Bridge["setDefaultServerUrl"]
+  getDisplayBackend?: Bridge["getDisplayBackend"]
+  updater?: {
+    state: Accessor<UpdaterState>
+    check: Bridge["updater"]["check"]
+    install: Bridge["updater"]["install"]
+  }
+
+  webviewZoom?: Accessor<number>
+  windowFullscreen?: Accessor<boolean>
+  setPinchZoomEnabled?: Bridge["setPinchZoomEnabled"]
+  runDesktopMenuAction?(action: string): Promise<void>
+
+  preview?: Group<typeof previewMembers>
+  studio?: Group<typeof studioMembers>
+
+  /** Windows. */
+  openVoiceInput?: Bridge["openVoiceInput"]
+  /** Windows. */
+  wslServers?: Bridge["wslServers"]
+  /** macOS. */
+  macDesktopAccess?: Bridge["macDesktopAccess"]
+  /** The state of the link to the user's browser, after the action. Only where a shell has that link. */
+  browserBridge?(action: "status" | "install" | "uninstall"): Promise<BrowserBridgeState>
+  /** Windows and macOS. */
+  openBrowserBridgeSettings?: Bridge["openBrowserBridgeSettings"]
+}
+
+export type BrowserBridgeState = "connected" | "disconnected" | "unconfigured" | "failed"
+
+/** One file of records in the shell, shared by all windows. */
+export interface PageStorage {
+  getItem(key: string): Promise<string | null>
+  /** Settles when the text is kept. `base` is what this window last read or wrote: see `mergeStored`. */
+  setItem(key: string, text: string, base?: string): Promise<void>
+  removeItem(key: string): Promise<void>
+  clear(): Promise<void>
+  key(index: number): Promise<string | undefined>
+  getLength(): Promise<number>
+  readonly length: Promise<number>
+}
+
+type Group<Names extends Record<string, keyof Bridge>> = { [Name in keyof Names]: Bridge[Names[Name]] }
+const previewMembers = {
+  view: "previewView",
+  navigate: "previewNavigate",
+  file: "previewFile",
+  close: "previewClose",
+  back: "previewBack",
+  forward: "previewForward",
+  reload: "previewReload",
+  inspect: "previewInspect",
+  stop: "previewStop",
+  state: "previewState",
+  onState: "onPreviewState",
+  onSnapshot: "onPreviewSnapshot",
+} as const
+const studioMembers = {
+  view: "studioView",
+  reload: "studioReload",
+  authorize: "studioAuthorize",
+  call: "studioCall",
+} as const
+
+/** The bridge's own members, unchanged. */
+type PassedOn = Partial<Pick<Bridge, (typeof passedOn)[number]>>
+const passedOn = [
+  "windowFrame",
+  "workspaceText",
+  "githubRepository",
+  "revealPath",
+  "checkAppExists",
+  "exportDebugLogs",
+  "recordFatalRendererError",
+  "submitBugReport",
+  "getRelayState",
+  "requestNewRelayCode",
+  "setForceFocus",
+  "studioMcpStatus",
+  "pelkAddresses",
+  "getPinchZoomEnabled",
+  "setDisplayBackend",
+] as const
+
+const context = createSimpleContext({
+  name: "Platform",
+  init: (props: { value: Platform }) => untrack(() => props.value),
+})
+export const PlatformProvider = context.provider
+export const usePlatform = context.use
+
+/** The shell's side; absent where the page runs in a plain browser. */
+export const pageBridge = (): Partial<Bridge> | undefined => (globalThis as { api?: Partial<Bridge> }).api
+
+/** Built once per page. */
+export const createPlatform = (windowState: { id?: string }, bridge = pageBridge()): Platform => {
+  const os = operatingSystem()
+  const common = { os, version: build.version, windowID: windowState.id, fetch: fetchPage }
+  if (!bridge) return { ...common, platform: "web" }
+  const zoom = createZoom(bridge, os === "macos")
+  return {
+    ...common,
+    platform: "desktop",
+    ...passOn(bridge),
+    ...storageMembers(bridge),
+    ...fileMembers(bridge, os),
+    ...applicationMembers(bridge),
+    preview: group(bridge, previewMembers),
+    studio: group(bridge, studioMembers),
+    webviewZoom: zoom.webviewZoom,
+    windowFullscreen: zoom.windowFullscreen,
+    setPinchZoomEnabled: bridge.setPinchZoomEnabled && zoom.setPinchZoomEnabled,
+    runDesktopMenuAction:
+      bridge.runDesktopMenuAction &&
+      (async (action) => {
+        if (action === "view.resetZoom") return zoom.resetZoom()
+        if (action === "view.zoomIn") return zoom.zoomIn()
+        if (action === "view.zoomOut") return zoom.zoomOut()
+        return bridge.runDesktopMenuAction!(action)
+      }),
+    ...(os === "windows" && { openVoiceInput: bridge.openVoiceInput, wslServers: bridge.wslServers }),
+    ...(os === "macos" && { macDesktopAccess: bridge.macDesktopAccess }),
+    ...((os === "windows" || os === "macos") && { openBrowserBridgeSettings: bridge.openBrowserBridgeSettings }),
+  }
+}
+
+const operatingSystem = (): Platform["os"] => {
+  const agent = navigator.userAgent
+  if (agent.includes("Mac")) return "macos"
+  if (agent.includes("Windows")) return "windows"
+  return agent.includes("Linux") ? "linux" : undefined
+}
+
+const fetchPage: typeof fetch = (input, init) => (input instanceof Request ? fetch(input) : fetch(input, init))
+
+const passOn = (bridge: Partial<Bridge>): PassedOn =>
+  Object.fromEntries(passedOn.flatMap((name) => (bridge[name] ? [[name, bridge[name]]] : [])))
+
+const storageMembers = (bridge: Partial<Bridge>): Partial<Platform> => {
+  const { storeGet, storeSet, storeDelete, storeClear, storeKeys, storeLength } = bridge
+  const { draftGet, draftSet, draftDelete, draftBlobPut, draftBlobGet } = bridge
+  const { secretGet, secretSet, secretDelete } = bridge
+  const members: Partial<Platform> = {}
+  if (storeGet && storeSet && storeDelete && storeClear && storeKeys && storeLength) {
+    const storages = new Map<string, PageStorage>()
+    const written = new Map<string, string>()
+    const open = (name: string): PageStorage => ({
+      getItem: (key) => storeGet(name, key),
+      setItem(key, text, base) {
+        const before = written.get(`${name}/${key}`)
+        written.set(`${name}/${key}`, text)
+        return storeSet(name, key, text, base !== undefined && base === before ? true : base)
+      },
+      removeItem: (key) => storeDelete(name, key),
+      clear: () => storeClear(name),
+      key: async (index) => (await storeKeys(name))[index],
+      getLength: () => storeLength(name),
+      get length() {
+        return storeLength(name)
+      },
+    })
+    members.storage = (name = LEGACY_STORAGE) => {
+      if (!storages.has(name)) storages.set(name, open(name))
+      return storages.get(name)!
+    }
+  }
+  if (draftGet && draftSet && draftDelete && draftBlobPut && draftBlobGet)
+    members.draftStore = createDraftStore({
+      get: draftGet,
+      set: draftSet,
+      remove: draftDelete,
+      putBlob: async (blob) => draftBlobPut(new Uint8Array(await blob.arrayBuffer())),
+      getBlob: async (id) => {
+        const bytes = await draftBlobGet(id)
+        return bytes && new Blob([bytes])
+      },
+    })
+  if (secretGet && secretSet && secretDelete) members.secrets = { get: secretGet, set: secretSet, remove: secretDelete }
+  return members
+}
+
+const fileMembers = (bridge: Partial<Bridge>, os: Platform["os"]): Partial<Platform> => {
+  const { openDirectoryPicker, openFilePicker, readPickedFile, releasePickedFiles } = bridge
+  const { getPathForFile, readClipboardImage, openExternal, openLocalFile, openPath, resolveAppPath } = bridge
+  /** Files made from bytes carry no path of their own. */
+  const pickedPaths = new WeakMap<File, string>()
+  return {
+    openDirectoryPickerDialog:
+      openDirectoryPicker && (({ multiple = false, title }) => openDirectoryPicker({ multiple, title })),
+    openAttachmentPickerDialog:
+      openFilePicker &&
+      readPickedFile &&
+      releasePickedFiles &&
+      (async ({ multiple = false, title, defaultPath, extensions = ACCEPTED_FILE_EXTENSIONS }, onFile) => {
+        const picked = await openFilePicker({ multiple, title, defaultPath, extensions })
+        if (!picked) return
+        try {
+          for (const { path, name } of picked.files) {
+            const file = new File([await readPickedFile(picked.token, path)], name)
+            pickedPaths.set(file, path)
+            await onFile(file)
+          }
+        } finally {
+          await releasePickedFiles(picked.token)
+        }
+      }),
+    saveFilePickerDialog: bridge.saveFilePicker,
+    getPathForFile: getPathForFile && ((file) => pickedPaths.get(file) ?? getPathForFile(file)),
+    readClipboardImage:
+      readClipboardImage &&
+      (async () => {
+        const bytes = await readClipboardImage().catch(() => null)
+        return bytes && new File([bytes], `pasted-image-${Date.now()}.png`, { type: "image/png" })
+      }),
+    openExternal: openExternal && ((url) => void openExternal(url).catch(() => {})),
+    openLocalFile: openLocalFile && ((url) => void openLocalFile(url).catch(() => {})),
+    openPath:
+      openPath &&
+      (async (path, application) => {
+        if (os !== "windows" || !application) return openPath(path, application)
+        const program = await resolveAppPath?.(application).catch(() => null)
+        return openPath(path, program || undefined)
+      }),
+  }
+}
+
+const applicationMembers = (bridge: Partial<Bridge>): Partial<Platform> => {
+  const { getWindowFocused, showWindow, setWindowFocus, killSidecar, relaunch, updater } = bridge
+  const { getDefaultServerUrl, getDisplayBackend } = bridge
+  const [updaterState, setUpdaterState] = createSignal<UpdaterState>({ status: "disabled" })
+  updater?.subscribe((state) => setUpdaterState(state))
+  return {
+    notify:
+      getWindowFocused &&
+      (async (title, description = "", onClick) => {
+        if (await getWindowFocused().catch(() => document.hasFocus())) return
+        const notification = new Notification(title, { body: description, icon: "/corvane-mark.svg" })
+        notification.addEventListener("click", () => {
+          showWindow?.().catch(() => {})
+          setWindowFocus?.().catch(() => {})
+          onClick?.()
+          notification.close()
+        })
+      }),
+    restart:
+      relaunch &&
+      (async () => {
+        await killSidecar?.().catch(() => {})
+        relaunch().catch(() => {})
+      }),
+    getDefaultServer: getDefaultServerUrl && (async () => (await getDefaultServerUrl().catch(() => null)) || null),
+    setDefaultServer: bridge.setDefaultServerUrl,
+    getDisplayBackend: getDisplayBackend && (() => getDisplayBackend().catch(() => null)),
+    updater: updater && { state: updaterState, check: updater.check, install: updater.install },
+  }
+}
+
+/** Members of the bridge under shorter names, if it has them all. */
+const group = <Names extends Record<string, keyof Bridge>>(
+  bridge: Partial<Bridge>,
+  names: Names,
+): Group<Names> | undefined => {
+  const members = Object.entries(names).map(([name, member]) => [name, bridge[member]] as const)
+  if (members.some(([, member]) => !member)) return undefined
+  return Object.fromEntries(members) as Group<Names>
+}
