@@ -81,7 +81,7 @@ export class Bridge implements Ipc {
     const binding = `corvane${crypto.randomUUID().replaceAll("-", "")}`
     const listeners = new Map<number, { name: string; gone: void | Off }>()
     let context: number | undefined // the top document's own scripts, only while it is ours
-    let own: string[] = []
+    let own: { keys: string[]; pressed: () => void } | undefined
 
     const send = (message: ToPage) => {
       if (context === undefined) return
@@ -92,7 +92,7 @@ export class Bridge implements Ipc {
           : `${binding}(${JSON.stringify(text)})`
       session.tell("Runtime.evaluate", { contextId: context, expression })
     }
-    const swallow = () => send({ swallow: [...browserKeys, ...this.#keys, ...own] })
+    const swallow = () => send({ swallow: [...browserKeys, ...this.#keys, ...(own?.keys ?? [])] })
     const forget = () => {
       context = undefined
       for (const { gone } of listeners.values()) gone?.()
@@ -137,7 +137,7 @@ export class Bridge implements Ipc {
         listeners.delete(message.unlisten)
         listener?.gone?.()
       } else if ("files" in message) void findFiles(message, caller)
-      else if ("key" in message) pressed(message.key)
+      else if ("key" in message) (own?.keys.includes(message.key) ? own.pressed : pressed)(message.key)
       else if ("open" in message) page.emit("windowRequested", { url: fromBrowser(message.open) })
       else page.emit("bridgeFailed", { error: message.failed })
     }
@@ -155,8 +155,8 @@ export class Bridge implements Ipc {
     session.on("Runtime.bindingCalled", ({ name, payload, executionContextId }) => {
       if (name === binding && executionContextId === context) receive(decode(payload), executionContextId)
     })
-    page.swallowKeys = (combinations) => {
-      own = combinations
+    page.swallowKeys = (keys, pressed) => {
+      own = { keys, pressed }
       swallow()
     }
     this.#ends.set(window, {

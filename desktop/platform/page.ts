@@ -141,7 +141,12 @@ export class BrowserPage implements Page {
       this.#url = url
       this.#tell("inPage", { url: fromBrowser(url) }, this.#readHistory())
     })
-    session.on("Page.windowOpen", ({ url }) => this.#tell("windowRequested", { url: fromBrowser(url) }))
+    const windowRequested = ({ url }: { url: string }) => this.#tell("windowRequested", { url: fromBrowser(url) })
+    session.on("Page.windowOpen", windowRequested)
+    // a link that was clicked with Ctrl, Shift or the middle button
+    session.on("Page.frameRequestedNavigation", (asked) => {
+      if (asked.disposition === "newTab" || asked.disposition === "newWindow") windowRequested(asked)
+    })
     session.on("Page.domContentEventFired", () => this.#tell("domReady"))
     session.on("Page.loadEventFired", () => {
       this.#loading = false
@@ -366,7 +371,7 @@ export class BrowserPage implements Page {
     this.tell("Input.dispatchKeyEvent", { type: "rawKeyDown", key: "Unidentified", commands: [command] })
 
   /** Set by whoever hears the page's keys. */
-  swallowKeys: (combinations: string[]) => void = () => {}
+  swallowKeys: Page["swallowKeys"] = () => {}
 
   readonly devTools = {
     isOpen: () => this.#devTools !== undefined,

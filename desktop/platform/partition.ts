@@ -100,7 +100,6 @@ export class BrowserPartition implements Partition {
     const browser = new BrowserProcess(program, [
       ...engineArguments(this.#profile),
       "--headless=new",
-      "--hide-scrollbars=false",
       "--deny-permission-prompts",
       "--disable-auto-reload",
       "about:blank",
@@ -113,8 +112,10 @@ export class BrowserPartition implements Partition {
         page.ended()
       }
     })
-    root.on("Target.targetCreated", ({ targetInfo: { type, targetId, openerId } }) => {
-      if (type === "page" && openerId !== undefined) root.tell("Target.closeTarget", { targetId })
+    // pages of ours begin empty; those that a page has opened say so themselves
+    root.on("Target.targetCreated", ({ targetInfo: { type, targetId, openerId, url } }) => {
+      const isOurs = openerId === undefined && url === "about:blank"
+      if (type === "page" && !isOurs) root.tell("Target.closeTarget", { targetId })
     })
     passOnLinks(root, program)
     await root.send("Target.setDiscoverTargets", { discover: true })

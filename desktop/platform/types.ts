@@ -116,8 +116,8 @@ export interface Page {
   callStack(): Promise<string>
   capture(as: PictureType): Promise<Uint8Array>
   edit(command: "undo" | "redo" | "cut" | "copy" | "paste" | "delete" | "selectAll"): void
-  /** Stops the browser's own action for combinations like "Ctrl+R"; the page still gets the key. */
-  swallowKeys(combinations: string[]): void
+  /** Combinations like "Ctrl+R" that the browser would act on: the page gets them, then `pressed` when it left them. */
+  swallowKeys(combinations: string[], pressed: () => void): void
   readonly devTools: { isOpen(): boolean; toggle(): void }
   readonly protocol: {
     attached(): boolean

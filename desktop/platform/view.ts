@@ -18,6 +18,11 @@ export class BrowserView implements View {
   #rect: Rect | undefined
   #visible = true
   #placing: Promise<void>
+  /** Counts up with each wish to place or hide it; only the last one counts. */
+  #turn = 0
+  #inputs: Promise<unknown> = Promise.resolve()
+  /** What the user drags from one place of the page to another. */
+  #dragged: { data: Protocol.Input.DragData; isNew: boolean } | undefined
   /** How often the page has got a size. */
   #sizes = 0
 
@@ -32,7 +37,10 @@ export class BrowserView implements View {
         if (what === "closed") this.close()
       }),
       window.onInput((input) => {
-        if (input.view === this.page.id) void this.#input(input).catch(() => {})
+        if (input.view !== this.page.id) return
+        if (input.method === "Input.dispatchKeyEvent" && isReloadKey(input.params)) return this.page.emit("reloadKey")
+        // one after the other: the key that cuts a text would be faster than we read it
+        this.#inputs = this.#inputs.then(() => this.#input(input)).catch(() => {})
       }),
     ]
     this.#placing = this.page.attached.then(({ session }) => {
@@ -41,6 +49,10 @@ export class BrowserView implements View {
         session.tell("Page.screencastFrameAck", { sessionId })
       })
       session.tell("Emulation.setFocusEmulationEnabled", { enabled: true })
+      session.tell("Input.setInterceptDrags", { enabled: true }) // the system's own would wait for a real pointer
+      session.on("Input.dragIntercepted", ({ data }) => {
+        this.#dragged = { data, isNew: true }
+      })
       // nobody could see these to answer them; a page that asks whether it may be left, may
       session.on("Page.javascriptDialogOpening", ({ type }) =>
         session.tell("Page.handleJavaScriptDialog", { accept: type === "beforeunload" }),
@@ -89,19 +101,23 @@ export class BrowserView implements View {
       .run(`corvaneViews.${name}(${[this.page.id, ...args].map((value) => JSON.stringify(value)).join()})`, "isolated")
       .catch(() => undefined) // the window's page is changing: it is placed again when that has loaded
 
+  /** The window follows at once; the browser sizes a page that goes elsewhere only when it has got there. */
   #place() {
+    const turn = ++this.#turn
+    const { page } = this
+    const rect = this.#rect
+    if (!rect || !this.#visible || rect.width < 1 || rect.height < 1) {
+      page.tell("Page.stopScreencast")
+      return void this.#inWindow("hide")
+    }
+    const placed = this.#inWindow("place", rect, this.#window.zoom(), this.#background)
     this.#placing = this.#placing.then(async () => {
-      const rect = this.#rect
-      const { page } = this
-      if (!rect || !this.#visible || rect.width < 1 || rect.height < 1) {
-        page.tell("Page.stopScreencast")
-        return void (await this.#inWindow("hide"))
-      }
-      const ratio = await this.#inWindow("place", rect, this.#window.zoom(), this.#background)
-      if (typeof ratio !== "number") return
+      const ratio = await placed
+      if (typeof ratio !== "number" || turn !== this.#turn) return
       const { width, height } = rect
       this.#sizes++
       await page.send("Emulation.setDeviceMetricsOverride", { width, height, deviceScaleFactor: ratio, mobile: false })
+      if (turn !== this.#turn) return
       const [maxWidth, maxHeight] = [Math.round(width * ratio), Math.round(height * ratio)]
       await page.send("Page.stopScreencast")
       await page.send("Page.startScreencast", { format: "jpeg", quality: 85, maxWidth, maxHeight })
@@ -110,7 +126,7 @@ export class BrowserView implements View {
   }
 
   async #input(input: Input) {
-    if (input.method === "Input.dispatchKeyEvent" && isReloadKey(input.params)) return this.page.emit("reloadKey")
+    if (input.method === "Input.dispatchMouseEvent" && this.#dragged) return this.#drag(this.#dragged, input.params)
     if ("params" in input) return this.page.tell(input.method as any, input.params as any)
     if (input.method !== "copy") return this.page.emit(input.method)
     const selected = `(() => {
@@ -119,5 +135,17 @@ export class BrowserView implements View {
     })()`
     const text = await this.page.run(selected, "isolated").catch(() => "")
     if (text) await this.#window.page.run(`navigator.clipboard.writeText(${JSON.stringify(text)})`, "isolated")
+  }
+
+  #drag(dragged: { data: Protocol.Input.DragData; isNew: boolean }, mouse: Protocol.Input.DispatchMouseEventRequest) {
+    const { x, y, modifiers = 0, buttons } = mouse
+    const tell = (step: Protocol.Input.DispatchDragEventRequest["type"]) =>
+      this.page.tell("Input.dispatchDragEvent", { type: step, x, y, data: dragged.data, modifiers })
+    if (dragged.isNew) tell("dragEnter")
+    dragged.isNew = false
+    tell("dragOver")
+    if (buttons) return
+    this.#dragged = undefined
+    tell("drop")
   }
 }

@@ -48,7 +48,8 @@ class FakePage implements Page {
   readonly asked: string[] = []
   readonly ran: { script: string; where: "page" | "isolated" }[] = []
   readonly sent: { method: string; params?: Json }[] = []
-  swallowed: string[] = []
+  /** What a key does that the page has left to the shell. */
+  readonly swallowed = new Map<string, () => void>()
   /** What the page answers; a test replaces what it needs. */
   answers = {
     title: "",
@@ -96,8 +97,8 @@ class FakePage implements Page {
   callStack = () => this.answers.callStack()
   capture = async () => this.answers.image
   edit = (command: string) => void this.asked.push(`edit ${command}`)
-  swallowKeys(combinations: string[]) {
-    this.swallowed = combinations
+  swallowKeys(combinations: string[], pressed: () => void) {
+    for (const keys of combinations) this.swallowed.set(keys, pressed)
   }
   readonly devTools = {
     isOpen: () => this.answers.devTools,

@@ -34,6 +34,7 @@ const files = {
     addEventListener("keyup", () => tell(field.value + " " + keys.filter((key) => !/[а-я]/i.test(key))))
     field.oninput = () => tell(field.value)
     choice.onchange = () => tell(choice.value)
+    level.onchange = () => tell("level " + (level.value > 50))
     onscroll = () => tell("scrolled")
     onbeforeunload = (event) => event.preventDefault()
     probe.onclick = async () => {
@@ -48,6 +49,7 @@ const files = {
     <select class="row" style="top: 100px" id="choice"><option>один<option>два</select>
     <button class="row" style="top: 250px" id="probe">Проба</button>
     <input class="row" style="top: 300px" type="file">
+    <input class="row" style="top: 335px; margin: 0" type="range" id="level" value="0">
     <img src="missing.png"><script type="module" src="script.js"></script>`,
   "сайт/second.html": "<!doctype html><title>Вторая</title>",
   ".env": "SECRET=1",
@@ -69,6 +71,14 @@ journey("a project's page is shown, used and inspected beside the conversation",
   const shows = (title: string) => expect.poll(state, { timeout: 10_000 }).toMatchObject({ title, status: "ready" })
   const click = (y: number) => page.mouse.click(area.x + 50, area.y + y)
   const canvas = page.locator("html > canvas")
+  const drag = async (from: [x: number, y: number], to: [x: number, y: number]) => {
+    await page.mouse.move(area.x + from[0], area.y + from[1])
+    await page.mouse.down()
+    for (const part of [0.1, 0.5, 1])
+      await page.mouse.move(area.x + from[0] + (to[0] - from[0]) * part, area.y + from[1] + (to[1] - from[1]) * part)
+    await page.waitForTimeout(300) // as long as a hand rests there
+    await page.mouse.up()
+  }
   await page.evaluate(`api.onPreviewSnapshot((_, image) => (window.snapshot = image))
     window.keys = []
     addEventListener("keydown", ({ key }) => keys.push(key), true)`)
@@ -100,13 +110,23 @@ journey("a project's page is shown, used and inspected beside the conversation",
   await shoot(page, "preview-view")
   await click(180)
   await shows("два")
+  await drag([8, 355], [190, 355])
+  await shows("level true")
+  await drag([195, 70], [2, 70])
+  await page.keyboard.press("Control+x")
+  await expect.poll(() => page.evaluate("navigator.clipboard.readText()")).toBe("Да日")
+  await drag([10, 10], [50, 70])
+  await shows(new URL("second.html", url).href)
   await click(310) // a file chooser, which holds nothing up
   await click(270)
   await shows("undefined,false,denied,404")
 
-  await click(20)
-  await shows("Вторая")
-  await api.previewBack("tab")
+  for (const button of ["left", "middle"] as const) {
+    await page.mouse.click(area.x + 50, area.y + 20, { button })
+    await shows("Вторая")
+    await api.previewBack("tab")
+    await shows("Привет")
+  }
   await expect.poll(state).toMatchObject({ url, status: "ready", canGoForward: true })
   await page.mouse.wheel(0, 400)
   await shows("scrolled")

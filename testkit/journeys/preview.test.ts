@@ -13,6 +13,7 @@ import { row, workbookParts } from "../fixtures/workbook.ts"
 
 const startSite = async () => {
   const server = createServer(({ url }, response) => {
+    if (url === "/never") return
     response.writeHead(url === "/missing.png" ? 404 : 200, { "content-type": "text/html; charset=utf-8" })
     const link = `<a href="/next" style="position: fixed; inset: 0; background: teal"></a>`
     response.end(url === "/" ? `<title>Первая</title>${link}<img src="/missing.png">` : "<title>Вторая</title>")
@@ -62,6 +63,13 @@ journey("pages show beside the conversation, give way to menus, and are inspecte
   await expect(viewport.locator("img")).toBeVisible()
   await page.keyboard.press("Escape")
   await liesOverViewport()
+
+  await go(`${site.url}never`)
+  await page.getByRole("button", { name: "Выбрать программу" }).click()
+  await expect(view).toHaveCount(0)
+  await page.keyboard.press("Escape")
+  await liesOverViewport()
+  await button("Остановить загрузку").click()
 
   await write(page, "Смотри")
   await button("Проверить").click()

@@ -109,6 +109,8 @@ test("one tab shows at a time, follows the window's size, and ends when the wind
   expect([first.view.visible, second.view.visible]).toEqual([false, true])
   window.change("bounds", {}, { width: 640, height: 600 })
   expect(second.view.bounds).toEqual({ x: 300, y: 40, width: 340, height: 560 })
+  window.page.swallowed.get("F5")!()
+  expect([second.page.asked, window.page.asked]).toEqual([["reload"], []])
   window.page.emit("newDocument")
   expect([second.page.alive, previews.find(window, "second"), previews.isShownIn(window)]).toEqual([
     false,

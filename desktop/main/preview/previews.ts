@@ -7,6 +7,8 @@ import { emptyState, PreviewTab } from "./tab.ts"
 export type Previews = ReturnType<typeof createPreviews>
 
 const partition = "preview"
+/** The browser's own keys for a reload, beside the menu's. */
+const reloadKeys = ["F5", "Ctrl+F5", ...(process.platform === "darwin" ? ["Shift+Cmd+R"] : ["Ctrl+Shift+R"])]
 
 export const createPreviews = (platform: Platform) => {
   const windows = new Map<AppWindow, Map<string, PreviewTab>>()
@@ -27,6 +29,11 @@ export const createPreviews = (platform: Platform) => {
       tabs.forEach((tab) => tab.close())
       tabs.clear()
     }
+    window.page.swallowKeys(reloadKeys, () => {
+      const shown = tabsOf(window).find((tab) => tab.isWanted)
+      if (shown) void shown.reload()
+      else window.page.reload()
+    })
     window.page.on("newDocument", closeAll) // it knows none of them, and what they play could not be stopped
     window.onChange((what) => {
       if (what === "bounds") tabs.forEach((tab) => tab.resized(window.contentSize()))

@@ -135,6 +135,8 @@ export class PreviewTab {
   }
 
   go(direction: "back" | "forward"): PreviewState {
+    // from an error that has no page of its own, too
+    if (this.#state.status === "error") this.#update({ status: "loading", error: undefined })
     this.#view?.page.history[direction]()
     return this.#state
   }

@@ -136,12 +136,16 @@ export const bridge = (page: any, makeCodec: typeof codec, binding: string, memb
     return null
   }
   page.open = open
-  page.addEventListener("click", (event: any) => {
+  const click = (event: any) => {
     const link = event.composedPath().find((element: any) => element.matches?.("a[href]"))
-    if (!link || event.defaultPrevented || (!/^_blank$/i.test(link.target) && !event.ctrlKey && !event.metaKey)) return
+    const asked =
+      event.button === 1 || event.ctrlKey || event.metaKey || event.shiftKey || /^_blank$/i.test(link?.target)
+    if (!link || event.defaultPrevented || event.button > 1 || !asked) return
     event.preventDefault()
     open(link.href)
-  })
+  }
+  page.addEventListener("click", click)
+  page.addEventListener("auxclick", click)
 
   // Only the main process learns where a file lies. So files that are dropped or pasted wait for that, and come to the
   // page's code in an event that is the same but for its time.

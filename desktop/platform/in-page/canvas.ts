@@ -34,6 +34,7 @@ export const canvases = (page: any, send: (text: string) => void) => {
       event.stopPropagation()
       if (type === "mousePressed") field.focus()
       const buttons = ["left", "middle", "right", "back", "forward"] as const
+      const dragging = event.buttons & 1 ? "left" : "none"
       tell({
         view,
         method: "Input.dispatchMouseEvent",
@@ -45,7 +46,7 @@ export const canvases = (page: any, send: (text: string) => void) => {
           buttons: event.buttons,
           ...(type === "mouseWheel"
             ? { deltaX: event.deltaX, deltaY: event.deltaY }
-            : { button: type === "mouseMoved" ? "none" : buttons[event.button]!, clickCount: event.detail }),
+            : { button: type === "mouseMoved" ? dragging : buttons[event.button]!, clickCount: event.detail }),
         },
       })
     }
@@ -53,6 +54,8 @@ export const canvases = (page: any, send: (text: string) => void) => {
     canvas.addEventListener("mousedown", mouse("mousePressed"))
     canvas.addEventListener("mouseup", mouse("mouseReleased"))
     canvas.addEventListener("mousemove", mouse("mouseMoved"))
+    const outside = { type: "mouseMoved", x: -1, y: -1 } as const
+    canvas.addEventListener("mouseleave", () => tell({ view, method: "Input.dispatchMouseEvent", params: outside }))
     canvas.addEventListener("wheel", mouse("mouseWheel"), { passive: false })
     canvas.addEventListener("contextmenu", (event: any) => event.preventDefault())
     field.addEventListener("focus", () => tell({ view, method: "focus" }))
