@@ -76,6 +76,8 @@ const answers: Readonly<Record<string, Mapping>> = {
   WorkspaceError: inWords(Errors.UnknownError),
   ProjectCopyError: ({ message, forceRequired }) => Errors.ProjectCopyError.answer({ message, forceRequired }),
   FileTooLargeError: inWords(Errors.UnknownError),
+  FileMissingError: ({ path }) => Errors.NotFoundError.answer({ message: `File not found: ${path}` }),
+  FileNameError: () => Errors.InvalidRequestError.answer({ message: "No file can have this name" }),
   SnapshotError: inWords(Errors.UnknownError),
   SummarizeError: inWords(Errors.UnknownError),
   VcsError: inWords(Errors.UnknownError),

@@ -82,7 +82,14 @@ test("the second generation gives the bytes themselves, and says which place it 
     })
   const file = await get("read/src/main.ts")
   expect(await file.text()).toBe("first line\nsrc/main.ts\nlast line\n")
-  expect((await get("read/..%2Foutside%2Fsecret.txt")).status).toBe(500)
+  for (const [path, status] of [
+    ["read/..%2Foutside%2Fsecret.txt", 500],
+    ["read/nowhere", 404],
+    ["read/src%2Fmain.ts%2Fx", 404],
+    ["list?path=nowhere", 404],
+    ["list?path=%00", 400],
+  ] as const)
+    expect([path, (await get(path)).status]).toEqual([path, status])
   const listed = (await (await get("list?path=src")).json()) as { data: unknown }
   expect(listed).toMatchObject({ location: { directory, project: { directory } } })
   expect(listed.data).toContainEqual({ path: "src/main.ts", type: "file" })

@@ -15,7 +15,10 @@ class FileAccessError extends Schema.TaggedError<FileAccessError>()("FileAccessE
 export class FileTooLargeError extends Schema.TaggedError<FileTooLargeError>()("FileTooLargeError", {
   message: Schema.String,
 }) {}
-type Failure = FileAccessError | FileTooLargeError
+/** `path` is as the client gave it. */
+class FileMissingError extends Schema.TaggedError<FileMissingError>()("FileMissingError", { path: Schema.String }) {}
+class FileNameError extends Schema.TaggedError<FileNameError>()("FileNameError", { path: Schema.String }) {}
+type Failure = FileAccessError | FileTooLargeError | FileMissingError | FileNameError
 
 interface FileBytes {
   readonly content: Uint8Array
@@ -23,13 +26,15 @@ interface FileBytes {
   readonly mime: string
 }
 
-const access = <A>(work: () => Promise<A>) =>
+const access = <A>(path: string, work: () => Promise<A>) =>
   Effect.tryPromise({
     try: work,
-    catch: (error) =>
-      error instanceof FileAccessError || error instanceof FileTooLargeError
-        ? error
-        : new FileAccessError({ message: (error as Error).message }),
+    catch: (error): Failure => {
+      if (error instanceof FileAccessError || error instanceof FileTooLargeError) return error
+      const { code, message } = error as NodeJS.ErrnoException
+      if (code === "ENOENT" || code === "ENOTDIR") return new FileMissingError({ path })
+      return code === "ERR_INVALID_ARG_VALUE" ? new FileNameError({ path }) : new FileAccessError({ message })
+    },
   })
 
 const inside = async (directory: string, path: string) => {
@@ -42,7 +47,7 @@ const inside = async (directory: string, path: string) => {
 }
 
 export const readFileIn = (directory: string, path: string): Effect.Effect<FileBytes, Failure> =>
-  access(async () => {
+  access(path, async () => {
     const { real, info } = await inside(directory, path)
     if (!info.isFile()) throw new FileAccessError({ message: "Path is not a file" })
     if (info.size > settings.largestShownFile) {
@@ -54,7 +59,7 @@ export const readFileIn = (directory: string, path: string): Effect.Effect<FileB
 
 /** Folders first. Links are left out. */
 export const listDirectoryIn = (directory: string, path = "."): Effect.Effect<FileEntry[], Failure> =>
-  access(async () => {
+  access(path, async () => {
     const { full, real, info } = await inside(directory, path)
     if (!info.isDirectory()) throw new FileAccessError({ message: "Path is not a directory" })
     const order = new Intl.Collator().compare
