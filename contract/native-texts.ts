@@ -181,6 +181,12 @@ export const DESKTOP_NATIVE_ENGLISH = {
 
   "desktop.server.local": "Local server",
 
+  "desktop.database.damaged": "The database with your conversations is damaged.",
+  "desktop.database.damaged.detail":
+    "{{file}}\n\nCorvane can put this file aside and begin with an empty one. The files of your projects are not affected.",
+  "desktop.database.beginAnew": "Begin Anew",
+  "desktop.database.notNow": "Not Now",
+
   "desktop.picker.error.notSelected": "This file was not selected. Choose it again.",
   "desktop.picker.error.sizeLimit": "The selected files are larger than {{limit}} MiB together.",
 

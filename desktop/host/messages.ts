@@ -8,11 +8,18 @@ export type SidecarCommand =
 
 export type SidecarEvent =
   | { type: "ready" }
-  | { type: "error"; error: { message: string; stack?: string } }
+  | { type: "error"; error: ServerFailure }
   | { type: "stopped" }
   | { type: "mac-desktop-access"; id: number; probe: MacDesktopProbe }
   | { type: "desktop-target"; bounds: Rect | undefined }
   | { type: "desktop-activity"; active: boolean }
+
+export interface ServerFailure {
+  message: string
+  stack?: string
+  /** The file of the server's database, when that is what is damaged. */
+  damagedDatabase?: string
+}
 
 export interface MacDesktopProbe {
   access: unknown
@@ -36,7 +43,8 @@ export const parseCommand = (message: unknown): SidecarCommand | undefined => {
   return type === "start" && whole ? { type, hostname, port, password, userDataPath } : undefined
 }
 
-export const serializeError = (error: unknown): { message: string; stack?: string } =>
-  error instanceof Error
-    ? { message: error.message, ...(error.stack !== undefined && { stack: error.stack }) }
-    : { message: String(error) }
+export const serializeError = (error: unknown): ServerFailure => {
+  if (!(error instanceof Error)) return { message: String(error) }
+  const { message, stack, damagedDatabase } = error as ServerFailure
+  return { message, ...(stack !== undefined && { stack }), ...(damagedDatabase !== undefined && { damagedDatabase }) }
+}

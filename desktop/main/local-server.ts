@@ -5,7 +5,9 @@ import { once } from "node:events"
 import { statfs } from "node:fs/promises"
 import { createServer, type AddressInfo } from "node:net"
 import { setTimeout as sleep } from "node:timers/promises"
+import type { ServerFailure } from "../host/messages.ts"
 import { settings } from "../settings.ts"
+import { putDatabaseAside } from "./database-aside.ts"
 import type { Services } from "./services.ts"
 import { startSidecar, type SidecarHandle, type SidecarOptions } from "./sidecar.ts"
 
@@ -20,7 +22,7 @@ export type LocalServer = ReturnType<typeof createLocalServer>
 const hostname = "127.0.0.1"
 
 export const createLocalServer = (
-  { platform, desktopLog }: Services,
+  { platform, desktopLog, nativeText }: Services,
   given: Pick<SidecarOptions, "env" | "onDesktopActivity" | "onDesktopTarget"> = {},
 ) => {
   const { log, error } = desktopLog.scoped("main")
@@ -88,13 +90,32 @@ export const createLocalServer = (
     }
   }
 
+  /** Begins anew beside a damaged database, if the user wants that. */
+  const offerNewDatabase = async (file: string) => {
+    const chosen = await platform.dialogs.message({
+      kind: "error",
+      title: platform.app.name,
+      message: nativeText("desktop.database.damaged"),
+      detail: nativeText("desktop.database.damaged.detail", { file }),
+      buttons: [nativeText("desktop.database.beginAnew"), nativeText("desktop.database.notNow")],
+      default: 1,
+      cancel: 1,
+    })
+    if (chosen !== 0) return false
+    log("database put aside", { aside: putDatabaseAside(file) })
+    return true
+  }
+
   return {
     /** Rejects with a sentence for the user. */
     async start(): Promise<ServerAccess> {
       await once(door.listen(0, hostname), "listening")
       const { port } = door.address() as AddressInfo
       try {
-        await launch(port)
+        await launch(port).catch(async (reason: ServerFailure) => {
+          if (!reason.damagedDatabase || !(await offerNewDatabase(reason.damagedDatabase))) throw reason
+          await launch(port)
+        })
       } catch (reason) {
         error("server could not be started", { reason })
         const { bavail, bsize } = await statfs(platform.app.dir("userData"))

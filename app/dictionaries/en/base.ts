@@ -112,8 +112,7 @@ export const dict = {
   "error.page.action.updateTo": "Update to {{version}}",
   "error.page.circular": "[Circular]",
   "error.page.description": "Corvane ran into an error while loading. Your projects and conversations are safe.",
-  "error.page.description.localServerStartup":
-    "The local server could not be started. Your projects and conversations are safe.",
+  "error.page.description.localServerStartup": "The local server could not be started.",
   "error.page.details.label": "Error details",
   "error.page.report.prefix": "If this keeps happening, please tell the Corvane team: ",
   "error.page.title": "Something went wrong",

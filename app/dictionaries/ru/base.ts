@@ -79,6 +79,11 @@ export const dict = {
   "desktop.dialog.files": "Файлы",
 
   "desktop.server.local": "Локальный сервер",
+  "desktop.database.damaged": "База данных с твоими разговорами повреждена.",
+  "desktop.database.damaged.detail":
+    "{{file}}\n\nCorvane может отложить этот файл и начать с пустого. Файлы твоих проектов это не затронет.",
+  "desktop.database.beginAnew": "Начать заново",
+  "desktop.database.notNow": "Не сейчас",
 
   "desktop.picker.error.notSelected": "Этот файл не был выбран. Выбери его ещё раз.",
   "desktop.picker.error.sizeLimit": "Выбранные файлы вместе больше {{limit}} МиБ.",
@@ -219,7 +224,7 @@ export const dict = {
   "error.page.action.updateTo": "Обновить до {{version}}",
   "error.page.circular": "[Повтор]",
   "error.page.description": "Не удалось загрузить Corvane. Твои проекты и переписка целы.",
-  "error.page.description.localServerStartup": "Не удалось запустить локальный сервер. Твои проекты и переписка целы.",
+  "error.page.description.localServerStartup": "Не удалось запустить локальный сервер.",
   "error.page.details.label": "Подробности ошибки",
   "error.page.report.prefix": "Если ошибка повторяется, напиши команде Corvane: ",
   "error.page.title": "Что-то сломалось",
