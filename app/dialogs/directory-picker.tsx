@@ -2,17 +2,7 @@ import { onCleanup } from "solid-js"
 import { ServerConnection } from "../client/connection.ts"
 import { usePlatform } from "../platform/platform.ts"
 import { useDialog } from "../ui/overlays/dialog-stack.tsx"
-
-export interface DirectoryRequest {
-  /** The server that the folder lies on. */
-  readonly server: ServerConnection
-  readonly title: string
-  readonly multiple?: boolean
-  readonly mode?: "directory" | "file"
-  readonly start?: string
-  /** Hears once: what was chosen, or null. */
-  readonly onSelect: (picked: string | string[] | null) => void
-}
+import type { DirectoryRequest } from "./folder/dialog.tsx"
 
 /** The system's own dialog shows this computer's folders, so only a server that sees those gets it. */
 export const directoryPickerKind = (platform: string, server: ServerConnection): "native" | "server" =>

@@ -11,7 +11,7 @@ import type { LocationRef } from "../runtime/project/instance.ts"
 import { Project } from "../runtime/project/project.ts"
 import type { RemoteTarget } from "../runtime/project/workspace-adapters.ts"
 import { contains, resolve } from "../runtime/system/path.ts"
-import { Workspace } from "../runtime/workspace/workspace.ts"
+import { Workspace } from "../workspace/workspace.ts"
 
 export interface RemotePlan {
   readonly type: "Remote"

@@ -1,17 +1,28 @@
 // Chooses a folder on a server, or a file in a project: by typing its path, or in a tree. It is loaded on demand.
 import { makeEventListener } from "@solid-primitives/event-listener"
 import { createSignal, For, onMount, Show, untrack } from "solid-js"
+import type { ServerConnection } from "../../client/connection.ts"
 import { useLanguage } from "../../i18n/language.tsx"
 import { useGlobal, type ServerContext } from "../../sync/global.ts"
 import { ButtonV2 } from "../../ui/controls/button.tsx"
 import { TextInputV2 } from "../../ui/controls/text-field.tsx"
 import { useDialog } from "../../ui/overlays/dialog-stack.tsx"
 import { DialogBody, DialogFooter, DialogHeader, DialogTitle, DialogV2 } from "../../ui/overlays/dialog-v2.tsx"
-import type { DirectoryRequest } from "../directory-picker.tsx"
 import { diskOf } from "./disk.ts"
 import { pickerMode, pickerParent, pickerRoot } from "./paths.ts"
 import { createPicker, type Picker } from "./picker.ts"
 import "./dialog.css"
+
+export interface DirectoryRequest {
+  /** The server that the folder lies on. */
+  readonly server: ServerConnection
+  readonly title: string
+  readonly multiple?: boolean
+  readonly mode?: "directory" | "file"
+  readonly start?: string
+  /** Hears once: what was chosen, or null. */
+  readonly onSelect: (picked: string | string[] | null) => void
+}
 
 /** What the page knows of the server's folders; a server that hasn't said yet is asked. */
 const usePlaces = ({ sdk, sync }: ServerContext) => {

@@ -1,7 +1,7 @@
 import { Effect } from "effect"
 import { requireInstance } from "../../runtime/project/instance.ts"
 import { Project } from "../../runtime/project/project.ts"
-import { Worktree } from "../../runtime/workspace/worktree.ts"
+import { Worktree } from "../../workspace/worktree.ts"
 import type { Handlers } from "../handler.ts"
 
 export const worktreeHandlers = {

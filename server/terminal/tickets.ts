@@ -1,8 +1,8 @@
 import { Context, Layer } from "effect"
 import { randomBytes } from "node:crypto"
-import type { PtyConnectToken } from "../../../contract/pty.ts"
-import { makeGlobalNode } from "../node.ts"
-import type { LocationRef } from "../project/instance.ts"
+import type { PtyConnectToken } from "../../contract/pty.ts"
+import { makeGlobalNode } from "../runtime/node.ts"
+import type { LocationRef } from "../runtime/project/instance.ts"
 import { settings } from "./settings.ts"
 
 interface TicketScope extends Partial<LocationRef> {

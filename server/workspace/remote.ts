@@ -1,9 +1,9 @@
 // Requests to the server of a remote workspace.
 import { Effect, Option, Schema } from "effect"
-import { readEvents } from "../../../contract/client.ts"
-import { errorMessage } from "../error.ts"
-import type { RemoteTarget } from "../project/workspace-adapters.ts"
-import { remoteSilence, remoteTimeout } from "../settings.ts"
+import { readEvents } from "../../contract/client.ts"
+import { errorMessage } from "../runtime/error.ts"
+import type { RemoteTarget } from "../runtime/project/workspace-adapters.ts"
+import { remoteSilence, remoteTimeout } from "../runtime/settings.ts"
 
 export class WorkspaceError extends Schema.TaggedError<WorkspaceError>()("WorkspaceError", {
   message: Schema.String,
