@@ -642,10 +642,9 @@ export const dict = {
   "provider.connect.oauth.code.placeholder": "رمز التفويض",
   "provider.connect.oauth.code.required": "الرمز مطلوب",
   "provider.connect.oauth.code.invalid": "تم رفض الرمز",
-  "provider.connect.oauth.auto.visit.prefix": "قم بزيارة ",
+  "provider.connect.oauth.auto.visit.prefix": "افتح ",
   "provider.connect.oauth.auto.visit.link": "هذا الرابط",
-  "provider.connect.oauth.auto.visit.suffix":
-    " وأدخل الرمز أدناه لتوصيل حسابك واستخدام نماذج {{provider}} في Kestrune.",
+  "provider.connect.oauth.auto.visit.suffix": " وأكِّد الدخول هناك لاستخدام نماذج {{provider}}.",
   "provider.connect.oauth.auto.confirmationCode": "رمز التأكيد",
   "provider.connect.toast.connected.title": "تم الاتصال بـ {{provider}}",
   "provider.connect.toast.connected.description": "نماذج {{provider}} متاحة الآن.",
@@ -1202,6 +1201,7 @@ export const dict = {
   "corvane.quick.export": "تصدير الجلسة",
   "corvane.quick.feedback": "ملاحظات",
   "corvane.quick.finishShortcut": "/إكمال",
+  "corvane.quick.auditShortcut": "/تدقيق",
   "corvane.quick.planHint": "التفكير في المهمة دون تغيير الملفات",
   "corvane.session.attach": "إرفاق ملفات",
   "corvane.session.placeholder": "صف مهمة أو اطرح سؤالًا",
@@ -1827,4 +1827,5 @@ export const dict = {
   "dialog.directory.action.selectFolder": "اختيار مجلد",
   "dialog.directory.action.selectFile": "اختيار ملف",
   "session.header.searchFiles": "البحث عن ملف",
+  "prompt.toast.promptSendFailed.left": "كان مشروعه لا يزال قيد التحميل عندما غادرت. النص باقٍ حيث كتبته.",
 }

@@ -655,10 +655,9 @@ export const dict = {
   "provider.connect.oauth.code.placeholder": "Código de autorização",
   "provider.connect.oauth.code.required": "O código de autorização é obrigatório",
   "provider.connect.oauth.code.invalid": "O código de autorização foi recusado",
-  "provider.connect.oauth.auto.visit.prefix": "Visite ",
+  "provider.connect.oauth.auto.visit.prefix": "Abra ",
   "provider.connect.oauth.auto.visit.link": "este link",
-  "provider.connect.oauth.auto.visit.suffix":
-    " e digite o código abaixo para conectar sua conta e usar modelos do {{provider}} no Kestrune.",
+  "provider.connect.oauth.auto.visit.suffix": " e confirme lá para usar os modelos do {{provider}}.",
   "provider.connect.oauth.auto.confirmationCode": "Código de confirmação",
   "provider.connect.toast.connected.title": "{{provider}} conectado",
   "provider.connect.toast.connected.description": "Os modelos do {{provider}} já estão disponíveis.",
@@ -1225,6 +1224,7 @@ export const dict = {
   "corvane.quick.export": "Exportar sessão",
   "corvane.quick.feedback": "Feedback",
   "corvane.quick.finishShortcut": "/concluir-tarefa",
+  "corvane.quick.auditShortcut": "/auditar-projeto",
   "corvane.quick.planHint": "Planejar sem alterar arquivos",
   "corvane.session.attach": "Anexar arquivos",
   "corvane.session.placeholder": "Descreva uma tarefa ou faça uma pergunta",
@@ -1864,4 +1864,6 @@ export const dict = {
   "dialog.directory.action.selectFolder": "Escolher pasta",
   "dialog.directory.action.selectFile": "Escolher arquivo",
   "session.header.searchFiles": "Buscar um arquivo",
+  "prompt.toast.promptSendFailed.left":
+    "O projeto ainda estava carregando quando você saiu. O texto está onde você o escreveu.",
 }

@@ -697,10 +697,10 @@ export const dict = {
   "provider.connect.oauth.code.placeholder": "Autorisierungscode",
   "provider.connect.oauth.code.required": "Der Code ist erforderlich",
   "provider.connect.oauth.code.invalid": "Der Code wurde abgelehnt",
-  "provider.connect.oauth.auto.visit.prefix": "Besuchen Sie ",
+  "provider.connect.oauth.auto.visit.prefix": "Öffnen Sie ",
   "provider.connect.oauth.auto.visit.link": "diesen Link",
   "provider.connect.oauth.auto.visit.suffix":
-    " und geben Sie den untenstehenden Code ein, um Ihr Konto zu verbinden und {{provider}}-Modelle in Kestrune zu nutzen.",
+    " und bestätigen Sie dort die Anmeldung, um {{provider}}-Modelle zu nutzen.",
   "provider.connect.oauth.auto.confirmationCode": "Bestätigungscode",
   "provider.connect.toast.connected.title": "{{provider}} ist verbunden",
   "provider.connect.toast.connected.description": "Die {{provider}}-Modelle sind jetzt verfügbar.",
@@ -1273,6 +1273,7 @@ export const dict = {
   "corvane.quick.export": "Sitzung exportieren",
   "corvane.quick.feedback": "Feedback",
   "corvane.quick.finishShortcut": "/abschliessen",
+  "corvane.quick.auditShortcut": "/projekt-audit",
   "corvane.quick.planHint": "Durchdenken, ohne Dateien zu ändern",
   "corvane.session.attach": "Dateien anhängen",
   "corvane.session.placeholder": "Aufgabe beschreiben oder Frage stellen",
@@ -1916,4 +1917,6 @@ export const dict = {
   "dialog.directory.action.selectFolder": "Ordner auswählen",
   "dialog.directory.action.selectFile": "Datei auswählen",
   "session.header.searchFiles": "Datei suchen",
+  "prompt.toast.promptSendFailed.left":
+    "Das Projekt wurde noch geladen, als Sie es verlassen haben. Der Text steht dort, wo Sie ihn geschrieben haben.",
 }

@@ -648,10 +648,9 @@ export const dict = {
   "provider.connect.oauth.code.placeholder": "Código de autorización",
   "provider.connect.oauth.code.required": "El código de autorización es obligatorio",
   "provider.connect.oauth.code.invalid": "El código de autorización no es válido",
-  "provider.connect.oauth.auto.visit.prefix": "Visita ",
+  "provider.connect.oauth.auto.visit.prefix": "Abre ",
   "provider.connect.oauth.auto.visit.link": "este enlace",
-  "provider.connect.oauth.auto.visit.suffix":
-    " e introduce el código a continuación para conectar tu cuenta y usar modelos de {{provider}} en Kestrune.",
+  "provider.connect.oauth.auto.visit.suffix": " y confirma allí para usar los modelos de {{provider}}.",
   "provider.connect.oauth.auto.confirmationCode": "Código de confirmación",
   "provider.connect.toast.connected.title": "{{provider}} conectado",
   "provider.connect.toast.connected.description": "Los modelos de {{provider}} ya están disponibles.",
@@ -1216,6 +1215,7 @@ export const dict = {
   "corvane.quick.export": "Exportar sesión",
   "corvane.quick.feedback": "Comentarios",
   "corvane.quick.finishShortcut": "/terminar-tarea",
+  "corvane.quick.auditShortcut": "/auditar-proyecto",
   "corvane.quick.planHint": "Pensarlo sin cambiar archivos",
   "corvane.session.attach": "Adjuntar archivos",
   "corvane.session.placeholder": "Describe una tarea o haz una pregunta",
@@ -1854,4 +1854,6 @@ export const dict = {
   "dialog.directory.action.selectFolder": "Elegir carpeta",
   "dialog.directory.action.selectFile": "Elegir archivo",
   "session.header.searchFiles": "Buscar un archivo",
+  "prompt.toast.promptSendFailed.left":
+    "El proyecto aún se estaba cargando cuando saliste. El texto está donde lo escribiste.",
 }

@@ -641,10 +641,9 @@ export const dict = {
   "provider.connect.oauth.code.placeholder": "Collez le code",
   "provider.connect.oauth.code.required": "Le code est requis",
   "provider.connect.oauth.code.invalid": "Le code a été refusé",
-  "provider.connect.oauth.auto.visit.prefix": "Visitez ",
+  "provider.connect.oauth.auto.visit.prefix": "Ouvrez ",
   "provider.connect.oauth.auto.visit.link": "ce lien",
-  "provider.connect.oauth.auto.visit.suffix":
-    " et entrez le code ci-dessous pour connecter votre compte et utiliser les modèles {{provider}} dans Kestrune.",
+  "provider.connect.oauth.auto.visit.suffix": " et confirmez-y la connexion pour utiliser les modèles {{provider}}.",
   "provider.connect.oauth.auto.confirmationCode": "Code de confirmation",
   "provider.connect.toast.connected.title": "{{provider}} connecté",
   "provider.connect.toast.connected.description": "Les modèles {{provider}} sont maintenant disponibles.",
@@ -1214,6 +1213,7 @@ export const dict = {
   "corvane.quick.export": "Exporter la session",
   "corvane.quick.feedback": "Avis",
   "corvane.quick.finishShortcut": "/terminer",
+  "corvane.quick.auditShortcut": "/auditer",
   "corvane.quick.planHint": "Réfléchir sans modifier les fichiers",
   "corvane.session.attach": "Joindre des fichiers",
   "corvane.session.placeholder": "Décrivez une tâche ou posez une question",
@@ -1858,4 +1858,6 @@ export const dict = {
   "dialog.directory.action.selectFolder": "Choisir le dossier",
   "dialog.directory.action.selectFile": "Choisir le fichier",
   "session.header.searchFiles": "Rechercher un fichier",
+  "prompt.toast.promptSendFailed.left":
+    "Le projet était encore en cours de chargement lorsque vous l'avez quitté. Le texte est là où vous l'avez écrit.",
 }

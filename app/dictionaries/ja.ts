@@ -615,10 +615,9 @@ export const dict = {
   "provider.connect.oauth.code.placeholder": "コードを貼り付け",
   "provider.connect.oauth.code.required": "コードが必要です",
   "provider.connect.oauth.code.invalid": "コードが受け付けられませんでした",
-  "provider.connect.oauth.auto.visit.prefix": " ",
+  "provider.connect.oauth.auto.visit.prefix": "",
   "provider.connect.oauth.auto.visit.link": "このリンク",
-  "provider.connect.oauth.auto.visit.suffix":
-    " にアクセスし、以下のコードを入力してアカウントを接続し、Kestruneで{{provider}}モデルを使用してください。",
+  "provider.connect.oauth.auto.visit.suffix": "を開き、そこで確認すると{{provider}}のモデルを使用できます。",
   "provider.connect.oauth.auto.confirmationCode": "確認コード",
   "provider.connect.toast.connected.title": "{{provider}}が接続されました",
   "provider.connect.toast.connected.description": "{{provider}}モデルが使用可能になりました。",
@@ -1184,6 +1183,7 @@ export const dict = {
   "corvane.quick.export": "セッションをエクスポート",
   "corvane.quick.feedback": "フィードバック",
   "corvane.quick.finishShortcut": "/仕上げ",
+  "corvane.quick.auditShortcut": "/監査",
   "corvane.quick.planHint": "ファイルを変更せずに検討する",
   "corvane.session.attach": "ファイルを添付",
   "corvane.session.placeholder": "タスクや質問を入力してください",
@@ -1808,4 +1808,6 @@ export const dict = {
   "dialog.directory.action.selectFolder": "フォルダを選択",
   "dialog.directory.action.selectFile": "ファイルを選択",
   "session.header.searchFiles": "ファイルを検索",
+  "prompt.toast.promptSendFailed.left":
+    "画面を離れたとき、プロジェクトはまだ読み込み中でした。テキストは入力した場所に残っています。",
 }

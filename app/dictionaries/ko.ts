@@ -720,10 +720,9 @@ export const dict = {
   "provider.connect.oauth.code.placeholder": "코드 붙여넣기",
   "provider.connect.oauth.code.required": "인증 코드가 필요합니다",
   "provider.connect.oauth.code.invalid": "코드가 거부되었습니다",
-  "provider.connect.oauth.auto.visit.prefix": "다음 ",
+  "provider.connect.oauth.auto.visit.prefix": "",
   "provider.connect.oauth.auto.visit.link": "이 링크",
-  "provider.connect.oauth.auto.visit.suffix":
-    "를 방문하고 아래 코드를 입력하여 계정을 연결하고 Corvane에서 {{provider}} 모델을 사용하세요.",
+  "provider.connect.oauth.auto.visit.suffix": "를 열고 거기에서 확인하면 {{provider}} 모델을 사용할 수 있습니다.",
   "provider.connect.oauth.auto.confirmationCode": "확인 코드",
   "provider.connect.toast.connected.title": "{{provider}} 연결됨",
   "provider.connect.toast.connected.description": "이제 {{provider}} 모델을 사용할 수 있습니다.",
@@ -1280,6 +1279,7 @@ export const dict = {
   "corvane.quick.export": "세션 내보내기",
   "corvane.quick.feedback": "의견",
   "corvane.quick.finishShortcut": "/마무리",
+  "corvane.quick.auditShortcut": "/감사",
   "corvane.quick.planHint": "파일을 바꾸지 않고 검토",
   "corvane.session.attach": "파일 첨부",
   "corvane.session.placeholder": "작업을 설명하거나 질문하세요",
@@ -1893,4 +1893,6 @@ export const dict = {
   "dialog.directory.action.selectFolder": "폴더 선택",
   "dialog.directory.action.selectFile": "파일 선택",
   "session.header.searchFiles": "파일 찾기",
+  "prompt.toast.promptSendFailed.left":
+    "화면을 떠날 때 프로젝트를 아직 불러오는 중이었습니다. 텍스트는 작성한 곳에 그대로 있습니다.",
 }

@@ -649,10 +649,9 @@ export const dict = {
   "provider.connect.oauth.code.placeholder": "Wklej kod",
   "provider.connect.oauth.code.required": "Kod autoryzacyjny jest wymagany",
   "provider.connect.oauth.code.invalid": "Nieprawidłowy kod autoryzacyjny",
-  "provider.connect.oauth.auto.visit.prefix": "Odwiedź ",
+  "provider.connect.oauth.auto.visit.prefix": "Otwórz ",
   "provider.connect.oauth.auto.visit.link": "ten link",
-  "provider.connect.oauth.auto.visit.suffix":
-    " i wprowadź poniższy kod, aby połączyć konto i używać modeli {{provider}} w Kestrune.",
+  "provider.connect.oauth.auto.visit.suffix": " i potwierdź tam logowanie, aby używać modeli {{provider}}.",
   "provider.connect.oauth.auto.confirmationCode": "Kod potwierdzający",
   "provider.connect.toast.connected.title": "Połączono {{provider}}",
   "provider.connect.toast.connected.description": "Modele {{provider}} są teraz dostępne.",
@@ -1216,6 +1215,7 @@ export const dict = {
   "corvane.quick.export": "Eksportuj sesję",
   "corvane.quick.feedback": "Opinia",
   "corvane.quick.finishShortcut": "/dokończ",
+  "corvane.quick.auditShortcut": "/audyt",
   "corvane.quick.planHint": "Przemyśl zadanie bez zmieniania plików",
   "corvane.session.attach": "Załącz pliki",
   "corvane.session.placeholder": "Opisz zadanie lub zadaj pytanie",
@@ -1851,4 +1851,6 @@ export const dict = {
   "dialog.directory.action.selectFolder": "Wybierz folder",
   "dialog.directory.action.selectFile": "Wybierz plik",
   "session.header.searchFiles": "Znajdź plik",
+  "prompt.toast.promptSendFailed.left":
+    "Projekt wciąż się wczytywał, gdy go opuszczono. Tekst jest tam, gdzie został napisany.",
 }

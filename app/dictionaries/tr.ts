@@ -645,9 +645,8 @@ export const dict = {
   "provider.connect.oauth.code.required": "Yetkilendirme kodu gerekli",
   "provider.connect.oauth.code.invalid": "Kod reddedildi",
   "provider.connect.oauth.auto.visit.prefix": "",
-  "provider.connect.oauth.auto.visit.link": "Bu bağlantıya",
-  "provider.connect.oauth.auto.visit.suffix":
-    " tıklayarak aşağıdaki kodu girin ve hesabınızı bağlayarak Kestrune'da {{provider}} modellerini kullanın.",
+  "provider.connect.oauth.auto.visit.link": "Bu bağlantıyı",
+  "provider.connect.oauth.auto.visit.suffix": " açın ve {{provider}} modellerini kullanmak için orada onaylayın.",
   "provider.connect.oauth.auto.confirmationCode": "Onay kodu",
   "provider.connect.toast.connected.title": "{{provider}} bağlandı",
   "provider.connect.toast.connected.description": "{{provider}} modelleri artık kullanımda.",
@@ -1209,6 +1208,7 @@ export const dict = {
   "corvane.quick.export": "Oturumu dışa aktar",
   "corvane.quick.feedback": "Geri bildirim",
   "corvane.quick.finishShortcut": "/tamamla",
+  "corvane.quick.auditShortcut": "/denetle",
   "corvane.quick.planHint": "Dosyaları değiştirmeden düşün",
   "corvane.session.attach": "Dosya ekle",
   "corvane.session.placeholder": "Bir görev anlatın veya soru sorun",
@@ -1834,4 +1834,5 @@ export const dict = {
   "dialog.directory.action.selectFolder": "Klasör seç",
   "dialog.directory.action.selectFile": "Dosya seç",
   "session.header.searchFiles": "Dosya bul",
+  "prompt.toast.promptSendFailed.left": "Ayrıldığınızda proje hâlâ yükleniyordu. Metin, yazdığınız yerde duruyor.",
 }

@@ -602,10 +602,9 @@ export const dict = {
   "provider.connect.oauth.code.placeholder": "Код авторизації",
   "provider.connect.oauth.code.required": "Код авторизації обов'язковий",
   "provider.connect.oauth.code.invalid": "Код авторизації не прийнято",
-  "provider.connect.oauth.auto.visit.prefix": "Відвідайте ",
+  "provider.connect.oauth.auto.visit.prefix": "Відкрийте ",
   "provider.connect.oauth.auto.visit.link": "це посилання",
-  "provider.connect.oauth.auto.visit.suffix":
-    " і введіть код нижче, щоб підключити обліковий запис і використовувати моделі {{provider}} у Kestrune.",
+  "provider.connect.oauth.auto.visit.suffix": " і підтвердьте там вхід, щоб використовувати моделі {{provider}}.",
   "provider.connect.oauth.auto.confirmationCode": "Код підтвердження",
   "provider.connect.toast.connected.title": "{{provider}} підключено",
   "provider.connect.toast.connected.description": "Моделі {{provider}} тепер доступні для використання.",
@@ -1171,6 +1170,7 @@ export const dict = {
   "corvane.quick.export": "Експортувати сесію",
   "corvane.quick.feedback": "Відгук",
   "corvane.quick.finishShortcut": "/завершити",
+  "corvane.quick.auditShortcut": "/аудит",
   "corvane.quick.planHint": "Продумати, не змінюючи файлів",
   "corvane.session.attach": "Прикріпити файли",
   "corvane.session.placeholder": "Опишіть завдання або поставте запитання",
@@ -1806,4 +1806,6 @@ export const dict = {
   "dialog.directory.action.selectFolder": "Вибрати папку",
   "dialog.directory.action.selectFile": "Вибрати файл",
   "session.header.searchFiles": "Знайти файл",
+  "prompt.toast.promptSendFailed.left":
+    "Проєкт ще завантажувався, коли ви пішли. Текст залишився там, де ви його написали.",
 }

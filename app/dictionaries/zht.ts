@@ -637,10 +637,9 @@ export const dict = {
   "provider.connect.oauth.code.placeholder": "授權碼",
   "provider.connect.oauth.code.required": "授權碼為必填",
   "provider.connect.oauth.code.invalid": "授權碼無效",
-  "provider.connect.oauth.auto.visit.prefix": "造訪 ",
+  "provider.connect.oauth.auto.visit.prefix": "開啟",
   "provider.connect.oauth.auto.visit.link": "此連結",
-  "provider.connect.oauth.auto.visit.suffix":
-    " 並輸入以下程式碼，以連線你的帳戶並在 Kestrune 中使用 {{provider}} 模型。",
+  "provider.connect.oauth.auto.visit.suffix": "並在那裡確認，即可使用 {{provider}} 的模型。",
   "provider.connect.oauth.auto.confirmationCode": "確認碼",
   "provider.connect.toast.connected.title": "{{provider}} 已連線",
   "provider.connect.toast.connected.description": "現在可以使用 {{provider}} 模型了。",
@@ -1195,6 +1194,7 @@ export const dict = {
   "corvane.quick.export": "匯出工作階段",
   "corvane.quick.feedback": "意見回饋",
   "corvane.quick.finishShortcut": "/完成任務",
+  "corvane.quick.auditShortcut": "/稽核專案",
   "corvane.quick.planHint": "想清楚做法，不變更檔案",
   "corvane.session.attach": "附加檔案",
   "corvane.session.placeholder": "描述任務或提出問題",
@@ -1801,4 +1801,5 @@ export const dict = {
   "dialog.directory.action.selectFolder": "選擇資料夾",
   "dialog.directory.action.selectFile": "選擇檔案",
   "session.header.searchFiles": "尋找檔案",
+  "prompt.toast.promptSendFailed.left": "你離開時專案仍在載入。文字還在你輸入的地方。",
 }

@@ -6,6 +6,8 @@ export const wholeLocales: readonly Locale[] = ["ar", "br", "de", "es", "fr", "j
 
 const under = (family: string, names: string) => names.split(/\s+/).map((name) => `${family}.${name}`)
 
+const skills = "development design excel research news politics cryptoMarket cryptoTrace legal finance travel"
+
 /** The families of keys that every language has: the way from the first start through a day's work. */
 export const everyday = [
   ..."ui desktop app common theme palette command home sidebar titlebar notification settings session".split(" "),
@@ -13,21 +15,35 @@ export const everyday = [
   "provider.connect",
   ...under("prompt", "placeholder toast"),
   ...under("corvane", "account nav sidebar home start project session sessions dialog agents activity"),
-  ...under("corvane", "permission permissions execution queue update notification"),
+  ...under("corvane", "permission permissions execution queue update notification quick workflow"),
   // single texts of other families that stand on the same screens
-  ...under("corvane", "workspaces task skills.title report.title quick.title voice.title release.history"),
-  ...under("corvane", "integrations.title review.changes review.settings studio.create studio.media models.depth"),
+  ...under("corvane", "workspaces task skills.title report.title voice.title release.history"),
+  ...under(
+    "corvane",
+    "integrations.title review.changes review.settings review.hide studio.create studio.media models.depth",
+  ),
+  ...under("corvane", "review.commentHint strategy.title strategy.menu handoff.title studio.send studio.back"),
   ...under("corvane.chat", "credits workMode modeBuild modePlan"),
-  ...under("corvane.files", "review reviewButton reviewTurn"),
+  ...under("corvane.skills", skills),
+  ...under("corvane.files", "review reviewButton reviewTurn edit"),
   ...under("corvane.settings", "appearance permissions privacy desktopControl.section"),
   ...under("corvane.studioChip", "label connect needsAuth on off"),
   ...under("corvane.tour", "menu settingsTitle settingsDescription settingsAction"),
+  "prompt.slash",
   "dialog.project.edit.title",
   "context.usage.view",
   "sound.option.none",
   "status.popover.tab.servers",
 ]
-export const notEveryday = ["session.preview"]
+/** What the agent is told stays English: it understands that best. */
+export const notEveryday = [
+  "session.preview",
+  ...under(
+    "corvane",
+    "quick.browserPrompt quick.finishShortcut quick.auditShortcut workflow.auditPrompt workflow.finishPrompt",
+  ),
+  ...under("corvane.skills", skills).map((skill) => `${skill}.task`),
+]
 
 /** The last key of the catalogue that a language has. It has all before it too, also the spare ones. */
 export const catalogueEnds: Record<Exclude<Locale, "en" | "ru">, string> = {

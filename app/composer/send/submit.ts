@@ -138,7 +138,7 @@ export const createPromptSubmit = (options: PromptSubmitOptions) => {
     const skill = isNormal ? cloneSkills(target.skill.current()) : undefined
     const commands = sync().data.command
     const workflow =
-      isNormal && !commands.some(({ name }) => name === slashWord(text)) ? corvaneWorkflow(text) : undefined
+      isNormal && !commands.some(({ name }) => name === slashWord(text)) ? corvaneWorkflow(text, t) : undefined
     const studio = studioOf(options.studio?.())
     const choice = choose(workflow)
     if (!choice) return

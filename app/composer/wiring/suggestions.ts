@@ -8,7 +8,7 @@ import { useSync } from "../../sync/contexts.ts"
 import type { McpResource, Reference } from "../../sync/directory/directory-store.ts"
 import type { ComposerControls } from "../controls.ts"
 import type { Suggestion } from "../editor/machine.ts"
-import { corvaneWorkflows } from "../send/workflows.ts"
+import { corvaneWorkflows, workflowTrigger } from "../send/workflows.ts"
 import { commandDescription } from "./labels.ts"
 
 interface SlashCommand {
@@ -46,7 +46,9 @@ export const useSuggestionSources = (
 
   const slashCommands = createMemo((): SlashCommand[] => {
     const own = sync().data.command
-    const workflows = corvaneWorkflows.filter(({ trigger }) => !own.some(({ name }) => name === trigger))
+    const workflows = corvaneWorkflows
+      .map((workflow) => ({ ...workflow, trigger: workflowTrigger(workflow, t) }))
+      .filter(({ trigger }) => !own.some(({ name }) => name === trigger))
     const palette = command.options.filter(
       ({ id, disabled, slash }) => slash && !disabled && !id.startsWith(SUGGESTED_PREFIX),
     )

@@ -40,6 +40,7 @@ export const dict = {
   "corvane.permissions.inherit": "As in the project",
   "corvane.permissions.quickManual": "Ask first",
   "corvane.quick.all": "All commands",
+  "corvane.quick.auditShortcut": "/audit-project",
   "corvane.quick.browser": "Browser",
   "corvane.quick.browserHint": "Let the agent work in your browser",
   "corvane.quick.browserPrompt":

@@ -40,6 +40,7 @@ export const dict = {
   "corvane.permissions.inherit": "Как в проекте",
   "corvane.permissions.quickManual": "Спрашивать",
   "corvane.quick.all": "Все команды",
+  "corvane.quick.auditShortcut": "/аудит",
   "corvane.quick.browser": "Браузер",
   "corvane.quick.browserHint": "Поручить агенту работу в браузере",
   "corvane.quick.browserPrompt":
@@ -124,7 +125,8 @@ export const dict = {
     "Прикрепить можно изображения, документы PDF, текстовые файлы и таблицы.",
   "prompt.toast.pasteUnsupported.title": "Такой файл не поддерживается",
   "prompt.toast.promptSendFailed.description": "Сессия недоступна.",
-  "prompt.toast.promptSendFailed.left": "Проект ещё загружался, когда вы ушли. Текст остался там, где вы его написали.",
+  "prompt.toast.promptSendFailed.left":
+    "Проект ещё загружался, когда открылась другая страница. Текст остался там, где был написан.",
   "prompt.toast.sessionCreateFailed.title": "Не удалось создать сессию",
   "prompt.toast.shellSendFailed.title": "Не удалось выполнить команду консоли",
   "prompt.toast.worktreeCreateFailed.title": "Не удалось создать рабочую копию",

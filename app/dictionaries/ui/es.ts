@@ -42,8 +42,9 @@ export const dict = {
   "ui.fileMedia.binary.title": "Archivo binario",
   "ui.fileMedia.kind.audio": "audio",
   "ui.fileMedia.kind.image": "imagen",
-  "ui.fileMedia.noLineDiff.description": "El archivo cambió, pero no hay líneas que comparar.",
-  "ui.fileMedia.noLineDiff.title": "No hay líneas cambiadas",
+  "ui.fileMedia.noLineDiff.description":
+    "El archivo es binario o demasiado grande, o no ha cambiado ninguna de sus líneas.",
+  "ui.fileMedia.noLineDiff.title": "Sin comparación línea por línea",
   "ui.fileMedia.state.error": "No se pudo cargar el archivo de {{kind}}.",
   "ui.fileMedia.state.loading": "Cargando {{kind}}...",
   "ui.fileMedia.state.removed": "Este archivo de {{kind}} se eliminó.",

@@ -39,8 +39,9 @@ export const dict = {
   "ui.fileMedia.binary.title": "Binääritiedosto",
   "ui.fileMedia.kind.audio": "ääni",
   "ui.fileMedia.kind.image": "kuva",
-  "ui.fileMedia.noLineDiff.description": "Tiedosto on muuttunut, mutta verrattavia rivejä ei ole.",
-  "ui.fileMedia.noLineDiff.title": "Ei muutettuja rivejä",
+  "ui.fileMedia.noLineDiff.description":
+    "Tiedosto on binaarinen tai liian suuri, tai yksikään sen riveistä ei ole muuttunut.",
+  "ui.fileMedia.noLineDiff.title": "Ei rivikohtaista vertailua",
   "ui.fileMedia.state.error": "Lataaminen epäonnistui: {{kind}}.",
   "ui.fileMedia.state.loading": "Ladataan: {{kind}}...",
   "ui.fileMedia.state.removed": "Tämä {{kind}} on poistettu.",

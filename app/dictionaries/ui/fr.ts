@@ -43,8 +43,9 @@ export const dict = {
   "ui.fileMedia.binary.title": "Fichier binaire",
   "ui.fileMedia.kind.audio": "audio",
   "ui.fileMedia.kind.image": "image",
-  "ui.fileMedia.noLineDiff.description": "Le fichier a changé, mais il n'y a aucune ligne à comparer.",
-  "ui.fileMedia.noLineDiff.title": "Aucune ligne modifiée",
+  "ui.fileMedia.noLineDiff.description":
+    "Le fichier est binaire ou trop volumineux, ou aucune de ses lignes n'a changé.",
+  "ui.fileMedia.noLineDiff.title": "Pas de comparaison ligne par ligne",
   "ui.fileMedia.state.error": "Impossible de charger le fichier {{kind}}.",
   "ui.fileMedia.state.loading": "Chargement du fichier {{kind}}...",
   "ui.fileMedia.state.removed": "Ce fichier {{kind}} a été supprimé.",

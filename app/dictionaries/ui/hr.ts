@@ -42,8 +42,9 @@ export const dict = {
   "ui.fileMedia.binary.title": "Binarna datoteka",
   "ui.fileMedia.kind.audio": "audio",
   "ui.fileMedia.kind.image": "slika",
-  "ui.fileMedia.noLineDiff.description": "Datoteka se promijenila, ali nema redaka za usporedbu.",
-  "ui.fileMedia.noLineDiff.title": "Nema promijenjenih redaka",
+  "ui.fileMedia.noLineDiff.description":
+    "Datoteka je binarna ili prevelika, ili se nijedan njezin redak nije promijenio.",
+  "ui.fileMedia.noLineDiff.title": "Nema usporedbe redak po redak",
   "ui.fileMedia.state.error": "Nije moguće učitati datoteku: {{kind}}.",
   "ui.fileMedia.state.loading": "Učitavanje: {{kind}}...",
   "ui.fileMedia.state.removed": "Datoteka je uklonjena: {{kind}}.",

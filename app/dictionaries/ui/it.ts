@@ -42,8 +42,9 @@ export const dict = {
   "ui.fileMedia.binary.title": "File binario",
   "ui.fileMedia.kind.audio": "audio",
   "ui.fileMedia.kind.image": "immagine",
-  "ui.fileMedia.noLineDiff.description": "Il file è cambiato, ma non ci sono righe da confrontare.",
-  "ui.fileMedia.noLineDiff.title": "Nessuna riga modificata",
+  "ui.fileMedia.noLineDiff.description":
+    "Il file è binario o troppo grande, oppure nessuna delle sue righe è cambiata.",
+  "ui.fileMedia.noLineDiff.title": "Nessun confronto riga per riga",
   "ui.fileMedia.state.error": "Impossibile caricare il file {{kind}}.",
   "ui.fileMedia.state.loading": "Caricamento del file {{kind}}...",
   "ui.fileMedia.state.removed": "Questo file {{kind}} è stato rimosso.",

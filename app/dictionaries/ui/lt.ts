@@ -45,8 +45,9 @@ export const dict = {
   "ui.fileMedia.binary.title": "Dvejetainis failas",
   "ui.fileMedia.kind.audio": "garsas",
   "ui.fileMedia.kind.image": "vaizdas",
-  "ui.fileMedia.noLineDiff.description": "Failas pasikeitė, bet nėra eilučių, kurias būtų galima palyginti.",
-  "ui.fileMedia.noLineDiff.title": "Pakeistų eilučių nėra",
+  "ui.fileMedia.noLineDiff.description":
+    "Failas yra dvejetainis arba per didelis, arba nepasikeitė nė viena jo eilutė.",
+  "ui.fileMedia.noLineDiff.title": "Nėra palyginimo eilutė po eilutės",
   "ui.fileMedia.state.error": "Nepavyko įkelti failo ({{kind}}).",
   "ui.fileMedia.state.loading": "Įkeliamas {{kind}}...",
   "ui.fileMedia.state.removed": "Šis {{kind}} pašalintas.",

@@ -42,8 +42,9 @@ export const dict = {
   "ui.fileMedia.binary.title": "Fișier binar",
   "ui.fileMedia.kind.audio": "audio",
   "ui.fileMedia.kind.image": "imagine",
-  "ui.fileMedia.noLineDiff.description": "Fișierul s-a modificat, dar nu există linii de comparat.",
-  "ui.fileMedia.noLineDiff.title": "Nicio linie modificată",
+  "ui.fileMedia.noLineDiff.description":
+    "Fișierul este binar sau prea mare, sau niciuna dintre liniile sale nu s-a modificat.",
+  "ui.fileMedia.noLineDiff.title": "Fără comparație linie cu linie",
   "ui.fileMedia.state.error": "Nu s-a putut încărca fișierul {{kind}}.",
   "ui.fileMedia.state.loading": "Se încarcă fișierul {{kind}}...",
   "ui.fileMedia.state.removed": "Acest fișier {{kind}} a fost eliminat.",

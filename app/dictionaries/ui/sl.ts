@@ -45,8 +45,9 @@ export const dict = {
   "ui.fileMedia.binary.title": "Dvojiška datoteka",
   "ui.fileMedia.kind.audio": "zvok",
   "ui.fileMedia.kind.image": "slika",
-  "ui.fileMedia.noLineDiff.description": "Datoteka se je spremenila, vendar ni vrstic za primerjavo.",
-  "ui.fileMedia.noLineDiff.title": "Ni spremenjenih vrstic",
+  "ui.fileMedia.noLineDiff.description":
+    "Datoteka je binarna ali prevelika ali pa se ni spremenila nobena njena vrstica.",
+  "ui.fileMedia.noLineDiff.title": "Ni primerjave po vrsticah",
   "ui.fileMedia.state.error": "Datoteke ni bilo mogoče naložiti ({{kind}}).",
   "ui.fileMedia.state.loading": "Nalaganje ({{kind}}) ...",
   "ui.fileMedia.state.removed": "Datoteka je odstranjena ({{kind}}).",

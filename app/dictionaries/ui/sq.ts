@@ -39,8 +39,9 @@ export const dict = {
   "ui.fileMedia.binary.title": "Skedar binar",
   "ui.fileMedia.kind.audio": "audio",
   "ui.fileMedia.kind.image": "imazh",
-  "ui.fileMedia.noLineDiff.description": "Skedari ka ndryshuar, por nuk ka rreshta për të krahasuar.",
-  "ui.fileMedia.noLineDiff.title": "Nuk ka rreshta të ndryshuar",
+  "ui.fileMedia.noLineDiff.description":
+    "Skedari është binar ose tepër i madh, ose asnjë nga rreshtat e tij nuk ka ndryshuar.",
+  "ui.fileMedia.noLineDiff.title": "Pa krahasim rresht për rresht",
   "ui.fileMedia.state.error": "Skedari {{kind}} nuk u ngarkua dot.",
   "ui.fileMedia.state.loading": "Po ngarkohet skedari {{kind}}...",
   "ui.fileMedia.state.removed": "Ky skedar {{kind}} është hequr.",

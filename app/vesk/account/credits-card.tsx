@@ -66,7 +66,7 @@ export const CorvaneAccountCredits = (props: { credits: { state: CreditsState } 
           {(url) => (
             <ExternalLink class="corvane-account-subscription" href={url()}>
               {t("corvane.account.manageSubscription")}
-              <span aria-hidden="true">{" →"}</span>
+              <span aria-hidden="true">→</span>
             </ExternalLink>
           )}
         </Show>
