@@ -29,6 +29,9 @@ export const CommandV2Info = Schema.Struct({
   subtask: Schema.optional(Schema.Boolean),
 }).annotate({ identifier: "CommandV2.Info" })
 
+/** The directory has other commands than before. */
+export const CommandUpdated = define({ type: "command.updated", schema: {} })
+
 export const CommandExecuted = define({
   type: "command.executed",
   schema: { name: Schema.String, sessionID: SessionID, arguments: Schema.String, messageID: MessageID },

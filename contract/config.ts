@@ -128,7 +128,7 @@ const mcpFields = {
   enabled: described(Schema.Boolean, "Enable or disable the MCP server on startup"),
   timeout: described(
     PositiveInt,
-    "Timeout in ms for MCP server requests. Defaults to 5000 (5 seconds) if not specified.",
+    "Timeout in ms for connecting to the MCP server and for each of its requests. Defaults to 5000 (5 seconds), and to 300000 (5 minutes) for a call of a tool.",
   ),
 }
 export const McpLocalConfig = Schema.Struct({

@@ -21,7 +21,7 @@ import { tuiEvents } from "./tui.ts"
 import { VcsBranchUpdated } from "./vcs.ts"
 import { ReferenceUpdated } from "./reference.ts"
 import { workspaceEvents } from "./workspace.ts"
-import { CommandExecuted } from "./command.ts"
+import { CommandExecuted, CommandUpdated } from "./command.ts"
 import { questionV2Events } from "./question-v2.ts"
 
 /** All instances have ended or will after their last turn: what a page shows has to be loaded again. */
@@ -58,6 +58,7 @@ export const Latest = latest([
   ...questionV2Events,
   ...sessionV2Events,
   CommandExecuted,
+  CommandUpdated,
   ...providerEvents,
   ...tuiEvents,
   DesktopActivity,

@@ -9,7 +9,7 @@ export const browserMcpName = "corvane-browser"
 export { studioMcpUrl } from "./pelk.ts"
 
 export const McpStatus = Schema.Union([
-  Schema.Struct({ status: Schema.Literals(["connected", "disabled", "needs_auth"]) }),
+  Schema.Struct({ status: Schema.Literals(["pending", "connected", "disabled", "needs_auth"]) }),
   Schema.Struct({ status: Schema.Literals(["failed", "needs_client_registration"]), error: Schema.String }),
 ]).annotate({ identifier: "McpStatus" })
 export type McpStatus = typeof McpStatus.Type

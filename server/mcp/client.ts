@@ -46,7 +46,7 @@ export const connectWithin = async (client: Client, transport: Transport, timeou
 
 const LenientToolList = ListToolsResultSchema.extend({ tools: ToolSchema.omit({ outputSchema: true }).array() })
 
-/** A tool whose output schema the library refuses is listed without it. */
+/** A tool whose output schema the library refuses is listed without it, and one that runs only as a task not at all. */
 export const listTools = (client: Client, timeout: number): Promise<Tool[]> =>
   paginate(
     (params) =>
@@ -54,5 +54,5 @@ export const listTools = (client: Client, timeout: number): Promise<Tool[]> =>
         if (!errorMessage(error).includes("outputSchema")) throw error
         return client.request({ method: "tools/list", params }, LenientToolList, { timeout })
       }),
-    (page): Tool[] => page.tools,
+    (page): Tool[] => page.tools.filter(({ execution }) => execution?.taskSupport !== "required"),
   )

@@ -3,6 +3,7 @@ import type { Client } from "@modelcontextprotocol/sdk/client/index.js"
 import type { Transport } from "@modelcontextprotocol/sdk/shared/transport.js"
 import {
   LoggingMessageNotificationSchema,
+  PromptListChangedNotificationSchema,
   ResourceListChangedNotificationSchema,
   ToolListChangedNotificationSchema,
 } from "@modelcontextprotocol/sdk/types.js"
@@ -28,6 +29,7 @@ export interface Watcher {
   readonly ended: (connection: Connection, status: McpStatus) => void
   readonly toolsChanged: (connection: Connection) => void
   readonly resourcesChanged: (connection: Connection) => void
+  readonly promptsChanged: (connection: Connection) => void
   readonly listFailed: (connection: Connection, error: unknown) => void
   readonly logged: (target: Target, params: LoggingMessageNotification["params"]) => void
 }
@@ -115,6 +117,7 @@ const watchClient = async (connection: Connection, watcher: Watcher) => {
     if (status) watcher.ended(connection, status)
   }
   client.setNotificationHandler(ResourceListChangedNotificationSchema, () => watcher.resourcesChanged(connection))
+  client.setNotificationHandler(PromptListChangedNotificationSchema, () => watcher.promptsChanged(connection))
   if (!client.getServerCapabilities()?.tools) return
 
   const list = async () => void (connection.defs = await listTools(client, timeout))

@@ -1,5 +1,6 @@
 import type { Client } from "@modelcontextprotocol/sdk/client/index.js"
 import type { CallToolResult, Tool } from "@modelcontextprotocol/sdk/types.js"
+import { isRecord } from "../../contract/record.ts"
 
 export type McpArguments = Readonly<Record<string, unknown>>
 
@@ -10,6 +11,9 @@ interface ConvertedTool {
   /** Rejects when the server marks its result as an error. */
   readonly execute: (args: McpArguments | undefined, signal?: AbortSignal) => Promise<CallToolResult>
 }
+
+/** The protocol library's code. */
+const requestTimeout = -32001
 
 export const textsOf = ({ content }: CallToolResult): string[] =>
   content.flatMap((item) => (item.type === "text" ? [item.text] : []))
@@ -24,12 +28,19 @@ export const convertTool = (def: Tool, client: Client, timeout: number): Convert
     additionalProperties: false,
   },
   execute: async (args, signal) => {
-    const result = (await client.callTool({ name: def.name, arguments: args ?? {} }, undefined, {
+    const options = {
       timeout,
       resetTimeoutOnProgress: true,
       signal,
       onprogress: () => {}, // without one the server isn't asked for progress
-    })) as CallToolResult
+    }
+    const result = (await client
+      .callTool({ name: def.name, arguments: args ?? {} }, undefined, options)
+      .catch((error: unknown) => {
+        if (!isRecord(error) || error.code !== requestTimeout) throw error
+        const advice = 'A longer "timeout" of the server in the configuration allows more.'
+        throw new Error(`No answer within ${timeout / 1000} s. ${advice}`, { cause: error })
+      })) as CallToolResult
     if (result.isError) {
       const texts = textsOf(result).filter((text) => text.trim())
       throw new Error(texts.join("\n\n") || "MCP tool returned an error")

@@ -12,8 +12,10 @@ export interface Target<Entry extends McpEntry = McpEntry> {
   readonly name: string
   readonly entry: Entry
   readonly directory: string
-  /** Milliseconds. */
+  /** Milliseconds for connecting and for each list. */
   readonly timeout: number
+  /** Milliseconds for a call of a tool. */
+  readonly callTimeout: number
 }
 
 export const remoteUrl = ({ name, entry }: Target<RemoteEntry>): URL => {

@@ -26,18 +26,33 @@ export const byToolKey = <Tool extends { readonly server: string; readonly def: 
   return Object.fromEntries(entries)
 }
 
+const hashOf = (server: string, name: string) => `_${fastHash(JSON.stringify([server, name])).slice(0, 8)}`
+
 const hashed = (plain: string, server: string, tool: string) => {
-  const ending = `_${fastHash(JSON.stringify([server, tool])).slice(0, 8)}`
+  const ending = hashOf(server, tool)
   return plain.slice(0, settings.longestToolKey - ending.length) + ending
 }
 
-/** One server's items with its name on them, by their names or by what `keyOf` gives. */
-export const keyedList = <Item extends { readonly name: string }>(
-  server: string,
-  items: ReadonlyArray<Item>,
-  keyOf?: (item: Item) => string,
-): Record<string, Item & { readonly client: string }> => {
-  const escaped = server.replaceAll("%", "%25").replaceAll(":", "%3A")
-  const key = (item: Item) => (keyOf ? `${escaped}:${keyOf(item)}` : `${sanitize(server)}:${sanitize(item.name)}`)
-  return Object.fromEntries(items.map((item) => [key(item), { ...item, client: server }]))
+type Entry = { readonly name: string; readonly client: string }
+
+/** By their servers and addresses. */
+export const byResourceKey =
+  <Item extends Entry>(addressOf: (item: Item) => string) =>
+  (items: ReadonlyArray<Item>): Record<string, Item> =>
+    Object.fromEntries(
+      items.map((item) => {
+        const server = item.client.replaceAll("%", "%25").replaceAll(":", "%3A")
+        return [`${server}:${addressOf(item)}`, item]
+      }),
+    )
+
+/** The names are typed after a slash: letters of all scripts stay. Those that would be alike end in a hash. */
+export const byPromptKey = <Item extends Entry>(items: ReadonlyArray<Item>): Record<string, Item> => {
+  const typed = (name: string) => name.replace(/[^\p{L}\p{M}\p{N}_-]/gu, "_")
+  const groups = Map.groupBy(items, ({ client, name }) => `${typed(client)}:${typed(name)}`)
+  return Object.fromEntries(
+    [...groups].flatMap(([plain, alike]) =>
+      alike.map((item) => [alike.length > 1 ? plain + hashOf(item.client, item.name) : plain, item] as const),
+    ),
+  )
 }

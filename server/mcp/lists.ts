@@ -1,6 +1,7 @@
 // What servers list besides their tools.
 import type { Client } from "@modelcontextprotocol/sdk/client/index.js"
 import type { Prompt, Resource, ResourceTemplate } from "@modelcontextprotocol/sdk/types.js"
+import { byPromptKey, byResourceKey } from "./keys.ts"
 import { paginate } from "./paginate.ts"
 
 export type Request<A> = (
@@ -8,16 +9,20 @@ export type Request<A> = (
   options: { readonly timeout: number; readonly signal?: AbortSignal },
 ) => Promise<A>
 
+/** Items of several servers; `client` is the server's name. */
+export type Listed<Item> = Readonly<Record<string, Item & { readonly client: string }>>
+
 export interface List<Item> {
   readonly label: string
   readonly capability: "prompts" | "resources"
   readonly items: Request<Item[]>
-  readonly keyOf?: (item: Item) => string
+  readonly byKey: (items: ReadonlyArray<Item & { readonly client: string }>) => Listed<Item>
 }
 
 export const promptList: List<Prompt> = {
   label: "prompts",
   capability: "prompts",
+  byKey: byPromptKey,
   items: (client, { timeout }) =>
     paginate(
       (params) => client.listPrompts(params, { timeout }),
@@ -33,7 +38,7 @@ export const resourceList: List<Resource> = {
       (params) => client.listResources(params, { timeout }),
       ({ resources }) => resources,
     ),
-  keyOf: ({ uri }) => uri,
+  byKey: byResourceKey(({ uri }) => uri),
 }
 
 export const templateList: List<ResourceTemplate> = {
@@ -44,5 +49,5 @@ export const templateList: List<ResourceTemplate> = {
       (params) => client.listResourceTemplates(params, { timeout }),
       ({ resourceTemplates }) => resourceTemplates,
     ),
-  keyOf: ({ uriTemplate }) => uriTemplate,
+  byKey: byResourceKey(({ uriTemplate }) => uriTemplate),
 }

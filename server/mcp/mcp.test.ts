@@ -5,6 +5,7 @@ import { pathToFileURL } from "node:url"
 import { afterAll, expect, onTestFinished, test } from "vitest"
 import { call, say, startAgent } from "../../testkit/drivers/agent.ts"
 import { everything, startEverything } from "../../testkit/drivers/mcp-reference.ts"
+import { mcpStatuses } from "../../testkit/drivers/mcp-statuses.ts"
 import { isRunning } from "../../testkit/drivers/running.ts"
 import { until } from "../../testkit/drivers/until.ts"
 import { localStub, readStubLog, startMcpStub } from "../../testkit/fakes/mcp-stub.ts"
@@ -19,7 +20,7 @@ type Place = Awaited<ReturnType<typeof agent.open>>
 const open = async (mcp: object, more: object = {}) => {
   const place = await agent.open({ config: { mcp, experimental: { mcp_timeout: 20_000 }, ...more } })
   onTestFinished(async () => void (await place.client.instance.dispose()))
-  return { ...place, status: async () => (await place.client.mcp.status()).data }
+  return { ...place, status: () => mcpStatuses(place.client) }
 }
 const remoteStub = async (...orders: Parameters<typeof startMcpStub>) => {
   const stub = await startMcpStub(...orders)
@@ -155,7 +156,7 @@ test("a local server from its start to the folder's end", async () => {
   expect(offered(place).filter((name) => name.startsWith("own_"))).toEqual(["own_second"])
 
   process.kill(starts()[0].pid, "SIGKILL")
-  await until(() => place.events("mcp.status.changed").length === 2 && !alive().length)
+  await until(() => place.events("mcp.status.changed").length === 3 && !alive().length)
   expect(await place.status()).toEqual({ own: closed })
   await place.client.mcp.connect({ name: "own" })
   expect(await place.status()).toEqual({ own: connected })
@@ -196,6 +197,31 @@ test("a server's prompt is a command", async () => {
   expect(await AppRuntime.runPromise(inPlace)).toBe("Greet $1, $2.")
 })
 
+test("who waits for a slow server: nobody, and everybody knows", async () => {
+  const prompts = [{ name: "greet", text: "Hello" }]
+  const own = localStub({ tools: [{ name: "a" }, { name: "b", execution: { taskSupport: "required" } }], prompts })
+  const place = await open({
+    quick: (await remoteStub({ tools: [] })).entry,
+    late: {
+      type: "local",
+      command: ["sh", "-c", 'until [ -e go ]; do sleep 0.1; done; exec "$@"', "sh", ...own.command],
+    },
+  })
+  const statuses = async () => (await place.client.mcp.status()).data
+  await until(async () => (await statuses()).quick?.status === "connected")
+  expect(await statuses()).toEqual({ quick: connected, late: { status: "pending" } })
+  await place.prompt("go", say("done"))
+  expect(JSON.stringify(place.requests[0])).toContain("still starting: late.")
+  expect(place.events("command.updated")).toEqual([])
+
+  writeFileSync(join(place.directory, "go"), "")
+  await until(() => place.events("command.updated").length)
+  expect((await place.client.command.list()).data.map(({ name }) => name)).toContain("late:greet")
+  await place.prompt("go", say("done"))
+  expect(JSON.stringify(place.requests[1])).not.toContain("still starting")
+  expect(offered(place).filter((name) => name.startsWith("late_"))).toEqual(["late_a"])
+})
+
 test("adding, and what is refused", async () => {
   const { client } = await open({})
   const { entry } = await remoteStub({ tools: [] })
@@ -211,7 +237,7 @@ test("adding, and what is refused", async () => {
   writeFileSync(join(broken.directory, "kestrune.json"), JSON.stringify({ mcp }))
   await broken.client.instance.dispose()
   await until(() => broken.events("server.instance.disposed").length)
-  await expect(broken.status()).rejects.toMatchObject({
+  await expect(broken.client.mcp.status()).rejects.toMatchObject({
     cause: { body: { data: { issues: [{ path: ["mcp", "a", "command"] }, { path: ["mcp", "b", "type"] }] } } },
   })
 })
@@ -224,6 +250,10 @@ test("what the model gets of results", async () => {
   const blob = (mimeType: string, blob: string) => ({ type: "resource", resource: { uri: "x:1", mimeType, blob } })
   const cases: Array<[result: object, state: object]> = [
     [{ content: [], structuredContent: { a: 1 } }, { output: '{"a":1}' }],
+    [
+      { content: [text("see"), { type: "resource_link", uri: "x:2", name: "report" }] },
+      { output: "see\n\nreport: x:2" },
+    ],
     [{ isError: true, content: [text("a"), text(" "), text("b")] }, { error: "a\n\nb" }],
     [{ isError: true, content: [text(" ")] }, { error: "MCP tool returned an error" }],
     [{ content: [text("x\n".repeat(3000))] }, { metadata: { truncated: true, outputPath: expect.any(String) } }],

@@ -19,10 +19,10 @@ import { entry as browserEntry } from "./browser/entry.ts"
 import type { Connection } from "./connect.ts"
 import { failureText } from "./entry.ts"
 import type { McpEntry, Target } from "./entry.ts"
-import { byToolKey, keyedList } from "./keys.ts"
+import { byToolKey } from "./keys.ts"
 import { makeListener } from "./listener.ts"
 import { promptList, resourceList, templateList } from "./lists.ts"
-import type { List, Request } from "./lists.ts"
+import type { List, Listed, Request } from "./lists.ts"
 import { mediaModels } from "./media/probe.ts"
 import { credentialStore, McpAuth, mcpAuthNode } from "./oauth/credentials.ts"
 import { SignIns } from "./oauth/sign-in.ts"
@@ -47,15 +47,13 @@ export interface McpToolEntry {
   readonly timeout: number
 }
 
-/** Items of several servers; `client` is the server's name. */
-export type Listed<Item> = Readonly<Record<string, Item & { readonly client: string }>>
 type Named<A> = Effect.Effect<A, McpNotFoundError>
 type SigningIn<A> = Effect.Effect<A, McpNotFoundError | McpSignInError>
 
 export class MCP extends Context.Service<
   MCP,
   {
-    /** Waits for all that are connecting. */
+    /** A server that takes long to connect is "pending". */
     readonly status: () => Effect.Effect<Readonly<Record<string, McpStatus>>>
     readonly mediaCatalog: () => Effect.Effect<ReadonlyArray<McpMediaModel>>
     /** For as long as the directory is open. Answers with all statuses. */
@@ -68,8 +66,10 @@ export class MCP extends Context.Service<
     readonly connect: (name: string) => Named<void>
     readonly disconnect: (name: string) => Named<void>
 
-    /** By key, none of which is `reserved`. Like `clients` and `prompts` it doesn't wait long for a slow server. */
+    /** By key, none of which is `reserved`. Like `status`, `clients` and `prompts` it doesn't wait long for a slow server. */
     readonly tools: (reserved?: ReadonlyArray<string>) => Effect.Effect<Readonly<Record<string, McpToolEntry>>>
+    /** The servers whose tools are still to come. */
+    readonly pending: () => Effect.Effect<ReadonlyArray<string>>
     readonly clients: () => Effect.Effect<Readonly<Record<string, Client>>>
     readonly prompts: () => Effect.Effect<Listed<Prompt>>
     /** Nothing when the server isn't connected or fails. */
@@ -126,9 +126,7 @@ const layer = Layer.effect(
     const settled = (name?: string) => Effect.tap(state.get, (servers) => Effect.promise(() => servers.settled(name)))
     const mostlySettled = Effect.tap(state.get, (servers) => Effect.promise(() => servers.mostlySettled()))
 
-    const status = Effect.fn("MCP.status")(function* () {
-      return statusesOf(yield* settled())
-    })
+    const status = Effect.fn("MCP.status")(() => Effect.map(mostlySettled, statusesOf))
 
     const find = Effect.fnUntraced(function* (name: string) {
       const servers = yield* state.get
@@ -178,11 +176,12 @@ const layer = Layer.effect(
 
       tools: Effect.fn("MCP.tools")(function* (reserved = []) {
         const { connections, names } = yield* mostlySettled
-        const tools = connections.flatMap(({ name: server, client, defs, timeout }) =>
+        const tools = connections.flatMap(({ name: server, client, defs, callTimeout: timeout }) =>
           defs.map((def) => ({ server, client, def, timeout })),
         )
         return byToolKey(tools, { servers: names, reserved })
       }),
+      pending: Effect.fn("MCP.pending")(() => Effect.map(state.get, ({ pending }) => pending)),
       clients: Effect.fn("MCP.clients")(function* () {
         return Object.fromEntries((yield* mostlySettled).connections.map(({ name, client }) => [name, client]))
       }),
@@ -246,12 +245,14 @@ const fetch = <A>({ name: clientName, entry, client, timeout }: Connection, labe
 
 const listAcrossServers = <Item extends { readonly name: string }>(
   { connections }: McpServers,
-  { label, capability, items, keyOf }: List<Item>,
+  { label, capability, items, byKey }: List<Item>,
   server?: string,
 ): Effect.Effect<Listed<Item>> =>
   Effect.forEach(
     connections.filter(({ name, client }) => name === (server ?? name) && client.getServerCapabilities()?.[capability]),
     (connection) =>
-      Effect.map(fetch(connection, label, items), (found) => keyedList(connection.name, found ?? [], keyOf)),
+      Effect.map(fetch(connection, label, items), (found = []) =>
+        found.map((item) => ({ ...item, client: connection.name })),
+      ),
     { concurrency: "unbounded" },
-  ).pipe(Effect.map((lists) => Object.assign({}, ...lists)))
+  ).pipe(Effect.map((lists) => byKey(lists.flat())))

@@ -6,13 +6,14 @@ import type { Connection, Outcome, Watcher } from "./connect.ts"
 import { failureText } from "./entry.ts"
 import type { McpEntry, Target } from "./entry.ts"
 import type { CredentialStore } from "./oauth/credentials.ts"
-import { DEFAULT_TIMEOUT, settings } from "./settings.ts"
+import { DEFAULT_CALL_TIMEOUT, DEFAULT_TIMEOUT, settings } from "./settings.ts"
 
 /** What happens to the servers. Nothing is told of one that was replaced, or after the end. */
 export interface Listener extends Pick<Watcher, "logged"> {
   readonly statusChanged: (name: string, status: McpStatus) => void
   readonly toolsChanged: (name: string) => void
   readonly resourcesChanged: (name: string) => void
+  readonly promptsChanged: (name: string) => void
   readonly closed: (name: string) => void
   readonly listFailed: (name: string, error: string) => void
 }
@@ -51,8 +52,10 @@ export class McpServers {
 
   target(name: string): Target | undefined {
     const entry = this.#entries.get(name)
-    const { directory, timeout = DEFAULT_TIMEOUT } = this.#options
-    return entry && { name, entry, directory, timeout: entry.timeout ?? timeout }
+    const { directory, timeout } = this.#options
+    const own = entry?.timeout ?? timeout
+    const limits = { timeout: own ?? DEFAULT_TIMEOUT, callTimeout: own ?? DEFAULT_CALL_TIMEOUT }
+    return entry && { name, entry, directory, ...limits }
   }
 
   statusOf(name: string): McpStatus | undefined {
@@ -64,6 +67,11 @@ export class McpServers {
     return this.names.flatMap((name) => this.#connections.get(name) ?? [])
   }
 
+  /** Those that are connecting. */
+  get pending(): string[] {
+    return this.names.filter((name) => this.statusOf(name)?.status === "pending")
+  }
+
   /** Takes the place of a server of that name. */
   add(name: string, entry: McpEntry): Promise<void> {
     this.#entries.set(name, entry)
@@ -72,10 +80,12 @@ export class McpServers {
 
   /** Connects anew, also a server that its entry disables. Never rejects: the status says how it went. */
   connect(name: string): Promise<void> {
-    return this.#attempt(name, async (signal) => {
+    const done = this.#attempt(name, async (signal) => {
       const target = this.target(name)
       return target && this.#open(target, signal)
     })
+    if (!this.#isClosed) this.#setStatus(name, { status: "pending" })
+    return done
   }
 
   /** For a server that is there or not, as `find` will say. */
@@ -162,6 +172,7 @@ export class McpServers {
       logged: listener.logged,
       toolsChanged: (connection) => void (isCurrent(connection) && listener.toolsChanged(connection.name)),
       resourcesChanged: (connection) => void (isCurrent(connection) && listener.resourcesChanged(connection.name)),
+      promptsChanged: (connection) => void (isCurrent(connection) && listener.promptsChanged(connection.name)),
       listFailed: (connection, error) => {
         if (isCurrent(connection)) listener.listFailed(connection.name, failureText(connection.entry, error))
       },
@@ -195,10 +206,11 @@ export class McpServers {
   }
 
   /** All that the server offers has come or gone. */
-  #offerChanged({ name }: Connection) {
+  #offerChanged({ name, client }: Connection) {
     if (this.#isClosed) return
     this.#options.listener.toolsChanged(name)
     this.#options.listener.resourcesChanged(name)
+    if (client.getServerCapabilities()?.prompts) this.#options.listener.promptsChanged(name)
   }
 
   #track(work: Promise<void>): Promise<void> {

@@ -1,5 +1,7 @@
-/** Milliseconds for connecting and for each request, unless the configuration says otherwise. */
+/** Milliseconds for connecting and for each list, unless the configuration says otherwise. */
 export const DEFAULT_TIMEOUT = 5000
+/** The same for a call of a tool, which may drive a browser or build something. The user can stop it. */
+export const DEFAULT_CALL_TIMEOUT = 5 * 60 * 1000
 export const MAX_LIST_PAGES = 1000
 
 export const OAUTH_CALLBACK_HOST = "127.0.0.1"

@@ -9,6 +9,7 @@ test("large messages cost little, one that is too large is left out, and lines m
     name: "large",
     directory: import.meta.dirname,
     timeout: 0,
+    callTimeout: 0,
     entry: { type: "local", command: [process.execPath, "-e", script] },
   })
   const seen: unknown[] = []

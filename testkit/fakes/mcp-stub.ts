@@ -20,6 +20,7 @@ export interface StubTool {
   readonly description?: string
   readonly inputSchema?: object
   readonly outputSchema?: object
+  readonly execution?: object
   /** Without one it answers with its arguments. */
   readonly result?: object | ((args: any) => object)
   /** After a call of this tool the server has these, and says so. Only where it can speak unasked. */

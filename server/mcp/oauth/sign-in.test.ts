@@ -5,6 +5,7 @@ import { dirname, join } from "node:path"
 import { afterAll, beforeEach, expect, onTestFinished, test, vi } from "vitest"
 import { call, say, startAgent } from "../../../testkit/drivers/agent.ts"
 import { freePort, startSignInDemo } from "../../../testkit/drivers/mcp-reference.ts"
+import { mcpStatuses } from "../../../testkit/drivers/mcp-statuses.ts"
 import { startServerProcess } from "../../../testkit/drivers/server-process.ts"
 import { until } from "../../../testkit/drivers/until.ts"
 import { fakeBrowser } from "../../../testkit/fakes/mcp-sign-in.ts"
@@ -56,7 +57,7 @@ const open = async (url: string, oauth?: object) => {
   onTestFinished(async () => void (await place.client.instance.dispose()))
   return {
     ...place,
-    status: async () => (await place.client.mcp.status()).data[name],
+    status: async () => (await mcpStatuses(place.client))[name],
     /** The status, or the error's message. */
     signIn: () =>
       place.client.mcp.auth.authenticate({ name }).then(
@@ -112,8 +113,8 @@ test("two processes with two projects each renew an expired token once", async (
   const clients = [...servers, ...servers].map(({ client, home }) =>
     client({ directory: mkdtempSync(join(home, "p")) }),
   )
-  const answers = await Promise.all(clients.map((client) => client.mcp.status()))
-  expect(answers.map(({ data }) => data[name])).toEqual([connected, connected, connected, connected])
+  const answers = await Promise.all(clients.map(mcpStatuses))
+  expect(answers.map((statuses) => statuses[name])).toEqual([connected, connected, connected, connected])
   expect(stub.signIn.log.filter(({ grant }) => grant === "refresh_token")).toHaveLength(1)
 })
 
@@ -264,7 +265,7 @@ test("a damaged file is copied aside before it is written", async () => {
 test("a server without OAuth starts no sign-in, and its refusal is a failure", async () => {
   const { url } = await startStub()
   const { client } = await agent.open({ config: { mcp: { plain: { type: "remote", url, oauth: false } } } })
-  expect((await client.mcp.status()).data).toMatchObject({ plain: { status: "failed" } })
+  expect(await mcpStatuses(client)).toMatchObject({ plain: { status: "failed" } })
   await expect(client.mcp.auth.start({ name: "plain" })).rejects.toMatchObject({
     cause: { status: 400, body: { error: "MCP server plain does not support OAuth" } },
   })

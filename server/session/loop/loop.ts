@@ -6,9 +6,10 @@ import type { AssistantMessage, MessageError, UserMessage, WithParts } from "../
 import type { ProviderModel } from "../../../contract/model.ts"
 import { SessionError } from "../../../contract/session.ts"
 import { LLM, llmNode } from "../../llm/llm.ts"
-import { lastRoundReminder } from "../../llm/prompts/reminders.ts"
+import { lastRoundReminder, lateServersReminder } from "../../llm/prompts/reminders.ts"
 import { Provider, providerNode } from "../../llm/provider/provider.ts"
 import { toModelMessages } from "../../llm/to-model-messages.ts"
+import { MCP, mcpNode } from "../../mcp/mcp.ts"
 import { errorMessage } from "../../runtime/error.ts"
 import { EventV2Bridge, eventBridgeNode } from "../../runtime/store/event-bridge.ts"
 import { requireInstance } from "../../runtime/project/instance.ts"
@@ -98,6 +99,7 @@ const layer = Layer.effect(
     const instructions = yield* Instruction
     const reminders = yield* SessionReminders
     const tools = yield* TurnTools
+    const mcp = yield* MCP
     const events = yield* EventV2Bridge
     const snapshots = yield* Snapshot
     const summaries = yield* SessionSummary
@@ -202,6 +204,7 @@ const layer = Layer.effect(
         }
         const conversation = toModelMessages(messages, model)
         const available = yield* withinFrame(frame, yield* tools.forTurn(turn))
+        const late = yield* mcp.pending()
         const result = format?.type === "json_schema" && {
           [structuredOutputTool]: yield* Effect.promise(() =>
             createStructuredOutputTool({ schema: format.schema, onSuccess }),
@@ -216,7 +219,7 @@ const layer = Layer.effect(
           model,
           agent,
           user: user.info,
-          system,
+          system: late.length ? [...system, lateServersReminder(late)] : system,
           messages: lastWord && !result ? [...conversation, { role: "user", content: lastWord }] : conversation,
           // forbidden, but still there: providers want to know the tools that a conversation speaks of
           tools: available,
@@ -436,6 +439,7 @@ export const sessionLoopNode = makeGlobalNode({
     instructionNode,
     sessionRemindersNode,
     turnToolsNode,
+    mcpNode,
     eventBridgeNode,
     snapshotNode,
     sessionSummaryNode,

@@ -32,7 +32,7 @@ test("the user allows sites one by one, and a call goes to the tab that they all
   expect((await (await agent.open()).client.mcp.status()).data).toEqual({})
   await listen(socket, stub)
   const place = await agent.open()
-  expect((await place.client.mcp.status()).data).toEqual({ "corvane-browser": { status: "connected" } })
+  await until(async () => (await place.client.mcp.status()).data["corvane-browser"]?.status === "connected")
 
   const read = (args = {}) => call("corvane-browser_read_page", args)
   const reads = [read(), ...[0, 2, 2, 3].map((tabId) => read({ tabId })), read()]

@@ -4,6 +4,7 @@ import { call, say, startAgent } from "../../../testkit/drivers/agent.ts"
 import { studioMcpName as name, studioMcpUrl } from "../../../contract/mcp.ts"
 import { pelkEnvironment } from "../../../contract/pelk.ts"
 import { freePort } from "../../../testkit/drivers/mcp-reference.ts"
+import { mcpStatuses } from "../../../testkit/drivers/mcp-statuses.ts"
 import { startFakePelk } from "../../../testkit/fakes/fake-pelk.ts"
 import { fakeBrowser } from "../../../testkit/fakes/mcp-sign-in.ts"
 import type { Answer } from "../../../testkit/fakes/model-server.ts"
@@ -19,7 +20,7 @@ const mcp = { [name]: { type: "remote", url: studioMcpUrl(pelkEnvironment(pelk.e
 const open = async () => {
   const place = await agent.open({ config: { mcp } })
   const { client, sessionID, script } = place
-  if ((await client.mcp.status()).data[name]?.status !== "connected") await client.mcp.auth.authenticate({ name })
+  if ((await mcpStatuses(client))[name]?.status !== "connected") await client.mcp.auth.authenticate({ name })
   pelk.studio.log.length = 0
   return {
     ...place,

@@ -38,8 +38,11 @@ const layer = Layer.effect(
         { description, inputSchema },
         Effect.fnUntraced(function* (args, context) {
           const { content, metadata } = yield* calls.call(tool, args, context)
-          const { text, attachments } = yield* formatMcpToolContent(images, content)
           const files = metadata.corvaneStudioFiles
+          const { text, attachments } = yield* formatMcpToolContent(
+            images,
+            content.filter((item) => item.type !== "resource_link" || !files?.includes(item.uri)),
+          )
           const links = files && ["Файлы Студии:", ...files].join("\n")
           const { content: output, ...cut } = yield* truncate.output(
             [links, text].filter(Boolean).join("\n\n"),

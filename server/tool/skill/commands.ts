@@ -11,7 +11,7 @@ import {
   reviewDescription,
 } from "../../llm/prompts/commands.ts"
 import { MCP, mcpNode } from "../../mcp/mcp.ts"
-import type { Listed } from "../../mcp/mcp.ts"
+import type { Listed } from "../../mcp/lists.ts"
 import { Config, configNode } from "../../runtime/config/config.ts"
 import { makeGlobalNode } from "../../runtime/node.ts"
 import { namingRoot, requireInstance } from "../../runtime/project/instance.ts"
