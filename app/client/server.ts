@@ -101,6 +101,7 @@ const createServers = (props: ServerInput): Servers => {
   const { secrets } = platform
   const target = {
     ...Persist.global("server", ["server.v3"]),
+    live: true as const,
     migrate: (stored: unknown) => migrateCanonicalLocalServerState(stored, props.canonicalLocalServer),
   }
   const empty: StoredServers = { list: [], projects: {}, lastProject: {}, recentlyClosed: {} }
@@ -155,6 +156,9 @@ const createServers = (props: ServerInput): Servers => {
     return readPasswords()
   })
   createEffect(on(unread, (is, was) => void (was && !is && readPasswords())))
+  // another window may have added one
+  const keys = createMemo(() => state.list.map((entry) => connectionOf(entry).http.url).join("\n"))
+  createEffect(on(keys, () => void (untrack(arePasswordsReady) && readPasswords()), { defer: true }))
 
   const list = createMemo(() => resolveServerList(props.servers, state.list, passwords()))
   const find = (key: ServerKey) => list().find((server) => ServerConnection.key(server) === key)

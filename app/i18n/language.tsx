@@ -100,7 +100,7 @@ interface LanguageOptions {
 const createLanguage = (options: LanguageOptions): Language => {
   const start = normalizeLocale(options.locale ?? readStoredLocale() ?? detectLocale())
   const [stored, setStored, , ready] = persisted(
-    Persist.global("language", ["language.v1"]),
+    { ...Persist.global("language", ["language.v1"]), live: true },
     createStore({ locale: start }),
   )
   const locale = () => normalizeLocale(stored.locale)

@@ -91,7 +91,10 @@ const maximumSunsetTimeout = 2 ** 31 - 1
 
 const createSettings = () => {
   const platform = usePlatform()
-  const [record, setRecord, stored, ready] = persisted("settings.v3", createStore(structuredClone(defaultSettings)))
+  const [record, setRecord, stored, ready] = persisted(
+    { key: "settings.v3", live: true },
+    createStore(structuredClone(defaultSettings)),
+  )
   const [launched, setLaunched, , launchedReady] = persisted("app-version.v1", createStore<{ version?: string }>({}))
   const [launch, setLaunch] = createStore({
     classified: false,

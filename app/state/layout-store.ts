@@ -4,9 +4,10 @@ import { batch, onCleanup, untrack } from "solid-js"
 import { createStore, unwrap } from "solid-js/store"
 import { usePlatform, type Platform } from "../platform/platform.ts"
 import { Persist, ServerScope } from "../storage/keys.ts"
-import { persisted, removePersisted } from "../storage/persisted.ts"
+import { merge, persisted, removePersisted } from "../storage/persisted.ts"
 import { closeSessionBrowser } from "./browser-pages.ts"
 import { defaultLayout, migrateLayout, readSessionStateKey, type SessionViewRecord } from "./layout-record.ts"
+import { isPromptEmpty, promptStore, type PromptState } from "./prompt-state.ts"
 import { createScrollPersistence, pruneSessionKeys } from "./scroll-memory.ts"
 import { MAX_SESSION_KEYS } from "./settings.ts"
 
@@ -32,7 +33,11 @@ export const createLayoutStore = (scope: ServerScope, server: string, open: Open
     if (!mayPrune) return
     const { sessionView, sessionTabs } = unwrap(state)
     const keys = { view: Object.keys(sessionView), tabs: Object.keys(sessionTabs) }
-    const dropped = pruneSessionKeys({ keep, max: MAX_SESSION_KEYS, used, ...keys })
+    const hasTab = (key: string) => {
+      const { sessionID } = readSessionStateKey(key)
+      return sessionID !== undefined && open.hasTab(scope, sessionID)
+    }
+    const dropped = untrack(() => pruneSessionKeys({ keep, max: MAX_SESSION_KEYS, used, hasTab, ...keys }))
     batch(() => {
       scroll.drop(dropped)
       for (const key of dropped) {
@@ -40,7 +45,7 @@ export const createLayoutStore = (scope: ServerScope, server: string, open: Open
         set("sessionTabs", key, undefined)
         setPassing(key, undefined)
         used.delete(key)
-        untrack(() => removeSessionState(key, open, platform))
+        removeSessionState(key, platform)
       }
     })
   }
@@ -85,17 +90,20 @@ const sessionRecords = [
   { name: "file-view", legacy: "file", version: "v1" },
 ] as const
 
-const removeSessionState = (key: string, open: OpenSessions, platform: Platform) => {
+/** Other windows may have tabs that this one doesn't know: a prompt goes only when nothing is written in it. */
+const isWorthless = (stored: unknown) => isPromptEmpty(merge(promptStore(), stored) as PromptState)
+
+const removeSessionState = (key: string, platform: Platform) => {
   if (platform.preview) closeSessionBrowser(key, platform.preview)
   const { scope, dir, directory, sessionID } = readSessionStateKey(key)
   if (!directory) return
   for (const { name, legacy, version } of sessionRecords) {
     // the directory's terminals are those of all its sessions
     if (name === "terminal" && !sessionID) continue
-    if (name === "prompt" && sessionID && open.hasTab(scope, sessionID)) continue
     const target = Persist.serverScoped(scope, directory, sessionID, name)
-    removePersisted(name === "prompt" ? Persist.prompt(target) : target, platform)
+    const [place, mayGo] = name === "prompt" ? [Persist.prompt(target), isWorthless] : [target]
+    removePersisted(place, platform, mayGo)
     if (scope === ServerScope.local)
-      removePersisted({ key: `${dir}/${legacy}${sessionID ? `/${sessionID}` : ""}.${version}` }, platform)
+      removePersisted({ key: `${dir}/${legacy}${sessionID ? `/${sessionID}` : ""}.${version}` }, platform, mayGo)
   }
 }

@@ -6,6 +6,7 @@ import type { Platform } from "../platform/platform.ts"
 import { Persist, ServerScope } from "../storage/keys.ts"
 import { migrateLayout, sessionStateKey } from "./layout-record.ts"
 import { useLayout } from "./layout.ts"
+import { promptStore } from "./prompt-state.ts"
 import { MAX_SESSION_KEYS } from "./settings.ts"
 import { useTabs } from "./tabs.ts"
 
@@ -65,29 +66,43 @@ test("all is back after a reload, also what was changed before a slow store had 
   ])
 })
 
-test("old sessions are forgotten, but not the folder's terminals, nor the prompt of an open tab", async () => {
+test("old sessions are forgotten, but not the folder's terminals, one with a tab, nor what was written", async () => {
   const place = (sessionID: string | undefined, name: string) => {
     const target = Persist.serverScoped(ServerScope.local, "/p", sessionID, name)
     return `${target.storage} ${target.key}`
   }
-  const kept = [place(undefined, "terminal"), place("open", "prompt")]
-  const dropped = [place(undefined, "file-view"), place("open", "file-view"), place("closed", "prompt")]
+  const written = place("elsewhere", "prompt")
+  const kept = [place(undefined, "terminal"), place("open", "prompt"), place("open", "file-view"), written]
+  const dropped = [place(undefined, "file-view"), place("closed", "file-view"), place("closed", "prompt")]
   for (const key of [...kept, ...dropped]) stored.set(key, "{}")
+  stored.set(written, JSON.stringify(promptStore({ prompt: "Tomorrow" })))
   const { layout, tabs } = await load()
   await vi.waitUntil(() => layout.ready() && tabs.ready())
   tabs.addSessionTab({ server: "sidecar", sessionId: "open" })
 
-  const old = [undefined, "open", "closed"].map(keyOf)
+  const old = [undefined, "open", "closed", "elsewhere"].map(keyOf)
   for (const key of old) layout.view(key).reviewPanel.open()
   await new Promise((resolve) => setTimeout(resolve, 5))
   for (let index = 0; index < MAX_SESSION_KEYS; index++) layout.view(keyOf(`new${index}`)).reviewPanel.open()
   await vi.waitFor(() => expect([...kept, ...dropped].filter((key) => stored.has(key))).toEqual(kept))
   expect([...old, keyOf("new0")].map((key) => layout.view(key).reviewPanel.opened())).toEqual([
     false,
+    true,
     false,
     false,
     true,
   ])
+})
+
+test("after a start with too many sessions the one stored first is forgotten, not the newest", async () => {
+  const ids = Array.from({ length: MAX_SESSION_KEYS + 1 }, (_, index) => `s${index}`)
+  const sessionView = Object.fromEntries(ids.map((id) => [keyOf(id), { scroll: {}, reviewPanelOpened: true }]))
+  stored.set("kestrune.global.dat layout", JSON.stringify({ sessionView }))
+  const { layout } = await load()
+  await vi.waitUntil(layout.ready)
+  layout.view(keyOf("s5")).reviewPanel.open()
+  const opened = () => ["s0", "s1", `s${MAX_SESSION_KEYS}`].map((id) => layout.view(keyOf(id)).reviewPanel.opened())
+  await vi.waitFor(() => expect(opened()).toEqual([false, true, true]))
 })
 
 test("what older versions have stored is brought into today's form", () => {

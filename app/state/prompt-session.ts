@@ -24,14 +24,17 @@ const targetOf = (serverScope: ServerScope, scope: PromptScope): PersistTarget =
   return Persist.serverScoped(serverScope, decode64(scope.dir) ?? scope.dir, scope.id, "prompt", [legacy])
 }
 
+const join = (stored: unknown, typed: unknown, base: unknown) =>
+  joinPrompts(stored as PromptState, typed as PromptState, base as PromptState)
+
 export const createPromptSession = (
   serverScope: ServerScope,
   scope: PromptScope,
   initial: PromptStart | undefined,
   platform: Platform,
 ): PromptSession => {
-  const join = (stored: unknown, typed: unknown) => joinPrompts(stored as PromptState, typed as PromptState)
-  const target = { ...Persist.prompt(targetOf(serverScope, scope)), whole: true as const, join }
+  // windows that show the same session show one prompt
+  const target = { ...Persist.prompt(targetOf(serverScope, scope)), whole: true as const, live: true as const, join }
   const [store, setStore, , ready] = persisted(target, createStore(promptStore(initial)), platform)
   return Object.assign(createPromptStateValue(store, setStore), { ready })
 }

@@ -48,4 +48,5 @@ test("letters typed before the stored prompt is there come behind it, and nothin
   expect(joined).toEqual({ ...stored, prompt: [see, file, text, picture], cursor: 13 })
   expect(joinPrompts(stored, { ...promptStore(), cursor: 0 })).toEqual(stored)
   expect(joinPrompts(promptStore(), stored)).toEqual(stored)
+  expect(joinPrompts(promptStore(), { ...stored, cursor: 1 }, stored)).toEqual(promptStore())
 })

@@ -167,8 +167,16 @@ export const promptStore = (initial: PromptStart = {}): PromptState => {
   }
 }
 
-/** Who types before the stored prompt is there doesn't see it yet: what he typed comes behind it. */
-export const joinPrompts = (stored: PromptState, typed: PromptState): PromptState => {
+/** Whether nobody would miss it. */
+export const isPromptEmpty = ({ prompt, skill, context }: PromptState): boolean =>
+  !skill && !context.items.length && isPromptEqual(prompt, DEFAULT_PROMPT)
+
+/**
+ * Who types before the stored prompt is there doesn't see it yet: what he typed comes behind it. `base` is what he began
+ * with; to have moved the caret in it is no reason to keep it.
+ */
+export const joinPrompts = (stored: PromptState, typed: PromptState, base = promptStore()): PromptState => {
+  if (withoutCaret(typed) === withoutCaret(base)) return stored
   const [before, added] = [stored, typed].map(({ prompt }) => (isPromptEqual(prompt, DEFAULT_PROMPT) ? [] : prompt))
   const length = Math.max(0, ...before!.map((part) => ("end" in part ? part.end : 0)))
   const moved = added!.map((part) =>
@@ -186,6 +194,8 @@ export const joinPrompts = (stored: PromptState, typed: PromptState): PromptStat
     context: { items: [...stored.context.items, ...items] },
   }
 }
+
+const withoutCaret = ({ cursor: _, ...rest }: PromptState) => JSON.stringify(rest)
 
 /** The operations on one prompt. Its identity tells prompts apart. */
 export const createPromptStateValue = (store: Store<PromptState>, setStore: SetStoreFunction<PromptState>) => {

@@ -61,13 +61,19 @@ interface PruneInput {
   readonly max: number
   /** When each key was used last. */
   readonly used: ReadonlyMap<string, number>
+  readonly hasTab: (key: string) => boolean
+  /** The one stored first comes first. */
   readonly view: ReadonlyArray<string>
   readonly tabs: ReadonlyArray<string>
 }
 
-/** The keys to drop: the least recently used ones beyond `max`. */
-export const pruneSessionKeys = ({ keep, max, used, view, tabs }: PruneInput): string[] => {
+/** The keys to drop: the least recently used ones beyond `max`, and of those not used since the start the oldest. */
+export const pruneSessionKeys = ({ keep, max, used, hasTab, view, tabs }: PruneInput): string[] => {
   if (keep === undefined) return []
+  const newest = [...new Set([...view, ...tabs])].toReversed()
   const score = (key: string) => (key === keep ? Number.MAX_SAFE_INTEGER : (used.get(key) ?? 0))
-  return [...new Set([...view, ...tabs])].toSorted((a, b) => score(b) - score(a)).slice(max)
+  return newest
+    .toSorted((a, b) => score(b) - score(a))
+    .slice(max)
+    .filter((key) => !hasTab(key))
 }

@@ -21,8 +21,13 @@ export interface PersistTarget {
   draft?: true
   /** The record's members belong together: a write replaces what another window wrote, instead of merging with it. */
   whole?: true
-  /** For a `whole` record that was changed before the stored one was there: both in one. Without it the change wins. */
-  join?: (stored: unknown, changed: unknown) => unknown
+  /**
+   * For a `whole` record that was changed where the stored one was not seen yet, and began as `base`: both in one.
+   * Without it the change wins.
+   */
+  join?: (stored: unknown, changed: unknown, base: unknown) => unknown
+  /** What another window stores shows here at once. */
+  live?: true
   /** Turns any stored form of the record into today's. */
   migrate?: (stored: unknown) => unknown
   /** Older names of the file. */

@@ -94,6 +94,17 @@ describe.each([0, 300])("a shell that answers after %i ms", (delay) => {
     )
   })
 
+  test.concurrent("a live record shows what another window stores", async () => {
+    const shell = start()
+    const target: PersistTarget = { ...Persist.scoped("/p", "ses_live", "prompt"), whole: true, live: true }
+    const [one, two] = [shell.window(), shell.window()].map((window) => open(window, target, { text: "" }))
+    await Promise.all([one!.ready.promise, two!.ready.promise])
+    one!.setState("text", "a")
+    await vi.waitFor(() => expect(two!.state.text).toBe("a"))
+    two!.setState("text", "ab")
+    await vi.waitFor(() => expect(one!.state.text).toBe("ab"))
+  })
+
   test.concurrent("a burst of changes is one write, and the last one counts", async () => {
     const shell = start()
     const { setState, ready } = open(shell.window(), "burst", { text: "" })

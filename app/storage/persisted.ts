@@ -1,4 +1,4 @@
-import { batch, createSignal } from "solid-js"
+import { batch, createSignal, getOwner, onCleanup } from "solid-js"
 import { reconcile, unwrap, type SetStoreFunction, type Store } from "solid-js/store"
 import { mergeStored } from "../../contract/merge.ts"
 import { isRecord } from "../../contract/record.ts"
@@ -18,6 +18,22 @@ export interface Ready {
   promise?: Promise<unknown>
   /** True while the stored value can't be read, and the defaults stand in for it. */
   unread?: () => boolean
+}
+
+/** The `live` records of this page. */
+const followers = new Set<{ id: string; identity: string; hear(): void }>()
+/** One to speak and one to hear: a channel doesn't hear itself, and this page may have the record twice. */
+let channels: { out: BroadcastChannel; in: BroadcastChannel } | undefined
+
+const follow = (follower: { id: string; identity: string; hear(): void }) => {
+  if (!channels) {
+    channels = { out: new BroadcastChannel("stored"), in: new BroadcastChannel("stored") }
+    channels.in.addEventListener("message", ({ data: { identity, from } }) => {
+      for (const other of followers) if (other.identity === identity && other.id !== from) other.hear()
+    })
+  }
+  followers.add(follower)
+  if (getOwner()) onCleanup(() => followers.delete(follower))
 }
 
 /** For a record that windows must agree on before one of them acts. */
@@ -72,12 +88,23 @@ const withKnown = (known: object, value: object): object => {
   return value.map((element) => elements.get(JSON.stringify(element)) ?? element)
 }
 
-/** Removes a record from everywhere it may lie, also one that a store is about to write. */
-export const removePersisted = (target: PersistTarget, platform: Platform = usePlatform()): void => {
+/**
+ * Removes a record from everywhere it may lie, also one that a store is about to write. With `mayGo` only where what is
+ * stored passes.
+ */
+export const removePersisted = (
+  target: PersistTarget,
+  platform: Platform = usePlatform(),
+  mayGo?: (stored: unknown) => boolean,
+): void => {
   const { current, files } = placesOf(target, platform)
   for (const place of [current, ...files]) {
-    for (const record of unsaved) if (record.identity === place.identity) record.cancel()
-    void quietly(place.remove)
+    const remove = () => {
+      for (const record of unsaved) if (record.identity === place.identity) record.cancel()
+      return place.remove()
+    }
+    const look = () => after(place.get(), (raw) => (raw !== null && mayGo?.(parse(raw)) ? remove() : undefined))
+    void quietly(mayGo ? look : remove)
   }
 }
 
@@ -165,6 +192,7 @@ const openRecord = (
   onReady: (isRead: boolean) => void,
 ) => {
   const { current, files, keys } = placesOf(target, platform)
+  const id = crypto.randomUUID()
   const defaults = content.read()
   /** What the store holds as far as this record knows: the next changes begin there. */
   let base = defaults
@@ -211,7 +239,7 @@ const openRecord = (
     const finish = (found: Found) => {
       loaded = true
       batch(() => {
-        if (found && started === removals) apply(found)
+        if (found && started === removals) apply(found, early, defaults)
         onReady(true)
       })
       dirty ||= content.read() !== base
@@ -233,14 +261,15 @@ const openRecord = (
     }
   }
 
-  const apply = (found: { value: unknown; base: string }) => {
+  /** Brings in what is stored. Where this record was `changed` since it was `known`, that stays as well. */
+  const apply = (found: { value: unknown; base: string }, changed: boolean, known: string) => {
     base = found.base
-    if (early && target.whole && !target.join) return
-    const changed = () =>
+    if (changed && target.whole && !target.join) return
+    const both = () =>
       target.join
-        ? target.join(found.value, JSON.parse(content.read()))
-        : JSON.parse(mergeStored(JSON.stringify(found.value), defaults, content.read()))
-    const value = early ? changed() : found.value
+        ? target.join(found.value, JSON.parse(content.read()), JSON.parse(known))
+        : JSON.parse(mergeStored(JSON.stringify(found.value), known, content.read()))
+    const value = changed ? both() : found.value
     if (typeof value === "object" && value !== null) content.write(value)
   }
 
@@ -264,6 +293,7 @@ const openRecord = (
       if (sent === text) sent = undefined
       // after a failure `base` stays behind, so that the next write brings the failed changes along
       if (kept && from === base) base = text
+      if (kept && target.live) channels?.out.postMessage({ identity: record.identity, from: id })
       if (!kept && started === removals) {
         dirty = true
         savingFailed(record)
@@ -321,14 +351,13 @@ const openRecord = (
     await writing
   }
   const refresh = async (): Promise<void> => {
-    await flush()
+    // a `whole` record would replace what is to be read
+    await (target.whole ? (writing ?? init) : flush())
     const known = base
     const found = await find([current])
     if (base !== known || sent !== undefined) return refresh() // what was read may lack a write of our own
-    if (!found) return
-    const value: object = JSON.parse(mergeStored(JSON.stringify(found.value), base, content.read()))
-    base = found.base
-    content.write(value)
+    if (found && found.base !== known) batch(() => apply(found, dirty || !target.whole, known))
   }
+  if (target.live) follow({ id, identity: record.identity, hear: () => void refresh().catch(() => {}) })
   return { changed: record.changed, init, exchange: { flush, refresh } }
 }

@@ -50,7 +50,7 @@ export const assignedOr = <Own>(assignment: Assignment, own: Own): string | null
 /** Every change before `ready` is ignored. */
 export const createCorvaneSessionOrganization = () => {
   const [store, setStore, , ready] = persisted(
-    Persist.global("corvane-dialog-organization.v1"),
+    { ...Persist.global("corvane-dialog-organization.v1"), live: true },
     createStore<SessionOrganizationRecord>({ projects: {}, assignments: {}, orders: {} }),
   )
   // Thousands of sessions are looked up at a time and it seldom changes: readers depend on one plain copy of it all.

@@ -234,14 +234,26 @@ test("40 conversations stay in memory, and those in use; being renamed is no use
   expect(Object.keys(cache.data.message)).toEqual(["ses_10", ...ids.slice(6)])
   for (const id of ids) publish("session.updated", { sessionID: id, info: session(id, { title: "New" }) })
   expect(Object.keys(cache.data.message)).toHaveLength(40)
-  publish("session.updated", {
-    sessionID: "ses_10",
-    info: session("ses_10", { time: { created: 1, updated: 1, archived: 2 } }),
-  })
-  expect(cache.data.message.ses_10).toBeUndefined()
-  expect(cache.get("ses_10")).toBeDefined()
   publish("session.deleted", { sessionID: "ses_20", info: session("ses_20") })
   expect([cache.data.message.ses_20, cache.get("ses_20")]).toEqual([undefined, undefined])
+})
+
+test("a session that is archived is forgotten, unless it is on screen, and goes on when it is opened again", async () => {
+  const update = () =>
+    publish("session.updated", {
+      sessionID: "ses_a",
+      info: session("ses_a", { time: { created: 1, updated: 1, archived: 2 } }),
+    })
+  await cache.sync("ses_a")
+  update()
+  expect([cache.data.message.ses_a, cache.get("ses_a")?.time.archived]).toEqual([undefined, 2])
+  await cache.sync("ses_a")
+  update()
+  expect(cache.data.message.ses_a).toEqual([])
+  cache.remember(session("ses_a"))
+  cache.pin("ses_a")
+  update()
+  expect(cache.data.message.ses_a).toEqual([])
 })
 
 test("records of sessions are trimmed, but not those above one that is in use", () => {

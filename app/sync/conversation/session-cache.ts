@@ -420,9 +420,13 @@ export const createServerSession = (
     switch (type) {
       case "session.created":
         return void remember(properties.info)
-      case "session.updated":
+      case "session.updated": {
+        const { id, time } = properties.info
+        const isNew = time.archived && !known.info[id]?.time.archived
         remember(properties.info)
-        return properties.info.time.archived ? drop([properties.info.id]) : undefined
+        // one that is on screen, or goes on, stays
+        return isNew && !protectedSessions().has(id) ? drop([id]) : undefined
+      }
       case "session.deleted": {
         const id = properties.info?.id ?? properties.sessionID
         if (!id) return
