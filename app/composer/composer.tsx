@@ -44,7 +44,7 @@ export const PromptInputV2Composer = (props: ComposerProps) => {
   const sdk = useSDK()
   const connection = useCorvaneModelConnection(() => sdk().directory)
   const { t } = useLanguage()
-  const isNormal = () => controller.state.mode === "normal"
+  const isNormal = () => controller.mode() === "normal"
   const model = () => controller.model.selection.current()
   const modelName = () =>
     model()?.name ??

@@ -30,7 +30,7 @@ export const QuickActions = (props: { controller: ComposerController; actions: C
         shortcut: command.keybind("file.attach"),
         select: inEditor(controller.attach),
       },
-      ...when(controller.state.mode === "normal" && controller.strategyAvailable(), {
+      ...when(controller.mode() === "normal" && controller.strategyAvailable(), {
         icon: "checklist",
         title: t("corvane.strategy.title"),
         hint: t("corvane.strategy.menu"),

@@ -49,5 +49,4 @@ export const useModelChoice = ({ sessionID, timeline }: SessionPageState): void 
     restored = id
     if (!isFirst || !restorePromptModel(local, prompt)) syncPromptModel(local, prompt)
   })
-  createEffect(on(sessionID, (id, before) => before && !id && local.session.reset()))
 }

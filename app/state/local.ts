@@ -1,5 +1,5 @@
 import { useParams, useSearchParams } from "@solidjs/router"
-import { batch, createEffect, createMemo, createSignal, untrack } from "solid-js"
+import { createEffect, createMemo, untrack } from "solid-js"
 import { createStore, produce, unwrap } from "solid-js/store"
 import { base64Encode } from "../../contract/encode.ts"
 import { isRecord } from "../../contract/record.ts"
@@ -8,36 +8,23 @@ import { Persist, ScopedKey } from "../storage/keys.ts"
 import { persisted } from "../storage/persisted.ts"
 import { useSDK, useSync } from "../sync/contexts.ts"
 import { createSimpleContext } from "../ui/context.tsx"
-import { hasCustomAgent, resolveAgent, step, type ModelRef } from "./model-choice.ts"
+import {
+  hasCustomAgent,
+  resolveAgent,
+  step,
+  STUDIO_OFF,
+  type ModelRef,
+  type ModelSelection,
+  type StudioChoice,
+  type StudioModel,
+} from "./model-choice.ts"
 import { createModelSelection } from "./model-selection.ts"
-
-export interface StudioModel {
-  readonly id: string
-  readonly name: string
-  readonly kind: string
-  readonly icon?: string
-}
-export interface StudioChoice {
-  readonly active: boolean
-  readonly model?: StudioModel
-}
-export const STUDIO_OFF: StudioChoice = { active: false }
-
-/** What was chosen for a session or a draft; what is absent was not chosen. */
-export interface ModelSelection {
-  readonly agent?: string
-  readonly model?: ModelRef
-  /** null: no variant, whatever the agent says. */
-  readonly variant?: string | null
-  readonly studio?: StudioChoice
-}
-
-export const WORKSPACE_KEY = "__workspace__"
+import { useDraftPrompts } from "./prompt.ts"
 
 const migrateSelections = (value: unknown): { session: Record<string, ModelSelection> } => {
   if (!isRecord(value)) return { session: {} }
   if (isRecord(value.session)) return { session: value.session as Record<string, ModelSelection> }
-  const { [WORKSPACE_KEY]: _workspace, ...session } = isRecord(value.pick) ? value.pick : {}
+  const { __workspace__: _workspace, ...session } = isRecord(value.pick) ? value.pick : {}
   return { session: session as Record<string, ModelSelection> }
 }
 
@@ -63,16 +50,13 @@ const createLocal = () => {
   )
   const handoffKey = (sessionID: string, path = directory) => ScopedKey.from(scope, path, sessionID)
 
-  const [agentName, setAgentName] = createSignal<string>()
-  const [draft, setDraft] = createSignal<ModelSelection>()
-  const [promoting, setPromoting] = createSignal<ModelSelection>()
-  const [draftStudio, setDraftStudio] = createStore<Record<string, StudioChoice | undefined>>({})
-  const draftKey = () => search.draftId ?? WORKSPACE_KEY
+  const draftPrompts = useDraftPrompts()
+  /** A draft's choice lies in its prompt: it outlives this page, and the application. */
+  const draft = createMemo(() => (!params.id && search.draftId ? draftPrompts(search.draftId) : undefined))
 
-  const selection = createMemo<ModelSelection | undefined>(() => {
-    if (params.id) return stored.session[params.id] ?? handoff.get(handoffKey(params.id))
-    return draft() ?? promoting()
-  })
+  const selection = createMemo<ModelSelection | undefined>(() =>
+    params.id ? (stored.session[params.id] ?? handoff.get(handoffKey(params.id))) : draft()?.choice.current(),
+  )
   const store = (sessionID: string, selection: ModelSelection) =>
     setStored(
       produce((record) => {
@@ -80,9 +64,9 @@ const createLocal = () => {
       }),
     )
   const write = (change: ModelSelection) => {
-    const next = { ...(selection() ?? { agent: agentName() }), ...change }
-    if (params.id) store(params.id, next)
-    else setDraft(next)
+    if (!params.id) return draft()?.choice.change(change)
+    const first = agents()[0]?.name
+    store(params.id, { ...(selection() ?? (first !== undefined && { agent: first })), ...change })
   }
 
   // ---- agents ----
@@ -90,44 +74,29 @@ const createLocal = () => {
   const agents = createMemo(() => sync().data.agent.filter(({ mode, hidden }) => mode !== "subagent" && !hidden))
   const agentsVisible = createMemo(() => settings.general.showCustomAgents() || hasCustomAgent(agents()))
   const agent = createMemo(() => {
-    const name = selection()?.agent ?? agentName()
+    const name = selection()?.agent ?? agents()[0]?.name
     return resolveAgent(agents(), agentsVisible() || name === "plan" ? name : "build")
-  })
-  createEffect(() => {
-    const names = agents().map(({ name }) => name)
-    setAgentName((name) => (name !== undefined && names.includes(name) ? name : names[0]))
   })
   const setAgent = (name: string | undefined) => {
     const chosen = resolveAgent(agents(), name)
-    batch(() => {
-      setAgentName(chosen?.name)
-      if (!chosen) return
-      const { model, variant } = chosen
-      write({ agent: chosen.name, ...(model && { model }), ...(variant && { variant }) })
-    })
+    if (!chosen) return
+    const { model, variant } = chosen
+    write({ agent: chosen.name, ...(model && { model }), ...(variant && { variant }) })
   }
 
   const model = createModelSelection({ selection, write, agent })
 
   // ---- studio ----
 
-  const studio = () => (params.id ? selection()?.studio : draftStudio[draftKey()]) ?? STUDIO_OFF
-  const setStudio = (choice: StudioChoice) => {
-    if (params.id) write({ studio: choice })
-    else setDraftStudio(produce((choices) => void (choices[draftKey()] = choice)))
-  }
+  const studio = () => selection()?.studio ?? STUDIO_OFF
+  const setStudio = (choice: StudioChoice) => write({ studio: choice })
 
-  const clearDraft = () => {
-    setDraft(undefined)
-    setDraftStudio(draftKey(), undefined)
-  }
   createEffect(() => {
     const { id } = params
     const waiting = id ? handoff.get(handoffKey(id)) : undefined
     if (!id || !waiting || !ready()) return
     if (!stored.session[id]) store(id, waiting)
     handoff.delete(handoffKey(id))
-    setPromoting(undefined)
   })
 
   return {
@@ -154,11 +123,6 @@ const createLocal = () => {
     },
     session: {
       ready,
-      reset: () =>
-        batch(() => {
-          clearDraft()
-          setPromoting(undefined)
-        }),
       /** Hands the draft's choice over to its new session. */
       promote(path: string, sessionID: string, given?: ModelSelection) {
         const current = {
@@ -168,12 +132,8 @@ const createLocal = () => {
           studio: studio(),
         }
         const copy = clone(given ?? current)
-        batch(() => {
-          handoff.set(handoffKey(sessionID, path), copy)
-          if (path === directory) store(sessionID, copy)
-          clearDraft()
-          setPromoting(copy)
-        })
+        handoff.set(handoffKey(sessionID, path), copy)
+        if (path === directory) store(sessionID, copy)
       },
       /** A session without a choice of its own goes on as its last message was sent. */
       async restore(message: { sessionID: string; agent: string; model: ModelRef & { variant?: string } }) {

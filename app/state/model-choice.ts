@@ -4,6 +4,27 @@ export interface ModelRef {
   readonly providerID: string
   readonly modelID: string
 }
+export interface StudioModel {
+  readonly id: string
+  readonly name: string
+  readonly kind: string
+  readonly icon?: string
+}
+export interface StudioChoice {
+  readonly active: boolean
+  readonly model?: StudioModel
+}
+export const STUDIO_OFF: StudioChoice = { active: false }
+
+/** What was chosen for a session or a draft; what is absent was not chosen. */
+export interface ModelSelection {
+  readonly agent?: string
+  readonly model?: ModelRef
+  /** null: no variant, whatever the agent says. */
+  readonly variant?: string | null
+  readonly studio?: StudioChoice
+}
+
 export const modelKey = ({ providerID, modelID }: ModelRef) => `${providerID}:${modelID}`
 /** The form in which variants are remembered and configurations name a model. */
 export const modelText = ({ providerID, modelID }: ModelRef) => `${providerID}/${modelID}`

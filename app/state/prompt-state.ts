@@ -3,6 +3,7 @@ import type { SetStoreFunction, Store } from "solid-js/store"
 import { checksum } from "../../contract/encode.ts"
 import type { FilePart as MessageFilePart } from "../../contract/message.ts"
 import type { BlobReference } from "../storage/blob-reference.ts"
+import type { ModelSelection } from "./model-choice.ts"
 
 export interface FileSelection {
   startLine: number
@@ -84,12 +85,23 @@ export interface PromptContextItem extends ContextItem {
   key: string
 }
 
+/** What is chosen for a draft, until its session takes it over. */
+export interface DraftChoice extends ModelSelection {
+  /** Whether the agent asks before it acts; absent where the project's own setting counts. */
+  readonly access?: "manual" | "auto" | undefined
+}
+
+export type PromptMode = "normal" | "shell"
+
 export interface PromptState {
   prompt: Prompt
+  /** A line for the shell; absent in a prompt for the agent. */
+  mode?: "shell"
   /** The caret, in characters; absent until it was set. */
   cursor?: number
   model?: PromptModel
   skill?: SkillSelection
+  choice?: DraftChoice
   context: { items: PromptContextItem[] }
 }
 
@@ -221,6 +233,15 @@ export const createPromptStateValue = (store: Store<PromptState>, setStore: SetS
           setStore("model", undefined)
           setStore("model", model && { ...model })
         }),
+    },
+    mode: {
+      current: (): PromptMode => store.mode ?? "normal",
+      set: (mode: PromptMode) => setStore("mode", mode === "shell" ? mode : undefined),
+    },
+    choice: {
+      current: () => store.choice,
+      /** Leaves what it doesn't name. */
+      change: (change: DraftChoice) => setStore("choice", (choice) => ({ ...choice, ...change })),
     },
     context: {
       items: () => store.context.items,

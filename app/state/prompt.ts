@@ -13,14 +13,6 @@ import { MAX_PROMPT_SESSIONS } from "./settings.ts"
 import { requireServerKey, type Tab } from "./tab-list.ts"
 import { useTabs, type Tabs } from "./tabs.ts"
 
-/** The tab whose prompt it is, open or not. A directory without a session has none. */
-export const selectPromptTab = (tabs: Pick<Tabs, "store">, scope: PromptScope, server: string): Tab | undefined => {
-  if (!("draftID" in scope)) return scope.id ? { type: "session", server, sessionId: scope.id } : undefined
-  const { draftID } = scope
-  const open = tabs.store.find((tab) => tab.type === "draft" && tab.draftID === draftID)
-  return open ?? { type: "draft", server, draftID, directory: "" } // the list may still be loading while the user types
-}
-
 /** The prompt of a tab. It lives as long as the tab, whoever asks for it first. */
 export const createTabPromptState = (
   tabs: Pick<Tabs, "state">,
@@ -29,6 +21,18 @@ export const createTabPromptState = (
   scope: PromptScope,
   initial?: PromptStart,
 ): PromptSession => tabs.state(tab, "prompt", () => createPromptSession(serverScope, scope, initial, usePlatform()))
+
+/** Gives the prompt of a draft. It lies where the draft's session will be: that needn't be the active server. */
+export const useDraftPrompts = () => {
+  const servers = useServer()
+  const tabs = useTabs()
+  return (draftID: string): PromptSession =>
+    untrack(() => {
+      // the list may still be loading while the user types
+      const tab = tabs.findDraft(draftID) ?? { type: "draft", server: servers.key, draftID, directory: "" }
+      return createTabPromptState(tabs, tab, servers.scope(tab.server), { draftID })
+    })
+}
 
 /** The prompt of what the route shows. */
 const createPrompt = () => {
@@ -49,13 +53,13 @@ const createPrompt = () => {
   )
   onCleanup(directories.clear)
 
-  /** Where the draft's session will be: that needn't be the active server. */
-  const draftServer = () => tabs.findDraft(search.draftId)?.server
+  const draftPrompts = useDraftPrompts()
   const load = (scope: PromptScope): PromptSession => {
-    const server = params.serverKey ? requireServerKey(params.serverKey) : (untrack(draftServer) ?? servers.key)
-    const tab = selectPromptTab(tabs, scope, server)
-    if (tab) return createTabPromptState(tabs, tab, servers.scope(server), scope)
-    return directories.get("dir" in scope ? scope.dir : "").prompt
+    if ("draftID" in scope) return draftPrompts(scope.draftID)
+    if (!scope.id) return directories.get(scope.dir).prompt
+    const server = params.serverKey ? requireServerKey(params.serverKey) : servers.key
+    const tab: Tab = { type: "session", server, sessionId: scope.id }
+    return createTabPromptState(tabs, tab, servers.scope(server), scope)
   }
   const state = createMemo(() =>
     load(search.draftId ? { draftID: search.draftId } : { dir: base64Encode(sdk().directory), id: params.id }),

@@ -11,6 +11,7 @@ import {
   promptLength,
   type ImagePart,
   type Prompt,
+  type PromptMode,
   type PromptContextItem,
   type PromptPart,
 } from "../../state/prompt-state.ts"
@@ -25,7 +26,6 @@ import {
   type InteractionCommand,
   type InteractionEvent,
   type InteractionState,
-  type PromptMode,
   type Suggestion,
 } from "./machine.ts"
 import { mentionParts, mentionStart, textPart } from "./parts.ts"
@@ -52,7 +52,6 @@ interface EditorView {
   readonly model?: PromptSelectControl | undefined
   /** Serves when there is no intake of attachments. */
   readonly add?: { onAttach(): void }
-  readonly shell?: { onOpen(): void; onClose(): void }
   readonly submit: {
     stopping(): boolean
     working?(): boolean
@@ -79,8 +78,7 @@ interface EditorHistory {
 
 interface EditorInput extends SuggestionSources {
   readonly store: PromptSource
-  readonly state?: ReturnType<typeof createPromptInputV2State>
-  /** Names the prompt: when it changes, mode, popover and browsing begin anew. */
+  /** Names the prompt: when it changes, popover and browsing begin anew. */
   readonly identity?: () => unknown
   readonly history?: EditorHistory
   readonly attachments?: AttachmentOptions
@@ -95,7 +93,7 @@ interface EditorInput extends SuggestionSources {
 
 export const createPromptInputV2Controller = (input: EditorInput) => {
   const { view, history } = input
-  const [state, setState] = input.state ?? createPromptInputV2State()
+  const [state, setState] = createPromptInputV2State()
   const draft = createPromptInputV2Store(input.store)
   const lists = createSuggestionLists(input)
   let editor: HTMLElement | undefined
@@ -107,7 +105,7 @@ export const createPromptInputV2Controller = (input: EditorInput) => {
   const attachments = () => parts().filter(isImagePart)
   const comments = () => draft.state.context.items.filter(isCommentItem)
   /** A line of the shell is its text; files and comments are for prompts. */
-  const isBlank = () => !value().trim() && !(state.mode === "normal" && (attachments().length || comments().length))
+  const isBlank = () => !value().trim() && !(draft.mode() === "normal" && (attachments().length || comments().length))
   const contextItem = (key: string) => draft.state.context.items.find((item) => item.key === key)
   const suggestions = () => (state.popover.type === "context" ? lists.context : lists.command).flat()
   const ids = () => suggestions().map(({ id }) => id)
@@ -137,6 +135,8 @@ export const createPromptInputV2Controller = (input: EditorInput) => {
 
   const carryOut = (command: InteractionCommand): void => {
     switch (command.type) {
+      case "draft.setMode":
+        return draft.setMode(command.mode)
       case "draft.setText":
         return draft.setText(command.value)
       case "draft.prefix":
@@ -159,7 +159,6 @@ export const createPromptInputV2Controller = (input: EditorInput) => {
   /** Answers whether the event was handled. */
   const dispatch = (event: InteractionEvent): boolean =>
     untrack(() => {
-      const { mode } = state
       const wasMenu = state.popover.type === "command-menu"
       const { state: next, commands, handled } = transitionPromptInputV2(state, event, draft.state)
       const action = event.type === "popover.select" ? input.onSuggestionSelect?.(event.item) : undefined
@@ -167,7 +166,6 @@ export const createPromptInputV2Controller = (input: EditorInput) => {
       if (!action) commands.forEach(carryOut)
       else if (wasMenu) restoreFocus()
       else draft.setPrompt([textPart(""), ...attachments()], 0)
-      if (next.mode !== mode) view.shell?.[next.mode === "shell" ? "onOpen" : "onClose"]()
       action?.()
       return handled
     })
@@ -190,7 +188,7 @@ export const createPromptInputV2Controller = (input: EditorInput) => {
     const cursor = at === "start" ? 0 : promptLength(prompt)
     batch(() => {
       history?.restore(metadata)
-      const attached = state.mode === "shell" ? attachments() : prompt.filter(isImagePart)
+      const attached = draft.mode() === "shell" ? attachments() : prompt.filter(isImagePart)
       draft.setPrompt([...clonePrompt(prompt).filter((part) => !isImagePart(part)), ...attached], cursor)
     })
     if (editor) setCursorPosition(editor, cursor)
@@ -202,7 +200,7 @@ export const createPromptInputV2Controller = (input: EditorInput) => {
     const index = state.historyIndex
     const { length } = value()
     if (index < 0 ? direction === "down" || length > 0 : caret > 0 && caret < length) return false
-    const entries = history.entries(state.mode)
+    const entries = history.entries(draft.mode())
     if (direction === "up") {
       const older = entries[index + 1]
       if (!older) return false
@@ -237,7 +235,7 @@ export const createPromptInputV2Controller = (input: EditorInput) => {
   const takeKey = (event: KeyboardEvent): boolean => {
     const { key, ctrlKey, metaKey, altKey, shiftKey } = event
     const letter = normalizeKey(event)
-    if (state.mode === "normal" && (ctrlKey || metaKey) && !altKey && !shiftKey && letter === "u") {
+    if (draft.mode() === "normal" && (ctrlKey || metaKey) && !altKey && !shiftKey && letter === "u") {
       attach()
       return true
     }
@@ -258,6 +256,7 @@ export const createPromptInputV2Controller = (input: EditorInput) => {
 
   return {
     state,
+    mode: draft.mode,
     view,
     dispatch,
     suggestions,

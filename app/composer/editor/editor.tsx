@@ -39,7 +39,7 @@ export const PromptInputV2 = (props: PromptInputV2Props) => {
   const text = useI18n()
   const listID = createUniqueId()
   const state = () => props.controller.state
-  const isNormal = () => state().mode === "normal"
+  const isNormal = () => props.controller.mode() === "normal"
   const placeholder = () =>
     (isNormal() ? props.placeholder : undefined) ??
     props.controller.view.placeholder?.() ??
@@ -55,7 +55,7 @@ export const PromptInputV2 = (props: PromptInputV2Props) => {
   })
 
   return (
-    <div data-component="prompt-editor" data-mode={state().mode} class={props.class}>
+    <div data-component="prompt-editor" data-mode={props.controller.mode()} class={props.class}>
       <input
         ref={(element) => props.controller.setFileInput(element)}
         type="file"
@@ -125,7 +125,7 @@ export const PromptInputV2 = (props: PromptInputV2Props) => {
 const Toolbar = (props: PromptInputV2Props) => {
   const text = useI18n()
   const view = () => props.controller.view
-  const isShell = () => props.controller.state.mode === "shell"
+  const isShell = () => props.controller.mode() === "shell"
   const attachLabel = () => props.attachmentLabel ?? text.t("ui.promptInput.attachments")
   const variant = () => {
     const control = view().variant
@@ -203,7 +203,7 @@ const Toolbar = (props: PromptInputV2Props) => {
       </div>
       {props.voiceControl}
       <PromptInputV2SubmitButton
-        mode={props.controller.state.mode}
+        mode={props.controller.mode()}
         stopping={view().submit.stopping()}
         disabled={!props.controller.canSubmit()}
         sendLabel={text.t("ui.promptInput.send")}

@@ -16,7 +16,7 @@ interface FieldProps {
 export const PromptField = (props: FieldProps) => {
   const text = useI18n()
   const [composing, setComposing] = createSignal(false)
-  const isShell = () => props.controller.state.mode === "shell"
+  const isShell = () => props.controller.mode() === "shell"
   const activeID = () => props.controller.state.popover.activeID
   let editor!: HTMLDivElement
 

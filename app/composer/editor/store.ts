@@ -7,6 +7,7 @@ import {
   type ImagePart,
   type Prompt,
   type PromptContextItem,
+  type PromptMode,
   type PromptModel,
   type PromptStateValue,
 } from "../../state/prompt-state.ts"
@@ -39,6 +40,8 @@ export const createPromptInputV2Store = (source: PromptSource) => {
     caret,
     /** The store of the prompt that is shown now, whatever is shown later. */
     capture: () => pair(),
+    mode: (): PromptMode => state().mode ?? "normal",
+    setMode: (mode: PromptMode) => set()("mode", mode === "shell" ? mode : undefined),
     setPrompt,
     setCursor,
     setText: (content: string) =>

@@ -35,6 +35,7 @@ export const createPromptSubmissionState = ({ target: initial, prompt, context }
           initial.reset()
         }
         target.reset({ keepSkill: isShellLine })
+        target.mode.set("normal")
         cleared = [...DEFAULT_PROMPT, ...(isShellLine ? prompt.filter(isImagePart) : [])]
         target.set(cleared)
       }),

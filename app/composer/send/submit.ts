@@ -8,7 +8,8 @@ import type { Session } from "../../../contract/session.ts"
 import { parseStrategyRequest } from "../../../contract/strategy.ts"
 import { useLanguage, type TextKey } from "../../i18n/language.tsx"
 import { CorvaneProjectPeers } from "../../navigation/navigation-context.ts"
-import { useLocal, type Local, type StudioChoice } from "../../state/local.ts"
+import { useLocal, type Local } from "../../state/local.ts"
+import type { StudioChoice } from "../../state/model-choice.ts"
 import type { PromptScope } from "../../state/prompt-session.ts"
 import {
   clonePrompt,
@@ -18,6 +19,7 @@ import {
   promptContent,
   promptLength,
   type Prompt,
+  type PromptMode,
   type PromptStateValue,
   type SkillSelection,
 } from "../../state/prompt-state.ts"
@@ -25,7 +27,6 @@ import { ScopedKey, type ServerScope } from "../../storage/keys.ts"
 import { useSDK, useServerSync, useSync } from "../../sync/contexts.ts"
 import { showToast } from "../../ui/overlays/toast.tsx"
 import { setCursorPosition } from "../editor/caret.ts"
-import type { PromptMode } from "../editor/machine.ts"
 import { settings } from "../settings.ts"
 import { commandOf, messageLookup, sendFollowupDraft, type PromptDraft } from "./draft.ts"
 import { failureText } from "./failure.ts"
@@ -40,7 +41,6 @@ interface PromptSubmitOptions extends NewSessionOptions {
   readonly info: () => Session | undefined
   /** There is nothing to send. */
   readonly isBlank: () => boolean
-  readonly mode: () => PromptMode
   readonly working: () => boolean
   readonly strategy?: () => unknown
   /** False keeps the strategy from running; it has said why. */
@@ -51,7 +51,6 @@ interface PromptSubmitOptions extends NewSessionOptions {
   readonly queueScroll: () => void
   readonly addToHistory: (prompt: Prompt, mode: PromptMode) => void
   readonly resetHistoryNavigation: () => void
-  readonly setMode: (mode: PromptMode) => void
   readonly setPopover: (popover: null) => void
   readonly shouldQueue?: (() => boolean) | undefined
   readonly onQueue?: ((draft: PromptDraft) => void) | undefined
@@ -102,7 +101,7 @@ export const createPromptSubmit = (options: PromptSubmitOptions) => {
     if (creating()) return
     const target = options.prompt.capture()
     const text = promptContent(target.current())
-    const mode = options.mode()
+    const mode = target.mode.current()
     const strategy = mode === "normal" ? parseStrategyRequest(options.strategy?.()) : undefined
     if (options.isBlank()) {
       if (options.working()) return abort()
@@ -177,7 +176,6 @@ export const createPromptSubmit = (options: PromptSubmitOptions) => {
     const returnComments = isPrompt && !isQueued ? options.takeComments() : undefined
     for (const { key } of taken) submission.target().context.remove(key)
     submission.clear({ isShellLine: !isNormal })
-    options.setMode("normal")
     options.setPopover(null)
     if (isQueued) return
 
@@ -229,11 +227,11 @@ export const createPromptSubmit = (options: PromptSubmitOptions) => {
     if (!restored) return
     const { target, prompt } = restored
     target.set(prompt, promptLength(prompt))
+    target.mode.set(mode)
     if (!target.skill.current()) target.skill.set(skill)
     for (const item of context) target.context.add(item)
     returnComments?.()
     if (!submission.current(options.prompt.capture())) return
-    options.setMode(mode)
     options.setPopover(null)
     requestAnimationFrame(() => {
       const editor = options.editor()

@@ -13,7 +13,6 @@ import { usePrompt } from "../../state/prompt.ts"
 import { useSync } from "../../sync/contexts.ts"
 import type { ComposerControls } from "../controls.ts"
 import { createPromptInputV2Controller, type EditorController, type PromptSelectControl } from "../editor/controller.ts"
-import { createPromptInputV2State } from "../editor/machine.ts"
 import { textPart, withOffsets } from "../editor/parts.ts"
 import { normalizePromptHistoryEntry, usePromptHistory, type PromptHistory } from "../history.ts"
 import type { PromptDraft } from "../send/draft.ts"
@@ -57,13 +56,12 @@ export const usePromptInputV2Controller = (input: ComposerInput) => {
   const command = useCommand()
   const { t } = useLanguage()
   const history = input.history ?? usePromptHistory()
-  const [state, setState] = createPromptInputV2State()
   let editor: HTMLElement | undefined
 
   const prompt = createMemo(() => input.state ?? prompts.capture())
   const sessionID = createMemo(() => input.controls.session.id)
   const selection = () => input.controls.model.selection
-  const isNormal = () => state.mode === "normal"
+  const isNormal = () => controller.mode() === "normal"
   const working = () => sync().data.session_working(sessionID() ?? "")
   const { activeFileTab } = createSessionTabs({
     tabs: () => input.controls.session.tabs,
@@ -100,7 +98,6 @@ export const usePromptInputV2Controller = (input: ComposerInput) => {
     ...sources,
     ...useAttachments(),
     store: () => prompt().store,
-    state: [state, setState],
     identity: prompt,
     history: {
       entries: (mode) =>
@@ -122,7 +119,7 @@ export const usePromptInputV2Controller = (input: ComposerInput) => {
       input.ref?.(element)
     },
     view: {
-      placeholder: () => promptDesignPlaceholder(state.mode, t),
+      placeholder: () => promptDesignPlaceholder(controller.mode(), t),
       get agent() {
         return input.controls.agents.visible && input.controls.agents.options.length ? agent : undefined
       },
@@ -142,7 +139,6 @@ export const usePromptInputV2Controller = (input: ComposerInput) => {
     prompt: { capture: (scope) => (scope ? prompts.capture(scope) : prompt()) },
     info: () => sync().session.get(sessionID() ?? ""),
     isBlank: controller.isBlank,
-    mode: () => state.mode,
     working,
     autoAccept: permissions.autoAccept,
     permissionOverride: permissions.permissionOverride,
@@ -156,7 +152,6 @@ export const usePromptInputV2Controller = (input: ComposerInput) => {
     queueScroll: () => requestAnimationFrame(() => editor?.scrollIntoView({ block: "nearest" })),
     addToHistory: controller.addHistory,
     resetHistoryNavigation: controller.resetHistory,
-    setMode: (mode) => controller.dispatch({ type: `mode.${mode}` }),
     setPopover: () => controller.dispatch({ type: "popover.close" }),
     newSessionWorktree: () => input.newSessionWorktree,
     onNewSessionWorktreeReset: () => input.onNewSessionWorktreeReset?.(),
@@ -167,7 +162,6 @@ export const usePromptInputV2Controller = (input: ComposerInput) => {
     takeComments: () => takeComments(comments),
     onSessionCreated(id, directory) {
       handOver(id, directory)
-      permissions.forgetDraft()
       input.onSessionCreated?.(id)
     },
   })
@@ -180,7 +174,7 @@ export const usePromptInputV2Controller = (input: ComposerInput) => {
       if (!edit) return
       const target = prompt()
       batch(() => {
-        controller.addHistory(target.current(), state.mode) // what stood there can be called back
+        controller.addHistory(target.current(), controller.mode()) // what stood there can be called back
         for (const { key } of target.context.items()) target.context.remove(key)
         for (const item of edit.context) target.context.add(item)
         controller.closeShell()
