@@ -70,6 +70,16 @@ journey("what is on the screen is what is stored and sent", async ({ start }) =>
   await expect(page.getByText("42-й")).toBeVisible()
   await expect(stopButton(page)).toBeHidden()
 
+  // one that is half typed stays a command, and what it mentions is the shell's
+  await write(page, "!")
+  await page.keyboard.type("printf 43-%s @mai")
+  await page.reload()
+  await shows("printf 43-%s @mai")
+  await expect(editor(page)).toBeFocused()
+  await press("Enter")
+  await expect(page.getByText("43-@mai")).toBeVisible()
+  await expect(stopButton(page)).toBeHidden()
+
   const hostile = "<img src=x onerror=\"throw new Error('ran')\">"
   await paste(page, hostile)
   await page.keyboard.type(' @o"d')

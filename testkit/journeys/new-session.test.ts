@@ -13,6 +13,7 @@ const pick = async (page: Page, name: string) => {
   await page.getByRole("menuitemradio", { name }).click()
   await expect(picker(page)).toHaveAccessibleName(`Проект чата: ${name}`)
 }
+const execution = (page: Page) => page.getByRole("button", { name: "Режим работы и доступ" })
 const answered = (page: Page) => expect(main(page).getByText("Я пробная модель")).toBeVisible()
 const step = (page: Page, name: "Назад" | "Вперёд") => page.getByRole("button", { name, exact: true })
 
@@ -30,6 +31,11 @@ journey(
     await expect(picker(page)).toHaveAccessibleName("Проект чата: Без проекта")
     await pick(page, "my-project")
     await expect(main(page).getByText("main", { exact: true })).toBeVisible()
+    for (const name of ["План", "Спрашивать"]) {
+      await execution(page).click()
+      await page.getByRole("menuitemradio", { name }).click()
+    }
+    await expect(execution(page)).toHaveText("План · Спрашивать")
     await page.keyboard.press("Control+Shift+o")
     await expect(page.getByPlaceholder("Найти проект")).toBeFocused()
     await shoot(page, "new-session")
@@ -45,16 +51,22 @@ journey(
     page = second.page
     await expect.poll(() => written(page)).toBe("Переведи стаканы")
     await expect(main(page).getByText("gpt-scripted")).toBeVisible()
+    await expect(execution(page)).toHaveText("План · Спрашивать")
     await send(page)
     await answered(page)
+    await expect(execution(page)).toHaveText("План · Спрашивать")
     await expect(rowsOf(section(page, "Рецепты"))).toHaveText(["Проба"])
     await expect(rowsOf(section(page, "История"))).toHaveCount(0)
     const asked = second.model.requests.find(({ body }) => JSON.stringify(body).includes(recipes))
     expect(asked?.body.model).toBe("gpt-scripted")
 
     const { session } = await second.client()
+    const [chat] = (await session.list({ directory: recipes })).data
+    expect((await session.messages({ sessionID: chat!.id, directory: recipes })).data[0]!.info).toMatchObject({
+      agent: "plan",
+    })
     await session.update({
-      sessionID: (await session.list({ directory: recipes })).data[0]!.id,
+      sessionID: chat!.id,
       directory: recipes,
       title: "Первая",
     })
