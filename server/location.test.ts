@@ -9,6 +9,24 @@ import { buildLocationServiceMap, LocationServiceMap } from "./location.ts"
 import { makeGlobalNode } from "./runtime/node.ts"
 import { ProjectV2, projectV2Node } from "./runtime/project/project.ts"
 
+it.effect("a location that could not be built is built again", () => {
+  let tries = 0
+  const project = makeGlobalNode({
+    service: ProjectV2,
+    implementation: Layer.succeed(ProjectV2, {
+      resolve: () =>
+        Effect.suspend(() => (tries++ ? Effect.succeed({ id: "p", directory: "/" }) : Effect.die(new Error("Away")))),
+    } as unknown as ProjectV2["Service"]),
+  })
+  return Effect.gen(function* () {
+    const { get } = yield* LocationServiceMap
+    const read = Effect.provide(Location, get({ directory: tmpdir() }))
+    expect((yield* Effect.exit(read))._tag).toBe("Failure")
+    yield* Effect.yieldNow
+    expect((yield* read).project.id).toBe("p")
+  }).pipe(Effect.provide(Layer.provideMerge(buildLocationServiceMap([[projectV2Node, project]]), Logger.layer([]))))
+})
+
 it.effect("a location's services are made once, and anew after an hour without use", () => {
   const resolved: string[] = []
   const project = makeGlobalNode({

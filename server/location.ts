@@ -42,18 +42,21 @@ const followInstances = (map: LocationServiceMap["Service"]) =>
 export const buildLocationServiceMap = (replacements: Replacements = []) =>
   Layer.effect(
     LocationServiceMap,
-    LayerMap.make(
-      (location: LocationRef) => {
+    Effect.gen(function* () {
+      const build = (location: LocationRef) => {
         const pairs: Replacements = [...bindings, ...replacements, [locationNode, boundNode(location)]]
         const { node, hoisted } = hoist(locationGroup, "global", pairs)
         const boot = Layer.effectDiscard(Effect.logInfo("booting location services", { ...location }))
         // only the location's own part is made anew: the global one is the application's
         const services = Layer.fresh(Layer.provideMerge(compile(node as Node<LocationServices>), boot))
         const whole: Layer.Layer<LocationServices, unknown> = Layer.provide(services, compile(hoisted))
-        return Layer.orDie(whole)
-      },
-      { idleTimeToLive: locationIdle },
-    ).pipe(Effect.tap(followInstances)),
+        // a failure would be kept as long as a success
+        return Layer.tapCause(Layer.orDie(whole), () => Effect.forkDetach(map.invalidate(location)))
+      }
+      const map: LocationServiceMap["Service"] = yield* LayerMap.make(build, { idleTimeToLive: locationIdle })
+      yield* followInstances(map)
+      return map
+    }),
   )
 
 export const locationServiceMapLayer = buildLocationServiceMap()
