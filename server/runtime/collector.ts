@@ -6,6 +6,15 @@ import { build } from "../../contract/build.ts"
 
 type Replacer = (name: string, value: unknown) => unknown
 
+/** One that isn't encoded counts as it stands. */
+const decoded = (value: string) => {
+  try {
+    return decodeURIComponent(value)
+  } catch {
+    return value
+  }
+}
+
 /** `headers` as the environment has them: "name=value,name=value". */
 export const collector = (endpoint: string, withoutSecrets: Replacer, headers = "") => {
   const json = (data: unknown) => HttpBody.text(JSON.stringify(data, withoutSecrets), "application/json")
@@ -22,7 +31,7 @@ export const collector = (endpoint: string, withoutSecrets: Replacer, headers = 
     headers: Object.fromEntries(
       headers.split(",").flatMap((pair) => {
         const [, name, value] = /^\s*([^=]+)=(.*)$/.exec(pair) ?? []
-        return name ? [[name, decodeURIComponent(value!)]] : []
+        return name ? [[name, decoded(value!)]] : []
       }),
     ),
   }
