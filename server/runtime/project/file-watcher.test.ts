@@ -40,6 +40,8 @@ test("each change is told once, whatever it was made of", async () => {
   await expectAfter(() => renameSync(at("new"), at("moved")), moved)
   await expectAfter(() => appendFileSync(at("moved/deep/file.txt"), "2"), ["change moved/deep/file.txt"])
   await expectAfter(() => rmSync(at("old/file.txt")), ["unlink old/file.txt"])
+  const removed = ["unlink moved/deep/file.txt", "unlink moved/deep"]
+  await expectAfter(() => rmSync(at("moved/deep"), { recursive: true }), removed)
   const ignored = ["node_modules/x", "packages/a/node_modules/b/x", "private/x", "a.log", "old/logs/x"]
   await expectAfter(() => writeFiles(root, Object.fromEntries(ignored.map((path) => [path, "1"]))), [])
   close()
