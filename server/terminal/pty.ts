@@ -14,6 +14,7 @@ import { EventV2Bridge, eventBridgeNode } from "../runtime/store/event-bridge.ts
 import { childEnvironment } from "../runtime/system/child-environment.ts"
 import { Shell } from "../runtime/system/shell.ts"
 import { which } from "../runtime/system/which.ts"
+import { contains } from "../runtime/system/path.ts"
 import { openDevice } from "./device.ts"
 import type { Device } from "./device.ts"
 import { createOutput } from "./output.ts"
@@ -57,6 +58,8 @@ export class Pty extends Context.Service<
     readonly update: (ptyID: PtyID, input: PtyUpdateInput) => Effect.Effect<PtyInfo, PtyNotFoundError>
     /** Ends everything that runs in it. */
     readonly remove: (ptyID: PtyID) => Effect.Effect<void, PtyNotFoundError>
+    /** The same for all terminals of every instance that stand in the folder. */
+    readonly removeWithin: (folder: string) => Effect.Effect<void>
     readonly attach: (ptyID: PtyID, watcher: Watcher) => Effect.Effect<Attachment, PtyNotFoundError | PtyExitedError>
   }
 >()("@kestrune/Pty") {}
@@ -101,6 +104,12 @@ const layer = Layer.effect(
     )
     const find = Effect.fnUntraced(function* (ptyID: PtyID) {
       return (yield* here).find(({ info }) => info.id === ptyID) ?? (yield* new PtyNotFoundError({ ptyID }))
+    })
+
+    const end = Effect.fnUntraced(function* ({ info: { id }, device }: Terminal) {
+      terminals.delete(id)
+      yield* Effect.promise(() => device.stop())
+      yield* events.publish(PtyDeleted, { id })
     })
 
     const create = Effect.fn("Pty.create")(function* (input: PtyCreateInput) {
@@ -154,11 +163,12 @@ const layer = Layer.effect(
         yield* events.publish(PtyUpdated, { info: terminal.info })
         return terminal.info
       }),
-      remove: Effect.fn("Pty.remove")(function* (ptyID) {
-        const { device } = yield* find(ptyID)
-        terminals.delete(ptyID)
-        yield* Effect.promise(() => device.stop())
-        yield* events.publish(PtyDeleted, { id: ptyID })
+      remove: Effect.fn("Pty.remove")((ptyID) => Effect.flatMap(find(ptyID), end)),
+      removeWithin: Effect.fn("Pty.removeWithin")(function* (folder) {
+        const inside = [...terminals.values()].filter(({ info, location }) =>
+          [info.cwd, location.directory].some((directory) => contains(folder, directory)),
+        )
+        yield* Effect.forEach(inside, end, { concurrency: "unbounded", discard: true })
       }),
       attach: Effect.fn("Pty.attach")(function* (ptyID, watcher) {
         const terminal = yield* find(ptyID)

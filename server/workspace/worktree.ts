@@ -24,6 +24,7 @@ import { contains, resolve } from "../runtime/system/path.ts"
 import { Shell } from "../runtime/system/shell.ts"
 import { SessionRunState, sessionRunStateNode } from "../session/run-state.ts"
 import { SessionStatus, sessionStatusNode } from "../session/status.ts"
+import { Pty, ptyNode } from "../terminal/pty.ts"
 import { runStartScript } from "./start-script.ts"
 
 export class WorktreeError extends Schema.TaggedError<WorktreeError>()("WorktreeError", {
@@ -58,7 +59,8 @@ export class Worktree extends Context.Service<
 
 type Kind = WorktreeError["kind"]
 const failure = (kind: Kind, message: string) => new WorktreeError({ kind, message })
-const branchOf = (name: string) => `corvane/${name}`
+/** Git can't keep branches in a folder whose name is a branch's. */
+const branchPrefix = (branches: ReadonlyArray<string>) => (branches.includes("corvane") ? "corvane-" : "corvane/")
 
 const layer = Layer.effect(
   Worktree,
@@ -71,6 +73,7 @@ const layer = Layer.effect(
     const runs = yield* SessionRunState
     const events = yield* EventV2Bridge
     const config = yield* Config
+    const terminals = yield* Pty
     const { data } = yield* Global
     const scripts = yield* FiberMap.make<string>()
 
@@ -102,11 +105,12 @@ const layer = Layer.effect(
       input = {},
     ) {
       const { repository, own } = yield* here
-      const listing = ["for-each-ref", "--format=%(refname:lstrip=2)", `refs/heads/${branchOf("")}`]
+      const listing = ["for-each-ref", "--format=%(refname:lstrip=2)", "refs/heads/"]
       const branches = (yield* gitFor("CreateFailedError", repository).demand(
         listing,
         "Failed to read branches",
       )).split("\n")
+      const branchOf = (name: string) => branchPrefix(branches) + name
       const wanted = Slug.from((input.name ?? "").slice(0, longestWorktreeName))
       let name = wanted
       for (let number = 2; existsSync(join(own, name)) || branches.includes(branchOf(name)); number++)
@@ -169,6 +173,7 @@ const layer = Layer.effect(
         )
     })
     const vacate = Effect.fn("Worktree.vacate")(function* (directory: string) {
+      yield* terminals.removeWithin(directory)
       yield* stopWork(directory)
       // a prompt that is on its way begins its turn afterwards, and would hold its instance
       const again = Effect.forever(Effect.delay(stopWork(directory), removalRetry))
@@ -289,6 +294,7 @@ export const worktreeNode = makeGlobalNode({
     sessionRunStateNode,
     eventBridgeNode,
     configNode,
+    ptyNode,
     globalNode,
   ],
 })
