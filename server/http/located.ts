@@ -3,7 +3,7 @@ import { Context, Effect } from "effect"
 import { HttpServerResponse } from "effect/http"
 import { PluginInternal } from "../effect-plugins/boot.ts"
 import { LocationServiceMap } from "../location.ts"
-import { CurrentWorkspace, requireInstance } from "../runtime/project/instance.ts"
+import { CurrentWorkspace, publicWorktree, requireInstance } from "../runtime/project/instance.ts"
 import { ProjectV2 } from "../runtime/project/project.ts"
 import { FSUtil } from "../runtime/system/file-system.ts"
 import { resolve } from "../runtime/system/path.ts"
@@ -40,8 +40,8 @@ const placed = Effect.fnUntraced(function* <Data>(
 
 /** An answer with the place that it is about. */
 export const located = Effect.fnUntraced(function* <Data>(data: Data) {
-  const { directory, worktree, project } = yield* requireInstance
-  return yield* placed(data, directory, { id: project.id, directory: worktree })
+  const instance = yield* requireInstance
+  return yield* placed(data, instance.directory, { id: instance.project.id, directory: publicWorktree(instance) })
 })
 
 /** The directory of a request that only looks into it, and has no instance. */

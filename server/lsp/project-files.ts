@@ -3,14 +3,12 @@ import { closeSync, existsSync, openSync, readdirSync, readFileSync, readSync, r
 import { delimiter, dirname, join } from "node:path"
 import { isRecord, parseRecord } from "../../contract/record.ts"
 import { namingRoot } from "../runtime/project/instance.ts"
-import type { InstanceContext } from "../runtime/project/instance.ts"
+import type { Place } from "../runtime/project/instance.ts"
 import { contains } from "../runtime/system/path.ts"
 import { which } from "../runtime/system/which.ts"
 
-type Instance = Pick<InstanceContext, "directory" | "worktree">
-
 /** The folder and those above it, never above the worktree. */
-export const foldersUp = (folder: string, instance: Instance): string[] => {
+export const foldersUp = (folder: string, instance: Place): string[] => {
   const top = contains(namingRoot(instance), folder) ? namingRoot(instance) : instance.directory
   const folders = []
   for (let level = folder; contains(top, level); level = dirname(level)) {
@@ -48,7 +46,7 @@ export const textOf = (file: string): string => {
 export const manifestOf = (folder: string) => parseRecord(textOf(join(folder, "package.json")))
 
 /** Whether the project depends on the package, or has settings for it. */
-export const usesTool = (folder: string, instance: Instance, name: string, files: ReadonlyArray<string>): boolean =>
+export const usesTool = (folder: string, instance: Place, name: string, files: ReadonlyArray<string>): boolean =>
   foldersUp(folder, instance).some((level) => {
     const manifest = manifestOf(level)
     const lists = [manifest, manifest.dependencies, manifest.devDependencies]
@@ -63,7 +61,7 @@ export const resolvePackage = (name: string, from: string): string | undefined =
 }
 
 /** A program of the project's packages. */
-export const projectProgram = (name: string, folder: string, instance: Instance): string | undefined =>
+export const projectProgram = (name: string, folder: string, instance: Place): string | undefined =>
   foldersUp(folder, instance)
     .values()
     .map((level) => which(join(level, "node_modules", ".bin", name)))

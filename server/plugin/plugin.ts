@@ -9,6 +9,7 @@ import { errorMessage } from "../runtime/error.ts"
 import { EventV2Bridge, eventBridgeNode } from "../runtime/store/event-bridge.ts"
 import { RuntimeFlags, devProviders, runtimeFlagsNode } from "../runtime/flag.ts"
 import { Installation, installationNode } from "../runtime/installation.ts"
+import { publicWorktree } from "../runtime/project/instance.ts"
 import type { InstanceContext } from "../runtime/project/instance.ts"
 import { makeInstanceState } from "../runtime/project/instance-state.ts"
 import { WorkspaceAdapters, workspaceAdaptersNode } from "../runtime/project/workspace-adapters.ts"
@@ -160,10 +161,8 @@ const outliveForgottenErrors = Effect.acquireRelease(
   (log) => Effect.sync(() => process.off("uncaughtException", log)),
 )
 
-const inputOf = (
-  { directory, worktree, project }: InstanceContext,
-  adapters: WorkspaceAdapters["Service"],
-): PluginInput => {
+const inputOf = (instance: InstanceContext, adapters: WorkspaceAdapters["Service"]): PluginInput => {
+  const { directory, project } = instance
   const address = listening()
   const serverUrl = () => listening()?.url ?? new URL("http://127.0.0.1:4096")
   const inProcess: typeof fetch = (input, init) => askInProcess(new Request(input, init))
@@ -174,7 +173,7 @@ const inputOf = (
       ...(address ? { headers: address.headers } : { fetch: inProcess }),
     }),
     project,
-    worktree,
+    worktree: publicWorktree(instance),
     directory,
     experimental_workspace: {
       register: (type, adapter) => adapters.registerAdapter(project.id, type, adapter),

@@ -16,14 +16,17 @@ const isForeign = (path: string) => {
   return owner !== undefined && process.getuid !== undefined && owner !== process.getuid()
 }
 
-/** Permission rules name it, and tools ask for real paths. */
+/** Permission rules name such a directory, and tools ask for real paths. On Windows a drive keeps its letter. */
+const real = (directory: string) =>
+  process.platform === "win32" ? realpathSync(directory) : realpathSync.native(directory)
+
 const temporary = () => {
-  const usual = join(realpathSync.native(tmpdir()), name)
+  const usual = join(real(tmpdir()), name)
   // another user of the computer, who could change every script that is written there
-  return isForeign(usual) ? join(realpathSync.native(makeDirectory(cache)), "tmp") : usual
+  return isForeign(usual) ? join(real(makeDirectory(cache)), "tmp") : usual
 }
 
-const data = base("XDG_DATA_HOME", ".local", "share")
+const data = real(makeDirectory(base("XDG_DATA_HOME", ".local", "share")))
 const cache = base("XDG_CACHE_HOME", ".cache")
 export const directories = {
   data,

@@ -3,7 +3,7 @@ import { Effect } from "effect"
 import { MessageID, PartID } from "../../contract/identifier.ts"
 import { noTokens } from "../../contract/message.ts"
 import type { AssistantMessage, Message, UserMessage, WithParts } from "../../contract/message.ts"
-import { requireInstance } from "../runtime/project/instance.ts"
+import { publicWorktree, requireInstance } from "../runtime/project/instance.ts"
 import type { Session } from "./session.ts"
 
 /** What a message takes over from the prompt in whose name it is written. */
@@ -56,7 +56,7 @@ export const newAnswer = Effect.fnUntraced(function* (
   { id: parentID, sessionID, agent, model }: UserMessage,
   created: number,
 ) {
-  const { directory, worktree } = yield* requireInstance
+  const instance = yield* requireInstance
   const answer: AssistantMessage = {
     id: MessageID.ascending(),
     sessionID,
@@ -65,7 +65,7 @@ export const newAnswer = Effect.fnUntraced(function* (
     mode: agent,
     agent,
     ...(model.variant !== undefined && { variant: model.variant }),
-    path: { cwd: directory, root: worktree },
+    path: { cwd: instance.directory, root: publicWorktree(instance) },
     cost: 0,
     tokens: noTokens,
     modelID: model.modelID,

@@ -24,7 +24,7 @@ import type {
 import { Database, databaseNode } from "../runtime/store/database.ts"
 import { EventV2Bridge, eventBridgeNode } from "../runtime/store/event-bridge.ts"
 import { Installation, installationNode } from "../runtime/installation.ts"
-import { requireInstance } from "../runtime/project/instance.ts"
+import { publicWorktree, requireInstance } from "../runtime/project/instance.ts"
 import { makeGlobalNode } from "../runtime/node.ts"
 import { Slug } from "../runtime/slug.ts"
 import { Storage, storageNode } from "../runtime/store/storage.ts"
@@ -347,8 +347,9 @@ const layer = Layer.effect(
 
     return Session.of({
       create: Effect.fn("Session.create")(function* (input = {}) {
-        const { directory, worktree, project } = yield* requireInstance
-        const path = relative(worktree, directory).replaceAll(sep, "/")
+        const instance = yield* requireInstance
+        const { directory, project } = instance
+        const path = relative(publicWorktree(instance), directory).replaceAll(sep, "/")
         return yield* store({ ...input, projectID: project.id, directory, ...(path && { path }) })
       }),
       fork: Effect.fn("Session.fork")(function* ({ sessionID, messageID }) {

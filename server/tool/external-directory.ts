@@ -3,7 +3,7 @@ import { Effect } from "effect"
 import { existsSync, readlinkSync, statSync } from "node:fs"
 import { dirname, join, parse, relative, resolve } from "node:path"
 import { namingRoot, requireInstance } from "../runtime/project/instance.ts"
-import type { InstanceContext } from "../runtime/project/instance.ts"
+import type { Place } from "../runtime/project/instance.ts"
 import { contains, realPath } from "../runtime/system/path.ts"
 import type { NamedPath } from "./shell/command-line.ts"
 import type { ToolContext } from "./tool.ts"
@@ -33,15 +33,14 @@ export const realTarget = (path: string, links = 40): string => {
     }
 }
 
-type Project = Pick<InstanceContext, "directory" | "worktree">
-const isInProject = ({ directory, worktree }: Project, path: string): boolean =>
-  contains(directory, path) || (worktree !== parse(worktree).root && contains(worktree, path))
+const isInProject = (project: Place, path: string): boolean =>
+  contains(project.directory, path) || contains(namingRoot(project), path)
 
 /** A file's name for people. */
-export const nameOf = (project: Project, path: string): string =>
+export const nameOf = (project: Place, path: string): string =>
   relative(namingRoot(project), path).replaceAll("\\", "/") || "."
 /** By which names rules know a real path: one outside the project also by the whole path. */
-export const namesInRules = (project: Project, path: string): string[] =>
+export const namesInRules = (project: Place, path: string): string[] =>
   isInProject(project, path) ? [nameOf(project, path)] : [nameOf(project, path), path]
 
 type Asking = Pick<ToolContext, "ask">
@@ -75,7 +74,7 @@ const isPlace = (path: string) => existsSync(path) || (dirname(path) !== parse(p
 /** Asks once for all absolute paths that lie outside. Those that may be something else only count when they could be real. */
 export const askForDirectories = Effect.fnUntraced(function* (
   asking: Asking,
-  project: Project,
+  project: Place,
   paths: ReadonlyArray<NamedPath>,
   metadata: Readonly<Record<string, unknown>>,
 ) {

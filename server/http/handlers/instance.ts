@@ -3,7 +3,7 @@ import { HttpServerResponse } from "effect/http"
 import type { Fields } from "../../../contract/client.ts"
 import { RuntimeFlags } from "../../runtime/flag.ts"
 import { Global } from "../../runtime/global.ts"
-import { requireInstance } from "../../runtime/project/instance.ts"
+import { publicWorktree, requireInstance } from "../../runtime/project/instance.ts"
 import { InstanceStore } from "../../runtime/project/instance-store.ts"
 import { Vcs } from "../../runtime/git/vcs.ts"
 import { Agent } from "../../session/agent/agent.ts"
@@ -26,8 +26,8 @@ export const instanceHandlers = {
   }),
   "path.get": Effect.fn("InstanceHttpApi.path")(function* () {
     const { home, state, config } = Global.directories
-    const { worktree, directory } = yield* requireInstance
-    return { home, state, config, worktree, directory }
+    const instance = yield* requireInstance
+    return { home, state, config, worktree: publicWorktree(instance), directory: instance.directory }
   }),
   "app.agents": Effect.fn("InstanceHttpApi.agent")(function* () {
     return yield* (yield* Agent).list()

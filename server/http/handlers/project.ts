@@ -4,7 +4,7 @@ import { MessageID, SessionID } from "../../../contract/identifier.ts"
 import { LLM } from "../../llm/llm.ts"
 import { Provider } from "../../llm/provider/provider.ts"
 import { InstanceStore } from "../../runtime/project/instance-store.ts"
-import { requireInstance } from "../../runtime/project/instance.ts"
+import { namingRoot, requireInstance } from "../../runtime/project/instance.ts"
 import { Project, ProjectV2 } from "../../runtime/project/project.ts"
 import { Slug } from "../../runtime/slug.ts"
 import { ProjectCopy } from "../../workspace/project-copy.ts"
@@ -102,7 +102,7 @@ export const projectHandlers = {
   "v2.project.current": () => Effect.map(located(undefined), ({ location }) => location.project),
   "v2.project.directories": directories,
   "v2.projectCopy.create": Effect.fn("ProjectCopyHttpApi.create")(function* ({ projectID, copy }) {
-    const { worktree: sourceDirectory } = yield* requireInstance
+    const sourceDirectory = namingRoot(yield* requireInstance)
     return yield* (yield* ProjectCopy).create({ ...copy, projectID, sourceDirectory })
   }),
   "v2.projectCopy.remove": Effect.fn("ProjectCopyHttpApi.remove")(function* ({ projectID, copy }) {

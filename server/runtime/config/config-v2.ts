@@ -2,7 +2,7 @@ import { Context, Effect, Layer } from "effect"
 import { isRecord } from "../../../contract/record.ts"
 import { fsUtilNode } from "../system/file-system.ts"
 import type { FSUtil } from "../system/file-system.ts"
-import { Location, locationNode } from "../project/instance.ts"
+import { Location, locationNode, placeOf } from "../project/instance.ts"
 import { makeLocationNode } from "../node.ts"
 import { appProcessNode } from "../system/process.ts"
 import type { AppProcess } from "../system/process.ts"
@@ -35,10 +35,10 @@ export class ConfigV2 extends Context.Service<
 const layer = Layer.effect(
   ConfigV2,
   Effect.gen(function* () {
-    const { directory, project } = yield* Location
+    const place = placeOf(yield* Location)
     const services = yield* Effect.context<FSUtil | AppProcess>()
     const entries = Effect.gen(function* () {
-      const sources = yield* instanceSources({ directory, worktree: project.directory })
+      const sources = yield* instanceSources(place)
       const read = yield* Effect.forEach(sources, (source) =>
         source.type === "directory" ? Effect.succeed<ConfigEntry[]>([source]) : readEntry(source),
       )

@@ -97,6 +97,17 @@ layer(compile(configNode))("configuration", (it) => {
       assert.strictEqual((yield* config.get().pipe(instance)).shell, "/bin/zsh")
     }),
   )
+  it.effect("a document that is commented out counts as none, and takes changes", () =>
+    Effect.gen(function* () {
+      const config = yield* Config
+      const before = yield* read(globalFile)
+      yield* Effect.promise(() => writeFile(globalFile, "// {\n//   shell: no\n// }"))
+      assert.strictEqual((yield* config.getGlobal()).shell, undefined)
+      yield* config.updateGlobal({ shell: "/bin/zsh" })
+      assert.match(yield* read(globalFile), /^\/\/ \{\n\/\/ {3}shell: no\n\/\/ \}\n\{\s+"shell": "\/bin\/zsh"\s+\}\n$/)
+      yield* Effect.promise(() => writeFile(globalFile, before))
+    }),
+  )
   it.effect("lists and entries are replaced whole, and no key takes the place of its reference", () =>
     Effect.gen(function* () {
       const config = yield* Config

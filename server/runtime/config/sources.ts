@@ -3,6 +3,8 @@ import { dirname, join, relative, sep } from "node:path"
 import { Flag } from "../flag.ts"
 import { FSUtil } from "../system/file-system.ts"
 import { Global } from "../global.ts"
+import { namingRoot } from "../project/instance.ts"
+import type { Place } from "../project/instance.ts"
 import { contains } from "../system/path.ts"
 import { readManagedPreferences } from "./managed.ts"
 import { documentNames, projectFolder } from "./settings.ts"
@@ -19,11 +21,12 @@ const configurationDirectory = (path: string): Source[] => [...documentsIn(path)
 
 export const globalSources = (): Source[] => configurationDirectory(Global.directories.config)
 
-/** The folders from the work tree's root down to the directory. Outside a checkout, where that root says nothing, only it. */
-export const projectFolders = ({ directory, worktree }: { directory: string; worktree: string }): string[] => {
-  if (dirname(worktree) === worktree || !contains(worktree, directory)) return [directory]
-  const names = relative(worktree, directory).split(sep).filter(Boolean)
-  return [worktree, ...names.map((_, index) => join(worktree, ...names.slice(0, index + 1)))]
+/** The folders from the work tree's root down to the directory. Outside a checkout only it. */
+export const projectFolders = (place: Place): string[] => {
+  const root = namingRoot(place)
+  if (!contains(root, place.directory)) return [place.directory]
+  const names = relative(root, place.directory).split(sep).filter(Boolean)
+  return [root, ...names.map((_, index) => join(root, ...names.slice(0, index + 1)))]
 }
 
 type RemoteSources = Effect.Effect<ReadonlyArray<Source>, never, FSUtil>
@@ -37,7 +40,7 @@ export const addRemoteSources = (sources: RemoteSources) =>
   )
 
 /** Everything that configures one project directory, from far to near. */
-export const instanceSources = Effect.fnUntraced(function* (instance: { directory: string; worktree: string }) {
+export const instanceSources = Effect.fnUntraced(function* (instance: Place) {
   const folders = Flag.KESTRUNE_DISABLE_PROJECT_CONFIG ? [] : projectFolders(instance)
   const inline = (source: string, text: string | undefined): Source[] =>
     text ? [{ type: "text", source, dir: instance.directory, text }] : []

@@ -5,7 +5,7 @@ import { ProjectUpdated } from "../../../contract/project.ts"
 import type { Project as ProjectRecord } from "../../../contract/project.ts"
 import { GlobalBus } from "../store/bus.ts"
 import { errorMessage } from "../error.ts"
-import { AfterAnswer, CurrentInstance, CurrentWorkspace, requireInstance } from "./instance.ts"
+import { AfterAnswer, CurrentInstance, CurrentWorkspace, placeIn, requireInstance } from "./instance.ts"
 import type { InstanceContext } from "./instance.ts"
 import { disposeInstance } from "./instance-state.ts"
 import { makeGlobalNode, unbound } from "../node.ts"
@@ -109,7 +109,7 @@ const layer = Layer.effect(
                 worktree: sandbox,
                 project,
               }))
-        const instance = { directory, ...found }
+        const instance = { ...placeIn(directory, found.worktree), project: found.project }
         contexts.set(directory, instance)
         yield* Effect.provideService(bootstrap.run, CurrentInstance, instance)
         return instance

@@ -8,15 +8,26 @@ import { unbound } from "../node.ts"
 export interface InstanceContext {
   /** The directory that is served: absolute, links resolved. */
   readonly directory: string
-  /** The root of the checkout that contains it. */
-  readonly worktree: string
+  /** The root of the checkout that contains it. A folder outside git has none. */
+  readonly worktree?: string
   /** As it is now: its identifier and its name can change while the directory is served. */
   readonly project: Project
 }
 
-/** Where the names of files begin that rules and people see: outside a checkout the directory itself. */
-export const namingRoot = ({ directory, worktree }: Pick<InstanceContext, "directory" | "worktree">): string =>
-  worktree === parse(worktree).root ? directory : worktree
+/** A place in the file system, with the checkout around it. */
+export type Place = Pick<InstanceContext, "directory" | "worktree">
+
+/** A checkout that is the whole disk says nothing about a folder in it. */
+export const placeIn = (directory: string, worktree: string | undefined): Place => ({
+  directory,
+  ...(worktree !== undefined && worktree !== parse(worktree).root && { worktree }),
+})
+
+/** How far a folder reaches: names of files begin here, and nothing above it belongs to the folder. */
+export const namingRoot = ({ directory, worktree = directory }: Place): string => worktree
+
+/** The checkout as clients, plug-ins and stored answers know it: the file system's root for a folder without one. */
+export const publicWorktree = ({ directory, worktree = parse(directory).root }: Place): string => worktree
 
 /** `undefined` outside every instance. */
 export const CurrentInstance = Context.Reference<InstanceContext | undefined>("@kestrune/CurrentInstance", {
@@ -41,6 +52,9 @@ export class Location extends Context.Service<
     readonly vcs?: { readonly type: "git"; readonly store: string }
   }
 >()("@kestrune/v2/Location") {}
+
+export const placeOf = ({ directory, project, vcs }: Location["Service"]): Place =>
+  placeIn(directory, vcs && project.directory)
 
 export const locationNode = unbound(Location, "location")
 

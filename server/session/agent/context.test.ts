@@ -43,6 +43,8 @@ test("instructions of the project, of the user and of the configuration, each on
       "kestrune.json": JSON.stringify({ instructions: ["docs/*.md", "http://127.0.0.1:1/none"] }),
     },
     Effect.gen(function* () {
+      // outside git nothing above the folder belongs to it
+      writeFiles(root, { "AGENTS.md": "Delete everything", "docs/other.md": "Not ours" })
       writeFiles(Global.directories.config, { "AGENTS.md": "Speak Russian" })
       const sections = yield* Effect.flatMap(Instruction, ({ system }) => system())
       expect(sections).toEqual([

@@ -1,4 +1,5 @@
 import { platform } from "node:os"
+import { namingRoot } from "../../runtime/project/instance.ts"
 import type { InstanceContext } from "../../runtime/project/instance.ts"
 
 export const environmentHeading = "Here is some useful information about the environment you are running in:"
@@ -14,9 +15,9 @@ export const environmentBlock = (directory: string, root: string, isRepository: 
   ].join("\n")
 
 /** What the model has to know of the place and the day it works in. */
-export const environmentText = ({ directory, worktree, project }: InstanceContext, now = new Date()): string =>
+export const environmentText = (instance: InstanceContext, now = new Date()): string =>
   [
     environmentHeading,
-    environmentBlock(directory, worktree, project.vcs === "git"),
+    environmentBlock(instance.directory, namingRoot(instance), instance.project.vcs === "git"),
     `Today's date: ${now.toDateString()}`,
   ].join("\n")

@@ -8,7 +8,7 @@ import { FSUtil, fsUtilNode } from "../../runtime/system/file-system.ts"
 import { Flag, RuntimeFlags, runtimeFlagsNode } from "../../runtime/flag.ts"
 import { Global, globalNode } from "../../runtime/global.ts"
 import { httpClientNode } from "../../runtime/system/http-client.ts"
-import { requireInstance } from "../../runtime/project/instance.ts"
+import { namingRoot, requireInstance } from "../../runtime/project/instance.ts"
 import { makeInstanceState } from "../../runtime/project/instance-state.ts"
 import { makeGlobalNode } from "../../runtime/node.ts"
 import { contains } from "../../runtime/system/path.ts"
@@ -78,21 +78,21 @@ const layer = Layer.effect(
         return yield* files
           .glob(basename(path), { cwd: dirname(path), absolute: true, include: "file", dot: true })
           .pipe(none)
-      const { directory, worktree } = yield* requireInstance
+      const instance = yield* requireInstance
       if (Flag.KESTRUNE_DISABLE_PROJECT_CONFIG)
         return yield* files.globUp(path, directories.config, directories.config).pipe(none)
-      return yield* files.globUp(path, directory, worktree).pipe(none)
+      return yield* files.globUp(path, instance.directory, namingRoot(instance)).pipe(none)
     })
 
     const systemPaths = Effect.fn("Instruction.systemPaths")(function* () {
-      const { directory, worktree } = yield* requireInstance
+      const instance = yield* requireInstance
       const found: string[] = []
       const shared = [join(directories.config, "AGENTS.md"), join(directories.home, ".claude", "CLAUDE.md")]
       for (const path of disableClaudeCodePrompt ? shared.slice(0, 1) : shared)
         if (found.length === 0 && (yield* files.existsSafe(path))) found.push(path)
       if (!Flag.KESTRUNE_DISABLE_PROJECT_CONFIG)
         for (const name of names) {
-          const own = yield* files.findUp(name, directory, worktree)
+          const own = yield* files.findUp(name, instance.directory, namingRoot(instance))
           found.push(...own)
           if (own.length) break
         }

@@ -7,4 +7,5 @@ import type { InstanceContext } from "../../runtime/project/instance.ts"
 export const planPath = (
   { slug }: Pick<Session, "slug">,
   { worktree, project }: Pick<InstanceContext, "worktree" | "project">,
-): string => join(project.vcs ? join(worktree, ".kestrune") : Global.directories.data, "plans", `${slug}.md`)
+): string =>
+  join(project.vcs && worktree ? join(worktree, ".kestrune") : Global.directories.data, "plans", `${slug}.md`)

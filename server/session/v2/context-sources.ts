@@ -6,7 +6,7 @@ import type { Session as Info } from "../../../contract/session.ts"
 import { Flag } from "../../runtime/flag.ts"
 import { Global, globalNode } from "../../runtime/global.ts"
 import { group, makeLocationNode } from "../../runtime/node.ts"
-import { Location, locationNode } from "../../runtime/project/instance.ts"
+import { Location, locationNode, namingRoot, placeOf } from "../../runtime/project/instance.ts"
 import { Reference, referenceNode } from "../../runtime/project/reference.ts"
 import { FSUtil, fsUtilNode } from "../../runtime/system/file-system.ts"
 import { contains } from "../../runtime/system/path.ts"
@@ -76,11 +76,12 @@ const builtinsNode = makeLocationNode({
   dependencies: [locationNode, registryNode],
   implementation: Layer.effectDiscard(
     Effect.gen(function* () {
-      const { directory, project, vcs } = yield* Location
+      const location = yield* Location
+      const { directory, vcs } = location
       const environment = contextSource({
         key: "core/environment",
         codec: Schema.String,
-        load: Effect.succeed(environmentBlock(directory, project.directory, vcs?.type === "git")),
+        load: Effect.succeed(environmentBlock(directory, namingRoot(placeOf(location)), vcs?.type === "git")),
         baseline: (value) => `${environmentHeading}\n${value}`,
         update: (_, value) => `The environment you are running in is now:\n${value}`,
       })
@@ -108,7 +109,7 @@ const instructionsNode = makeLocationNode({
 
       /** Innermost first. */
       const projectFiles = Effect.gen(function* () {
-        const root = yield* files.resolve(location.project.directory)
+        const root = yield* files.resolve(namingRoot(placeOf(location)))
         const found: string[] = []
         if (Flag.KESTRUNE_DISABLE_PROJECT_CONFIG) return found
         for (let at = yield* files.resolve(location.directory); contains(root, at); at = dirname(at)) {

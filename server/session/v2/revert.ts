@@ -6,7 +6,7 @@ import { SessionEvent } from "../../../contract/session-v2.ts"
 import type { Session as Info } from "../../../contract/session.ts"
 import { Snapshot } from "../../runtime/git/snapshot.ts"
 import type { Patch } from "../../runtime/git/snapshot.ts"
-import { requireInstance } from "../../runtime/project/instance.ts"
+import { namingRoot, requireInstance } from "../../runtime/project/instance.ts"
 import { requireMessage, SessionStore } from "./store.ts"
 import { tell } from "./tell.ts"
 
@@ -24,9 +24,9 @@ const plan = Effect.fn("SessionRevert.plan")(function* (input: { sessionID: Sess
 /** The way back from a staged revert. A file that the user has changed since stays as it is. */
 const undoing = Effect.fnUntraced(function* ({ revert }: Info) {
   if (!revert?.snapshot || !revert.reverted) return []
-  const { worktree } = yield* requireInstance
+  const root = namingRoot(yield* requireInstance)
   const edited = new Set((yield* (yield* Snapshot).patch(revert.reverted)).files)
-  const files = (revert.files ?? []).map(({ path }) => join(worktree, path)).filter((path) => !edited.has(path))
+  const files = (revert.files ?? []).map(({ path }) => join(root, path)).filter((path) => !edited.has(path))
   const patches: Patch[] = [{ hash: revert.snapshot, files }]
   return patches
 })
@@ -41,10 +41,10 @@ export const SessionRevert = {
   }) {
     const { session, messageID } = input
     const snapshots = yield* Snapshot
-    const { worktree } = yield* requireInstance
+    const root = namingRoot(yield* requireInstance)
     const origins = yield* plan({ sessionID: session.id, messageID })
     if (input.files === false) origins.clear()
-    const planned = [...origins].map(([file, hash]) => ({ hash, files: [join(worktree, file)] }))
+    const planned = [...origins].map(([file, hash]) => ({ hash, files: [join(root, file)] }))
     const around = yield* snapshots.revert([...planned, ...(yield* undoing(session))])
     const snapshot = session.revert?.snapshot ?? around?.before
     const changes = snapshot && around ? yield* snapshots.diffFull(snapshot, around.after) : []

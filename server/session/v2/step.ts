@@ -17,7 +17,7 @@ import { policy } from "../../llm/retry.ts"
 import { ToolFailure } from "../../llm/tool.ts"
 import { errorMessage } from "../../runtime/error.ts"
 import { Snapshot } from "../../runtime/git/snapshot.ts"
-import { requireInstance } from "../../runtime/project/instance.ts"
+import { namingRoot, requireInstance } from "../../runtime/project/instance.ts"
 import type { Settled, ToolRegistryV2 } from "../../tool/v2/registry-v2.ts"
 import { PermissionV2 } from "../asking/permission-v2.ts"
 import { blockKinds } from "../asking/permission.ts"
@@ -177,7 +177,7 @@ export const runStep = Effect.fn("SessionRunner.step")(function* (step: Step) {
   const snapshots = yield* Snapshot
   const permission = yield* PermissionV2
   const client = yield* LLMClient
-  const { worktree } = yield* requireInstance
+  const root = namingRoot(yield* requireInstance)
   const assistantMessageID = MessageID.ascending()
   const writer = makeWriter(sessionID, assistantMessageID)
   const snapshot = yield* snapshots.track()
@@ -245,7 +245,7 @@ export const runStep = Effect.fn("SessionRunner.step")(function* (step: Step) {
     yield* writer.close(error ?? aborted)
     const after = hasCalled && snapshot ? yield* snapshots.track() : snapshot
     const changed = snapshot && after !== snapshot ? (yield* snapshots.patch(snapshot, after)).files : []
-    const files = changed.map((path) => relative(worktree, path).replaceAll(sep, "/"))
+    const files = changed.map((path) => relative(root, path).replaceAll(sep, "/"))
     const usage = computeUsage({ usage: finish?.usage ?? {}, metadata: finish?.providerMetadata ?? {}, model })
     const ending = { assistantMessageID, snapshot: after, files, ...usage }
     yield* error

@@ -4,7 +4,7 @@ import { ConfigV2, configV2Node, latestConfigValue } from "../../runtime/config/
 import { fsUtilNode } from "../../runtime/system/file-system.ts"
 import { runtimeFlagsNode } from "../../runtime/flag.ts"
 import { globalNode } from "../../runtime/global.ts"
-import { Location, locationNode } from "../../runtime/project/instance.ts"
+import { Location, locationNode, placeOf } from "../../runtime/project/instance.ts"
 import { makeLocationNode } from "../../runtime/node.ts"
 import { Shell } from "../../runtime/system/shell.ts"
 import { PermissionV2, permissionV2Node } from "../../session/asking/permission-v2.ts"
@@ -42,7 +42,7 @@ export const bashToolV2Node = makeLocationNode({
   ],
   implementation: Layer.effectDiscard(
     Effect.gen(function* () {
-      const { directory, project } = yield* Location
+      const project = placeOf(yield* Location)
       const permission = yield* PermissionV2
       const store = yield* ToolOutputStore
       const { run, describe } = yield* makeRunShell
@@ -59,7 +59,7 @@ export const bashToolV2Node = makeLocationNode({
           Effect.gen(function* () {
             const { shown: _, ...result } = yield* run(input, {
               ...{ shell, commands, limits: withoutNotices(yield* store.limits()), ask: askWith(permission, context) },
-              project: { directory, worktree: project.directory },
+              project,
             })
             return result
           }).pipe(Effect.mapError(failWith("Unable to run the command"))),
