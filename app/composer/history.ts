@@ -8,22 +8,20 @@ import {
   promptContent,
   type Prompt,
   type PromptPart,
-  type DiffLines,
+  type Excerpt,
 } from "../state/prompt-state.ts"
 import { Persist } from "../storage/keys.ts"
 import { persisted } from "../storage/persisted.ts"
 import { cloneSelectedLineRange, type SelectedLineRange } from "../ui/line-range.ts"
 import { settings } from "./settings.ts"
 
-export interface HistoryComment {
+export interface HistoryComment extends Excerpt {
   id: string
   path: string
   selection: SelectedLineRange
   comment: string
   time: number
   origin?: "review" | "file" | undefined
-  preview?: string | undefined
-  diffLines?: DiffLines | undefined
 }
 interface HistoryEntry {
   prompt: Prompt

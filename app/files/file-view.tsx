@@ -2,7 +2,7 @@ import { makeEventListener } from "@solid-primitives/event-listener"
 import { createEffect, createMemo, Match, on, Switch, untrack } from "solid-js"
 import { useLanguage } from "../i18n/language.tsx"
 import { useContextComments } from "../review/comments/context-comments.ts"
-import { createLineCommentControllerV2, type SubmittedComment } from "../review/comments/controller.tsx"
+import { createLineCommentControllerV2 } from "../review/comments/controller.tsx"
 import { createCommentFinder } from "../review/comments/focus.ts"
 import { createLineCommentSlots } from "../review/comments/state.ts"
 import { FileNotice } from "../review/viewer/file-notice.tsx"
@@ -16,7 +16,7 @@ import { useComments } from "../state/comments.ts"
 import { useFile } from "../state/file.ts"
 import { useFileComponent } from "../ui/file-component.tsx"
 import { ScrollView } from "../ui/layout/scroll-view.tsx"
-import { previewSelectedLines, type SelectedLineRange } from "../ui/line-range.ts"
+import { endSideOf, excerptOfText, type SelectedLineRange } from "../ui/line-range.ts"
 import { showToast } from "../ui/overlays/toast.tsx"
 import { createScrollSync } from "./scroll-sync.ts"
 
@@ -39,21 +39,23 @@ export const SessionFileViewV2 = (props: { tab: string }) => {
 
   const kept = () => (file.ready() ? file.selectedLines(path) : getSessionHandoff(sessionKey())?.files[path])
   const keep = (range: SelectedLineRange | null) => file.setSelectedLines(path, range)
-  const withPreview = <Comment extends SubmittedComment>(comment: Comment) => ({
-    ...comment,
-    file: path,
-    preview: previewSelectedLines(text(), comment.selection),
-  })
+  /** Those on removed lines alone belong to another text. */
+  const shownComments = createMemo(() =>
+    comments
+      .list(path)
+      .filter(({ selection }) => selection.side !== "deletions" || endSideOf(selection) !== "deletions"),
+  )
   const { note, viewerProps } = createLineCommentControllerV2({
-    comments: () => comments.list(path),
+    comments: shownComments,
     draftKey: () => path,
     state: { ...createLineCommentSlots(), syncSelected: keep, hoverSelected: keep },
     unfinished: untrack(comments.capture).unfinished.file,
     labels: inPrompt.labels,
     mention: { items: file.searchFilesAndDirectories },
     clearSelectionOnSelectionEndNull: true,
-    onSubmit: (comment) => inPrompt.add(withPreview(comment)),
-    onUpdate: (comment) => inPrompt.update(withPreview(comment)),
+    excerptOf: (range) => excerptOfText(text(), range),
+    onSubmit: (comment) => inPrompt.add({ ...comment, file: path }),
+    onUpdate: (comment) => inPrompt.update({ ...comment, file: path }),
     onDelete(comment) {
       keep(null)
       inPrompt.remove(comment)

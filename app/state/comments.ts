@@ -8,6 +8,7 @@ import { persisted } from "../storage/persisted.ts"
 import { useSDK } from "../sync/contexts.ts"
 import { createSimpleContext } from "../ui/context.tsx"
 import { cloneSelectedLineRange, type SelectedLineRange } from "../ui/line-range.ts"
+import type { Excerpt } from "./prompt-state.ts"
 import { createScopedCache } from "./scoped-cache.ts"
 import { MAX_COMMENT_SESSIONS } from "./settings.ts"
 
@@ -29,6 +30,8 @@ export interface UnfinishedNote {
   text: string
   /** The lines that it will stand under; null while it changes a comment. */
   range: SelectedLineRange | null
+  /** What these lines held when they were chosen. */
+  excerpt: Excerpt
   /** The comment that it changes, as it was. */
   edited: { id: string; text: string } | undefined
 }

@@ -69,8 +69,17 @@ export interface DiffLines {
   removed?: { startLine: number; endLine: number; text: string }
 }
 
+/** What chosen lines held at that moment: the file goes on changing while a remark is written and waits. */
+export interface Excerpt {
+  /** The first two lines, of a diff those on the side where the range ends. */
+  preview?: string | undefined
+  /** All those that the file has now. */
+  quote?: string | undefined
+  diffLines?: DiffLines | undefined
+}
+
 /** What goes along with the next message. */
-export interface ContextItem {
+export interface ContextItem extends Excerpt {
   type: "file"
   path: string
   selection?: FileSelection
@@ -78,8 +87,6 @@ export interface ContextItem {
   /** The line comment that it came from. */
   commentID?: string
   commentOrigin?: "review" | "file"
-  diffLines?: DiffLines
-  preview?: string
 }
 export interface PromptContextItem extends ContextItem {
   key: string

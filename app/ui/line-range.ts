@@ -41,11 +41,11 @@ export const formatSelectedLineLabel = (range: SelectedLineRange, t: UiText["t"]
     : t("ui.sessionReview.selection.lines", { start: first, end: last })
 }
 
-/** At most the first two lines of the range. */
-export const previewSelectedLines = (source: string, range: SelectedLineRange): string | undefined => {
+/** What the range holds, and at most the first two lines of it. */
+export const excerptOfText = (source: string, range: SelectedLineRange): { quote?: string; preview?: string } => {
   const { first, last } = boundsOf(range)
   const lines = source.split(/\r?\n/).slice(Math.max(first, 1) - 1, Math.max(last, 0))
-  return lines.length ? lines.slice(0, 2).join("\n") : undefined
+  return lines.length ? { quote: lines.join("\n"), preview: lines.slice(0, 2).join("\n") } : {}
 }
 
 /** Where a range crosses sides, each side belongs to its own end. */

@@ -154,6 +154,17 @@ journey("a turn's changes are reviewed, and notes on them reach the model with t
   await page.getByRole("tab", { name: "Сессия" }).click()
   await changesTab.click()
   await expect.poll(top).toBe(place)
+
+  // what is half typed in one file outlives a click in another, and a look at the session
+  await codeLine(narrow, 8).click()
+  await expect(noteField(page)).toBeFocused()
+  await page.keyboard.type("Недопис")
+  await item("a.ts").getByRole("button").first().click()
+  await codeLine(viewerIn(item("a.ts")), 1).click()
+  await expect(noteField(item("a.ts"))).toBeFocused()
+  await page.getByRole("tab", { name: "Сессия" }).click()
+  await changesTab.click()
+  await expect(noteField(page)).toHaveValue("Недопис")
   await page.getByRole("tab", { name: "Сессия" }).click()
   await page.locator("[data-component=attachment-card-v2]", { hasText: "Далеко" }).last().click()
   await expect(note(page, "Далеко")).toBeInViewport()

@@ -81,12 +81,13 @@ const newID = () => Identifier.ascending("part")
 const skillNote = (name: string) =>
   `Пользователь выбрал навык ${JSON.stringify(name)}. Вызови инструмент skill с этим именем, затем выполни задачу по полученным инструкциям.`
 
-const textFile = (directory: string, path: string, selection?: FileSelection): RequestFile => ({
+const textFile = (directory: string, path: string, selection?: FileSelection, quote?: string): RequestFile => ({
   id: newID(),
   type: "file",
   mime: "text/plain",
   url: `file://${encodeFilePath(absolute(directory, path))}${fileQuery(selection)}`,
   filename: getFilename(path),
+  ...(quote !== undefined && { quote }),
 })
 
 const placeOf = ({ content, start, end }: FilePart | AgentPart) => ({ value: content, start, end })
@@ -112,15 +113,15 @@ const mentionedAgent = (part: AgentPart): RequestPart => ({
 /** `used` has the addresses that the message carries already, and gets the new ones. */
 const contextParts = (item: ContextItem, directory: string, used: Set<string>): RequestPart[] => {
   const isNew = ({ url }: RequestFile) => !used.has(url) && Boolean(used.add(url))
-  const { path, selection, preview, commentOrigin: origin } = item
+  const { path, selection, preview, quote, commentOrigin: origin } = item
   const comment = item.comment?.trim()
-  const file = textFile(directory, path, selection)
+  const file = textFile(directory, path, selection, quote)
   if (!comment) return [file].filter(isNew)
   // in a diff the range's own numbers may be those of the old file
   const { current, removed } = item.diffLines ?? {}
   const files = item.diffLines
     ? current
-      ? [textFile(directory, path, { ...current, startChar: 0, endChar: 0 })]
+      ? [textFile(directory, path, { ...current, startChar: 0, endChar: 0 }, quote)]
       : []
     : [file]
   for (const { url } of files) used.add(url)

@@ -16,7 +16,8 @@ type Comments = ReturnType<typeof useComments>
 const focusRepetitions = 6
 
 export const historyComments = (prompt: PromptStateValue, comments: Comments): HistoryComment[] =>
-  prompt.context.items().flatMap(({ key, path, commentID, commentOrigin: origin, preview, diffLines, ...item }) => {
+  prompt.context.items().flatMap((item) => {
+    const { key, path, commentID, commentOrigin: origin, preview, quote, diffLines } = item
     const comment = item.comment?.trim()
     const stored = comments.list(path).find(({ id }) => id === commentID)
     const lines =
@@ -32,6 +33,7 @@ export const historyComments = (prompt: PromptStateValue, comments: Comments): H
         time,
         origin,
         preview,
+        quote,
         diffLines,
       },
     ]
@@ -47,7 +49,7 @@ export const restoreHistoryComments = (
       entries.map(({ id, path, selection, comment, time }) => ({ id, file: path, selection, comment, time })),
     )
     prompt.context.replaceComments(
-      entries.map(({ id, path, selection, comment, origin, preview, diffLines }) => ({
+      entries.map(({ id, path, selection, comment, origin, preview, quote, diffLines }) => ({
         type: "file",
         path,
         selection: selectionFromLines(selection),
@@ -55,6 +57,7 @@ export const restoreHistoryComments = (
         commentID: id,
         commentOrigin: origin,
         preview,
+        quote,
         diffLines,
       })),
     )

@@ -12,7 +12,7 @@ describe.each([
   ["first", createLineCommentController],
   ["second", createLineCommentControllerV2],
 ])("the %s generation", (_, create) => {
-  const mount = (unfinished = new Map<string, UnfinishedNote>()) => {
+  const mount = (unfinished = new Map<string, UnfinishedNote>(), excerpt = {}) => {
     const onSubmit = vi.fn()
     const onDelete = vi.fn()
     const [comments, setComments] = createSignal([stored])
@@ -26,6 +26,7 @@ describe.each([
         unfinished,
         labels: () => ({ moreLabel: "More", editLabel: "Edit", deleteLabel: "Delete", saveLabel: "Save" }),
         mention,
+        excerptOf: () => excerpt,
         onSubmit,
         onDelete,
       })
@@ -76,17 +77,19 @@ describe.each([
     expect([field().value, note.selected()]).toEqual(["half", { start: 20, end: 20 }])
   })
 
-  test("typed text waits for the next view and leaves the focus alone there", async () => {
+  test("typed text waits for the next view, with the lines as they were, and leaves the focus alone there", async () => {
     const left = new Map<string, UnfinishedNote>()
-    const first = mount(left)
+    const first = mount(left, { quote: "chosen" })
     first.viewerProps.onLineSelectionEnd({ start: 20, end: 21 })
     first.type("half")
     first.unmount()
-    const second = mount(left)
+    const second = mount(left, { quote: "changed meanwhile" })
     await new Promise((done) => setTimeout(done, 50))
     expect([second.field().value, document.activeElement]).toEqual(["half", document.body])
     second.press("Enter")
-    expect(second.onSubmit.mock.calls).toEqual([[{ comment: "half", selection: { start: 20, end: 21 } }]])
+    expect(second.onSubmit.mock.calls).toEqual([
+      [{ comment: "half", selection: { start: 20, end: 21 }, quote: "chosen" }],
+    ])
     second.unmount()
     expect(left.size).toBe(0)
   })

@@ -3,16 +3,16 @@ import { batch } from "solid-js"
 import { useLanguage } from "../../i18n/language.tsx"
 import { selectionFromLines } from "../../state/comment-note.ts"
 import { useComments, type CommentMarker } from "../../state/comments.ts"
-import type { DiffLines } from "../../state/prompt-state.ts"
 import { usePrompt } from "../../state/prompt.ts"
 import type { SubmittedComment } from "./controller.tsx"
 import type { CommentLabels } from "./menu.tsx"
 
 export interface FileComment extends SubmittedComment {
   file: string
-  /** The first lines of the range. */
-  preview?: string | undefined
-  diffLines?: DiffLines | undefined
+}
+
+export interface ChangedComment extends CommentMarker {
+  comment: string
 }
 
 export const useContextComments = (commentOrigin: "review" | "file") => {
@@ -20,7 +20,7 @@ export const useContextComments = (commentOrigin: "review" | "file") => {
   const prompt = usePrompt()
   const { t } = useLanguage()
   return {
-    add: ({ file, selection, comment, preview, diffLines }: FileComment) =>
+    add: ({ file, selection, comment, ...excerpt }: FileComment) =>
       batch(() => {
         const { id } = comments.add({ file, selection, comment })
         prompt.context.add({
@@ -30,14 +30,13 @@ export const useContextComments = (commentOrigin: "review" | "file") => {
           comment,
           commentID: id,
           commentOrigin,
-          ...(preview && { preview }),
-          ...(diffLines && { diffLines }),
+          ...excerpt,
         })
       }),
-    update: ({ file, id, comment, preview }: FileComment & { id: string }) =>
+    update: ({ file, id, comment }: ChangedComment) =>
       batch(() => {
         comments.update(file, id, comment)
-        prompt.context.updateComment(file, id, { comment, ...(preview && { preview }) })
+        prompt.context.updateComment(file, id, { comment })
       }),
     remove: ({ file, id }: CommentMarker) =>
       batch(() => {

@@ -1,6 +1,7 @@
 // Joins a viewer's selection to its remarks. One core; the two generations differ in their skin.
-import { batch, createEffect, onCleanup, Show, untrack, type Accessor, type Component } from "solid-js"
+import { batch, createEffect, on, onCleanup, Show, untrack, type Accessor, type Component } from "solid-js"
 import type { LineComment as Comment, UnfinishedNote } from "../../state/comments.ts"
+import type { Excerpt } from "../../state/prompt-state.ts"
 import type { FileProps } from "../../ui/file-component.tsx"
 import { useI18n } from "../../ui/i18n.tsx"
 import { cloneSelectedLineRange, formatSelectedLineLabel, type SelectedLineRange } from "../../ui/line-range.ts"
@@ -13,7 +14,7 @@ import { ReviewCommentMenuV2, type CommentLabels } from "./menu.tsx"
 import { createLineCommentState, type LineCommentSlots } from "./state.ts"
 import { installLineCommentStyles } from "./styles.ts"
 
-export interface SubmittedComment {
+export interface SubmittedComment extends Excerpt {
   comment: string
   selection: SelectedLineRange
 }
@@ -33,8 +34,10 @@ export interface LineCommentOptions {
   /** False leaves the comments there, and takes no new ones. */
   enabled?: Accessor<boolean>
   clearSelectionOnSelectionEndNull?: boolean
+  /** What the range holds now. */
+  excerptOf?(range: SelectedLineRange): Excerpt
   onSubmit(comment: SubmittedComment): void
-  onUpdate?(comment: SubmittedComment & { id: string }): void
+  onUpdate?(comment: { id: string; comment: string }): void
   onDelete?(comment: Comment): void
 }
 
@@ -56,7 +59,7 @@ export const createLineCommentControllerV2 = (options: LineCommentOptions) =>
 const createController = (options: LineCommentOptions, skin: Skin) => {
   installLineCommentStyles()
   const { t } = useI18n()
-  const note = createLineCommentState(options.state)
+  const note = createLineCommentState(options.state, options.excerptOf)
   const isEnabled = () => options.enabled?.() ?? true
   const label = () => options.label?.() ?? t("ui.lineComment.submit")
 
@@ -68,6 +71,8 @@ const createController = (options: LineCommentOptions, skin: Skin) => {
     if (left) options.unfinished?.set(key, left)
     else options.unfinished?.delete(key)
   })
+  // the selection may have gone to another file
+  createEffect(on(note.selected, (range) => range ?? note.cancelUntouchedDraft(), { defer: true }))
   // it may be removed from elsewhere while it is being changed
   createEffect(() => {
     const id = note.editing()
@@ -102,7 +107,7 @@ const createController = (options: LineCommentOptions, skin: Skin) => {
     }
     const send = (comment: string) =>
       batch(() => {
-        options.onSubmit({ comment, selection: cloneSelectedLineRange(range()) })
+        options.onSubmit({ comment, selection: cloneSelectedLineRange(range()), ...note.excerpt() })
         close(!skin.draftOwnsSelection)
       })
     return <Editor range={range()} submitLabel={label()} onSubmit={send} onCancel={() => close(false)} />
@@ -111,7 +116,7 @@ const createController = (options: LineCommentOptions, skin: Skin) => {
   const commentElement = (comment: Accessor<Comment>) => {
     const range = () => comment().selection
     const save = (text: string) => {
-      options.onUpdate?.({ id: comment().id, comment: text, selection: cloneSelectedLineRange(range()) })
+      options.onUpdate?.({ id: comment().id, comment: text })
       note.cancelDraft()
     }
     const edit = () => note.openEditor(comment().id, range(), comment().comment)
@@ -180,10 +185,7 @@ const createController = (options: LineCommentOptions, skin: Skin) => {
       return options.comments().map(({ selection }) => selection)
     },
     renderAnnotation: createManagedLineCommentAnnotationRenderer({ annotations, commentElement, draftElement }),
-    onLineSelected(range) {
-      note.select(range)
-      if (!range) note.cancelUntouchedDraft()
-    },
+    onLineSelected: note.select,
     onLineSelectionEnd(range) {
       if (range) return note.openDraft(range)
       note.cancelUntouchedDraft()

@@ -1,6 +1,7 @@
 // Which remark of one viewer is being written, changed or looked at.
 import { batch, createSignal, type Accessor } from "solid-js"
 import type { UnfinishedNote } from "../../state/comments.ts"
+import type { Excerpt } from "../../state/prompt-state.ts"
 import { cloneSelectedLineRange, type SelectedLineRange } from "../../ui/line-range.ts"
 
 type Range = SelectedLineRange | null
@@ -28,8 +29,12 @@ export const createLineCommentSlots = (): LineCommentSlots => {
 }
 
 /** Nothing that happens elsewhere takes away what was typed: only cancelling does. */
-export const createLineCommentState = (slots: LineCommentSlots) => {
+export const createLineCommentState = (
+  slots: LineCommentSlots,
+  excerptOf: (range: SelectedLineRange) => Excerpt = () => ({}),
+) => {
   const [draft, setDraft] = createSignal("")
+  const [excerpt, setExcerpt] = createSignal<Excerpt>({})
   const [edit, setEdit] = createSignal<UnfinishedNote["edited"]>()
   const hasTyped = () => draft().trim() !== (edit()?.text ?? "")
   const isUnfinished = () => (slots.commenting() !== null || edit() !== undefined) && hasTyped()
@@ -59,10 +64,11 @@ export const createLineCommentState = (slots: LineCommentSlots) => {
     /** An open editor has a text that no other may take the place of. */
     isUnfinished,
     unfinished: (): UnfinishedNote | undefined =>
-      isUnfinished() ? { text: draft(), range: slots.commenting(), edited: edit() } : undefined,
-    resume: ({ text, range, edited }: UnfinishedNote) =>
+      isUnfinished() ? { text: draft(), range: slots.commenting(), excerpt: excerpt(), edited: edit() } : undefined,
+    resume: ({ text, range, excerpt, edited }: UnfinishedNote) =>
       batch(() => {
         setDraft(text)
+        setExcerpt(excerpt)
         setEdit(edited)
         slots.setCommenting(range)
         if (range) select(range)
@@ -71,6 +77,8 @@ export const createLineCommentState = (slots: LineCommentSlots) => {
     isOpen: (id: string) => slots.opened() === id,
     selected: slots.selected,
     commenting: slots.commenting,
+    /** Of the open draft's lines, when it was opened there. */
+    excerpt,
     select,
     closeComment: () => slots.setOpened(null),
     openComment: open,
@@ -82,6 +90,7 @@ export const createLineCommentState = (slots: LineCommentSlots) => {
       batch(() => {
         open(null, range, { cancelDraft: edit() !== undefined })
         slots.setCommenting(cloneSelectedLineRange(range))
+        setExcerpt(excerptOf(range))
       })
     },
     openEditor: (id: string, range: SelectedLineRange, text: string) =>

@@ -1,15 +1,9 @@
 // What a range of a diff holds, for the prompt that a remark on it goes into.
 import type { FileDiffMetadata } from "@pierre/diffs"
-import type { DiffLines } from "../../state/prompt-state.ts"
+import type { Excerpt } from "../../state/prompt-state.ts"
 import type { DiffStyle } from "../../ui/file-component.tsx"
 import { endSideOf, type SelectedLineRange, type Side } from "../../ui/line-range.ts"
 import { diffRows, endRows } from "../viewer/rows.ts"
-
-export interface Excerpt {
-  /** The first two lines on the side where the range ends. */
-  preview?: string | undefined
-  diffLines?: DiffLines | undefined
-}
 
 /** The rows between the range's ends. In two columns, a range that stays in one has none of the other's changes. */
 export const excerptOf = (fileDiff: FileDiffMetadata, style: DiffStyle, range: SelectedLineRange): Excerpt => {
@@ -33,6 +27,7 @@ export const excerptOf = (fileDiff: FileDiffMetadata, style: DiffStyle, range: S
   const text = (lines: [number, string][]) => lines.map(([, line]) => line).join("\n")
   return {
     preview: text(lines[endSideOf(range)].slice(0, 2)),
+    ...(current.length > 0 && { quote: text(current) }),
     diffLines: {
       ...(current.length > 0 && { current: span(current) }),
       ...(removed.length > 0 && { removed: { ...span(removed), text: text(removed) } }),

@@ -1,16 +1,16 @@
 // One file of a review with its remarks, as the wide review and the narrow one both have it.
 import { createMemo, createSignal, createEffect, onCleanup, untrack, type Accessor } from "solid-js"
 import { useComments, type CommentMarker, type LineComment } from "../../state/comments.ts"
+import type { Excerpt } from "../../state/prompt-state.ts"
 import { useSDK } from "../../sync/contexts.ts"
 import type { FileMediaOptions } from "../../ui/file-component.tsx"
 import type { SelectedLineRange } from "../../ui/line-range.ts"
-import type { FileComment } from "../comments/context-comments.ts"
-import type { LineCommentController, LineCommentOptions, SubmittedComment } from "../comments/controller.tsx"
+import type { ChangedComment, FileComment } from "../comments/context-comments.ts"
+import type { LineCommentController, LineCommentOptions } from "../comments/controller.tsx"
 import type { MentionSource } from "../comments/field.tsx"
 import { createCommentFinder } from "../comments/focus.ts"
 import type { CommentLabels } from "../comments/menu.tsx"
 import type { LineCommentSlots } from "../comments/state.ts"
-import type { Excerpt } from "../diff/excerpt.ts"
 import type { FileDiff } from "../diff/record.ts"
 
 export interface ReviewCommentProps {
@@ -18,7 +18,7 @@ export interface ReviewCommentProps {
   comments?: readonly LineComment[] | undefined
   /** Without it no lines can be selected. */
   onLineComment?: ((comment: FileComment) => void) | undefined
-  onLineCommentUpdate?: ((comment: FileComment & { id: string }) => void) | undefined
+  onLineCommentUpdate?: ((comment: ChangedComment) => void) | undefined
   onLineCommentDelete?: ((comment: CommentMarker) => void) | undefined
   lineCommentActions?: CommentLabels | undefined
   lineCommentLabel?: string | undefined
@@ -39,11 +39,6 @@ export const createReviewedFile = (input: {
 }) => {
   const { file, props } = input
   let excerpt: ((range: SelectedLineRange) => Excerpt) | undefined
-  const described = <Comment extends SubmittedComment>(comment: Comment) => ({
-    ...comment,
-    file,
-    ...excerpt?.(comment.selection),
-  })
   const comments = createMemo(() => props.comments?.filter((comment) => comment.file === file) ?? [])
   const { note, viewerProps } = input.createController({
     comments,
@@ -54,8 +49,9 @@ export const createReviewedFile = (input: {
     label: () => props.lineCommentLabel,
     labels: () => props.lineCommentActions,
     mention: props.lineCommentMention,
-    onSubmit: (comment) => props.onLineComment?.(described(comment)),
-    onUpdate: (comment) => props.onLineCommentUpdate?.(described(comment)),
+    excerptOf: (range) => excerpt?.(range) ?? {},
+    onSubmit: (comment) => props.onLineComment?.({ ...comment, file }),
+    onUpdate: (comment) => props.onLineCommentUpdate?.({ ...comment, file }),
     onDelete: ({ id }) => props.onLineCommentDelete?.({ id, file }),
   })
   const finder = createCommentFinder(input.area)

@@ -118,17 +118,16 @@ export const SessionReview = (props: SessionReviewProps) => {
 
   const opened = createSharedSlot<string>()
   const selected = createSharedSlot<SelectedLineRange>()
-  const commenting = createSharedSlot<SelectedLineRange>()
   const slotsOf = (file: string): LineCommentSlots => {
     const [getOpened, setOpened] = opened(file)
     const [getSelected, setSelected] = selected(file)
-    const [getCommenting, setCommenting] = commenting(file)
+    const [commenting, setCommenting] = createSignal<SelectedLineRange | null>(null)
     return {
       opened: getOpened,
       setOpened,
       selected: getSelected,
       setSelected,
-      commenting: getCommenting,
+      commenting,
       setCommenting,
     }
   }

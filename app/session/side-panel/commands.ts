@@ -8,7 +8,7 @@ import { useFile } from "../../state/file.ts"
 import { useLayout } from "../../state/layout.ts"
 import { usePrompt } from "../../state/prompt.ts"
 import { SESSION_PREVIEW_TAB } from "../../state/session-tabs.ts"
-import { previewSelectedLines } from "../../ui/line-range.ts"
+import { excerptOfText } from "../../ui/line-range.ts"
 import { showToast } from "../../ui/overlays/toast.tsx"
 import type { SessionPageState } from "../page-state.ts"
 
@@ -39,8 +39,8 @@ export const usePanelCommands = (page: SessionPageState) => {
       const title = t("toast.context.noLineSelection.title")
       return void showToast({ title, description: t("toast.context.noLineSelection.description") })
     }
-    const preview = previewSelectedLines(file.get(path)?.content?.content ?? "", range)
-    prompt.context.add({ type: "file", path, selection: selectionFromLines(range), ...(preview && { preview }) })
+    const excerpt = excerptOfText(file.get(path)?.content?.content ?? "", range)
+    prompt.context.add({ type: "file", path, selection: selectionFromLines(range), ...excerpt })
   }
 
   command.register("session-panel", () => {
