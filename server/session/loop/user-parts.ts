@@ -58,10 +58,10 @@ export const resolveUserPart = Effect.fn("SessionPrompt.resolveUserPart")(functi
   if (protocol !== "file:" && protocol !== "data:") return [part, note(`${name} is not a file that can be read.`)]
   const read = protocol === "file:" ? readFile(services, part, target) : readData(services, part)
   return yield* Effect.catchCause(read, (cause) =>
-    Effect.succeed([
+    Effect.map(chosenLines(services, part), (lines) => [
       part,
       note(`${name} could not be read: ${errorMessage(Cause.squash(cause))}`),
-      ...(part.quote === undefined ? [] : [note(`The user refers to these lines that it held:\n${part.quote}`)]),
+      ...(lines ? [note(`The user refers to these lines that it held:\n${lines}`)] : []),
     ]),
   )
 })
@@ -117,6 +117,9 @@ const attach = (images: Images, part: FilePart, mime: string, bytes: Uint8Array)
   )
 }
 
+const chosenLines = ({ truncate }: Services, { quote = "" }: FilePart) =>
+  Effect.map(truncate.output(quote, shown), ({ content }) => content)
+
 /** Whether the lines are still those that the user chose, as far as they are shown. */
 const isUnchanged = (quote: string, items: ReadonlyArray<string>, isWhole: boolean) => {
   const chosen = quote.split("\n").map(lineForModel)
@@ -125,10 +128,11 @@ const isUnchanged = (quote: string, items: ReadonlyArray<string>, isWhole: boole
 }
 
 const readFile = Effect.fnUntraced(function* (
-  { files, images, instructions, seen }: Services,
+  services: Services,
   part: FilePart,
   { sessionID, messageID, history }: Target,
 ) {
+  const { files, images, instructions, seen } = services
   const url = new URL(part.url)
   const path = fileURLToPath(url)
   const { type, size } = yield* files.stat(path)
@@ -157,7 +161,7 @@ const readFile = Effect.fnUntraced(function* (
     note(
       part.quote === undefined || isUnchanged(part.quote, items, isWhole)
         ? `The user refers to the file ${place}:\n${items.join("\n")}${rest}`
-        : `The user refers to the file ${place}, as they were when the user chose them:\n${part.quote}\n` +
+        : `The user refers to the file ${place}, as they were when the user chose them:\n${yield* chosenLines(services, part)}\n` +
             "(The file has changed since: this text no longer stands at that place. Find it before you act on it.)",
     ),
     ...nested.map(({ content, filepath }) => note(content, filepath)),
