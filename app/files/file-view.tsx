@@ -30,10 +30,13 @@ export const SessionFileViewV2 = (props: { tab: string }) => {
   const Viewer = useFileComponent()
   const path = untrack(() => file.pathFromTab(props.tab)) ?? ""
   const entry = () => file.get(path)
-  const text = createMemo(() =>
-    entry()?.content?.type === "text" ? entry()!.content!.content : (svgTextFromValue(entry()?.content, path) ?? ""),
-  )
   const isActive = createMemo(() => file.pathFromTab(tabs().active() ?? props.tab) === path)
+  /** Behind another tab nothing is drawn anew. */
+  const text = createMemo<string>((last) => {
+    if (!isActive() && last) return last
+    const content = entry()?.content
+    return content?.type === "text" ? content.content : (svgTextFromValue(content, path) ?? "")
+  }, "")
   const scroll = createScrollSync({ tab: () => props.tab, view })
   const finder = createCommentFinder(scroll.viewport)
 

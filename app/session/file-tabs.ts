@@ -12,9 +12,11 @@ export const useOpenFiles = ({ tabState, panel }: SessionPageState): void => {
   const layout = useLayout()
   const sdk = useSDK()
   const sync = useSync()
+  const activePath = () => file.pathFromTab(tabState.activeFileTab() ?? "")
+  // its content may make room for others
+  const isLoaded = createMemo(() => file.get(activePath() ?? "")?.loaded)
   createEffect(
-    on([tabState.activeFileTab, sdk], ([tab]) => {
-      const path = tab && file.pathFromTab(tab)
+    on([activePath, sdk, isLoaded], ([path]) => {
       if (path) void file.load(path)
     }),
   )

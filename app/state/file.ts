@@ -25,6 +25,7 @@ import { createFileViewCache } from "./file-view.ts"
 import { sessionStateKey } from "./layout-record.ts"
 import { useLayout } from "./layout.ts"
 import { createPathHelpers, type PathHelpers } from "./paths.ts"
+import { FILE_CHANGES_MS } from "./settings.ts"
 import { createSharedReads } from "./shared-reads.ts"
 
 export interface FileState {
@@ -47,9 +48,12 @@ const createFileContext = () => {
   const paths = createPathHelpers(() => sdk().directory)
   const { normalize } = paths
   const tabs = layout.tabs(() => sessionStateKey(sdk().scope, sdk().directory, params.id))
-  const isOpen = (path: string) => tabs.all().some((tab) => paths.pathFromTab(tab) === path)
+  const shown = {
+    isOpen: (path: string) => tabs.all().some((tab) => paths.pathFromTab(tab) === path),
+    active: () => paths.pathFromTab(tabs.active() ?? ""),
+  }
 
-  const files = createMemo(on(sdk, (sdk) => createDirectoryFiles(sdk, isOpen)))
+  const files = createMemo(on(sdk, (sdk) => createDirectoryFiles(sdk, shown)))
   const view = createMemo(() => files().views.load(sdk().directory, params.id))
   const tree = () => untrack(files).tree
 
@@ -111,7 +115,10 @@ interface SearchOptions {
 }
 
 /** Lives as long as the calling owner; answers that come later are dropped. */
-const createDirectoryFiles = (sdk: DirectorySDK, isOpen: (path: string) => boolean) => {
+const createDirectoryFiles = (
+  sdk: DirectorySDK,
+  shown: { isOpen(path: string): boolean; active(): string | undefined },
+) => {
   const { t } = useLanguage()
   const paths = createPathHelpers(() => sdk.directory)
   // with "/" before each key: a file may be called "constructor"
@@ -138,7 +145,7 @@ const createDirectoryFiles = (sdk: DirectorySDK, isOpen: (path: string) => boole
       if (!isFileContent(content)) throw new Error(t("corvane.files.unavailable"))
       touchFileContent(path, approxBytes(content))
       change(path, { content, loaded: true, loading: false })
-      evictContentLru(new Set([path]), evict)
+      evictContentLru(new Set([path, untrack(shown.active) ?? path]), evict)
     } catch (error) {
       if (!isDisposed) change(path, { loading: false, error: report("toast.file.loadFailed.title", error) })
     }
@@ -152,7 +159,20 @@ const createDirectoryFiles = (sdk: DirectorySDK, isOpen: (path: string) => boole
     onError: (error) => report("toast.file.listFailed.title", error),
   })
 
-  const watched = { paths, tree, load, isWanted: (path: string) => peek(path) !== undefined || isOpen(path) }
+  const changing = new Map<string, boolean>()
+  /** The first change is read at once. Those that follow soon, as in a log, are gathered. */
+  const reload = async (path: string) => {
+    const { content, loading } = peek(path) ?? {}
+    if (!content && !loading && !shown.isOpen(path)) return // it was looked at once
+    if (changing.has(path)) return void changing.set(path, true)
+    do {
+      changing.set(path, false)
+      await load(path, { force: true })
+      await new Promise((resolve) => setTimeout(resolve, FILE_CHANGES_MS))
+    } while (changing.get(path) && !isDisposed)
+    changing.delete(path)
+  }
+  const watched = { paths, tree, reload }
   onCleanup(sdk.event.on("file.watcher.updated", (event) => untrack(() => invalidateFromWatcher(event, watched))))
 
   return {
@@ -173,16 +193,15 @@ const isFileContent = (value: unknown): value is FileContent =>
 interface Watched {
   readonly paths: PathHelpers
   readonly tree: FileTreeStore
-  isWanted(path: string): boolean
-  load(path: string, options: { force: boolean }): Promise<void>
+  reload(path: string): Promise<void>
 }
 
-const invalidateFromWatcher = ({ properties }: PageEvent, { paths, tree, isWanted, load }: Watched) => {
+const invalidateFromWatcher = ({ properties }: PageEvent, { paths, tree, reload }: Watched) => {
   if (!isRecord(properties) || typeof properties.file !== "string") return
   const path = paths.normalize(properties.file)
   const slashed = paths.normalizeDir(path)
   if (!path || slashed.startsWith(".git/")) return
-  for (const spelling of new Set([path, slashed])) if (isWanted(spelling)) void load(spelling, { force: true })
+  for (const spelling of new Set([path, slashed])) void reload(spelling)
 
   const refresh = (directory: string) => {
     const state = tree.state(directory)

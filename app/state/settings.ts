@@ -19,6 +19,8 @@ export const SCROLL_FLUSH_MS = 250
 /** File contents in memory, for the whole page. */
 export const MAX_FILE_CONTENT_ENTRIES = 40
 export const MAX_FILE_CONTENT_BYTES = 20 * 1024 * 1024
+/** A file that goes on changing is read again after this pause. */
+export const FILE_CHANGES_MS = 500
 /** Sessions whose places in files stay in memory, and files that each of them remembers. */
 export const MAX_FILE_VIEW_SESSIONS = 20
 export const MAX_VIEW_FILES = 500

@@ -3,7 +3,7 @@ import { parseDiffFromFile, type FileContents, type FileDiffMetadata } from "@pi
 import { createMemo, type Accessor } from "solid-js"
 import { checksum } from "../../../contract/encode.ts"
 import type { FileProps, ShownFile } from "../../ui/file-component.tsx"
-import { VIRTUALIZE_BYTES } from "../settings.ts"
+import { lineThreshold, VIRTUALIZE_BYTES } from "../settings.ts"
 import { diffRows, textOf, textRows, type Rows } from "./rows.ts"
 import type { ViewKind } from "./view.ts"
 
@@ -29,10 +29,12 @@ export const createTextContent = (props: FileProps): Accessor<Content | undefine
   return createMemo((): Content | undefined => {
     const shown = file()
     if (!shown) return undefined
-    const isVirtual = shown.contents.length > VIRTUALIZE_BYTES
     // the widget would draw one more, empty line after the last line break
     const drawn = keyed({ ...shown, contents: shown.contents.replace(/\r?\n$/, "") })
-    return { drawn, rows: textRows(shown.contents), kind: { mode: "text", pool: "unified", isVirtual } }
+    const rows = textRows(shown.contents)
+    const isVirtual =
+      shown.contents.length > VIRTUALIZE_BYTES || rows.rowOf({ lineNumber: lineThreshold + 1 }) !== undefined
+    return { drawn, rows, kind: { mode: "text", pool: "unified", isVirtual } }
   })
 }
 
