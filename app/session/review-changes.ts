@@ -1,4 +1,5 @@
 // Which changes the session's review shows: those of its last turn, of the working tree, of the branch, or of one result.
+import { makeEventListener } from "@solid-primitives/event-listener"
 import { QueryObserver, useQueryClient } from "@tanstack/solid-query"
 import { createComputed, createEffect, createMemo, createSignal, on, onCleanup } from "solid-js"
 import { isRecord } from "../../contract/record.ts"
@@ -96,13 +97,15 @@ export const createReviewChanges = (page: SessionPageState) => {
     timer = setTimeout(() => void again(), VCS_REFRESH_MS)
   }
   onCleanup(() => clearTimeout(timer))
+  /** A commit changes no file, but adds to git's list of them. */
+  const isChange = (file: string) => !/(^|[\\/])\.git[\\/]/.test(file) || /[\\/]logs[\\/]HEAD$/.test(file)
   const onFileEvent = ({ properties }: PageEvent) => {
-    if (isRecord(properties) && typeof properties.file === "string" && !/(^|[\\/])\.git[\\/]/.test(properties.file))
-      refresh()
+    if (isRecord(properties) && typeof properties.file === "string" && isChange(properties.file)) refresh()
   }
   createEffect(() => {
     for (const type of ["file.watcher.updated", "filesystem.changed"]) onCleanup(sdk().event.on(type, onFileEvent))
   })
+  makeEventListener(window, "focus", refresh)
   const status = createMemo(() => sync().data.session_status[page.sessionID() ?? ""]?.type ?? "idle")
   createEffect(on(status, (now) => now === "idle" && refresh(), { defer: true }))
 

@@ -83,7 +83,7 @@ test("what the user keeps private is not watched", () => {
 })
 
 it.live.each(["directory", "worktree"] as const)(
-  "a switch of branches in the %s is one event, and the branch's own follows; the instance takes its watches along",
+  "a commit and a switch of branches in the %s are told, and the branch's own event follows; the instance takes its watches along",
   (checkout) =>
     Effect.gen(function* () {
       const { AppLayer } = yield* Effect.promise(() => import("../../app.ts"))
@@ -103,17 +103,17 @@ it.live.each(["directory", "worktree"] as const)(
         const { data } = yield* waitFor("vcs.branch.updated")
         assert.deepEqual(data, { branch: "other" })
         yield* Effect.sleep(200)
-        const seen = events.filter(({ type }) => type === "file.watcher.updated").map(({ data }) => data)
-        assert.deepEqual(seen, [
-          { file: join(git(directory, "rev-parse", "--absolute-git-dir").trim(), "HEAD"), event: "add" },
-        ])
+        const gitDirectory = git(directory, "rev-parse", "--absolute-git-dir").trim()
+        const seen = () => events.filter(({ type }) => type === "file.watcher.updated").map(({ data }) => data)
+        const moved = { file: join(gitDirectory, "logs/HEAD"), event: "change" }
+        assert.sameDeepMembers(seen(), [{ file: join(gitDirectory, "HEAD"), event: "add" }, moved])
+        git(directory, "commit", "--quiet", "--allow-empty", "--message", "more")
+        yield* Effect.sleep(200)
+        assert.deepEqual(seen().slice(2), [moved])
         yield* store.disposeDirectory(directory)
         git(directory, "switch", "--quiet", "-")
         yield* Effect.sleep(200)
-        assert.lengthOf(
-          events.filter(({ type }) => type === "file.watcher.updated"),
-          1,
-        )
+        assert.lengthOf(seen(), 3)
         assert.isAtMost(readdirSync("/proc/self/fd").length, before)
       }).pipe(Effect.scoped, Effect.provide(AppLayer), Effect.ensuring(Effect.sync(remove)))
     }),
