@@ -14,6 +14,7 @@ import { isInTerminal } from "../settings/command.tsx"
 import { normalizeKey } from "../settings/keybind.ts"
 import { useComments } from "../state/comments.ts"
 import { useFile } from "../state/file.ts"
+import { usePrompt } from "../state/prompt.ts"
 import { useFileComponent } from "../ui/file-component.tsx"
 import { ScrollView } from "../ui/layout/scroll-view.tsx"
 import { endSideOf, excerptOfText, type SelectedLineRange } from "../ui/line-range.ts"
@@ -52,7 +53,7 @@ export const SessionFileViewV2 = (props: { tab: string }) => {
     comments: shownComments,
     draftKey: () => path,
     state: { ...createLineCommentSlots(), syncSelected: keep, hoverSelected: keep },
-    unfinished: untrack(comments.capture).unfinished.file,
+    unfinished: untrack(usePrompt().capture).unfinished.file,
     labels: inPrompt.labels,
     mention: { items: file.searchFilesAndDirectories },
     clearSelectionOnSelectionEndNull: true,

@@ -23,7 +23,7 @@ export const SESSION_REVIEW_V2_SIDEBAR_WIDTH_MIN = 130
 export const SESSION_REVIEW_V2_SIDEBAR_WIDTH_MAX = 480
 export const TOOLBAR_TOOLTIP_MS = 2000
 /** Below this width a preview has one column only. */
-export const COMPACT_DIFF_WIDTH = 540
+export const COMPACT_DIFF_WIDTH = 420
 /** A preview with more lines on a side is drawn only where it shows. */
 export const lineThreshold = 500
 /** In the narrow review a diff with more waits until it is asked for. */

@@ -8,7 +8,6 @@ import { persisted } from "../storage/persisted.ts"
 import { useSDK } from "../sync/contexts.ts"
 import { createSimpleContext } from "../ui/context.tsx"
 import { cloneSelectedLineRange, type SelectedLineRange } from "../ui/line-range.ts"
-import type { Excerpt } from "./prompt-state.ts"
 import { createScopedCache } from "./scoped-cache.ts"
 import { MAX_COMMENT_SESSIONS } from "./settings.ts"
 
@@ -24,16 +23,6 @@ export interface LineComment {
 export interface CommentMarker {
   file: string
   id: string
-}
-/** A note that is being written. */
-export interface UnfinishedNote {
-  text: string
-  /** The lines that it will stand under; null while it changes a comment. */
-  range: SelectedLineRange | null
-  /** What these lines held when they were chosen. */
-  excerpt: Excerpt
-  /** The comment that it changes, as it was. */
-  edited: { id: string; text: string } | undefined
 }
 /** By file, in the order in which they were added. */
 type CommentRecord = Record<string, LineComment[]>
@@ -107,8 +96,6 @@ export const createCommentSessionState = (
     },
     replace,
     clear: () => replace([]),
-    /** By file: what a view has left there waits for the next view of the same kind. */
-    unfinished: { review: new Map<string, UnfinishedNote>(), file: new Map<string, UnfinishedNote>() },
     /** The comment that a view shall bring into sight and open. */
     focus,
     setFocus,
@@ -150,7 +137,7 @@ const createComments = () => {
   onCleanup(sessions.clear)
   const session = createMemo(() => sessions.get(sessionKey(base64Encode(sdk().directory), params.id)).comments)
   const now =
-    <Name extends Exclude<keyof CommentSession, "unfinished">>(name: Name) =>
+    <Name extends keyof CommentSession>(name: Name) =>
     (...args: Parameters<CommentSession[Name]>): ReturnType<CommentSession[Name]> =>
       (session()[name] as (...args: unknown[]) => ReturnType<CommentSession[Name]>)(...args)
   return {

@@ -49,6 +49,8 @@ const open = (intercept: FakeServer["intercept"] = askReal) =>
 
 test("files of any name load, and the forty-first takes the room of the oldest", async () => {
   const file = await open()
+  await file.load("gone.txt")
+  expect(file.get("gone.txt")).toMatchObject({ loaded: false, error: expect.stringMatching(/./) })
   for (const name of odd) await file.load(file.tab(name))
   expect(odd.map((name) => file.get(name)?.content?.content)).toEqual(odd)
   expect(await file.searchFilesAndDirectories("src")).toEqual(expect.arrayContaining(["src/", "src/a.ts"]))

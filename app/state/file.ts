@@ -143,6 +143,11 @@ const createDirectoryFiles = (
       const { data: content } = await sdk.client.file.read({ path })
       if (isDisposed) return
       if (!isFileContent(content)) throw new Error(t("corvane.files.unavailable"))
+      if (!content.content && (await isMissing(sdk, path))) {
+        touchFileContent(path, 0)
+        const error = t("corvane.files.unavailable")
+        return change(path, { content: undefined, loaded: false, loading: false, error })
+      }
       touchFileContent(path, approxBytes(content))
       change(path, { content, loaded: true, loading: false })
       evictContentLru(new Set([path, untrack(shown.active) ?? path]), evict)
@@ -186,6 +191,13 @@ const createDirectoryFiles = (
     },
   }
 }
+
+/** The server reads a file that isn't there as an empty one. */
+const isMissing = ({ api, directory }: DirectorySDK, path: string): Promise<boolean> =>
+  api.file.read({ location: { directory }, path }).then(
+    () => false,
+    (error: { cause?: { status?: number } }) => error.cause?.status === 404,
+  )
 
 const isFileContent = (value: unknown): value is FileContent =>
   isRecord(value) && typeof value.content === "string" && (value.type === "text" || value.type === "binary")

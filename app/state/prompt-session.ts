@@ -4,16 +4,33 @@ import { decode64 } from "../../contract/encode.ts"
 import type { Platform } from "../platform/platform.ts"
 import { Persist, type PersistTarget, type ServerScope } from "../storage/keys.ts"
 import { persisted, type Ready } from "../storage/persisted.ts"
+import type { SelectedLineRange } from "../ui/line-range.ts"
 import {
   createPromptStateValue,
   joinPrompts,
+  type Excerpt,
   promptStore,
   type PromptStart,
   type PromptState,
   type PromptStateValue,
 } from "./prompt-state.ts"
 
-export type PromptSession = PromptStateValue & { ready: Ready }
+/** A note that is being written. */
+export interface UnfinishedNote {
+  text: string
+  /** The lines that it will stand under; null while it changes a comment. */
+  range: SelectedLineRange | null
+  /** What these lines held when they were chosen. */
+  excerpt: Excerpt
+  /** The comment that it changes, as it was. */
+  edited: { id: string; text: string } | undefined
+}
+
+export interface PromptSession extends PromptStateValue {
+  ready: Ready
+  /** By file: what a view has left there waits for the next view of the same kind. */
+  unfinished: Readonly<Record<"review" | "file", Map<string, UnfinishedNote>>>
+}
 
 /** The place of a prompt: a draft, or a session of a directory; without a session the directory itself. */
 export type PromptScope = { draftID: string } | { dir: string; id?: string }
@@ -36,5 +53,8 @@ export const createPromptSession = (
   // windows that show the same session show one prompt
   const target = { ...Persist.prompt(targetOf(serverScope, scope)), whole: true as const, live: true as const, join }
   const [store, setStore, , ready] = persisted(target, createStore(promptStore(initial)), platform)
-  return Object.assign(createPromptStateValue(store, setStore), { ready })
+  return Object.assign(createPromptStateValue(store, setStore), {
+    ready,
+    unfinished: { review: new Map(), file: new Map() },
+  })
 }

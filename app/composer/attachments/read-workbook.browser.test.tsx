@@ -26,6 +26,15 @@ const unpackingTo = (size: number) => {
   const used = Object.values(parts).reduce((sum, { length }) => sum + length, 0)
   return zipSync({ ...parts, "filler.bin": new Uint8Array(size - used) })
 }
+/** The second sheet has nothing but a chart. */
+const withChart = () => {
+  const { "xl/worksheets/sheet2.xml": _chart, ...parts } = workbookParts([one, ""])
+  const relations = "xl/_rels/workbook.xml.rels"
+  const text = new TextDecoder().decode(parts[relations])
+  const changed = text.replace('worksheet" Target="worksheets/sheet2', 'chartsheet" Target="chartsheets/sheet1')
+  const chart = { "xl/chartsheets/sheet1.xml": new TextEncoder().encode("<chartsheet/>") }
+  return zipSync({ ...parts, ...chart, [relations]: new TextEncoder().encode(changed) })
+}
 const column = (count: number) =>
   Array.from({ length: count / 25 }, (_, at) => row(at + 1, ...Array(25).fill(1))).join("")
 
@@ -74,6 +83,7 @@ it.each<[string, () => Uint8Array, string]>([
   ["25,001 cells", () => book(column(25_000), one), "limit"],
   ["a value in the farthest cell", () => book(cellAt("XFD1048576")), "limit"],
   ["only a style there", () => book(one + cellAt("XFD1048576", ` s="1"/>`)), "read"],
+  ["a chart on a sheet of its own", withChart, "read"],
   ["a row that no sheet has", () => book(`${one}<row r="9999999999"/>`), "invalid"],
   ["an encrypted entry", () => forged(withEntries(1001), (entry) => entry.setUint16(8, 1, true)), "invalid"],
   [

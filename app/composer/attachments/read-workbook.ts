@@ -64,6 +64,19 @@ const measure = (xml: string) => {
   return { sheets, cells: rows * columns }
 }
 
+/** The reader refuses a workbook in which a chart has a sheet of its own. */
+const worksheetsAlone = (parts: Record<string, Uint8Array>) => {
+  const textOf = (name: string) => new TextDecoder().decode(parts[name])
+  const book = "xl/workbook.xml"
+  const others = [...textOf("xl/_rels/workbook.xml.rels").matchAll(/<[^<>]*(?:chart|dialog|macro)sheet["'][^<>]*>/gi)]
+  const names = others.flatMap(([relation]) => /\sId\s*=\s*["']([^"']+)/.exec(relation)?.[1] ?? [])
+  if (!names.length) return parts
+  const text = textOf(book).replace(/<(?:[^\s<>:/]+:)?sheet\s[^<>]*>/g, (tag) =>
+    names.includes(/:id\s*=\s*["']([^"']+)/.exec(tag)?.[1] ?? "") ? "" : tag,
+  )
+  return { ...parts, [book]: new TextEncoder().encode(text) }
+}
+
 const read = async (bytes: Uint8Array, filename: string): Promise<WorkbookAttachmentResult> => {
   const entries = listZip(bytes)
   if (entries.some(({ isEncrypted }) => isEncrypted)) return invalid
@@ -78,7 +91,7 @@ const read = async (bytes: Uint8Array, filename: string): Promise<WorkbookAttach
   if (total(sizes.map(({ cells }) => cells)) > settings.WORKBOOK_CELLS) return limit
 
   // packed anew, so that the reader gets nothing but what was measured
-  const measured = zipSync(Object.fromEntries(parts), { level: 0 })
+  const measured = zipSync(worksheetsAlone(Object.fromEntries(parts)), { level: 0 })
   const sheets = await readXlsx(measured.buffer as ArrayBuffer, { trim: false })
   if (!sheets.length) return invalid
   // several sheets may be drawn from one part

@@ -1,6 +1,7 @@
 // Joins a viewer's selection to its remarks. One core; the two generations differ in their skin.
 import { batch, createEffect, on, onCleanup, Show, untrack, type Accessor, type Component } from "solid-js"
-import type { LineComment as Comment, UnfinishedNote } from "../../state/comments.ts"
+import type { LineComment as Comment } from "../../state/comments.ts"
+import type { UnfinishedNote } from "../../state/prompt-session.ts"
 import type { Excerpt } from "../../state/prompt-state.ts"
 import type { FileProps } from "../../ui/file-component.tsx"
 import { useI18n } from "../../ui/i18n.tsx"

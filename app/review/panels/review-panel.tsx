@@ -139,6 +139,7 @@ const ReviewPanelV2Sidebar = (props: {
   const treeKinds = createMemo(
     () => new Map([...reviewDiffKinds(props.panel.diffs())].filter(([, kind]) => kind !== "mix")),
   )
+  const openTab = (path: string) => treeKinds().get(path) === "del" || props.panel.onOpenFileTab?.(path)
   const [chosen, setChosen] = createSignal<string>()
   const highlighted = () => props.files.find((path) => path === chosen()) ?? props.files[0]
   const onKeyDown = (event: KeyboardEvent) => {
@@ -183,7 +184,7 @@ const ReviewPanelV2Sidebar = (props: {
                     active={props.active}
                     draggable={false}
                     onFileClick={({ path }) => props.panel.onSelectFile(path)}
-                    onFileDoubleClick={({ path }) => props.panel.onOpenFileTab?.(path)}
+                    onFileDoubleClick={({ path }) => openTab(path)}
                   />
                 </Match>
                 <Match when={props.files.length}>
@@ -193,7 +194,7 @@ const ReviewPanelV2Sidebar = (props: {
                     active={props.active}
                     highlighted={highlighted()}
                     onFileClick={(path) => props.panel.onSelectFile(setChosen(path))}
-                    onFileDoubleClick={props.panel.onOpenFileTab}
+                    onFileDoubleClick={openTab}
                   />
                 </Match>
               </Switch>

@@ -1,7 +1,8 @@
 // One file of a review with its remarks, as the wide review and the narrow one both have it.
 import { createMemo, createSignal, createEffect, onCleanup, untrack, type Accessor } from "solid-js"
-import { useComments, type CommentMarker, type LineComment } from "../../state/comments.ts"
+import type { CommentMarker, LineComment } from "../../state/comments.ts"
 import type { Excerpt } from "../../state/prompt-state.ts"
+import { usePrompt } from "../../state/prompt.ts"
 import { useSDK } from "../../sync/contexts.ts"
 import type { FileMediaOptions } from "../../ui/file-component.tsx"
 import type { SelectedLineRange } from "../../ui/line-range.ts"
@@ -44,7 +45,7 @@ export const createReviewedFile = (input: {
     comments,
     draftKey: () => file,
     state: input.state,
-    unfinished: untrack(useComments().capture).unfinished.review,
+    unfinished: untrack(usePrompt().capture).unfinished.review,
     enabled: () => props.onLineComment !== undefined,
     label: () => props.lineCommentLabel,
     labels: () => props.lineCommentActions,

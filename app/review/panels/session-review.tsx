@@ -18,7 +18,7 @@ import {
 } from "solid-js"
 import { getDirectory, getFilename } from "../../../contract/file-name.ts"
 import { FileIcon } from "../../session-layout/file-icon.tsx"
-import { Button, IconButton } from "../../ui/controls/button.tsx"
+import { Button } from "../../ui/controls/button.tsx"
 import { RadioGroup } from "../../ui/controls/radio-group.tsx"
 import { DiffChanges } from "../../ui/diff-changes.tsx"
 import type { DiffStyle } from "../../ui/file-component.tsx"
@@ -75,7 +75,6 @@ export interface SessionReviewProps extends ReviewCommentProps, DiffLoader {
   title?: JSX.Element
   actions?: JSX.Element
   empty?: JSX.Element
-  onViewFile?: ((path: string) => void) | undefined
   focusedFile?: string | undefined
   readFile?: ReadFile | undefined
   scrollRef?: ((viewport: HTMLElement) => void) | undefined
@@ -161,7 +160,7 @@ export const SessionReview = (props: SessionReviewProps) => {
         data-selected={isFocused(file) ? "" : undefined}
       >
         <Show when={isBuilt()} fallback={<div data-slot="session-review-head-placeholder" />}>
-          <FileHead diff={diff()} isOpen={isOpen()} onToggle={() => toggle(file)} onViewFile={props.onViewFile} />
+          <FileHead diff={diff()} isOpen={isOpen()} onToggle={() => toggle(file)} />
         </Show>
         <Switch>
           <Match when={hasBody()}>
@@ -258,23 +257,12 @@ const changeOf = ({ file, status, patch = "", before, after }: FileDiff) => {
   return mediaKindFromPath(file) && "modified"
 }
 
-const FileHead = (props: {
-  diff: FileDiff
-  isOpen: boolean
-  onToggle(): void
-  onViewFile: SessionReviewProps["onViewFile"]
-}) => {
+const FileHead = (props: { diff: FileDiff; isOpen: boolean; onToggle(): void }) => {
   const { t } = useI18n()
   const file = () => props.diff.file
   const change = createMemo(() => changeOf(props.diff))
-  // the button to open the file comes with the pointer or the focus
-  const [isTouched, setTouched] = createSignal(false)
   return (
-    <div
-      data-component="sticky-accordion-header"
-      onPointerEnter={() => setTouched(true)}
-      onFocusIn={() => setTouched(true)}
-    >
+    <div data-component="sticky-accordion-header">
       <button
         type="button"
         data-slot="session-review-trigger-content"
@@ -295,19 +283,6 @@ const FileHead = (props: {
           <Icon$1 name="chevron-down" size="small" />
         </span>
       </button>
-      <Show
-        when={isTouched() && props.onViewFile !== undefined && hasChangedLines(props.diff) && change() !== "removed"}
-      >
-        <IconButton
-          data-slot="session-review-view-button"
-          icon="open-file"
-          variant="ghost"
-          size="small"
-          title={t("ui.sessionReview.openFile")}
-          aria-label={t("ui.sessionReview.openFile")}
-          onClick={() => props.onViewFile?.(file())}
-        />
-      </Show>
     </div>
   )
 }

@@ -51,7 +51,7 @@ export const TreePane = (props: {
                 draggable={false}
                 active={review.activeFile()}
                 onFileClick={({ path }) => review.focusReviewDiff(path)}
-                onFileDoubleClick={({ path }) => actions.selectFile(path)}
+                onFileDoubleClick={({ path }) => props.kinds.get(path) === "del" || actions.selectFile(path)}
               />
             </Show>
           </Match>
