@@ -118,7 +118,9 @@ const ShellLink = () => {
   const theme = useTheme()
   onMount(() => setMenuTrigger(command.trigger))
   createEffect(
-    on([theme.themeId, theme.mode], () => {
+    // another window's choice is known before its file is read: the colour follows with that
+    on([() => theme.themes()[theme.themeId()], theme.mode], ([shown]) => {
+      if (!shown) return
       const colour = getComputedStyle(document.documentElement).getPropertyValue("--background-base").trim()
       if (colour) void bridge.setBackgroundColor?.(colour).catch(() => {})
     }),

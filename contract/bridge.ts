@@ -292,6 +292,10 @@ export const callFailure = (name: string, message: string): string => {
   return `Error invoking remote method '${channel}': Error: ${message}`
 }
 
+/** The message without the bridge's words about it. */
+export const shellWords = (message: string): string =>
+  message.replace(/^Error invoking remote method '[\w-]+': Error: /, "")
+
 /** Bytes that own their buffer, so that `.buffer` holds nothing else. */
 export type Bytes = Uint8Array<ArrayBuffer>
 

@@ -1,6 +1,8 @@
 import { createSignal, untrack, type Accessor } from "solid-js"
 import type { Bridge, UpdaterState } from "../../contract/bridge.ts"
+import { shellWords } from "../../contract/bridge.ts"
 import { build } from "../../contract/build.ts"
+import { isRecord } from "../../contract/record.ts"
 import { createDraftStore, type DraftStore } from "../storage/drafts.ts"
 import { LEGACY_STORAGE } from "../storage/keys.ts"
 import { createSimpleContext } from "../ui/context.tsx"
@@ -138,8 +140,27 @@ const context = createSimpleContext({
 export const PlatformProvider = context.provider
 export const usePlatform = context.use
 
-/** The shell's side; absent where the page runs in a plain browser. */
-export const pageBridge = (): Partial<Bridge> | undefined => (globalThis as { api?: Partial<Bridge> }).api
+/** The shell's side; absent where the page runs in a plain browser. Failures come in the shell's own words alone. */
+export const pageBridge = (): Partial<Bridge> | undefined => {
+  const { api } = globalThis as { api?: Partial<Bridge> }
+  return api && withPlainFailures(api)
+}
+
+const withPlainFailures = <Side extends object>(side: Side): Side => {
+  const plain = (member: unknown): unknown => {
+    if (isRecord(member)) return withPlainFailures(member)
+    if (typeof member !== "function") return member
+    return (...args: unknown[]) => {
+      const answer: unknown = member(...args)
+      return answer instanceof Promise ? answer.catch(failPlainly) : answer
+    }
+  }
+  return Object.fromEntries(Object.entries(side).map(([name, member]) => [name, plain(member)])) as Side
+}
+const failPlainly = (error: Error) => {
+  const message = shellWords(error.message)
+  throw message === error.message ? error : Object.assign(new Error(message), { stack: `Error: ${message}` })
+}
 
 /** Built once per page. */
 export const createPlatform = (windowState: { id?: string }, bridge = pageBridge()): Platform => {

@@ -36,8 +36,9 @@ export const createZoom = (bridge: Partial<Bridge>, mac: boolean) => {
   }
 
   const onWheel = (event: WheelEvent) => {
-    if (!pinchEnabled || !event.ctrlKey) return
-    event.preventDefault()
+    if (!event.ctrlKey) return
+    event.preventDefault() // the browser would zoom by itself
+    if (!pinchEnabled) return
     const unit = [1, LINE_HEIGHT, window.innerHeight][event.deltaMode] ?? 1
     clearTimeout(gesture?.end)
     const end = setTimeout(endGesture, settings.WHEEL_PINCH_END_DELAY)

@@ -120,6 +120,9 @@ export const PreviewPage = (props: PreviewPageProps) => {
     return code ? t("session.preview.serverHttp", { host, code }) : t("session.preview.serverReady", { host })
   }
 
+  /** The line stays while a page loads: the browser sizes a view only when its page is there. */
+  const hasStatus = createMemo((had) => (isLoading() ? had : Boolean(serverLine() ?? inspected())), false)
+
   return (
     <>
       <div data-slot="preview-bar">
@@ -171,14 +174,14 @@ export const PreviewPage = (props: PreviewPageProps) => {
           onClick={() => openExternal?.(state().url)}
         />
       </div>
-      <Show when={serverLine() ?? inspected()}>
+      <Show when={hasStatus()}>
         <div data-slot="preview-status">
           <span role="status">{serverLine()}</span>
-          <Show when={inspected()}>
+          <Show when={props.active && opensFiles()}>
             <ButtonV2
               variant="ghost"
               size="small"
-              disabled={inspection.running()}
+              disabled={!inspected() || inspection.running()}
               onClick={() => void inspection.run()}
             >
               <Icon$1 name="checklist" size="small" />

@@ -36,25 +36,30 @@ const followed = (run: string): number => {
 }
 
 export const listenForDeepLinks = (bridge: Partial<Bridge>): void => {
-  // the local server's address is another one in each run
+  // the local server's port is another one in each run; its host differs from window to window
   const run = Promise.resolve(bridge.awaitInitialization?.()).then(
-    (access) => access?.url ?? "",
+    (access) => URL.parse(access?.url ?? "")?.port ?? "",
     () => "",
   )
-  const follow = (links: readonly string[], run: string, count: number) => {
-    if (!links.length) return
-    localStorage.setItem(followedKey, JSON.stringify({ run, count }))
-    setWaiting((others) => [...others, ...links])
+  /** `urls` are all of the run, or with `isNew` only the latest. One window at a time: they start together. */
+  const follow = async (urls: readonly string[], isNew = false) => {
+    const name = await run
+    await navigator.locks.request(followedKey, () => {
+      const before = followed(name)
+      const links = isNew ? urls : urls.slice(before)
+      if (!links.length) return
+      localStorage.setItem(followedKey, JSON.stringify({ run: name, count: before + links.length }))
+      setWaiting((others) => [...others, ...links])
+    })
   }
   const first = async () => {
     const urls = (await bridge.consumeInitialDeepLinks?.()) ?? []
     emitDeepLinks(urls)
-    const id = await run
-    follow(urls.slice(followed(id)), id, urls.length)
+    await follow(urls)
   }
   first().catch((error: unknown) => console.error("The shell gives no links", error))
   bridge.onDeepLink?.((urls) => {
     emitDeepLinks(urls)
-    void run.then((id) => follow(urls, id, followed(id) + urls.length))
+    void follow(urls, true)
   })
 }

@@ -36,6 +36,12 @@ it.each<[name: string, value: unknown, text: string]>([
   ],
 ])("%s", (_, value, text) => expect(formatError(value, t)).toBe(text))
 
+it("ends where the causes of an error form a circle", () => {
+  const one = error("one", { cause: error("two") })
+  ;(one.cause as Error).cause = one
+  expect(formatError(one, t)).toBe(`Error: one\n\n${causedBy}Error: two\n\n${causedBy}${dict["error.page.circular"]}`)
+})
+
 it("writes any value as JSON", () => {
   const shared = { a: 1n }
   expect(JSON.parse(safeJson({ first: shared, second: shared }, "again"))).toEqual({
@@ -45,10 +51,9 @@ it("writes any value as JSON", () => {
   expect(safeJson(undefined, "")).toBe("undefined")
 })
 
-it("names a local server that can't start, without the bridge's words", () => {
-  const thrown = new Error("Error invoking remote method 'await-initialization': Error: port taken")
+it("names a local server that can't start", () => {
+  const thrown = new Error("port taken")
   const marked = markLocalServerStartup(thrown)
-  expect([marked.message, marked.stack?.split("\n")[0]]).toEqual(["port taken", "Error: port taken"])
   expect([marked, thrown.cause, "x"].map(errorDescriptionKey)).toEqual([
     "error.page.description.localServerStartup",
     "error.page.description",

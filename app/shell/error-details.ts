@@ -100,10 +100,11 @@ export const formatInitError = ({ name, data }: InitError, t: T): string => {
   }
 }
 
-/** The value and its causes. A cause that only repeats its `parent` gives nothing. */
-export const formatErrorChain = (value: unknown, t: T, depth = 0, parent?: string): string => {
-  const heading = depth ? `\n${CHAIN_SEPARATOR}${t("error.chain.causedBy")}\n` : ""
-  const isRepeated = (message: string) => depth > 0 && message === parent
+/** The value and its causes; `above` has the errors that it is a cause of. One that only repeats the last gives nothing. */
+const formatErrorChain = (value: unknown, t: T, above: readonly Error[] = []): string => {
+  const heading = above.length ? `\n${CHAIN_SEPARATOR}${t("error.chain.causedBy")}\n` : ""
+  const isRepeated = (message: string) => message === above.at(-1)?.message
+  if (above.includes(value as Error)) return heading + t("error.page.circular")
   if (!value) return t("error.chain.unknown")
   if (isInitError(value)) {
     const message = formatInitError(value, t)
@@ -113,7 +114,7 @@ export const formatErrorChain = (value: unknown, t: T, depth = 0, parent?: strin
     const { name, message, cause } = value
     const header = message ? `${name}: ${message}` : name
     const own = ownText(header, value.stack?.trim() ?? "", isRepeated(message))
-    const rest = cause ? formatErrorChain(cause, t, depth + 1, message) : ""
+    const rest = cause ? formatErrorChain(cause, t, [...above, value]) : ""
     return [own && heading + own, rest].filter(Boolean).join("\n\n")
   }
   if (typeof value === "string") return isRepeated(value) ? "" : heading + value

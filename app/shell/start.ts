@@ -7,16 +7,9 @@ import { GLOBAL_STORAGE, LEGACY_STORAGE } from "../storage/keys.ts"
 
 // ---- the local server ----
 
-const bridgePrefix = "Error invoking remote method 'await-initialization': Error: "
-
-/** Tells the error page what has failed. The bridge's own words about it are left out. */
+/** Tells the error page what has failed. */
 export const markLocalServerStartup = (thrown: unknown): Error => {
   const error = thrown instanceof Error ? thrown : new Error(String(thrown))
-  const { message, stack } = error
-  if (message.startsWith(bridgePrefix)) {
-    error.message = message.slice(bridgePrefix.length)
-    error.stack = stack?.replace(`Error: ${message}`, () => `Error: ${error.message}`)
-  }
   return Object.defineProperty(error, "localServerStartup", { value: true })
 }
 export const isLocalServerStartup = (error: unknown): boolean =>

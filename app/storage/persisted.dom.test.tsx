@@ -7,7 +7,7 @@ import { afterAll, describe, expect, onTestFinished, test, vi } from "vitest"
 import { fakeShell, type FakeShell, type FakeWindow } from "../../testkit/fakes/bridge.ts"
 import { createPlatform } from "../platform/platform.ts"
 import { Persist, type PersistTarget } from "./keys.ts"
-import { persisted, removePersisted } from "./persisted.ts"
+import { merge, persisted, removePersisted } from "./persisted.ts"
 import { onSavingFailed } from "./saving.ts"
 import { settings } from "./settings.ts"
 
@@ -24,6 +24,16 @@ const open = <T extends object>(window: FakeWindow, target: PersistTarget | stri
 }
 
 const writes = (shell: FakeShell) => shell.calls.filter(({ name }) => name === "storeSet" || name === "draftSet")
+
+test.each([
+  [{ a: { b: 1 } }, { a: null, c: null }, { a: { b: 1 }, c: null }],
+  [
+    { a: [1], b: "", c: 1 },
+    { a: null, b: 5, c: "1" },
+    { a: [1], b: "", c: 1 },
+  ],
+  [{ a: null as unknown }, { a: { b: 1 } }, { a: { b: 1 } }],
+])("%j takes from %j what is of its own kind", (defaults, stored, all) => expect(merge(defaults, stored)).toEqual(all))
 
 // the shell answers late: what passes with an instant fake may lose the first keystrokes of each start
 describe.each([0, 300])("a shell that answers after %i ms", (delay) => {
@@ -128,6 +138,20 @@ describe.each([0, 300])("a shell that answers after %i ms", (delay) => {
     shell.delay = 0
     await vi.waitFor(() => expect(writes(shell)).toHaveLength(2))
     expect(JSON.parse((await shell.window().bridge.storeGet("default.dat", "going"))!)).toEqual({ text: "ab" })
+  })
+
+  test("what was sent while the stored value was on its way, and is taken back, stays taken back", async () => {
+    const shell = start()
+    const { bridge } = shell.window()
+    await bridge.storeSet("default.dat", "back", '{"a":0,"b":1}')
+    const { state, setState, ready } = open(shell.window(), "back", { a: 0, b: 0 })
+    setState("a", 1)
+    window.dispatchEvent(new Event("pagehide"))
+    await ready.promise
+    setState("a", 0)
+    await vi.waitFor(async () => expect(await bridge.storeGet("default.dat", "back")).toBe('{"a":0,"b":1}'))
+    await new Promise((resolve) => setTimeout(resolve, 2 * delay + 50))
+    expect([state, await bridge.storeGet("default.dat", "back")]).toEqual([{ a: 0, b: 1 }, '{"a":0,"b":1}'])
   })
 
   test("when the stored value can't be read, nothing is written over it", async () => {

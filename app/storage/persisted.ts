@@ -162,13 +162,17 @@ const parse = (text: string): unknown => {
 /** A stored value in the shape of the defaults: what it lacks, or holds in another kind, is theirs. */
 export const merge = (defaults: unknown, value: unknown): unknown => {
   if (value === undefined) return defaults
-  if (value === null) return null
-  if (Array.isArray(defaults)) return Array.isArray(value) ? value : defaults
-  if (!isRecord(defaults)) return value
-  if (!isRecord(value)) return defaults
+  if (defaults === undefined || defaults === null) return value
+  if (kindOf(value) !== kindOf(defaults)) return defaults
+  if (!isRecord(defaults) || !isRecord(value)) return value
   const members = new Map<string, unknown>(Object.entries(defaults))
   for (const [name, member] of Object.entries(value)) members.set(name, merge(members.get(name), member))
   return Object.fromEntries(members)
+}
+
+const kindOf = (value: unknown) => {
+  if (value === null) return "nothing"
+  return Array.isArray(value) ? "list" : typeof value
 }
 
 /** The records of this page that are being read or hold changes which the store doesn't have yet. */
@@ -236,10 +240,12 @@ const openRecord = (
   /** Answers the text that was stored. */
   const load = (): Late<string | null> => {
     const started = removals
-    const finish = (found: Found) => {
+    const known = base
+    const finish = (found: Found): Late<string | null> => {
+      if (base !== known) return load() // what was read lacks a write of our own
       loaded = true
       batch(() => {
-        if (found && started === removals) apply(found, early, defaults)
+        if (found && started === removals) apply(found, early, base)
         onReady(true)
       })
       dirty ||= content.read() !== base
@@ -292,7 +298,7 @@ const openRecord = (
     const settle = (kept: boolean) => {
       if (sent === text) sent = undefined
       // after a failure `base` stays behind, so that the next write brings the failed changes along
-      if (kept && from === base) base = text
+      if (kept) base = from === base || target.whole ? text : mergeStored(base, from, text)
       if (kept && target.live) channels?.out.postMessage({ identity: record.identity, from: id })
       if (!kept && started === removals) {
         dirty = true

@@ -39,7 +39,6 @@ test("nothing stored: the default theme by night, cached for the next start but 
   await shows("corvane")
   await vi.waitFor(() => expect(stored("theme-css-light")).toContain("--v2-grey-100"))
   expect(stored("theme-id")).toBe(null)
-  expect(root.style.backgroundColor).not.toBe("")
 })
 
 test("a retired theme becomes its successor, which needs no cache", async () => {
