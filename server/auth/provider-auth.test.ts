@@ -220,6 +220,9 @@ test("keys are stored and removed for every client", async () => {
   await client.auth.set({ providerID: "anthropic", auth: { type: "api", key: "sk-planted" } })
   expect(await connected()).toBe(true)
   expect(JSON.stringify((await other.provider.list()).data)).not.toContain("sk-planted")
+  // the key of a provider that only another project configures connects nothing here
+  await client.auth.set({ providerID: "mycorp", auth: { type: "api", key: "k" } })
+  expect((await other.provider.list()).data.connected).not.toContain("mycorp")
   await client.auth.remove({ providerID: "anthropic" })
   expect(await connected()).toBe(false)
   expect(stored()).not.toHaveProperty("anthropic")

@@ -102,7 +102,9 @@ test("sessions of all folders in pages, each once", async () => {
   expect(new Set(found).size).toBe(120)
   // a folder only shows its own
   expect((await openFolder("other").session.list({ search: "many" })).data).toEqual([])
-  expect((await openFolder("other").experimental.session.list({ search: "many" })).data).toEqual([])
+  const directory = join(server.home, "other")
+  expect((await openFolder("other").experimental.session.list({ search: "many", directory })).data).toEqual([])
+  expect((await openFolder("other").experimental.session.list({ search: "many", limit: 3 })).data).toHaveLength(3)
 })
 
 test("a prompt is stored before its answer is awaited, and answered", async () => {

@@ -55,6 +55,9 @@ export const failureOf = (error: unknown): unknown => {
     return message ? new Error(message) : error
   }
   if (!APICallError.isInstance(error)) return error
+  // asking again leads there again
+  if (error.message.endsWith("unexpected redirect"))
+    return new Error("The provider's address redirects to another one: enter that one")
   // the provider had begun to answer: the connection failed, not the request
   if ((error.statusCode ?? 500) < 300 && error.cause instanceof Error) return error.cause
   return Object.assign(error, { url: error.url.split("?")[0] })

@@ -6,6 +6,7 @@ import { Plugin } from "../plugin/plugin.ts"
 import { defaultRuntimeFlags } from "../runtime/flag.ts"
 import { prepare, stabilizeReasoningTokens } from "./prepare.ts"
 import type { Options } from "./transform/merge.ts"
+import { reasoningVariants } from "./transform/variants.ts"
 
 type Hooks = Readonly<Record<string, (output: any) => void>>
 type Input = Parameters<typeof prepare>[0]
@@ -96,6 +97,25 @@ test("options add up, and the user's variant wins except in small requests", asy
   const signedIn = await request(openai, { auth: oauth })
   expect(signedIn.messages).toEqual([])
   expect(signedIn.params.options.instructions).toBe("Be brief.\nMore.\nMine.")
+})
+
+test.each([
+  ["gemini-2.5-flash", "@ai-sdk/google", "none", { thinkingConfig: { thinkingBudget: 0, includeThoughts: false } }],
+  [
+    "gemini-flash-latest",
+    "@ai-sdk/google",
+    "high",
+    { thinkingConfig: { thinkingBudget: 16_000, includeThoughts: true } },
+  ],
+  ["google/gemini-3-pro", "@openrouter/ai-sdk-provider", "high", { reasoning: { max_tokens: 16_000 } }],
+  ["google/gemini-3-pro", "@openrouter/ai-sdk-provider", "none", { reasoning: { enabled: false } }],
+])("%s by %s is told one way to think: %s", async (id, npm, variant, expected) => {
+  const made = makeModel(id, { npm })
+  const variants = reasoningVariants({ reasoning_options: [{ type: "toggle" }, { type: "budget_tokens" }] }, made)!
+  const user = { ...question, model: { ...question.model, variant } }
+  const { options } = (await request({ ...made, variants }, { user })).params
+  const [name] = Object.keys(expected)
+  expect(options[name!]).toEqual(Object.values(expected)[0])
 })
 
 test("asks of a model only what it is known to do", async () => {

@@ -11,7 +11,7 @@ import { CurrentInstance } from "../runtime/project/instance.ts"
 import { familyPrompt } from "./prompts/family.ts"
 import { isWorkflow } from "./provider/provider-choices.ts"
 import { llmSettings } from "./settings.ts"
-import { mergeDeep, type Options } from "./transform/merge.ts"
+import { layered, type Options } from "./transform/merge.ts"
 import { maxOutputTokens, options, smallOptions, temperature, topK, topP } from "./transform/options.ts"
 import type { LLMInput, ModelTool, ModelTools } from "./input.ts"
 
@@ -50,7 +50,7 @@ export const prepare = Effect.fn("LLMRequestPrep.prepare")(function* (
     agent.options,
     input.small || variant === undefined ? undefined : model.variants[variant],
   ]
-  const merged: Record<string, unknown> = { ...layers.reduce<Options>(mergeDeep, {}) }
+  const merged: Record<string, unknown> = { ...layered(layers) }
   const completions = [provider.options, model.options, merged].some(({ useCompletionUrls }) => useCompletionUrls)
   if (model.api.npm === "@ai-sdk/azure" && completions) {
     delete merged.reasoningSummary

@@ -17,6 +17,8 @@ export const llmSettings = {
   gatewaySite: "https://corvane.example",
   /** Milliseconds for fetching the list of models. */
   catalogueTimeout: 15_000,
+  /** A server can run for weeks. */
+  catalogueRefresh: 24 * 3_600_000,
   /** Messages of a WebSocket that may wait for their reader. */
   unreadSocketMessages: 128,
   copilotListingTimeout: 5000,
@@ -33,7 +35,15 @@ export const llmSettings = {
     vertexRegions: (group: "eu" | "us") => `aiplatform.${group}.rep.googleapis.com`,
   },
   /** Parts of model ids, the most wanted last: where nobody has chosen, the best match is the default. */
-  preferredModels: ["gpt-5", "gemini-3-pro", "claude-sonnet-4", "claude-sonnet-5", "claude-opus-5", "corvane-coder"],
+  preferredModels: [
+    "gpt-5",
+    "gpt-6",
+    "gemini-3-pro",
+    "claude-sonnet-4",
+    "claude-sonnet-5",
+    "claude-opus-5",
+    "corvane-coder",
+  ],
   /** Families for titles and names, the most wanted first. */
   smallFamilies: ["claude-haiku", "gemini-flash", "gpt-nano", "gpt-mini", "deepseek", "mistral-small"],
 }

@@ -4,20 +4,10 @@ import { isCompletedSummary } from "../../contract/message.ts"
 import type { AssistantMessage, FilePart, Part, ToolPart, WithParts } from "../../contract/message.ts"
 import type { ProviderModel } from "../../contract/model.ts"
 import { calledByUser } from "../../contract/task.ts"
-import { attachmentProblem, mimeToModality } from "./transform/messages.ts"
+import { attachmentProblem, filesInResults, mimeToModality } from "./transform/attachments.ts"
 
 type ToolOutput = Extract<ToolModelMessage["content"][number], { type: "tool-result" }>["output"]
 type Content<M extends { content: unknown }> = Exclude<M["content"], string>
-
-/** Adapters that can put files into a tool's result. For the others they follow as a message. */
-const filesInResults: ReadonlyArray<string> = [
-  "@ai-sdk/anthropic",
-  "@ai-sdk/google-vertex/anthropic",
-  "@ai-sdk/openai",
-  "@ai-sdk/azure",
-  "@ai-sdk/amazon-bedrock",
-  "@ai-sdk/amazon-bedrock/mantle",
-]
 
 /**
  * Every tool call has a result, or providers refuse the conversation. Reasoning and other provider state go back only

@@ -12,7 +12,6 @@ import { notFound } from "../errors.ts"
 import { Reply } from "../handler.ts"
 import type { Handlers } from "../handler.ts"
 import { requireDirectory } from "../located.ts"
-import { namedDirectory } from "../location.ts"
 import { globalSessions } from "../settings.ts"
 
 const done = true as const
@@ -124,10 +123,9 @@ export const sessionHandlers = {
     return yield* (yield* Session).children(sessionID)
   }),
   "experimental.session.list": Effect.fn("ExperimentalHttpApi.session")(function* (query) {
-    const { url, headers } = yield* HttpServerRequest.HttpServerRequest
-    const named =
-      namedDirectory({ operation: "experimental.session.list", url: new URL(`http://server${url}`), headers }) !==
-      undefined
+    // a client that is bound to a directory names it in a header of every request
+    const { url } = yield* HttpServerRequest.HttpServerRequest
+    const named = Boolean(new URL(`http://server${url}`).searchParams.get("directory"))
     const { directory } = yield* requireInstance
     const limit = query.limit ?? globalSessions
     const found = yield* (yield* Session).listGlobal({ ...query, ...(named && { directory }), limit: limit + 1 })

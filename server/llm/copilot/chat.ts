@@ -1,6 +1,5 @@
 // Copilot's chat completions. Reasoning travels in `reasoning_text`, with a token `reasoning_opaque` that has to come
 // back with it: every part of the answer carries that token to the stored history.
-import { UnsupportedFunctionalityError } from "@ai-sdk/provider"
 import type {
   LanguageModelV4,
   LanguageModelV4CallOptions,
@@ -9,6 +8,7 @@ import type {
   LanguageModelV4StreamPart,
   SharedV4ProviderOptions,
 } from "@ai-sdk/provider"
+import { cannotRead, mimeToModality } from "../transform/attachments.ts"
 
 interface Reasoning {
   readonly reasoning_text?: string | null
@@ -58,12 +58,14 @@ const wireMessage = (message: LanguageModelV4Message): LanguageModelV4Message =>
 
   if (message.role === "system") return passOn(message)
   if (message.role === "user") {
-    for (const part of message.content)
-      if (part.type === "file" && !part.mediaType.startsWith("image"))
-        throw new UnsupportedFunctionalityError({ functionality: `file part media type ${part.mediaType}` })
+    const content = message.content.map((part) =>
+      part.type === "file" && !part.mediaType.startsWith("image")
+        ? { type: "text" as const, text: cannotRead(mimeToModality(part.mediaType) ?? "file", part.filename) }
+        : part,
+    )
     return passOn({
       ...message,
-      content: message.content.map((part) => passOn(part, message.content.length === 1 ? fields(message) : {})),
+      content: content.map((part) => passOn(part, content.length === 1 ? fields(message) : {})),
     })
   }
   if (message.role === "tool") {

@@ -1,6 +1,7 @@
 // A request of the first generation through the server's own client, where the provider allows it.
 import type { ModelMessage, ToolResultPart } from "ai"
 import { Effect, Stream } from "effect"
+import { isRecord } from "../../../contract/record.ts"
 import type { Auth } from "../../../contract/auth.ts"
 import type { ProviderModel } from "../../../contract/model.ts"
 import type { ProviderInfo } from "../../../contract/provider.ts"
@@ -19,6 +20,9 @@ import { schema } from "../transform/schema.ts"
 import type { LLMClient } from "./client.ts"
 import { hasNativeRoute, routeTo } from "./routes.ts"
 import { definitionsOf, Tool, withToolResults } from "./tool-runtime.ts"
+
+/** With it the service takes `block_binding`. */
+const thinkingBinding = "thinking-binding-controls-2026-08-01"
 
 interface Target {
   readonly model: ProviderModel
@@ -62,6 +66,10 @@ export const nativeStream = (
     const messages = ProviderTransform.message(input.messages, model, options).map(toNativeMessage)
     const conversation = messages.findIndex(({ role }) => role !== "system")
     const tools = nativeTools(input.tools, input)
+    const own = providerOptions(model, options)
+    const headers = new Headers({ ...(given.headers as object), ...input.headers })
+    const { thinking } = own.anthropic ?? {}
+    if (isRecord(thinking) && thinking.blockBinding) headers.append("anthropic-beta", thinkingBinding)
     const request = new LLMRequest({
       model: route.model({ id: model.api.id }),
       system: messages.slice(0, conversation).map(({ content }) => content as string),
@@ -69,8 +77,8 @@ export const nativeStream = (
       tools: definitionsOf(tools),
       toolChoice,
       generation: generationOptions({ ...sampling, maxTokens }),
-      http: httpOptions({ headers: { ...(given.headers as object), ...input.headers } }),
-      providerOptions: providerOptions(model, options),
+      http: httpOptions({ headers: Object.fromEntries(headers) }),
+      providerOptions: own,
     })
     return withToolResults(llmClient.stream(request), tools)
   })

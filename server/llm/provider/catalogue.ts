@@ -83,7 +83,7 @@ const layer = Layer.effect(
         if (path) return yield* quietly
         if (!url) return
         if (yield* files.existsSafe(copy)) yield* read(copy).pipe(Effect.map(use), Effect.catch(warn(copy)))
-        yield* Effect.forkIn(quietly, scope)
+        yield* Effect.forkIn(Effect.forever(Effect.andThen(quietly, Effect.sleep(llmSettings.catalogueRefresh))), scope)
       }),
     )
     return Quorba.of({

@@ -110,8 +110,11 @@ export const buildProviders = Effect.fnUntraced(function* (sources: ProviderSour
     change(provider.id, { ...(models && { models }), options: { ...current.options, ...problem } })
   }
 
+  // a stored key may belong to a provider that only another project configures
+  const isDescribed = ({ id, source, models }: ProviderInfo) =>
+    source !== "api" || Boolean(catalog[id] ?? config.provider?.[id]) || Object.keys(models).length > 0
   const providers = [...known.values()]
-    .filter(({ id }) => usable.has(id) && isListed(id, config))
+    .filter((provider) => usable.has(provider.id) && isListed(provider.id, config) && isDescribed(provider))
     .map((provider): [string, ProviderInfo] => [
       provider.id,
       { ...provider, models: selected(provider, config.provider?.[provider.id], sources.experimental) },

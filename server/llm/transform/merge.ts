@@ -10,6 +10,25 @@ const isPlain = (value: unknown): value is Options => {
 /** Lays `over` on `base`, record by record. What `over` leaves undefined stays. */
 export const mergeDeep = (base: unknown, over: unknown): Options => merge(base ?? {}, over) as Options
 
+/** Ways to say how much a model shall think. Services refuse a request with two of them. */
+const controls: Readonly<Record<string, ReadonlyArray<string>>> = {
+  thinkingConfig: ["thinkingLevel", "thinkingBudget"],
+  reasoning: ["effort", "max_tokens"],
+}
+
+/** The layers of a request's options, the last one on top. A way to think that it chooses takes the place of others. */
+export const layered = (layers: ReadonlyArray<Options | undefined>): Options =>
+  layers.reduce<Options>((base, over) => {
+    const left = { ...base }
+    for (const [name, ways] of Object.entries(controls)) {
+      const [set, chosen] = [base[name], over?.[name]]
+      if (!isPlain(set) || !isPlain(chosen)) continue
+      if (ways.some((way) => chosen[way] !== undefined) || chosen.enabled === false)
+        left[name] = Object.fromEntries(Object.entries(set).filter(([way]) => way !== "enabled" && !ways.includes(way)))
+    }
+    return mergeDeep(left, over)
+  }, {})
+
 const merge = (base: unknown, over: unknown): unknown => {
   if (over === undefined) return base
   if (!isPlain(base) || !isPlain(over)) return over

@@ -48,6 +48,20 @@ test("tells the model which files it cannot read", () => {
   ])
 })
 
+test.each([
+  ["@ai-sdk/xai", "application/pdf", false],
+  ["@ai-sdk/anthropic", "application/pdf", true],
+  ["@ai-sdk/openai-compatible", "audio/ogg", false],
+  ["@ai-sdk/openai-compatible", "audio/mpeg", true],
+])("%s: a file of the type %s reaches the model: %s", (npm, mediaType, expected) => {
+  const model = makeModel("m", { npm, modalities: { input: ["text", "image", "pdf", "audio"] } })
+  const file = { type: "file" as const, mediaType, filename: "a", data: "AA" }
+  const [message] = unsupportedParts([{ role: "user", content: [file] }], model)
+  expect(message!.content).toMatchObject([
+    expected ? file : { type: "text", text: expect.stringContaining('Cannot read "a"') },
+  ])
+})
+
 test("fits call ids to the provider, and keeps different calls apart", () => {
   const claude = makeModel("claude-sonnet-4", { npm: "@ai-sdk/anthropic", providerID: "anthropic" })
   expect(ids(normalizeMessages([call("call_1:a/b"), result("call_1:a/b")], claude))).toEqual([

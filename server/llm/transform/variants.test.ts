@@ -37,7 +37,9 @@ test("knows the families that declare none", () => {
 test("spends no thinking budget on a title", () => {
   const small = (id: string, npm: string) => smallOptions(makeModel(id, { npm }))
   expect(small("claude-haiku-4-5", "@ai-sdk/anthropic")).toEqual({ thinking: { type: "disabled" } })
-  expect(small("gemini-2.5-flash", "@ai-sdk/google")).toEqual({ thinkingConfig: { thinkingBudget: 0 } })
+  expect(small("gemini-2.5-flash", "@ai-sdk/google")).toEqual({
+    thinkingConfig: { thinkingBudget: 0, includeThoughts: false },
+  })
 })
 
 test.each([

@@ -87,8 +87,8 @@ const reasoningToggle = ({ api, providerID }: Target): Variants => {
   const off: Readonly<Record<string, Options>> = {
     "@ai-sdk/anthropic": { thinking: { type: "disabled" } },
     "@ai-sdk/google-vertex/anthropic": { thinking: { type: "disabled" } },
-    "@ai-sdk/google": { thinkingConfig: { thinkingBudget: 0 } },
-    "@ai-sdk/google-vertex": { thinkingConfig: { thinkingBudget: 0 } },
+    "@ai-sdk/google": { thinkingConfig: { thinkingBudget: 0, includeThoughts: false } },
+    "@ai-sdk/google-vertex": { thinkingConfig: { thinkingBudget: 0, includeThoughts: false } },
     "@ai-sdk/alibaba": { enableThinking: false },
     "@openrouter/ai-sdk-provider": { reasoning: { enabled: false } },
   }

@@ -56,7 +56,11 @@ export const messagePage = Effect.fn("SessionV2.messages")(function* (query: {
   const from = yield* read(MessageCursor, query.cursor)
   const order = from?.order ?? query.order ?? "desc"
   const { beyond, sort } = walk(order, from?.direction)
-  const start = from ? db`and seq ${db.literal(beyond)} (select seq from session_message where id = ${from.id})` : db``
+  const [place] = from
+    ? yield* Effect.orDie(db<{ seq: number }>`select seq from session_message where id = ${from.id}`)
+    : []
+  if (from && !place) return yield* new InvalidCursorError({ message: "The cursor's message was removed" })
+  const start = place ? db`and seq ${db.literal(beyond)} ${place.seq}` : db``
   const rows = yield* Effect.orDie(db<MessageRow>`select * from session_message
     where session_id = ${query.sessionID} ${start}
     order by seq ${db.literal(sort)} limit ${query.limit ?? settings.pageSize}`)

@@ -30,7 +30,14 @@ const from = (request: LLMRequest) => {
   const { model, generation, system, tools } = request
   const { thinking: asked, effort } = optionsOf(request, "anthropic")
   const thinking = isRecord(asked)
-    ? { type: asked.type, budget_tokens: asked.budgetTokens, display: asked.display }
+    ? {
+        type: asked.type,
+        budget_tokens: asked.budgetTokens,
+        display: asked.display,
+        block_binding: isRecord(asked.blockBinding)
+          ? { prefix_mismatch_behavior: asked.blockBinding.prefixMismatchBehavior }
+          : undefined,
+      }
     : undefined
   const policy = cachePolicy(request)
   const markLast = (wanted: boolean | undefined, blocks: object[]) =>
@@ -178,6 +185,7 @@ const Frame = Schema.Struct({
       thinking: text,
       data: text,
       tool_use_id: text,
+      input: maybe(Schema.Unknown),
       content: maybe(Schema.Unknown),
     }),
   ),
@@ -190,6 +198,8 @@ type Frame = typeof Frame.Type
 interface State {
   readonly lifecycle: Lifecycle
   readonly signatures: Map<string, string>
+  /** Arguments that came whole with the call, in place of pieces. */
+  readonly inputs: Map<string, string>
   counts: typeof Counts.Type
   reason: FinishReason
 }
@@ -205,7 +215,7 @@ const reasons: Readonly<Record<string, FinishReason>> = {
 }
 
 const step = (state: State, frame: Frame): LLMEvent[] => {
-  const { lifecycle, signatures } = state
+  const { lifecycle, signatures, inputs } = state
   const { delta } = frame
   const id = `block-${frame.index}`
   state.counts = { ...state.counts, ...known(frame.usage ?? frame.message?.usage ?? {}) }
@@ -213,8 +223,11 @@ const step = (state: State, frame: Frame): LLMEvent[] => {
     case "message_start":
       return lifecycle.step()
     case "content_block_start":
+      if (isRecord(frame.content_block?.input) && Object.keys(frame.content_block.input).length)
+        inputs.set(id, JSON.stringify(frame.content_block.input))
       return frame.content_block ? startBlock(lifecycle, id, frame.content_block) : []
     case "content_block_delta":
+      if (delta?.partial_json) inputs.delete(id)
       if (delta?.signature) signatures.set(id, delta.signature)
       return [
         ...lifecycle.say("text", id, delta?.text),
@@ -223,7 +236,10 @@ const step = (state: State, frame: Frame): LLMEvent[] => {
       ]
     case "content_block_stop": {
       const signature = signatures.get(id)
-      return [...lifecycle.finishCall(id), ...lifecycle.close(id, signature ? { anthropic: { signature } } : undefined)]
+      return [
+        ...lifecycle.finishCall(id, inputs.get(id)),
+        ...lifecycle.close(id, signature ? { anthropic: { signature } } : undefined),
+      ]
     }
     case "message_delta":
       if (delta?.stop_reason) state.reason = reasons[delta.stop_reason] ?? "other"
@@ -278,7 +294,13 @@ export const anthropicMessages: Protocol<Frame, State> = {
   stream: {
     event: Frame,
     terminal: ({ type }) => type === "message_stop" || type === "error",
-    initial: () => ({ lifecycle: new Lifecycle(), signatures: new Map(), counts: {}, reason: "stop" }),
+    initial: () => ({
+      lifecycle: new Lifecycle(),
+      signatures: new Map(),
+      inputs: new Map(),
+      counts: {},
+      reason: "stop",
+    }),
     step,
   },
 }

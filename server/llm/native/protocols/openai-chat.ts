@@ -132,6 +132,8 @@ interface State {
   block: { readonly kind: string; readonly number: number }
   /** For servers that send no index: the id of the call that is being written. */
   call: string
+  /** The calls that are being written, by index. Some servers give all of them the same one. */
+  readonly calls: Map<string | number, { readonly key: string; readonly id: string | null | undefined }>
   reason?: FinishReason
   usage?: Usage
 }
@@ -168,9 +170,13 @@ const step = (state: State, { choices, usage, error }: Frame): LLMEvent[] => {
     text ? [...turnTo(kind), ...lifecycle.say(kind, `${kind}-${state.block.number}`, text)] : []
   const write = ({ index, id, function: called }: typeof CallDelta.Type) => {
     state.call = id || state.call
-    const key = index ?? state.call
-    const started = called?.name
-      ? lifecycle.startCall(key, { id: id || `call_${crypto.randomUUID()}`, name: called.name })
+    const place = index ?? state.call
+    const begun = state.calls.get(place)
+    const isNew = called?.name && (!begun || (begun.id && id && id !== begun.id))
+    const { key } = !isNew && begun ? begun : { key: `${place} ${id}` }
+    if (isNew) state.calls.set(place, { key, id })
+    const started = isNew
+      ? lifecycle.startCall(key, { id: id || `call_${crypto.randomUUID()}`, name: called.name! })
       : []
     return [...turnTo("call"), ...started, ...lifecycle.addInput(key, called?.arguments)]
   }
@@ -193,7 +199,7 @@ export const openAIChat: Protocol<Frame, State> = {
   stream: {
     event: Frame,
     terminal: ({ error }) => Boolean(error),
-    initial: () => ({ lifecycle: new Lifecycle(), block: { kind: "", number: 0 }, call: "" }),
+    initial: () => ({ lifecycle: new Lifecycle(), block: { kind: "", number: 0 }, call: "", calls: new Map() }),
     step,
     // the usage comes after the reason
     onHalt: ({ lifecycle, reason, usage }) => (reason ? lifecycle.finish(reason, usage) : []),

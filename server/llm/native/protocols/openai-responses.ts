@@ -2,6 +2,7 @@ import { Schema } from "effect"
 import { LLMEvent } from "../../event.ts"
 import type { FinishReason } from "../../event.ts"
 import type { LLMMessage, LLMRequest } from "../../request.ts"
+import { INCLUDE_ENCRYPTED_REASONING } from "../../transform/options.ts"
 import { pictureOrPdf, validateMedia } from "../media.ts"
 import type { Media } from "../media.ts"
 import type { Protocol } from "../route.ts"
@@ -24,6 +25,12 @@ const from = (request: LLMRequest) => {
   const { model, generation, tools } = request
   const options = optionsOf(request, "openai")
   const reasoning = unlessEmpty({ effort: options.reasoningEffort, summary: options.reasoningSummary })
+  const isThinking = reasoning !== undefined || options.forceReasoning === true
+  // what the service doesn't store comes back with the next request, if it was asked for
+  const include = [
+    ...((options.include as string[] | undefined) ?? []),
+    ...(options.store === false && isThinking ? INCLUDE_ENCRYPTED_REASONING : []),
+  ]
   const choice = toolChoiceOf(request)
   return {
     model: model.id,
@@ -31,10 +38,10 @@ const from = (request: LLMRequest) => {
     input: lowerInput(request, options.store !== false),
     max_output_tokens: generation.maxTokens,
     // models that reason take no sampling
-    ...(!reasoning && !options.forceReasoning && { temperature: generation.temperature, top_p: generation.topP }),
+    ...(!isThinking && { temperature: generation.temperature, top_p: generation.topP }),
     text: unlessEmpty({ verbosity: options.textVerbosity }),
     store: options.store,
-    include: options.include,
+    include: include.length ? [...new Set(include)] : undefined,
     prompt_cache_key: options.promptCacheKey,
     service_tier: options.serviceTier,
     parallel_tool_calls: options.parallelToolCalls,
@@ -170,6 +177,8 @@ const step = (lifecycle: Lifecycle, frame: Frame): LLMEvent[] => {
       return lifecycle.say("text", id, delta)
     case "response.reasoning_summary_text.delta":
       return lifecycle.say("reasoning", `${id}:${frame.summary_index ?? 0}`, delta)
+    case "response.reasoning_text.delta":
+      return lifecycle.say("reasoning", `${id}:text`, delta)
     case "response.function_call_arguments.delta":
       return lifecycle.addInput(id, delta)
     case "response.output_item.done":
