@@ -55,7 +55,7 @@ const firstGeneration = (
     return Response.json(answers[operation!] ?? null)
   }
   const api = createCompatibleApi({
-    ...{ protocol: Promise.resolve("v1"), directory, builtinSidecar },
+    ...{ protocol: Promise.resolve("v1"), directory, builtinSidecar, listen: () => () => {} },
     current: createApiForServer({ server: http, fetch: fake.fetch }),
     legacy: (directory) => createSdkForServer({ server: http, fetch: fake.fetch, throwOnError: true, directory }),
   })

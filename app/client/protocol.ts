@@ -2,14 +2,22 @@
 import { settings } from "./settings.ts"
 import type { Api } from "./api.ts"
 import { credentialHeaders, type ServerConnection } from "./connection.ts"
+import { messageIDOf, untilStored } from "./until-stored.ts"
 import { createV1Api, type CompatibleInput, type Protocol } from "./v1-api.ts"
 
 /** The API that the page calls. Calls made before the protocol is known wait for it. */
 export const createCompatibleApi = (input: CompatibleInput): Api => {
+  const { current, listen } = input
   const v1 = createV1Api(input)
+  const shell: Api["session"]["shell"] = (value) => {
+    const { sessionID, id } = value
+    const isStored = async () => id && current.session.message({ sessionID, messageID: messageIDOf(id) })
+    return untilStored({ listen, id, isStored, request: (options) => current.session.shell(value, options) })
+  }
+  const v2: Api = { ...current, session: { ...current.session, shell } }
   return lazyApi(
-    input.protocol.then((protocol) => (protocol === "v1" ? v1 : input.current)),
-    input.current,
+    input.protocol.then((protocol) => (protocol === "v1" ? v1 : v2)),
+    current,
   )
 }
 

@@ -64,16 +64,16 @@ export const createServerSdkContext = (server: ServerConnection, scope: ServerSc
   const protocol = detect()
   const createClient: ServerSDK["createClient"] = (options) => createSdkForServer({ ...options, server: http, fetch })
   const currentApi = createApiForServer({ server: http, fetch })
+  const event = createEventStream({ connection: server, protocol, fetch })
   const apiFor = (directory?: string) =>
     createCompatibleApi({
       protocol,
       directory,
       current: currentApi,
+      listen: event.listen,
       builtinSidecar: ServerConnection.builtin(server),
       legacy: (other = directory) => createClient({ directory: other, throwOnError: true }),
     })
-  const event = createEventStream({ connection: server, protocol, fetch })
-
   const createDirSdkContext = (directory: string): DirectorySDK => {
     const emitter = createEmitter()
     onCleanup(event.on(directory, (details) => emitter.emit(details.type, details)))

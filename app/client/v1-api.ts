@@ -1,9 +1,10 @@
 // The page's API on a server of the first generation. What isn't here goes to the second generation's routes.
 import type { Client } from "../../contract/client.ts"
 import { CORVANE_PROVIDER_ID } from "../../contract/pelk.ts"
-import type { Api, PromptInput } from "./api.ts"
 import type { ModelRef, PromptPart } from "../../contract/message.ts"
 import type { Session } from "../../contract/session.ts"
+import type { Api, PromptInput } from "./api.ts"
+import type { EventStream } from "./event.ts"
 import type {
   AdmittedInput,
   FileEntry,
@@ -13,6 +14,7 @@ import type {
   SessionV2,
   Terminal,
 } from "./records.ts"
+import { messageIDOf, untilStored } from "./until-stored.ts"
 
 export type Protocol = "v1" | "v2"
 
@@ -21,6 +23,7 @@ export interface CompatibleInput {
   readonly current: Api
   /** First-generation clients that throw on error answers; without a directory one for the whole server. */
   readonly legacy: (directory?: string) => Client<true>
+  readonly listen: EventStream["listen"]
   readonly builtinSidecar: boolean
   readonly directory?: string
 }
@@ -51,7 +54,7 @@ const ATTEMPT_LIFE_MS = 10 * 60 * 1000
  * session reads, stopping a turn and answers to questions must be called on the API of the session's directory: on the
  * server's own API they look for it in the wrong place.
  */
-export const createV1Api = ({ current, legacy, builtinSidecar, directory: own }: CompatibleInput): Api => {
+export const createV1Api = ({ current, legacy, listen, builtinSidecar, directory: own }: CompatibleInput): Api => {
   const directoryOf = (location?: Location) => location?.directory ?? own
   const at = (location?: Location) => legacy(directoryOf(location))
   const here = () => legacy(own)
@@ -68,6 +71,16 @@ export const createV1Api = ({ current, legacy, builtinSidecar, directory: own }:
     type: "user",
     ...more,
   })
+
+  type Message = { sessionID: never; messageID: never }
+  const delivered = (
+    value: { sessionID: string; id?: string },
+    request: (message: Message, options: { signal: AbortSignal }) => Promise<unknown>,
+  ) => {
+    const message = { sessionID: id(value.sessionID), messageID: id(value.id && messageIDOf(value.id)) }
+    const isStored = () => here().session.message(message)
+    return untilStored({ listen, id: value.id, isStored, request: (options) => request(message, options) })
+  }
 
   /** After a sign-in the server reads its providers anew. */
   const disposeInstances = async (location?: Location) => {
@@ -138,26 +151,22 @@ export const createV1Api = ({ current, legacy, builtinSidecar, directory: own }:
       },
       command: async (value) => {
         const { command, model, files } = value
-        await here().session.command({
-          sessionID: id(value.sessionID),
-          messageID: id(value.id),
+        const body = {
           command,
           arguments: value.arguments ?? "",
           agent: value.agent,
           model: model && `${model.providerID}/${model.id}`,
           variant: model?.variant,
           parts: files?.map(fileOf),
-        })
+        }
+        await delivered(value, (message, options) => here().session.command({ ...message, ...body }, options))
         const text = `/${command} ${value.arguments ?? ""}`.trim()
         return admitted(value, { data: { text }, delivery: value.delivery ?? "steer" })
       },
       shell: async (value) => {
-        await here().session.shell({
-          sessionID: id(value.sessionID),
-          command: value.command,
-          agent: value.agent ?? "",
-          model: value.model && modelOf(value.model),
-        })
+        const { command, agent = "", model } = value
+        const body = { command, agent, model: model && modelOf(model) }
+        await delivered(value, (message, options) => here().session.shell({ ...message, ...body }, options))
       },
       compact: async (value) => {
         if (!value.model) throw new Error("A model is required to compact a V1 session")

@@ -17,7 +17,7 @@ import {
 } from "../errors.ts"
 import { V2Event } from "../events.ts"
 import { AgentV2Info, Mention, SessionV2Info as Info, SessionV2Message as Message } from "../history-v2-schemas.ts"
-import { MessageID, PermissionID, QuestionID, SessionID, WorkspaceID } from "../identifier.ts"
+import { EventID, MessageID, PermissionID, QuestionID, SessionID, WorkspaceID } from "../identifier.ts"
 import { Metadata } from "../message.ts"
 import { type Descriptions, flag, located, text } from "../operation.ts"
 import { PermissionAction, PermissionReplyBody, SavedPermission } from "../permission.ts"
@@ -169,7 +169,8 @@ export const sessionV2Operations = {
     summary: "Send synthetic message",
   },
   "v2.session.shell": {
-    request: { ...message, command: Schema.String },
+    /** The identifier is that of the event by which the line begins. Its message has the same one, as "msg_…". */
+    request: { ...session, id: optional(EventID), command: Schema.String },
     answer: Schema.Void,
     errors: [ConflictError, SessionBusyError],
     summary: "Run shell command",

@@ -6,7 +6,7 @@ import { afterAll, expect, onTestFinished, test, vi } from "vitest"
 import { createV2SessionReducer } from "../../app/sync/conversation/v2-reducer.ts"
 import type { GlobalEvent } from "../../contract/event.ts"
 import type { SessionMessageV2 } from "../../contract/history-v2.ts"
-import { MessageID } from "../../contract/identifier.ts"
+import { EventID, MessageID } from "../../contract/identifier.ts"
 import type { SessionID } from "../../contract/identifier.ts"
 import { GlobalBus } from "../../server/runtime/store/bus.ts"
 import { openSecond } from "../drivers/second-generation.ts"
@@ -49,7 +49,7 @@ test("what the page folds from the events is what the server has stored", async 
     ["read", "edit", "apply_patch", "grep", "bash"].map((name) => `${name} completed`),
   )
   expect(sent(requests.at(-1))).toContain("i.tsx:1: second line")
-  await api.session.shell({ sessionID, id: MessageID.ascending(), command: "echo mine" })
+  await api.session.shell({ sessionID, id: EventID.ascending(), command: "echo mine" })
   await api.session.switchAgent({ sessionID, agent: "plan" })
   await api.session.switchModel({ sessionID, model: { providerID: "local", id: "gpt-scripted" } })
   script.push(say("Seen"), say("The summary"))

@@ -26,7 +26,14 @@ const watch = (id: string, ticket: () => Response | undefined = () => undefined)
     fetch: async (url, init) => ((url as URL).pathname.endsWith("connect-token") && ticket()) || fetch(url, init),
   })
   const current = createApiForServer({ server: http, fetch })
-  const api = createCompatibleApi({ protocol, directory, current, builtinSidecar: true, legacy: () => client })
+  const api = createCompatibleApi({
+    protocol,
+    directory,
+    current,
+    listen: () => () => {},
+    builtinSidecar: true,
+    legacy: () => client,
+  })
   const widget = openWidget({ cols: 40, rows: 8 })
   const ended = Promise.withResolvers<ConnectionEnd>()
   const opened = Promise.withResolvers<void>()

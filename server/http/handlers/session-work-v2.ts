@@ -144,8 +144,8 @@ export const sessionWorkV2Handlers = {
     return noContent
   }, inLocation),
   "v2.session.shell": Effect.fn("SessionV2HttpApi.shell")(function* (input) {
-    const { sessionID } = input
-    if (!(yield* isNew(input))) return noContent
+    const { sessionID, id } = input
+    if (!(yield* isNew({ sessionID, id: id && MessageID.ascending(id.replace(/^evt/, "msg")) }))) return noContent
     const execution = yield* SessionExecution
     yield* execution.assertIdle(sessionID)
     const done = yield* Deferred.make<void, unknown>()

@@ -1,4 +1,4 @@
-import { Cause, Deferred, Effect, Exit } from "effect"
+import { Cause, Deferred, Effect, Exit, Fiber } from "effect"
 import { HttpServerRequest } from "effect/http"
 import { AfterAnswer, CurrentWorkspace, requireInstance } from "../../runtime/project/instance.ts"
 import { SessionPrompt } from "../../session/loop/prompt.ts"
@@ -94,7 +94,9 @@ export const sessionHandlers = {
   }),
   "session.command": Effect.fn("SessionHttpApi.command")(function* (input) {
     yield* assertGeneration(input.sessionID, 1)
-    return yield* (yield* SessionPrompt).command(input)
+    // like a prompt it goes on when nobody waits for the answer any more
+    const run = (yield* SessionPrompt).command(input).pipe(Effect.provideService(AfterAnswer, undefined))
+    return yield* Fiber.join(yield* Effect.forkDetach(run))
   }),
   "session.shell": Effect.fn("SessionHttpApi.shell")(function* (input) {
     yield* assertGeneration(input.sessionID, 1)

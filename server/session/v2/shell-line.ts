@@ -1,15 +1,16 @@
 import { Effect, Exit, Fiber } from "effect"
 import { randomUUID } from "node:crypto"
-import type { MessageID, SessionID } from "../../../contract/identifier.ts"
+import type { EventID, SessionID } from "../../../contract/identifier.ts"
 import { SessionEvent } from "../../../contract/session-v2.ts"
 import { errorMessage } from "../../runtime/error.ts"
 import { UserShell } from "../command/user-shell.ts"
-import { asMessage, tell } from "./tell.ts"
+import { tell } from "./tell.ts"
 
 /** A line of the user's own, as a message. One that is stopped keeps what it has printed. */
 export const runShellLine = Effect.fn("SessionV2.shell")(function* (input: {
   readonly sessionID: SessionID
-  readonly id?: MessageID | undefined
+  /** That of the event by which it begins. */
+  readonly id?: EventID | undefined
   readonly command: string
 }) {
   const { sessionID, command } = input
@@ -28,7 +29,7 @@ export const runShellLine = Effect.fn("SessionV2.shell")(function* (input: {
     sessionID,
     SessionEvent.ShellStarted,
     { shell: { ...shell, status: "running" } },
-    asMessage(input.id),
+    input.id && { id: input.id },
   )
   yield* Effect.acquireUseRelease(Effect.andThen(started, Effect.forkDetach(line)), Fiber.join, (running, exit) => {
     if (Exit.isFailure(exit)) stop.abort()

@@ -12,8 +12,10 @@ const open = (http: Endpoint, directory?: string) => {
   const connection: ServerConnection = { type: "http", http }
   const protocol = detectServerProtocol(connection, fetch).then((found) => found ?? "v2")
   const legacy = (directory?: string) => createSdkForServer({ server: http, throwOnError: true, directory })
+  const stream = createRoot(() => createEventStream({ connection, protocol }))
   const api = createCompatibleApi({
     protocol,
+    listen: stream.listen,
     legacy,
     directory,
     current: createApiForServer({ server: http }),
@@ -21,7 +23,6 @@ const open = (http: Endpoint, directory?: string) => {
   })
   const events: PageEvent[] = []
   const cache = createServerSession(legacy())
-  const stream = createRoot(() => createEventStream({ connection, protocol }))
   stream.listen(({ details }) => {
     events.push(details)
     cache.apply(details)
