@@ -18,7 +18,8 @@ interface FollowupRecord {
   failed: BySession<string>
   /** The items that have been on their way: only they can be on the server already. */
   attempted: BySession<string[]>
-  paused: BySession<true>
+  /** False: the user lets it go on, even behind an answer that was cut off. That holds for one delivery. */
+  paused: BySession<boolean>
   priority: BySession<string>
   /** Taken out of the queue, and still to be loaded by the composer. */
   edit: BySession<FollowupEdit>
@@ -47,6 +48,7 @@ export const createFollowupQueue = (scope: ServerScope, directory: string) => {
     record.items[sessionID] = record.items[sessionID]?.filter((item) => item.id !== id)
     record.attempted[sessionID] = record.attempted[sessionID]?.filter((other) => other !== id)
     for (const marks of [record.failed, record.priority]) if (marks[sessionID] === id) marks[sessionID] = undefined
+    if (record.paused[sessionID] === false) record.paused[sessionID] = undefined
   }
   const items = (sessionID: string): ReadonlyArray<FollowupItem> => record.items[sessionID] ?? []
 
@@ -62,10 +64,11 @@ export const createFollowupQueue = (scope: ServerScope, directory: string) => {
       // only a secure page has locks; the server takes an item's id once in any case
       await (navigator.locks?.request(`${name} ${sessionID}`, run) ?? run())
     },
-    add: (item: FollowupItem) =>
+    /** `isWorking`: it waits for the end of a turn, and not only for those before it. */
+    add: (item: FollowupItem, isWorking: boolean) =>
       change((record) => {
         record.items[item.sessionID] = [...(record.items[item.sessionID] ?? []), item]
-        record.paused[item.sessionID] = undefined
+        record.paused[item.sessionID] = isWorking ? undefined : false
       }),
     remove: (sessionID: string, id: string) => change((record) => without(record, sessionID, id)),
     move(sessionID: string, id: string, delta: number) {
@@ -84,8 +87,7 @@ export const createFollowupQueue = (scope: ServerScope, directory: string) => {
       }),
     wasAttempted: (sessionID: string, id: string): boolean =>
       record.failed[sessionID] === id || record.attempted[sessionID]?.includes(id) === true,
-    setPaused: (sessionID: string, paused: boolean) =>
-      change((record) => void (record.paused[sessionID] = paused || undefined)),
+    setPaused: (sessionID: string, paused: boolean) => change((record) => void (record.paused[sessionID] = paused)),
     takeForEdit: ({ sessionID, id, prompt, context, skill }: FollowupItem) =>
       change((record) => {
         without(record, sessionID, id)

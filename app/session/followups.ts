@@ -52,10 +52,11 @@ export const createFollowups = (input: {
   const shown = () => page.sessionID() ?? ""
   const isWorking = (sessionID: string) => sync().data.session_working(sessionID)
   const isOpen = () => shown() !== "" && !page.isChild() && !composer.blocked()
+  const mayLeave = (sessionID: string) => sessionID !== shown() || (isOpen() && page.timeline.ready())
   const find = (sessionID: string, id: string) => queue.items(sessionID).find((item) => item.id === id)
 
   /** Its notes on files go with it: until then they stand under their lines. */
-  const remove = ({ sessionID, id, context }: FollowupItem, notes = comments.capture()) => {
+  const remove = ({ sessionID, id, context }: FollowupItem, notes = comments.capture(sessionID)) => {
     for (const { path, commentID } of context) if (commentID) notes.remove(path, commentID)
     return queue.remove(sessionID, id)
   }
@@ -83,6 +84,17 @@ export const createFollowups = (input: {
     return false
   }
 
+  const isCutOff = (sessionID: string): boolean => {
+    const answer = sync().data.message[sessionID]?.findLast((message) => message.role === "assistant")
+    return answer !== undefined && (!answer.time.completed || answer.error?.name === "MessageAbortedError")
+  }
+  /** What waits behind an answer that was cut off, as by the end of the application, waits for the user's word. */
+  const mayGoOn = async (sessionID: string): Promise<boolean> => {
+    if (queue.record.paused[sessionID] === false || !isCutOff(sessionID)) return true
+    await queue.setPaused(sessionID, true)
+    return false
+  }
+
   let statusEvents = 0
   createEffect(() => onCleanup(sdk().event.on("session.status", () => statusEvents++)))
 
@@ -104,6 +116,7 @@ export const createFollowups = (input: {
       // an event that has overtaken the answer knows better
       setStatus: (status) => heard === statusEvents && serverSync().session.set("session_status", sessionID, status),
       interrupt: () => api.session.interrupt({ sessionID }),
+      mayGoOn: () => mayGoOn(sessionID),
       hasMessage: async () => queue.wasAttempted(sessionID, messageID) && isStored(sessionID, messageID),
       markFailed: () => queue.markFailed(sessionID, messageID),
       send: () =>
@@ -122,14 +135,15 @@ export const createFollowups = (input: {
 
   const sendFollowup = async (sessionID: string, id: string, { manual = false } = {}) => {
     const item = find(sessionID, id)
-    if (!item || !isOpen() || sending[sessionID]) return
+    if (!item || !mayLeave(sessionID) || sending[sessionID]) return
     const view = page.ownership.capture()
-    const notes = comments.capture()
+    const notes = comments.capture(sessionID)
     setSending(sessionID, id)
     try {
       // after a reload the queue is there first: a command would leave as mere text
       const isRead = () => sync().data.command_ready || !promptContent(item.prompt).startsWith("/")
       if (!isRead()) await until(isRead, settings.PROMPT_PATIENCE_MS)
+      if (sessionID !== shown()) await sync().session.sync(sessionID)
       const mode = resolveFollowupDelivery({
         working: isWorking(sessionID),
         protocol: serverSDK().protocolKind(),
@@ -154,11 +168,24 @@ export const createFollowups = (input: {
     }
   }
 
+  // whichever session is shown
   createEffect(() => {
-    const sessionID = shown()
-    if (!isOpen() || !queue.ready() || !page.timeline.ready() || sending[sessionID] || isWorking(sessionID)) return
-    const next = head(sessionID)
-    if (next) void untrack(() => sendFollowup(sessionID, next.id))
+    if (!queue.ready()) return
+    for (const sessionID of queue.sessions()) {
+      const next = !sending[sessionID] && !isWorking(sessionID) && mayLeave(sessionID) && head(sessionID)
+      if (next) void untrack(() => sendFollowup(sessionID, next.id))
+    }
+  })
+
+  /** A page has ended while it was on its way: only the server knows whether it has arrived. */
+  const settle = async (sessionID: string) => {
+    const [item] = queue.items(sessionID)
+    if (!item || queue.record.failed[sessionID] !== item.id) return
+    if (await messageLookup(sdk())(item.sessionID, item.id)) await remove(item)
+  }
+  createEffect(() => {
+    if (!queue.ready()) return
+    for (const id of untrack(queue.sessions)) queue.exclusively(id, () => settle(id)).catch(() => {})
   })
 
   // A deleted session's queue goes with it: at once, or when the directory is opened next.
@@ -204,7 +231,8 @@ export const createFollowups = (input: {
   return {
     shouldQueue: () =>
       isOpen() && (isWorking(shown()) || queue.items(shown()).length > 0 || sending[shown()] !== undefined),
-    onQueue: (draft: PromptDraft) => void queue.add({ id: Identifier.ascending("message"), ...draft }),
+    onQueue: (draft: PromptDraft) =>
+      void queue.add({ id: Identifier.ascending("message"), ...draft }, isWorking(draft.sessionID)),
     /** Nothing leaves by itself until the user queues or sends something. Settles when all windows can know. */
     pause: (sessionID = shown()) => queue.setPaused(sessionID, true),
     edit: () => queue.record.edit[shown()],

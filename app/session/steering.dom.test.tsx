@@ -47,20 +47,22 @@ it("loads older pages up to a marker that the first page doesn't hold, and undoe
   expect(staged).toEqual([{ messageID: ids[2] }])
 })
 
-/** Waits in the first session's queue, as a page that is gone has left it. */
-const queued = (...texts: string[]) => {
-  const items = texts.map((content) => ({
+const waiting = (sessionID: string, texts: ReadonlyArray<string>) =>
+  texts.map((content) => ({
     id: `msg_${content.replaceAll(" ", "")}`,
-    sessionID: info.id,
+    sessionID,
     sessionDirectory: info.directory,
     prompt: [{ type: "text", content, start: 0, end: content.length }],
     context: [],
     agent: "build",
     model: { providerID: "test", modelID: "model" },
   }))
+const storeQueues = (record: object) => {
   const { storage, key } = Persist.workspace(info.directory, "followup")
-  localStorage.setItem(`${storage}:${key}`, JSON.stringify({ items: { [info.id]: items } }))
+  localStorage.setItem(`${storage}:${key}`, JSON.stringify(record))
 }
+/** Waits in the first session's queue, as a page that is gone has left it. */
+const queued = (...texts: string[]) => storeQueues({ items: { [info.id]: waiting(info.id, texts) } })
 
 it("sends a command that has waited over a reload as a command, also when the folder is slow to tell its own", async () => {
   queued("/tidy src")
@@ -79,6 +81,37 @@ it("sends a command that has waited over a reload as a command, also when the fo
   await open(server)
   await vi.waitUntil(() => sent.length)
   expect(sent).toMatchObject([["session.command", { command: "tidy", arguments: "src" }]])
+})
+
+it("sends what waits in other sessions, nothing behind an answer that was cut off, and nothing a second time", async () => {
+  const sessions = ["ses_a", "ses_b", "ses_c"].map((id) => ({ ...info, id }))
+  const talks = sessions.map(({ id }) => conversation(id as SessionID))
+  const error = { name: "MessageAbortedError", data: { message: "Stopped" } } as const
+  talks.forEach(({ user, answer }, at) => answer(user(text("Asked.")), at ? {} : { error }, text("Answered.")))
+  const server = new FakeServer()
+  server.memory.store({ sessions: sessions as never, messages: talks.flatMap(({ messages }) => messages) })
+  const arrived = talks[2]!.messages[0]!.info.id
+  const [lost] = waiting("ses_c", ["Asked."])
+  storeQueues({
+    items: {
+      ses_a: waiting("ses_a", ["Push it"]),
+      ses_b: waiting("ses_b", ["Go on"]),
+      ses_c: [{ ...lost, id: arrived }, ...waiting("ses_c", ["And then"])],
+    },
+    failed: { ses_c: arrived },
+  })
+  const sent: string[] = []
+  server.intercept = async (request, operation) => {
+    if (operation !== "session.promptAsync") return undefined
+    sent.push((await request.json()).parts[0].text)
+    return Response.json(true)
+  }
+  await open(server)
+  await see("Paused")
+  await vi.waitUntil(() => sent.length === 2)
+  expect(sent.toSorted()).toEqual(["And then", "Go on"])
+  screen.getByRole("button", { name: "Send now" }).click()
+  await vi.waitUntil(() => sent.length === 3)
 })
 
 it("never sends what another window has taken out of the queue", async () => {

@@ -135,14 +135,15 @@ const createComments = () => {
     { maxEntries: MAX_COMMENT_SESSIONS, dispose: ({ release }) => release() },
   )
   onCleanup(sessions.clear)
-  const session = createMemo(() => sessions.get(sessionKey(base64Encode(sdk().directory), params.id)).comments)
+  const of = (id: string | undefined) => sessions.get(sessionKey(base64Encode(sdk().directory), id)).comments
+  const session = createMemo(() => of(params.id))
   const now =
     <Name extends keyof CommentSession>(name: Name) =>
     (...args: Parameters<CommentSession[Name]>): ReturnType<CommentSession[Name]> =>
       (session()[name] as (...args: unknown[]) => ReturnType<CommentSession[Name]>)(...args)
   return {
-    /** Those of the session now shown, for work that may end when another one is. */
-    capture: session,
+    /** Those of a session of this directory, for work that may end when another one is shown. */
+    capture: (id = params.id) => (id === params.id ? session() : of(id)),
     ready: () => session().ready(),
     list: now("list"),
     all: now("all"),

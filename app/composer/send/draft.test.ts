@@ -205,6 +205,7 @@ test.for(["refused", "stored, but the page is gone"])(
         getStatus: async () => (await client.session.status()).data[sessionID],
         setStatus: () => {},
         interrupt: async () => steps.push("interrupt"),
+        mayGoOn: async () => true,
         hasMessage: () => isStored(sessionID, messageID),
         markFailed: () => void steps.push("mark"),
         send: () => send([textPart("Hello")], {}, { messageID }),

@@ -21,6 +21,8 @@ interface FollowupDelivery {
   readonly getStatus: () => Promise<SessionStatus | undefined>
   readonly setStatus: (status: SessionStatus) => void
   readonly interrupt: () => Promise<unknown>
+  /** Whether it may follow, by itself, on the answer before. */
+  readonly mayGoOn: () => Promise<boolean>
   /** Rejects unless the server says yes or no. */
   readonly hasMessage: () => Promise<boolean>
   readonly markFailed: () => Promise<void> | void
@@ -40,6 +42,7 @@ export const dispatchFollowupDelivery = async (input: FollowupDelivery): Promise
     }
     await input.interrupt()
   }
+  if (!manual && !(await input.mayGoOn())) return false
   await input.markFailed() // first: if the page ends now, nobody knows whether it has left
   return input.send()
 }
