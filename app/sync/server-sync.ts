@@ -234,9 +234,9 @@ export const createServerSyncContext = (sdk: ServerSDK): ServerSync => {
 
   const toggleMcp = async (directory: string, name: string) => {
     const status = children.ensure(directory).store.mcp[name]?.status
-    if (!status || status === "pending") return
+    if (!status) return
     const { mcp } = clientFor(directory)
-    const action = status === "connected" ? "disconnect" : "connect"
+    const action = status === "connected" || status === "pending" ? "disconnect" : "connect"
     try {
       if (status === "needs_auth") {
         const { data } = await mcp.auth.authenticate({ name })

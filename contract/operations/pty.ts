@@ -7,6 +7,8 @@ import { PtyConnectToken, PtyCreateInput, PtyInfo, PtyUpdateInput, ShellEntry } 
 
 const terminal = { ptyID: PtyID }
 const update = { ...terminal, ...PtyUpdateInput.fields }
+/** A form of another site can't set it. */
+const ticketRequest = { "x-kestrune-ticket": "1" }
 const connect = {
   request: { ...terminal, cursor: text, ticket: text },
   answer: Schema.Unknown,
@@ -23,9 +25,9 @@ export const ptyOperations = {
   "pty.get": { request: terminal, answer: PtyInfo, errors: [PtyNotFoundError], summary: "Get terminal" },
   "pty.update": { request: update, answer: PtyInfo, errors: [PtyNotFoundError], summary: "Update terminal" },
   "pty.remove": { request: terminal, answer: done, errors: [PtyNotFoundError], summary: "Remove terminal" },
-  /** Wants the header "x-kestrune-ticket: 1". */
   "pty.connectToken": {
     request: terminal,
+    headers: ticketRequest,
     answer: PtyConnectToken,
     errors: [PtyForbiddenError, PtyNotFoundError],
     summary: "Get a ticket for a terminal's socket",
@@ -44,6 +46,7 @@ export const ptyOperations = {
   "v2.pty.remove": { request: terminal, answer: Schema.Void, errors: [PtyNotFoundError], summary: "Remove terminal" },
   "v2.pty.connectToken": {
     request: terminal,
+    headers: ticketRequest,
     answer: located(PtyConnectToken),
     errors: [PtyNotFoundError],
     summary: "Get a ticket for a terminal's socket",

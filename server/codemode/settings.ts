@@ -22,4 +22,6 @@ export const settings = {
   searchResults: 10,
   /** Milliseconds in which reports of calls are gathered: each one stores the whole list. */
   reportInterval: 100,
+  /** Characters of an argument in such a report. */
+  reportedValue: 200,
 }

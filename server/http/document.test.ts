@@ -50,6 +50,8 @@ test("each generation has its own location and refusals", () => {
     ["location[directory]", "location[workspace]"],
     true,
   ])
+  for (const path of ["/pty/{ptyID}/connect-token", "/api/pty/{ptyID}/connect-token"])
+    expect(paths[path].post.parameters).toContainEqual(expect.objectContaining({ name: "x-kestrune-ticket" }))
   expect(paths["/find/file"].get.parameters.at(-1).schema).toEqual({ type: "integer", minimum: 1, maximum: 200 })
   expect(paths["/session/{sessionID}/message"].get.responses[200].headers).toHaveProperty("x-next-cursor")
 })

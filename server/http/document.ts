@@ -58,7 +58,7 @@ const describe = (): object => {
 }
 
 const describeOperation = (entry: Entry, refer: Refer) => {
-  const { operation, route, request = {}, summary, description } = entry
+  const { operation, route, request = {}, headers = {}, summary, description } = entry
   const inPath = Array.from(route.path.matchAll(/:(\w+)/g), ([, name]) => name!)
   const address = [...inPath, ...(route.query ?? [])]
   const parameters = (where: string, fields: Schema.Struct.Fields) => {
@@ -86,6 +86,12 @@ const describeOperation = (entry: Entry, refer: Refer) => {
         pick((name) => inPath.includes(name)),
       ),
       ...parameters("query", { ...placeOf(operation), ...pick((name) => route.query?.includes(name) ?? false) }),
+      ...Object.entries(headers).map(([name, value]) => ({
+        name,
+        in: "header",
+        required: true,
+        schema: { type: "string", const: value },
+      })),
     ],
     requestBody: body && {
       ...(isSecondGeneration(operation) && { required: true }),

@@ -8,6 +8,7 @@ import { ProjectV2 } from "../runtime/project/project.ts"
 import { FSUtil } from "../runtime/system/file-system.ts"
 import { resolve } from "../runtime/system/path.ts"
 import { invalidRequest } from "./errors.ts"
+import { pluginWait } from "./settings.ts"
 
 export const noContent = HttpServerResponse.empty({ status: 204 })
 
@@ -28,6 +29,12 @@ export const inLocation = Effect.fnUntraced(function* <A, E, R>(task: Effect.Eff
     locations.get({ directory, ...(workspaceID && { workspaceID }) }),
   )
 })
+
+/** The same, once the user's plug-ins have had their turn as well. One that takes long is not waited for. */
+export const inSettledLocation = <A, E, R>(task: Effect.Effect<A, E, R>) => {
+  const settled = Effect.flatMap(PluginInternal, ({ settled }) => settled)
+  return inLocation(Effect.andThen(Effect.ignore(Effect.timeoutOption(settled, pluginWait)), task))
+}
 
 const placed = Effect.fnUntraced(function* <Data>(
   data: Data,

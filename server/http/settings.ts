@@ -23,5 +23,7 @@ export const deepestBody = 100
 export const toastDuration = 5000
 /** How long the answer of a remote workspace waits for its changes to arrive here, in milliseconds. */
 export const fenceWait = 5000
+/** How long a list of models waits for the user's plug-ins, which may change it, in milliseconds. */
+export const pluginWait = 2000
 /** How many characters of a remote workspace's error answer are logged. */
 export const loggedBody = 2000

@@ -42,7 +42,7 @@ export const DialogSelectMcp = () => {
         return sync().data.mcp[name]?.status ?? "pending"
       },
       get label() {
-        return this.status === "pending" ? "" : t(`mcp.status.${this.status}`)
+        return t(this.status === "pending" ? "common.loading" : `mcp.status.${this.status}`)
       },
     })),
   )
@@ -72,8 +72,8 @@ export const DialogSelectMcp = () => {
             {row}
             <Switch
               hideLabel
-              checked={item.status === "connected"}
-              disabled={item.status === "pending" || running() === item.name}
+              checked={item.status === "connected" || item.status === "pending"}
+              disabled={running() === item.name}
               onChange={() => void toggle(item.name)}
             >
               {item.name}

@@ -24,7 +24,7 @@ const statusLabel = {
 } as const
 
 const actionLabel = (status: McpStatus["status"]) => {
-  if (status === "connected") return "common.disconnect"
+  if (status === "connected" || status === "pending") return "common.disconnect"
   return status === "needs_auth" ? "corvane.integrations.signIn" : "corvane.integrations.connect"
 }
 
@@ -97,7 +97,7 @@ const ServerRow = (props: { name: string; status: McpStatus | undefined; actions
     >
       <ButtonV2
         size="small"
-        disabled={props.actions.busy() || status() === "pending"}
+        disabled={props.actions.busy() || !props.status}
         onClick={() => void props.actions.toggle(props.name)}
       >
         {t(actionLabel(status()))}

@@ -71,3 +71,9 @@ test("where nothing may be configured, servers are still listed and switched", a
     "Plug-insThere are no plug-ins.",
   ])
 })
+
+test("a server that hangs while it starts can be switched off", async () => {
+  const { server } = show({}, () => Response.json({ hangs: { status: "pending" } }))
+  fireEvent.click(await screen.findByRole("button", { name: "Disconnect" }))
+  await vi.waitFor(() => expect(server.requests.join()).toContain("/mcp/hangs/disconnect"))
+})

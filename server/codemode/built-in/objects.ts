@@ -19,6 +19,10 @@ import type { Call, Static } from "./method.ts"
 const input = (value: unknown, { name }: Call) =>
   isSandboxValue(value) ? plainObject() : boundedData(value, `Object.${name} input`)
 
+/** For those that only read names: a copy would cost as much as the data. */
+const container = (value: unknown, call: Call) =>
+  Array.isArray(value) || isPlainObject(value) ? value : input(value, call)
+
 const dataObject = (value: unknown, call: Call, expected = "a data object") => {
   const object = input(value, call)
   if (!isPlainObject(object)) throw refusal(`Object.${call.name} expects ${expected}.`)
@@ -27,13 +31,17 @@ const dataObject = (value: unknown, call: Call, expected = "a data object") => {
 
 export const objectStatics = table<Static>({
   keys([value], call) {
-    const object = input(value, call)
+    const object = container(value, call)
     if (!isObject(object)) throw refusal("Object.keys expects a data object or array.")
     return Object.keys(object)
   },
   values: ([value], call) => Object.values(dataObject(value, call)),
   entries: ([value], call) => Object.entries(dataObject(value, call)),
-  hasOwn: ([value, key], call) => Object.hasOwn(dataObject(value, call), coerceToString(key)),
+  hasOwn([value, key], call) {
+    const object = container(value, call)
+    if (!isPlainObject(object)) throw refusal("Object.hasOwn expects a data object.")
+    return Object.hasOwn(object, coerceToString(key))
+  },
   assign(sources, call) {
     const result = plainObject()
     for (const source of sources) Object.assign(result, dataObject(source ?? plainObject(), call, "data objects"))

@@ -68,10 +68,11 @@ const assignToReference = ({ target, key }: DataReference, value: unknown) => {
   if (Array.isArray(target)) {
     const index = Number(key)
     if (!Number.isInteger(index) || index < 0) throw notData("Array assignment index must be a non-negative integer.")
+    if (target[index] === value && index in target) return // `list[0] = list[0] || []` searches nothing
     checkArrayLength(index + 1)
     rejectCircularInsertion(target, value, "Array assignment result")
     target[index] = value
-  } else {
+  } else if (target[key] !== value || !(key in target)) {
     rejectCircularInsertion(target, value, "Object assignment result")
     target[key] = value
   }

@@ -8,6 +8,7 @@ import {
   coerceToString,
   containsOpaqueReference,
   isObject,
+  isOpaque,
   isSandboxValue,
   SandboxDate,
   typeofValue,
@@ -37,13 +38,16 @@ const onPrimitives: Record<string, (left: any, right: any) => unknown> = {
 }
 
 export const applyBinaryOperator = (operator: string, left: unknown, right: unknown): unknown => {
-  if (containsOpaqueReference(left) || containsOpaqueReference(right))
-    throw notData("Binary operators require data values in CodeMode.")
+  if (isOpaque(left) || isOpaque(right)) throw notOperand()
+  const isNothing = (value: unknown) => value === null || value === undefined
   const objects = isObject(left) && isObject(right)
   if (operator === "===" || (objects && operator === "==")) return left === right
   if (operator === "!==" || (objects && operator === "!=")) return left !== right
-  if (operator === "+")
-    return add(isObject(left) ? coerceToString(left) : left, isObject(right) ? coerceToString(right) : right)
+  if (isNothing(left) || isNothing(right)) {
+    if (operator === "==") return isNothing(left) && isNothing(right)
+    if (operator === "!=") return !isNothing(left) || !isNothing(right)
+  }
+  if (operator === "+") return add(isObject(left) ? textOf(left) : left, isObject(right) ? textOf(right) : right)
   if (operator === "in") {
     if (!isObject(right)) throw refusal("The 'in' operator requires a data object on the right-hand side.")
     return !isSandboxValue(right) && Object.hasOwn(right, String(primitive(left)))
@@ -88,5 +92,13 @@ const add = (left: any, right: any): unknown => {
 
 const primitive = (value: unknown) => {
   if (!isObject(value)) return value
-  return value instanceof SandboxDate ? value.time : coerceToString(value)
+  return value instanceof SandboxDate ? value.time : textOf(value)
 }
+
+/** The contents are searched only here: comparing, as loops over records do, mustn't cost as much as what is compared. */
+const textOf = (value: object) => {
+  if (containsOpaqueReference(value)) throw notOperand()
+  return coerceToString(value)
+}
+
+const notOperand = () => notData("Binary operators require data values in CodeMode.")

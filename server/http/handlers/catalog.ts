@@ -6,7 +6,7 @@ import { PluginV2 } from "../../effect-plugins/registry.ts"
 import { openAddress, withoutSecretOptions } from "../../llm/provider/provider.ts"
 import { refuse } from "../errors.ts"
 import type { Handlers } from "../handler.ts"
-import { inLocation, located } from "../located.ts"
+import { inSettledLocation, located } from "../located.ts"
 
 const open = <Request extends ProviderV2Info["request"]>(request: Request): Request => ({
   ...request,
@@ -27,13 +27,13 @@ const shown = <Info extends ProviderV2Info | ModelV2Info>(info: Info): Info => (
 export const catalogHandlers = {
   "v2.provider.list": Effect.fn("CatalogHttpApi.providers")(function* () {
     return yield* located((yield* (yield* Catalog).provider.available()).map(shown))
-  }, inLocation),
+  }, inSettledLocation),
   "v2.provider.get": Effect.fn("CatalogHttpApi.provider")(function* ({ providerID }) {
     const provider = yield* (yield* Catalog).provider.get(providerID)
     return provider
       ? yield* located(shown(provider))
       : yield* refuse(ProviderNotFoundError, { providerID, message: `Provider not found: ${providerID}` })
-  }, inLocation),
+  }, inSettledLocation),
   "v2.model.list": Effect.fn("CatalogHttpApi.models")(function* () {
     const models = yield* (yield* Catalog).model.available()
     return yield* located(
@@ -44,12 +44,12 @@ export const catalogHandlers = {
         package: model.api.type === "aisdk" ? model.api.package : undefined,
       })),
     )
-  }, inLocation),
+  }, inSettledLocation),
   "v2.model.default": Effect.fn("CatalogHttpApi.default")(function* () {
     const model = yield* (yield* Catalog).model.default()
     return yield* located(model ? { id: model.id, providerID: model.providerID } : null)
-  }, inLocation),
+  }, inSettledLocation),
   "v2.plugin.list": Effect.fn("CatalogHttpApi.plugins")(function* () {
     return yield* located((yield* (yield* PluginV2).list()).map((id) => ({ id })))
-  }, inLocation),
+  }, inSettledLocation),
 } satisfies Handlers

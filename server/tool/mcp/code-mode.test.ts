@@ -50,6 +50,7 @@ test("one script finds a tool, calls it twenty times, takes a picture and catche
       const { temperature } = await tools.all["get-structured-content"]({ location: "Chicago" })
       await tools.all["get-tiny-image"]()
       try { await tools.all["get-env"]() } catch (error) { console.log(error.message.slice(0, 40)) }
+      await tools.all.echo({ message: "long".repeat(1000) })
       return { last: sums.at(-1), temperature: typeof temperature }`),
     say("Done"),
   )
@@ -58,7 +59,8 @@ test("one script finds a tool, calls it twenty times, takes a picture and catche
     '{\n  "last": "The sum of 19 and 1 is 20.",\n  "temperature": "number"\n}\n\n' +
       `Logs:\ntools.all["get-sum"] true ["all","$codemode"]\nTool 'all.get-env' is not available in C`,
   )
-  expect(state.metadata.toolCalls).toHaveLength(23)
+  expect(state.metadata.toolCalls).toHaveLength(24)
+  expect(state.metadata.toolCalls.at(-1).input.message).toHaveLength(201)
   expect(state.metadata.toolCalls[1]).toEqual({ tool: "all.get-sum", status: "completed", input: { a: 0, b: 1 } })
   const reports = events("message.part.updated").filter(
     ({ part }) => part.state?.status === "running" && part.state.metadata?.toolCalls,

@@ -147,13 +147,22 @@ const callReports = (publish: (toolCalls: CodeModeToolCall[]) => Promise<void>) 
     onToolCallStart({ index, name, input: given }) {
       const first: unknown = Array.isArray(given) ? given[0] : given
       const input = isRecord(first) ? first : first === null || first === undefined ? {} : { input: first }
-      set(index, { tool: name, status: "running", ...(Object.keys(input).length > 0 && { input }) })
+      set(index, { tool: name, status: "running", ...(Object.keys(input).length > 0 && { input: brief(input) }) })
     },
     onToolCallEnd: ({ index, outcome }) =>
       set(index, { ...toolCalls[index]!, status: outcome === "success" ? "completed" : "error" }),
   }
   return { observer, flush, list: () => [...toolCalls] }
 }
+
+/** What a card can show of a call: the list is stored and sent anew with each report. */
+const brief = (input: Readonly<Record<string, unknown>>) =>
+  Object.fromEntries(
+    Object.entries(input).map(([name, value]) => {
+      const text = typeof value === "string" ? value : (JSON.stringify(value) ?? "")
+      return [name, text.length > settings.reportedValue ? `${text.slice(0, settings.reportedValue)}…` : value]
+    }),
+  )
 
 /** A script reaches a tool by its server's name and the rest of its key. */
 const groupByServer = (tools: ReadonlyArray<McpToolEntry>) => {
