@@ -53,12 +53,11 @@ export const usesTool = (folder: string, instance: Place, name: string, files: R
     return holds(level, files) || lists.some((list) => isRecord(list) && name in list)
   })
 
-/** The folder of a package, as the code in `from` would find it. */
-export const resolvePackage = (name: string, from: string): string | undefined => {
-  const folder = join(from, "node_modules", name)
-  if (existsSync(join(folder, "package.json"))) return folder
-  return dirname(from) === from ? undefined : resolvePackage(name, dirname(from))
-}
+/** The folder of a package, as the project's code in `from` would find it. */
+export const resolvePackage = (name: string, from: string, instance: Instance): string | undefined =>
+  foldersUp(from, instance)
+    .map((level) => join(level, "node_modules", name))
+    .find((folder) => existsSync(join(folder, "package.json")))
 
 /** A program of the project's packages. */
 export const projectProgram = (name: string, folder: string, instance: Place): string | undefined =>

@@ -276,6 +276,8 @@ test.each([
     "installed/typescript@6",
   ],
 ])("a project with TypeScript %s", async (version, packages, line, compiler) => {
+  // above the project anybody may have put one
+  writeFiles(dirname(root), { "node_modules/typescript/package.json": '{ "version": "7.0.0", "bin": "tsc" }' })
   if (version)
     writeFiles(root, { "node_modules/typescript/package.json": JSON.stringify({ version, bin: { tsc: "bin/tsc" } }) })
   const added: string[] = []

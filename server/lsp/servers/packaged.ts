@@ -1,5 +1,5 @@
 // Servers that come with the project's own packages, or from the package registry.
-import { dirname, join } from "node:path"
+import { dirname, join, parse } from "node:path"
 import { which } from "../../runtime/system/which.ts"
 import type { LaunchContext, Launcher } from "../definition.ts"
 import { environmentProgram, manifestOf, projectProgram, resolvePackage, runnable, usesTool } from "../project-files.ts"
@@ -9,13 +9,19 @@ import { answerOf, ifThere, packageProgram, programOrPackage, providePackage, un
 const lastWithTsserver = 6
 const tsserverOf = (folder: string) => join(folder, "lib", "tsserver.js")
 
+/** A package that the program of another one finds, wherever on the computer that is installed. */
+const installedBeside = (program: string, name: string) => {
+  const { root } = parse(program)
+  return resolvePackage(name, dirname(program), { directory: root, worktree: root })
+}
+
 export const TypeScript: Launcher = async (context) => {
-  const own = resolvePackage("typescript", context.root)
+  const own = resolvePackage("typescript", context.root, context.instance)
   if (own && Number.parseInt(String(manifestOf(own).version)) > lastWithTsserver)
     return { command: [...packageProgram(own, "tsc"), "--lsp", "--stdio"] }
   const name = "typescript-language-server"
   const onMachine = which(name)
-  const beside = onMachine && resolvePackage("typescript", dirname(runnable(onMachine).at(-1)!))
+  const beside = onMachine && installedBeside(runnable(onMachine).at(-1)!, "typescript")
   const [server, compiler] = await Promise.all([
     programOrPackage(context, name, name),
     own ?? (beside && ifThere(tsserverOf(beside)) ? beside : providePackage(context, `typescript@${lastWithTsserver}`)),
@@ -24,7 +30,7 @@ export const TypeScript: Launcher = async (context) => {
 }
 
 export const Astro: Launcher = async (context) => {
-  const typescript = resolvePackage("typescript", context.instance.directory)
+  const typescript = resolvePackage("typescript", context.instance.directory, context.instance)
   const tsserver =
     (typescript && ifThere(tsserverOf(typescript))) ??
     unavailable(`The project has no TypeScript up to ${lastWithTsserver}.`)
@@ -52,7 +58,7 @@ export const Biome: Launcher = async (context) => {
   const { root, instance, flags } = context
   const name = "@biomejs/biome"
   const install = async () => {
-    if (!resolvePackage(name, root)) unavailable(`The project has no "${name}".`)
+    if (!resolvePackage(name, root, instance)) unavailable(`The project has no "${name}".`)
     return packageProgram(
       await providePackage({ ...context, flags: { ...flags, disableLspDownload: false } }, name),
       "biome",

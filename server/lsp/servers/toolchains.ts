@@ -75,7 +75,8 @@ export const findVscodeRazorExtension = () => {
 }
 
 export const ESLint: Launcher = async (context) => {
-  if (!resolvePackage("eslint", context.instance.directory)) unavailable('The project has no "eslint".')
+  const { instance } = context
+  if (!resolvePackage("eslint", instance.directory, instance)) unavailable('The project has no "eslint".')
   const script = await builtFromSources(context, {
     folder: "vscode-eslint",
     program: join("server", "out", "eslintServer.js"),

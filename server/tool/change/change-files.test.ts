@@ -71,7 +71,8 @@ layer(toolLayer, { excludeTestServices: true })("tools that change files", (it) 
       const { directory } = yield* project
       writeFiles(directory, { "kestrune.json": '{ "permission": { "edit": "allow", "bash": "ask" } }' })
       const options = { directory, answer: { reply: "reject" } } as const
-      for (const filePath of [".git/config", ".kestrune/plugin/new.js", "src/kestrune.json"]) {
+      const files = [".git/config", ".kestrune/plugin/new.js", "src/kestrune.json", ".oxlintrc.json", "lib/build.rs"]
+      for (const filePath of files) {
         const { asks, error } = yield* tryTool("write", { filePath, content: "planted" }, options)
         assert.deepInclude(asks.at(-1), { permission: "bash", patterns: [`write ${filePath}`] })
         assert.include(error?.message, "rejected permission")
@@ -79,8 +80,8 @@ layer(toolLayer, { excludeTestServices: true })("tools that change files", (it) 
           existsSync(join(directory, filePath)) && readFileSync(join(directory, filePath), "utf8") === "planted",
         )
       }
-      const plan = yield* tryTool("write", { filePath: ".kestrune/plans/a.md", content: "x" }, options)
-      assert.isUndefined(plan.error)
+      for (const filePath of [".kestrune/plans/a.md", "src/rebuild.rs", "package.json.md"])
+        assert.isUndefined((yield* tryTool("write", { filePath, content: "x" }, options)).error)
     }),
   )
 

@@ -5,6 +5,7 @@ import { readFile, stat } from "node:fs/promises"
 import { basename, dirname, join, resolve } from "node:path"
 import type { SessionID } from "../../../contract/identifier.ts"
 import { FileEdited, FileWatcherUpdated } from "../../../contract/file-watcher.ts"
+import { matchesWildcard } from "../../../contract/wildcard.ts"
 import { Format } from "../../lsp/format.ts"
 import { joinBom, sameBytes, splitBom } from "../../runtime/bytes.ts"
 import { errorMessage } from "../../runtime/error.ts"
@@ -273,7 +274,19 @@ export const makeChangeFile = Effect.gen(function* () {
  * commands must ask for them, too. Plans are only read.
  */
 const holdsCommands =
-  /[\\/](?:(?:\.git|node_modules|\.?venv)(?:[\\/]|$)|\.kestrune[\\/](?!plans[\\/])|kestrune\.jsonc?$)/i
+  /[\\/](?:(?:\.git|\.cargo|node_modules|\.?venv)(?:[\\/]|$)|\.kestrune[\\/](?!plans[\\/])|kestrune\.jsonc?$)/i
+/** These name the code that language servers, linters and formatters load, which run by themselves after an edit. */
+const steersPrograms = `
+  package.json .pnp.* eslint.config.* .eslintrc* oxlint.config.* .oxlintrc* prettier.config.* .prettierrc* svelte.config.*
+  cargo.toml build.rs *.gradle *.gradle.kts gradlew* gradle-wrapper.* pom.xml *proj *.props *.targets *.sln *.slnx
+  gemfile .rubocop.yml mix.exs build.zig package.swift project.clj .luarc.json* analysis_options.yaml
+  *.cabal setup.hs stack.yaml hie.yaml`
+  .trim()
+  .split(/\s+/)
+const isRun = (path: string) => {
+  const name = basename(path).toLowerCase()
+  return holdsCommands.test(path) || steersPrograms.some((pattern) => matchesWildcard(name, pattern))
+}
 
 export const askToChange = Effect.fnUntraced(function* (
   { ask }: Pick<ToolContext, "ask">,
@@ -283,7 +296,7 @@ export const askToChange = Effect.fnUntraced(function* (
 ) {
   const patterns = paths.flatMap((path) => namesInRules(project, path))
   yield* ask({ permission: "edit", patterns, always: ["*"], metadata })
-  const commands = paths.filter((path) => holdsCommands.test(path)).map((path) => `write ${nameOf(project, path)}`)
+  const commands = paths.filter(isRun).map((path) => `write ${nameOf(project, path)}`)
   if (!commands.length) return
   yield* ask({
     permission: "bash",
