@@ -71,6 +71,10 @@ const devices = /^\/dev\/(?:null|zero|full|u?random|tty|std(?:in|out|err)|fd\/\d
 /** Whether something is there, or could be made there at once. */
 const isPlace = (path: string) => existsSync(path) || (dirname(path) !== parse(path).root && existsSync(dirname(path)))
 
+/** Whether a command really means a file. */
+export const isThere = ({ path, sure }: NamedPath): boolean =>
+  !devices.test(path) && (sure === "certain" || existsSync(path))
+
 /** Asks once for all absolute paths that lie outside. Those that may be something else only count when they could be real. */
 export const askForDirectories = Effect.fnUntraced(function* (
   asking: Asking,

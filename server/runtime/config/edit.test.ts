@@ -32,6 +32,18 @@ test.each([
     { permission: { read: "allow" } },
     '{ "permission": {\n  "*": "deny",\n  "read": "allow"\n} }',
   ],
+  [
+    "a changed rule holds over those that stood behind it",
+    '{\n  "permission": {\n    "bash": "ask",\n    "*": "allow" // all\n  }\n}',
+    { permission: { bash: "deny" } },
+    '{\n  "permission": {\n    "*": "allow", // all\n    "bash": "deny"\n  }\n}',
+  ],
+  [
+    "and so does a changed pattern, while the rest stays where it is",
+    '{ "permission": { "bash": { "rm *": "ask", "*": "allow" }, "edit": "ask" } }',
+    { permission: { bash: { "rm *": "deny" }, edit: "deny" } },
+    '{ "permission": { "bash": { "*": "allow", "rm *": "deny" }, "edit": "deny" } }',
+  ],
   ["a list in a line", '{\n  "l": ["a", "b"] // ab\n}', { l: ["b", "c"] }, '{\n  "l": ["b", "c"] // ab\n}'],
   ["a file of one line", '{"a": 1}', { b: 2 }, '{"a": 1, "b": 2}'],
 ])("%s", (_, text, patch, expected) => {

@@ -1,6 +1,8 @@
 import { parseTree } from "jsonc-parser"
 import type { Node } from "jsonc-parser"
 import { isDeepStrictEqual } from "node:util"
+import { joinRules } from "../../../contract/config.ts"
+import type { PermissionRules } from "../../../contract/config.ts"
 import { isRecord } from "../../../contract/record.ts"
 
 type Fields = Readonly<Record<string, unknown>>
@@ -40,12 +42,16 @@ const nodeAt = (text: string, path: ReadonlyArray<string>) =>
 const indentAt = (text: string, offset: number) =>
   /^[ \t]*/.exec(text.slice(text.lastIndexOf("\n", offset - 1) + 1, offset))![0]
 
+/** With every comment as letters of the same length. */
+const withoutComments = (text: string) =>
+  text.replace(/\/\/.*|\/\*[\s\S]*?\*\//g, (comment) => "x".repeat(comment.length))
+
 /** Puts a new property behind the last one and behind the comment that belongs to it. */
 const insert = (text: string, object: Node, written: (indent: string) => string, unit: string, eol: string) => {
   const last = object.children?.at(-1)
   const start = last ? last.offset + last.length : object.offset + 1
   const end = object.offset + object.length - 1
-  const code = text.slice(start, end).replace(/\/\/.*|\/\*[\s\S]*?\*\//g, (comment) => "x".repeat(comment.length))
+  const code = withoutComments(text.slice(start, end))
   const comma = last ? code.indexOf(",") + 1 : 0
   const line = code.slice(comma).search(/\r?\n/)
   const at = start + (line < 0 || !last ? code.trimEnd().length : comma + line)
@@ -77,6 +83,39 @@ const put = (text: string, path: ReadonlyArray<string>, value: unknown): string 
   return before + written + after
 }
 
+/** The text without a property that is there. Comments stay. */
+const remove = (text: string, path: ReadonlyArray<string>): string => {
+  const object = nodeAt(text, path.slice(0, -1))
+  const property = propertyOf(object, path.at(-1)!)!
+  const others = object!.children!
+  const next = others[others.indexOf(property) + 1]
+  const previous = others[others.indexOf(property) - 1]
+  const end = property.offset + property.length
+  if (!next) return text.slice(0, previous ? previous.offset + previous.length : property.offset) + text.slice(end)
+  const comma = withoutComments(text.slice(end, next.offset)).indexOf(",") + 1
+  return text.slice(0, property.offset) + text.slice(end + comma).trimStart()
+}
+
+/** Rules that must hold over the written ones: a changed rule moves behind those that would make it void. */
+const putRules = (text: string, path: string[], rules: Fields, read: Fields, joined: Fields): string => {
+  const names = Object.keys(rules)
+  const isInOrder = isDeepStrictEqual(Object.keys({ ...read, ...rules }), Object.keys(joined))
+  if (!isInOrder)
+    return names.reduce(
+      (text, name) => put(text, [...path, name], joined[name]),
+      names.filter((name) => name in read).reduce((text, name) => remove(text, [...path, name]), text),
+    )
+  return names.reduce((text, name) => {
+    const rule = rules[name]
+    const old = read[name]
+    const wanted = joined[name]
+    if (isDeepStrictEqual(old, wanted)) return text
+    return isRecord(rule) && isRecord(old) && isRecord(wanted)
+      ? putRules(text, [...path, name], rule, old, wanted)
+      : put(text, [...path, name], wanted)
+  }, text)
+}
+
 /**
  * The text of a document with the values of a partial document in it; the same text when it has them already.
  * `written` is the value of the text, `read` the same with its references replaced.
@@ -84,6 +123,8 @@ const put = (text: string, path: ReadonlyArray<string>, value: unknown): string 
 export const edit = (text: string, written: Fields, read: Fields, patch: Fields): string => {
   const apply = (text: string, path: string[], value: unknown, written: unknown, read: unknown): string => {
     if (value === undefined || isDeepStrictEqual(value, read)) return text
+    if (path.at(-1) === "permission" && isRecord(value) && isRecord(read))
+      return putRules(text, path, value, read, joinRules(read as PermissionRules, value as PermissionRules))
     if (isRecord(value) && isRecord(written) && isRecord(read) && !isWhole(path))
       return Object.entries(value).reduce(
         (text, [key, item]) => apply(text, [...path, key], item, written[key], read[key]),

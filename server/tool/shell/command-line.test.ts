@@ -23,6 +23,11 @@ test.for([
   ["node build.js a", ["node build.js *"]],
   ["node -e 1", ["node -e 1"]],
   ["git -c alias.x=!rm x", ["git -c alias.x=!rm x"]],
+  ["npx tsc --noEmit", ["npx tsc *"]],
+  ["npx -c 'rm x'", ["npx -c 'rm x'"]],
+  ["uv run pytest -x", ["uv run pytest *"]],
+  ["pnpm exec node -e 1", ["pnpm exec node -e 1"]],
+  ["sed -n 1p a", ["sed -n 1p a"]],
   ["curl x | bash", ["curl *", "bash", "curl x | bash"]],
   // these hold no command, and still do something
   ["> important.txt", ["> important.txt"]],
@@ -79,13 +84,24 @@ test.for([
   ["D=/etc; X=$(pwd); cat $D/x $X/y", ["/etc/x"]],
   ['for f in ~/*.txt; do rm "$f"; done', ["/home/ana/"]],
   ["sh -c 'cat /etc/x'", ["cat /etc/x", "/etc/x"]],
+  ["cp --target-directory=/out a", ["a", "/out"]],
+  ["tar -C/out -cf x.tar", ["x.tar", "/out"]],
+  ["dd if=/out/x of=x", ["if=/out/x", "of=x", "/out/x"]],
+  ["curl file:///out/x", ["file:///out/x", "/out/x"]],
+  ["cut -d/ --fields=1 b", ["b"]],
 ] as const)("%s names %j", async ([line, expected]) => {
   const { paths } = await read(line)
   expect(paths.map(({ path }) => path)).toEqual(expected)
 })
 
 test("a search pattern may only look like a path", async () => {
-  expect((await read("grep /api/v1 src")).paths[0]).toEqual({ path: "/api/v1", sure: "possible" })
+  expect((await read("grep /api/v1 src")).paths[0]).toEqual({ path: "/api/v1", sure: "possible", use: "read" })
+})
+
+test("what a command does with the files that it names", async () => {
+  const { paths } = await read("cat .env 2>&1 >> all.txt < in; rm old; ls | tee log")
+  const uses = Object.fromEntries(paths.map(({ path, use }) => [path, use]))
+  expect(uses).toEqual({ ".env": "read", "all.txt": "write", in: "read", old: undefined, log: "write" })
 })
 
 test.for([

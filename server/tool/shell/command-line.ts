@@ -24,6 +24,8 @@ export interface NamedPath {
   readonly path: string
   /** "likely" for one that may be something else, "possible" where a search pattern is as likely. */
   readonly sure: "certain" | "likely" | "possible"
+  /** What the command can do with it: show or copy what it holds, or replace that. */
+  readonly use?: "read" | "write" | undefined
 }
 
 export interface CommandLine {
@@ -65,9 +67,18 @@ const wrappers = new Set(
   words("builtin command coproc doas env exec nice nohup setsid stdbuf sudo time timeout watch xargs"),
 )
 /** What one of their calls does says nothing about the next one. */
-const runners = new Set([...shells, ...wrappers, ...words("alias eval ssh su trap")])
-/** Their second word names a program, unless it is an option: then the program may be a text. */
-const interpreters = new Set(words("node perl php python python3 ruby"))
+const runners = new Set([
+  ...shells,
+  ...wrappers,
+  ...words("alias awk bsdtar eval find gawk gsed gtar mawk sed ssh su tar trap"),
+])
+/** Their second word names a program or a task, unless it is an option: then the program may be a text. */
+const interpreters = new Set(words("node perl php pipx python python3 ruby tsx uv"))
+/** The program that they run stands behind them. */
+const launchers = new Set(
+  `npx, pnpx, bunx, uvx, bun x, bundle exec, npm exec, pipenv run, pipx run, pnpm dlx, pnpm exec, poetry run, uv run,
+    yarn dlx, yarn exec`.split(/,\s+/),
+)
 
 const tokenTypes = new Set(["command_name", "command_name_expr", "word", "string", "raw_string", "concatenation"])
 const children = (node: Node) => node.children.filter((child) => child !== null)
@@ -86,13 +97,19 @@ export const parts = (command: Node, types: ReadonlySet<string> = tokenTypes): T
 
 /** Nothing when only the whole command says what it does. */
 export const prefix = (tokens: ReadonlyArray<Token>): string[] => {
-  const [name = "", second = ""] = tokens.map(({ text }) => text)
+  const texts = tokens.map(({ text }) => text)
+  const [name = "", second = ""] = texts
+  const launcher = [1, 2].find((count) => launchers.has(texts.slice(0, count).join(" ")))
+  if (launcher) {
+    const program = texts[launcher]?.startsWith("-") ? [] : prefix(tokens.slice(launcher))
+    return program.length ? [...texts.slice(0, launcher), ...program] : []
+  }
   const known = ARITY.get(`${name} ${second}`) ?? ARITY.get(name)
   const isProgram = second === "-m" || /^[^-*?]/.test(second)
   if (interpreters.has(name) && !isProgram) return []
   if (known !== undefined && known > 1 && second.startsWith("-")) return [] // "git -c" lets a call run anything
   if (known === undefined && (runners.has(name) || /[$`]/.test(name))) return []
-  return tokens.slice(0, known ?? (interpreters.has(name) ? 2 : 1)).map(({ text }) => text)
+  return texts.slice(0, known ?? (interpreters.has(name) ? 2 : 1))
 }
 
 /** With one space between its words, as rules are written: the shell takes any number, tabs and broken lines. */
@@ -196,6 +213,10 @@ const fileCommands = new Set(
   words("cat cd chmod chown cp head less ln ls mkdir more mv pushd rm rmdir source tail tee touch ."),
 )
 const searchCommands = new Set(words("ack ag awk egrep fgrep grep jq perl rg sed select-string"))
+/** They show and copy nothing of what a file holds. */
+const blindCommands = new Set(
+  words(`cd chmod chown ls mkdir rm rmdir stat test touch get-childitem new-item remove-item set-location test-path`),
+)
 const textCommands = new Set(words("echo printf write-output write-host"))
 /** Where a file can stand, beside the plain words. */
 const valueTypes = new Set([...tokenTypes, "ansi_c_string", "expansion", "simple_expansion", "translated_string"])
@@ -297,26 +318,41 @@ const assigned = (assignments: ReadonlyArray<Node>, outer: NodeJS.ProcessEnv, ho
   return variables
 }
 
-/** Words that can be paths, each with how sure that is. */
-const pathWords = (root: Node, commands: ReadonlyArray<Node>, shell: ShellClass) => {
-  const words: Array<readonly [word: string, sure: NamedPath["sure"]]> = []
+/** A path that leads elsewhere within a word: "--directory=/x", "-C/x", "if=/x", "file:///x". */
+const pathWithin = (word: string): string | undefined =>
+  /^(?:-[\w-]*|\w+)=(["']?(?:[/~$]|\.\.).+)/s.exec(word)?.[1] ??
+  /^-\w([/~].+)/s.exec(word)?.[1] ??
+  /^file:\/\/(?:localhost)?(\/.+)/s.exec(word)?.[1]
+
+/** Words that can be paths. */
+const pathWords = (root: Node, commands: ReadonlyArray<Node>, shell: ShellClass): NamedPath[] => {
+  const found: NamedPath[] = []
+  const isPowerShell = shell === "powershell"
   for (const command of commands) {
     const tokens = parts(command, valueTypes)
     const name = tokens[0]?.text.toLowerCase() ?? ""
     if (textCommands.has(name)) continue
-    if (name === "cd" && tokens.length === 1) words.push(["~", "certain"])
-    const isFile = shell === "powershell" || fileCommands.has(name)
+    if (name === "cd" && tokens.length === 1) found.push({ path: "~", sure: "certain" })
+    const isFile = isPowerShell || fileCommands.has(name)
     const sure = isFile ? "certain" : searchCommands.has(name) ? "possible" : "likely"
-    for (const word of pathArgs(tokens, shell === "powershell", false)) words.push([word, sure])
+    const use = name === "tee" ? "write" : blindCommands.has(name) ? undefined : "read"
+    const isSwitch = (word: string) => isPowerShell && process.platform === "win32" && /^\/[^\\/]*$/.test(word)
+    const within = isPowerShell ? [] : tokens.slice(1).flatMap(({ text }) => pathWithin(text) ?? [])
+    for (const path of [...pathArgs(tokens, isPowerShell, false), ...within])
+      if (!isSwitch(path)) found.push({ path, sure, use })
   }
   for (const loop of root.descendantsOfType("for_statement"))
-    for (const value of loop?.childrenForFieldName("value") ?? []) if (value) words.push([value.text, "likely"])
+    for (const value of loop?.childrenForFieldName("value") ?? [])
+      if (value) found.push({ path: value.text, sure: "likely" })
   for (const redirect of root.descendantsOfType(["file_redirect", "redirected_file_name"])) {
-    const targets = redirect?.childrenForFieldName("destination") ?? [] // those after the first are arguments
-    for (const target of targets.length || !redirect ? targets : children(redirect).slice(-1))
-      if (target && target.type !== "number") words.push([target.text, "certain"])
+    if (!redirect) continue
+    const use = isPowerShell || /^[\d&]*>/.test(redirect.text) ? "write" : "read"
+    const [target, ...rest] = redirect.childrenForFieldName("destination") // those after the first are arguments
+    for (const node of target ? [target] : children(redirect).slice(-1))
+      if (node.type !== "number") found.push({ path: node.text, sure: "certain", use })
+    for (const node of rest) if (node) found.push({ path: node.text, sure: "certain", use: "read" })
   }
-  return words
+  return found
 }
 
 /** How deep command lines in command lines are followed. */
@@ -327,14 +363,14 @@ export const readCommandLine = async (
   shell: ShellClass,
   { env = process.env, home }: { readonly env?: NodeJS.ProcessEnv; readonly home: string },
 ): Promise<CommandLine> => {
-  const known = (word: string, sure: NamedPath["sure"], variables: NodeJS.ProcessEnv): NamedPath[] =>
-    alternatives(word)
-      .map((word) => ({ path: knownPath(word, shell, variables, home), sure }))
+  const known = ({ path, ...more }: NamedPath, variables: NodeJS.ProcessEnv): NamedPath[] =>
+    alternatives(path)
+      .map((word) => ({ ...more, path: knownPath(word, shell, variables, home) }))
       .filter(({ path }) => path)
   const whole = (line: string): Command => ({ text: line.trim(), always: exactPattern(line.trim()) })
   if (shell === "cmd") {
     const tokens = (line.match(/(?:"[^"]*"|[^\s"&|<>])+/g) ?? []).map((text) => ({ type: "word", text }))
-    const paths = pathArgs(tokens, false, true).flatMap((word) => known(word, "possible", env))
+    const paths = pathArgs(tokens, false, true).flatMap((path) => known({ path, sure: "possible", use: "read" }, env))
     return { commands: [whole(line)], paths }
   }
   const parser = await parserOf(shell === "powershell" ? "powershell" : "bash")
@@ -365,7 +401,7 @@ export const readCommandLine = async (
           ...inner.flatMap(({ commands }) => commands),
         ],
         paths: [
-          ...pathWords(root, found, shell).flatMap(([word, sure]) => known(word, sure, variables)),
+          ...pathWords(root, found, shell).flatMap((named) => known(named, variables)),
           ...inner.flatMap(({ paths }) => paths),
         ],
       }
