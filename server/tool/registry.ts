@@ -5,7 +5,7 @@ import { normalizeAction } from "../../contract/config.ts"
 import { whollyDisabled } from "../../contract/permission.ts"
 import { RuntimeFlags, runtimeFlagsNode } from "../runtime/flag.ts"
 import { makeGlobalNode } from "../runtime/node.ts"
-import { Agent, agentNode } from "../session/agent/agent.ts"
+import { agentNode } from "../session/agent/agent.ts"
 import { fromSchema } from "./json-schema.ts"
 import { providerNode, Provider } from "../llm/provider/provider.ts"
 import { writesPatches } from "../llm/prompts/family.ts"
@@ -44,7 +44,6 @@ const layer = Layer.effect(
   ToolRegistry,
   Effect.gen(function* () {
     const truncate = yield* Truncate
-    const agents = yield* Agent
     const providers = yield* Provider
     const flags = yield* RuntimeFlags
     const held = [
@@ -55,7 +54,7 @@ const layer = Layer.effect(
       !flags.experimentalPlanMode && "plan_exit",
       searchProviders(flags).length === 0 && "websearch",
     ]
-    const tools = (yield* builtInTools).map((tool) => ({ id: tool.id, init: wrap(tool, truncate, agents) }))
+    const tools = (yield* builtInTools).map((tool) => ({ id: tool.id, init: wrap(tool, truncate) }))
 
     return ToolRegistry.of({
       ids: () => Effect.succeed(tools.map(({ id }) => id)),

@@ -52,7 +52,7 @@ const layer = Layer.effect(
 
     const context: ToolRun["Service"]["context"] = (turn, { callID, abort }) => {
       const { session, agent, assistantMessageID: messageID, messages, extra } = turn
-      const ruleset = [...agent.permission, ...(session.permission ?? [])]
+      const rules = [...agent.permission, ...(session.permission ?? [])]
       return {
         sessionID: session.id,
         messageID,
@@ -61,16 +61,17 @@ const layer = Layer.effect(
         abort,
         messages,
         extra,
+        rules,
         metadata: (progress) => turn.report(callID, progress),
         ask: (request) =>
           permission.ask({
             ...request,
             sessionID: session.id,
             tool: { messageID, callID },
-            ruleset,
+            ruleset: rules,
           }),
         mayAlready: (permission, patterns) =>
-          patterns.every((pattern) => evaluate(permission, pattern, ruleset).action === "allow"),
+          patterns.every((pattern) => evaluate(permission, pattern, rules).action === "allow"),
       }
     }
 

@@ -3,8 +3,7 @@ import { Effect, Schema } from "effect"
 import type { Agent as AgentInfo } from "../../contract/agent.ts"
 import type { MessageID, SessionID } from "../../contract/identifier.ts"
 import type { FilePart, WithParts } from "../../contract/message.ts"
-import type { PermissionRequest } from "../../contract/permission.ts"
-import type { Agent } from "../session/agent/agent.ts"
+import type { PermissionRequest, PermissionRuleset } from "../../contract/permission.ts"
 import type { Permission } from "../session/asking/permission.ts"
 import type { Truncate } from "./output/truncate.ts"
 import type { ToolResult } from "../llm/input.ts"
@@ -29,6 +28,8 @@ export interface ToolContext {
   readonly abort: AbortSignal
   readonly messages: ReadonlyArray<WithParts>
   readonly extra: Readonly<Record<string, unknown>>
+  /** The agent's, then the session's. */
+  readonly rules: PermissionRuleset
   /** Shows progress. Metadata is merged, not replaced. */
   readonly metadata: (progress: {
     readonly title?: string
@@ -82,11 +83,7 @@ export class InvalidArgumentsError extends Schema.TaggedError<InvalidArgumentsEr
 export class ToolError extends Schema.TaggedError<ToolError>()("ToolError", { message: Schema.String }) {}
 
 /** The definition with the arguments checked before its work and the output limited after it. */
-export const wrap = (
-  { id, init }: Tool,
-  truncate: Truncate["Service"],
-  agents: Agent["Service"],
-): Effect.Effect<Definition> =>
+export const wrap = ({ id, init }: Tool, truncate: Truncate["Service"]): Effect.Effect<Definition> =>
   Effect.map(init, (definition) => {
     const decode = Schema.decodeUnknownEffect(definition.parameters)
     const { formatValidationError = String } = definition
@@ -100,7 +97,7 @@ export const wrap = (
           )
           const result = yield* definition.execute(decoded, context)
           if ("truncated" in result.metadata) return result
-          const { content, ...cut } = yield* truncate.output(result.output, {}, yield* agents.get(context.agent))
+          const { content, ...cut } = yield* truncate.output(result.output, {}, context.rules)
           return { ...result, output: content, metadata: { ...result.metadata, ...cut } }
         }).pipe(
           Effect.withSpan("Tool.execute", {

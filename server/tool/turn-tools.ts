@@ -10,7 +10,6 @@ import { ToolRun, toolRunNode } from "./run.ts"
 import { wrap } from "./tool.ts"
 import { askOutsideSkills } from "./skill/open-folders.ts"
 import { Skill, skillNode } from "./skill/skill.ts"
-import { Agent, agentNode } from "../session/agent/agent.ts"
 import { branchSendTool } from "./agent/branch-send.ts"
 import { fromSchema } from "./json-schema.ts"
 import { Truncate, truncateNode } from "./output/truncate.ts"
@@ -25,20 +24,18 @@ const layer = Layer.effect(
     const { modelTool, hooked } = yield* ToolRun
 
     const truncate = yield* Truncate
-    const agents = yield* Agent
 
     const offer = (turn: Turn, { id, description, parameters: inputSchema, execute }: OfferedTool) =>
       modelTool(turn, { description, inputSchema }, (args, context) =>
         hooked({ tool: id, ...context }, args, (args) => {
-          const rules = [...turn.agent.permission, ...(turn.session.permission ?? [])]
-          return execute(args, { ...context, ask: askOutsideSkills(skills, id, rules, context.ask) })
+          return execute(args, { ...context, ask: askOutsideSkills(skills, id, context.rules, context.ask) })
         }),
       )
 
     /** Those that only some turns have, and no list shows. */
     const occasional = ({ strategy, sendToBranch }: Turn) =>
       Effect.forEach(strategy ? stageChecks(strategy) : sendToBranch ? [branchSendTool(sendToBranch)] : [], (tool) =>
-        Effect.map(wrap(tool, truncate, agents), ({ description, parameters, execute }): OfferedTool => ({
+        Effect.map(wrap(tool, truncate), ({ description, parameters, execute }): OfferedTool => ({
           id: tool.id,
           description,
           parameters: fromSchema(parameters),
@@ -65,5 +62,5 @@ const layer = Layer.effect(
 export const turnToolsNode = makeGlobalNode({
   service: TurnTools,
   implementation: layer,
-  dependencies: [toolRegistryNode, toolRunNode, mcpToolsNode, skillNode, truncateNode, agentNode],
+  dependencies: [toolRegistryNode, toolRunNode, mcpToolsNode, skillNode, truncateNode],
 })

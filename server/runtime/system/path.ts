@@ -2,6 +2,7 @@
 import { lookup } from "mrmime"
 import { realpathSync } from "node:fs"
 import { extname, posix, resolve as absolute, win32 } from "node:path"
+import { home } from "../directories.ts"
 
 /** True for the same path, and for one that lies inside. */
 export const contains = (parent: string, child: string, platform = process.platform): boolean => {
@@ -21,6 +22,10 @@ export const windowsPath = (path: string, platform = process.platform): string =
         win32.normalize(`${drive.toUpperCase()}:${rest || "\\"}`),
       )
     : path
+
+/** The absolute path that somebody means in a directory. "~" is the user's home, as in a shell. */
+export const pathFrom = (directory: string, given: string): string =>
+  absolute(directory, windowsPath(given.replace(/^~(?=[\\/]|$)/, home)))
 
 /**
  * A path as a program or a folder's listing names it, with slashes and whole letters: macOS keeps "й" as two characters,

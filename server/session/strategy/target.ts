@@ -1,7 +1,7 @@
 // Holds the calls of a stage to its scope. The errors are for the model and the user.
 import { lstat } from "node:fs/promises"
-import { basename, dirname, join, relative, resolve, sep } from "node:path"
-import { contains as insideStrategyPath, realPath, windowsPath } from "../../runtime/system/path.ts"
+import { basename, dirname, join, relative, sep } from "node:path"
+import { contains as insideStrategyPath, pathFrom, realPath } from "../../runtime/system/path.ts"
 import { strategyRoot } from "./scope.ts"
 import type { StrategyScope } from "./scope.ts"
 
@@ -42,9 +42,7 @@ export const assertStrategyTarget = async (
   const root = tool === "bash" && kind !== "folder" ? project : scope
   const given = args[key]
   const usual = key === "path" || key === "workdir" ? root : project
-  const target = await canonicalTarget(
-    typeof given === "string" ? resolve(policy.directory, windowsPath(given)) : usual,
-  )
+  const target = await canonicalTarget(typeof given === "string" ? pathFrom(policy.directory, given) : usual)
   if (!insideStrategyPath(project, target)) throw new Error("Инструмент запрошен за пределами проекта.")
   const isInScope = kind === "file" && tool !== "bash" ? target === root : insideStrategyPath(root, target)
   const isInGit = relative(project, target).toLowerCase().split(sep).includes(".git")

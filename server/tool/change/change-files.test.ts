@@ -25,6 +25,7 @@ import { recordEvents } from "../../../testkit/drivers/events.ts"
 import { makeProject } from "../../../testkit/fixtures/project.ts"
 import { writeFiles } from "../../../testkit/fixtures/repository.ts"
 import { Format, formatNode } from "../../lsp/format.ts"
+import { home } from "../../runtime/directories.ts"
 import { make } from "../../runtime/node.ts"
 import { InstanceStore } from "../../runtime/project/instance-store.ts"
 import { Session } from "../../session/session.ts"
@@ -82,6 +83,16 @@ layer(toolLayer, { excludeTestServices: true })("tools that change files", (it) 
       }
       for (const filePath of [".kestrune/plans/a.md", "src/rebuild.rs", "package.json.md"])
         assert.isUndefined((yield* tryTool("write", { filePath, content: "x" }, options)).error)
+    }),
+  )
+
+  it.effect('"~" is the user\'s home, for which the user is asked, and no folder of the project', () =>
+    Effect.gen(function* () {
+      const { directory } = yield* project
+      const { asks } = yield* tryTool("write", { filePath: "~/notes.txt", content: "x" }, { directory })
+      assert.equal(asks[0]?.permission, "external_directory")
+      assert.equal(readFileSync(join(home(), "notes.txt"), "utf8"), "x")
+      assert.isFalse(existsSync(join(directory, "~")))
     }),
   )
 

@@ -5,7 +5,7 @@ import { dirname, isAbsolute, join, relative, resolve, sep } from "node:path"
 import { FSUtil, fsUtilNode } from "../../runtime/system/file-system.ts"
 import { Location, locationNode } from "../../runtime/project/instance.ts"
 import { makeLocationNode } from "../../runtime/node.ts"
-import { contains, realPath } from "../../runtime/system/path.ts"
+import { contains, pathFrom, realPath } from "../../runtime/system/path.ts"
 import { realTarget } from "../external-directory.ts"
 import type { MutationTarget } from "./file-mutation.ts"
 
@@ -43,7 +43,7 @@ const layer = Layer.effect(
     return LocationMutation.of({
       resolve: Effect.fn("LocationMutation.resolve")(function* ({ path }) {
         const fail = (reason: PathError["reason"]) => new PathError({ path, reason })
-        const full = resolve(directory, path)
+        const full = pathFrom(directory, path)
         const isInside = contains(directory, full)
         if (!isInside && !isAbsolute(path)) return yield* fail("relative_escape")
         const real = canonical(realTarget(full))

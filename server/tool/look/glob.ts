@@ -3,7 +3,7 @@ import { Effect, Schema } from "effect"
 import { relative, resolve } from "node:path"
 import { FSUtil } from "../../runtime/system/file-system.ts"
 import { namingRoot, requireInstance } from "../../runtime/project/instance.ts"
-import { windowsPath } from "../../runtime/system/path.ts"
+import { pathFrom } from "../../runtime/system/path.ts"
 import { assertExternalDirectoryEffect } from "../external-directory.ts"
 import { Search } from "./search.ts"
 import { settings } from "../settings.ts"
@@ -37,7 +37,7 @@ export const globTool = define(
       execute: Effect.fnUntraced(function* ({ pattern, path }: typeof Parameters.Type, context: ToolContext) {
         yield* context.ask({ permission: "glob", patterns: [pattern], always: ["*"], metadata: { pattern, path } })
         const instance = yield* requireInstance
-        const given = resolve(instance.directory, windowsPath(path ?? "."))
+        const given = pathFrom(instance.directory, path ?? ".")
         if (yield* files.isFile(given))
           return yield* new ToolError({ message: `glob path must be a directory: ${given}` })
         const cwd = yield* assertExternalDirectoryEffect(context, given, { kind: "directory" })

@@ -3,7 +3,7 @@ import { Effect, Schema } from "effect"
 import { basename, dirname, join, resolve } from "node:path"
 import { FSUtil } from "../../runtime/system/file-system.ts"
 import { requireInstance } from "../../runtime/project/instance.ts"
-import { windowsPath } from "../../runtime/system/path.ts"
+import { pathFrom } from "../../runtime/system/path.ts"
 import { assertExternalDirectoryEffect, namesInRules } from "../external-directory.ts"
 import { Search } from "./search.ts"
 import { settings } from "../settings.ts"
@@ -14,7 +14,7 @@ const Parameters = Schema.Struct({
   pattern: Schema.String.annotate({ description: "The regex pattern to search for in file contents" }),
   path: Schema.optional(
     Schema.String.annotate({
-      description: "The directory to search in. Defaults to the current working directory.",
+      description: "The directory or file to search in. Defaults to the current working directory.",
     }),
   ),
   include: Schema.optional(
@@ -46,13 +46,12 @@ export const grepTool = define(
         const metadata = { pattern, path, include }
         yield* context.ask({ permission: "grep", patterns: [pattern], always: ["*"], metadata })
         const instance = yield* requireInstance
-        const given = resolve(instance.directory, windowsPath(path ?? "."))
+        const given = pathFrom(instance.directory, path ?? ".")
         const isDirectory = yield* files.isDir(given)
         const real = yield* assertExternalDirectoryEffect(context, given, { kind: isDirectory ? "directory" : "file" })
         const [base, cwd] = isDirectory ? [given, real] : [dirname(given), dirname(real)]
         const limit = settings.resultsShown
-        // a stage of a strategy must not see the neighbours of its file
-        const only = context.extra.isScoped && !isDirectory ? { file: basename(real) } : {}
+        const only = isDirectory ? {} : { file: basename(real) }
         const all = yield* search.grep({ cwd, pattern, limit, ...only, ...(include && { include }) })
         const truncated = all.length === limit
         // its lines would tell what "read" asks for, or must not show

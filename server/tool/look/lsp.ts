@@ -1,12 +1,11 @@
 // The tool "lsp": what the project's language servers know of a place in the code.
 import { Effect, Schema } from "effect"
-import { resolve } from "node:path"
 import { pathToFileURL } from "node:url"
 import { LSP } from "../../lsp/lsp.ts"
 import type { Position } from "../../lsp/lsp.ts"
 import { requireInstance } from "../../runtime/project/instance.ts"
 import { FSUtil } from "../../runtime/system/file-system.ts"
-import { windowsPath } from "../../runtime/system/path.ts"
+import { pathFrom } from "../../runtime/system/path.ts"
 import { assertExternalDirectoryEffect, nameOf } from "../external-directory.ts"
 import { define, ToolError } from "../tool.ts"
 import type { ToolContext } from "../tool.ts"
@@ -64,7 +63,7 @@ export const lspTool = define(
       execute: Effect.fnUntraced(function* (args: Parameters, context: ToolContext) {
         const { operation, line, character, query } = args
         const instance = yield* requireInstance
-        const file = resolve(instance.directory, windowsPath(args.filePath))
+        const file = pathFrom(instance.directory, args.filePath)
         yield* assertExternalDirectoryEffect(context, file)
         const { title, metadata } = subjectOf(args, file, nameOf(instance, file))
         yield* context.ask({ permission: "lsp", patterns: ["*"], always: ["*"], metadata })

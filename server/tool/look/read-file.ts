@@ -8,6 +8,7 @@ import { sniffAttachmentMime } from "../../session/attachment.ts"
 import { imageTypes } from "./image.ts"
 import type { ImageData } from "./image.ts"
 import type { Limits } from "../output/lines.ts"
+import { isSavedOutput } from "../output/output-directory.ts"
 import { settings } from "../settings.ts"
 import { ToolError } from "../tool.ts"
 
@@ -102,9 +103,13 @@ export const lineForModel = (line: string) => {
   return text.length > settings.longestLine ? `${text.slice(0, settings.longestLine)}… (this line is cut)` : text
 }
 
-/** Long lines are cut. What isn't UTF-8 is replaced. Reads no further than it is asked. */
+/**
+ * Long lines are cut, in outputs that were saved for reading them page by page into several. What isn't UTF-8 is
+ * replaced. Reads no further than it is asked.
+ */
 async function* linesFrom(path: string, offset: number, signal: AbortSignal): AsyncGenerator<string> {
-  const most = settings.longestLine * 4 // bytes of that many characters
+  const isBroken = isSavedOutput(path)
+  const most = settings.longestLine * (isBroken ? 1 : 4) // bytes of that many characters
   let number = 1
   let parts: Buffer[] = []
   let length = 0
@@ -117,15 +122,17 @@ async function* linesFrom(path: string, offset: number, signal: AbortSignal): As
   for await (const chunk of createReadStream(path, { signal, highWaterMark: 256 * 1024 }) as AsyncIterable<Buffer>)
     for (let from = 0; from < chunk.length;) {
       const end = chunk.indexOf(10, from)
-      const part = chunk.subarray(from, end < 0 ? chunk.length : end)
-      if (number >= offset) {
-        if (length < most) parts.push(part.subarray(0, most - length))
-        length += part.length
-      }
-      if (end < 0) break
+      const rest = end < 0 ? chunk.length : end
+      let stop = isBroken ? Math.min(rest, Math.max(from, from + most - length)) : rest
+      while (stop < rest && (chunk[stop]! & 0xc0) === 0x80) stop++
+      const part = chunk.subarray(from, stop)
+      if (number >= offset && (isBroken || length < most)) parts.push(isBroken ? part : part.subarray(0, most - length))
+      length += part.length
+      if (stop === rest && end < 0) break
       if (number >= offset) yield line()
+      else length = 0
       number++
-      from = end + 1
+      from = stop === end ? end + 1 : stop
     }
-  if (length) yield line()
+  if (length && number >= offset) yield line()
 }

@@ -105,7 +105,7 @@ export const searchNode = makeGlobalNode({
             // of a single file with millions of them ripgrep would keep all in memory before it tells of the first
             const first = (count: number, ...order: string[]) =>
               matches(
-                start([...order, "--json", `--max-count=${count}`, ...fewer, "-e", pattern, "--", "./"]),
+                start([...order, "--json", "--crlf", `--max-count=${count}`, ...fewer, "-e", pattern, "--", "./"]),
                 isIncluded,
                 count,
               )

@@ -8,8 +8,6 @@ import type { CodeModeRunResult } from "../../codemode/executor.ts"
 import { settings } from "../../codemode/settings.ts"
 import { sanitize } from "../../mcp/keys.ts"
 import type { McpToolEntry } from "../../mcp/mcp.ts"
-import { Agent } from "../../session/agent/agent.ts"
-import { Session } from "../../session/session.ts"
 import { Image } from "../look/image.ts"
 import { define, ToolError } from "../tool.ts"
 import type { Attachment, ToolContext } from "../tool.ts"
@@ -44,16 +42,10 @@ const title = "code_mode"
 export const CodeModeTool = define(
   "code_mode",
   Effect.gen(function* () {
-    const agents = yield* Agent
-    const sessions = yield* Session
     const calls = yield* McpCall
     const images = yield* Image
 
-    const visibleTools = Effect.fnUntraced(function* ({ agent, sessionID, messages, extra }: ToolContext) {
-      const rules = [
-        ...((yield* agents.get(agent))?.permission ?? []),
-        ...((yield* sessions.get(sessionID)).permission ?? []),
-      ]
+    const visibleTools = Effect.fnUntraced(function* ({ rules, sessionID, messages, extra }: ToolContext) {
       // the same keys as the direct tools have, and so the same rules
       const reserved = [...((extra.builtInTools ?? []) as string[]), ...Object.values(MCP_RESOURCE_TOOLS)]
       const conversation = { sessionID, messages }

@@ -47,7 +47,7 @@ const layer = Layer.effect(
           const { content: output, ...cut } = yield* truncate.output(
             [links, text].filter(Boolean).join("\n\n"),
             {},
-            turn.agent,
+            context.rules,
           )
           return { title: "", metadata: { ...metadata, ...cut }, output, attachments, content }
         }),

@@ -22,16 +22,22 @@ export const keepLines = (lines: ReadonlyArray<string>, { maxLines, maxBytes }: 
   return { text: kept.join("\n"), count, bytes, /** Whether the bytes, not the lines, ended it. */ full }
 }
 
+/** So much of one end of a line as fits. No character is cut. */
+export const endOf = (line: string, maxBytes: number, end: "head" | "tail"): string => {
+  const bytes = Buffer.from(line)
+  const isWithin = (at: number) => (bytes[at]! & 0xc0) === 0x80
+  let at = end === "head" ? Math.min(bytes.length, Math.max(0, maxBytes)) : Math.max(0, bytes.length - maxBytes)
+  while (isWithin(at)) at += end === "head" ? -1 : 1
+  return end === "head" ? bytes.toString("utf8", 0, at) : bytes.toString("utf8", at)
+}
+
 /** The end of a text. Of a last line that is too long alone, its end. */
 export const tail = (text: string, maxLines: number, maxBytes: number): { text: string; cut: boolean } => {
   const lines = text.split("\n")
   if (lines.length <= maxLines && Buffer.byteLength(text) <= maxBytes) return { text, cut: false }
   const kept = keepLines(lines, { maxLines, maxBytes }, "tail")
   if (kept.count || maxLines < 1) return { text: kept.text, cut: true }
-  const bytes = Buffer.from(lines.at(-1)!)
-  let start = bytes.length - maxBytes
-  while ((bytes[start]! & 0xc0) === 0x80) start++
-  return { text: bytes.toString("utf8", start), cut: true }
+  return { text: endOf(lines.at(-1)!, maxBytes, "tail"), cut: true }
 }
 
 /**

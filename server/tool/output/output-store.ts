@@ -1,12 +1,11 @@
 // What the model sees of a result of the second generation. The whole of a large one goes to a file.
 import { Context, Effect, Layer, Schema } from "effect"
 import { writeFile } from "node:fs/promises"
-import { StringDecoder } from "node:string_decoder"
 import { ConfigV2, configV2Node } from "../../runtime/config/config-v2.ts"
 import type { ToolContent, ToolOutput } from "../../llm/tool.ts"
 import { errorMessage } from "../../runtime/error.ts"
 import { makeLocationNode } from "../../runtime/node.ts"
-import { keepLines } from "./lines.ts"
+import { endOf, keepLines } from "./lines.ts"
 import type { Limits } from "./lines.ts"
 import { newOutputPath } from "./output-directory.ts"
 import { settings } from "../settings.ts"
@@ -75,7 +74,7 @@ const layer = Layer.effect(
         const room = { maxLines: maxLines - 2, maxBytes: maxBytes - Buffer.byteLength(notice) - 2 }
         // of a page or an answer that is all one line, its beginning says more than nothing
         const kept =
-          keepLines(lines, room, "head").text || (room.maxLines > 0 ? beginning(lines[0]!, room.maxBytes) : "")
+          keepLines(lines, room, "head").text || (room.maxLines > 0 ? endOf(lines[0]!, room.maxBytes, "head") : "")
         const preview: ToolContent = { type: "text", text: kept ? `${kept}\n\n${notice}` : notice }
         const files = output.content.filter(({ type }) => type === "file")
         return { output: { ...output, content: [preview, ...files] }, outputPaths: [path] }
@@ -83,10 +82,6 @@ const layer = Layer.effect(
     })
   }),
 )
-
-/** No character is cut. */
-const beginning = (line: string, maxBytes: number) =>
-  new StringDecoder().write(Buffer.from(line).subarray(0, Math.max(0, maxBytes)))
 
 export const toolOutputStoreNode = makeLocationNode({
   service: ToolOutputStore,

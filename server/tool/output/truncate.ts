@@ -1,11 +1,11 @@
 // Keeps what the model sees of an output within limits. The whole of it goes to a file, which tools may read.
 import { Context, Effect, Layer, Schedule } from "effect"
 import { writeFile } from "node:fs/promises"
-import type { Agent } from "../../../contract/agent.ts"
 import { whollyDisabled } from "../../../contract/permission.ts"
+import type { PermissionRuleset } from "../../../contract/permission.ts"
 import { Config, configNode } from "../../runtime/config/config.ts"
 import { makeGlobalNode } from "../../runtime/node.ts"
-import { keepLines } from "./lines.ts"
+import { endOf, keepLines } from "./lines.ts"
 import type { Limits } from "./lines.ts"
 import { cleanOutputDirectory, newOutputPath } from "./output-directory.ts"
 import { settings } from "../settings.ts"
@@ -21,13 +21,13 @@ export class Truncate extends Context.Service<
   Truncate,
   {
     readonly limits: () => Effect.Effect<Limits>
-    /** The agent decides how the notice advises to read the rest. */
+    /** The rules decide how the notice advises to read the rest. */
     readonly output: (
       text: string,
       options?: Partial<Limits> & {
         /** Which end stays. The default is "head". */ readonly direction?: "head" | "tail"
       },
-      agent?: Agent,
+      rules?: PermissionRuleset,
     ) => Effect.Effect<Truncated>
     /** Answers with the new file's path. */
     readonly write: (text: string) => Effect.Effect<string>
@@ -65,15 +65,18 @@ const layer = Layer.effect(
       limits,
       write,
       cleanup,
-      output: Effect.fn("Truncate.output")(function* (text, { direction = "head", ...options } = {}, agent) {
+      output: Effect.fn("Truncate.output")(function* (text, { direction = "head", ...options } = {}, rules) {
         const { maxLines, maxBytes } = { ...(yield* limits()), ...options }
         const lines = text.split("\n")
         const bytes = Buffer.byteLength(text)
         if (lines.length <= maxLines && bytes <= maxBytes) return { content: text, truncated: false }
-        const kept = keepLines(lines, { maxLines, maxBytes }, direction)
+        const whole = keepLines(lines, { maxLines, maxBytes }, direction)
+        // of an answer that is all one line, a part says more than nothing
+        const part = whole.count ? "" : endOf(lines.at(direction === "head" ? 0 : -1)!, maxBytes, direction)
+        const kept = part ? { text: part, bytes: Buffer.byteLength(part), count: 1, full: true } : whole
         const removed = kept.full ? `${bytes - kept.bytes} bytes` : `${lines.length - kept.count} lines`
         const outputPath = yield* write(text)
-        const notice = truncationNotice(outputPath, agent)
+        const notice = truncationNotice(outputPath, rules)
         return { content: withNotice(kept.text, removed, notice, direction), truncated: true, outputPath }
       }),
     })
@@ -83,9 +86,9 @@ const layer = Layer.effect(
 export const truncateNode = makeGlobalNode({ service: Truncate, implementation: layer, dependencies: [configNode] })
 
 /** Tells the model where the whole output lies, and how to read it without reading all of it. */
-export const truncationNotice = (path: string, agent?: Agent): string => {
+export const truncationNotice = (path: string, rules?: PermissionRuleset): string => {
   const advice =
-    agent && !whollyDisabled("task", agent.permission)
+    rules && !whollyDisabled("task", rules)
       ? "Use the Task tool to have explore agent process this file with Grep and Read (with offset/limit). Do NOT read the full file yourself - delegate to save context."
       : "Use Grep to search the full content or Read with offset/limit to view specific sections."
   return `The tool call succeeded but the output was truncated. Full output saved to: ${path}\n${advice}`

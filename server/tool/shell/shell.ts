@@ -5,7 +5,6 @@ import { Plugin } from "../../plugin/plugin.ts"
 import { requireInstance } from "../../runtime/project/instance.ts"
 import { makeInstanceState } from "../../runtime/project/instance-state.ts"
 import { Shell } from "../../runtime/system/shell.ts"
-import { Agent } from "../../session/agent/agent.ts"
 import { makeRunShell, ShellParameters, startedCommands } from "./shell-run.ts"
 import { define } from "../tool.ts"
 import type { ToolContext } from "../tool.ts"
@@ -16,7 +15,6 @@ export const bashTool = define(
   Effect.gen(function* () {
     const config = yield* Config
     const truncate = yield* Truncate
-    const agents = yield* Agent
     const plugins = yield* Plugin
     const { run, describe } = yield* makeRunShell
     const commands = yield* makeInstanceState(() => startedCommands)
@@ -29,7 +27,6 @@ export const bashTool = define(
         shell: yield* preferredShell,
         limits: yield* truncate.limits(),
         commands: yield* commands.get,
-        agent: yield* agents.get(context.agent),
         environment: (cwd) => {
           const { sessionID, callID } = context
           const hook = plugins.trigger("shell.env", { cwd, sessionID, callID }, { env: {} })

@@ -12,6 +12,7 @@ import { writeFiles } from "../../../testkit/fixtures/repository.ts"
 import { classify } from "./address.ts"
 import { fetchPage } from "./fetch-page.ts"
 import type { GuardOptions } from "./guard.ts"
+import { convertHtml } from "./html.ts"
 
 const html = { "content-type": "text/html" }
 const asked: Array<{ url: string; body: string }> = []
@@ -83,6 +84,25 @@ test.each([
 ])("addresses that are %s", (kind, addresses) =>
   expect(addresses.filter((address) => classify(address) !== kind)).toEqual([]),
 )
+
+const documentation = `
+  <div class="highlight"><pre><span></span><code>def run(x):\n    return 1</code></pre></div>
+  <pre class="language-bash"><code><span>npm install<br></span><span>npm start<br></span></code></pre>
+  <pre>os_path(*args)</pre>
+  <table><thead><tr><th>Option</th><th>Default</th><th>Since</th></tr></thead>
+  <tbody><tr><td>timeout</td><td></td><td><p>2</p><p>or | 3</p></td></tr></tbody></table>
+  <img src="data:image/png;base64,AAAA"><p>The end</p>`
+
+test("code and tables of a documentation page stay what they are", async () => {
+  const text = await convertHtml(documentation, "markdown", AbortSignal.timeout(20_000))
+  expect(text.split("\n\n")).toEqual([
+    "```\ndef run(x):\n    return 1\n```",
+    "```bash\nnpm install\nnpm start\n```",
+    "```\nos_path(*args)\n```",
+    "| Option | Default | Since |\n| --- | --- | --- |\n| timeout |  | 2 or \\| 3 |",
+    "The end",
+  ])
+})
 
 test("this machine stays closed, however it is named", async () => {
   asked.length = 0
