@@ -23,9 +23,18 @@ const show = (view: () => JSX.Element) =>
   ))
 const textsOf = (role: string) => screen.queryAllByRole(role).map(({ textContent }) => textContent)
 
-const ask = (permission: string, patterns: string[], { metadata = {}, canAllowDesktopInChat = false } = {}) => {
+const ask = (
+  permission: string,
+  patterns: string[],
+  { metadata = {}, always = [] as string[], canAllowDesktopInChat = false } = {},
+) => {
   const onDecide = vi.fn()
-  const props = { request: { permission, patterns, metadata }, responding: false, canAllowDesktopInChat, onDecide }
+  const props = {
+    request: { permission, patterns, always, metadata },
+    responding: false,
+    canAllowDesktopInChat,
+    onDecide,
+  }
   const { container } = show(() => <SessionPermissionDock {...props} />)
   for (const button of screen.getAllByRole("button")) fireEvent.click(button)
   return { container, answers: textsOf("button").map((label, at) => `${label}: ${onDecide.mock.calls[at]![0]}`) }
@@ -61,6 +70,18 @@ test.for([
     expect(textsOf("listitem")).toHaveLength(patterns)
   },
 )
+
+test('a request shows what it is for, how far "always" reaches, and no command in disguise', () => {
+  const hints = (...request: Parameters<typeof ask>) => {
+    cleanup()
+    return ask(...request).container.textContent
+  }
+  expect(hints("bash", ["rm \u202e/crs"], { always: ["rm *"] })).toMatch(/rm \\u202e\/crs.*in this project: rm \*/)
+  expect(hints("edit", ["a"], { always: ["*"] })).toContain("everything of this kind")
+  const outside = hints("external_directory", ["/x/*"], { always: ["/x/*"], metadata: { command: "rm /x/y" } })
+  expect(outside).toContain("For the command: rm /x/y")
+  expect(outside).not.toContain("in this project")
+})
 
 test("a tool that the dictionaries don't know is named", () => {
   expect(ask("tracker_close_issue", []).container.textContent).toMatch(/^Integration tool.*Tool: tracker_close_issue/)

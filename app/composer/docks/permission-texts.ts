@@ -1,9 +1,30 @@
 // A permission request in words.
 import type { PermissionRequest } from "../../../contract/permission.ts"
+import { isRecord } from "../../../contract/record.ts"
 import type { Language, TextKey } from "../../i18n/language.tsx"
+import { visibleText } from "../../ui/visible-text.ts"
 
 type Translate = Language["t"]
-export type ShownRequest = Pick<PermissionRequest, "permission" | "patterns" | "metadata">
+export type ShownRequest = Pick<PermissionRequest, "permission" | "patterns" | "always" | "metadata">
+
+/** What the answer "always" allows beyond what is shown. Control of the desktop is never granted for longer than a turn. */
+export const alwaysText = (t: Translate, { permission, patterns, always }: ShownRequest): string | undefined => {
+  const more = always.filter((pattern) => !patterns.includes(pattern))
+  if (!more.length || permission.startsWith("desktop_")) return undefined
+  return more.includes("*")
+    ? t("corvane.permission.alwaysAll")
+    : t("corvane.permission.alwaysScope", { scope: more.map(visibleText).join(", ") })
+}
+
+/** The change that the request is about, as a diff for each file. */
+export const changesOf = ({ metadata }: ShownRequest): ReadonlyArray<{ file: string; patch: string }> => {
+  const text = (value: unknown) => (typeof value === "string" ? value : "")
+  const files = Array.isArray(metadata.files) ? metadata.files.filter(isRecord) : []
+  const changes = files.length
+    ? files.map((file) => ({ file: text(file.relativePath) || text(file.filePath), patch: text(file.patch) }))
+    : [{ file: text(metadata.filepath), patch: text(metadata.diff) }]
+  return changes.filter(({ file, patch }) => file && patch)
+}
 
 const desktopOperations = [
   ...["list", "launch", "focus", "minimize", "maximize", "restore", "close", "wait"],
@@ -53,6 +74,6 @@ export const patternText = (t: Translate, request: ShownRequest, pattern: string
       return title ? joined(title, target) : pattern
     }
     default:
-      return pattern
+      return visibleText(pattern)
   }
 }

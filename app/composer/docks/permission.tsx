@@ -1,11 +1,13 @@
 // It takes no focus: an Enter that was meant for the prompt must never allow anything.
 import { For, Show } from "solid-js"
+import { LazyRecordDiff } from "../../review/viewer/lazy-file.tsx"
 import { useLanguage, type TextKey } from "../../i18n/language.tsx"
 import { ButtonV2, type ButtonV2Variant } from "../../ui/controls/button.tsx"
 import { useI18n } from "../../ui/i18n.tsx"
 import { Icon$1 } from "../../ui/icons/icon.tsx"
+import { visibleText } from "../../ui/visible-text.ts"
 import { DockPrompt } from "./frame.tsx"
-import { patternText, toolLabel, type ShownRequest } from "./permission-texts.ts"
+import { alwaysText, changesOf, patternText, toolLabel, type ShownRequest } from "./permission-texts.ts"
 import type { PermissionDecision } from "./state.ts"
 import "./permission.css"
 
@@ -20,6 +22,8 @@ export const SessionPermissionDock = (props: {
   const tool = () => props.request.permission
   const title = () => toolLabel(t, tool(), "title")
   const isDesktopControl = () => tool() === "desktop_control"
+  /** The one that a file or folder is for. A request for commands shows them itself. */
+  const command = () => (tool() === "bash" ? undefined : props.request.metadata.command)
   const offersChat = () => isDesktopControl() && props.canAllowDesktopInChat
 
   const labels = (): Record<PermissionDecision, TextKey> => ({
@@ -86,13 +90,27 @@ export const SessionPermissionDock = (props: {
                   when={tool() === "bash" && pattern !== "*"}
                   fallback={<span dir="auto">{patternText(t, props.request, pattern)}</span>}
                 >
-                  <code dir="ltr">{pattern}</code>
+                  <code dir="ltr">{visibleText(pattern)}</code>
                 </Show>
               </li>
             )}
           </For>
         </ul>
       </Show>
+      <Show when={typeof command() === "string"}>
+        <p data-slot="permission-hint" data-variant="scope">
+          {t("corvane.permission.forCommand")}{" "}
+          <code dir="ltr" translate="no">
+            {visibleText(String(command()))}
+          </code>
+        </p>
+      </Show>
+      <Show when={changesOf(props.request).length}>
+        <div data-slot="permission-changes" data-scrollable="" tabIndex={0}>
+          <For each={changesOf(props.request)}>{(record) => <LazyRecordDiff record={record} />}</For>
+        </div>
+      </Show>
+      <Show when={alwaysText(t, props.request)}>{(text) => <p data-slot="permission-hint">{text()}</p>}</Show>
     </DockPrompt>
   )
 }

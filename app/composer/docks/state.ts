@@ -2,6 +2,7 @@
 import { useParams } from "@solidjs/router"
 import { createMemo, createSignal } from "solid-js"
 import type { PermissionReply } from "../../../contract/permission.ts"
+import { isRecord } from "../../../contract/record.ts"
 import { useLanguage } from "../../i18n/language.tsx"
 import { usePermission } from "../../state/permission.ts"
 import { useSDK, useSync } from "../../sync/contexts.ts"
@@ -47,8 +48,10 @@ export const createSessionComposerController = () => {
     setResponding(requestID)
     try {
       await sdk().api.permission.reply({ sessionID, requestID, reply: response })
-    } catch {
-      showToast({ variant: "error", title: t("corvane.permission.replyFailed") })
+    } catch (error) {
+      // answered in another window, or nobody waits any more
+      const isOver = error instanceof Error && isRecord(error.cause) && error.cause.status === 404
+      if (!isOver) showToast({ variant: "error", title: t("corvane.permission.replyFailed") })
     } finally {
       setResponding((id) => (id === requestID ? undefined : id))
     }

@@ -38,7 +38,7 @@ export const dict = {
   "corvane.models.mcpPromptVideo": "Use {{id}} of the MCP server {{server}} to make a video:",
   "corvane.nav.settings": "Settings",
   "corvane.permissions.inherit": "As in the project",
-  "corvane.permissions.quickManual": "Ask first",
+  "corvane.permissions.quickManual": "By the rules",
   "corvane.quick.all": "All commands",
   "corvane.quick.auditShortcut": "/audit-project",
   "corvane.quick.browser": "Browser",

@@ -38,7 +38,7 @@ export const dict = {
   "corvane.models.mcpPromptVideo": "Создай видео через {{id}} на MCP-сервере {{server}}:",
   "corvane.nav.settings": "Настройки",
   "corvane.permissions.inherit": "Как в проекте",
-  "corvane.permissions.quickManual": "Спрашивать",
+  "corvane.permissions.quickManual": "По правилам",
   "corvane.quick.all": "Все команды",
   "corvane.quick.auditShortcut": "/аудит",
   "corvane.quick.browser": "Браузер",

@@ -225,7 +225,7 @@ export const dict = {
   "ui.tool.patch": "Правки",
   "ui.tool.questions": "Вопросы",
   "ui.tool.questions.numbered": "Вопрос {{number}}",
-  "ui.tool.read": "Прочитан",
+  "ui.tool.read": "Чтение",
   "ui.tool.shell": "Консоль",
   "ui.tool.skill": "Навык",
   "ui.tool.task": "Задача",

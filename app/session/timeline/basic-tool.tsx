@@ -6,6 +6,7 @@ import { useI18n } from "../../ui/i18n.tsx"
 import { Icon$1, type FirstIconName } from "../../ui/icons/icon.tsx"
 import { Collapsible } from "../../ui/layout/collapsible.tsx"
 import { TextShimmer } from "../../ui/status/text-shimmer.tsx"
+import { visibleText } from "../../ui/visible-text.ts"
 import { scheduleDeferredMount, scheduleFrameMount } from "./deferred-mount.ts"
 import { fieldsOf, isBusy, listOf, textOf, type ToolStatus } from "./rows/tool-call.ts"
 import { args, label } from "./tool-info.ts"
@@ -115,7 +116,7 @@ export const ToolTitle = (props: TriggerTitle & { busy?: boolean }) => (
         title={props.subtitle}
         translate="no"
       >
-        {props.subtitle}
+        {props.subtitle && visibleText(props.subtitle)}
       </span>
     </Show>
     <Index each={props.args}>

@@ -3,8 +3,10 @@ import type { ServerKey } from "../../client/connection.ts"
 import { useServer } from "../../client/server.ts"
 import { useLanguage } from "../../i18n/language.tsx"
 import { usePermission } from "../../state/permission.ts"
+import { useGlobal } from "../../sync/global.ts"
 import { RadioGroupV2, RadioItemV2 } from "../../ui/controls/radio-group.tsx"
 import { SettingsNote, SettingsPage, SettingsSection } from "../page.tsx"
+import { SavedPermissions } from "./saved-permissions.tsx"
 
 interface PermissionsProps {
   server: ServerKey
@@ -16,11 +18,14 @@ interface PermissionsProps {
 export const CorvanePermissions = (props: PermissionsProps) => {
   const { t } = useLanguage()
   const servers = useServer()
+  const global = useGlobal()
   const permission = usePermission()
   const place = createMemo(() => {
     const { server, directory } = props
-    if (!directory || !servers.find(server)) return undefined
-    return { state: permission.ensureServerState(server), directory }
+    const connection = servers.find(server)
+    if (!directory || !connection) return undefined
+    const { client } = global.ensureServerCtx(connection).sdk.ensureDirSdkContext(directory)
+    return { state: permission.ensureServerState(server), directory, client }
   })
   return (
     <SettingsPage title={t("corvane.permissions.heading")}>
@@ -35,7 +40,7 @@ export const CorvanePermissions = (props: PermissionsProps) => {
         </SettingsNote>
       </SettingsSection>
       <Show when={place()} keyed>
-        {({ state, directory }) => (
+        {({ state, directory, client }) => (
           <>
             <Show when={props.sessionID} keyed>
               {(id) => (
@@ -57,6 +62,7 @@ export const CorvanePermissions = (props: PermissionsProps) => {
                 auto !== state.isAutoAcceptingDirectory(directory) && state.toggleAutoAcceptDirectory(directory)
               }
             />
+            <SavedPermissions client={client} />
           </>
         )}
       </Show>

@@ -1,5 +1,6 @@
 import { createEffect, createMemo, on, Show, untrack } from "solid-js"
 import { useI18n } from "../../../ui/i18n.tsx"
+import { visibleText } from "../../../ui/visible-text.ts"
 import { CopyButton } from "../action-button.tsx"
 import { BasicTool, ToolOutput } from "../basic-tool.tsx"
 import { isBusy, textOf } from "../rows/tool-call.ts"
@@ -11,7 +12,7 @@ const ShellTool = (props: ToolProps) => {
   const ui = useI18n()
   const command = () => textOf(props.input.command) || textOf(props.metadata.command)
   const description = () => textOf(props.input.description).trim()
-  const preview = () => command().replace(/\s+/g, " ").trim()
+  const preview = () => visibleText(command().replace(/\s+/g, " ").trim())
   return (
     <BasicTool
       {...props}
@@ -60,7 +61,7 @@ const Console = (props: { command: string; output: string; live: boolean }) => {
         <Show when={props.command}>
           <span data-slot="shell-command">
             <span data-slot="shell-prompt">$ </span>
-            {props.command}
+            {visibleText(props.command)}
           </span>
         </Show>
         {output()}

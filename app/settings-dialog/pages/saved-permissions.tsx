@@ -1,0 +1,66 @@
+import { createSignal, For, Show, untrack } from "solid-js"
+import type { Client } from "../../../contract/client.ts"
+import type { SavedPermission } from "../../../contract/permission.ts"
+import { toolLabel } from "../../composer/docks/permission-texts.ts"
+import { useLanguage } from "../../i18n/language.tsx"
+import { useRequestFailed } from "../../sync/request-failed.ts"
+import { ButtonV2 } from "../../ui/controls/button.tsx"
+import { SettingsListV2, SettingsRowV2 } from "../../ui/layout/settings-list.tsx"
+import { visibleText } from "../../ui/visible-text.ts"
+import { SettingsNote, SettingsSection } from "../page.tsx"
+
+/** What "Always allow" has allowed in the client's folder, to take it back. */
+export const SavedPermissions = (props: { client: Client<true> }) => {
+  const { t } = useLanguage()
+  const requestFailed = useRequestFailed()
+  const saved = untrack(() => props.client.v2.permission.saved)
+  const [items, setItems] = createSignal<ReadonlyArray<SavedPermission>>()
+  const [busy, setBusy] = createSignal(false)
+  const load = async () => setItems((await saved.list()).data.data)
+  load().catch(requestFailed)
+
+  const takeBack = async (id: string) => {
+    setBusy(true)
+    try {
+      await saved.remove({ id })
+      await load()
+    } catch (error) {
+      requestFailed(error)
+    } finally {
+      setBusy(false)
+    }
+  }
+
+  return (
+    <Show when={items()}>
+      {(items) => (
+        <SettingsSection title={t("corvane.permissions.saved")} component="saved-permissions">
+          <Show when={items().length} fallback={<SettingsNote>{t("corvane.permissions.savedEmpty")}</SettingsNote>}>
+            <SettingsListV2>
+              <For each={items()}>
+                {({ id, action, resource }) => (
+                  <SettingsRowV2
+                    title={toolLabel(t, action, "title") ?? action}
+                    description={
+                      resource === "*" ? (
+                        t("corvane.permissions.savedAll")
+                      ) : (
+                        <code dir="ltr" translate="no">
+                          {visibleText(resource)}
+                        </code>
+                      )
+                    }
+                  >
+                    <ButtonV2 size="small" disabled={busy()} onClick={() => void takeBack(id)}>
+                      {t("corvane.permissions.takeBack")}
+                    </ButtonV2>
+                  </SettingsRowV2>
+                )}
+              </For>
+            </SettingsListV2>
+          </Show>
+        </SettingsSection>
+      )}
+    </Show>
+  )
+}
