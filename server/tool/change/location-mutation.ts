@@ -1,7 +1,7 @@
 // From a path that a model or a client gives to the file that it means in the location.
 import { Context, Effect, Layer, Schema } from "effect"
 import { statSync } from "node:fs"
-import { dirname, isAbsolute, join, relative, resolve, sep } from "node:path"
+import { dirname, isAbsolute, join, relative, sep } from "node:path"
 import { FSUtil, fsUtilNode } from "../../runtime/system/file-system.ts"
 import { Location, locationNode } from "../../runtime/project/instance.ts"
 import { makeLocationNode } from "../../runtime/node.ts"

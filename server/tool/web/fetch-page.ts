@@ -49,9 +49,11 @@ export const fetchPage = Effect.fn("fetchPage")(function* (
   const { url, format = "markdown", timeout = DEFAULT_TIMEOUT_SECONDS } = input
   const address = webAddress(url)
   if (!address) return yield* new ToolError({ message: "The URL must begin with http:// or https://" })
-  yield* ask({ permission: "webfetch", patterns: [url], always: ["*"], metadata: { ...input, format } })
+  const mayOpen = (url: string) =>
+    ask({ permission: "webfetch", patterns: [url], always: ["*"], metadata: { ...input, url, format } })
+  yield* mayOpen(url)
 
-  const read = async (signal: AbortSignal) => {
+  const read = async ({ url: start, hops }: Step, signal: AbortSignal) => {
     const get = (url: URL, agent: string) =>
       guardedGet(url, {
         ...guard,
@@ -60,12 +62,14 @@ export const fetchPage = Effect.fn("fetchPage")(function* (
         maxBytes: MAX_RESPONSE_BYTES,
         headers: { Accept: accepted[format], "User-Agent": agent },
       })
-    const { headers, body } = await follow(address, async (url) => {
+    const answer = await follow({ url: start, hops }, async (url) => {
       const refusal = await checkFetchTarget(url, guard)
       if (refusal) throw new Error(refusal)
       const answer = await get(url, usualAgent)
       return isChallenge(answer) ? get(url, "kestrune") : answer
     })
+    if ("hops" in answer) return answer
+    const { headers, body } = answer
     const contentType = headers["content-type"] ?? ""
     const media = contentType.split(";")[0]!.trim().toLowerCase()
     if (!isTextual(media))
@@ -79,17 +83,34 @@ export const fetchPage = Effect.fn("fetchPage")(function* (
       output: isHtml && format !== "html" ? await convertHtml(text, format, signal) : text,
     }
   }
-  return yield* Effect.tryPromise({
-    try: read,
-    catch: (error) => new ToolError({ message: errorMessage(error) }),
-  }).pipe(
-    Effect.timeoutOrElse({ duration: timeout * 1000, orElse: () => Effect.fail(new ToolError({ message: timedOut })) }),
-  )
+  const readFrom = (step: Step) =>
+    Effect.tryPromise({
+      try: (signal) => read(step, signal),
+      catch: (error) => new ToolError({ message: errorMessage(error) }),
+    }).pipe(
+      Effect.timeoutOrElse({
+        duration: timeout * 1000,
+        orElse: () => Effect.fail(new ToolError({ message: timedOut })),
+      }),
+    )
+  let result = yield* readFrom({ url: address, hops: 0 })
+  while ("hops" in result) {
+    yield* mayOpen(result.url.href)
+    result = yield* readFrom(result)
+  }
+  return result
 })
 
-const follow = async (start: URL, get: (url: URL) => Promise<GetResult>) => {
-  let url = start
-  for (let hop = 0; hop <= redirects; hop++) {
+interface Step {
+  readonly url: URL
+  /** How many redirects have led there. */
+  readonly hops: number
+}
+
+/** Gives the page, or the step that leads to another site: a rule for the first one says nothing of that. */
+const follow = async (start: Step, get: (url: URL) => Promise<GetResult>): Promise<GetResult | Step> => {
+  let { url } = start
+  for (let { hops } = start; hops <= redirects; hops++) {
     const answer = await get(url)
     const { status, headers } = answer
     if (status >= 200 && status < 300) return answer
@@ -97,6 +118,7 @@ const follow = async (start: URL, get: (url: URL) => Promise<GetResult>) => {
       throw new Error(`Request failed with status code: ${status}`)
     const next = webAddress(headers.location, url)
     if (!next) throw new Error("The page redirects to an address that is not HTTP or HTTPS")
+    if (next.hostname !== url.hostname) return { url: next, hops: hops + 1 }
     url = next
   }
   throw new Error(`The page redirects more than ${redirects} times`)
