@@ -114,9 +114,11 @@ export const createPromptProjectControls = (assignment?: {
     if (server) pickDirectory({ server, title, onSelect })
   }
 
+  const draft = () => (search.draftId ? tabs.findDraft(search.draftId) : undefined)
   return createMemo(() => ({
     available: available(),
-    directory: sdk().directory,
+    directory: draft()?.projectAssignment ?? sdk().directory,
+    folder: draft()?.withoutProject ? undefined : sdk().directory,
     server: servers.list.length > 1 ? ServerConnection.key(serverSDK().server) : undefined,
     select,
     add,

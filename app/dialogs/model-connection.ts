@@ -2,6 +2,7 @@ import { createSignal, type Accessor } from "solid-js"
 import { CORVANE_PROVIDER_ID } from "../../contract/pelk.ts"
 import { ServerConnection } from "../client/connection.ts"
 import { useLanguage } from "../i18n/language.tsx"
+import { usePlatform } from "../platform/platform.ts"
 import { useProviders } from "../state/providers.ts"
 import { useServerSDK, useServerSync } from "../sync/contexts.ts"
 import { changeCorvaneCreditAccount } from "../sync/credit-account.ts"
@@ -20,6 +21,7 @@ const messages = {
 export const useCorvaneModelConnection = (directory: Accessor<string | undefined>) => {
   const { t } = useLanguage()
   const connectProvider = useConnectProvider(directory)
+  const platform = usePlatform()
   const sdk = useServerSDK()
   const sync = useServerSync()
   const providers = useProviders(directory)
@@ -37,6 +39,7 @@ export const useCorvaneModelConnection = (directory: Accessor<string | undefined
     const finish = changeCorvaneCreditAccount(scope)
     setSigningOut(true)
     try {
+      await platform.studio?.signOut() // it was opened with the same account
       await client.auth.remove({ providerID: CORVANE_PROVIDER_ID })
       if ((await protocol) === "v2") await client.global.dispose()
       await store.refreshProviders()

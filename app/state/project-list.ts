@@ -47,7 +47,7 @@ const keepProjects = (server: ServerContext) => {
     if (!isDisposed) for (const { worktree } of projects.list()) void sync.project.loadSessions(worktree)
   })
 
-  createEffect(() => foldSandboxes(server))
+  createEffect(() => settleProjects(server))
   createEffect(() => {
     if (!sync.ready) return
     for (const { id, worktree, icon } of projects.list())
@@ -62,13 +62,15 @@ const keepProjects = (server: ServerContext) => {
   )
 }
 
-const foldSandboxes = ({ projects, sync }: ServerContext) => {
-  const sandboxes = projects
+/** A sandbox gives its place to its project, and a link to the folder itself, as soon as the server has told of that. */
+const settleProjects = ({ projects, sync }: ServerContext) => {
+  const realOf = (worktree: string) => sync.child(worktree, { bootstrap: false })[0].path.directory || worktree
+  const moved = projects
     .list()
-    .map(({ worktree, expanded }) => ({ worktree, expanded, root: projectRoot(worktree, sync.data.project) }))
+    .map(({ worktree, expanded }) => ({ worktree, expanded, root: projectRoot(realOf(worktree), sync.data.project) }))
     .filter(({ worktree, root }) => worktree !== root)
   batch(() => {
-    for (const { worktree, expanded, root } of sandboxes) {
+    for (const { worktree, expanded, root } of moved) {
       projects.remove(worktree)
       projects.open(root)
       if (expanded) projects.expand(root)

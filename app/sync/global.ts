@@ -12,6 +12,7 @@ import {
 } from "solid-js"
 import type { Accessor } from "solid-js"
 import { pathKey } from "../../contract/path-key.ts"
+import { globalProjectID } from "../../contract/global-project.ts"
 import type { Project } from "../../contract/project.ts"
 import { ServerConnection, type ServerKey } from "../client/connection.ts"
 import { useServerHealth, type ServerHealth } from "../client/health.ts"
@@ -75,7 +76,12 @@ export const createServerCtx = (
   const list = createMemo(() => projects.list().map(enrich))
   const recentlyClosed = createMemo(() => {
     const known = new Set(sync.data.project.map(({ worktree }) => pathKey(worktree)))
-    const closed = projects.recentlyClosed().filter((worktree) => known.has(pathKey(worktree)))
+    // the server keeps no list of the folders without a repository: this computer keeps their looks
+    const isPlain = (worktree: string) => {
+      const [{ project, projectMeta }] = sync.child(worktree, { bootstrap: false })
+      return project === globalProjectID || projectMeta !== undefined
+    }
+    const closed = projects.recentlyClosed().filter((worktree) => known.has(pathKey(worktree)) || isPlain(worktree))
     const shown = closed.slice(0, settings.RECENTLY_CLOSED_DISPLAY_LIMIT)
     return shown.map((worktree) => enrich({ worktree, expanded: false }))
   })

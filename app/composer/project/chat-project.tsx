@@ -38,6 +38,7 @@ export const CorvaneChatProject = (props: { sessionID: string; onDone: () => voi
     return {
       available,
       directory: assigned?.worktree ?? own,
+      folder: directory,
       unassigned: assignment === null,
       select: assign,
       clear: () => assign(null),

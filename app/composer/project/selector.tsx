@@ -231,7 +231,7 @@ export const PromptProjectSelector = (props: SelectorProps) => {
 
 const ProjectTrigger = (props: { controller: PromptProjectController; size: "small" | undefined }) => {
   const { t } = useLanguage()
-  const label = () => props.controller.selected() && props.controller.label(props.controller.selected()!)
+  const label = () => props.controller.placeName()
   const name = () => label() ?? t("corvane.project.none")
   const keepArrows = (event: KeyboardEvent) => {
     if (props.controller.open() || (event.key !== "ArrowUp" && event.key !== "ArrowDown")) return
@@ -249,7 +249,7 @@ const ProjectTrigger = (props: { controller: PromptProjectController; size: "sma
       title={label()}
       on:keydown={keepArrows}
     >
-      <Show when={props.controller.selected()} fallback={<Icon name="folder-add-left" size={props.size} />}>
+      <Show when={props.controller.place()} fallback={<Icon name="folder-add-left" size={props.size} />}>
         {(project) => <AvatarOfProject project={project()} />}
       </Show>
       <span translate="no">{name()}</span>

@@ -79,7 +79,6 @@ export const useSessionStart = (options: NewSessionOptions) => {
 
     const directory = worktree === "main" ? project : worktree === "create" ? await createWorktree() : worktree
     if (!directory) return undefined
-    const [store, setStore] = server.child(directory)
     options.onNewSessionWorktreeReset?.()
 
     const reference = { id: model.modelID, providerID: model.providerID, variant }
@@ -89,18 +88,21 @@ export const useSessionStart = (options: NewSessionOptions) => {
         tell(t("prompt.toast.sessionCreateFailed.title"), failureText(error, t)),
       )
     if (!session) return undefined
+    // where it really is: the folder may have been opened through a link
+    const { directory: place } = session
+    const [store, setStore] = server.child(place)
     batch(() => {
       mergeSession(store, setStore, server.session.remember(session))
-      options.onSessionCreated?.(session.id, directory)
-      if (accepts) grants.enableAutoAccept(session.id, directory, override === true)
-      else if (override === false) grants.disableAutoAccept(session.id, directory)
-      local.session.promote(directory, session.id, { agent, model, variant: variant ?? null, studio })
-      layout.handoff.setTabs(base64Encode(directory), session.id)
+      options.onSessionCreated?.(session.id, place)
+      if (accepts) grants.enableAutoAccept(session.id, place, override === true)
+      else if (override === false) grants.disableAutoAccept(session.id, place)
+      local.session.promote(place, session.id, { agent, model, variant: variant ?? null, studio })
+      layout.handoff.setTabs(base64Encode(place), session.id)
     })
     const show = () =>
       draft?.type === "draft"
         ? tabs.promoteDraft(draft.draftID, { server: draft.server, sessionId: session.id })
-        : startTransition(() => navigate(legacySessionHref(directory, session.id)))
+        : startTransition(() => navigate(legacySessionHref(place, session.id)))
     return { session, show }
   }
 }

@@ -63,7 +63,7 @@ export const dict = {
   "corvane.nav.resize": "Sidebar width",
   "corvane.nav.search": "Search",
   "corvane.nav.untitled": "Untitled",
-  "corvane.project.moveSession": "Move to project",
+  "corvane.project.moveSession": "List under project",
   "corvane.project.remove": "Remove from the list",
   "corvane.project.removeBody": "Its files and sessions stay. You will find the sessions under History.",
   "corvane.project.removeTitle": "Remove “{{name}}” from the list?",

@@ -62,7 +62,7 @@ export const dict = {
   "corvane.nav.resize": "Ширина боковой панели",
   "corvane.nav.search": "Поиск",
   "corvane.nav.untitled": "Без названия",
-  "corvane.project.moveSession": "Перенести в проект",
+  "corvane.project.moveSession": "Показывать в проекте",
   "corvane.project.remove": "Убрать из списка",
   "corvane.project.removeBody": "Файлы и сессии останутся. Сессии будут в разделе «История».",
   "corvane.project.removeTitle": "Убрать «{{name}}» из списка?",

@@ -1,10 +1,14 @@
 // What each kind of row shows.
 import { createMemo, Show, untrack, type JSX } from "solid-js"
 import type { MessageError } from "../../../contract/message.ts"
+import { CORVANE_PROVIDER_ID } from "../../../contract/pelk.ts"
+import { useCorvaneModelConnection } from "../../dialogs/model-connection.ts"
 import { useLanguage } from "../../i18n/language.tsx"
 import { Column } from "../../session-layout/column.tsx"
 import { useSettings } from "../../settings/settings.tsx"
 import { formatServerError } from "../../sync/error-text.ts"
+import { useData } from "../../state/data.ts"
+import { ButtonV2 } from "../../ui/controls/button.tsx"
 import { TextReveal } from "../../ui/status/text-reveal.tsx"
 import { TextShimmer } from "../../ui/status/text-shimmer.tsx"
 import { ActivityBlock } from "./activity.tsx"
@@ -37,7 +41,7 @@ const contents: { [Tag in TimelineRow["_tag"]]: (props: RowProps<Tag>) => JSX.El
   Thinking: (props) => <ThinkingRow id={props.row.userMessageID} view={props.view} />,
   Retry: (props) => <RetryRow view={props.view} />,
   DiffSummary: (props) => <TimelineDiffSummaryRow row={props.row} view={props.view} />,
-  Error: (props) => <ErrorRow error={props.row.error} />,
+  Error: (props) => <ErrorRow {...props.row} />,
 }
 
 export const TimelineRowView = (props: RowProps) => {
@@ -142,10 +146,14 @@ const RetryRow = (props: { view: TimelineView }) => {
   return <Show when={retry()}>{(status) => <SessionRetry status={status()} />}</Show>
 }
 
-const ErrorRow = (props: { error: MessageError }) => {
+const ErrorRow = (props: { error: MessageError; providerID: string }) => {
   const { t } = useLanguage()
+  const isSignInLost = () =>
+    props.providerID === CORVANE_PROVIDER_ID && "statusCode" in props.error.data && props.error.data.statusCode === 401
   const text = createMemo(() =>
-    formatServerError(props.error, t, unwrapErrorMessage(textOf(props.error.data?.message))),
+    isSignInLost()
+      ? t("corvane.account.reauth")
+      : formatServerError(props.error, t, unwrapErrorMessage(textOf(props.error.data?.message))),
   )
   const firstSentence = () => /^.*?(?:[.!?](?=\s)|$)/m.exec(text())![0]
   return (
@@ -155,6 +163,21 @@ const ErrorRow = (props: { error: MessageError }) => {
         <b>{firstSentence()}</b>
         <span>{text().slice(firstSentence().length)}</span>
       </p>
+      <Show when={isSignInLost()}>
+        <SignInAgain />
+      </Show>
     </div>
+  )
+}
+
+const SignInAgain = () => {
+  const data = useData()
+  const connection = useCorvaneModelConnection(() => data.directory)
+  return (
+    <Show when={connection.needsSignIn()}>
+      <ButtonV2 size="small" onClick={() => connection.connect()}>
+        {connection.signInLabel()}
+      </ButtonV2>
+    </Show>
   )
 }

@@ -23,7 +23,7 @@ type Content =
       readonly checks: ReadonlyArray<TaskCheck>
       readonly previews: ReadonlyArray<ResultPreview>
     }
-  | { readonly _tag: "Error"; readonly error: MessageError }
+  | { readonly _tag: "Error"; readonly error: MessageError; readonly providerID: string }
 
 /** Its key stays for as long as it means the same: the view keeps its element, height and open state by it. */
 export type TimelineRow = Content & { readonly key: string; readonly userMessageID: string }
@@ -105,7 +105,7 @@ export const constructMessageRows = (turn: Turn): TimelineRow[] => {
     isThinking && { _tag: "Thinking" },
     status === "retry" && { _tag: "Retry" },
     result,
-    error && { _tag: "Error", error },
+    error && { _tag: "Error", error, providerID: assistants.at(-1)!.providerID },
   ]
   return contents.flatMap((content) => (content ? [rowOf(content, user.id)] : []))
 }
