@@ -17,8 +17,9 @@ it("tells of a turn that ended well or failed, and not of one that the user has 
   const server = new FakeServer()
   const directory = "/project"
   const ids = ["ses_done", "ses_failed", "ses_stopped", "ses_stopped_before"]
+  const newer = ["ses_newer", "ses_newer_failed"]
   server.memory.store({
-    sessions: ids.map(
+    sessions: [...ids, ...newer].map(
       (id) => ({ id, title: id, directory, projectID: "p", time: { created: 1, updated: 1 } }) as never,
     ),
   })
@@ -37,8 +38,18 @@ it("tells of a turn that ended well or failed, and not of one that the user has 
   answer("ses_stopped_before")
   publish("session.error", { sessionID: "ses_failed", error: { name: "UnknownError", data: { message: "No" } } })
   for (const sessionID of [...ids].reverse()) publish("session.idle", { sessionID })
-  const heard = () => ids.map((id) => session.all(id).map(({ type }) => type))
-  await vi.waitFor(() => expect(heard()).toEqual([["turn-complete"], ["error"], [], ["turn-complete"]]))
+  publish("session.execution.succeeded", { sessionID: newer[0] })
+  publish("session.execution.failed", { sessionID: newer[1], error: { type: "provider", message: "No" } })
+  const heard = () =>
+    [...ids, ...newer].map((id) =>
+      session
+        .all(id)
+        .map(({ type }) => type)
+        .join(),
+    )
+  await vi.waitFor(() =>
+    expect(heard()).toEqual(["turn-complete", "error", "", "turn-complete", "turn-complete", "error"]),
+  )
 })
 
 it("tells of a sub-agent's request, but not where its own page shows it", async () => {

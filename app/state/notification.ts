@@ -122,6 +122,12 @@ export const createServerNotificationState = (
       endings.set(properties.sessionID, "failed")
       void handleSessionError(directory, event)
     }
+    // a server of the second generation tells the end of a turn and how it went in one event
+    if (type === "session.execution.succeeded") void handleSessionIdle(directory, event, false)
+    if (type === "session.execution.failed") {
+      void handleSessionError(directory, event)
+      void handleSessionIdle(directory, event, true)
+    }
     if (type === "message.updated" && properties.info.time.completed) {
       const { sessionID, error } = properties.info
       if (error?.name === "MessageAbortedError") endings.set(sessionID, "stopped")

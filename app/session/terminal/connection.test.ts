@@ -17,10 +17,10 @@ const run = async (script: string) =>
   (await server.client({ directory: server.home }).pty.create({ command: "sh", args: ["-c", script] })).data.id
 
 /** `ticket` may answer a request for one in the server's place. */
-const watch = (id: string, ticket: () => Response | undefined = () => undefined) => {
+const watch = (id: string, ticket: () => Response | undefined = () => undefined, generation: "v1" | "v2" = "v1") => {
   const directory = server.home
   const http = { url: server.url, password: server.password }
-  const protocol = Promise.resolve("v1" as const)
+  const protocol = Promise.resolve(generation)
   const client = server.client({
     directory,
     fetch: async (url, init) => ((url as URL).pathname.endsWith("connect-token") && ticket()) || fetch(url, init),
@@ -92,6 +92,7 @@ it("tells a refusal from a terminal that is gone, and connects to a server witho
   const answering = (status: number) => watch(id, () => Response.json({}, { status }))
   for (const status of [200, 403, 500]) expect(await answering(status).ended).toEqual({ reason: "refused", status })
   await answering(405).shows("here")
+  await watch(id, undefined, "v2").shows("here")
   expect(await watch("pty_unknown").ended).toMatchObject({ reason: "gone" })
 })
 

@@ -3,7 +3,7 @@ import type { PtyID } from "../../../contract/identifier.ts"
 import { authTokenFromCredentials, type ServerConnection } from "../../client/connection.ts"
 import type { DirectorySDK } from "../../client/server-sdk.ts"
 import type { Protocol } from "../../client/v1-api.ts"
-import { RECONNECT_MAX_MS, RECONNECT_MS, SIZE_MS } from "./settings.ts"
+import { FIRST_TRIES, RECONNECT_MAX_MS, RECONNECT_MS, SIZE_MS } from "./settings.ts"
 
 const NORMAL_CLOSURE = 1000
 
@@ -32,7 +32,7 @@ export const terminalWebSocketURL = (input: {
 }
 
 /** Why no more sockets are opened. Only with "gone" has the program ended: else it runs on, and may be tried again. */
-export type ConnectionEnd = { reason: "gone"; code: number } | { reason: "refused"; status: number }
+export type ConnectionEnd = { reason: "gone"; code: number } | { reason: "refused"; status: number | undefined }
 
 interface ConnectionOptions {
   readonly sdk: Pick<DirectorySDK, "protocol" | "url" | "directory" | "client" | "api">
@@ -63,6 +63,7 @@ export const connectTerminal = (options: ConnectionOptions) => {
   const { sdk, server, id } = options
   let seek = options.cursor
   let tries = 0
+  let hasOpened = false
   let socket: WebSocket | undefined
   let timer: ReturnType<typeof setTimeout> | undefined
   let isOver = false
@@ -84,6 +85,8 @@ export const connectTerminal = (options: ConnectionOptions) => {
 
   const retry = (code: number) => {
     if (isOver) return
+    // a browser doesn't tell why a socket is refused
+    if (!hasOpened && socket && tries >= FIRST_TRIES) return fail({ reason: "refused", status: undefined })
     const again = async () => {
       if (await gone()) fail({ reason: "gone", code })
       else if (!isOver) await connect()
@@ -121,6 +124,7 @@ export const connectTerminal = (options: ConnectionOptions) => {
     socket.binaryType = "arraybuffer"
     socket.onopen = () => {
       tries = 0
+      hasOpened = true
       options.onOpen()
     }
     socket.onmessage = onMessage
@@ -129,16 +133,17 @@ export const connectTerminal = (options: ConnectionOptions) => {
 
   const connect = async () => {
     const protocol = await sdk.protocol
-    if (protocol !== "v1") return open(protocol)
-    const answer = await sdk.client.pty
-      .connectToken({ ptyID: id as PtyID }, { headers: { "x-kestrune-ticket": "1" }, throwOnError: false })
-      .catch(() => undefined)
+    const asking = { headers: { "x-kestrune-ticket": "1" }, throwOnError: false } as const
+    const { pty, v2 } = sdk.client
+    const terminal = { ptyID: id as PtyID }
+    const answer = await (protocol === "v1" ? pty : v2.pty).connectToken(terminal, asking).catch(() => undefined)
     // no answer is a lost connection, with the code that a browser gives for one
     if (!answer) return retry(1006)
     const { status } = answer.response
     // an older server has no tickets; for an address that it doesn't know it may serve its page
     const hasNoTickets = status === 404 || status === 405 || (status === 200 && answer.error !== undefined)
-    if (answer.data?.ticket || hasNoTickets) open(protocol, answer.data?.ticket)
+    const given = answer.data && ("data" in answer.data ? answer.data.data : answer.data)
+    if (given?.ticket || hasNoTickets) open(protocol, given?.ticket)
     else fail({ reason: "refused", status })
   }
   void connect()

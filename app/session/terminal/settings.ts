@@ -11,6 +11,8 @@ export const WRITE_PIECE = 16_384
 /** The pause before a lost connection is made again. It doubles with each failure, up to the second. */
 export const RECONNECT_MS = 250
 export const RECONNECT_MAX_MS = 4000
+/** A terminal whose socket has never opened is given up after so many. */
+export const FIRST_TRIES = 4
 /** The server hears of a new size at most this often. */
 export const SIZE_MS = 100
 

@@ -75,6 +75,7 @@ export const Terminal = (props: TerminalProps) => {
 
   const describe = (end: ConnectionEnd) => {
     if (end.reason === "gone") return t("terminal.connectionLost.abnormalClose", { code: end.code })
+    if (end.status === undefined) return t("terminal.connectionLost.description")
     if (end.status === 403) return t("terminal.connectTicket.csrfError")
     return t("terminal.connectTicket.statusError", { status: end.status })
   }

@@ -4,10 +4,10 @@ import { reconcile, unwrap, type SetStoreFunction } from "solid-js/store"
 import type { Api } from "../../client/api.ts"
 import type { EventV2, SessionMessageV2 } from "../../client/records.ts"
 import type { createConversations } from "./conversations.ts"
-import { compareMessages, idOf } from "../ordered.ts"
+import { compareMessages, idOf, messageKey } from "../ordered.ts"
 import { retry } from "../retry.ts"
 import type { SessionData } from "./session-data.ts"
-import { normalizeSessionMessages } from "./v2-history.ts"
+import { answerTo, normalizeSessionMessages } from "./v2-history.ts"
 import { createV2SessionReducer } from "./v2-reducer.ts"
 
 export interface LoadedPage {
@@ -44,6 +44,12 @@ export const createHistories = (
     })
   }
 
+  /** Their messages are shown no more. */
+  const withdraw = (id: string, entries: ReadonlyArray<SessionMessageV2>) => {
+    for (const entry of entries)
+      for (const messageID of [entry.id, answerTo(entry.id)]) conversations.removeMessage({ sessionID: id, messageID })
+  }
+
   /** An input that was taken before this page began to listen. */
   const fetchEntry = async (id: string, messageID: string, isLive: () => boolean) => {
     const entry = await sessionApi?.message({ sessionID: id, messageID })
@@ -56,6 +62,17 @@ export const createHistories = (
     clear: reducer.clear,
     apply(event: EventV2, isLive: () => boolean) {
       const id: string = event.data.sessionID
+      if (event.type === "session.revert.committed") {
+        const history = data.session_message[id] ?? []
+        const first = history.findIndex((entry) => entry.id === event.data.messageID)
+        if (first < 0) return
+        // an answer's own files aren't taken back, so it stays
+        const end = history[first]!.type === "assistant" ? first + 1 : first
+        return batch(() => {
+          withdraw(id, history.slice(end))
+          set("session_message", id, history.slice(0, end))
+        })
+      }
       const reduction = reducer.reduce(data.session_message[id] ?? [], event)
       if (!reduction) return
       const { messages, touched, missing } = reduction
@@ -69,6 +86,7 @@ export const createHistories = (
       limit: number,
       before: string | undefined,
       isLive: () => boolean,
+      edge: string,
     ): Promise<LoadedPage | undefined> {
       const changed = new Set<string>()
       changedEntries.set(id, changed)
@@ -86,13 +104,29 @@ export const createHistories = (
         if (!isLive()) return undefined
         const here = data.session_message[id] ?? []
         const answered = new Set(fetched.map(idOf))
-        const rest = here.filter((entry) => !answered.has(entry.id))
-        const isNewer = ({ id }: SessionMessageV2) => before !== undefined || changed.has(id)
+        const [oldest] = fetched
+        // those before the page are still right, unless there may be others between them
+        const joins = cursor !== undefined && (!oldest || messageKey(oldest) <= edge)
+        const placeOf = (entry: SessionMessageV2) => {
+          if (before !== undefined || changed.has(entry.id)) return "newer"
+          return joins && (!oldest || compareMessages(entry, oldest) < 0) ? "older" : "gone"
+        }
+        const {
+          older = [],
+          newer = [],
+          gone = [],
+        } = Object.groupBy(
+          here.filter((entry) => !answered.has(entry.id)),
+          placeOf,
+        )
         const current = fetched.map(
           (entry) => (changed.has(entry.id) && here.find((own) => own.id === entry.id)) || entry,
         )
-        const history = [...rest.filter((entry) => !isNewer(entry)), ...current, ...rest.filter(isNewer)]
-        project(id, history, history.map(idOf))
+        const history = [...older, ...current, ...newer]
+        batch(() => {
+          withdraw(id, gone)
+          project(id, history, history.map(idOf))
+        })
         if (!data.message[id]) set("message", id, [])
         return { cursor, complete: !page.length }
       } finally {
@@ -118,7 +152,7 @@ const withTurns = (history: ReadonlyArray<SessionMessageV2>, touched: Iterable<s
     if (isTurnRoot(entry)) root = entry.id
     if (entry.type === "shell") root = undefined
     if (!shown.has(entry.id)) continue
-    if (entry.type === "shell") shown.add(`${entry.id}:assistant`)
+    if (entry.type === "shell") shown.add(answerTo(entry.id))
     if (root && (entry.type === "assistant" || entry.type === "compaction")) shown.add(root)
   }
   return shown

@@ -65,8 +65,8 @@ export const normalizeSessionMessages = (
 /** Ids here are made of others: they have no prefix of their own. */
 const record = <Record>(record: Data) => record as Record
 
-export const sessionMessagePartID = (messageID: string, type: string, ordinal: number) =>
-  `${messageID}:${type}:${ordinal}`
+/** Parts are kept in the order of their ids: these sort by their place in the message. */
+const partID = (messageID: string, place: number) => `${messageID}:${String(place).padStart(6, "0")}`
 
 const modelRef = ({ providerID, id, variant }: ModelReference) => ({ providerID, modelID: id, variant })
 
@@ -77,9 +77,9 @@ const userMessage = (
   model: ModelReference,
 ): UserMessage => record({ id, sessionID, role: "user", time, agent, model: modelRef(model) })
 
-const textPart = (sessionID: string, messageID: string, ordinal: number, text: string, synthetic?: boolean): Part =>
+const textPart = (sessionID: string, messageID: string, place: number, text: string, synthetic?: boolean): Part =>
   record({
-    id: sessionMessagePartID(messageID, "text", ordinal),
+    id: partID(messageID, place),
     sessionID,
     messageID,
     type: "text",
@@ -95,7 +95,7 @@ const userParts = (sessionID: string, { id: messageID, text, files = [], agents 
     const url = source.type === "uri" ? source.uri : `data:${mime};base64,${data}`
     const path = mention?.text.startsWith("@") ? mention.text.slice(1) : (name ?? mention?.text)
     return record({
-      id: sessionMessagePartID(messageID, "file", index),
+      id: partID(messageID, 1 + index),
       sessionID,
       messageID,
       type: "file",
@@ -106,7 +106,7 @@ const userParts = (sessionID: string, { id: messageID, text, files = [], agents 
     })
   }),
   ...agents.map(({ name, mention }, index): Part => {
-    const id = sessionMessagePartID(messageID, "agent", index)
+    const id = partID(messageID, 1 + files.length + index)
     return record({ id, sessionID, messageID, type: "agent", name, source: mention && spot(mention) })
   }),
 ]
@@ -132,23 +132,20 @@ const assistantMessage = (sessionID: string, parentID: string, message: Assistan
   })
 }
 
-const assistantParts = (sessionID: string, { id: messageID, time, content }: AssistantV2): Part[] => {
-  const counts = { text: 0, reasoning: 0 }
-  return content.flatMap((item: ContentV2): Part[] => {
-    if (item.type === "tool") return [toolPart(sessionID, messageID, item)]
-    // a blank item has its number too, or the others would move when it fills
-    const ordinal = counts[item.type]++
+const assistantParts = (sessionID: string, { id: messageID, time, content }: AssistantV2): Part[] =>
+  content.flatMap((item: ContentV2, place): Part[] => {
+    if (item.type === "tool") return [toolPart(sessionID, messageID, place, item)]
+    // a blank item has its place too, or the others would move when it fills
     if (!item.text.trim()) return []
-    if (item.type === "text") return [textPart(sessionID, messageID, ordinal, item.text)]
-    const id = sessionMessagePartID(messageID, "reasoning", ordinal)
+    if (item.type === "text") return [textPart(sessionID, messageID, place, item.text)]
+    const id = partID(messageID, place)
     const own = { start: item.time?.created ?? time.created, end: item.time?.completed }
     return [record({ id, sessionID, messageID, type: "reasoning", text: item.text, metadata: item.state, time: own })]
   })
-}
 
-const toolPart = (sessionID: string, messageID: string, tool: ToolItemV2): Part => {
+const toolPart = (sessionID: string, messageID: string, place: number, tool: ToolItemV2): Part => {
   const { id, name, state, time, providerState, providerResultState } = tool
-  const part = { id, callID: id, sessionID, messageID, type: "tool", tool: name }
+  const part = { id: partID(messageID, place), callID: id, sessionID, messageID, type: "tool", tool: name }
   const metadata = { providerState, providerResultState }
   if (state.status === "streaming") {
     const input = normalizeToolInput(name, decodeToolInput(state.input) ?? {})
@@ -166,13 +163,16 @@ const toolPart = (sessionID: string, messageID: string, tool: ToolItemV2): Part 
     return record({ ...part, metadata, state: { status: "error", ...ended, error: state.error.message } })
   const attachments = state.content.flatMap((item, index) => {
     if (item.type !== "file") return []
-    const own = { id: sessionMessagePartID(id, "file", index), sessionID, messageID, type: "file" }
+    const own = { id: `${id}:file:${index}`, sessionID, messageID, type: "file" }
     return [{ ...own, mime: item.mime, filename: item.name, url: item.uri }]
   })
   const output = state.content.flatMap((item) => (item.type === "text" ? [item.text] : [])).join("\n")
   const result = { status: "completed", ...ended, output, title: name }
   return record({ ...part, metadata, state: { ...result, ...(attachments.length && { attachments }) } })
 }
+
+/** The message that shows what a line of the shell has printed. */
+export const answerTo = (shellID: string): string => `${shellID}:assistant`
 
 const shellMessages = (
   sessionID: string,
@@ -182,7 +182,7 @@ const shellMessages = (
 ): [UserMessage, AssistantMessage] => [
   userMessage(sessionID, { id, time: { created: time.created } }, agent, model),
   record({
-    id: `${id}:assistant`,
+    id: answerTo(id),
     sessionID,
     role: "assistant",
     time,
@@ -207,13 +207,15 @@ const shellPart = (sessionID: string, message: ShellV2): Part => {
     time: { start, end: time.completed ?? start },
   }
   const state = { input: { command }, ...(status === "running" ? { status, time: { start } } : ended) }
-  const own = { id: `${id}:tool`, sessionID, messageID: `${id}:assistant`, type: "tool", callID: shellID, tool: "bash" }
+  const own = { id: `${id}:tool`, sessionID, messageID: answerTo(id), type: "tool", callID: shellID, tool: "bash" }
   return record({ ...own, state })
 }
 
+const toolsWithFile: ReadonlySet<string> = new Set(["read", "edit", "write"])
+
 /** Views look for `filePath`. */
 export const normalizeToolInput = (name: string, input: Data): Data =>
-  (name === "edit" || name === "write") && typeof input.path === "string" && typeof input.filePath !== "string"
+  toolsWithFile.has(name) && typeof input.path === "string" && typeof input.filePath !== "string"
     ? { ...input, filePath: input.path }
     : input
 

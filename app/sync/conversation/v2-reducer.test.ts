@@ -121,8 +121,8 @@ test("events folded one by one show what the whole history gives", async () => {
 
   const { data } = cache
   expect(data.message[sessionID]!.map(({ id, role }) => [role, ...texts(data.part[id]!)])).toEqual([
-    ["user", "compaction", "agent", "file", "@a.ts please"],
-    ["assistant", "edit completed", "bash error", "Hm.", "I'll edit"],
+    ["user", "compaction", "@a.ts please", "file", "agent"],
+    ["assistant", "Hm.", "I'll edit", "edit completed", "bash error"],
     ["assistant", "Done."],
     ["user", "A summary"],
     ["user", "ls"],
@@ -136,6 +136,23 @@ test("events folded one by one show what the whole history gives", async () => {
     state: { output: "a\nb", input: { filePath: "a.ts" }, metadata: { filediff: { additions: 1, deletions: 0 } } },
   })
   expect(data.session_working(sessionID)).toBe(false)
+
+  const ids = () => loaded.data.message[sessionID]!.map(({ id }) => id)
+  const all = ids()
+  loaded.applyV2(event("revert.committed", { messageID: "msg_u2" }))
+  expect(ids()).toEqual(all.slice(0, -1))
+  // many have come while nobody listened: what is here doesn't join on to them
+  const newest = { id: "msg_u9", type: "user", text: "Later", time: { created: Date.now() + 1e6 } } as const
+  answers["/api/session/ses_1/message"] = () => ({ data: [newest], cursor: { next: "older" } })
+  await loaded.sync(sessionID, { force: true })
+  expect(ids()).toEqual(["msg_u9"])
+  answers["/api/session/ses_1/message"] = () => ({ data: history.toReversed(), cursor: {} })
+  await loaded.history.loadMore(sessionID)
+  expect(ids()).toEqual([...all, "msg_u9"])
+  expect(loaded.data.session_message[sessionID]!.map(({ id }) => id)).toEqual([
+    ...history.map(({ id }) => id),
+    "msg_u9",
+  ])
 })
 
 test("what an event may find out of place", () => {
