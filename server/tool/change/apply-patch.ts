@@ -43,21 +43,32 @@ export const planPatch = (
   at: (path: string) => string,
   read: (path: string) => Found | undefined,
 ): Plan[] => {
-  return hunks.map((hunk) => {
-    const path = at(hunk.path)
-    const fail = (message: string) => new ToolError({ message })
+  const fail = (message: string) => new ToolError({ message })
+  const next = (hunk: Hunk, path: string, earlier: Plan | undefined): Plan => {
     const found = read(path)
+    const isThere = earlier ? earlier.text !== undefined : found !== undefined
     if (hunk.type === "add") return { path, text: inStyleOf(found?.text, hunk.contents) }
     if (hunk.type === "delete") {
-      if (!found) throw fail(`Failed to read file for deletion: ${path}`)
+      if (!isThere) throw fail(`Failed to read file for deletion: ${path}`)
       return { path }
     }
-    if (!found) throw fail(`Failed to read file ${path}: it does not exist`)
-    if (found.text === undefined) throw fail(`Failed to read file ${path}: it is not UTF-8 text`)
+    if (!isThere) throw fail(`Failed to read file ${path}: it does not exist`)
+    const before = earlier ? earlier.text : found?.text
+    if (before === undefined) throw fail(`Failed to read file ${path}: it is not UTF-8 text`)
     if (!hunk.chunks.length && !hunk.movePath) throw fail(`The patch has no changes for ${hunk.path}`)
-    const text = patchedText(hunk.path, hunk.chunks, found.text)
-    return { path, text, keepsRest: true, ...(hunk.movePath && { movePath: at(hunk.movePath) }) }
-  })
+    const text = patchedText(hunk.path, hunk.chunks, before)
+    const keepsRest = earlier?.keepsRest ?? !earlier
+    return { path, text, keepsRest, ...(hunk.movePath && { movePath: at(hunk.movePath) }) }
+  }
+  const plans: Plan[] = []
+  for (const hunk of hunks) {
+    const path = at(hunk.path)
+    // a further section of a file goes on with what the one before has made of it
+    const same = plans.findIndex((plan) => plan.path === path && plan.movePath === undefined)
+    if (same < 0) plans.push(next(hunk, path, undefined))
+    else plans[same] = next(hunk, path, plans[same])
+  }
+  return plans
 }
 
 export const applyPatchTool = define(

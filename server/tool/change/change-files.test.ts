@@ -356,6 +356,23 @@ layer(toolLayer, { excludeTestServices: true })("tools that change files", (it) 
     }),
   )
 
+  it.effect("several sections of one file follow each other", () =>
+    Effect.gen(function* () {
+      const { directory } = yield* project
+      writeFiles(directory, { a: "1\n2\n", b: "old\n" })
+      const lines = [
+        ...["*** Update File: a", "@@", "-1", "+one", "*** Update File: a", "@@", " one", "-2", "+two"],
+        ...["*** Delete File: b", "*** Add File: b", "+new"],
+      ]
+      const { error } = yield* tryTool("apply_patch", { patchText: patchText(...lines) }, { directory })
+      assert.isUndefined(error)
+      assert.deepEqual(
+        ["a", "b"].map((name) => readFileSync(join(directory, name), "utf8")),
+        ["one\ntwo\n", "new\n"],
+      )
+    }),
+  )
+
   it.effect("two changes of one file in a patch are refused before anything is lost", () =>
     Effect.gen(function* () {
       const { directory } = yield* project

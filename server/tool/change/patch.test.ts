@@ -62,6 +62,7 @@ test.for([
   ["the end of the file", "a\nx\na\n", ["@@", "-a", "+b", "*** End of File"], "a\nx\nb\n"],
   ["one chunk after the other", "a\na\n", ["@@", "-a", "+b", "@@", "-a", "+c"], "b\nc\n"],
   ["an open last line gets the file's line end", "a\r\nb", ["@@", "-a", "+c"], "c\r\nb\r\n"],
+  ["an empty line as context", "a\n\nb\nc\n", ["@@", " a", "", "-b", "+x", ""], "a\n\nx\nc\n"],
   ["everything goes", "a\n", ["@@", "-a"], ""],
   ["a first chunk without its header", "a\nb\nc\n", ["", " a", "-b", "+x", "@@", "-c", "+y"], "a\nx\ny\n"],
 ] as const)("%s", ([, text, lines, expected]) => {

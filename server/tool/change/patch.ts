@@ -8,6 +8,8 @@ export interface Chunk {
   /** A line that stands somewhere before the old ones. */
   readonly change_context?: string
   readonly is_end_of_file?: true
+  /** The same lines with the empty ones between them, which a model may mean as blank unchanged lines. */
+  readonly with_blanks?: Pick<Chunk, "old_lines" | "new_lines">
 }
 export type Hunk =
   | { readonly type: "add"; readonly path: string; readonly contents: string }
@@ -25,6 +27,13 @@ const endOfFile = "*** End of File"
 /** A model may write the patch as it would in a shell. */
 const withoutHeredoc = (text: string) =>
   /^(?:cat\s+|apply_?patch\s+)?<<-?\s*(['"]?)(\w+)\1[^\n]*\n([^]*)\n\s*\2$/.exec(text)?.[3] ?? text
+
+/** What a chunk's lines say of the text before and after it. */
+const sides = (body: ReadonlyArray<string>) => {
+  const side = (sign: string) =>
+    body.filter((line) => line.startsWith(" ") || line.startsWith(sign)).map((line) => line.slice(1))
+  return { old_lines: side("-"), new_lines: side("+") }
+}
 
 /**
  * What the patch does, in its order. `strict` refuses every line that has no meaning where it stands; otherwise such
@@ -62,24 +71,22 @@ export const parsePatch = (text: string, { strict = false } = {}): Hunk[] => {
       if (hasHeader || !isChange) at++
       if (!hasHeader && !isChange) continue
       const change_context = hasHeader ? line.slice(2).trim() : ""
-      const old_lines: string[] = []
-      const new_lines: string[] = []
+      const body: string[] = []
       let isLast = false
       for (; at < end && !isLast && !lines[at]!.startsWith("@@"); at++) {
         const line = lines[at]!
         isLast = line === endOfFile
         if (isLast) continue
         if (line.startsWith("***")) break
-        const rest = line.slice(1)
-        if (line[0] === " " || line[0] === "-") old_lines.push(rest)
-        if (line[0] === " " || line[0] === "+") new_lines.push(rest)
         if (!/^[-+ ]/.test(line)) refuse(`Invalid update chunk line: ${line}`)
+        body.push(line)
       }
+      while (body.at(-1) === "") body.pop() // it parts the sections
       chunks.push({
-        old_lines,
-        new_lines,
+        ...sides(body),
         ...(change_context && { change_context }),
         ...(isLast && { is_end_of_file: true as const }),
+        ...(body.includes("") && { with_blanks: sides(body.map((line) => line || " ")) }),
       })
     }
     return chunks
@@ -179,7 +186,7 @@ export const computeReplacements = (
 ): Replacement[] => {
   let cursor = 0
   const replacements: Replacement[] = []
-  for (const { change_context, old_lines, new_lines, is_end_of_file } of chunks) {
+  for (const { change_context, old_lines, new_lines, is_end_of_file, with_blanks } of chunks) {
     if (change_context !== undefined) {
       const context = seekSequence(lines, [change_context], cursor)
       if (context < 0) throw new Error(`Failed to find context '${change_context}' in ${path}`)
@@ -196,6 +203,11 @@ export const computeReplacements = (
     if (start < 0 && sought.at(-1) === "") {
       sought = sought.slice(0, -1)
       if (put.at(-1) === "") put = put.slice(0, -1)
+      start = seekSequence(lines, sought, cursor, is_end_of_file)
+    }
+    if (start < 0 && with_blanks) {
+      sought = with_blanks.old_lines
+      put = with_blanks.new_lines
       start = seekSequence(lines, sought, cursor, is_end_of_file)
     }
     if (start < 0) throw new Error(`Failed to find expected lines in ${path}:\n${old_lines.join("\n")}`)
