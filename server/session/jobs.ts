@@ -37,8 +37,8 @@ export class BackgroundJobs extends Context.Service<
         readonly announce: (end: JobEnd) => Effect.Effect<void>
       },
     ) => Effect.Effect<Effect.Effect<JobEnd | undefined>>
-    /** More work for a running job, whose output takes the place of the earlier one. False when it has ended. */
-    readonly extend: (id: string, work: Work) => Effect.Effect<boolean>
+    /** More work for a running job, whose output takes the place of the earlier one. Nothing when it has ended. */
+    readonly extend: (id: string, work: Work) => Effect.Effect<Effect.Effect<JobEnd | undefined> | undefined>
     /** Those of the current instance. */
     readonly list: () => Effect.Effect<ReadonlyArray<BackgroundJob>>
     /** Harmless on one that has ended. */
@@ -118,7 +118,12 @@ const layer = Layer.effect(
         )
         return Deferred.await(entry.released)
       }, Effect.uninterruptible),
-      extend: (id, work) => Effect.sync(() => running(id)?.queue.push(work) !== undefined),
+      extend: (id, work) =>
+        Effect.sync(() => {
+          const entry = running(id)
+          entry?.queue.push(work)
+          return entry && Deferred.await(entry.released)
+        }),
       list: Effect.fn("BackgroundJobs.list")(function* () {
         const { directory } = yield* requireInstance
         return [...entries.values()].filter((entry) => entry.directory === directory).map(({ info }) => info)

@@ -106,6 +106,18 @@ test("a task is continued only in a child of the caller, and a child of plan mod
   expect(toolsOf(requests.at(-2)).filter((name) => ["edit", "write"].includes(name))).toEqual([])
 })
 
+test("a task that is continued twice at once gives both calls an answer; the user's own agents are no sub-agents", async () => {
+  const session = await agent.open({ answer: byPrompt({ one: [say("First"), say("Second"), say("Third")] }) })
+  const { prompt, calls } = session
+  await prompt("go", call("task", task("one")), say("Done"))
+  const task_id = await childOf(session)
+  const both = { steps: ["more", "and more"].map((name) => ({ call: "task", input: task(name, { task_id }) })) }
+  await prompt("again", both, call("task", task("x", { subagent_type: "build" })), say("Done"))
+  const outputs = (await calls()).slice(1, 3).map(({ state }) => taskResult((state as any).output))
+  expect(outputs.every((output) => ["Second", "Third"].includes(output!))).toBe(true)
+  expect((await calls())[3]!.state).toMatchObject({ error: expect.stringContaining("only for the user") })
+})
+
 test.each(["from the start", "on request"])(
   "a task in the background %s brings a new answer to an idle parent",
   async (when) => {

@@ -202,6 +202,8 @@ export const taskTool = define(
           metadata: { description: title, subagent_type },
         })
       const agent = yield* requireAgent(agents, subagent_type)
+      if (agent.mode === "primary" && !context.extra.bypassAgentCheck)
+        return yield* new ToolError({ message: `"${agent.name}" works only for the user, not as a sub-agent` })
       const id = yield* childOf(args, context, agent)
       const chosen = yield* modelOf(context, agent)
       const metadata = { sessionId: id, model: chosen.model }
@@ -219,28 +221,29 @@ export const taskTool = define(
         output: `task_id: ${id}\n${output}`,
       })
 
-      if ((yield* jobs.list()).some((job) => job.id === id && job.status === "running")) {
-        // stored at once, so that the sub-agent reads it at its next step
-        yield* ops.prompt({ ...request, noReply: true })
-        if (yield* jobs.extend(id, work(ops, request))) return inBackground(updated)
-      }
-      const end = yield* Effect.uninterruptibleMask((restore) =>
-        jobs
-          .start({
-            id,
-            type: "task",
-            staysInFront: context.extra.bypassAgentCheck === true,
-            metadata: {
-              sessionId: id,
-              parentSessionId: context.sessionID,
-              ...(args.background && { background: true }),
-            },
-            work: work(ops, request),
-            announce: (end) => announce(ops, context.sessionID, { id, title }, end),
-          })
-          .pipe(Effect.flatMap((wait) => Effect.onInterrupt(restore(wait), () => jobs.cancel(id)))),
+      const isRunning = (yield* jobs.list()).some((job) => job.id === id && job.status === "running")
+      // stored at once, so that the sub-agent reads it at its next step
+      if (isRunning) yield* ops.prompt({ ...request, noReply: true })
+      const start = jobs.start({
+        id,
+        type: "task",
+        staysInFront: context.extra.bypassAgentCheck === true,
+        metadata: {
+          sessionId: id,
+          parentSessionId: context.sessionID,
+          ...(args.background && { background: true }),
+        },
+        work: work(ops, request),
+        announce: (end) => announce(ops, context.sessionID, { id, title }, end),
+      })
+      const { end, isExtended } = yield* Effect.uninterruptibleMask((restore) =>
+        Effect.gen(function* () {
+          const extended = isRunning ? yield* jobs.extend(id, work(ops, request)) : undefined
+          const end = yield* Effect.onInterrupt(restore(extended ?? (yield* start)), () => jobs.cancel(id))
+          return { end, isExtended: extended !== undefined }
+        }),
       )
-      if (!end) return inBackground(started)
+      if (!end) return inBackground(isExtended ? updated : started)
       if (end.status === "completed") {
         const report = stageOf(context)?.stage === "plan" && { corvaneStrategyReport: end.output }
         return { title, metadata: { ...metadata, ...report }, output: taskOutput(id, end.output) }
