@@ -1,5 +1,6 @@
 import { Schema, SchemaGetter } from "effect"
 import { PermissionAction } from "./permission.ts"
+import { toolDoes } from "./tools.ts"
 
 // The configuration document, as users write it in "kestrune.json" and as the server hands it out.
 
@@ -23,7 +24,7 @@ const Permission = Schema.Union([PermissionAction, PermissionRules])
 const Tools = Schema.Record(Schema.String, Schema.Boolean)
 
 /** The permission that a tool's name stands for. */
-export const normalizeAction = (name: string) => (["write", "patch", "apply_patch"].includes(name) ? "edit" : name)
+export const normalizeAction = (name: string) => (toolDoes(name, "change") ? "edit" : name)
 
 type Rule = PermissionRules[string]
 const patterns = (rule: Rule | undefined) => (typeof rule === "string" ? { "*": rule } : (rule ?? {}))

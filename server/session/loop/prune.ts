@@ -1,5 +1,6 @@
 // Which old tool outputs the model can do without.
 import type { ToolPart, ToolState, WithParts } from "../../../contract/message.ts"
+import { toolDoes, toolNature } from "../../../contract/tools.ts"
 import { estimate } from "./context-size.ts"
 
 export const PRUNE = {
@@ -11,19 +12,8 @@ export const PRUNE = {
   /** Pruning spoils a warm cache: it has to gain much. */
   hotMinimum: 60_000,
 }
-/** Their outputs can be had again by another call. */
-export const REPLACEABLE_TOOLS: ReadonlySet<string> = new Set([
-  "read",
-  "glob",
-  "grep",
-  "bash",
-  "webfetch",
-  "websearch",
-  "lsp",
-])
 export const PRUNE_PROTECT = 40_000
 export const PRUNE_MINIMUM = 20_000
-export const PRUNE_PROTECTED_TOOLS: ReadonlySet<string> = new Set(["skill", "task", "question"])
 
 type CompletedCall = ToolPart & { readonly state: Extract<ToolState, { status: "completed" }> }
 export interface PrunePlan {
@@ -47,7 +37,7 @@ export const plan = (
   const cold = used === undefined || now - used >= settings.idleMs
   const found = collect(
     messages.filter(({ info }) => info.role === "assistant"),
-    (tool) => REPLACEABLE_TOOLS.has(tool),
+    (tool) => toolNature(tool)?.again === true,
     (steps, tokens) => steps > settings.protectSteps && tokens > settings.protectTokens,
   )
   return { ...(found.tokens >= (cold ? settings.coldMinimum : settings.hotMinimum) ? found : nothing), cold }
@@ -58,7 +48,7 @@ export const turnPlan = (messages: ReadonlyArray<WithParts>): PrunePlan => {
   const users = messages.flatMap(({ info }, index) => (info.role === "user" ? [index] : []))
   const found = collect(
     messages.slice(0, users.at(-2) ?? 0),
-    (tool) => !PRUNE_PROTECTED_TOOLS.has(tool),
+    (tool) => !toolDoes(tool, "load", "delegate", "ask"),
     (_, tokens) => tokens > PRUNE_PROTECT,
   )
   return found.tokens > PRUNE_MINIMUM ? found : nothing

@@ -1,18 +1,12 @@
 // Holds the calls of a stage to its scope. The errors are for the model and the user.
 import { lstat } from "node:fs/promises"
 import { basename, dirname, join, relative, sep } from "node:path"
+import { toolNature } from "../../../contract/tools.ts"
 import { contains as insideStrategyPath, pathFrom, realPath } from "../../runtime/system/path.ts"
 import { strategyRoot } from "./scope.ts"
 import type { StrategyScope } from "./scope.ts"
 
 type Arguments = Readonly<Record<string, unknown>>
-
-const targetKeys: Readonly<Record<string, string>> = {
-  bash: "workdir",
-  glob: "path",
-  grep: "path",
-  preview_open: "file",
-}
 
 /** The real path, also of what doesn't exist yet. */
 export const canonicalTarget = async (path: string): Promise<string> => {
@@ -36,7 +30,7 @@ export const assertStrategyTarget = async (
   if (isPreview && (typeof args.file !== "string" || args.url))
     throw new Error("Для предпросмотра стратегии укажите HTML-файл проекта.")
   const { kind } = policy.scope
-  const key = targetKeys[tool] ?? "filePath"
+  const key = toolNature(tool)?.target ?? "filePath"
   const project = realPath(policy.directory)
   const scope = await strategyRoot(policy)
   const root = tool === "bash" && kind !== "folder" ? project : scope

@@ -2,13 +2,12 @@
 import { Effect } from "effect"
 import { evaluate } from "../../../contract/permission.ts"
 import type { PermissionRuleset } from "../../../contract/permission.ts"
+import { toolDoes } from "../../../contract/tools.ts"
 import { contains } from "../../runtime/system/path.ts"
 import { realTarget } from "../external-directory.ts"
 import type { ToolContext } from "../tool.ts"
 import { folderOf } from "./skill-files.ts"
 import type { Skill } from "./skill.ts"
-
-const looking = ["read", "glob", "grep"]
 
 /** The `ask` for a call of that tool. A rule that denies a folder holds. */
 export const askOutsideSkills = (
@@ -19,7 +18,7 @@ export const askOutsideSkills = (
 ): ToolContext["ask"] =>
   Effect.fnUntraced(function* (request) {
     const { permission } = request
-    if (permission !== "external_directory" || !looking.includes(tool)) return yield* ask(request)
+    if (permission !== "external_directory" || !toolDoes(tool, "look")) return yield* ask(request)
     const folders = (yield* skills.all()).flatMap((skill) => folderOf(skill) ?? []).map((folder) => realTarget(folder))
     const isOpen = (pattern: string) =>
       evaluate(permission, pattern, rules).action !== "deny" && folders.some((folder) => contains(folder, pattern))

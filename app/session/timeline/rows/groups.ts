@@ -2,6 +2,7 @@
 import { untrack } from "solid-js"
 import type { Part, ToolPart } from "../../../../contract/message.ts"
 import { isStudioTool } from "../../../../contract/studio-tools.ts"
+import { toolDoes } from "../../../../contract/tools.ts"
 import { inputOf, isActivityShell, isBusy, isFileChange, isToolPart, listOf, metadataOf, textOf } from "./tool-call.ts"
 
 export interface PartRef {
@@ -16,17 +17,6 @@ export const refsOf = (group: PartGroup): ReadonlyArray<PartRef> => (group.type 
 
 /** The dock above the composer shows the todo list. */
 export const HIDDEN_TOOLS: ReadonlySet<string> = new Set(["todowrite"])
-/** They change something or need the user. */
-const STANDALONE_TOOLS: ReadonlySet<string> = new Set([
-  "edit",
-  "write",
-  "patch",
-  "apply_patch",
-  "question",
-  "task",
-  "todowrite",
-  "preview_open",
-])
 
 /** Who asks depends on the text only while it is blank: the words that follow disturb nobody. */
 export const hasText = (part: { readonly text: string }): boolean =>
@@ -52,7 +42,8 @@ const hasStudioFiles = ({ tool, state }: ToolPart) =>
   Boolean(listOf(metadataOf(state).corvaneStudioFiles).length || state.attachments?.length)
 
 export const isContextGroupTool = (part: Part): boolean =>
-  isToolPart(part) && !STANDALONE_TOOLS.has(part.tool) && !hasStudioFiles(part)
+  // the others change something or need the user
+  isToolPart(part) && !toolDoes(part.tool, "change", "ask", "delegate", "plan", "show") && !hasStudioFiles(part)
 
 /** A run of small calls is one group. Its key is its first call's, so it stays while others join. */
 export const groupParts = (parts: ReadonlyArray<Part>): PartGroup[] => {
@@ -86,13 +77,12 @@ export interface Phase {
   count: number
 }
 
-const inspecting = ["read", "grep", "glob", "list", "websearch", "webfetch"]
 /** Wider than what counts as a check in a turn's result: a heading claims no outcome. */
 const verifying =
   /^\s*(?:(?:bun|npm|pnpm|yarn)\s+(?:run\s+)?(?:test|typecheck|lint|check|build)(?::|\s|$)|(?:pytest|vitest|tsc|tsgo)(?:\s|$)|(?:cargo|go)\s+test\b)/i
 
 const kindOf = (part: ToolPart): PhaseKind => {
-  if (inspecting.includes(part.tool)) return "inspect"
+  if (toolDoes(part.tool, "look", "web")) return "inspect"
   if (isFileChange(part)) return "edit"
   return isActivityShell(part) && verifying.test(textOf(inputOf(part.state).command)) ? "verify" : "actions"
 }

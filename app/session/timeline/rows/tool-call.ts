@@ -1,6 +1,7 @@
 // Reading a tool call. While the model writes one its input is incomplete, and a plug-in may put anything there.
 import type { Part, ToolPart, ToolState } from "../../../../contract/message.ts"
 import { isRecord } from "../../../../contract/record.ts"
+import { toolDoes, type ToolKind } from "../../../../contract/tools.ts"
 
 export type Fields = Readonly<Record<string, unknown>>
 export type ToolStatus = ToolState["status"]
@@ -20,13 +21,13 @@ export const cleanError = (error: string): string => error.replace(/^Error:\s*/,
 export const isBusy = (status: ToolStatus | undefined): boolean => status === "pending" || status === "running"
 export const isToolPart = (part: Part | undefined): part is ToolPart => part?.type === "tool"
 
-const isOneOf =
-  (...tools: string[]) =>
+const isCallThat =
+  (...kinds: ToolKind[]) =>
   (part: Part | undefined): boolean =>
-    isToolPart(part) && tools.includes(part.tool)
-export const isActivityShell = isOneOf("bash", "shell")
-export const isExploreContextTool = isOneOf("read", "glob", "grep", "list")
-export const isFileChange = isOneOf("edit", "write", "patch", "apply_patch")
+    isToolPart(part) && toolDoes(part.tool, ...kinds)
+export const isActivityShell = isCallThat("run")
+export const isExploreContextTool = isCallThat("look")
+export const isFileChange = isCallThat("change")
 
 /** Also a command that was stopped or ran out of time, though it has an output. */
 export const hasFailed = (state: ToolState): boolean =>

@@ -1,0 +1,44 @@
+// What the built-in tools are like, for everybody who treats some of them alike. A card or a word that only one of them
+// has stands where it is shown.
+
+export type ToolKind = "look" | "analyse" | "change" | "run" | "web" | "ask" | "delegate" | "plan" | "load" | "show"
+
+interface ToolNature {
+  readonly does: ToolKind
+  /** The argument that names the file or folder that it works on. */
+  readonly target?: string
+  /** Another call brings the same output: an old one can leave the conversation. */
+  readonly again?: true
+  /** A stage of a strategy may have it: it can be held to a part of the project. */
+  readonly staged?: true
+}
+
+const tools: Readonly<Record<string, ToolNature>> = {
+  read: { does: "look", target: "filePath", again: true, staged: true },
+  list: { does: "look", target: "path" },
+  glob: { does: "look", target: "path", again: true, staged: true },
+  grep: { does: "look", target: "path", again: true, staged: true },
+  lsp: { does: "analyse", target: "filePath", again: true, staged: true },
+  edit: { does: "change", target: "filePath", staged: true },
+  write: { does: "change", target: "filePath", staged: true },
+  apply_patch: { does: "change", staged: true },
+  patch: { does: "change" },
+  bash: { does: "run", target: "workdir", again: true, staged: true },
+  shell: { does: "run", target: "workdir" },
+  webfetch: { does: "web", again: true, staged: true },
+  websearch: { does: "web", again: true, staged: true },
+  question: { does: "ask" },
+  task: { does: "delegate" },
+  todowrite: { does: "plan" },
+  skill: { does: "load", staged: true },
+  preview_open: { does: "show", target: "file" },
+}
+
+/** Nothing for the tools of plug-ins and MCP servers. */
+export const toolNature = (name: string): ToolNature | undefined =>
+  Object.hasOwn(tools, name) ? tools[name] : undefined
+
+export const toolDoes = (name: string, ...kinds: ReadonlyArray<ToolKind>): boolean => {
+  const nature = toolNature(name)
+  return nature !== undefined && kinds.includes(nature.does)
+}
