@@ -54,7 +54,7 @@ export const usesTool = (folder: string, instance: Place, name: string, files: R
   })
 
 /** The folder of a package, as the project's code in `from` would find it. */
-export const resolvePackage = (name: string, from: string, instance: Instance): string | undefined =>
+export const resolvePackage = (name: string, from: string, instance: Place): string | undefined =>
   foldersUp(from, instance)
     .map((level) => join(level, "node_modules", name))
     .find((folder) => existsSync(join(folder, "package.json")))
