@@ -115,6 +115,22 @@ test("what happened while the stream was lost is there soon, also right after a 
   await shows("ses_b", "ses_c")
 })
 
+test("who comes back from mending the configuration finds the folder loaded, and later changes are asked for", async () => {
+  const { answers, asked, status } = open(session("ses_a"))
+  vi.spyOn(console, "error").mockImplementation(() => {})
+  answers["config.get"] = new Response("{}", { status: 400 })
+  await vi.waitFor(() =>
+    expect(console.error).toHaveBeenCalledWith(expect.stringMatching("bootstrap"), expect.anything()),
+  )
+  expect(status()).toBe("partial")
+  answers["config.get"] = undefined
+  window.dispatchEvent(new Event("focus"))
+  await vi.waitFor(() => expect(status()).toBe("complete"))
+  asked.length = 0
+  window.dispatchEvent(new Event("focus"))
+  await vi.waitFor(() => expect(asked).toEqual(["config.get"]))
+})
+
 test("a server that was gone while the page began is loaded when it is back", async () => {
   settings.BOOT_GRACE_MS = 60_000
   settings.RETRY_DELAY_MS = 1

@@ -1,4 +1,5 @@
 // The page's live copy of one server.
+import { makeEventListener } from "@solid-primitives/event-listener"
 import { useQueryClient, type Query, type QueryKey } from "@tanstack/solid-query"
 import { batch, createSignal, onCleanup, onMount, untrack } from "solid-js"
 import { createStore, reconcile, unwrap, type SetStoreFunction } from "solid-js/store"
@@ -354,6 +355,16 @@ export const createServerSyncContext = (sdk: ServerSDK): ServerSync => {
     if (type === "mcp.resources.changed") invalidate(queryOptions.mcpResources(name))
     applyTo(child, event)
   }
+
+  /** The user comes back, perhaps from changing the configuration: when asked for it, the server tells of a change. */
+  const lookAgain = () => {
+    for (const { directory, store, isActive } of children.all()) {
+      if (!isActive()) continue
+      if (unwrap(store).status === "partial") queue.push(directory)
+      else if (sdk.protocolKind() === "v1") clientFor(directory).config.get().catch(console.error)
+    }
+  }
+  makeEventListener(window, "focus", lookAgain)
 
   bootstrap()
   onCleanup(sdk.event.listen(({ name, details }) => untrack(() => hear(name, details))))
