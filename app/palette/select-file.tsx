@@ -1,11 +1,11 @@
 // What a project's pages open to find something: the palette, or a picker of the project's files.
-import { batch, lazy, Show, Suspense, untrack } from "solid-js"
+import { lazy, Show, Suspense, untrack } from "solid-js"
 import { useLanguage } from "../i18n/language.tsx"
 import { useCorvaneNavigation } from "../navigation/navigation-context.ts"
+import { useOpenFile } from "../session-layout/open-file.ts"
 import { createSessionTabs } from "../session-layout/panel-tabs.ts"
 import { useSessionLayout } from "../session-layout/session-layout.ts"
 import { useFile } from "../state/file.ts"
-import { useLayout } from "../state/layout.ts"
 import { useSDK, useServerSDK } from "../sync/contexts.ts"
 import { createCommandPaletteFileEntry, matchesEntry, preferredCommandEntries } from "./entries.ts"
 import { ENTRY_LIMIT } from "./settings.ts"
@@ -13,26 +13,16 @@ import { createServerSessionEntries, useCommandEntries } from "./sources.ts"
 import { CommandPaletteView } from "./view.tsx"
 
 export const DialogSelectFile = (props: { mode?: "files"; onOpenFile?: (path: string) => void }) => {
-  const openFile = createCommandPaletteFileOpener((path) => props.onOpenFile?.(path))
+  const open = useOpenFile()
+  const openFile = (path: string) => {
+    open(path)
+    props.onOpenFile?.(path)
+  }
   return (
     <Show when={props.mode === "files"} fallback={<DialogCommandPaletteV2 openFile={openFile} />}>
       <DialogSelectFileDesktopV2 openFile={openFile} />
     </Show>
   )
-}
-
-const createCommandPaletteFileOpener = (onOpenFile: (path: string) => void) => {
-  const file = useFile()
-  const layout = useLayout()
-  const { tabs, view } = useSessionLayout()
-  return (path: string) =>
-    batch(() => {
-      tabs().open(file.tab(path))
-      void file.load(path)
-      if (!view().reviewPanel.opened()) view().reviewPanel.open()
-      layout.fileTree.setTab("all")
-      onOpenFile(path)
-    })
 }
 
 const DialogCommandPaletteV2 = (props: { openFile: (path: string) => void }) => {

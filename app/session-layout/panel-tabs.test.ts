@@ -1,8 +1,7 @@
-import { createRoot, createSignal } from "solid-js"
-import { expect, test, vi } from "vitest"
+import { createRoot } from "solid-js"
+import { expect, test } from "vitest"
 import { createPathHelpers } from "../state/paths.ts"
-import { createSessionOwnership } from "./ownership.ts"
-import { createOpenReviewFile, createSessionTabs } from "./panel-tabs.ts"
+import { createSessionTabs } from "./panel-tabs.ts"
 
 const paths = createPathHelpers(() => "/p")
 
@@ -23,18 +22,4 @@ test.for([
   )
   expect(activeTab()).toBe(shown)
   expect(openedTabs()).toEqual(shown.startsWith("file:") ? [shown] : [])
-})
-
-test("a file that arrives after the user has left its session opens nowhere, also when they are back", async () => {
-  const [session, goTo] = createSignal("a")
-  const openTab = vi.fn()
-  const open = createOpenReviewFile({
-    capture: createRoot(() => createSessionOwnership(session)).capture,
-    ...{ showAllFiles() {}, async loadFile() {}, tabForPath: paths.tab, openTab, setActive() {} },
-  })
-  const late = open("late.ts")
-  goTo("b")
-  goTo("a")
-  await Promise.all([late, open("now.ts")])
-  expect(openTab.mock.calls).toEqual([["file://now.ts"]])
 })

@@ -1,4 +1,4 @@
-// Which tabs a session's side panel shows, and the ways into a file's tab.
+// Which tabs a session's side panel shows.
 import { createMemo, type Accessor } from "solid-js"
 import { SESSION_OPEN_FILE_TAB, SESSION_PREVIEW_TAB } from "../state/session-tabs.ts"
 import type { SessionTabSet } from "../state/session-view.ts"
@@ -63,45 +63,6 @@ export const createSessionTabs = (input: SessionTabsInput) => {
     activeFileTab,
     closableTab,
   }
-}
-
-interface OpenReviewFileInput {
-  capture(): { current(): boolean }
-  showAllFiles(): void
-  loadFile(path: string): Promise<unknown> | void
-  tabForPath(path: string): string
-  openTab(tab: string): void
-  setActive(tab: string): void
-}
-
-/** A file that arrives when the user has gone to another session opens nowhere. */
-export const createOpenReviewFile = (input: OpenReviewFileInput) => async (path: string) => {
-  const session = input.capture()
-  input.showAllFiles()
-  await input.loadFile(path)
-  if (!session.current()) return
-  const tab = input.tabForPath(path)
-  input.openTab(tab)
-  input.setActive(tab)
-}
-
-interface OpenSessionFileTabInput {
-  normalizeTab(tab: string): string
-  openTab(tab: string): void
-  pathFromTab(tab: string): string | undefined
-  loadFile(path: string): unknown
-  openReviewPanel(): void
-  setActive(tab: string): void
-}
-
-export const createOpenSessionFileTab = (input: OpenSessionFileTabInput) => (value: string) => {
-  const tab = input.normalizeTab(value)
-  input.openTab(tab)
-  const path = input.pathFromTab(tab)
-  if (!path) return
-  input.loadFile(path)
-  input.openReviewPanel()
-  input.setActive(tab)
 }
 
 /** `opened` is the layout's flag, `visible` the setting. */

@@ -1,17 +1,26 @@
+import { untrack } from "solid-js"
 import { useLanguage } from "../i18n/language.tsx"
 import { List } from "../ui/layout/list.tsx"
 import { useDialog } from "../ui/overlays/dialog-stack.tsx"
 import { Dialog } from "../ui/overlays/dialog.tsx"
 import type { SessionForkChoice } from "./fork.ts"
+import { useOlderMessages } from "./older-messages.ts"
+import type { SessionPageState } from "./page-state.ts"
 import "./fork-dialog.css"
 
 /** Chooses the message from which a new session goes on. `onFork` says whether that has worked, and tells why not. */
 export const DialogFork = (props: {
+  page: SessionPageState
   messages: ReadonlyArray<SessionForkChoice>
   onFork: (messageID: string) => Promise<boolean>
 }) => {
   const dialog = useDialog()
   const { t } = useLanguage()
+  const { history } = untrack(() => props.page.timeline)
+  useOlderMessages(
+    untrack(() => props.page),
+    () => true,
+  )
   let pending = false
   const choose = async ({ id }: SessionForkChoice) => {
     if (pending) return
@@ -26,7 +35,7 @@ export const DialogFork = (props: {
         key={({ id }) => id}
         filterKeys={["text"]}
         search={{ placeholder: t("common.search.placeholder"), autofocus: true }}
-        emptyMessage={t("dialog.fork.empty")}
+        emptyMessage={t(history.loading() ? "common.loading" : "dialog.fork.empty")}
         onSelect={(choice) => void choose(choice)}
       >
         {(choice) => (

@@ -29,7 +29,7 @@ export const SessionHeader = (props: { page: SessionPageState }) => {
 const SessionHeaderV2Actions = (props: { page: SessionPageState }) => {
   const command = useCommand()
   const { t } = useLanguage()
-  const isShown = (tab: string) => props.page.view().reviewPanel.opened() && props.page.tabs().active() === tab
+  const isShown = (tab: string) => props.page.view().reviewPanel.opened() && props.page.tabState.activeTab() === tab
   const toggle = (tab: string) => togglePanelTab(props.page, tab)
   const reviewKeys = () => command.keybindParts("review.toggle")
   return (

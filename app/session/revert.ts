@@ -1,5 +1,5 @@
 // Takes turns back and brings them back, and keeps the composer in step with that.
-import { batch, createEffect, createMemo, createSignal, onCleanup } from "solid-js"
+import { batch, createMemo, createSignal } from "solid-js"
 import type { MessageID } from "../../contract/identifier.ts"
 import type { UserMessage } from "../../contract/message.ts"
 import type { SessionRevert } from "../../contract/session.ts"
@@ -18,6 +18,7 @@ import { usePrompt } from "../state/prompt.ts"
 import { useSDK, useSync } from "../sync/contexts.ts"
 import { extractPromptFromParts } from "./extract-prompt.ts"
 import type { Followups } from "./followups.ts"
+import { useOlderMessages } from "./older-messages.ts"
 import type { SessionPageState } from "./page-state.ts"
 
 export const createRevert = ({ page, followups }: { page: SessionPageState; followups: Followups }) => {
@@ -39,24 +40,8 @@ export const createRevert = ({ page, followups }: { page: SessionPageState; foll
       attachmentName: t("common.attachment"),
     })
 
-  // Only the newest messages are loaded at first: the marker's and the one before it must be among them.
-  const [stalled, setStalled] = createSignal<string>()
-  createEffect(() => {
-    const { more, loading, loadOlder } = page.timeline.history
-    const visit = page.ownership.key()
-    if (
-      !page.revertMessageID() ||
-      boundary() > 0 ||
-      !page.timeline.ready() ||
-      !more() ||
-      loading() ||
-      stalled() === visit
-    )
-      return
-    // not at once: the load that has just ended still holds its place
-    const timer = setTimeout(() => void loadOlder().catch(() => setStalled(visit)))
-    onCleanup(() => clearTimeout(timer))
-  })
+  // the marker's message and the one before it must be among those that are here
+  useOlderMessages(page, () => page.revertMessageID() !== undefined && boundary() <= 0)
 
   /** What the user had typed there can be called back from the history. */
   const replace = (target: PromptStateValue, next: Prompt | undefined) => {

@@ -8,7 +8,7 @@ import { createReviewPanelV2State } from "../review/panels/panel-state.ts"
 import { preferredReviewFile, ReviewPanelV2 } from "../review/panels/review-panel.tsx"
 import { SessionReviewTab } from "../review/panels/session-review-tab.tsx"
 import { createReviewShape } from "../review/panels/session-review.tsx"
-import { createOpenReviewFile } from "../session-layout/panel-tabs.ts"
+import { useOpenFile } from "../session-layout/open-file.ts"
 import { useSettings } from "../settings/settings.tsx"
 import { useComments } from "../state/comments.ts"
 import { useFile } from "../state/file.ts"
@@ -73,18 +73,7 @@ export const createSessionReview = ({ page }: { page: SessionPageState }) => {
       if (focus && !page.panel.isDesktop() && isListed(focus.file)) page.setStore({ mobileTab: "changes" })
     }),
   )
-  const openReviewFile = createOpenReviewFile({
-    capture: page.ownership.capture,
-    showAllFiles: () => layout.fileTree.setTab("all"),
-    loadFile: file.load,
-    tabForPath: file.tab,
-    openTab: (tab) => page.tabs().open(tab),
-    setActive: (tab) => page.tabs().setActive(tab),
-  })
-  const openResultFile = (path: string) => {
-    page.openReviewPanel()
-    void openReviewFile(path)
-  }
+  const openFile = useOpenFile()
 
   const ModeChooser = () => (
     <Show when={page.canReview()}>
@@ -214,7 +203,7 @@ export const createSessionReview = ({ page }: { page: SessionPageState }) => {
         diffsReady={changes.ready}
         activeFile={isListed(chosenFile()) || !state.filter().trim() ? chosenFile() : activeFile()}
         onSelectFile={chooseFile}
-        onOpenFileTab={(path) => void openReviewFile(path)}
+        onOpenFileTab={openFile}
         onEditFile={props.onEditFile}
         diffStyle={layout.review.diffStyle()}
         onDiffStyleChange={layout.review.setDiffStyle}
@@ -224,7 +213,7 @@ export const createSessionReview = ({ page }: { page: SessionPageState }) => {
       />
     ),
     /** The ways from a turn's result into the side panel. */
-    openResultFile,
+    openFile,
     openResultDiff: (diffs: readonly FileDiff[], path: string) =>
       batch(() => focusReviewDiff(changes.showResult(diffs, path))),
   }

@@ -47,6 +47,17 @@ it("loads older pages up to a marker that the first page doesn't hold, and undoe
   expect(staged).toEqual([{ messageID: ids[2] }])
 })
 
+it("offers every message to fork from, also those that aren't loaded yet", async () => {
+  const server = new FakeServer()
+  const talk = conversation(info.id as SessionID)
+  for (let number = 0; number < 30; number++) talk.user(text(`Message ${number}.`))
+  server.memory.store({ sessions: [info as never], messages: talk.messages })
+  const { command } = await open(server)
+  await vi.waitUntil(() => command.options.some(({ id, disabled }) => id === "session.fork" && !disabled))
+  command.trigger("session.fork")
+  await vi.waitFor(() => expect(document.querySelector(".fork-dialog")?.textContent).toContain("Message 0."))
+})
+
 const waiting = (sessionID: string, texts: ReadonlyArray<string>) =>
   texts.map((content) => ({
     id: `msg_${content.replaceAll(" ", "")}`,

@@ -3,7 +3,7 @@ import { batch } from "solid-js"
 import { ServerConnection } from "../../client/connection.ts"
 import { useLanguage } from "../../i18n/language.tsx"
 import { usePlatform } from "../../platform/platform.ts"
-import { createOpenSessionFileTab } from "../../session-layout/panel-tabs.ts"
+import { useOpenFile } from "../../session-layout/open-file.ts"
 import { refreshSessionPreview } from "../../state/browser-pages.ts"
 import { useFile } from "../../state/file.ts"
 import { SESSION_OPEN_FILE_TAB, SESSION_PREVIEW_TAB } from "../../state/session-tabs.ts"
@@ -32,15 +32,7 @@ export const createPanelActions = (page: SessionPageState) => {
       tabs()[how](tab)
       page.openReviewPanel()
     })
-  const keepTab = createOpenSessionFileTab({
-    normalizeTab: page.normalizeTab,
-    openTab: (tab) => tabs().open(tab),
-    pathFromTab: file.pathFromTab,
-    loadFile: file.load,
-    openReviewPanel: page.openReviewPanel,
-    setActive: (tab) => tabs().setActive(tab),
-  })
-  const selectFile = (path: string) => batch(() => keepTab(file.tab(path)))
+  const selectFile = useOpenFile()
   const canEdit = () => workspaceText !== undefined && ServerConnection.builtin(serverSDK().server)
 
   const editFile = async (path: string) => {
@@ -70,7 +62,7 @@ export const createPanelActions = (page: SessionPageState) => {
     /** In a tab that the next file takes over. */
     previewFile: (path: string) => show(file.tab(path), "previewTab"),
     selectFile,
-    keepTab,
+    keepTab: (tab: string) => show(page.normalizeTab(tab), "open"),
     openPreview: () => show(SESSION_PREVIEW_TAB, "open"),
     /** Nothing for the files of another computer. */
     editor: () => (canEdit() ? (path: string) => void editFile(path) : undefined),

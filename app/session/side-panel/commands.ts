@@ -1,6 +1,5 @@
 import { batch } from "solid-js"
 import { useLanguage } from "../../i18n/language.tsx"
-import { usePlatform } from "../../platform/platform.ts"
 import { useCommand, type CommandOption } from "../../settings/command.tsx"
 import { useSettings } from "../../settings/settings.tsx"
 import { selectionFromLines } from "../../state/comment-note.ts"
@@ -13,17 +12,22 @@ import { showToast } from "../../ui/overlays/toast.tsx"
 import type { SessionPageState } from "../page-state.ts"
 
 /** Shows the tab, or closes the panel that shows it. */
-export const togglePanelTab = ({ view, tabs }: SessionPageState, tab: string) => {
-  if (view().reviewPanel.opened() && tabs().active() === tab) return view().reviewPanel.close()
+export const togglePanelTab = ({ view, tabs, tabState }: SessionPageState, tab: string) => {
+  if (view().reviewPanel.opened() && tabState.activeTab() === tab) return view().reviewPanel.close()
   batch(() => {
     tabs().open(tab)
     view().reviewPanel.open()
   })
 }
 
+/** A narrow window shows the changes in place of the conversation. */
+const toggleReview = (page: SessionPageState) => {
+  if (page.panel.isDesktop()) togglePanelTab(page, "review")
+  else page.setStore("mobileTab", (tab) => (tab === "changes" ? "session" : "changes"))
+}
+
 export const usePanelCommands = (page: SessionPageState) => {
   const command = useCommand()
-  const platform = usePlatform()
   const settings = useSettings()
   const layout = useLayout()
   const file = useFile()
@@ -69,21 +73,22 @@ export const usePanelCommands = (page: SessionPageState) => {
         title: t("command.review.toggle"),
         category: view,
         keybind: "mod+shift+r",
-        onSelect: () => togglePanelTab(page, "review"),
+        onSelect: () => toggleReview(page),
       },
-      platform.preview !== undefined && {
+      page.canPreview() && {
         id: "preview.toggle",
         title: t("session.preview.toggle"),
         category: view,
         onSelect: () => togglePanelTab(page, SESSION_PREVIEW_TAB),
       },
-      settings.visibility.fileTree() && {
-        id: "fileTree.toggle",
-        title: t("command.fileTree.toggle"),
-        category: view,
-        keybind: "mod+\\",
-        onSelect: () => layout.fileTree.toggle(),
-      },
+      page.panel.isDesktop() &&
+        settings.visibility.fileTree() && {
+          id: "fileTree.toggle",
+          title: t("command.fileTree.toggle"),
+          category: view,
+          keybind: "mod+\\",
+          onSelect: () => layout.fileTree.toggle(),
+        },
     ]
     return options.filter((option) => option !== false)
   })

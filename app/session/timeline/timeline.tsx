@@ -46,7 +46,7 @@ export const MessageTimeline = (props: TimelineProps) => {
 
   const menu = createChatFileMenu({
     local: () => ServerConnection.local(serverSDK().server),
-    openFile: (path) => props.review.openResultFile?.(path),
+    openFile: (path) => props.review.openFile(path),
   })
   const [toolOpen, setToolOpen] = createStore({ ...cached?.toolOpen })
   const cards: Cards = {

@@ -1,16 +1,18 @@
 import { Index, Show } from "solid-js"
+import { Dynamic } from "solid-js/web"
 import { useLanguage } from "../../i18n/language.tsx"
 import { usageLevel } from "../../session-layout/context-figures.ts"
 import { ContextTooltipRow, toggleSessionContext } from "../../session-layout/context-usage.tsx"
 import { useSessionLayout } from "../../session-layout/session-layout.ts"
+import { createIsDesktop } from "../../session-layout/sizing.ts"
+import { formatCompactCount } from "../../session-layout/token-figures.ts"
 import { useLayout } from "../../state/layout.ts"
 import { TooltipV2 } from "../../ui/overlays/tooltip.tsx"
 import { ProgressCircle } from "../../ui/status/progress.tsx"
 import { useChatTokens } from "./chat-tokens.ts"
-import { formatCompactCount } from "../../session-layout/token-figures.ts"
 import "./chips.css"
 
-/** How full the model's context was in the last request. Opens and closes the context tab. */
+/** How full the model's context was in the last request. In a wide window it opens and closes the context tab. */
 export const CorvaneChatTokens = (props: { sessionID?: string | undefined }) => {
   const tokens = useChatTokens(() => props.sessionID)
   return (
@@ -24,6 +26,7 @@ const Chip = (props: { tokens: ReturnType<typeof useChatTokens> }) => {
   const { t, intl } = useLanguage()
   const layout = useLayout()
   const { view, tabs } = useSessionLayout()
+  const isDesktop = createIsDesktop()
   const usage = () => props.tokens.context()?.usage ?? undefined
   const short = (count = 0) => formatCompactCount(count, intl())
   const label = () => {
@@ -42,16 +45,19 @@ const Chip = (props: { tokens: ReturnType<typeof useChatTokens> }) => {
       value={
         <div class="corvane-token-tooltip" data-component="context-tooltip">
           <Index each={rows()}>{(row) => <ContextTooltipRow name={row().name} value={row().value} />}</Index>
-          <span class="corvane-token-tooltip-hint">{t("corvane.chat.openContextTab")}</span>
+          <Show when={isDesktop()}>
+            <span class="corvane-token-tooltip-hint">{t("corvane.chat.openContextTab")}</span>
+          </Show>
         </div>
       }
     >
-      <button
-        type="button"
+      <Dynamic
+        component={isDesktop() ? "button" : "span"}
+        type={isDesktop() ? "button" : undefined}
         class="corvane-composer-chip corvane-composer-token-trigger"
         data-level={usageLevel(usage())}
         aria-description={label()}
-        onClick={() => toggleSessionContext({ view: view(), tabs: tabs(), layout })}
+        onClick={() => isDesktop() && toggleSessionContext({ view: view(), tabs: tabs(), layout })}
       >
         <span class="sr-only">{t("corvane.chat.tokensSummary")}</span>
         <span class="corvane-token-chip-ring" aria-hidden="true">
@@ -63,7 +69,7 @@ const Chip = (props: { tokens: ReturnType<typeof useChatTokens> }) => {
         <Show when={usage() !== undefined}>
           <span class="corvane-token-chip-pct">{usage()}%</span>
         </Show>
-      </button>
+      </Dynamic>
     </TooltipV2>
   )
 }

@@ -1,0 +1,42 @@
+import { batch } from "solid-js"
+import { ServerConnection } from "../client/connection.ts"
+import { useLanguage } from "../i18n/language.tsx"
+import { usePlatform } from "../platform/platform.ts"
+import { useFile } from "../state/file.ts"
+import { useLayout } from "../state/layout.ts"
+import { useSDK, useServerSDK } from "../sync/contexts.ts"
+import { showToast } from "../ui/overlays/toast.tsx"
+import { useSessionLayout } from "./session-layout.ts"
+import { createIsDesktop } from "./sizing.ts"
+
+/** Opens a file of the project, wherever it is named. A narrow window has no side panel: there the system opens it. */
+export const useOpenFile = () => {
+  const file = useFile()
+  const layout = useLayout()
+  const platform = usePlatform()
+  const sdk = useSDK()
+  const serverSDK = useServerSDK()
+  const { t } = useLanguage()
+  const { tabs, view } = useSessionLayout()
+  const isDesktop = createIsDesktop()
+
+  const openOutside = async (path: string) => {
+    const isHere = platform.openPath !== undefined && ServerConnection.local(serverSDK().server)
+    const isOpen =
+      isHere &&
+      (await platform.openPath!(`${sdk().directory}/${path}`).then(
+        () => true,
+        () => false,
+      ))
+    if (!isOpen) showToast({ variant: "error", title: t("corvane.files.openFailed") })
+  }
+  return (path: string): void => {
+    if (!isDesktop()) return void openOutside(path)
+    batch(() => {
+      tabs().open(file.tab(path))
+      void file.load(path)
+      if (!view().reviewPanel.opened()) view().reviewPanel.open()
+      layout.fileTree.setTab("all")
+    })
+  }
+}
