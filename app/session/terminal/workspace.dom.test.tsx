@@ -53,6 +53,8 @@ it("numbers, sorts and removes terminals", async () => {
   await vi.waitFor(() => expect(strip()).toBe("[2] 1 4"))
   terminals.previous()
   expect([strip(), remote.removed]).toEqual(["2 1 [4]", ["pty_3"]])
+  server.publish({ type: "pty.deleted", properties: { id: "pty_1" } }, directory)
+  await vi.waitFor(() => expect(strip()).toBe("2 [4]"))
 })
 
 it("takes a rename back that the server refuses, and saves no screens of a directory that was left", async () => {

@@ -83,8 +83,10 @@ export const createWorkspaceTerminals = (sdk: DirectorySDK, legacyKeys: string[]
   }
   const trimAll = () => batch(() => state.all.forEach(({ id }) => trim(id)))
 
-  // oxlint-disable-next-line solid/reactivity -- an event handler
-  onCleanup(sdk.event.on("pty.exited", ({ properties }) => remove((properties as { id: string }).id, () => 0)))
+  // "deleted" tells of one that another window has closed
+  for (const type of ["pty.exited", "pty.deleted"])
+    // oxlint-disable-next-line solid/reactivity -- an event handler
+    onCleanup(sdk.event.on(type, ({ properties }) => remove((properties as { id: string }).id, () => 0)))
 
   return {
     ...focus,

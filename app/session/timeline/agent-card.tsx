@@ -5,7 +5,7 @@ import { Markdown } from "../../markdown/markdown.tsx"
 import { useData } from "../../state/data.ts"
 import { useI18n } from "../../ui/i18n.tsx"
 import type { FirstIconName } from "../../ui/icons/icon.tsx"
-import { backgroundOutcome, taskOutcome, type AgentStatus } from "./agent-state.ts"
+import { backgroundOutcome, taskOutcome, type AgentOutcome, type AgentStatus } from "./agent-state.ts"
 import { BasicTool, CallStatus, ToolSign, ToolTitle, type BasicToolProps } from "./basic-tool.tsx"
 import { useCards, useParts, useToolState } from "./context.ts"
 import { inputOf, isToolPart, metadataOf, textOf } from "./rows/tool-call.ts"
@@ -37,14 +37,21 @@ export const StrategyAgentCard = (props: AgentCardProps) => {
     const part = partsOf(id).findLast((part) => part.type === "text")
     return part ? readPartText(part) : ""
   }
-  const outcome = createMemo(() => {
+  const outcome = createMemo((before: AgentOutcome | undefined) => {
     const { state, sessionID = "" } = props
     if (!props.inline || state.status !== "completed" || metadataOf(state).background !== true)
       return taskOutcome(state)
     const isWorking = data.store.session_working(sessionID)
-    return backgroundOutcome({ isWorking, last: answers().at(-1), lastText, failed: ui.t("ui.strategyAgent.error") })
+    const last = answers().at(-1)
+    const now = backgroundOutcome({ isWorking, last, lastText, failed: ui.t("ui.strategyAgent.error") })
+    // its messages needn't stay for the card to know how it ended
+    return before && !last && now.status === "background" ? before : now
   })
   const status = () => outcome().status
+  createEffect(() => {
+    const id = props.sessionID
+    if (id && status() === "background" && !data.store.message[id]) onCleanup(data.observeSession(id))
+  })
   const report = () => outcome().report
   const isActive = () => status() === "pending" || status() === "running"
   const isAtWork = () => isActive() || status() === "background"

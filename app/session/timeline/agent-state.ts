@@ -4,7 +4,7 @@ import { subtaskCancelled, taskCancelled, taskFailureCause, taskResult } from ".
 import { errorOf, metadataOf, textOf, type ToolStatus } from "./rows/tool-call.ts"
 
 export type AgentStatus = ToolStatus | "stopped" | "background"
-interface AgentOutcome {
+export interface AgentOutcome {
   readonly status: AgentStatus
   /** Empty for none. */
   readonly report: string
