@@ -11,6 +11,8 @@ export const FileDiff = Schema.Struct({
   additions: Count,
   deletions: Count,
   status: Schema.Literals(["added", "deleted", "modified"]),
+  /** Of a turn: a command has changed it, so the user may have saved it himself meanwhile. */
+  byCommand: Schema.optional(Schema.Boolean),
 }).annotate({ identifier: "FileDiff" })
 export type FileDiff = typeof FileDiff.Type
 

@@ -97,7 +97,14 @@ export const SessionV2Message: Schema.Codec<SessionMessageV2> = Union([
     agent: String,
     model: SessionModel,
     content: list(Content),
-    snapshot: optional(Struct({ start: text, end: text, files: optional(list(String)) })),
+    snapshot: optional(
+      Struct({
+        start: text,
+        end: text,
+        files: optional(list(String)),
+        patches: optional(list(Struct({ hash: String, to: String, files: list(String) }))),
+      }),
+    ),
     finish: text,
     error: optional(Struct({ type: String, message: String })),
     cost: number,

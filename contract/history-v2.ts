@@ -91,7 +91,12 @@ export interface AssistantV2 extends Common {
   agent: string
   model: ModelReference
   content: ContentV2[]
-  snapshot?: { start?: string; end?: string; files?: string[] }
+  snapshot?: {
+    start?: string
+    end?: string
+    files?: string[]
+    patches?: Array<{ hash: string; to: string; files: string[] }>
+  }
   finish?: string
   error?: { type: string; message: string }
   cost?: number

@@ -226,7 +226,15 @@ export const StepFinishPart = part("step-finish", "StepFinishPart", {
 export type StepFinishPart = typeof StepFinishPart.Type
 
 /** The files that changed after a snapshot. */
-const PatchPart = part("patch", "PatchPart", { hash: Schema.String, files: Schema.Array(Schema.String) })
+const PatchPart = part("patch", "PatchPart", {
+  /** The snapshot from before the changes. */
+  hash: Schema.String,
+  /** The one after them. Older parts leave that to their step's end. */
+  to: Schema.optional(Schema.String),
+  files: Schema.Array(Schema.String),
+  /** Those that a command has changed: the user may have saved them himself while it ran. */
+  byCommand: Schema.optional(Schema.Array(Schema.String)),
+})
 type PatchPart = typeof PatchPart.Type
 
 export const SubtaskPart = part("subtask", "SubtaskPart", {

@@ -29,7 +29,13 @@ const answer = { assistantMessageID: MessageID }
 const item = { ...answer, ordinal: Schema.Int }
 const call = { ...answer, callID: text }
 const usage = { cost: Schema.Finite, tokens: Tokens }
-const stepEnd = { ...answer, snapshot: optional(text), files: optional(Schema.Array(text)) }
+const stepEnd = {
+  ...answer,
+  snapshot: optional(text),
+  files: optional(Schema.Array(text)),
+  /** What the step has changed, in its order: mostly one. The paths are absolute. */
+  patches: optional(Schema.Array(Schema.Struct({ hash: text, to: text, files: Schema.Array(text) }))),
+}
 const callEnd = { ...call, executed: optional(Schema.Boolean), metadata: optional(Metadata) }
 const shell = Schema.Struct({ id: text, command: text, status: text, exit: optional(Schema.Int) })
 const compaction = { inputID: MessageID, reason: Schema.Literals(["auto", "manual"]) }

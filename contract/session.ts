@@ -21,6 +21,12 @@ export const SessionRevert = Schema.Struct({
   /** The files as the revert has left them. */
   reverted: Schema.optional(Schema.String),
   diff: Schema.optional(Schema.String),
+  /** Files that somebody has changed since the turns: they stay as they are, or go back only as far as that. */
+  kept: Schema.optional(Schema.Array(Schema.String)),
+  /** When the files went back. */
+  time: Schema.optional(Time),
+  /** Files on their way from one snapshot to another. Where a server died in that, the next one goes on. */
+  unsettled: Schema.optional(Schema.Struct({ from: Schema.String, to: Schema.String })),
   /** Second generation: what was taken back, file by file. */
   files: Schema.optional(Schema.Array(Schema.Struct({ path: Schema.String, patch: Schema.String }))),
 })

@@ -16,6 +16,7 @@ import { sessionNode } from "../session/session.ts"
 import { applyPatchTool } from "./change/apply-patch.ts"
 import { editTool } from "./change/edit.ts"
 import { fileMutationNode } from "./change/file-mutation.ts"
+import { snapshotNode } from "../runtime/git/snapshot.ts"
 import { seenFilesNode } from "./change/seen-files.ts"
 import { writeTool } from "./change/write.ts"
 import {
@@ -87,6 +88,7 @@ export const neededByTools = group([
   eventBridgeNode,
   fileMutationNode,
   seenFilesNode,
+  snapshotNode,
   formatNode,
   lspNode,
   providerNode,

@@ -3,6 +3,7 @@ import { Context, Effect, Layer } from "effect"
 import { PartID } from "../../contract/identifier.ts"
 import { evaluate } from "../../contract/permission.ts"
 import { Plugin, pluginNode } from "../plugin/plugin.ts"
+import { Snapshot, snapshotNode } from "../runtime/git/snapshot.ts"
 import { makeGlobalNode } from "../runtime/node.ts"
 import { Permission, permissionNode } from "../session/asking/permission.ts"
 import type { Turn } from "../session/turn.ts"
@@ -49,6 +50,17 @@ const layer = Layer.effect(
   Effect.gen(function* () {
     const plugins = yield* Plugin
     const permission = yield* Permission
+    const snapshots = yield* Snapshot
+
+    /** A hook may change files, as one that formats them does. */
+    const trigger = Effect.fnUntraced(function* (
+      name: string,
+      call: ToolCall & { readonly args?: unknown },
+      output: object,
+    ) {
+      if ((yield* plugins.list()).some((hooks) => name in hooks))
+        yield* snapshots.around(call.sessionID)(plugins.trigger(name, call, output))
+    })
 
     const context: ToolRun["Service"]["context"] = (turn, { callID, abort }) => {
       const { session, agent, assistantMessageID: messageID, messages, extra } = turn
@@ -78,9 +90,10 @@ const layer = Layer.effect(
     return ToolRun.of({
       context,
       hooked: Effect.fnUntraced(function* ({ tool, sessionID, callID }, args, work) {
-        yield* plugins.trigger("tool.execute.before", { tool, sessionID, callID }, { args })
+        const call = { tool, sessionID, callID }
+        yield* trigger("tool.execute.before", call, { args })
         const result = yield* work(args)
-        yield* plugins.trigger("tool.execute.after", { tool, sessionID, callID, args }, result)
+        yield* trigger("tool.execute.after", { ...call, args }, result)
         return result
       }),
       modelTool: Effect.fnUntraced(function* (turn, tool, run) {
@@ -115,7 +128,7 @@ const layer = Layer.effect(
 export const toolRunNode = makeGlobalNode({
   service: ToolRun,
   implementation: layer,
-  dependencies: [pluginNode, permissionNode],
+  dependencies: [pluginNode, permissionNode, snapshotNode],
 })
 
 /** A stopped call may still answer with what it has. */

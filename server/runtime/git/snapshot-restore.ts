@@ -1,91 +1,129 @@
-// Puts files back as snapshots had them. Nothing goes that the present snapshot doesn't hold: it is the way back.
-import { Array, Effect } from "effect"
-import { chmod, lstat, rm, rmdir } from "node:fs/promises"
+// Exchanges files of a work tree, all of them or none. What is to come lies ready on the same disk, and what goes waits
+// beside it until everything has its place: only names change in between, which needs no room.
+import { constants } from "node:fs"
+import type { Stats } from "node:fs"
+import { chmod, copyFile, link, lstat, mkdir, readlink, rename, rm, rmdir, symlink } from "node:fs/promises"
 import { dirname, join } from "node:path"
-import { revertBatch } from "../settings.ts"
+import { whenFree } from "../../../contract/when-free.ts"
+import { temporaryBeside } from "../system/file-system.ts"
 import { contains } from "../system/path.ts"
-import { foldersOf } from "./snapshot-store.ts"
-import type { Change, SnapshotStore } from "./snapshot-store.ts"
+import { copyIntoUserFile } from "../system/user-file.ts"
+import type { Change } from "./change-log.ts"
+import { executableMode, linkMode, modeOf } from "./git-objects.ts"
+import type { FileState } from "./git-objects.ts"
 
-/** A file that differs between the snapshot `hash` (before) and the present one (after). */
-export interface Restoration extends Change {
-  readonly hash: string
+const codeOf = (error: unknown) => (error as NodeJS.ErrnoException).code ?? ""
+const lookUp = (path: string) => lstat(path).catch(() => undefined)
+
+/** Also to another disk, as a folder of the project may be. */
+const move = async (from: string, to: string) => {
+  try {
+    await whenFree(process.platform, () => rename(from, to))
+  } catch (error) {
+    if (codeOf(error) !== "EXDEV") throw error
+    const beside = temporaryBeside(to)
+    try {
+      await copyFile(from, beside)
+      await chmod(beside, (await lstat(from)).mode)
+      await rename(beside, to)
+    } finally {
+      await rm(beside, { force: true })
+    }
+    await rm(from)
+  }
 }
 
-const executable = "100755"
-const link = "120000"
-const lookUp = (path: string) => Effect.promise(() => lstat(path).catch(() => undefined))
+/** Another name for the same file, or where the disk has none, a copy. */
+const keep = (from: string, to: string) => link(from, to).catch(() => copyFile(from, to, constants.COPYFILE_FICLONE))
 
-/** Never fails on one file: what can't be put back stays as it is. */
-export const putBack = Effect.fnUntraced(function* (store: SnapshotStore, files: ReadonlyArray<Restoration>) {
-  const since = Math.min(...(yield* Effect.forEach(new Set(files.map(({ hash }) => hash)), store.takenAt)))
-  // first, because a new folder may stand where a file has to come back
-  for (const entry of files) if (!entry.before) yield* remove(store, entry, since)
-  const wanted = yield* Effect.filter(
-    files.filter(({ before }) => before),
-    (entry) => isFree(store, entry),
-    { concurrency: 8 },
-  )
-  for (const [hash, entries] of Map.groupBy(wanted, ({ hash }) => hash))
-    for (const batch of Array.chunksOf(entries, revertBatch)) {
-      if (yield* Effect.isSuccess(checkOut(store, hash, batch))) continue
-      yield* Effect.logInfo("batched checkout failed, falling back to single-file revert", {
-        hash,
-        files: batch.length,
-      })
-      for (const entry of batch)
-        if (yield* Effect.isFailure(checkOut(store, hash, [entry])))
-          yield* Effect.logWarning("file existed in snapshot but checkout failed, keeping", { file: entry.file, hash })
+/** False when only the present file itself can keep what it is. */
+const becomesAlike = async (fresh: string, present: Stats, before: FileState, after: string) => {
+  // git knows only whether a file may be run: one that was private stays so
+  const isSwitched = before !== undefined && modeOf(before) !== modeOf(after)
+  const runs = modeOf(after) === executableMode ? (present.mode & 0o444) >> 2 : 0
+  await chmod(fresh, isSwitched ? (present.mode & 0o666) | runs : present.mode & 0o777)
+  const { uid, gid } = await lstat(fresh)
+  return present.nlink === 1 && present.uid === uid && present.gid === gid
+}
+
+export interface Exchange {
+  readonly worktree: string
+  /** No folder above it is removed. */
+  readonly directory: string
+  /** Holds the new files under "new", by their names, and room for the old ones. */
+  readonly staging: string
+  readonly moves: ReadonlyArray<Change>
+  /** Folders that are older than this stay when they become empty: git knows no empty ones. */
+  readonly since: number
+  /** Throws for a path that somebody has just changed. */
+  readonly check: (path: string) => Promise<void>
+}
+
+/** Fails with everything as it was. */
+export const exchange = async ({ worktree, directory, staging, moves, since, check }: Exchange): Promise<void> => {
+  const steps: Array<() => Promise<unknown>> = []
+  const old = join(staging, "old")
+  await mkdir(old, { recursive: true })
+  const makeFolder = async (folder: string) => {
+    const first = await mkdir(folder, { recursive: true })
+    if (first === undefined) return
+    steps.push(async () => {
+      for (let made = folder; contains(first, made); made = dirname(made)) await rmdir(made).catch(() => {})
+    })
+  }
+
+  const remove = async (path: string, backup: string) => {
+    await check(path)
+    await move(path, backup)
+    steps.push(async () => {
+      await mkdir(dirname(path), { recursive: true })
+      await move(backup, path)
+    })
+    for (let folder = dirname(path); folder !== directory && contains(directory, folder); folder = dirname(folder)) {
+      const { birthtimeMs, mode } = await lstat(folder)
+      if (birthtimeMs > 0 && birthtimeMs < since) return
+      if (
+        !(await rmdir(folder).then(
+          () => true,
+          () => false,
+        ))
+      )
+        return
+      steps.push(() => mkdir(folder, { recursive: true, mode }))
     }
-})
-
-const remove = Effect.fnUntraced(function* (
-  { worktree, directory }: SnapshotStore,
-  { file, hash }: Restoration,
-  since: number,
-) {
-  yield* Effect.logInfo("file did not exist in snapshot, deleting", { file, hash })
-  const path = join(worktree, file)
-  yield* Effect.tryPromise(() => rm(path, { force: true })).pipe(
-    Effect.catch((cause) => Effect.logWarning("file could not be deleted, keeping", { file }, cause)),
-  )
-  // ends at the first folder that still holds something, or that was there before: git knows no empty ones
-  yield* Effect.ignore(
-    Effect.tryPromise(async () => {
-      for (let folder = dirname(path); folder !== directory && contains(directory, folder); folder = dirname(folder)) {
-        const { birthtimeMs } = await lstat(folder)
-        if (birthtimeMs > 0 && birthtimeMs < since) return
-        await rmdir(folder)
-      }
-    }),
-  )
-})
-
-/** git removes whatever stands in a file's way, also what no snapshot holds. */
-const isFree = Effect.fnUntraced(function* ({ worktree }: SnapshotStore, { file, after }: Restoration) {
-  if (after) return true
-  for (const folder of foldersOf(file)) {
-    const found = yield* lookUp(join(worktree, folder))
-    if (!found) return true
-    if (!found.isDirectory()) return false
   }
-  const path = join(worktree, file)
-  const found = yield* lookUp(path)
-  return !found || (found.isDirectory() && (yield* Effect.isSuccess(Effect.tryPromise(() => rmdir(path)))))
-})
 
-const checkOut = Effect.fnUntraced(function* (store: SnapshotStore, hash: string, batch: ReadonlyArray<Restoration>) {
-  yield* Effect.logInfo("reverting", { hash, files: batch.length })
-  const present = yield* Effect.forEach(batch, ({ file }) => lookUp(join(store.worktree, file)), { concurrency: 8 })
-  yield* store.run(["checkout", "--quiet", hash, "--", ...batch.map(({ file }) => file)])
-  // git knows only the x bit: a file that was private stays so
-  for (const [index, { file, before }] of batch.entries()) {
-    const found = present[index]
-    if (!found?.isFile() || before === link) continue
-    const plain = found.mode & 0o666
-    const runs = found.mode & 0o111 || (plain & 0o444) >> 2
-    yield* Effect.ignore(
-      Effect.tryPromise(() => chmod(join(store.worktree, file), before === executable ? plain | runs : plain)),
-    )
+  const put = async ({ file, before, after }: Change, backup: string) => {
+    const path = join(worktree, file)
+    const fresh = join(staging, "new", file)
+    if (before) await check(path)
+    const present = await lookUp(path)
+    if (!present || present.isDirectory()) {
+      if (present) {
+        await rmdir(path)
+        steps.push(() => mkdir(path, { mode: present.mode }))
+      } else await makeFolder(dirname(path))
+      await move(fresh, path)
+      steps.push(() => move(path, fresh))
+      return
+    }
+    if (present.isFile() && modeOf(after!) !== linkMode && !(await becomesAlike(fresh, present, before, after!))) {
+      await copyFile(path, backup)
+      steps.push(() => copyIntoUserFile(path, backup))
+      return await copyIntoUserFile(path, fresh)
+    }
+    await (present.isSymbolicLink() ? symlink(await readlink(path), backup) : keep(path, backup))
+    await move(fresh, path)
+    steps.push(() => move(backup, path))
   }
-})
+
+  try {
+    // first, because a new folder may stand where a file has to come back
+    for (const [index, { file, after }] of moves.entries())
+      if (!after) await remove(join(worktree, file), join(old, `${index}`))
+    for (const [index, change] of moves.entries()) if (change.after) await put(change, join(old, `${index}`))
+  } catch (error) {
+    for (const step of steps.toReversed()) await step()
+    throw error
+  }
+}

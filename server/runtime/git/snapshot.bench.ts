@@ -28,20 +28,27 @@ const change = (pattern: string) => {
 
 const measure = Effect.gen(function* () {
   const snapshots = yield* Snapshot
+  /** Also waits for what is done behind the command's back. */
+  const command = Effect.fnUntraced(function* (pattern?: string) {
+    const { end } = yield* snapshots.begin
+    yield* snapshots.around("session")(Effect.sync(() => pattern !== undefined && change(pattern)))
+    return yield* end(() => Effect.succeed(true))
+  })
   yield* timed(
     "for comparison, git status",
     Effect.sync(() => git(directory, "status", "--porcelain")),
   )
-  yield* timed("the first snapshot of 50,000 files", snapshots.track())
-  const start = (yield* timed("one without changes", snapshots.track()))!
-  change("package-0/folder-0/component-0.ts")
-  yield* timed("a tool round that changes one file", snapshots.patch(start))
-  change("package-0/folder-[0-4]/*.ts")
-  const patch = yield* snapshots.patch(start)
-  yield* timed(`a revert of ${patch.files.length} files`, snapshots.revert([patch]))
+  yield* timed("the first snapshot of 50,000 files", snapshots.prepare)
+  yield* timed("a command that changes nothing", command())
+  yield* timed("one that changes a file", command("package-0/folder-0/component-0.ts"))
+  const patches = yield* command("package-0/folder-[0-4]/*.ts")
+  const undo = Effect.flatMap(snapshots.planUndo({ patches }), (plan) =>
+    snapshots.carryOut(plan!.way, { since: Date.now() }),
+  )
+  yield* timed(`an undo of ${patches[0]!.files.length} files`, undo)
   const { files } = makeBigTree(join(directory, "node_modules"), 20) // and nobody ignores it
   yield* timed(`the list of ${files} new files`, (yield* Vcs).status())
-  yield* timed("a snapshot with them", snapshots.track())
+  yield* timed("a command with them", command())
 })
 
 await AppRuntime.runPromise(Effect.flatMap(InstanceStore, ({ provide }) => provide({ directory }, measure)))

@@ -1,50 +1,123 @@
-import { Array, Context, Effect, Layer, Schema } from "effect"
+import { Array, Context, Deferred, Effect, Fiber, Layer, Schema } from "effect"
+import type { Scope } from "effect"
+import { lstat, rm } from "node:fs/promises"
 import { join, relative, sep } from "node:path"
 import type { FileDiff } from "../../../contract/file-diff.ts"
 import { Config, configNode } from "../config/config.ts"
 import { errorMessage } from "../error.ts"
 import { Global, globalNode } from "../global.ts"
 import { makeGlobalNode } from "../node.ts"
-import { requireInstance } from "../project/instance.ts"
+import { CurrentInstance } from "../project/instance.ts"
 import { largestDiff, largestSnapshotDiff, largestWholePatch, revertBatch } from "../settings.ts"
+import { ChangeLog, joined, pieces, unlogged } from "./change-log.ts"
+import type { Change } from "./change-log.ts"
 import { parseDiff, plainDiff } from "./git-diff.ts"
+import { isSameFile } from "./git-objects.ts"
+import type { FileState } from "./git-objects.ts"
 import { Git, gitNode } from "./git.ts"
-import { putBack } from "./snapshot-restore.ts"
-import type { Restoration } from "./snapshot-restore.ts"
-import { openStore } from "./snapshot-store.ts"
+import { exchange } from "./snapshot-restore.ts"
+import { foldersOf, openStore } from "./snapshot-store.ts"
 import type { SnapshotStore } from "./snapshot-store.ts"
+import { planUndo } from "./undo-plan.ts"
 
-/** The files, by their absolute paths, that changed after a snapshot. */
+/** What a session has changed: files, by their absolute paths, and the trees of these files before and afterwards. */
 export interface Patch {
   readonly hash: string
+  readonly to: string
   readonly files: ReadonlyArray<string>
+}
+export interface OwnPatch extends Patch {
+  /** A command has changed these. What the user saved while it ran can't be told from that. */
+  readonly byCommand: ReadonlyArray<string>
+}
+
+/** From one tree to another: the files that they differ in. */
+export interface Way {
+  readonly from: string
+  readonly to: string
+}
+
+export interface Undo {
+  /** How the files were before anything was taken back, and how they are afterwards. */
+  readonly snapshot: string
+  readonly reverted: string
+  /** What has to be done. */
+  readonly way: Way
+  /** By their names in the work tree: somebody has changed them since, so they stay. */
+  readonly kept: ReadonlyArray<string>
 }
 
 /** The files could not be put back, and none was touched. */
-export class SnapshotError extends Schema.TaggedError<SnapshotError>()("SnapshotError", { message: Schema.String }) {}
+export class SnapshotError extends Schema.TaggedError<SnapshotError>()("SnapshotError", {
+  message: Schema.String,
+  /** Somebody has changed a file just now: plan anew. */
+  isStale: Schema.optionalKey(Schema.Boolean),
+}) {}
+
+const failure = (cause: unknown) =>
+  new SnapshotError({ message: `The files could not be restored: ${errorMessage(cause)}` })
 
 /**
- * Records the files of the instance's directory without touching the project's own history. Without git, or with
- * `snapshot` false, there are no snapshots and every operation does nothing.
+ * Knows what each session has changed in the files of the instance's work tree, and takes that back, without touching
+ * the project's own history. Without git, or with `snapshot` false, every operation does nothing.
  */
 export class Snapshot extends Context.Service<
   Snapshot,
   {
-    /** Nothing when it fails, which is logged. */
-    readonly track: () => Effect.Effect<string | undefined>
-    /** What differs between the snapshot and a later one, or the files as they are now. */
-    readonly patch: (hash: string, to?: string) => Effect.Effect<Patch>
-    /** Each file goes back to the first patch that names it. Answers the snapshots around that. */
-    readonly revert: (
-      patches: ReadonlyArray<Patch>,
-    ) => Effect.Effect<{ readonly before: string; readonly after: string } | undefined, SnapshotError>
-    /** Back to the snapshot. With `since` only the files that differ between the two and haven't changed again. */
-    readonly restore: (hash: string, since?: string) => Effect.Effect<void, SnapshotError>
-    /** As git prints it, up to a later snapshot or the files as they are now. */
-    readonly diff: (hash: string, to?: string) => Effect.Effect<string>
-    readonly diffFull: (from: string, to: string) => Effect.Effect<ReadonlyArray<FileDiff>>
+    /** The first snapshot of a work tree takes long: for a moment in which nobody waits. */
+    readonly prepare: Effect.Effect<void>
+    /** For work that may change any file: what differs after it counts as the session's, unless it is known whose it is. */
+    readonly around: (sessionID: string) => <A, E, R>(work: Effect.Effect<A, E, R>) => Effect.Effect<A, E, R>
+    /** For who changes these files himself. `wrote` takes what a file holds now; nothing for one that has gone. */
+    readonly writing: (
+      sessionID: string,
+      paths: ReadonlyArray<string>,
+    ) => Effect.Effect<
+      { readonly wrote: (path: string, content: string | Uint8Array | undefined) => Effect.Effect<void> },
+      never,
+      Scope.Scope
+    >
+    /** From now to `end`: what the sessions have changed that it is asked for. */
+    readonly begin: Effect.Effect<{
+      readonly end: (isOwn: (sessionID: string) => Effect.Effect<boolean>) => Effect.Effect<ReadonlyArray<OwnPatch>>
+    }>
+
+    /** Changes nothing yet. `undone` is an earlier undo, which ends with this one. Nothing when there are no snapshots. */
+    readonly planUndo: (input: {
+      readonly patches: ReadonlyArray<Patch>
+      readonly undone?: Pick<Undo, "snapshot" | "reverted"> | undefined
+    }) => Effect.Effect<Undo | undefined, SnapshotError>
+    /**
+     * Puts the files where the way leads, all or none. `since` is when whoever made the files began: older folders stay.
+     * `goesOn` after a process has died in it: what has arrived, or what somebody has changed, stays.
+     */
+    readonly carryOut: (
+      way: Way,
+      options: { readonly since: number; readonly goesOn?: boolean },
+    ) => Effect.Effect<void, SnapshotError>
+
+    /** Where the files stood before the patches and after them. */
+    readonly join: (patches: ReadonlyArray<Patch>) => Effect.Effect<Way | undefined>
+    /** As git prints it. */
+    readonly diff: (way: Way) => Effect.Effect<string>
+    readonly diffFull: (way: Way) => Effect.Effect<ReadonlyArray<FileDiff>>
   }
 >()("@kestrune/Snapshot") {}
+
+/** Something that may change any file, with the snapshot from before it. */
+interface Window {
+  readonly sessionID: string
+  readonly hash: string
+  readonly log: ReturnType<ChangeLog["open"]>
+  closing?: Fiber.Fiber<void>
+}
+
+/** What goes on in one work tree. */
+interface Place {
+  readonly log: ChangeLog
+  readonly windows: Set<Window>
+  readonly writers: Set<{ readonly files: ReadonlyArray<string>; readonly done: Deferred.Deferred<void> }>
+}
 
 const layer = Layer.effect(
   Snapshot,
@@ -52,38 +125,148 @@ const layer = Layer.effect(
     const git = yield* Git
     const config = yield* Config
     const { data } = yield* Global
+    const scope = yield* Effect.scope
+    const places = new Map<string, Place>()
 
-    const withStore = <A, E>(otherwise: A, task: (store: SnapshotStore) => Effect.Effect<A, E>) =>
+    const withStore = <A, E>(otherwise: A, task: (store: SnapshotStore, place: Place) => Effect.Effect<A, E>) =>
       Effect.gen(function* () {
-        const { directory, project } = yield* requireInstance
-        if (!project.vcs || (yield* config.get()).snapshot === false) return otherwise
+        const instance = yield* CurrentInstance
+        if (!instance?.project.vcs || (yield* config.get()).snapshot === false) return otherwise
+        const { directory } = instance
         const found = yield* git.discover(directory)
-        return found ? yield* task(openStore(git, { project: found, directory, data })) : otherwise
+        if (!found) return otherwise
+        const place = places.get(found.worktree) ?? { log: new ChangeLog(), windows: new Set(), writers: new Set() }
+        places.set(found.worktree, place)
+        return yield* task(openStore(git, { project: found, directory, data }), place)
       }).pipe(Effect.catchDefect(Effect.fail))
     /** A turn goes on without its snapshots. */
-    const looking = <A, E>(otherwise: A, task: (store: SnapshotStore) => Effect.Effect<A, E>) =>
+    const looking = <A, E>(otherwise: A, task: (store: SnapshotStore, place: Place) => Effect.Effect<A, E>) =>
       withStore(otherwise, task).pipe(
         Effect.catch((error) =>
           Effect.as(Effect.logWarning("snapshot failed", { error: errorMessage(error) }), otherwise),
         ),
       )
-    /** Once files are being put back, it is done to the end. */
-    const changing = <A, E>(task: (store: SnapshotStore) => Effect.Effect<A, E>) =>
-      withStore(undefined, (store) => store.locked(Effect.uninterruptible(task(store)))).pipe(
-        Effect.mapError(
-          (error) => new SnapshotError({ message: `The files could not be restored: ${errorMessage(error)}` }),
-        ),
+    const undoing = <A, E>(task: (store: SnapshotStore) => Effect.Effect<A, E>) =>
+      withStore(undefined, task).pipe(
+        Effect.mapError((error) => (error instanceof SnapshotError ? error : failure(error))),
       )
 
+    /** Once, however many ask for it. */
+    const close = (window: Window, store: SnapshotStore, place: Place) =>
+      Effect.gen(function* () {
+        window.closing ??= yield* Effect.forkIn(
+          store.locked(settle(window, store, place)).pipe(
+            Effect.catchCause((cause) => Effect.logWarning("snapshot failed", cause)),
+            Effect.ensuring(
+              Effect.sync(() => {
+                place.windows.delete(window)
+                window.log.close()
+              }),
+            ),
+          ),
+          scope,
+          { startImmediately: true },
+        )
+        return window.closing
+      })
+
     return Snapshot.of({
-      track: Effect.fn("Snapshot.track")(() => looking(undefined, (store) => store.locked(store.track))),
-      patch: Effect.fn("Snapshot.patch")((hash, to) =>
-        looking<Patch, unknown>({ hash, files: [] }, (store) => patch(store, hash, to)),
+      prepare: looking(undefined, (store) =>
+        store.isReady() ? Effect.void : Effect.asVoid(store.locked(store.track)),
       ),
-      revert: Effect.fn("Snapshot.revert")((patches) => changing((store) => revert(store, patches))),
-      restore: Effect.fn("Snapshot.restore")((hash, since) => changing((store) => restore(store, hash, since))),
-      diff: Effect.fn("Snapshot.diff")((hash, to) => looking("", (store) => diff(store, hash, to))),
-      diffFull: Effect.fn("Snapshot.diffFull")((from, to) => looking([], (store) => diffFull(store, from, to))),
+
+      around: (sessionID) => (work) =>
+        Effect.gen(function* () {
+          const opened = yield* looking(undefined, (store, place) => {
+            const log = place.log.open()
+            return store.locked(store.track).pipe(
+              Effect.map((hash) => ({ window: { sessionID, hash, log } as Window, store, place })),
+              Effect.onError(() => Effect.sync(log.close)),
+            )
+          })
+          if (!opened) return yield* work
+          opened.place.windows.add(opened.window)
+          return yield* Effect.onExit(work, () => close(opened.window, opened.store, opened.place))
+        }),
+
+      writing: Effect.fnUntraced(function* (sessionID, paths) {
+        const found = yield* looking(undefined, (store, place) =>
+          // nobody wants to know
+          place.log.isRead
+            ? Effect.as(store.isReady() ? Effect.void : store.locked(Effect.void), { store, place })
+            : Effect.succeed(undefined),
+        )
+        if (!found) return { wrote: () => Effect.void }
+        const { store, place } = found
+        const nameOf = (path: string) => relative(store.worktree, path).replaceAll(sep, "/")
+        const writer = { files: paths.map(nameOf), done: yield* Deferred.make<void>() }
+        yield* Effect.acquireRelease(
+          Effect.sync(() => place.writers.add(writer)),
+          () =>
+            Effect.andThen(
+              Effect.sync(() => place.writers.delete(writer)),
+              Deferred.succeed(writer.done, undefined),
+            ),
+        )
+        const states = new Map<string, FileState>()
+        const note = (task: Effect.Effect<void, unknown>) =>
+          Effect.catchCause(task, (cause) => Effect.logWarning("snapshot failed", cause))
+        for (const file of writer.files)
+          if (!file.startsWith("../"))
+            yield* note(Effect.map(store.keepFile(file), (state) => void states.set(file, state)))
+        return {
+          wrote: (path, content) => {
+            const file = nameOf(path)
+            if (!states.has(file)) return Effect.void
+            const after = content === undefined ? Effect.succeed(undefined) : store.keepContent(file, content)
+            return note(
+              Effect.map(after, (after) => {
+                const before = states.get(file)
+                states.set(file, after)
+                if (before !== after) place.log.add([{ sessionID, file, before, after, byCommand: false }])
+              }),
+            )
+          },
+        }
+      }),
+
+      begin: Effect.map(
+        looking(undefined, (store, place) => Effect.sync(() => ({ store, place, log: place.log.open() }))),
+        (opened) => ({
+          end: Effect.fnUntraced(function* (isOwn) {
+            if (!opened) return []
+            const { store, place, log } = opened
+            const known = new Map<string, boolean>()
+            const isMine = Effect.fnUntraced(function* ({ sessionID }: { readonly sessionID: string }) {
+              const found = known.get(sessionID) ?? (yield* isOwn(sessionID))
+              known.set(sessionID, found)
+              return found
+            })
+            // what still runs counts as far as it has come
+            for (const window of yield* Effect.filter([...place.windows], isMine))
+              yield* Fiber.await(yield* close(window, store, place))
+            const own = yield* Effect.filter(log.changes(), isMine)
+            log.close()
+            const patches = Effect.forEach(pieces(own), (changes) => patchOf(store, changes))
+            return yield* Effect.catchCause(patches, (cause) =>
+              Effect.as(Effect.logWarning("snapshot failed", cause), []),
+            )
+          }),
+        }),
+      ),
+
+      planUndo: Effect.fn("Snapshot.planUndo")((input) => undoing((store) => plan(store, input))),
+      carryOut: Effect.fn("Snapshot.carryOut")((way, options) =>
+        // once files are being put back, it is done to the end
+        undoing((store) => store.locked(Effect.uninterruptible(carryOut(store, way, options)))),
+      ),
+      join: Effect.fn("Snapshot.join")((patches) =>
+        looking(undefined, (store) =>
+          Effect.flatMap(changesOf(store, patches), (changes) => wayOf(store, joined(changes))),
+        ),
+      ),
+      diff: Effect.fn("Snapshot.diff")((way) => looking("", (store) => diff(store, way))),
+      diffFull: Effect.fn("Snapshot.diffFull")((way) => looking([], (store) => diffFull(store, way))),
     })
   }),
 )
@@ -94,57 +277,130 @@ export const snapshotNode = makeGlobalNode({
   dependencies: [gitNode, configNode, globalNode],
 })
 
-const patch = Effect.fnUntraced(function* (store: SnapshotStore, hash: string, to: string | undefined) {
-  const end = to ?? (yield* store.locked(store.track))
+/** Logs what nobody has told of. */
+const settle = Effect.fnUntraced(function* ({ sessionID, hash, log }: Window, store: SnapshotStore, place: Place) {
+  const end = yield* store.track
+  if (end === hash) return
   const isLeftOut = yield* store.leftOut(hash, end)
-  const changes = (yield* store.changes(hash, end)).filter(({ file }) => !isLeftOut(file))
-  return { hash, files: changes.map(({ file }) => join(store.worktree, file)) }
+  const found = (yield* store.changes([[hash, end]], store.scope)).flat().filter(({ file }) => !isLeftOut(file))
+  const names = new Set(found.map(({ file }) => file))
+  // a formatter may be at work on them
+  for (const { files, done } of place.writers) if (files.some((file) => names.has(file))) yield* Deferred.await(done)
+  const logged = log.changes()
+  place.log.add(
+    found.flatMap((change) => unlogged(change, logged)).map((change) => ({ ...change, sessionID, byCommand: true })),
+  )
+})
+
+const wayOf = Effect.fnUntraced(function* (store: SnapshotStore, changes: ReadonlyArray<Change>) {
+  const way: Way = {
+    from: yield* store.treeOf(changes.map(({ file, before }) => [file, before])),
+    to: yield* store.treeOf(changes.map(({ file, after }) => [file, after])),
+  }
+  return way
+})
+
+const patchOf = Effect.fnUntraced(function* (
+  store: SnapshotStore,
+  changes: ReadonlyArray<Change & { byCommand: boolean }>,
+) {
+  const { from: hash, to } = yield* wayOf(store, changes)
+  const pathsOf = (changes: ReadonlyArray<Change>) => changes.map(({ file }) => join(store.worktree, file))
+  const patch: OwnPatch = {
+    hash,
+    to,
+    files: pathsOf(changes),
+    byCommand: pathsOf(changes.filter(({ byCommand }) => byCommand)),
+  }
+  return patch
 })
 
 /** Nothing of a snapshot that the store has lost: nobody knows what it held. */
-const restorations = (store: SnapshotStore, hash: string, now: string) =>
-  store.changes(hash, now).pipe(
-    Effect.map((changes) => changes.map((change): Restoration => ({ ...change, hash }))),
-    Effect.catch(({ message }) =>
-      Effect.as(Effect.logWarning("snapshot is missing, keeping its files", { hash, message }), []),
-    ),
-  )
-
-const revert = Effect.fnUntraced(function* (store: SnapshotStore, patches: ReadonlyArray<Patch>) {
-  const before = yield* store.track
-  const origins = new Map<string, string>()
-  for (const { hash, files } of patches)
-    for (const path of files) {
-      const file = relative(store.worktree, path).replaceAll(sep, "/")
-      if (!origins.has(file)) origins.set(file, hash)
-    }
-  const changes = yield* Effect.forEach(new Set(origins.values()), (hash) => restorations(store, hash, before))
-  const files = changes.flat().filter(({ file, hash }) => origins.get(file) === hash)
-  yield* putBack(store, files)
-  return { before, after: files.length ? yield* store.track : before }
+const changesOf = Effect.fnUntraced(function* (store: SnapshotStore, patches: ReadonlyArray<Patch>) {
+  const pairs = patches.map(({ hash, to }) => [hash, to] as const)
+  const one = (pair: (typeof pairs)[number]) =>
+    store
+      .changes([pair])
+      .pipe(
+        Effect.catch(({ message }) =>
+          Effect.as(Effect.logWarning("snapshot is missing, keeping its files", { hash: pair[0], message }), [[]]),
+        ),
+      )
+  const found = yield* store
+    .changes(pairs)
+    .pipe(Effect.catch(() => Effect.map(Effect.forEach(pairs, one), (lists) => lists.flat())))
+  return found.flatMap((changes, index) => {
+    const files = new Set(patches[index]!.files.map((path) => relative(store.worktree, path).replaceAll(sep, "/")))
+    return changes.filter(({ file }) => files.has(file))
+  })
 })
 
-const restore = Effect.fnUntraced(function* (store: SnapshotStore, hash: string, since: string | undefined) {
-  const now = yield* store.track
-  const edited = new Set((yield* restorations(store, since ?? now, now)).map(({ file }) => file))
-  const reverted = new Set((yield* restorations(store, hash, since ?? now)).map(({ file }) => file))
-  const isLeftOut = yield* store.leftOut(hash)
-  const files = yield* restorations(store, hash, now)
-  yield* putBack(
-    store,
-    files.filter(({ file }) => reverted.has(file) && !edited.has(file) && !isLeftOut(file)),
+const plan = Effect.fnUntraced(function* (
+  store: SnapshotStore,
+  { patches, undone }: Parameters<Snapshot["Service"]["planUndo"]>[0],
+) {
+  yield* store.isReady() ? Effect.void : store.locked(Effect.void)
+  const changes = yield* changesOf(store, patches)
+  const earlier = undone
+    ? (yield* Effect.orElseSucceed(store.changes([[undone.snapshot, undone.reverted]]), () => [])).flat()
+    : []
+  const files = new Set([...changes, ...earlier].map(({ file }) => file))
+  const now = yield* store.readStates(new Set([...files, ...[...files].flatMap(foldersOf)]))
+  const { moves, whole, kept } = planUndo({ changes, undone: earlier }, now)
+  const { from: snapshot, to: reverted } = yield* wayOf(store, whole)
+  const undo: Undo = { snapshot, reverted, way: yield* wayOf(store, moves), kept }
+  return undo
+})
+
+const signatureOf = (path: string) =>
+  lstat(path, { bigint: true }).then(
+    ({ ino, size, mtimeNs }) => `${ino} ${size} ${mtimeNs}`,
+    () => "",
+  )
+
+const carryOut = Effect.fnUntraced(function* (
+  store: SnapshotStore,
+  { from, to }: Way,
+  { since, goesOn = false }: { readonly since: number; readonly goesOn?: boolean },
+) {
+  const wanted = (yield* store.changes([[from, to]])).flat()
+  if (!wanted.length) return
+  const staging = yield* store.makeStaging
+  const work = Effect.gen(function* () {
+    if (wanted.some(({ after }) => after)) yield* store.checkOut(to, join(staging, "new"))
+    const paths = wanted.map(({ file }) => join(store.worktree, file))
+    const signatures = new Map(
+      yield* Effect.promise(() => Promise.all(paths.map(async (path) => [path, await signatureOf(path)] as const))),
+    )
+    const now = yield* store.readStates(wanted.map(({ file }) => file))
+    const stale = new SnapshotError({ message: "The files have changed meanwhile: try again.", isStale: true })
+    const moves = wanted.filter(({ file, before }) => isSameFile(now.get(file), before))
+    if (moves.length < wanted.length && !goesOn) return yield* stale
+    yield* Effect.tryPromise({
+      try: () =>
+        exchange({
+          ...{ worktree: store.worktree, directory: store.directory, staging, moves, since },
+          check: async (path) => {
+            if ((await signatureOf(path)) !== signatures.get(path)) throw stale
+          },
+        }),
+      catch: (cause) => (cause instanceof SnapshotError ? cause : failure(cause)),
+    })
+  })
+  yield* Effect.ensuring(
+    work,
+    Effect.promise(() => rm(staging, { recursive: true, force: true })),
   )
 })
 
 const comparing = ["-c", `core.bigFileThreshold=${largestDiff}`, "diff", ...plainDiff]
 
-const diff = Effect.fnUntraced(function* (store: SnapshotStore, hash: string, to: string | undefined) {
-  const end = to ?? (yield* store.locked(store.track))
-  if (hash === end) return ""
-  return yield* store.run([...comparing, "--unified=3", "--end-of-options", hash, end, "--", store.scope])
+const diff = Effect.fnUntraced(function* (store: SnapshotStore, { from, to }: Way) {
+  if (from === to) return ""
+  return yield* store.run([...comparing, "--unified=3", "--end-of-options", from, to])
 })
 
-const diffFull = Effect.fnUntraced(function* (store: SnapshotStore, from: string, to: string) {
+const diffFull = Effect.fnUntraced(function* (store: SnapshotStore, { from, to }: Way) {
   if (from === to) return []
   const compare = (context: number, paths: ReadonlyArray<string>) =>
     Effect.map(
@@ -163,9 +419,7 @@ const diffFull = Effect.fnUntraced(function* (store: SnapshotStore, from: string
       ]),
       parseDiff,
     )
-  const isLeftOut = yield* store.leftOut(from, to)
-  // no file has more lines than bytes
-  const whole = (yield* compare(largestDiff, [store.scope])).filter(({ file }) => !isLeftOut(file))
+  const whole = yield* compare(largestDiff, []) // no file has more lines than bytes
   const large = whole.filter(({ patch, status }) => status === "modified" && patch.length > largestWholePatch)
   const short = yield* Effect.forEach(Array.chunksOf(large, revertBatch), (batch) =>
     compare(

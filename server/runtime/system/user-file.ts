@@ -1,6 +1,6 @@
 // Writing the files of a user's project. They keep what they are: their write protection, their owner, their links.
 import { constants } from "node:fs"
-import { access, chmod, link, lstat, open, realpath, rename, rm, stat, writeFile } from "node:fs/promises"
+import { access, chmod, link, lstat, open, readFile, realpath, rename, rm, stat, writeFile } from "node:fs/promises"
 import { whenFree } from "../../../contract/when-free.ts"
 import { replaceFile, temporaryBeside } from "./file-system.ts"
 
@@ -33,6 +33,10 @@ export const writeUserFile = async (file: string, content: Content): Promise<voi
   await access(target, constants.W_OK)
   if (!(await renameOver(target, content))) await writeInPlace(target, content)
 }
+
+/** In place, for a file that must stay the same one. */
+export const copyIntoUserFile = async (file: string, from: string): Promise<void> =>
+  writeInPlace(file, await readFile(from))
 
 /** A folder's rights alone would let a protected file go. */
 export const removeUserFile = async (file: string): Promise<void> => {

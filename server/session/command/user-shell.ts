@@ -4,6 +4,7 @@ import type { SessionID } from "../../../contract/identifier.ts"
 import { Plugin, pluginNode } from "../../plugin/plugin.ts"
 import { Config, configNode } from "../../runtime/config/config.ts"
 import { errorMessage } from "../../runtime/error.ts"
+import { snapshotNode } from "../../runtime/git/snapshot.ts"
 import { runtimeFlagsNode } from "../../runtime/flag.ts"
 import { globalNode } from "../../runtime/global.ts"
 import { makeGlobalNode } from "../../runtime/node.ts"
@@ -65,5 +66,5 @@ export class UserShell extends Context.Service<UserShell, Effect.Success<typeof 
 export const userShellNode = makeGlobalNode({
   service: UserShell,
   implementation: Layer.effect(UserShell, make),
-  dependencies: [configNode, truncateNode, pluginNode, runtimeFlagsNode, fsUtilNode, globalNode],
+  dependencies: [configNode, truncateNode, pluginNode, runtimeFlagsNode, fsUtilNode, globalNode, snapshotNode],
 })

@@ -36,8 +36,6 @@ import { SessionCompaction, sessionCompactionNode } from "./compaction.ts"
 import { isAnswer, nextStep, overtakenStrategy } from "./next-step.ts"
 import type { NextStep } from "./next-step.ts"
 import { compactionRequest, newAnswer, partOf, storeMessage } from "../records.ts"
-import { makeStepFrames, withinFrame } from "./step-frames.ts"
-import type { StepFrame } from "./step-frames.ts"
 import { SessionSummary, sessionSummaryNode } from "./summary.ts"
 import { pluginNode } from "../../plugin/plugin.ts"
 import { toolRegistryNode } from "../../tool/registry.ts"
@@ -67,7 +65,6 @@ export class SessionLoop extends Context.Service<
 interface Run {
   readonly sessionID: SessionID
   readonly promptOps: PromptOps
-  readonly nextFrame: () => StepFrame
   /** The messages of the user that it has worked on. */
   readonly turns: Set<MessageID>
   system?: ReadonlyArray<string>
@@ -120,6 +117,10 @@ const layer = Layer.effect(
         yield* sessions.updateMessage(info)
       }
       return left.length > 0
+    })
+
+    const prepareSnapshots = Effect.gen(function* () {
+      yield* Effect.forkIn(Effect.delay(snapshots.prepare, settings.snapshotDelay), yield* background.get)
     })
 
     /** Once in a run, beside its work. */
@@ -182,7 +183,7 @@ const layer = Layer.effect(
       const onSuccess = () => (hasResult = true)
       const system = (run.system ??= [environmentText(yield* requireInstance), ...(yield* instructions.system())])
       const session = yield* Effect.orDie(sessions.get(run.sessionID))
-      const frame = run.nextFrame()
+      const frame = yield* snapshots.begin
       const processor = makeProcessor({ sessions, statuses, model, message, frame })
       // once, however often the request is sent: some reminders are stored
       const reminded = yield* Effect.cached(reminders.apply({ messages: history, agent, session }))
@@ -203,7 +204,7 @@ const layer = Layer.effect(
           assistantMessageID: message.id,
         }
         const conversation = toModelMessages(messages, model)
-        const available = yield* withinFrame(frame, yield* tools.forTurn(turn))
+        const available = yield* tools.forTurn(turn)
         const late = yield* mcp.pending()
         const result = format?.type === "json_schema" && {
           [structuredOutputTool]: yield* Effect.promise(() =>
@@ -211,7 +212,7 @@ const layer = Layer.effect(
           ),
         }
         // what can wait until the request is ready to leave
-        yield* frame.prepare
+        yield* prepareSnapshots
         yield* beginTitle(run, history, user.info)
         return llm.stream({
           sessionID: session.id,
@@ -327,7 +328,7 @@ const layer = Layer.effect(
           promptOps,
           lastUser: user,
           msgs: history,
-          frame: run.nextFrame(),
+          frame: yield* snapshots.begin,
         }),
       )
     })
@@ -410,8 +411,7 @@ const layer = Layer.effect(
     })
 
     const run = Effect.fn("SessionLoop.run")(function* (sessionID: SessionID, promptOps: PromptOps) {
-      const nextFrame = makeStepFrames(snapshots, yield* background.get)
-      const run: Run = { sessionID, promptOps, nextFrame, turns: new Set(), earlierRounds: 0 }
+      const run: Run = { sessionID, promptOps, turns: new Set(), earlierRounds: 0 }
       return yield* steps(run).pipe(
         Effect.scoped,
         // a title that takes longer comes when it comes

@@ -74,8 +74,6 @@ export const makeRunSubtask = Effect.gen(function* () {
     }
     const hook = { tool: "task", sessionID, callID: part.id }
     const abort = new AbortController()
-    let stepStart: Parameters<typeof closeFrame>[2]["stepStart"]
-
     const report: Turn["report"] = (_, { title = state.title, metadata }) => {
       state = { ...state, title, metadata: { ...state.metadata, ...metadata } }
       return Effect.asVoid(sessions.updatePart({ ...part, state }))
@@ -83,9 +81,6 @@ export const makeRunSubtask = Effect.gen(function* () {
     const work = Effect.gen(function* () {
       yield* sessions.updatePart(part)
       yield* plugins.trigger("tool.execute.before", hook, { args })
-      const snapshot = strategy?.policy.access === "read" ? undefined : yield* frame.enter
-      if (snapshot)
-        stepStart = yield* sessions.updatePart({ ...partOf(message), type: "step-start" as const, snapshot })
       const turn: Turn = {
         session: yield* sessions.get(sessionID),
         user: lastUser,
@@ -116,7 +111,7 @@ export const makeRunSubtask = Effect.gen(function* () {
           exit.cause,
         )
       message = { ...message, finish: "tool-calls" }
-      if (stepStart) yield* closeFrame(sessions, frame, { message, stepStart })
+      yield* closeFrame(sessions, frame, { message, stepStart: undefined })
       yield* sessions.updatePart({ ...part, state: endOf(state, exit, message) })
       message = yield* sessions.updateMessage({ ...message, time: { ...message.time, completed: Date.now() } })
     })

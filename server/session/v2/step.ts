@@ -26,6 +26,8 @@ import { fromError } from "../error.ts"
 import { settings } from "../settings.ts"
 import { computeUsage } from "../usage.ts"
 import type { ResolvedModel } from "./runner-model.ts"
+import { Session } from "../session.ts"
+import { isOwnOf } from "../loop/step-frames.ts"
 import { tell } from "./tell.ts"
 
 export const aborted: Failure = { type: "aborted", message: settings.abortedText }
@@ -180,12 +182,11 @@ export const runStep = Effect.fn("SessionRunner.step")(function* (step: Step) {
   const root = namingRoot(yield* requireInstance)
   const assistantMessageID = MessageID.ascending()
   const writer = makeWriter(sessionID, assistantMessageID)
-  const snapshot = yield* snapshots.track()
+  const frame = yield* snapshots.begin
   const begin = tell(sessionID, SessionEvent.StepStarted, {
     assistantMessageID,
     agent,
     model: model.reference,
-    snapshot,
   })
   let finish: Extract<LLMEvent, { type: "finish" }> | undefined
   let hasCalled = false
@@ -243,11 +244,11 @@ export const runStep = Effect.fn("SessionRunner.step")(function* (step: Step) {
 
   const end = Effect.fnUntraced(function* (error: Failure | undefined) {
     yield* writer.close(error ?? aborted)
-    const after = hasCalled && snapshot ? yield* snapshots.track() : snapshot
-    const changed = snapshot && after !== snapshot ? (yield* snapshots.patch(snapshot, after)).files : []
-    const files = changed.map((path) => relative(root, path).replaceAll(sep, "/"))
+    const patches = yield* frame.end(isOwnOf(yield* Session, sessionID))
+    const changed = new Set(patches.flatMap(({ files }) => files))
+    const files = [...changed].map((path) => relative(root, path).replaceAll(sep, "/"))
     const usage = computeUsage({ usage: finish?.usage ?? {}, metadata: finish?.providerMetadata ?? {}, model })
-    const ending = { assistantMessageID, snapshot: after, files, ...usage }
+    const ending = { assistantMessageID, snapshot: patches.at(-1)?.to, files, patches, ...usage }
     yield* error
       ? tell(sessionID, SessionEvent.StepFailed, { ...ending, error })
       : tell(sessionID, SessionEvent.StepEnded, { ...ending, finish: finish?.reason ?? "other" })

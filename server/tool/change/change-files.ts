@@ -16,6 +16,7 @@ import { difference, trimDiff } from "./diff.ts"
 import type { Difference } from "./diff.ts"
 import { askForDirectories, nameOf, namesInRules, realTarget } from "../external-directory.ts"
 import { FileMutation } from "./file-mutation.ts"
+import { Snapshot } from "../../runtime/git/snapshot.ts"
 import { SeenFiles } from "./seen-files.ts"
 import type { Content } from "./seen-files.ts"
 import type { MutationTarget } from "./file-mutation.ts"
@@ -100,6 +101,7 @@ export interface Editor<E> {
 export const makeChangeFiles = Effect.gen(function* () {
   const files = yield* FileMutation
   const seen = yield* SeenFiles
+  const snapshots = yield* Snapshot
   const events = yield* EventV2Bridge
   const format = yield* Format
 
@@ -188,11 +190,16 @@ export const makeChangeFiles = Effect.gen(function* () {
         yield* remove(path)
         return content
       })
-      /** Of a change that had to fit, the session knows no more than that: elsewhere it may still be behind. */
+      const { wrote } = yield* snapshots.writing(sessionID, touched)
       const remember = Effect.fnUntraced(function* ({ path, movePath, keepsRest }: Plan, content: Content | undefined) {
-        if (removed.has(path)) yield* seen.remember(sessionID, path, undefined)
-        if (content !== undefined && !(keepsRest && known.get(path) === "changed"))
-          yield* seen.remember(sessionID, movePath ?? path, content)
+        if (removed.has(path)) {
+          yield* wrote(ownPlace(path), undefined)
+          yield* seen.remember(sessionID, path, undefined)
+        }
+        if (content === undefined) return
+        yield* wrote(realTarget(movePath ?? path), content)
+        // of a change that had to fit, the session knows no more than that: elsewhere it may still be behind
+        if (!(keepsRest && known.get(path) === "changed")) yield* seen.remember(sessionID, movePath ?? path, content)
       })
       const done: Plan[] = []
       const written = yield* Effect.forEach(plans, (plan) =>
@@ -247,7 +254,7 @@ export const makeChangeFiles = Effect.gen(function* () {
         }),
       )
     })
-    return files.locked(paths)(work).pipe(Effect.withSpan("changeFiles"))
+    return files.locked(paths)(Effect.scoped(work)).pipe(Effect.withSpan("changeFiles"))
   }
 })
 

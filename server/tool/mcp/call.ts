@@ -11,6 +11,7 @@ import type { McpArguments } from "../../mcp/convert.ts"
 import { MCP, mcpNode } from "../../mcp/mcp.ts"
 import type { McpToolEntry } from "../../mcp/mcp.ts"
 import { errorMessage } from "../../runtime/error.ts"
+import { Snapshot, snapshotNode } from "../../runtime/git/snapshot.ts"
 import { makeGlobalNode } from "../../runtime/node.ts"
 import { Session, sessionNode } from "../../session/session.ts"
 import { ToolRun, toolRunNode } from "../run.ts"
@@ -49,6 +50,7 @@ const layer = Layer.effect(
   Effect.gen(function* () {
     const mcp = yield* MCP
     const sessions = yield* Session
+    const snapshots = yield* Snapshot
     const { hooked } = yield* ToolRun
 
     /** The newest message that says whether the studio is on. It may lie before a compaction. */
@@ -82,7 +84,7 @@ const layer = Layer.effect(
       return yield* Effect.tryPromise({
         try: (signal) => convertTool(def, client, timeout).execute(args, signal),
         catch: toolError,
-      })
+      }).pipe(snapshots.around(context.sessionID))
     })
 
     return McpCall.of({
@@ -116,7 +118,7 @@ const layer = Layer.effect(
 export const mcpCallNode = makeGlobalNode({
   service: McpCall,
   implementation: layer,
-  dependencies: [mcpNode, sessionNode, toolRunNode],
+  dependencies: [mcpNode, sessionNode, snapshotNode, toolRunNode],
 })
 
 const toolError = (error: unknown) => new ToolError({ message: errorMessage(error) })

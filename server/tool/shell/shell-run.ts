@@ -5,6 +5,7 @@ import type { PermissionRuleset } from "../../../contract/permission.ts"
 import { exactPattern } from "../../../contract/wildcard.ts"
 import { FSUtil } from "../../runtime/system/file-system.ts"
 import { RuntimeFlags } from "../../runtime/flag.ts"
+import { Snapshot } from "../../runtime/git/snapshot.ts"
 import { Global } from "../../runtime/global.ts"
 import type { InstanceContext } from "../../runtime/project/instance.ts"
 import { pathFrom, windowsPath } from "../../runtime/system/path.ts"
@@ -45,6 +46,8 @@ export interface ShellCaller extends Pick<ToolContext, "ask"> {
   readonly user?: "line" | "embedded"
   /** Ends the command, which still answers with what it has said. */
   readonly abort?: AbortSignal
+  /** Whose work it is. */
+  readonly sessionID?: string
   /** Variables for the command, beside those that the user has exported. */
   readonly environment?: (cwd: string) => Effect.Effect<Readonly<Record<string, string | undefined>>>
   readonly report?: (output: string) => Effect.Effect<void>
@@ -56,6 +59,7 @@ const note = (text: string) => `\n\n<metadata>\n${text}\n</metadata>`
 export const makeRunShell = Effect.gen(function* () {
   const flags = yield* RuntimeFlags
   const files = yield* FSUtil
+  const snapshots = yield* Snapshot
   const { home, tmp } = yield* Global
   const defaultTimeoutMs = flags.bashDefaultTimeoutMs ?? settings.commandTimeout
 
@@ -122,7 +126,7 @@ export const makeRunShell = Effect.gen(function* () {
       const own = caller.environment ? yield* caller.environment(cwd) : {}
 
       const log = new OutputLog(limits)
-      const run = yield* Effect.sync(() => {
+      const start = Effect.sync(() => {
         // start files take up to seconds, and an alias could turn an allowed command into another one
         const { argv, verbatim } = Shell.start(shell, command, cwd, {
           startFiles: caller.user !== undefined || !Shell.hasUserEnvironment(),
@@ -132,7 +136,10 @@ export const makeRunShell = Effect.gen(function* () {
         return run
       })
       const longest = Math.max(settings.longestCommandTimeout, defaultTimeoutMs)
-      const end = yield* follow(run, log, caller.user === "line" ? Infinity : Math.min(timeout, longest), caller)
+      const limit = caller.user === "line" ? Infinity : Math.min(timeout, longest)
+      const whole = Effect.flatMap(start, (run) => follow(run, log, limit, caller))
+      // only now: whatever changed while the user was asked isn't the command's
+      const end = yield* caller.sessionID ? snapshots.around(caller.sessionID)(whole) : whole
       const { text, file } = yield* Effect.promise(() => log.finish())
       const exit = typeof end === "number" ? end : undefined
       const problem = typeof end === "string" ? note(end) : ""

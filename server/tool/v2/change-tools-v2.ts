@@ -5,6 +5,7 @@ import { FileDiff } from "../../../contract/file-diff.ts"
 import { formatNode } from "../../lsp/format.ts"
 import { ToolFailure } from "../../llm/tool.ts"
 import { eventBridgeNode } from "../../runtime/store/event-bridge.ts"
+import { snapshotNode } from "../../runtime/git/snapshot.ts"
 import { Location, locationNode } from "../../runtime/project/instance.ts"
 import { makeLocationNode } from "../../runtime/node.ts"
 import { contains } from "../../runtime/system/path.ts"
@@ -199,6 +200,7 @@ export const changeToolsV2Node = makeLocationNode({
     seenFilesNode,
     eventBridgeNode,
     formatNode,
+    snapshotNode,
     toolsNode,
   ],
   implementation: Layer.effectDiscard(register),

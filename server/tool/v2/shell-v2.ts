@@ -4,6 +4,7 @@ import { ConfigV2, configV2Node, latestConfigValue } from "../../runtime/config/
 import { fsUtilNode } from "../../runtime/system/file-system.ts"
 import { runtimeFlagsNode } from "../../runtime/flag.ts"
 import { globalNode } from "../../runtime/global.ts"
+import { snapshotNode } from "../../runtime/git/snapshot.ts"
 import { Location, locationNode, placeOf } from "../../runtime/project/instance.ts"
 import { makeLocationNode } from "../../runtime/node.ts"
 import { Shell } from "../../runtime/system/shell.ts"
@@ -35,6 +36,7 @@ export const bashToolV2Node = makeLocationNode({
     configV2Node,
     permissionV2Node,
     toolOutputStoreNode,
+    snapshotNode,
     toolsNode,
     runtimeFlagsNode,
     fsUtilNode,
@@ -58,7 +60,13 @@ export const bashToolV2Node = makeLocationNode({
         execute: (input, context) =>
           Effect.gen(function* () {
             const { shown: _, ...result } = yield* run(input, {
-              ...{ shell, commands, limits: withoutNotices(yield* store.limits()), ask: askWith(permission, context) },
+              ...{
+                sessionID: context.sessionID,
+                shell,
+                commands,
+                limits: withoutNotices(yield* store.limits()),
+                ask: askWith(permission, context),
+              },
               project,
             })
             return result

@@ -1,0 +1,111 @@
+// Who has changed which file of a work tree while somebody looks: what tools have written themselves, and what differs
+// after something else that a session has run.
+import { isSameFile } from "./git-objects.ts"
+import type { FileState } from "./git-objects.ts"
+
+/** A file from the work tree's root, with forward slashes. */
+export interface Change {
+  readonly file: string
+  readonly before: FileState
+  readonly after: FileState
+}
+
+export interface LoggedChange extends Change {
+  readonly sessionID: string
+  /** Orders the changes. */
+  readonly at: number
+  /** Found after a command: the user may have saved the file meanwhile. */
+  readonly byCommand: boolean
+}
+
+export class ChangeLog {
+  #changes: LoggedChange[] = []
+  #last = 0
+  readonly #readers = new Set<{ readonly from: number }>()
+
+  /** The log keeps what comes from now on, until `close`. */
+  open() {
+    const reader = { from: this.#last }
+    this.#readers.add(reader)
+    return {
+      changes: (): ReadonlyArray<LoggedChange> => this.#changes.filter(({ at }) => at > reader.from),
+      close: () => {
+        this.#readers.delete(reader)
+        const from = Math.min(...[...this.#readers].map(({ from }) => from))
+        this.#changes = this.#changes.filter(({ at }) => at > from)
+      },
+    }
+  }
+
+  get isRead(): boolean {
+    return this.#readers.size > 0
+  }
+
+  /** Those without a place of their own come last. */
+  add(changes: ReadonlyArray<Omit<LoggedChange, "at"> & { readonly at?: number }>) {
+    if (!this.#readers.size) return
+    this.#changes.push(...changes.map((change) => ({ ...change, at: change.at ?? ++this.#last })))
+    this.#changes.sort((a, b) => a.at - b.at)
+  }
+}
+
+/**
+ * What nobody has logged of a file's way between two snapshots, each piece at its place in the log. What was logged may
+ * already lie before the first snapshot, or after the second.
+ */
+export const unlogged = (
+  { file, before, after }: Change,
+  logged: ReadonlyArray<LoggedChange>,
+): Array<Change & { readonly at?: number }> => {
+  const own = logged.filter((change) => change.file === file)
+  const first = own[0]
+  const from =
+    !first || isSameFile(first.before, before) ? 0 : own.findLastIndex((one) => isSameFile(one.after, before)) + 1
+  const last = own.findLastIndex((one, index) => index >= from && isSameFile(one.after, after))
+  const next = own.findIndex((one, index) => index >= from && isSameFile(one.before, after))
+  const end = last >= 0 ? last + 1 : next >= 0 ? next : own.length
+  const found: Array<Change & { readonly at?: number }> = []
+  let state = before
+  let at = own[from - 1]?.at
+  for (const one of own.slice(from, end)) {
+    if (!isSameFile(state, one.before))
+      found.push({ file, before: state, after: one.before, at: ((at ?? one.at - 1) + one.at) / 2 })
+    state = one.after
+    at = one.at
+  }
+  const isDone = from === end ? state === after : isSameFile(state, after)
+  const following = own[end]?.at
+  if (!isDone)
+    found.push({
+      file,
+      before: state,
+      after,
+      ...(following !== undefined && { at: ((at ?? following - 1) + following) / 2 }),
+    })
+  return found
+}
+
+/** Where each file stood before its first change and after its last, when that isn't the same. */
+export const joined = (changes: ReadonlyArray<Change>): Change[] =>
+  [...Map.groupBy(changes, ({ file }) => file)]
+    .map(([file, own]) => ({ file, before: own[0]!.before, after: own.at(-1)!.after }))
+    .filter(({ before, after }) => before !== after)
+
+/**
+ * The changes as lists in which each file stands once. Where somebody else has changed it in between, its way goes on in
+ * the next list.
+ */
+export const pieces = (changes: ReadonlyArray<LoggedChange>): LoggedChange[][] => {
+  const lists: LoggedChange[][] = []
+  for (const own of Map.groupBy(changes, ({ file }) => file).values()) {
+    const ways: LoggedChange[] = []
+    for (const change of own) {
+      const last = ways.at(-1)
+      if (!last || !isSameFile(last.after, change.before)) ways.push(change)
+      else ways[ways.length - 1] = { ...last, after: change.after, byCommand: last.byCommand || change.byCommand }
+    }
+    for (const [index, way] of ways.filter(({ before, after }) => before !== after).entries())
+      (lists[index] ??= []).push(way)
+  }
+  return lists
+}

@@ -1,0 +1,58 @@
+// Which files go back, and how far: each only while it still has the state that is to be taken away.
+import { isSameFile } from "./git-objects.ts"
+import type { FileState } from "./git-objects.ts"
+import type { Change } from "./change-log.ts"
+import { foldersOf } from "./snapshot-store.ts"
+
+export interface UndoPlan {
+  /** From how the files are now to how they are to be. */
+  readonly moves: ReadonlyArray<Change>
+  /** The same from how they were before anything was taken back. */
+  readonly whole: ReadonlyArray<Change>
+  /** Somebody has changed these since: they stay, or go back only as far as that. */
+  readonly kept: ReadonlyArray<string>
+}
+
+/** `changes` stand in their order. `undone` is what an earlier undo has taken back: that comes back first. */
+export const planUndo = (
+  { changes, undone = [] }: { readonly changes: ReadonlyArray<Change>; readonly undone?: ReadonlyArray<Change> },
+  now: ReadonlyMap<string, FileState>,
+): UndoPlan => {
+  const moves: Change[] = []
+  const whole: Change[] = []
+  const kept = new Set<string>()
+  const back = new Map(undone.map((change) => [change.file, change]))
+  const own = Map.groupBy(changes, ({ file }) => file)
+  for (const file of new Set([...own.keys(), ...back.keys()])) {
+    const before = now.get(file)
+    const earlier = back.get(file)
+    const isBack = earlier && isSameFile(before, earlier.after)
+    if (earlier && !isBack) kept.add(file)
+    const original = isBack ? earlier.before : before
+    let after = original
+    for (const change of (own.get(file) ?? []).toReversed()) {
+      if (!isSameFile(after, change.after)) {
+        kept.add(file)
+        break
+      }
+      after = change.before
+    }
+    if (before !== after) moves.push({ file, before, after })
+    if (original !== after) whole.push({ file, before: original, after })
+  }
+  // what somebody has put into the place of a folder, or of a file, stays with all that would need the place
+  const blocked = blockedAmong(moves, now)
+  for (const file of blocked) kept.add(file)
+  const isFree = ({ file }: Change) => !blocked.has(file)
+  return { moves: moves.filter(isFree), whole: whole.filter(isFree), kept: [...kept] }
+}
+
+/** `now` also tells of files that stand where a folder has to come back. */
+const blockedAmong = (moves: ReadonlyArray<Change>, now: ReadonlyMap<string, FileState>) => {
+  const going = new Set(moves.flatMap(({ file, after }) => (after ? [] : [file])))
+  return new Set(
+    moves.flatMap(({ file, after }) =>
+      after && foldersOf(file).some((folder) => now.get(folder) && !going.has(folder)) ? [file] : [],
+    ),
+  )
+}
