@@ -4,13 +4,15 @@ import { batch, createComputed, createEffect, createMemo, createSignal, on, untr
 import type { UserMessage } from "../../contract/message.ts"
 import type { SessionComposerController } from "../composer/docks/state.ts"
 import { compareMessages } from "../sync/ordered.ts"
+import { afterPaint } from "../sync/paint.ts"
 import type { SessionPageState } from "./page-state.ts"
 import { createAutoScroll, distanceFromEnd, isScrollable } from "./scrolling/auto-scroll.ts"
 import { createScrollGestures } from "./scrolling/gestures.ts"
+import { createHeldLine } from "./scrolling/held-line.ts"
 import { useSessionHashScroll } from "./scrolling/hash-scroll.ts"
 import { createHistoryLoader } from "./scrolling/history.ts"
 import { useKeyRouting } from "./scrolling/keys.ts"
-import { HISTORY_THRESHOLD, JUMP_THRESHOLD, READING_LINE } from "./settings.ts"
+import { BOTTOM_THRESHOLD, HISTORY_THRESHOLD, JUMP_THRESHOLD, READING_LINE } from "./settings.ts"
 import type { TimelineVirtualizer } from "./timeline/virtualizer.ts"
 
 /** The timeline that is on screen. */
@@ -30,6 +32,7 @@ export const createSessionScroll = ({
   const [list, setList] = createSignal<TimelineList>()
   const viewport = () => list()?.viewport
   const auto = createAutoScroll(viewport)
+  const line = createHeldLine(viewport)
   const history = createHistoryLoader(page)
   const shouldAnchorBottom = createMemo(() => !store.messageId && !auto.userScrolled())
   createComputed(on(page.sessionKey, auto.resume))
@@ -112,22 +115,39 @@ export const createSessionScroll = ({
   })
   const onScroll = () => {
     const isByUser = gestures.hasScrollGesture()
-    const wasAway = auto.userScrolled()
-    auto.handleScroll(isByUser)
+    const wasAway = !shouldAnchorBottom()
+    const isAtEnd = auto.handleScroll(isByUser)
+    const element = viewport()
+    if (element && !shouldAnchorBottom()) line.scrolled(element)
     // not while following: a streaming answer would keep the gesture alive for ever
     if (isByUser && auto.userScrolled()) gestures.renew()
     if (isByUser) isAtActiveMessage = false
-    if (wasAway && !auto.userScrolled()) leaveMessage()
+    if (wasAway && isAtEnd) leaveMessage()
     check()
+  }
+  /** What the user unfolds opens below its line, also at the end. Closed again, it gives the end back. */
+  const onClick = ({ target }: MouseEvent) => {
+    auto.handleInteraction()
+    const trigger = target instanceof Element && target.closest("[aria-expanded]:not([aria-haspopup])")
+    if (!trigger) return
+    if (trigger.ariaExpanded === "false") return void afterPaint().then(resumeInView)
+    if (!shouldAnchorBottom()) return
+    line.hold(trigger)
+    auto.leave()
+  }
+  const resumeInView = () => {
+    const element = viewport()
+    if (element && !store.messageId && distanceFromEnd(element) < BOTTOM_THRESHOLD) auto.resume()
   }
   useKeyRouting(page, composer, gestures.handlers.onKeyDown)
 
   return {
     shouldAnchorBottom,
+    line,
     /** The reader is far from the end. */
     showsJump,
     /** For the timeline's scroll view. */
-    handlers: { ...gestures.handlers, onScroll, onClick: auto.handleInteraction },
+    handlers: { ...gestures.handlers, onScroll, onClick },
     /** Gives the function that takes the timeline away again. */
     attach(attached: TimelineList) {
       setList(attached)

@@ -15,6 +15,8 @@ export const JUMP_THRESHOLD = 400
 export const HISTORY_THRESHOLD = 200
 /** A scroll event so soon after the user's wheel, finger or key is the user's. */
 export const SCROLL_GESTURE_MS = 250
+/** So long after the last scroll event the reader has found his place. */
+export const SCROLL_REST_MS = 100
 /** After so much quiet a gesture is a new one, and may try again what has failed. */
 export const GESTURE_PAUSE_MS = 1000
 /** How far below the top of the view the reader's eye is taken to be. */

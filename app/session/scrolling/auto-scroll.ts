@@ -19,18 +19,22 @@ export const createAutoScroll = (scroller: Accessor<Scroller | undefined>) => {
   return {
     userScrolled,
     pause,
+    /** For what is about to grow beyond the view. */
+    leave: () => void setUserScrolled(true),
     resume: () => void setUserScrolled(false),
-    /** For every scroll event. */
-    handleScroll(isByUser: boolean) {
+    /** For every scroll event. Gives whether the user has come to the end with it. */
+    handleScroll(isByUser: boolean): boolean {
       const element = scroller()
-      if (!element) return
+      if (!element) return false
       const isUpward = element.scrollTop < lastTop
       lastTop = element.scrollTop
-      if (!isByUser) return
+      if (!isByUser) return false
       const isAtEnd = distanceFromEnd(element) < BOTTOM_THRESHOLD
       // the first pixels of a glide upward still lie near the end, and must not bring the following back
       if (isUpward && !isAtEnd) pause()
-      else if (!isUpward && isAtEnd) setUserScrolled(false)
+      if (isUpward || !isAtEnd) return false
+      setUserScrolled(false)
+      return true
     },
     /** For a click: who has selected something wants to go on seeing it. */
     handleInteraction() {

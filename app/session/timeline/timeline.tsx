@@ -65,15 +65,16 @@ export const MessageTimeline = (props: TimelineProps) => {
     rows,
     viewport,
     content,
-    initialMeasurements: cached?.measurements,
+    cached,
     shouldAnchorBottom: scroll.shouldAnchorBottom,
+    line: scroll.line,
   })
   createEffect(() => {
     const elements = { viewport: viewport(), content: content() }
     if (elements.viewport && elements.content)
       onCleanup(scroll.attach({ ...list, viewport: elements.viewport, content: elements.content }))
   })
-  onCleanup(() => cacheTimeline(sessionKey, { measurements: list.takeSnapshot(), toolOpen: { ...unwrap(toolOpen) } }))
+  onCleanup(() => cacheTimeline(sessionKey, { ...list.takeSnapshot(), toolOpen: { ...unwrap(toolOpen) } }))
 
   return (
     <CardsContext.Provider value={cards}>

@@ -10,6 +10,7 @@ import {
 import { createEffect, createMemo, createSignal, on, onCleanup, onMount, untrack, type Accessor } from "solid-js"
 import { afterPaint } from "../../sync/paint.ts"
 import { createVirtualizer } from "../../ui/virtual.ts"
+import type { HeldLine } from "../scrolling/held-line.ts"
 import type { TimelineRow } from "./rows/rows.ts"
 import {
   FIRST_OVERSCAN,
@@ -23,6 +24,7 @@ import {
 import { createTurns } from "./turns.ts"
 
 interface CachedTimeline {
+  readonly scrollTop: number
   readonly measurements: VirtualItem<string>[]
   readonly toolOpen: Readonly<Record<string, boolean | undefined>>
 }
@@ -41,13 +43,15 @@ interface VirtualizerInput {
   readonly viewport: Accessor<HTMLElement | undefined>
   /** Holds the rows. Its height is set here. */
   readonly content: Accessor<HTMLElement | undefined>
-  readonly initialMeasurements: VirtualItem<string>[] | undefined
+  readonly cached: Pick<CachedTimeline, "measurements" | "scrollTop"> | undefined
   /** The one switch: while it holds the list stays at its end, and otherwise where the reader is. */
   readonly shouldAnchorBottom: Accessor<boolean>
+  /** The line that stays when the list isn't at its end. */
+  readonly line: Pick<HeldLine, "keep" | "release">
 }
 
 export const createTimelineVirtualizer = (input: VirtualizerInput) => {
-  const { rows, viewport, shouldAnchorBottom } = input
+  const { rows, viewport, shouldAnchorBottom, line } = input
   const [overscan, setOverscan] = createSignal(FIRST_OVERSCAN)
   onMount(() => void afterPaint().then(() => setOverscan(OVERSCAN)))
   const getItemKey = createMemo(on(rows, (rows) => (index: number) => rows[index]?.key ?? `removed:${index}`))
@@ -68,8 +72,8 @@ export const createTimelineVirtualizer = (input: VirtualizerInput) => {
     },
     getScrollElement: () => viewport() ?? null,
     estimateSize: () => timelineFallbackItemSize,
-    initialMeasurementsCache: input.initialMeasurements,
-    initialOffset: Number.MAX_SAFE_INTEGER,
+    initialMeasurementsCache: input.cached?.measurements,
+    initialOffset: (untrack(shouldAnchorBottom) ? undefined : input.cached?.scrollTop) ?? Number.MAX_SAFE_INTEGER,
     paddingStart: PADDING_START,
     paddingEnd: PADDING_END,
     scrollPaddingStart: PADDING_START,
@@ -90,11 +94,17 @@ export const createTimelineVirtualizer = (input: VirtualizerInput) => {
 
   const toEnd = () => {
     const element = viewport()
+    line.release()
     core.cancelScroll()
     resizeContent()
     if (element) element.scrollTop = element.scrollHeight
   }
-  const settle = () => (shouldAnchorBottom() ? toEnd() : resizeContent())
+  const settle = () => {
+    if (shouldAnchorBottom()) return toEnd()
+    resizeContent()
+    const element = viewport()
+    if (element) line.keep(element)
+  }
   createEffect(on([totalSize, viewport, shouldAnchorBottom], settle))
   createResizeObserver(viewport, (_, element) => {
     // a list that was out of the page for a moment comes back at its top, and no event says so
@@ -129,11 +139,12 @@ export const createTimelineVirtualizer = (input: VirtualizerInput) => {
       return createMemo(() => turn()?.() ?? true)
     },
     measure: core.measureElement,
-    takeSnapshot: core.takeSnapshot,
+    takeSnapshot: () => ({ measurements: core.takeSnapshot(), scrollTop: core.scrollOffset ?? 0 }),
     toEnd,
     /** Puts the turn's beginning at the top, and keeps it there until the rows around it have their heights. */
     reveal(userMessageID: string) {
       const index = rows().findIndex((row) => row.userMessageID === userMessageID && row._tag !== "TurnGap")
+      line.release()
       if (index >= 0) core.scrollToIndex(index, { align: "start" })
     },
     /** The user's message of the turn that lies so far below the top of the view. */
