@@ -14,9 +14,9 @@ const { encode, decode } = codec(
   (text) => Buffer.from(text, "base64"),
 )
 
-/** With these a browser would open something of its own, or close our window. */
+/** With these a browser would open something of its own, such as a search that knows only the rows in view, or close us. */
 const browserKeys = (process.platform === "darwin" ? ["Cmd", "Shift+Cmd"] : ["Ctrl", "Ctrl+Shift"]).flatMap((held) =>
-  Array.from("TNWPHJDUOS", (key) => `${held}+${key}`),
+  Array.from("TNWPHJDUOSFG", (key) => `${held}+${key}`),
 )
 
 /** The main process's end of `window.api` in every window. */
