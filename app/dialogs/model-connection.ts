@@ -56,9 +56,12 @@ export const useCorvaneModelConnection = (directory: Accessor<string | undefined
     }
   }
 
+  const needsSignIn = () => !isConnected() || problem() === "reauth"
   return {
     provider,
-    needsSignIn: () => !isConnected() || problem() === "reauth",
+    needsSignIn,
+    /** Only on the built-in server: no other tells whose account it uses. */
+    isSignedIn: () => canSignOut() && !needsSignIn(),
     signInLabel: () => t(problem() === "reauth" ? "corvane.account.signInAgain" : "corvane.session.signIn"),
     message: () => {
       const kind = problem()

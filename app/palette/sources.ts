@@ -1,10 +1,9 @@
 // Where both palettes take their commands and sessions from.
 import { createMemo } from "solid-js"
-import { globalProjectID } from "../../contract/global-project.ts"
 import { ServerConnection } from "../client/connection.ts"
 import { useLanguage } from "../i18n/language.tsx"
 import { commandPaletteOptions, useCommand } from "../settings/command.tsx"
-import { corvaneProjectName, projectForDirectory, projectForSession } from "../state/projects.ts"
+import { corvaneProjectName, createProjectFinder } from "../state/projects.ts"
 import { useGlobal } from "../sync/global.ts"
 import { normalizeSessionInfo } from "../sync/records.ts"
 import { createCommandPaletteCommandEntry, type SessionEntry } from "./entries.ts"
@@ -31,12 +30,10 @@ export const createServerSessionEntries = (connection: ServerConnection) => {
     signal.throwIfAborted()
     const { data } = await sdk.api.session.list({ parentID: null, search, limit: SESSION_SEARCH_LIMIT }, { signal })
     const sessions = data.map(normalizeSessionInfo).filter(({ time }) => !time.archived)
+    const openProject = createProjectFinder(projects.list())
+    const knownProject = createProjectFinder(sync.data.project)
     return sessions.map((session) => {
-      // all folders without a repository share one project: only the folder tells them apart
-      const project =
-        session.projectID === globalProjectID
-          ? projectForDirectory(session.directory, projects.list())
-          : (projectForSession(session, projects.list()) ?? projectForSession(session, sync.data.project))
+      const project = openProject(session) ?? knownProject(session)
       return {
         type: "session",
         id: `session:${server}:${session.id}`,

@@ -2,6 +2,7 @@
 import { build } from "../../contract/build.ts"
 import { defaultProjectFolder } from "../../contract/default-project.ts"
 import { getFilename } from "../../contract/file-name.ts"
+import { globalProjectID } from "../../contract/global-project.ts"
 import { pathKey } from "../../contract/path-key.ts"
 import type { ProjectIcon } from "../../contract/project.ts"
 import type { HomeSelection } from "./layout-record.ts"
@@ -67,14 +68,20 @@ export const projectForDirectory = <P extends Placed>(directory: string, project
     [worktree, ...sandboxes].some((own) => pathKey(own) === pathKey(directory)),
   )
 
-/** `byID` saves the search where many sessions are looked up. */
-export const projectForSession = <P extends Placed>(
-  session: { readonly projectID: string; readonly directory: string },
-  projects: ReadonlyArray<P>,
-  byID?: ReadonlyMap<string, P>,
-): P | undefined =>
-  (byID ? byID.get(session.projectID) : projects.find(({ id }) => id === session.projectID)) ??
-  projectForDirectory(session.directory, projects)
+/** Finds the project of sessions by their directory, else by the project's id. Of several projects the first counts. */
+export const createProjectFinder = <P extends Placed>(projects: ReadonlyArray<P>) => {
+  const lastFirst = projects.toReversed()
+  const byPath = new Map(
+    lastFirst.flatMap((project) =>
+      [project.worktree, ...(project.sandboxes ?? [])].map((path) => [pathKey(path), project] as const),
+    ),
+  )
+  // all folders without a repository share one id: only the folder tells them apart
+  const named = lastFirst.filter(({ id }) => id && id !== globalProjectID)
+  const byID = new Map(named.map((project) => [project.id, project]))
+  return ({ directory, projectID }: { readonly projectID: string; readonly directory: string }): P | undefined =>
+    byPath.get(pathKey(directory)) ?? byID.get(projectID)
+}
 
 /** The project that a sandbox belongs to; any other directory is its own root. */
 export const projectRoot = (directory: string, projects: ReadonlyArray<Placed>): string => {

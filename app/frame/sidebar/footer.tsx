@@ -47,7 +47,7 @@ const AccountButton = () => {
   const { t, plural, intl } = useLanguage()
   const dialog = useDialog()
   const connection = useCorvaneModelConnection(() => undefined)
-  const credits = useCorvaneCredits(() => connection.canSignOut() && !connection.needsSignIn())
+  const credits = useCorvaneCredits(connection.isSignedIn)
   const name = () => (credits.state.data?.plan ? `Corvane ${credits.state.data.plan}` : t("corvane.account.title"))
   const balance = () => {
     const left = credits.state.data?.left

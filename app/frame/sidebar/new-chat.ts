@@ -1,30 +1,20 @@
-import { ServerConnection } from "../../client/connection.ts"
 import { homeDirectoryOf } from "../../navigation/home-controller.ts"
 import { useCorvaneNavigation } from "../../navigation/navigation-context.ts"
+import { useOpenWithoutProject } from "../../navigation/without-project.ts"
 import { useCommand } from "../../settings/command.tsx"
 import { useLayout } from "../../state/layout.ts"
 import type { PromptSkill } from "../../state/prompt-state.ts"
-import { useTabs } from "../../state/tabs.ts"
-import { useRequestFailed } from "../../sync/request-failed.ts"
 import { useSkillsDialog } from "../../vesk/skills/open.tsx"
 
 const skillsCommand = "corvane.skills.open"
 
 /** The sidebar's ways into a new conversation. */
 export const useNewChat = () => {
-  const tabs = useTabs()
   const showSkills = useSkillsDialog()
   const command = useCommand()
   const { route } = useLayout()
   const { home, studio } = useCorvaneNavigation()
-  const requestFailed = useRequestFailed()
-
-  const openWithoutProject = async (server: ServerConnection, skills?: PromptSkill[]) => {
-    const directory = await homeDirectoryOf(home.server.context(server))
-    if (directory)
-      await tabs.newDraft({ server: ServerConnection.key(server), directory, withoutProject: true }, skills)
-    else requestFailed()
-  }
+  const openWithoutProject = useOpenWithoutProject()
 
   return {
     /** A chat in the server's home directory that belongs to no project. */

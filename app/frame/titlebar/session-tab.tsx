@@ -15,7 +15,7 @@ import type { Session } from "../../../contract/session.ts"
 import { ServerConnection, serverName } from "../../client/connection.ts"
 import { useLanguage } from "../../i18n/language.tsx"
 import { SessionTabAvatar } from "../../session-layout/session-avatar.tsx"
-import { corvaneProjectName, projectForSession } from "../../state/projects.ts"
+import { corvaneProjectName, createProjectFinder } from "../../state/projects.ts"
 import { createTabPromptState } from "../../state/prompt.ts"
 import { tabKey, type SessionTab } from "../../state/tab-list.ts"
 import { useTabs } from "../../state/tabs.ts"
@@ -97,7 +97,7 @@ export const SessionTabEntry = (props: EntryProps) => {
     })
   }
 
-  const project = () => record() && projectForSession(record()!, context()?.projects.list() ?? [])
+  const project = () => record() && createProjectFinder(context()?.projects.list() ?? [])(record()!)
   const preview = () => {
     const session = record()
     if (!session) return undefined

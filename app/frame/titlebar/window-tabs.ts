@@ -3,15 +3,14 @@ import { createEffect, createMemo, untrack } from "solid-js"
 import type { Session } from "../../../contract/session.ts"
 import { ServerConnection } from "../../client/connection.ts"
 import { useServer } from "../../client/server.ts"
-import { homeDirectoryOf } from "../../navigation/home-controller.ts"
 import type { Assignment } from "../../navigation/organization/organization.ts"
+import { useOpenWithoutProject } from "../../navigation/without-project.ts"
 import { usePlatform } from "../../platform/platform.ts"
 import { useLayout } from "../../state/layout.ts"
 import type { PromptSession } from "../../state/prompt-session.ts"
 import { tabKey, type DraftTab, type Tab } from "../../state/tab-list.ts"
 import { useTabs } from "../../state/tabs.ts"
 import { useGlobal } from "../../sync/global.ts"
-import { useRequestFailed } from "../../sync/request-failed.ts"
 import { readSessionTabsRemovedDetail, SESSION_TABS_REMOVED } from "../tabs-removed.ts"
 
 type Place = Omit<DraftTab, "type" | "draftID">
@@ -28,7 +27,7 @@ export const createWindowTabs = (sessionAssignment: (server: string, sessionID: 
   const global = useGlobal()
   const layout = useLayout()
   const tabs = useTabs()
-  const requestFailed = useRequestFailed()
+  const openWithoutProject = useOpenWithoutProject()
   const { route } = layout
   const cacheOf = (key: string) => {
     const connection = servers.find(key)
@@ -65,13 +64,6 @@ export const createWindowTabs = (sessionAssignment: (server: string, sessionID: 
   const openDraft = (place: Place, like?: Tab) => {
     const model = like && tabs.stateValue<PromptSession>(like, "prompt")?.model.current()
     void tabs.newDraft(place, "", model && { ...model })
-  }
-  const openWithoutProject = async (connection: ServerConnection) => {
-    const asked = JSON.stringify(layout.home.selection())
-    const directory = await homeDirectoryOf(global.ensureServerCtx(connection))
-    if (route().type !== "home" || JSON.stringify(layout.home.selection()) !== asked) return
-    if (directory) openDraft({ server: ServerConnection.key(connection), directory, withoutProject: true })
-    else requestFailed()
   }
   const projectsOf = (connection: ServerConnection) => global.ensureServerCtx(connection).projects.list()
 

@@ -1,7 +1,7 @@
 // Sessions with their projects, as every list of them shows them.
 import { pathKey } from "../../../contract/path-key.ts"
 import type { Session } from "../../../contract/session.ts"
-import { compareSessionTime } from "../../state/projects.ts"
+import { compareSessionTime, createProjectFinder } from "../../state/projects.ts"
 import type { ListedProject } from "../../sync/global.ts"
 import { assignedOr, type Assignment } from "../organization/organization.ts"
 
@@ -20,20 +20,6 @@ export interface HomeSessionGroup {
   readonly id: "today" | "yesterday" | "older"
   readonly title: string
   readonly sessions: ReadonlyArray<HomeSessionRecord>
-}
-
-/** Finds a session's project by its directory, else by the project's id. */
-export const createProjectFinder = (projects: ReadonlyArray<ListedProject>) => {
-  // of several the first counts
-  const lastFirst = projects.toReversed()
-  const byPath = new Map(
-    lastFirst.flatMap((project) =>
-      [project.worktree, ...(project.sandboxes ?? [])].map((path) => [pathKey(path), project]),
-    ),
-  )
-  const byID = new Map(lastFirst.filter(({ id }) => id && id !== "global").map((project) => [project.id, project]))
-  return ({ directory, projectID }: Pick<Session, "directory" | "projectID">): ListedProject | undefined =>
-    byPath.get(pathKey(directory)) ?? byID.get(projectID)
 }
 
 interface RecordInput {

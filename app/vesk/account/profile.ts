@@ -16,9 +16,8 @@ export const shortAccountID = (data: Identity): string | undefined => {
   return id.length <= 10 ? id : `${id.slice(0, 8)}…`
 }
 
-/** Only the built-in server counts as signed in: no other tells whose account it uses. */
 export const useAccountProfile = () => {
   const account = useCorvaneModelConnection(() => undefined)
-  const signedIn = createMemo(() => account.canSignOut() && !account.needsSignIn())
+  const signedIn = createMemo(account.isSignedIn)
   return { account, signedIn, profile: useCorvaneCredits(signedIn, undefined, undefined, true) }
 }
