@@ -1,9 +1,10 @@
 // The effect plug-ins that the user has named, or put into a folder of the configuration. Each costs only itself.
-import { Cause, Effect, Fiber } from "effect"
+import { Cause, Deferred, Effect, Fiber } from "effect"
 import { dirname, isAbsolute, resolve } from "node:path"
 import { fileURLToPath, pathToFileURL } from "node:url"
 import { isRecord } from "../../contract/record.ts"
 import { importFresh } from "../plugin/fresh-import.ts"
+import { moduleOf } from "../plugin/loader.ts"
 import { pluginPatience, pluginTimeout } from "../plugin/settings.ts"
 import type { ConfigEntry } from "../runtime/config/config-v2.ts"
 import { Config } from "../runtime/config/config.ts"
@@ -29,8 +30,9 @@ export const loadConfigured = Effect.fnUntraced(function* (host: PluginHost, ent
   if (!items.length) return
   // what local plug-ins import may still be on its way
   yield* (yield* InstanceStore).provide({ directory }, (yield* Config).waitForDependencies())
+  const added = new Map<string, Deferred.Deferred<void>>()
   for (const item of items) {
-    const loading = yield* load(host, item).pipe(
+    const loading = yield* load(host, item, added).pipe(
       Effect.catchCause((cause) =>
         Effect.logError("failed to load plugin", { id: item.package, error: errorMessage(Cause.squash(cause)) }),
       ),
@@ -59,21 +61,30 @@ const itemsOf = Effect.fnUntraced(function* (entry: ConfigEntry, directory: stri
   })
 })
 
-const load = Effect.fnUntraced(function* (host: PluginHost, { package: name, options = {} }: Item) {
+/** `added` has the plug-ins of the items before, by their ids: of two with one id the later one stays. */
+const load = Effect.fnUntraced(function* (
+  host: PluginHost,
+  { package: name, options = {} }: Item,
+  added: Map<string, Deferred.Deferred<void>>,
+) {
   const path = name.startsWith("file://") ? fileURLToPath(name) : name
   const entry = isAbsolute(path) ? pathToFileURL(path).href : (yield* (yield* PackageInstaller).add(name)).entrypoint
   if (!entry) return
   const { default: exported } = yield* Effect.timeout(
-    Effect.promise(() => importFresh(entry)),
+    Effect.promise(async () => importFresh(await moduleOf(entry))),
     pluginTimeout,
   )
   const plugin = pluginOf(exported)
   // the others are hook plug-ins, which have a host of their own
-  if (plugin)
-    yield* host.plugin.add({
-      id: plugin.id,
-      effect: (own) => Effect.timeout(plugin.effect({ ...own, options }), pluginTimeout),
-    })
+  if (!plugin) return
+  const { id } = plugin
+  const before = added.get(id)
+  const done = Deferred.makeUnsafe<void>()
+  added.set(id, done)
+  if (before) yield* Deferred.await(before)
+  yield* host.plugin
+    .add({ id, effect: (own) => Effect.timeout(plugin.effect({ ...own, options }), pluginTimeout) })
+    .pipe(Effect.ensuring(Deferred.succeed(done, undefined)))
 })
 
 const pluginOf = (exported: unknown): EffectPlugin | undefined => {

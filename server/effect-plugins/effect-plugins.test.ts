@@ -181,6 +181,26 @@ describe("a plug-in of the user's", () => {
   })
 })
 
+test("a plug-in may be named by its folder; of two with one id the later one stays, however slow the first is", async () => {
+  const plugin = (text: string, wait = 0) => `export default { id: "same", async setup({ command }) {
+    await new Promise((resolve) => setTimeout(resolve, ${wait}))
+    await command.transform((draft) => draft.update("said", (entry) => { entry.template = "${text}" }))
+  } }`
+  const { directory, within } = open({ plugins: ["./first.js", "./second"] })
+  mkdirSync(join(directory, "second"))
+  writeFileSync(join(directory, "second/package.json"), '{ "type": "module", "main": "main.js" }')
+  writeFileSync(join(directory, "second/main.js"), plugin("second"))
+  writeFileSync(join(directory, "first.js"), plugin("first", 2500))
+  const said = () =>
+    within(
+      Effect.map(
+        Effect.flatMap(CommandV2, (commands) => commands.get("said")),
+        (entry) => entry?.template,
+      ),
+    )
+  await expect.poll(said, { timeout: 10_000 }).toBe("second")
+})
+
 test("replacing or removing a plug-in undoes what it registered; one can't add itself", async () => {
   const naming = (name: string) =>
     fromPromise({

@@ -72,7 +72,8 @@ const planOf = (spec: PluginSpec): Plan => ({
   options: typeof spec === "string" ? undefined : spec[1],
 })
 
-const moduleOf = async (entry: string) => {
+/** The address of the module that a path or an address leads to: a folder has a main one. */
+export const moduleOf = async (entry: string) => {
   const url = entry.startsWith("file://") ? entry : pathToFileURL(entry).href
   const path = fileURLToPath(url)
   if (!(await stat(path)).isDirectory()) return url

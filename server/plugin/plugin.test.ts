@@ -65,21 +65,26 @@ test("a plug-in changes what a tool does, and an edited one acts after the next 
     }),
   }`
   const path = ".kestrune/plugin/own.js"
+  const older = (word: string) =>
+    `module.exports = { id: "x", server: () => ({ "shell.env": (_, output) => { output.env.OLDER = "${word}" } }) }`
+  const olderPath = ".kestrune/plugin/x.js"
   const change: PluginSpec = [ready("change-arguments"), { find: "before", replace: "after" }]
   const folder = await openFolder("change", [change, [ready("change-arguments"), { find: "x", replace: "x" }]], {
     [path]: own("first"),
+    [olderPath]: older("one"),
   })
   const { directory, client, prompt } = folder
-  await prompt("printf before-$WORD-$TERM > file.txt")
+  await prompt("printf before-$WORD-$TERM-$OLDER > file.txt")
   const read = () => readFileSync(join(directory, "file.txt"), "utf8")
-  expect(read()).toBe("before-first-dumb") // of two entries for one plug-in the later one counts
+  expect(read()).toBe("before-first-dumb-one") // of two entries for one plug-in the later one counts
   writeFiles(directory, {
     [path]: own("second"),
+    [olderPath]: older("two"),
     "kestrune.json": JSON.stringify({ ...configuration(model.url), plugin: [change] }),
   })
   await client.instance.dispose()
-  await prompt("printf before-$WORD > file.txt")
-  expect(read()).toBe("after-second")
+  await prompt("printf before-$WORD-$OLDER > file.txt")
+  expect(read()).toBe("after-second-two")
   expect(folder.errors()).toEqual([])
 })
 
@@ -164,7 +169,7 @@ test("what cannot be loaded is told once each, and the others work", async () =>
   )
   await prompt()
   expect(JSON.stringify(model.requests.at(-1)!.body)).toContain("Go!")
-  await expect.poll(errors).toHaveLength(4)
+  await expect.poll(errors).toHaveLength(5)
   const url = `file://${directory}`
   expect(errors().toSorted()).toEqual([
     expect.stringMatching(
@@ -172,6 +177,7 @@ test("what cannot be loaded is told once each, and the others work", async () =>
     ),
     expect.stringMatching(/^Failed to install plugin nowhere@1\.2\.3: 404/),
     `Failed to load plugin ${url}/broken.js: not today`,
+    `Failed to load plugin ${url}/wrong.js: Plugin ${url}/wrong.js must default export an object with server()`,
     `Plugin newer skipped: Plugin requires kestrune >=99 but running ${build.version}`,
   ])
 })

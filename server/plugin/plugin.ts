@@ -77,7 +77,10 @@ const layer = Layer.effect(
         const { spec: path, source, target, pkg } = plugin
         const applied = yield* Effect.tryPromise(() => apply(plugin, input)).pipe(
           Effect.catch(({ cause }) =>
-            Effect.as(Effect.logError("failed to load plugin", { path, error: errorMessage(cause) }), undefined),
+            Effect.as(
+              Effect.sync(() => report(failureText(path, "load", cause))),
+              undefined,
+            ),
           ),
         )
         if (!applied) continue

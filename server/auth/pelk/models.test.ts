@@ -97,18 +97,18 @@ test("what the service says of a model, in the catalogue's words and in those fo
     options: { pelkPitch: { recommended: true } },
   })
 
-  const shape = async (providerID: string, modelID: string) => {
+  // the variant is no business of the plug-in: a title on the prompt's model would pay for it
+  const shape = async (providerID: string) => {
     const output = { options: { ...model.options, store: false } as object, headers: {} as Record<string, string> }
-    const message = { model: { modelID, variant: "high" } }
+    const message = { model: { modelID: "m", variant: "high" } }
     const input = { model: { ...model, providerID, variants: { high: { effort: "high" } } }, message }
     for (const name of ["chat.params", "chat.headers"])
       await (hooks[name] as (...args: unknown[]) => unknown)(input, output)
     return output
   }
-  expect(await shape("pelk", "m")).toEqual({
-    options: { store: false, effort: "high" },
+  expect(await shape("pelk")).toEqual({
+    options: { store: false },
     headers: { "User-Agent": expect.stringMatching(/^corvane\//) },
   })
-  expect((await shape("pelk", "larger")).options).toEqual({ store: false })
-  expect(await shape("other", "m")).toEqual({ options: { ...model.options, store: false }, headers: {} })
+  expect(await shape("other")).toEqual({ options: { ...model.options, store: false }, headers: {} })
 })

@@ -9,7 +9,6 @@ import type { ProviderModel } from "../../../contract/model.ts"
 import { fromQuorbaProvider } from "../../llm/provider/quorba.ts"
 import type { QuorbaModel, QuorbaProvider } from "../../llm/provider/quorba.ts"
 import { modelKey, pelkCatalogue } from "../../llm/provider/pelk-models.ts"
-import { mergeDeep, type Options } from "../../llm/transform/merge.ts"
 import { reasoningVariants } from "../../llm/transform/variants.ts"
 import { errorMessage } from "../../runtime/error.ts"
 import { writeAtomic } from "../../runtime/system/file-system.ts"
@@ -193,10 +192,3 @@ export const modelsOf = (listing: Json): Readonly<Record<string, ProviderModel>>
   }
   return Object.fromEntries(entries.map(complete))
 }
-
-/** What a model is asked for: what people read about it stays here. */
-export const requestOptions = (
-  { pelkPitch: _, ...options }: Options,
-  variants: ProviderModel["variants"],
-  variant: string | undefined,
-): Options => mergeDeep(options, variant === undefined ? undefined : variants[variant])

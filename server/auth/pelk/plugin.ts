@@ -1,20 +1,11 @@
 // Makes the maker's service a provider of models.
-import type { UserMessage } from "../../../contract/message.ts"
 import { type ProviderModel, ProviderID } from "../../../contract/model.ts"
 import { markBuiltin } from "../../plugin/gate.ts"
 import type { AuthHook, Hooks, PluginFunction } from "../../plugin/hooks.ts"
 import type { Options } from "../../llm/transform/merge.ts"
 import { credentialOf, type Tokens } from "./authorization-server.ts"
 import { client, nextLogin } from "./client.ts"
-import {
-  describeFailure,
-  listingName,
-  loadListing,
-  ModelsError,
-  modelsOf,
-  NO_MODELS,
-  requestOptions,
-} from "./models.ts"
+import { describeFailure, listingName, loadListing, ModelsError, modelsOf, NO_MODELS } from "./models.ts"
 import { userAgent } from "./network.ts"
 import { env } from "./protocol.ts"
 import { startBrowserLogin, startDeviceLogin } from "./sign-in.ts"
@@ -50,7 +41,6 @@ const kindOf = (error: unknown) => {
 
 interface RequestInput {
   readonly model: ProviderModel
-  readonly message: UserMessage
 }
 
 const hooks = markBuiltin({
@@ -77,11 +67,11 @@ const hooks = markBuiltin({
         : undefined,
     methods,
   },
-  "chat.params": ({ model, message }: RequestInput, output: { options: Options }) => {
+  "chat.params": ({ model }: RequestInput, output: { options: Options }) => {
     if (model.providerID !== ProviderID.pelk) return
-    // a title may come from another model than the one that the variant was chosen for
-    const variant = model.id === message.model.modelID ? message.model.variant : undefined
-    output.options = requestOptions(output.options, model.variants, variant)
+    // what people read about a model stays here
+    const { pelkPitch: _, ...options } = output.options
+    output.options = options
   },
   "chat.headers": ({ model }: RequestInput, output: { headers: Record<string, string> }) => {
     if (model.providerID === ProviderID.pelk) output.headers["User-Agent"] = userAgent

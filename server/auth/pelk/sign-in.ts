@@ -42,6 +42,7 @@ export const NO_DEVICE_FALLBACK = [
   "issuer_mismatch",
   "endpoint_origin_mismatch",
   "unexpected_redirect",
+  "no_address",
 ]
 
 export const startBrowserLogin = async ({

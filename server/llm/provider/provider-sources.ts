@@ -107,7 +107,13 @@ export const buildProviders = Effect.fnUntraced(function* (sources: ProviderSour
     const context: Parameters<NonNullable<typeof provider.models>>[1] = { auth: credentials[provider.id] }
     const models = yield* attempt(provider.id, () => provider.models!(current, context))
     const problem = context.problem && { pelkProblem: context.problem.message, pelkProblemKind: context.problem.kind }
-    change(provider.id, { ...(models && { models }), options: { ...current.options, ...problem } })
+    const own = provider.id === pelk ? config.provider?.[pelk] : undefined
+    // the maker's list comes late: what the user has written about a model holds over it
+    const settled =
+      own && models && Object.keys(models).length
+        ? configured(pelk, lockPelkConfig(own), { ...current, models }).models
+        : models
+    change(provider.id, { ...(settled && { models: settled }), options: { ...current.options, ...problem } })
   }
 
   // a stored key may belong to a provider that only another project configures
