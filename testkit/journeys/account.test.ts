@@ -6,7 +6,7 @@ import { expect, journey, shoot } from "../drivers/journey.ts"
 import { dropFiles, send } from "../drivers/screens/composer.ts"
 import { openProjects } from "../drivers/screens/projects.ts"
 import { closeDialog } from "../drivers/screens/settings.ts"
-import { choose, projectRow, sidebar } from "../drivers/screens/sidebar.ts"
+import { choose, projectRow, row, sidebar } from "../drivers/screens/sidebar.ts"
 import { startFakePelk } from "../fakes/fake-pelk.ts"
 import { git } from "../fixtures/repository.ts"
 
@@ -74,6 +74,23 @@ journey("the account shows who is signed in and the last days' work, and signs o
   await signIn()
   await expect(dialog(page).getByRole("heading", { name: "Олег" })).toBeVisible()
   await expect(dialog(page).locator(".corvane-credits-left")).toHaveText("7 из 70 кредитов")
+
+  // the service takes the sign-in back while a turn runs
+  await closeDialog(page)
+  pelk.orders.api["/v1/chat/completions"] = { status: 401 }
+  pelk.orders.token = ["invalid_grant"]
+  const { id: sessionID } = (await session.create({ title: "Отозвано" })).data
+  await session.promptAsync({
+    sessionID,
+    model: { providerID: "pelk", modelID: "corvane-coder" },
+    parts: [{ type: "text", text: "Привет" }],
+  })
+  await row(page, "Отозвано").click()
+  const failure = page.getByRole("main").getByRole("alert")
+  await expect(failure).toContainText("Вход устарел")
+  await expect(sidebar(page).getByText(/\d\sкредит/)).toBeHidden()
+  await failure.getByRole("button", { name: /^Войти/ }).click()
+  await expect(button(page, /Войти по коду/)).toBeVisible()
 })
 
 journey("skills chosen in the sidebar go with the first prompt", async ({ start }) => {

@@ -58,7 +58,7 @@ journey("sessions are renamed, pinned, filed, moved and forked, also in two wind
   await page.getByRole("option", { name: "Лето / Июль" }).click()
   await press(page, "Сохранить")
   await row(page, "Стаканы").click({ button: "right" })
-  await choose(page, "Перенести в проект")
+  await choose(page, "Показывать в проекте")
   await shoot(page, "arrange-menu")
   await choose(page, "Рецепты")
 
@@ -145,8 +145,8 @@ journey(
     await expect.poll(() => existsSync(saved) && readFileSync(saved, "utf8")).toBe(copied)
     await page.keyboard.press("Escape")
 
-    await sessionMenu(page, "Уехала", "Перенести в проект", "Без проекта")
-    await sessionMenu(page, "Приехала", "Перенести в проект", "my-project")
+    await sessionMenu(page, "Уехала", "Показывать в проекте", "Без проекта")
+    await sessionMenu(page, "Приехала", "Показывать в проекте", "my-project")
     await row(page, "Цель").click()
     await write(page, "Своё")
     const picture = readFileSync(new URL("../fixtures/pictures/clear.png", import.meta.url))
