@@ -51,9 +51,21 @@ export const createSessionReview = ({ page }: { page: SessionPageState }) => {
   const shape = createMemo(on(page.sessionKey, createReviewShape))
   usePanelCommands(page)
 
-  const isListed = (path: string | undefined) => changes.diffs().some(({ file }) => file === path)
+  /** A file that somebody is writing a note on stays, though it may have been committed or a new turn begun. */
+  const listed = createMemo<{ source: string; diffs: readonly FileDiff[] }>((before) => {
+    const source = `${page.sessionKey()} ${changes.showsResult() || changes.mode()}`
+    const diffs = changes.diffs()
+    const written = comments.writing()
+    const gone =
+      before?.source === source && written !== undefined && !diffs.some(({ file }) => file === written)
+        ? before.diffs.filter(({ file }) => file === written)
+        : []
+    return { source, diffs: gone.length ? [...diffs, ...gone] : diffs }
+  })
+  const diffs = () => listed().diffs
+  const isListed = (path: string | undefined) => diffs().some(({ file }) => file === path)
   const chosenFile = () => page.view().review.file()
-  const activeFile = createMemo(() => (isListed(chosenFile()) ? chosenFile() : preferredReviewFile(changes.diffs())))
+  const activeFile = createMemo(() => (isListed(chosenFile()) ? chosenFile() : preferredReviewFile(diffs())))
   const chooseFile = (path: string) =>
     batch(() => {
       page.view().review.openPath(path)
@@ -162,12 +174,12 @@ export const createSessionReview = ({ page }: { page: SessionPageState }) => {
     })
 
   return {
-    diffs: changes.diffs,
+    diffs,
     ready: changes.ready,
-    hasReview: () => changes.diffs().length > 0,
-    reviewCount: () => changes.diffs().length,
+    hasReview: () => diffs().length > 0,
+    reviewCount: () => diffs().length,
     /** There are none, and nothing is to be said about it. */
-    isEmpty: () => !changes.diffs().length && changes.ready() && !changes.failure(),
+    isEmpty: () => !diffs().length && changes.ready() && !changes.failure(),
     activeFile,
     focusReviewDiff,
     /** Of the sidebar that the review and the file browser share. */
@@ -184,7 +196,7 @@ export const createSessionReview = ({ page }: { page: SessionPageState }) => {
         isSeeking={scroll.isSeeking()}
         title={<ModeChooser />}
         empty={<NoChanges plain />}
-        diffs={changes.diffs()}
+        diffs={diffs()}
         diffStyle="unified"
         focusedFile={activeFile()}
         onLineComment={inPrompt.add}
@@ -199,7 +211,7 @@ export const createSessionReview = ({ page }: { page: SessionPageState }) => {
         state={state}
         title={<ModeChooser />}
         empty={<NoChanges />}
-        diffs={changes.diffs}
+        diffs={diffs}
         diffsReady={changes.ready}
         activeFile={isListed(chosenFile()) || !state.filter().trim() ? chosenFile() : activeFile()}
         onSelectFile={chooseFile}

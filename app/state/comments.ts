@@ -53,6 +53,7 @@ export const createCommentSessionState = (
 ) => {
   const [focus, setFocus] = createSignal<CommentMarker | null>(null)
   const [active, setActive] = createSignal<CommentMarker | null>(null)
+  const [writing, setWriting] = createSignal<string>()
   const list = (file: string): ReadonlyArray<LineComment> => {
     const comments: unknown = store.comments[file]
     return Array.isArray(comments) ? comments : [] // a file may be called "constructor"
@@ -96,6 +97,9 @@ export const createCommentSessionState = (
     },
     replace,
     clear: () => replace([]),
+    /** The file of the review's note that is half typed right now. */
+    writing,
+    setWriting: (file: string | undefined) => void setWriting(file),
     /** The comment that a view shall bring into sight and open. */
     focus,
     setFocus,
@@ -152,6 +156,7 @@ const createComments = () => {
     update: now("update"),
     replace: now("replace"),
     clear: now("clear"),
+    writing: now("writing"),
     focus: now("focus"),
     setFocus: (marker: CommentMarker | null) => session().setFocus(marker),
     clearFocus: now("clearFocus"),

@@ -1,6 +1,6 @@
 // One file of a review with its remarks, as the wide review and the narrow one both have it.
 import { createMemo, createSignal, createEffect, onCleanup, untrack, type Accessor } from "solid-js"
-import type { CommentMarker, LineComment } from "../../state/comments.ts"
+import { useComments, type CommentMarker, type LineComment } from "../../state/comments.ts"
 import type { Excerpt } from "../../state/prompt-state.ts"
 import { usePrompt } from "../../state/prompt.ts"
 import { useSDK } from "../../sync/contexts.ts"
@@ -54,6 +54,13 @@ export const createReviewedFile = (input: {
     onSubmit: (comment) => props.onLineComment?.({ ...comment, file }),
     onUpdate: (comment) => props.onLineCommentUpdate?.({ ...comment, file }),
     onDelete: ({ id }) => props.onLineCommentDelete?.({ id, file }),
+  })
+  const { setWriting } = untrack(useComments().capture)
+  const isWriting = createMemo(note.isUnfinished)
+  createEffect(() => {
+    if (!isWriting()) return
+    setWriting(file)
+    onCleanup(() => setWriting(undefined))
   })
   const finder = createCommentFinder(input.area)
   return {

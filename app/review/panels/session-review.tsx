@@ -318,7 +318,8 @@ const FileBody = (props: {
     forced.add(file)
     setForced(true)
   }
-  const isTooLarge = () => !isForced() && !mediaKindFromPath(file) && changedLines() > MAX_DIFF_CHANGED_LINES
+  const isTooLarge = () =>
+    !isForced() && !isInUse() && !mediaKindFromPath(file) && changedLines() > MAX_DIFF_CHANGED_LINES
   createEffect(
     on(
       () => review.focusedComment,

@@ -41,6 +41,16 @@ export const diffRows = (fileDiff: FileDiffMetadata, kind: "unified" | "split"):
   }
 }
 
+/** The line itself, or what is left near it: the last one before it, else the first. */
+export const nearestLine = (rows: Rows, { lineNumber, side = "additions" }: LineAddress): LineAddress | undefined => {
+  for (const on of [side, side === "additions" ? "deletions" : "additions"] as const) {
+    const numbers = [...rows.lines(on).keys()]
+    const near = numbers.findLast((number) => number <= lineNumber) ?? numbers[0]
+    if (near !== undefined) return { lineNumber: near, side: on }
+  }
+  return undefined
+}
+
 /** The rows of a range's two ends; nothing when one of them isn't there. */
 export const endRows = (rows: Rows, range: SelectedLineRange) => {
   const start = rows.rowOf({ lineNumber: range.start, side: range.side })

@@ -13,7 +13,7 @@ import { selectByKeys } from "./keys.ts"
 import { selectByMouse } from "./mouse.ts"
 import { createDefaultOptions, setWidgetTexts } from "./options.ts"
 import { placeOf, type Place } from "./place.ts"
-import { fixSelection } from "./rows.ts"
+import { fixSelection, nearestLine } from "./rows.ts"
 import { applyViewerScheme, markCommentedLines } from "./shadow.ts"
 import { createView, type View, type ViewOptions } from "./view.ts"
 
@@ -86,7 +86,19 @@ export const Viewer = (props: FileProps) => {
     undefined,
     { equals: (a, b) => sameValues(a, b) },
   )
-  const annotations = createMemo(() => props.annotations ?? [], [], { equals: (a, b) => sameValues(a, b) })
+  /** One whose line is gone stands by what is left there: somebody may be writing in it. */
+  const annotations = createMemo(
+    () => {
+      const rows = content()?.rows
+      return (props.annotations ?? []).map((annotation) =>
+        !rows || rows.rowOf(annotation) !== undefined
+          ? annotation
+          : { ...annotation, ...nearestLine(rows, annotation) },
+      )
+    },
+    [],
+    { equals: (a, b) => sameValues(a, b) },
+  )
 
   /** The drawing that is under way. */
   let pending: { place: Place | undefined; ready: PromiseWithResolvers<void> } | undefined = {
@@ -94,6 +106,8 @@ export const Viewer = (props: FileProps) => {
     ready: Promise.withResolvers(),
   }
   let last: Content | undefined
+  /** What had the focus in a view that another has replaced. */
+  let lostFocus: HTMLElement | undefined
 
   const draw = (next: Content) => {
     const old = view()
@@ -102,6 +116,8 @@ export const Viewer = (props: FileProps) => {
     last = next
     container.style.minHeight = `${container.offsetHeight}px`
     if (!old || !sameValues(old.kind, next.kind)) {
+      const focused = document.activeElement
+      if (focused instanceof HTMLElement && old?.host.contains(focused)) lostFocus = focused
       setView(createView(container, next.kind, options()))
       old?.dispose()
     }
@@ -133,6 +149,7 @@ export const Viewer = (props: FileProps) => {
     container.style.minHeight = ""
     selection = fix(selection ?? props.selectedLines ?? null)
     shown.select(selection)
+    for (const annotation of annotations()) shown.unfold(annotation)
     if (place) {
       shown.unfold(place.line)
       void shown.scrollTo(rows, place.line, place.offset)
@@ -166,14 +183,16 @@ export const Viewer = (props: FileProps) => {
   })
   createEffect(() => setWidgetTexts(texts))
   createEffect(on([content, isInPage, options, annotations], ([next, isInPage]) => next && isInPage && draw(next)))
-  createEffect(() =>
+  createEffect(() => {
     view()?.place(
       annotations().flatMap((annotation) => {
         const element = untrack(() => props.renderAnnotation?.(annotation))
         return element ? [{ annotation, element }] : []
       }),
-    ),
-  )
+    )
+    lostFocus?.focus({ preventScroll: true })
+    lostFocus = undefined
+  })
   createEffect(on(() => JSON.stringify(props.commentedLines), onDrawn))
   createEffect(() => {
     const shown = view()

@@ -2,6 +2,7 @@
 import { makeEventListener } from "@solid-primitives/event-listener"
 import type { SessionComposerController } from "../../composer/docks/state.ts"
 import { setCursorPosition } from "../../composer/editor/caret.ts"
+import { isComposing } from "../../composer/editor/controller.ts"
 import { promptLength } from "../../state/prompt-state.ts"
 import { usePrompt } from "../../state/prompt.ts"
 import { marks } from "../../ui/icons/marks.ts"
@@ -28,8 +29,15 @@ export const useKeyRouting = (
   const dialog = useDialog()
   const prompt = usePrompt()
   const hidden = usePageHidden()
+  /** The note on code that had the focus last. When the page takes it away, what is typed on isn't for the prompt. */
+  let written: Element | undefined
+  makeEventListener(document, "focusin", ({ target }) => {
+    written = target instanceof HTMLTextAreaElement && target.closest(marks.code) ? target : undefined
+  })
+  makeEventListener(document, "pointerdown", () => void (written = undefined))
   makeEventListener(document, "keydown", (event) => {
-    if (event.defaultPrevented || dialog.active || hidden()) return
+    if (event.defaultPrevented || dialog.active || hidden() || isComposing(event)) return
+    if (written && !written.isConnected) return
     const path = event.composedPath()
     const focused = focusedElement()
     if (focused === page.refs.input && event.key === "Escape") return page.refs.input.blur()

@@ -20,6 +20,7 @@ export const marks = {
   executionTrigger: ".corvane-execution-trigger",
   studioChip: ".corvane-composer-studio-chip",
   comment: "[data-comment-id]",
+  code: "[data-component=file]",
   reviewPanel: "#review-panel",
   terminalPanel: "#terminal-panel",
   titlebarRight: "#kestrune-titlebar-right",
