@@ -198,6 +198,8 @@ export const DESKTOP_NATIVE_ENGLISH = {
   "desktop.wsl.error.installWsl": "Could not install WSL.",
   "desktop.wsl.error.installDistro": "Could not install {{distro}}.",
   "desktop.wsl.error.installKestrune": "Could not install Corvane in the distribution.",
+  "desktop.wsl.error.packagedOnly":
+    "Only the packaged application can set up Corvane in a distribution, not one that was started from its sources.",
   "desktop.wsl.error.alreadyAdded": "{{distro}} has already been added.",
   "desktop.wsl.error.kestruneMissing": "Corvane is not installed in this distribution.",
   "desktop.wsl.error.kestruneCannotRun": "Corvane is installed in this distribution but does not start.",

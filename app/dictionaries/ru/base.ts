@@ -96,6 +96,8 @@ export const dict = {
   "desktop.wsl.error.installWsl": "Не удалось установить WSL.",
   "desktop.wsl.error.installDistro": "Не удалось установить {{distro}}.",
   "desktop.wsl.error.installKestrune": "Не удалось установить Corvane в дистрибутиве.",
+  "desktop.wsl.error.packagedOnly":
+    "Установить Corvane в дистрибутив может только собранное приложение, а не запущенное из исходников.",
   "desktop.wsl.error.alreadyAdded": "{{distro}} уже в списке серверов.",
   "desktop.wsl.error.kestruneMissing": "В этом дистрибутиве нет Corvane.",
   "desktop.wsl.error.kestruneCannotRun": "Corvane в этом дистрибутиве установлен, но не запускается.",

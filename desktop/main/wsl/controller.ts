@@ -208,6 +208,9 @@ export const createWslServersController = async (
       job({ kind: "probe-addable", distros }, async () => void (await Promise.all(distros.map(probe)))),
     installKestrune: (distro: string) =>
       job({ kind: "install-kestrune", distro }, async () => {
+        // what the sources build for Linux runs on this system's own Node
+        if (process.platform === "win32" && !options.packaged)
+          throw new Error(nativeText("desktop.wsl.error.packagedOnly"))
         demand(await installProgram(commands, distro, options.shipped, signal), "desktop.wsl.error.installKestrune")
         const { matchesDesktop, version: found } = await checkProgram(distro)
         const installed = found ?? nativeText("desktop.wsl.error.noVersion")

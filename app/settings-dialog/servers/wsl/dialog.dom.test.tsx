@@ -78,6 +78,13 @@ test.for<[string, Change, string, string[]]>([
   expect(offered()).toEqual(buttons)
 })
 
+test("a broken WSL is asked once more, by each dialog", async () => {
+  const { element, probeRuntime } = await open(broken("No virtual machine"))
+  await expect.poll(() => element.textContent).toContain("No virtual machine")
+  await new Promise((resolve) => setTimeout(resolve, 50))
+  expect(probeRuntime).toHaveBeenCalledTimes(1)
+})
+
 test("a probe that changes nothing isn't repeated; the default distribution is asked first, WSL 1 never", async () => {
   const { probeAddable, button } = await open({
     installed: [distro("Old", 1), distro("Debian"), distro("Ubuntu", 2, true)],
