@@ -54,7 +54,7 @@ const openStudio = async (own: Answers = {}, web = "http://127.0.0.1:1") => {
   }
   const found = await useInApplication(inPage, {
     platform: {
-      studio: { call, view: vi.fn(), reload: vi.fn(), authorize: vi.fn() },
+      studio: { call, view: vi.fn(), reload: vi.fn(), authorize: vi.fn(), signOut: vi.fn() },
       draftStore: createDraftStore({
         get: async () => null,
         set: async () => {},
