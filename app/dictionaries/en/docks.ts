@@ -29,7 +29,7 @@ export const dict = {
   "corvane.permission.desktopChatScope": "An approval for the chat also holds for its later turns and its sub-agents.",
   "corvane.permission.anyTarget": "No specific target",
   "corvane.permission.forCommand": "For the command:",
-  "corvane.permission.alwaysScope": "“Always allow” also covers, in this project: {{scope}}",
+  "corvane.permission.alwaysScope": "“Always allow” covers, in this project: {{scope}}",
   "corvane.permission.alwaysAll": "“Always allow” covers everything of this kind in this project.",
   "corvane.permission.detailAndTarget": "{{action}}: {{target}}",
   "corvane.permission.allowTurn": "Allow for this turn",
