@@ -103,7 +103,6 @@ test("lists, files and sign-ins", async () => {
   const answers = {
     "session.list": [{ id: "ses_1", directory: "/a", path: "b", slug: "x", title: "T" }],
     "experimental.session.list": [],
-    "session.status": { ses_1: { type: "retry" }, ses_2: { type: "idle" } },
     "find.files": ["src", "src/a.ts"],
     "provider.oauth.callback": true,
   }
@@ -113,13 +112,11 @@ test("lists, files and sign-ins", async () => {
     cursor: {},
   })
   await api.session.list({ search: "x" })
-  expect(await api.session.active()).toEqual({ ses_1: { type: "running" } })
   const found = await api.file.find({ query: "a", type: "directory", location: { directory: "/a" } })
   expect(found.data.map(({ path }) => path)).toEqual(["src", "src/a.ts"])
   expect(requests).toEqual([
     "GET /session?directory=%2Fa&roots=true&limit=5",
     "GET /experimental/session?search=x",
-    "GET /session/status",
     "GET /find/file?query=a&dirs=true",
   ])
 

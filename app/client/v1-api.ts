@@ -119,11 +119,6 @@ export const createV1Api = ({ current, legacy, listen, builtinSidecar, directory
         const { data } = await here().session.get({ sessionID: id(sessionID) })
         return sessionInfo(expect(data, `Session not found: ${sessionID}`))
       },
-      active: async () => {
-        const { data } = await here().session.status()
-        const running = Object.entries(data).filter(([, status]) => status.type !== "idle")
-        return Object.fromEntries(running.map(([sessionID]) => [sessionID, { type: "running" }]))
-      },
       rename: async ({ sessionID, title, ...location }) => {
         await at(location).session.update({ sessionID: id(sessionID), title })
       },

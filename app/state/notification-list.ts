@@ -24,7 +24,7 @@ const none: ReadonlyArray<Notification> = []
 
 export const createNotificationList = (scope: ServerScope) => {
   const [stored, setStored, , ready] = persisted(
-    Persist.serverGlobal(scope, "notification", ["notification.v1"]),
+    { ...Persist.serverGlobal(scope, "notification", ["notification.v1"]), live: true },
     createStore({ list: [] as Notification[], manuallyUnread: {} as Record<string, true | undefined> }),
   )
   createEffect(on(ready, (isReady) => isReady && setStored("list", (list) => pruneNotifications(list))))

@@ -8,6 +8,7 @@ import { useServer } from "../client/server.ts"
 import { useLanguage } from "../i18n/language.tsx"
 import type { TextKey } from "../i18n/texts.ts"
 import { usePlatform } from "../platform/platform.ts"
+import { createSpokesman } from "../platform/spokesman.ts"
 import { useSettings } from "../settings/settings.tsx"
 import { sessionTitle } from "../sync/error-text.ts"
 import type { ServerContext } from "../sync/global.ts"
@@ -36,6 +37,7 @@ export const createServerNotificationState = (
   const { sounds, notifications } = useSettings()
   const { t } = useLanguage()
   const list = createNotificationList(sdk.scope)
+  const isSpokesman = createSpokesman(`notices ${sdk.scope}`)
   let isDisposed = false
   onCleanup(() => (isDisposed = true))
 
@@ -78,7 +80,7 @@ export const createServerNotificationState = (
   const handleSessionIdle = async (directory: string, event: PageEvent, hasFailed: boolean) => {
     const entry = entryOf("turn-complete", directory, event)
     const session = await lookup(event.properties.sessionID)
-    if (isDisposed || !session || session.parentID) return
+    if (!session || session.parentID || !(await isSpokesman()) || isDisposed) return
     if (hasFailed) {
       const isTold = notifications.errors() && !showsToasts()
       if (notifications.agent() && !isTold) announce("notification.session.error.title", session)
@@ -93,7 +95,7 @@ export const createServerNotificationState = (
     const entry = entryOf("error", directory, event)
     const { sessionID, error } = event.properties
     const session = await lookup(sessionID)
-    if (isDisposed || session?.parentID) return
+    if (session?.parentID || !(await isSpokesman()) || isDisposed) return
     if (sounds.errorsEnabled()) void playSoundById(sounds.errors())
     list.append({
       ...entry,
@@ -140,7 +142,7 @@ export const createServerNotificationState = (
   const handleWaiting = async (sessionID: string) => {
     const lineage = await sync.session.lineage.resolve(sessionID).catch(() => undefined)
     const session = lineage?.root ?? sync.session.peek(sessionID)
-    if (isDisposed) return
+    if (!(await isSpokesman()) || isDisposed) return
     if (sounds.permissionsEnabled()) void playSoundById(sounds.permissions())
     if (session && notifications.permissions()) announce("notification.permission.title", session, sessionID)
   }

@@ -1,5 +1,5 @@
 import { useParams, useSearchParams } from "@solidjs/router"
-import { createMemo, createRoot, getOwner, onCleanup, untrack } from "solid-js"
+import { createEffect, createMemo, createRoot, getOwner, onCleanup, untrack } from "solid-js"
 import { base64Encode } from "../../contract/encode.ts"
 import { useServer } from "../client/server.ts"
 import { usePlatform } from "../platform/platform.ts"
@@ -7,9 +7,9 @@ import type { ServerScope } from "../storage/keys.ts"
 import { useSDK } from "../sync/contexts.ts"
 import { createSimpleContext } from "../ui/context.tsx"
 import { createPromptSession, type PromptScope, type PromptSession } from "./prompt-session.ts"
-import type { Prompt, PromptStart } from "./prompt-state.ts"
+import { promptContent, type Prompt, type PromptStart } from "./prompt-state.ts"
 import { createScopedCache } from "./scoped-cache.ts"
-import { MAX_PROMPT_SESSIONS } from "./settings.ts"
+import { DRAFT_TITLE_LENGTH, MAX_PROMPT_SESSIONS } from "./settings.ts"
 import { requireServerKey, type Tab } from "./tab-list.ts"
 import { useTabs, type Tabs } from "./tabs.ts"
 
@@ -65,6 +65,14 @@ const createPrompt = () => {
     load(search.draftId ? { draftID: search.draftId } : { dir: base64Encode(sdk().directory), id: params.id }),
   )
   const at = (scope?: PromptScope) => (scope ? load(scope) : state())
+  // drafts are told apart by what is written in them
+  createEffect(() => {
+    const draft = tabs.findDraft(search.draftId)
+    if (!draft || !state().ready()) return
+    const [title = ""] = promptContent(state().current()).trim().split("\n")
+    const { directory } = draft
+    untrack(() => tabs.rememberSessionInfo(draft, { title: title.slice(0, DRAFT_TITLE_LENGTH), directory }))
+  })
 
   return {
     get ready() {

@@ -11,6 +11,7 @@ import {
   untrack,
 } from "solid-js"
 import type { Accessor } from "solid-js"
+import { globalProjectID } from "../../contract/global-project.ts"
 import { pathKey } from "../../contract/path-key.ts"
 import { globalProjectID } from "../../contract/global-project.ts"
 import type { Project } from "../../contract/project.ts"
@@ -65,11 +66,13 @@ export const createServerCtx = (
     const project = sync.data.project.find(({ id, worktree }) =>
       store.project ? id === store.project : worktree === entry.worktree,
     )
+    const hasRecord = project !== undefined && project.id !== globalProjectID
     return {
       ...project,
       ...projectMeta,
       ...entry,
-      icon: { ...project?.icon, ...projectMeta?.icon, ...(icon && { override: icon }) },
+      // this computer's own picture is for the time before the server's record, and for a folder that has none
+      icon: { ...project?.icon, ...projectMeta?.icon, ...(icon && !hasRecord && { override: icon }) },
       commands: { ...project?.commands, ...projectMeta?.commands },
     }
   }

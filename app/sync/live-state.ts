@@ -69,18 +69,46 @@ export const createLiveState = ({ sdk, clientFor, session, listener, onWaiting }
     })
   }
   const showWaiting = (id: string) => void session.lineage.resolve(id).then(onWaiting, () => {})
+  /** A request that is on the page already stays the same record: the user may be writing an answer. */
+  const loadRequests = (kind: Kind, directory: string): Promise<void> =>
+    listener.during(async (heard) => {
+      const isNews = ({ id }: Request) => !heard.has(`request ${id}`)
+      const listed = (await listRequests(kind, directory)).filter(({ sessionID }) => sessionID)
+      // a session that can't be read hides only its own requests
+      await Promise.allSettled([...new Set(listed.map(({ sessionID }) => sessionID))].map((id) => session.resolve(id)))
+      const groups = Map.groupBy(
+        listed.filter((request) => request.id && isNews(request)),
+        ({ sessionID }): string => sessionID,
+      )
+      const requests: Readonly<Record<string, ReadonlyArray<Request> | undefined>> = data[kind]
+      batch(() => {
+        for (const id of new Set([...Object.keys(requests).filter(isIn(directory)), ...groups.keys()])) {
+          const kept = (requests[id] ?? []).filter((request) => !isNews(request))
+          const next = [...kept, ...(groups.get(id) ?? [])].toSorted(byID)
+          session.set(kind, id, reconcile(next as never[], { key: "id" }))
+        }
+      })
+      for (const id of groups.keys()) showWaiting(id)
+    })
 
   return {
     loadStatuses,
+    loadRequests,
     showWaiting,
-    /** The whole server's, as far as it tells them in one answer: a first-generation server doesn't. */
+    /**
+     * Which sessions of the whole server work, and what they wait for: also in folders that no project of the page has.
+     * To ask those folders starts nothing, since somebody works there.
+     */
     loadActive: (): Promise<void> =>
       listener.during(async (heard) => {
         const isWhole = (await sdk.protocol) === "v2"
         const active = Object.keys(await load({}, () => sdk.api.session.active()))
         const statusOf = (id: string): SessionStatus => (isWorking(id) ? data.session_status[id]! : { type: "busy" })
         setStatuses(Object.fromEntries(active.map((id) => [id, statusOf(id)])), () => isWhole, heard)
-        await Promise.allSettled(active.map((id) => session.resolve(id)))
+        const found = await Promise.allSettled(active.map((id) => session.resolve(id)))
+        const folders = found.flatMap((result) => (result.status === "fulfilled" ? result.value.directory : []))
+        for (const directory of new Set(folders.map(pathKey)))
+          void Promise.allSettled([loadRequests("permission", directory), loadRequests("question", directory)])
       }),
     /** Statuses of the directories, and of whatever still counts as working: it may have ended unheard. */
     async recheckStatuses(directories: ReadonlyArray<string>): Promise<void> {
@@ -93,29 +121,6 @@ export const createLiveState = ({ sdk, clientFor, session, listener, onWaiting }
       const working = found.flatMap((result) => (result.status === "fulfilled" ? result.value.directory : []))
       await Promise.allSettled([...new Set([...directories, ...working].map(pathKey))].map(loadStatuses))
     },
-    /** A request that is on the page already stays the same record: the user may be writing an answer. */
-    loadRequests: (kind: Kind, directory: string): Promise<void> =>
-      listener.during(async (heard) => {
-        const isNews = ({ id }: Request) => !heard.has(`request ${id}`)
-        const listed = (await listRequests(kind, directory)).filter(({ sessionID }) => sessionID)
-        // a session that can't be read hides only its own requests
-        await Promise.allSettled(
-          [...new Set(listed.map(({ sessionID }) => sessionID))].map((id) => session.resolve(id)),
-        )
-        const groups = Map.groupBy(
-          listed.filter((request) => request.id && isNews(request)),
-          ({ sessionID }): string => sessionID,
-        )
-        const requests: Readonly<Record<string, ReadonlyArray<Request> | undefined>> = data[kind]
-        batch(() => {
-          for (const id of new Set([...Object.keys(requests).filter(isIn(directory)), ...groups.keys()])) {
-            const kept = (requests[id] ?? []).filter((request) => !isNews(request))
-            const next = [...kept, ...(groups.get(id) ?? [])].toSorted(byID)
-            session.set(kind, id, reconcile(next as never[], { key: "id" }))
-          }
-        })
-        for (const id of groups.keys()) showWaiting(id)
-      }),
   }
 }
 export type LiveState = ReturnType<typeof createLiveState>

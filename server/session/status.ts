@@ -15,6 +15,8 @@ export class SessionStatus extends Context.Service<
     readonly get: (sessionID: SessionID) => Effect.Effect<Status>
     /** Those of the current instance that aren't idle. */
     readonly list: () => Effect.Effect<Readonly<Record<SessionID, Status>>>
+    /** Those of all instances. */
+    readonly working: () => ReadonlyArray<SessionID>
   }
 >()("@kestrune/SessionStatus") {}
 
@@ -37,6 +39,7 @@ const layer = Layer.effect(
         const own = [...busy].filter(([, entry]) => entry.directory === directory)
         return Object.fromEntries(own.map(([sessionID, { status }]) => [sessionID, status]))
       }),
+      working: () => [...busy.keys()],
     })
   }),
 )

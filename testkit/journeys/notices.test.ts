@@ -63,8 +63,8 @@ journey("a turn that ends elsewhere is heard, and its notice leads to it", async
   const heardThere = await listen(second)
   await second.mouse.click(600, 20)
   await prompt(app, shown.id, "Четыре")
-  await expect.poll(heardThere).toHaveLength(1)
-  await expect.poll(sounds).toHaveLength(4)
+  const heard = async () => (await sounds()).length + (await heardThere()).length
+  await expect.poll(heard).toBe(4)
   const stored = async () =>
     (await storedRecord(page, Persist.global("notification"))).list.map(({ session, type, viewed }: any) => [
       session,
@@ -77,6 +77,8 @@ journey("a turn that ends elsewhere is heard, and its notice leads to it", async
     [shown.id, "error", false],
     [shown.id, "turn-complete", false],
   ])
+
+  expect(await heard()).toBe(4) // one window told it
 
   const names = readdirSync(join(import.meta.dirname, "../../dist/app/assets")).filter((name) => name.endsWith(".aac"))
   const lengths = await page.evaluate((names) => {

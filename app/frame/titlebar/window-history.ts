@@ -1,13 +1,18 @@
 import { useLocation, useNavigate } from "@solidjs/router"
-import { createEffect, createMemo, createSignal } from "solid-js"
+import { createEffect, createMemo, createSignal, onCleanup } from "solid-js"
+import { useGlobal } from "../../sync/global.ts"
+import { usePageCover } from "../../ui/page-cover.tsx"
 import { currentRoute, tabHref, type Tab } from "../../state/tab-list.ts"
 import { useTabs } from "../../state/tabs.ts"
 import { applyPath, backPath, forwardPath, type HistoryStep, type TitlebarHistory } from "./history.ts"
 
-const draftOf = (path: string) => {
+const routeOf = (path: string) => {
   const { pathname, search } = new URL(path, "http://page")
-  const route = pathname === "/new-session" ? currentRoute(pathname, search) : undefined
-  return route?.type === "draft" ? route.draftID : undefined
+  return currentRoute(pathname, search)
+}
+const draftOf = (path: string) => {
+  const route = routeOf(path)
+  return route.type === "draft" ? route.draftID : undefined
 }
 
 /** Back and forward through what the window has shown. */
@@ -15,6 +20,8 @@ export const createWindowHistory = () => {
   const location = useLocation()
   const navigate = useNavigate()
   const tabs = useTabs()
+  const global = useGlobal()
+  const { covered, setCovered } = usePageCover()
   const [history, setHistory] = createSignal<TitlebarHistory>({ stack: [], index: 0 })
   const path = createMemo(() => location.pathname + location.search + location.hash)
 
@@ -30,11 +37,25 @@ export const createWindowHistory = () => {
     { tabs: [] },
   )
 
-  // a closed draft's address leads home, and a step to the page that is shown would be none
-  const skips = (entry: string) => {
-    const draftID = draftOf(entry)
-    return entry === path() || (draftID !== undefined && !tabs.findDraft(draftID))
+  const [deleted, setDeleted] = createSignal<ReadonlySet<string>>(new Set())
+  createEffect(() => {
+    for (const server of global.servers.list())
+      onCleanup(
+        global.ensureServerCtx(server).sdk.event.listen(({ details: { type, properties } }) => {
+          if (type === "session.deleted")
+            setDeleted((known) => new Set(known).add(properties.info?.id ?? properties.sessionID))
+        }),
+      )
+  })
+
+  /** Nothing is there any more, or its address only leads on to another one. */
+  const isGone = (entry: string) => {
+    const route = routeOf(entry)
+    if (route.type === "draft") return !tabs.findDraft(route.draftID)
+    if (route.type === "session") return !route.server || deleted().has(route.sessionId)
+    return route.type === "dir-new-sesssion"
   }
+  const skips = (entry: string) => entry === path() || isGone(entry)
   const back = createMemo(() => backPath(history(), skips))
   const forward = createMemo(() => forwardPath(history(), skips))
   const take = (step: HistoryStep | undefined) => {
@@ -43,9 +64,10 @@ export const createWindowHistory = () => {
     navigate(step.to)
   }
   return {
-    canGoBack: () => back() !== undefined,
+    canGoBack: () => covered() || back() !== undefined,
     canGoForward: () => forward() !== undefined,
-    back: () => take(back()),
+    // what covers the page was the last step
+    back: () => (covered() ? setCovered(false) : take(back())),
     forward: () => take(forward()),
   }
 }

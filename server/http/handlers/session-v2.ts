@@ -12,6 +12,7 @@ import { withLock } from "../../runtime/system/lock.ts"
 import { resolve } from "../../runtime/system/path.ts"
 import { AgentV2 } from "../../session/agent/agent-v2.ts"
 import { Session } from "../../session/session.ts"
+import { SessionStatus } from "../../session/status.ts"
 import { instructionEntries } from "../../session/v2/context-sources.ts"
 import { SessionExecution } from "../../session/v2/execution.ts"
 import { MoveSession } from "../../session/v2/move.ts"
@@ -83,7 +84,7 @@ export const sessionV2Handlers = {
     (effect, { id }) => (id ? withLock(`create:${id}`)(effect) : effect),
   ),
   "v2.session.active": Effect.fn("SessionV2HttpApi.active")(function* () {
-    const active = [...(yield* SessionExecution).active()]
+    const active = [...(yield* SessionExecution).active(), ...(yield* SessionStatus).working()]
     return { data: Object.fromEntries(active.map((id) => [id, { type: "running" as const }])) }
   }),
   "v2.session.get": ({ sessionID }) => Effect.map(sessionOf(sessionID), (session) => ({ data: infoOf(session) })),
