@@ -35,7 +35,7 @@ const ready = ({ settings }: { settings: Settings }) => vi.waitFor(() => expect(
 const storedIn = async (shell: FakeShell, key = "settings.v3") =>
   JSON.parse((await shell.window().bridge.storeGet("default.dat", key)) ?? "{}")
 
-test("two windows that change different settings keep both", async () => {
+test("two windows that change different settings keep both, and show them", async () => {
   const shell = newShell()
   const windows = [open(shell), open(shell)]
   await Promise.all(windows.map(ready))
@@ -49,7 +49,7 @@ test("two windows that change different settings keep both", async () => {
       keybinds: { "session.new": "mod+n" },
     }),
   )
-  expect(windows[0]!.settings.general.autoSave()).toBe(true)
+  await vi.waitFor(() => expect(windows[0]!.settings.general.autoSave()).toBe(false))
 })
 
 test("fonts and code colours reach the page; without a choice its own fonts hold", async () => {

@@ -13,7 +13,6 @@ import {
 import type { Accessor } from "solid-js"
 import { globalProjectID } from "../../contract/global-project.ts"
 import { pathKey } from "../../contract/path-key.ts"
-import { globalProjectID } from "../../contract/global-project.ts"
 import type { Project } from "../../contract/project.ts"
 import { ServerConnection, type ServerKey } from "../client/connection.ts"
 import { useServerHealth, type ServerHealth } from "../client/health.ts"

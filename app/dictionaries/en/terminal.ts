@@ -2,6 +2,7 @@ export const dict = {
   "command.category.terminal": "Terminal",
   "command.terminal.new": "New terminal",
   "command.terminal.new.description": "Open another terminal tab",
+  "command.terminal.leave": "From the terminal to the prompt",
   "command.terminal.toggle": "Show or hide the terminal",
   "terminal.close": "Close terminal",
   "terminal.connectTicket.csrfError":

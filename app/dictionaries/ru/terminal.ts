@@ -2,6 +2,7 @@ export const dict = {
   "command.category.terminal": "Терминал",
   "command.terminal.new": "Новый терминал",
   "command.terminal.new.description": "Открыть ещё одну вкладку терминала",
+  "command.terminal.leave": "Из терминала к сообщению",
   "command.terminal.toggle": "Показать или скрыть терминал",
   "terminal.close": "Закрыть терминал",
   "terminal.connectTicket.csrfError":

@@ -29,6 +29,15 @@ export const useTerminalCommands = () => {
 
   command.register("session-terminal", () => [
     {
+      id: "terminal.leave",
+      title: t("command.terminal.leave"),
+      category: t("command.category.terminal"),
+      // Ctrl+L clears the screen there; programs can't tell this one from Enter
+      keybind: "ctrl+shift+enter",
+      when: isInTerminal,
+      onSelect: () => command.trigger("input.focus"),
+    },
+    {
       id: TOGGLE_TERMINAL_ID,
       title: t("command.terminal.toggle"),
       category: t("command.category.view"),

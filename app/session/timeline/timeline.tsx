@@ -1,5 +1,6 @@
 // One session's conversation as a scrolling list. The page makes a new one for each session.
 import { createEffect, createMemo, createSignal, For, on, onCleanup, onMount, Show, untrack } from "solid-js"
+import type { Accessor } from "solid-js"
 import { createStore, unwrap } from "solid-js/store"
 import type { VirtualItem } from "@tanstack/virtual-core"
 import type { SessionStatus } from "../../../contract/session.ts"
@@ -76,8 +77,13 @@ export const MessageTimeline = (props: TimelineProps) => {
   })
   onCleanup(() => cacheTimeline(sessionKey, { ...list.takeSnapshot(), toolOpen: { ...unwrap(toolOpen) } }))
 
+  const spoken = createSpokenEnd(() => props.page.sessionID() ?? "")
+
   return (
     <CardsContext.Provider value={cards}>
+      <p class="sr-only" role="status">
+        {spoken()}
+      </p>
       <div
         data-component="message-timeline"
         onPointerOver={menu.hover}
@@ -123,6 +129,22 @@ export const MessageTimeline = (props: TimelineProps) => {
       </div>
     </CardsContext.Provider>
   )
+}
+
+/** The conversation isn't read out, so this says that an answer has come. */
+const createSpokenEnd = (sessionID: Accessor<string>) => {
+  const data = useData()
+  const { t } = useLanguage()
+  const isWorking = () => data.store.session_working(sessionID())
+  const hasAnswer = () => {
+    const last = data.store.message[sessionID()]?.at(-1)
+    return last?.role === "assistant" && !last.error
+  }
+  const [text, setText] = createSignal("")
+  createEffect(
+    on(isWorking, (is, was) => setText(was && !is && hasAnswer() ? t("notification.session.responseReady.title") : "")),
+  )
+  return text
 }
 
 /** Until the folder has loaded, a session that seems idle may only be one whose status hasn't come. */
