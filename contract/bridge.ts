@@ -355,6 +355,8 @@ export interface PreviewInspection {
   /** How far the document is wider than the view. */
   overflow: number
   brokenImages: number
+  /** Their addresses, and what the console says: the first of them. */
+  findings?: { images: string[]; errors: string[] }
   httpStatus?: number
   consoleErrors: number
 }

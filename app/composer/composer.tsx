@@ -13,6 +13,7 @@ import { CorvaneStudioModelIcon } from "../ui/models/icons.tsx"
 import { useStudioMcp } from "../vesk/models/studio-mcp.ts"
 import { CorvaneChatCredits } from "../vesk/usage/credits-chip.tsx"
 import { CorvaneChatTokens } from "../vesk/usage/tokens-chip.tsx"
+import { kind } from "./attachments/message-file.ts"
 import { useComposerActions, type ComposerActions } from "./actions.tsx"
 import { isBuiltInAgent } from "./controls.ts"
 import { Hint, PromptInputV2ModelControl } from "./editor/controls.tsx"
@@ -46,6 +47,9 @@ export const PromptInputV2Composer = (props: ComposerProps) => {
   const { t } = useLanguage()
   const isNormal = () => controller.mode() === "normal"
   const model = () => controller.model.selection.current()
+  const cannotSee = () =>
+    model()?.capabilities.input.image === false &&
+    controller.attachments().some((attachment) => kind(attachment) === "image")
   const modelName = () =>
     model()?.name ??
     (connection.provider() && connection.needsSignIn() ? connection.signInLabel() : t("command.model.choose"))
@@ -75,6 +79,14 @@ export const PromptInputV2Composer = (props: ComposerProps) => {
       </Show>
       <Show when={isNormal() && actions.skills().length}>
         <SkillChips controller={controller} actions={actions} />
+      </Show>
+      <Show when={isNormal() && cannotSee()}>
+        <div data-slot="composer-skills" role="status">
+          <ButtonV2 size="small" onClick={() => actions.chooseModel()}>
+            <Icon$1 name="warning" size="small" />
+            <span>{t("corvane.models.cannotSee")}</span>
+          </ButtonV2>
+        </div>
       </Show>
       <PromptInputV2
         controller={controller}
@@ -153,6 +165,9 @@ const StrategyBar = (props: PieceProps & { strategy: StrategyRequest }) => {
         <span>{label()}</span>
         <Icon name="chevron-down" size="small" />
       </ButtonV2>
+      <Show when={props.controller.sessionID && props.strategy.ids.length > 1}>
+        <small>{t("corvane.strategy.runsAll")}</small>
+      </Show>
       <ButtonV2 variant="ghost-muted" size="small" aria-label={t("corvane.strategy.disable")} onClick={disable}>
         {t("corvane.strategy.disableShort")}
       </ButtonV2>

@@ -7,6 +7,8 @@ import { promptLength } from "../state/prompt-state.ts"
 import { usePrompt } from "../state/prompt.ts"
 import { showToast } from "../ui/overlays/toast.tsx"
 
+const placeOf = ({ host, pathname }: URL) => host + (pathname === "/" ? "" : pathname)
+
 /** `url` gives nothing while there is nothing to inspect. */
 export const createInspection = (
   id: string,
@@ -25,7 +27,7 @@ export const createInspection = (
     if (!address || running()) return
     const prompt = prompts.capture()
     const shown = source()
-    const page = shown && "file" in shown ? JSON.stringify(shown.file) : new URL(address).host
+    const page = shown && "file" in shown ? JSON.stringify(shown.file) : placeOf(new URL(address))
     setRunning(true)
     const found = await preview?.inspect(id, address).catch(() => undefined)
     await prompt.ready.promise
@@ -34,9 +36,15 @@ export const createInspection = (
     if (!found) return void showToast({ title: t("session.preview.inspectFailed") })
 
     const { width, height, overflow, brokenImages: images, consoleErrors: errors, httpStatus: http = "—" } = found
+    if (!overflow && !images && !errors && !(Number(http) >= 400))
+      return void showToast({ variant: "success", title: t("session.preview.inspectClean") })
+    const { findings } = found
+    const details = [...(findings?.images ?? []), ...(findings?.errors ?? [])].map((line) => `\n- ${line}`).join("")
     const start = promptLength(prompt.current())
     const content =
-      (start ? "\n\n" : "") + t("session.preview.inspectDraft", { page, width, height, overflow, images, errors, http })
+      (start ? "\n\n" : "") +
+      t("session.preview.inspectDraft", { page, width, height, overflow, images, errors, http }) +
+      details
     const end = start + content.length
     prompt.set([...prompt.current(), { type: "text", content, start, end }], end)
     showToast({ title: t("session.preview.inspectAdded") })

@@ -8,22 +8,25 @@ import { useDialog } from "../ui/overlays/dialog-stack.tsx"
 import { showToast } from "../ui/overlays/toast.tsx"
 import { accountEmail, useAccountProfile } from "../vesk/account/profile.ts"
 
-/** No failure takes away anything that the user has entered. */
+const empty = () => ({
+  email: "",
+  emailTouched: false,
+  telegram: "",
+  message: "",
+  photos: [] as ReportPhoto[],
+  sending: false,
+  error: "",
+})
+/** Until it is sent, also when the dialog was closed by a click beside it. */
+const [form, setForm] = createStore(empty())
+
+/** Nothing takes away what the user has entered, but its sending. */
 export const createReportForm = () => {
   const { t, plural } = useLanguage()
   const platform = usePlatform()
   const dialog = useDialog()
   const { profile } = useAccountProfile()
-  const [form, setForm] = createStore({
-    email: "",
-    emailTouched: false,
-    telegram: "",
-    message: "",
-    photos: [] as ReportPhoto[],
-    sending: false,
-    error: "",
-  })
-
+  setForm({ error: "" })
   createEffect(() => {
     const email = accountEmail(profile.state.data)
     if (email && !form.emailTouched) setForm({ email })
@@ -64,6 +67,7 @@ export const createReportForm = () => {
       })
       if (!ok) return setForm("error", t("corvane.report.error.send"))
       showToast({ title: t("corvane.report.sent"), description: t("corvane.report.sentDescription") })
+      setForm(empty())
       dialog.closeSelf()
     } catch {
       setForm("error", t("corvane.report.error.network"))

@@ -60,6 +60,13 @@ export const useSuggestionSources = (
         description: t(description),
         type: "custom",
       })),
+      {
+        id: "corvane.branches",
+        trigger: t("corvane.branches.shortcut"),
+        title: t("corvane.branches.title"),
+        description: t("corvane.branches.description"),
+        type: "custom",
+      },
       ...own.map(({ name, description }): SlashCommand => ({
         id: `custom.${name}`,
         trigger: name,

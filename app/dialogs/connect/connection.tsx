@@ -272,6 +272,13 @@ const OAuthAutoView = (props: { id: string; provider: string; attempt: SignInAtt
       <Show when={code() !== undefined}>
         <div data-slot="code">
           <TextField
+            label={t("provider.connect.oauth.auto.address")}
+            value={props.attempt.url}
+            dir="ltr"
+            readOnly
+            copyable
+          />
+          <TextField
             label={t("provider.connect.oauth.auto.confirmationCode")}
             value={code()}
             dir="ltr"

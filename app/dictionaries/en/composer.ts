@@ -100,6 +100,11 @@ export const dict = {
   "corvane.workbook.invalid": "The file could not be read as a spreadsheet.",
   "corvane.workbook.limit": "It is too large. Attach a file of up to 4 MB, or only the sheets you need.",
   "corvane.workflow.audit": "Project audit",
+  "corvane.branches.description": "Give work to the other sessions of the project, or ask how they are doing",
+  "corvane.branches.shortcut": "branches",
+  "corvane.branches.title": "Other sessions",
+  "corvane.strategy.runsAll": "The next message runs all stages",
+  "corvane.models.cannotSee": "This model can't see pictures. Choose another one",
   "corvane.workflow.auditDescription": "Review the project and list the issues you find.",
   "corvane.workflow.auditPrompt":
     "Audit this project statically: read its code, its configuration and the results of local checks, and change nothing. For each defect give the file, the line, its impact and a remedy. List separately the hypotheses that need a check of their own.",

@@ -31,6 +31,7 @@ export const dict = {
   "session.preview.forward": "Forward",
   "session.preview.inspect": "Inspect",
   "session.preview.inspectAdded": "The findings are in your message",
+  "session.preview.inspectClean": "Nothing is wrong with the page",
   "session.preview.inspectDraft":
     "I inspected {{page}} at {{width}} × {{height}}. Horizontal overflow: {{overflow}} px. Broken images: {{images}}. Console errors: {{errors}}. HTTP status: {{http}}. Find the causes and fix what is wrong.",
   "session.preview.inspectFailed": "The page couldn't be inspected",

@@ -58,6 +58,7 @@ export const dict = {
   "provider.connect.oauth.auto.visit.link": "the sign-in page",
   "provider.connect.oauth.auto.visit.suffix": " and confirm there to work with the models of {{provider}}.",
   "provider.connect.oauth.auto.confirmationCode": "Confirmation code",
+  "provider.connect.oauth.auto.address": "Address for another device",
   "provider.connect.toast.connected.title": "{{provider}} is connected",
   "provider.connect.toast.connected.description": "The models of {{provider}} are now available.",
   "provider.disconnect.toast.disconnected.title": "{{provider}} is disconnected",

@@ -31,6 +31,7 @@ export const dict = {
   "session.preview.forward": "Вперёд",
   "session.preview.inspect": "Проверить",
   "session.preview.inspectAdded": "Результат проверки добавлен в сообщение",
+  "session.preview.inspectClean": "На странице всё в порядке",
   "session.preview.inspectDraft":
     "Проверка страницы {{page}} при размере {{width}} × {{height}}. Выход за край по ширине: {{overflow}} px. Незагруженных картинок: {{images}}. Ошибок в консоли: {{errors}}. Статус HTTP: {{http}}. Найди причины и исправь то, что не так.",
   "session.preview.inspectFailed": "Не удалось проверить страницу",

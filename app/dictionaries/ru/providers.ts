@@ -58,6 +58,7 @@ export const dict = {
   "provider.connect.oauth.auto.visit.link": "страницу входа",
   "provider.connect.oauth.auto.visit.suffix": " и подтверди там вход, чтобы работать с моделями {{provider}}.",
   "provider.connect.oauth.auto.confirmationCode": "Код подтверждения",
+  "provider.connect.oauth.auto.address": "Адрес для другого устройства",
   "provider.connect.toast.connected.title": "Подключено: {{provider}}",
   "provider.connect.toast.connected.description": "Модели {{provider}} теперь доступны.",
   "provider.disconnect.toast.disconnected.title": "Отключено: {{provider}}",

@@ -43,12 +43,16 @@ export interface StudioDraft {
   attempt?: StudioAttempt | undefined
   /** It is on its way now, also while the draft isn't shown. */
   sending?: boolean | undefined
+  /** What went wrong last. */
+  error?: string | undefined
 }
 
-/** The first two by the id of a job. */
+/** All but the models by the id of a job. */
 interface StudioLinks {
   sources: Record<string, StudioSource>
   previous: Record<string, string>
+  /** The pictures that jobs were to change. */
+  references: Record<string, StudioOrder["reference"]>
   models: Partial<Record<StudioKind, string[]>>
 }
 
@@ -61,7 +65,7 @@ export const createStudioWork = () => {
   const [drafts, setDrafts] = createStore<StudioDraft[]>([])
   const [links, setLinks, , linksReady] = persisted(
     Persist.global("corvane-studio-links.v1"),
-    createStore<StudioLinks>({ sources: {}, previous: {}, models: {} }),
+    createStore<StudioLinks>({ sources: {}, previous: {}, references: {}, models: {} }),
   )
   const jobs = createStudioHistory(service, covered)
   let isVisited = false
@@ -83,7 +87,9 @@ export const createStudioWork = () => {
 
   const newWork = (source?: StudioSource, kind: StudioKind = "image"): void => {
     const known = drafts.find(
+      // one whose order may have arrived is locked, and stands in the way of no other
       (draft) =>
+        !draft.attempt &&
         !draft.previous &&
         draft.kind === kind &&
         draft.source?.server === source?.server &&
@@ -96,7 +102,8 @@ export const createStudioWork = () => {
   /** With an asset, a draft that changes that picture; without, one with the job's own brief. */
   const continueWork = (job: StudioJob, asset?: StudioAsset, instructions?: string): void => {
     const known = drafts.find(
-      ({ previous, reference, prompt }) =>
+      ({ attempt, previous, reference, prompt }) =>
+        !attempt &&
         previous === job.id &&
         reference?.index === asset?.index &&
         (!instructions || !prompt || prompt === instructions),
@@ -117,12 +124,27 @@ export const createStudioWork = () => {
     })
   }
 
+  /** The same order again, after a failure: a picture that was to be changed goes along. */
+  const repeat = (job: StudioJob): void => {
+    const source = links.sources[job.id]
+    const reference = links.references[job.id]
+    begin({
+      kind: kindOf(job),
+      source: source && { ...source },
+      ...(links.previous[job.id] && { previous: links.previous[job.id] }),
+      ...(reference && { reference: { ...reference } }),
+      prompt: job.prompt,
+      ...job.settings,
+    })
+  }
+
   /** The service has taken the draft's order as that job. */
-  const accept = async ({ id, source, previous }: StudioDraft, job: string): Promise<void> => {
-    if (source || previous) await linksReady.promise
+  const accept = async ({ id, source, previous, reference }: StudioDraft, job: string): Promise<void> => {
+    if (source || previous || reference) await linksReady.promise
     batch(() => {
       if (source) setLinks("sources", job, { ...source })
       if (previous) setLinks("previous", job, previous)
+      if (reference) setLinks("references", job, { ...reference })
       setDrafts(drafts.filter((draft) => draft.id !== id))
       const shown = page()
       if (shown.type === "draft" && shown.id === id) showJob(job)
@@ -141,6 +163,7 @@ export const createStudioWork = () => {
     setDrafts,
     newWork,
     continueWork,
+    repeat,
     showDraft,
     showJob,
     media: () => show({ type: "media", section: "home" }),

@@ -28,6 +28,8 @@ export interface FilteredListOptions<Item> {
   skipFilter?: ((item: Item) => boolean) | undefined
   groupBy?: ((item: Item) => string) | undefined
   sortBy?: ((a: Item, b: Item) => number) | undefined
+  /** While one searches, the best match comes first, whatever the order is else. */
+  bestFirst?: boolean | undefined
   sortGroupsBy?: ((a: ListGroup<Item>, b: ListGroup<Item>) => number) | undefined
   /** The item that is active at first. */
   current?: Item | undefined
@@ -64,8 +66,13 @@ const matching = <Item>(
   return [...fuzzyFilter(filter, searched, texts ? undefined : (filterKeys ?? [])), ...skipped]
 }
 
-const groupsOf = <Item>(items: readonly Item[], options: FilteredListOptions<Item>): ListGroup<Item>[] => {
+const groupsOf = <Item>(
+  items: readonly Item[],
+  options: FilteredListOptions<Item>,
+  isSearch: boolean,
+): ListGroup<Item>[] => {
   const groups = Map.groupBy(items, (item) => options.groupBy?.(item) ?? "")
+  if (isSearch && options.bestFirst) return Array.from(groups, ([category, members]) => ({ category, items: members }))
   const grouped = [...groups].map(([category, members]) => ({
     category,
     items: options.sortBy ? members.toSorted(options.sortBy) : members,
@@ -89,7 +96,7 @@ export const useFilteredList = <Item>(options: FilteredListOptions<Item>): Filte
     }
   })
   const compute = (items: Items<Item>, text: string) =>
-    groupsOf(matching(items ?? [], text.toLowerCase(), options), options)
+    groupsOf(matching(items ?? [], text.toLowerCase(), options), options, Boolean(text))
   const [grouped] = createResource<ListGroup<Item>[], ReturnType<typeof request>>(
     request,
     ({ items, filter: text }, { value }) =>

@@ -157,6 +157,7 @@ export const DialogCorvaneModels = (props: ModelsDialogProps) => {
         groupBy={({ groupKey }) => groupKey}
         groupHeader={({ items }) => items[0]?.groupLabel}
         sortBy={compare}
+        bestFirst
         sortGroupsBy={(a, b) => compareGroups(a.category, b.category)}
         emptyMessage={emptyMessage()}
         onSelect={select}

@@ -1,7 +1,7 @@
 // The maker's web studio. The shell draws it in a view of its own, which is kept exactly over this area.
 import { makeEventListener } from "@solid-primitives/event-listener"
 import { createResizeObserver } from "@solid-primitives/resize-observer"
-import { createEffect, createMemo, createSignal, Match, on, onCleanup, onMount, Switch } from "solid-js"
+import { createEffect, createMemo, createSignal, Match, on, onCleanup, onMount, Show, Switch } from "solid-js"
 import { studioPageUrl } from "../../../contract/pelk.ts"
 import type { StudioViewStatus } from "../../../contract/studio.ts"
 import { useLanguage } from "../../i18n/language.tsx"
@@ -35,6 +35,8 @@ export const CorvaneCloudStudio = (props: { section: StudioSection }) => {
   const dialog = useDialog()
   const { studio } = useCorvaneNavigation()
   const [status, setStatus] = createSignal<StudioViewStatus>("loading")
+  /** Whose sign-in was tried last. */
+  const [tried, setTried] = createSignal("")
   const overlayOpen = createOverlayWatch()
   const hidden = createMemo(() => dialog.active !== undefined || overlayOpen())
   let area!: HTMLDivElement
@@ -63,6 +65,7 @@ export const CorvaneCloudStudio = (props: { section: StudioSection }) => {
   createEffect(
     on(status, (now) => {
       if (now === "ready" && wasAsked) studio.refresh()
+      if (now === "ready" || now === "unavailable") setTried("")
       wasAsked = now === "access" || (wasAsked && now !== "ready")
     }),
   )
@@ -81,7 +84,13 @@ export const CorvaneCloudStudio = (props: { section: StudioSection }) => {
           <p role="status">{t("corvane.studio.loading")}</p>
         </Match>
         <Match when={status() === "access"}>
-          <SignIn onSubmit={(username, password) => after(shell.authorize(username, password))} />
+          <SignIn
+            tried={tried()}
+            onSubmit={(username, password) => {
+              setTried(username)
+              after(shell.authorize(username, password))
+            }}
+          />
         </Match>
         <Match when={status() === "unavailable"}>
           <div class="corvane-studio-notice">
@@ -104,16 +113,19 @@ export const CorvaneCloudStudio = (props: { section: StudioSection }) => {
   )
 }
 
-/** Keeps nothing of what is typed. */
-const SignIn = (props: { onSubmit: (username: string, password: string) => void }) => {
+/** Keeps no password. */
+const SignIn = (props: { tried: string; onSubmit: (username: string, password: string) => void }) => {
   const { t } = useLanguage()
   let username!: HTMLInputElement
   let password!: HTMLInputElement
-  onMount(() => username.focus())
+  onMount(() => {
+    username.value = props.tried
+    ;(props.tried ? password : username).focus()
+  })
   const submit = (event: SubmitEvent & { currentTarget: HTMLFormElement }) => {
     event.preventDefault()
     const typed = [username.value, password.value] as const
-    event.currentTarget.reset()
+    password.value = ""
     if (typed.every(Boolean)) props.onSubmit(...typed)
   }
   return (
@@ -131,6 +143,9 @@ const SignIn = (props: { onSubmit: (username: string, password: string) => void 
         <FieldV2.Label>{t("corvane.studio.password")}</FieldV2.Label>
         <TextInputV2 ref={password} appearance="large" name="password" type="password" autocomplete="off" required />
       </FieldV2>
+      <Show when={props.tried}>
+        <p role="alert">{t("corvane.studio.refused")}</p>
+      </Show>
       <ButtonV2 type="submit" variant="contrast" size="large">
         {t("corvane.studio.signIn")}
       </ButtonV2>

@@ -17,15 +17,15 @@ export const createDraftEditor = (draft: StudioDraft) => {
   const { home, studio } = useCorvaneNavigation()
   const [working, setWorking] = createSignal(false)
   const busy = () => working() || draft.sending === true
-  const [error, setError] = createSignal("")
   const catalog = createLatestAnswer(() => studio.call("catalog", { kind: draft.kind }))
   catalog.load()
 
   const update = (change: Partial<StudioDraft>) => studio.setDrafts(({ id }) => id === draft.id, change)
+  // on the draft: the user may have gone elsewhere before the answer comes
+  const setError = (error: string) => update({ error })
   const edit = (change: Partial<StudioDraft>) =>
     batch(() => {
-      update(change)
-      setError("")
+      update({ ...change, error: undefined })
     })
 
   const models = createMemo(() => suitableModels(catalog.data(), draft))
@@ -124,7 +124,7 @@ export const createDraftEditor = (draft: StudioDraft) => {
     pick,
     edit,
     cost,
-    problem: () => error() || quoteProblem(),
+    problem: () => draft.error || quoteProblem(),
     offersRetry,
     retryEstimate: () =>
       batch(() => {

@@ -172,7 +172,12 @@ const Result = (props: { job: StudioJob }) => {
               {t("corvane.studio.editImage")}
             </ButtonV2>
           </Show>
-          <Show when={props.job.prompt && props.job.state !== "pending"}>
+          <Show when={props.job.state === "failed"}>
+            <ButtonV2 variant="contrast" onClick={() => studio.repeat(props.job)}>
+              {t("corvane.studio.repeat")}
+            </ButtonV2>
+          </Show>
+          <Show when={props.job.prompt && props.job.state === "done"}>
             <ButtonV2 onClick={() => studio.continueWork(props.job)}>{t("corvane.studio.reusePrompt")}</ButtonV2>
           </Show>
           <Show when={hasImage()}>

@@ -19,7 +19,7 @@ export const quickModels = (models: Models, chosen: StudioCatalogModel, recent: 
 
 /** Nothing is "automatic". */
 export const aspectOf = (model: StudioCatalogModel, { aspect }: StudioDraft): string | undefined =>
-  model.aspects.find((offered) => offered === aspect)
+  model.aspects.find((offered) => offered === aspect && offered !== "auto")
 
 export const secondsOf = ({ seconds }: StudioCatalogModel, draft: StudioDraft): number | undefined =>
   seconds?.values.find((value) => value === (draft.seconds ?? seconds.default)) ?? seconds?.values[0]

@@ -133,6 +133,37 @@ it("sends an order that is on its way only once, also when its draft was left me
   answer.resolve({ ok: false, status: 503 })
   await vi.waitFor(() => expect(orderButton().disabled).toBe(false))
   expect([orderButton().textContent, sent().length]).toEqual(["Send the same order again", 1])
+  // it stands in the way of no other picture
+  studio.newWork()
+  expect(studio.page()).not.toEqual({ type: "draft", id })
+})
+
+it("tells of a refusal that came while the user was elsewhere", async () => {
+  const answer = Promise.withResolvers<StudioCallResult>()
+  const { studio } = await openStudio({ generate: () => answer.promise })
+  await write("sea")
+  await press()
+  const { id } = studio.drafts()[0]!
+  studio.newWork(undefined, "video")
+  answer.resolve({ ok: false, status: 402, message: "No credits" })
+  await vi.waitFor(() => expect(studio.drafts().some(({ sending }) => sending)).toBe(false))
+  studio.showDraft(id)
+  await screen.findByText("No credits")
+})
+
+it("repeats a failed change with the picture that was to be changed", async () => {
+  const brush = { id: "brush", power: "pro", label: "Brush", aspects: [], acceptsReference: true }
+  const { studio, sent } = await openStudio({
+    catalog: () => ({ ok: true, data: { models: [brush] } }),
+    job: ({ id }) => ({ ok: true, data: job(id, { state: "failed" }) }),
+  })
+  const picture = { index: 1, name: "b.png", kind: "image", editable: true } as const
+  studio.continueWork(job("first"), picture, "add a moon")
+  await studio.accept(studio.drafts()[0]!, "second")
+  fireEvent.click(await screen.findByText("Try again"))
+  await press()
+  await vi.waitFor(() => expect(sent()).toHaveLength(1))
+  expect(sent()[0].order.reference).toEqual({ job: "first", index: 1 })
 })
 
 it("never shows the price of an earlier brief", async () => {
