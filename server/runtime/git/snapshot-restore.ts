@@ -2,7 +2,7 @@
 // beside it until everything has its place: only names change in between, which needs no room.
 import { constants } from "node:fs"
 import type { Stats } from "node:fs"
-import { chmod, copyFile, link, lstat, mkdir, readlink, rename, rm, rmdir, symlink } from "node:fs/promises"
+import { chmod, copyFile, link, lstat, mkdir, readdir, readlink, rename, rm, rmdir, symlink } from "node:fs/promises"
 import { dirname, join } from "node:path"
 import { whenFree } from "../../../contract/when-free.ts"
 import { temporaryBeside } from "../system/file-system.ts"
@@ -35,6 +35,12 @@ const move = async (from: string, to: string) => {
 
 /** Another name for the same file, or where the disk has none, a copy. */
 const keep = (from: string, to: string) => link(from, to).catch(() => copyFile(from, to, constants.COPYFILE_FICLONE))
+
+/** Fails when a file lies anywhere in the folder. */
+const removeEmpty = async (folder: string) => {
+  for (const name of await readdir(folder)) await removeEmpty(join(folder, name))
+  await rmdir(folder)
+}
 
 /** False when only the present file itself can keep what it is. */
 const becomesAlike = async (fresh: string, present: Stats, before: FileState, after: string) => {
@@ -100,7 +106,7 @@ export const exchange = async ({ worktree, directory, staging, moves, since, che
     const present = await lookUp(path)
     if (!present || present.isDirectory()) {
       if (present) {
-        await rmdir(path)
+        await removeEmpty(path)
         steps.push(() => mkdir(path, { mode: present.mode }))
       } else await makeFolder(dirname(path))
       await move(fresh, path)

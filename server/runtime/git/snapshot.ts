@@ -346,7 +346,7 @@ const plan = Effect.fnUntraced(function* (
     : []
   const files = new Set([...changes, ...earlier].map(({ file }) => file))
   const now = yield* store.readStates(new Set([...files, ...[...files].flatMap(foldersOf)]))
-  const { moves, whole, kept } = planUndo({ changes, undone: earlier }, now)
+  const { moves, whole, kept } = planUndo({ changes, undone: earlier }, now, yield* store.readFolders(files))
   const { from: snapshot, to: reverted } = yield* wayOf(store, whole)
   const undo: Undo = { snapshot, reverted, way: yield* wayOf(store, moves), kept }
   return undo

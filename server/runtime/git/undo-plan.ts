@@ -13,10 +13,15 @@ export interface UndoPlan {
   readonly kept: ReadonlyArray<string>
 }
 
-/** `changes` stand in their order. `undone` is what an earlier undo has taken back: that comes back first. */
+/**
+ * `changes` stand in their order. `undone` is what an earlier undo has taken back: that comes back first. `now` also tells of
+ * files that stand where a folder has to come back.
+ */
 export const planUndo = (
   { changes, undone = [] }: { readonly changes: ReadonlyArray<Change>; readonly undone?: ReadonlyArray<Change> },
   now: ReadonlyMap<string, FileState>,
+  /** For a folder that stands in the place of one of the files: what lies in it. */
+  inside: ReadonlyMap<string, ReadonlyArray<string>> = new Map(),
 ): UndoPlan => {
   const moves: Change[] = []
   const whole: Change[] = []
@@ -41,18 +46,13 @@ export const planUndo = (
     if (original !== after) whole.push({ file, before: original, after })
   }
   // what somebody has put into the place of a folder, or of a file, stays with all that would need the place
-  const blocked = blockedAmong(moves, now)
+  const going = new Set(moves.flatMap(({ file, after }) => (after ? [] : [file])))
+  const isBlocked = ({ file, after }: Change) =>
+    after !== undefined &&
+    (foldersOf(file).some((folder) => now.get(folder) && !going.has(folder)) ||
+      (inside.get(file) ?? []).some((other) => !going.has(other)))
+  const blocked = new Set(moves.filter(isBlocked).map(({ file }) => file))
   for (const file of blocked) kept.add(file)
   const isFree = ({ file }: Change) => !blocked.has(file)
   return { moves: moves.filter(isFree), whole: whole.filter(isFree), kept: [...kept] }
-}
-
-/** `now` also tells of files that stand where a folder has to come back. */
-const blockedAmong = (moves: ReadonlyArray<Change>, now: ReadonlyMap<string, FileState>) => {
-  const going = new Set(moves.flatMap(({ file, after }) => (after ? [] : [file])))
-  return new Set(
-    moves.flatMap(({ file, after }) =>
-      after && foldersOf(file).some((folder) => now.get(folder) && !going.has(folder)) ? [file] : [],
-    ),
-  )
 }

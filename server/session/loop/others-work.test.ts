@@ -86,6 +86,25 @@ test("a file that somebody has changed since the turn stays, and is named", asyn
   expect(textsOf(directory)).toEqual({ ...before, d: "mine" })
 })
 
+test("what the user has put into the place of a file or a folder stays, and the rest goes back", async () => {
+  const { directory, sessions, prompt, undo } = await openShared()
+  const [sessionID] = sessions
+  const messageID = await prompt(
+    sessionID,
+    bash("rm -r i.tsx src picture.png; mkdir picture.png; echo new > '[id].tsx'"),
+  )
+  writeFiles(directory, { "i.tsx/notes": "mine\n", src: "mine\n" })
+  expect((await undo(sessionID, messageID))?.kept?.toSorted()).toEqual(["i.tsx", "src/main.ts"])
+  expect([readFileSync(join(directory, "i.tsx/notes"), "utf8"), readFileSync(join(directory, "src"), "utf8")]).toEqual([
+    "mine\n",
+    "mine\n",
+  ])
+  expect([readFileSync(join(directory, "picture.png")).length, textsOf(directory)["[id].tsx"]]).toEqual([
+    256,
+    "first line\n[id].tsx\nlast line\n",
+  ])
+})
+
 const rounds = Number(process.env.ROUNDS ?? 10)
 test(
   `${rounds} rounds at random: each byte that the turn didn't write is there after its undo`,
