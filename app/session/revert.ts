@@ -16,6 +16,7 @@ import {
 } from "../state/prompt-state.ts"
 import { usePrompt } from "../state/prompt.ts"
 import { useSDK, useSync } from "../sync/contexts.ts"
+import { useConfirmFiles } from "./confirm-files.tsx"
 import { extractPromptFromParts } from "./extract-prompt.ts"
 import type { Followups } from "./followups.ts"
 import { useOlderMessages } from "./older-messages.ts"
@@ -27,6 +28,7 @@ export const createRevert = ({ page, followups }: { page: SessionPageState; foll
   const prompt = usePrompt()
   const history = usePromptHistory()
   const { t } = useLanguage()
+  const confirmFiles = useConfirmFiles()
   const { userMessages } = page.timeline
   const [reverting, setReverting] = createSignal(false)
   const [restoring, setRestoring] = createSignal<string>()
@@ -48,6 +50,14 @@ export const createRevert = ({ page, followups }: { page: SessionPageState; foll
     history.add(target.current(), "normal")
     if (next) target.set(next, promptLength(next))
     else target.reset()
+  }
+
+  /** What commands have changed from the message on: the user may have saved it himself meanwhile. */
+  const filesInDoubt = (messageID: string) => {
+    const first = indexOf(messageID)
+    const taken = first < 0 ? [] : userMessages().slice(first, Math.max(first, boundary()))
+    const diffs = taken.flatMap(({ summary }) => summary?.diffs ?? [])
+    return [...new Set(diffs.flatMap(({ file, byCommand }) => (byCommand ? [file] : [])))].toSorted()
   }
 
   /** The queue pauses first: its next prompt would make the revert final. */
@@ -115,13 +125,17 @@ export const createRevert = ({ page, followups }: { page: SessionPageState; foll
   return {
     /** The action of a user's message. */
     async revert({ sessionID, messageID }: { sessionID: string; messageID: string }) {
-      if (!reverting()) await moveMarker(sessionID, messageID as MessageID)
+      if (reverting()) return
+      const files = filesInDoubt(messageID)
+      if (files.length && !(await confirmFiles(files))) return
+      await moveMarker(sessionID, messageID as MessageID)
     },
     /** What the dock shows and does; nothing unless a message is taken back. */
     dock: () =>
       rolled().length
         ? {
             items: rolled(),
+            kept: page.info()?.revert?.kept ?? [],
             restoring: restoring(),
             disabled: reverting(),
             onRestore: (id: string) => void restore(id),
@@ -132,6 +146,8 @@ export const createRevert = ({ page, followups }: { page: SessionPageState; foll
       const sessionID = page.sessionID()
       const message = userMessages()[boundary() - 1]
       if (!sessionID || !message) return
+      const files = filesInDoubt(message.id)
+      if (files.length && !(await confirmFiles(files))) return
       const view = page.ownership.capture()
       const target = prompt.capture()
       const earlier = userMessages()[boundary() - 2]

@@ -47,6 +47,39 @@ it("loads older pages up to a marker that the first page doesn't hold, and undoe
   expect(staged).toEqual([{ messageID: ids[2] }])
 })
 
+it("lists what a command has changed before that goes back, and tells what has stayed", async () => {
+  const server = new FakeServer()
+  const talk = conversation(info.id as SessionID)
+  talk.user(text("Build it."))
+  const diff = { patch: "", additions: 1, deletions: 0, status: "modified" }
+  const diffs = [
+    { ...diff, file: "by-hand.txt", byCommand: true },
+    { ...diff, file: "by-tool.txt" },
+  ]
+  const [message, ...rest] = talk.messages
+  const messages = [{ ...message!, info: { ...message!.info, summary: { diffs } } }, ...rest] as typeof talk.messages
+  server.memory.store({ sessions: [info as never], messages })
+  const revert = { messageID: message!.info.id, kept: ["mine.txt"] }
+  server.intercept = (_, operation) => (operation === "session.revert" ? Response.json({ ...info, revert }) : undefined)
+  const { command, sync } = await open(server)
+  await vi.waitUntil(() => command.options.some(({ id, disabled }) => id === "session.undo" && !disabled))
+  const undo = () => {
+    command.trigger("session.undo")
+    return vi.waitFor(() => document.querySelector("[data-component=confirm-dialog]") ?? expect.fail("No question"))
+  }
+  const press = (kind: string) =>
+    document.querySelector<HTMLElement>(`[data-component=confirm-dialog] [type=${kind}]`)!.click()
+  expect((await undo()).querySelector("ul")?.textContent).toBe("by-hand.txt")
+  press("button")
+  await vi.waitUntil(() => !document.querySelector("[data-component=confirm-dialog]"))
+  expect(server.requests.join()).not.toContain("/revert")
+  await undo()
+  press("submit")
+  await vi.waitUntil(() => server.requests.join().includes("/revert"))
+  sync().session.remember({ ...sync().session.get(info.id)!, revert } as never)
+  await see("mine.txt")
+})
+
 it("offers every message to fork from, also those that aren't loaded yet", async () => {
   const server = new FakeServer()
   const talk = conversation(info.id as SessionID)

@@ -1,4 +1,4 @@
-import { createEffect, createMemo, createSignal, on } from "solid-js"
+import { createEffect, createMemo, createSignal, on, Show } from "solid-js"
 import { useLanguage } from "../../i18n/language.tsx"
 import { ButtonV2 } from "../../ui/controls/button.tsx"
 import { Icon } from "../../ui/icons/icon.tsx"
@@ -8,6 +8,8 @@ import { DockRowText, FoldingDock } from "./frame.tsx"
 export interface RevertDockProps {
   /** The oldest first. */
   items: ReadonlyArray<{ readonly id: string; readonly text: string }>
+  /** Files that have been changed since, and stayed. */
+  kept: ReadonlyArray<string>
   restoring: string | undefined
   disabled: boolean
   onRestore: (id: string) => void
@@ -24,6 +26,7 @@ export const SessionRevertDock = (props: RevertDockProps) => {
       name="revert"
       icon={<Icon name="outline-reset" />}
       title={plural("session.revertDock.summary", props.items.length)}
+      status={props.kept.length > 0 && plural("session.revertDock.kept", props.kept.length)}
       preview={collapsed() && <bdi>{props.items[0]?.text}</bdi>}
       collapsed={collapsed()}
       onToggle={() => setCollapsed(!collapsed())}
@@ -45,6 +48,11 @@ export const SessionRevertDock = (props: RevertDockProps) => {
           </li>
         )}
       </Keyed>
+      <Show when={props.kept.length}>
+        <li>
+          <DockRowText text={`${plural("session.revertDock.kept", props.kept.length)}: ${props.kept.join(", ")}`} />
+        </li>
+      </Show>
     </FoldingDock>
   )
 }
