@@ -5,13 +5,7 @@ import { Icon } from "../ui/icons/icon.tsx"
 import { changeMarks, type ChangeKind } from "./tree-model.ts"
 import "./file-tree.css"
 
-/** In one colour; in its own while the pointer is over the tree. */
-export const RowIcon = (props: { path: string }) => (
-  <>
-    <FileIcon node={{ path: props.path, type: "file" }} class="filetree-icon--color" />
-    <FileIcon node={{ path: props.path, type: "file" }} class="filetree-icon--mono" mono />
-  </>
-)
+export const RowIcon = (props: { path: string }) => <FileIcon node={{ path: props.path, type: "file" }} mono />
 
 export const RowChevron = (props: { expanded: boolean }) => (
   <span data-slot="file-tree-chevron" data-expanded={props.expanded ? "" : undefined}>

@@ -1,5 +1,6 @@
 import type { ParentProps } from "solid-js"
 import { IconButtonV2 } from "../ui/controls/button.tsx"
+import { TooltipV2 } from "../ui/overlays/tooltip.tsx"
 import { CorvaneProductIcon, type ProductIconName } from "../ui/icons/product-icon.tsx"
 
 interface SidebarActionProps extends ParentProps {
@@ -22,6 +23,12 @@ interface SidebarActionProps extends ParentProps {
   onDoubleClick?: () => void
 }
 
+/** A label that is cut, or hidden while the sidebar is folded, shows when the pointer rests on its button. */
+export const isReadable = (button: HTMLElement): boolean => {
+  const label = button.querySelector("[data-slot=label] > bdi, [data-slot=label]")
+  return label !== null && label.clientWidth > 0 && label.scrollWidth <= label.clientWidth
+}
+
 /** The button of every row in the sidebar: a glyph, a label, and whatever follows it. */
 export const SidebarAction = (props: SidebarActionProps) => (
   <button
@@ -30,7 +37,9 @@ export const SidebarAction = (props: SidebarActionProps) => (
     data-primary={props.primary ? "" : undefined}
     data-tour={props.tour}
     translate={props.named ? "no" : undefined}
-    title={props.state ? `${props.label} · ${props.state}` : props.label}
+    onPointerEnter={({ currentTarget }) =>
+      (currentTarget.title = isReadable(currentTarget) ? "" : [props.label, props.state].filter(Boolean).join(" · "))
+    }
     aria-label={props.label}
     aria-description={props.state}
     aria-current={props.active ? "page" : undefined}
@@ -58,15 +67,16 @@ export const SidebarTool = (props: {
   disabled?: boolean
   onClick: () => void
 }) => (
-  <IconButtonV2
-    variant="ghost-muted"
-    size={props.size ?? "small"}
-    data-tour={props.tour}
-    title={props.label}
-    aria-label={props.label}
-    aria-expanded={props.expanded}
-    icon={<CorvaneProductIcon name={props.icon} />}
-    disabled={props.disabled}
-    onClick={() => props.onClick()}
-  />
+  <TooltipV2 value={props.label}>
+    <IconButtonV2
+      variant="ghost-muted"
+      size={props.size ?? "small"}
+      data-tour={props.tour}
+      aria-label={props.label}
+      aria-expanded={props.expanded}
+      icon={<CorvaneProductIcon name={props.icon} />}
+      disabled={props.disabled}
+      onClick={() => props.onClick()}
+    />
+  </TooltipV2>
 )

@@ -88,6 +88,7 @@ export const Page = () => {
           <Show when={!showsChanges()} fallback={<Show when={!store.deferRender}>{review.narrow()}</Show>}>
             <Show when={page.timeline.ready()}>
               <MessageTimeline
+                waits={composer.blocked()}
                 page={page}
                 scroll={scroll}
                 review={review}

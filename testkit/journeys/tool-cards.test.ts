@@ -14,10 +14,10 @@ const bash = (command: string) => ({ steps: [{ call: "bash", input: { command, d
 const says = (text: string) => ({ steps: [{ text }] })
 const lastGroup = (page: Page) => page.locator("[data-component=context-tool-group]").last()
 
-/** A group with a running command is open by itself. */
+const lastCommand = (page: Page) => page.locator(".tool-card", { hasText: "Консоль" }).last()
 const openCommand = async (page: Page, command: string) => {
-  await lastGroup(page).getByRole("button", { name: command }).click()
-  return lastGroup(page).locator("[data-component=tool-output]")
+  await lastCommand(page).getByRole("button", { name: command }).click()
+  return lastCommand(page).locator("[data-component=tool-output]")
 }
 
 journey("a command's output grows in its card, and one that is stopped isn't done", async ({ start }) => {
@@ -36,8 +36,7 @@ journey("a command's output grows in its card, and one that is stopped isn't don
   await shoot(page, "tool-cards-console")
   writeFileSync(join(project, "stop"), "")
   await expect(page.getByRole("log").getByText("Готово")).toBeVisible()
-  await lastGroup(page).getByRole("button", { name: "Сделано" }).click()
-  await lastGroup(page).getByRole("button", { name: "Скопировать", exact: true }).click()
+  await lastCommand(page).getByRole("button", { name: "Скопировать", exact: true }).click()
   await page.context().grantPermissions(["clipboard-read"])
   const copied = await page.evaluate(() => navigator.clipboard.readText())
   expect(copied.replace(/(\w{7} \(HEAD -> main\) First\n|\w{7} First\n)+/, "…")).toBe(
@@ -51,7 +50,7 @@ journey("a command's output grows in its card, and one that is stopped isn't don
   await expect(flooded).toContainText("200000")
   expect((await flooded.boundingBox())!.height).toBeLessThan(320)
   await stopButton(page).click()
-  await expect(lastGroup(page).getByRole("button", { name: "Сделано с ошибками" })).toBeVisible()
+  await expect(lastCommand(page).getByRole("button", { name: "остановлен" })).toBeVisible()
 })
 
 journey("reads are counted in one line, a failure says why, and a retry counts down", async ({ start }) => {

@@ -1,5 +1,6 @@
 // The foot of a session's page: the activity line, and below it the bench with the docks and the composer.
-import { Match, Show, Switch, untrack, type JSX } from "solid-js"
+import { createResizeObserver } from "@solid-primitives/resize-observer"
+import { Match, onCleanup, onMount, Show, Switch, untrack, type JSX } from "solid-js"
 import { useLanguage } from "../../i18n/language.tsx"
 import { Column } from "../../session-layout/column.tsx"
 import { ButtonV2 } from "../../ui/controls/button.tsx"
@@ -23,8 +24,13 @@ export const SessionComposerRegion = (props: {
   const waiting = () => (state.permissionRequest() ? "permission" : state.questionRequest() ? "question" : undefined)
   const filled = <Dock extends { items: ReadonlyArray<unknown> }>(dock: Dock | undefined) =>
     dock?.items.length ? dock : undefined
+  const { style } = document.documentElement
+  let foot!: HTMLDivElement
+  // toasts stand above it
+  onMount(() => createResizeObserver(foot, ({ height }) => style.setProperty("--toast-foot", `${height}px`)))
+  onCleanup(() => style.removeProperty("--toast-foot"))
   return (
-    <div data-component="session-prompt-dock" class="corvane-composer-dock">
+    <div ref={foot} data-component="session-prompt-dock" class="corvane-composer-dock">
       <Show when={state.live()}>
         <Column>
           <SessionActivity waiting={waiting()} />

@@ -1,7 +1,7 @@
 import { Show } from "solid-js"
 import { useCorvaneModelConnection } from "../../dialogs/model-connection.ts"
 import { useLanguage } from "../../i18n/language.tsx"
-import { SidebarTool } from "../../navigation/action.tsx"
+import { isReadable, SidebarTool } from "../../navigation/action.tsx"
 import { useCorvaneNavigation } from "../../navigation/navigation-context.ts"
 import { usePlatform } from "../../platform/platform.ts"
 import { useReportProblem } from "../../report/open.tsx"
@@ -63,7 +63,9 @@ const AccountButton = () => {
       type="button"
       data-component="sidebar-action"
       data-slot="account"
-      title={t("corvane.account.title")}
+      onPointerEnter={({ currentTarget }) =>
+        (currentTarget.title = isReadable(currentTarget) ? "" : t("corvane.account.title"))
+      }
       aria-label={[...new Set([t("corvane.account.title"), name(), balance()])].join(" ")}
       onClick={() => void showAccount()}
     >

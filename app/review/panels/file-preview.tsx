@@ -68,7 +68,7 @@ export const SessionReviewFilePreviewV2 = (props: FilePreviewProps) => {
           <span data-slot="session-review-v2-file-status" data-type={status()}>
             {{ added: "A", deleted: "D", modified: "M" }[status()]}
           </span>
-          <FileIcon node={{ path: file, type: "file" }} />
+          <FileIcon node={{ path: file, type: "file" }} mono />
           <bdi data-slot="session-review-v2-file-name">{getFilename(file)}</bdi>
           {folder !== "/" && (
             <bdi data-slot="session-review-v2-file-path" dir="ltr">

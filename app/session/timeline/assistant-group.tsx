@@ -62,14 +62,16 @@ const CallRun = (props: GroupProps) => {
   const openKey = () => `context:${props.group.key}`
   const opensItself = () =>
     parts().some(isActivityShell) && (props.inActivity || shellToolPartsExpanded() || isWorking())
-  /** Who has typed a command wants to see what it says. */
-  const ownCommand = createMemo(() => {
+  /** A single command needs no heading. */
+  const command = createMemo(() => parts().length === 1 && parts().find(isActivityShell))
+  /** Who has typed one wants to see what it says. */
+  const isOwn = () => {
     const [asked] = partsOf(props.userMessageID)
-    return asked?.type === "text" && asked.text === calledByUser && parts().length === 1 ? parts()[0] : undefined
-  })
+    return asked?.type === "text" && asked.text === calledByUser
+  }
   return (
     <Show
-      when={ownCommand()}
+      when={command()}
       keyed
       fallback={
         <ContextToolGroup
@@ -81,7 +83,7 @@ const CallRun = (props: GroupProps) => {
         />
       }
     >
-      {(part) => <ToolPartDisplay part={part} defaultOpen />}
+      {(part) => <ToolPartDisplay part={part} defaultOpen={isOwn() || shellToolPartsExpanded()} />}
     </Show>
   )
 }
@@ -170,7 +172,7 @@ const SingleCall = (props: GroupProps & { part: ToolPart }) => {
             onClick={() => (diff() ? review(diff()!) : props.view.openFile(path()))}
           >
             <span data-slot="tool-sign">
-              <FileIcon node={{ path: path(), type: "file" }} />
+              <FileIcon node={{ path: path(), type: "file" }} mono />
             </span>
             <span data-slot="tool-subtitle" dir="ltr" translate="no">
               {getFilename(path())}

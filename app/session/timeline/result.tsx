@@ -96,7 +96,7 @@ const ChangedFiles = (props: { id: string; diffs: ReadonlyArray<FileDiff>; openD
               onClick={() => open(diff.file)}
             >
               <span data-slot="tool-sign">
-                <FileIcon node={{ path: diff.file, type: "file" }} />
+                <FileIcon node={{ path: diff.file, type: "file" }} mono />
               </span>
               <span dir="ltr">{getFilename(diff.file)}</span>
               <small dir="ltr">{folderOf(diff.file)}</small>

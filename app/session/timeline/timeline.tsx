@@ -29,6 +29,8 @@ import { cacheTimeline, createTimelineVirtualizer, timelineCache, type TimelineV
 import "./timeline.css"
 
 interface TimelineProps {
+  /** A request is open: the agent does nothing before the user does. */
+  waits: boolean
   page: SessionPageState
   scroll: SessionScroll
   review: SessionReview
@@ -86,6 +88,7 @@ export const MessageTimeline = (props: TimelineProps) => {
       </p>
       <div
         data-component="message-timeline"
+        data-waiting={props.waits ? "" : undefined}
         onPointerOver={menu.hover}
         onPointerOut={menu.leave}
         onContextMenu={menu.show}

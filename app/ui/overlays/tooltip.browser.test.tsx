@@ -15,7 +15,7 @@ test("a tooltip comes after a rest, goes with a press and stays away until point
   mountKit(() => (
     <div style={{ padding: "80px" }}>
       <Tooltip value="Explains" openDelay={50}>
-        <button type="button" aria-expanded={expanded()}>
+        <button type="button" aria-haspopup="menu" aria-expanded={expanded()}>
           Menu
         </button>
       </Tooltip>

@@ -15,7 +15,8 @@ interface TooltipProps extends Omit<ComponentProps<typeof Primitive>, "open" | "
   forceOpen?: boolean | undefined
 }
 
-const expanded = "[aria-expanded='true'], [data-expanded]"
+/** A menu or the like that is open says more than a tip. */
+const expanded = "[aria-haspopup][aria-expanded='true'], [data-expanded]"
 
 type TooltipComponent = "tooltip" | "tooltip-v2"
 

@@ -2,7 +2,7 @@ import { createEffect, createMemo, on, Show, untrack } from "solid-js"
 import { useI18n } from "../../../ui/i18n.tsx"
 import { visibleText } from "../../../ui/visible-text.ts"
 import { CopyButton } from "../action-button.tsx"
-import { BasicTool, ToolOutput } from "../basic-tool.tsx"
+import { BasicTool, CallStatus, ToolOutput } from "../basic-tool.tsx"
 import { isBusy, textOf } from "../rows/tool-call.ts"
 import { ToolRegistry, type ToolProps } from "../tool-registry.ts"
 import { plainOutput, transcript } from "./shell-text.ts"
@@ -30,6 +30,9 @@ const ShellTool = (props: ToolProps) => {
           >
             {preview() || description()}
           </span>
+          <Show when={props.metadata.interrupted === true}>
+            <CallStatus status="stopped" />
+          </Show>
         </>
       }
     >
