@@ -41,7 +41,7 @@ const contents: { [Tag in TimelineRow["_tag"]]: (props: RowProps<Tag>) => JSX.El
   Thinking: (props) => <ThinkingRow id={props.row.userMessageID} view={props.view} />,
   Retry: (props) => <RetryRow view={props.view} />,
   DiffSummary: (props) => <TimelineDiffSummaryRow row={props.row} view={props.view} />,
-  Error: (props) => <ErrorRow {...props.row} />,
+  Error: (props) => <ErrorRow {...props.row} isNews={untrack(() => props.view.isNews(props.row))} />,
 }
 
 export const TimelineRowView = (props: RowProps) => {
@@ -146,7 +146,7 @@ const RetryRow = (props: { view: TimelineView }) => {
   return <Show when={retry()}>{(status) => <SessionRetry status={status()} />}</Show>
 }
 
-const ErrorRow = (props: { error: MessageError; providerID: string }) => {
+const ErrorRow = (props: { error: MessageError; providerID: string; isNews: boolean }) => {
   const { t } = useLanguage()
   const isSignInLost = () =>
     props.providerID === CORVANE_PROVIDER_ID && "statusCode" in props.error.data && props.error.data.statusCode === 401
@@ -157,7 +157,7 @@ const ErrorRow = (props: { error: MessageError; providerID: string }) => {
   )
   const firstSentence = () => /^.*?(?:[.!?](?=\s)|$)/m.exec(text())![0]
   return (
-    <div data-component="turn-error" role="alert">
+    <div data-component="turn-error" role={props.isNews ? "alert" : undefined}>
       <ToolSign icon="warning" />
       <p data-slot="turn-error-text" dir="auto" translate="no">
         <b>{firstSentence()}</b>

@@ -181,9 +181,12 @@ const createView = (props: TimelineProps, cards: Cards, openFile: TimelineView["
     directory: () => data.directory,
     previewEnabled,
   })
+  const errorKeys = () => projection.rows().flatMap(({ _tag, key }) => (_tag === "Error" ? [key] : []))
+  const told = new Set(untrack(errorKeys))
   return {
     projection,
     status,
+    isNews: ({ key, userMessageID }) => projection.isActive(userMessageID) && !told.has(key) && Boolean(told.add(key)),
     partOf: ({ messageID, partID }) => partsOf(messageID).find(({ id }) => id === partID),
     workingTurn: (userMessageID) => projection.isActive(userMessageID) && statusType() !== "idle",
     openFile,

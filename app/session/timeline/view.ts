@@ -7,6 +7,7 @@ import type { Revert } from "../revert.ts"
 import type { SessionReview } from "../review.tsx"
 import type { PartRef } from "./rows/groups.ts"
 import type { TimelineProjection } from "./rows/projection.ts"
+import type { TimelineRow } from "./rows/rows.ts"
 import type { ResultPreview } from "./rows/turn-result.ts"
 
 /** What can be done with a message of the user. */
@@ -22,6 +23,8 @@ export interface TimelineView {
   partOf(ref: PartRef): Part | undefined
   /** Whether the agent is at work on that turn. */
   workingTurn(userMessageID: string): boolean
+  /** Once for an error that has come since the timeline was opened. An older one isn't read out when it is drawn. */
+  isNews(error: TimelineRow): boolean
   /** Takes what the file menu has made of a path. */
   openFile(reference: string): void
   readonly openDiff: SessionReview["openResultDiff"] | undefined

@@ -37,7 +37,6 @@ export const createTimelineProjection = (input: ProjectionInput) => {
   const assistantsOf = (userMessageID: string) => index().byParent.get(userMessageID) ?? noAnswers
   const activeMessageID = createMemo((): string | undefined => input.userMessages().at(-1)?.id)
   const isActive = createSelector(activeMessageID)
-  const isFirst = createSelector((): string | undefined => input.userMessages()[0]?.id)
 
   const compactionStatus = (partID: string) => {
     const entry = input.sessionMessages()?.find(({ id }) => `${id}:compaction` === partID)
@@ -49,7 +48,6 @@ export const createTimelineProjection = (input: ProjectionInput) => {
       const built = constructMessageRows({
         user,
         assistants: assistants(),
-        isFirst: isFirst(user.id),
         status: isActive(user.id) ? input.status() : "idle",
         partsOf: input.parts,
         isOver: input.isOver,
@@ -62,9 +60,15 @@ export const createTimelineProjection = (input: ProjectionInput) => {
     }, [])
     return rows
   })
-  const rows = createMemo<ReadonlyArray<TimelineRow>>(() => turns().flatMap((rows) => rows()), [], {
-    equals: sameElements,
-  })
+  const rows = createMemo<ReadonlyArray<TimelineRow>>(
+    () => {
+      const [first, ...others] = turns().flatMap((rows) => rows())
+      if (!first) return []
+      return first._tag === "TurnGap" ? others : [first, ...others]
+    },
+    [],
+    { equals: sameElements },
+  )
   /** The last row of the latest turn that shows a group on its own. */
   const lastAssistantGroupKey = createMemo(() => {
     const last = turns().at(-1)?.()

@@ -56,7 +56,6 @@ const rowOf = (content: Content, userMessageID: string): TimelineRow => ({
 export interface Turn {
   readonly user: UserMessage
   readonly assistants: ReadonlyArray<AssistantMessage>
-  readonly isFirst: boolean
   /** The session's for its last turn, "idle" for every other. */
   readonly status: SessionStatus["type"]
   partsOf(messageID: string): ReadonlyArray<Part>
@@ -98,7 +97,7 @@ export const constructMessageRows = (turn: Turn): TimelineRow[] => {
   const result = isComplete && resultOf(turn, parts, previews)
   const isThinking = status === "busy" && compaction !== "compacting" && !error && (!showReasoning || !parts.length)
   const contents: ReadonlyArray<Content | false | undefined> = [
-    !turn.isFirst && { _tag: "TurnGap" },
+    { _tag: "TurnGap" },
     !(compaction && userParts.every(({ type }) => type === "compaction")) && { _tag: "UserMessage" },
     compaction && { _tag: "TurnDivider", label: compaction },
     ...assistantRows(items, parts, previews),
