@@ -5,7 +5,7 @@ import { lstat, mkdir, readdir, readFile, rm, stat, writeFile } from "node:fs/pr
 import { dirname, join, relative, sep } from "node:path"
 import { errorMessage } from "../error.ts"
 import { fastHash } from "../hash.ts"
-import { largestSnapshotFile } from "../settings.ts"
+import { largestSnapshotFile, snapshotLimit } from "../settings.ts"
 import { withFileLock } from "../system/lock.ts"
 import type { Repository } from "./git-repository.ts"
 import { items, OperationError } from "./git.ts"
@@ -19,6 +19,9 @@ export type SnapshotStore = ReturnType<typeof openStore>
 const operation = "snapshot"
 const absent = "000000"
 const submodule = "160000"
+
+/** Work trees that git never comes to the end of, such as one with a pipe in the place of an ignore file. */
+const endless = new Set<string>()
 
 /** The store of the project's work tree, looking only at the directory. */
 export const openStore = (git: Git["Service"], place: { project: Repository; directory: string; data: string }) => {
@@ -34,6 +37,9 @@ export const openStore = (git: Git["Service"], place: { project: Repository; dir
       try: work,
       catch: (cause) => new OperationError({ operation, directory, message: errorMessage(cause), cause }),
     })
+  const tooLong = Effect.fail(
+    new OperationError({ operation, directory, message: "git takes too long: no more snapshots here" }),
+  )
   let known: Promise<ObjectFormat> | undefined
   const format = () =>
     (known ??= readFile(join(gitDirectory, "config"), "utf8").then((text) =>
@@ -92,7 +98,16 @@ export const openStore = (git: Git["Service"], place: { project: Repository; dir
         await writeFile(leftOutFile(hash), [...listed, ...ignored, ...skipped].join("\0"))
       })
       return hash
-    }),
+    }).pipe(
+      Effect.timeoutOrElse({
+        duration: snapshotLimit,
+        orElse: () => {
+          endless.add(worktree)
+          return tooLong
+        },
+      }),
+      (track) => Effect.suspend(() => (endless.has(worktree) ? tooLong : track)),
+    ),
 
     /** Tells the files that were there at one of the snapshots and that it doesn't hold: ignored and large ones. */
     leftOut: (...hashes: ReadonlyArray<string>) =>
