@@ -42,6 +42,7 @@ const ask = (
 
 test.for([
   ["bash", "git status", {}, "git status"],
+  ["bash", "echo $i", { command: "for i in 1 2; do echo $i; done" }, "for i in 1 2; do echo $i; done"],
   ["bash", "*", {}, "No specific target"],
   ["desktop_act", "click window", {}, "Click: A window"],
   ["desktop_act", "type desktop", { keys: "desktop" }, "Type text: desktop"],

@@ -24,6 +24,11 @@ export const SessionPermissionDock = (props: {
   const isDesktopControl = () => tool() === "desktop_control"
   /** The one that a file or folder is for. A request for commands shows them itself. */
   const command = () => (tool() === "bash" ? undefined : props.request.metadata.command)
+  /** The rules look at each command of a line; who allows it wants to read the whole line. */
+  const asked = (): ReadonlyArray<string> => {
+    const { patterns, metadata } = props.request
+    return tool() === "bash" && typeof metadata.command === "string" ? [metadata.command] : patterns
+  }
   const offersChat = () => isDesktopControl() && props.canAllowDesktopInChat
 
   const labels = (): Record<PermissionDecision, TextKey> => ({
@@ -83,7 +88,7 @@ export const SessionPermissionDock = (props: {
           aria-label={ui.t("ui.scrollView.ariaLabel")}
           translate="no"
         >
-          <For each={props.request.patterns}>
+          <For each={asked()}>
             {(pattern) => (
               <li>
                 <Show
