@@ -184,6 +184,14 @@ test("what is to be loaded again while the configuration changes is loaded after
   await vi.waitFor(() => expect(asked).toContain("config.get"))
 })
 
+test("a folder's commands are loaded again when the server tells of others", async () => {
+  const { server, asked, status } = open()
+  await vi.waitFor(() => expect(status()).toBe("complete"))
+  asked.length = 0
+  server.publish({ type: "command.updated", properties: {} }, "/project")
+  await vi.waitFor(() => expect(asked).toContain("command.list"))
+})
+
 test("another password gives a server another context, another name doesn't", async () => {
   const { server, seen } = open()
   await vi.waitFor(() => expect(seen.servers).toBeDefined())
