@@ -72,7 +72,7 @@ export const readTool = define(
       const { items, next } = read
       if (!items.length && offset > 1)
         return yield* new ToolError({ message: `There is nothing at offset ${offset}: ${path} is shorter` })
-      if (!isDirectory) yield* Effect.forkDetach(Effect.ignoreCause(lsp.prepareFile(path)))
+      if (!isDirectory) yield* lsp.prepareFile(path)
       const nested = isDirectory ? [] : yield* instructions.resolve(context.messages, real, turnOf(context))
       const body = isDirectory ? items : items.map((line, index) => `${offset + index}\t${line}`)
       const notices = [
