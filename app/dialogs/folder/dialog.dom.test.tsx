@@ -30,5 +30,5 @@ test("the picker of a project's files stays inside the project, and opens the fi
   fireEvent.input(field, { target: { value: "main" } })
   fireEvent.click(await vi.waitFor(() => screen.getByText("/project/src/main.ts")))
   fireEvent.click(screen.getByText("Choose file"))
-  expect(onOpenFile.mock.calls).toEqual([["src/main.ts"]])
+  await vi.waitFor(() => expect(onOpenFile.mock.calls).toEqual([["src/main.ts"]]))
 })

@@ -1,6 +1,6 @@
 // Chooses a folder on a server, or a file in a project: by typing its path, or in a tree. It is loaded on demand.
 import { makeEventListener } from "@solid-primitives/event-listener"
-import { createSignal, For, onMount, Show, untrack } from "solid-js"
+import { createEffect, createSignal, For, on, onCleanup, onMount, Show, untrack } from "solid-js"
 import type { ServerConnection } from "../../client/connection.ts"
 import { useLanguage } from "../../i18n/language.tsx"
 import { useGlobal, type ServerContext } from "../../sync/global.ts"
@@ -54,8 +54,9 @@ export const DialogSelectDirectoryV2 = (props: DirectoryRequest) => {
   })
 
   let isAnswered = false
-  const resolve = () => {
-    const result = picker.result()
+  onCleanup(() => (isAnswered = true))
+  const resolve = async () => {
+    const result = await picker.confirm()
     if (!result || isAnswered) return
     isAnswered = true
     props.onSelect(props.multiple ? [result] : result)
@@ -82,7 +83,7 @@ export const DialogSelectDirectoryV2 = (props: DirectoryRequest) => {
       </DialogBody>
       <DialogFooter>
         <ButtonV2 onClick={dialog.closeSelf}>{t("common.cancel")}</ButtonV2>
-        <ButtonV2 variant="contrast" disabled={!picker.result()} onClick={resolve}>
+        <ButtonV2 variant="contrast" disabled={!picker.result()} onClick={() => void resolve()}>
           {t(mode === "file" ? "dialog.directory.action.selectFile" : "dialog.directory.action.selectFolder")}
         </ButtonV2>
       </DialogFooter>
@@ -99,6 +100,15 @@ const PathArea = (props: { picker: Picker; label: string }) => {
   const { state } = picker
   const isListShown = () => state.isListOpen && picker.suggestions().length > 0
   let area!: HTMLDivElement
+  let field!: HTMLInputElement
+  // whoever types or pastes a path begins anew
+  const selectFirst = () => document.activeElement === field && !state.isListOpen && field.select()
+  createEffect(
+    on(
+      () => state.root,
+      (root, before) => root && !before && requestAnimationFrame(selectFirst),
+    ),
+  )
   makeEventListener(document, "pointerdown", (event) => event.composedPath().includes(area) || picker.closeList())
 
   const handleInputKey = (event: KeyboardEvent) => {
@@ -112,6 +122,7 @@ const PathArea = (props: { picker: Picker; label: string }) => {
   return (
     <div ref={area} class="directory-picker-v2-path">
       <TextInputV2
+        ref={field}
         autofocus
         autocomplete="off"
         spellcheck={false}

@@ -72,9 +72,10 @@ export const createPicker = (input: {
     const found = await disk.find({ directory, query, type: "file", limit: FOUND_FILES }, signal).catch(() => [])
     return found.map((path) => joinPickerPath(directory, path))
   }
+  const bare = (path: string) => path.replace(/[\\/]+$/, "")
+  const namesShownFolder = (text: string) => state.root !== "" && bare(text) === bare(display(state.root))
   const suggest = async (text: string, signal: AbortSignal): Promise<PickerSuggestion[]> => {
-    const bare = (path: string) => path.replace(/[\\/]+$/, "")
-    if (!text || (state.root && bare(text) === bare(display(state.root)))) return []
+    if (!text || namesShownFolder(text)) return []
     const [folders, files] = await Promise.all([searchFolders(text, signal), searchFiles(text, signal)])
     return [
       ...folders.map((path) => ({ path, type: "directory" as const })),
@@ -84,18 +85,18 @@ export const createPicker = (input: {
   const typed = createMemo(() => cleanPickerInput(state.text))
   /** Nothing while those for the text are on their way. */
   const [suggestions, setSuggestions] = createSignal<ReadonlyArray<PickerSuggestion>>()
-  /** A Tab that came before them. */
-  let isCompletionWaiting = false
+  /** A Tab or an Enter that came before them. */
+  let waiting: (() => void) | undefined
   createEffect(
     on([typed, () => state.root], ([text]) => {
       const search = new AbortController()
       onCleanup(() => search.abort())
-      isCompletionWaiting = false
+      waiting = undefined
       setSuggestions(undefined)
       void suggest(text, search.signal).then((found) => {
         if (search.signal.aborted) return
         setSuggestions(found)
-        if (isCompletionWaiting) complete()
+        waiting?.()
       })
     }),
   )
@@ -109,10 +110,25 @@ export const createPicker = (input: {
   /** False when there is nothing to complete. */
   const complete = (): boolean => {
     const suggestion = preferred()
-    isCompletionWaiting = !untrack(suggestions)
+    if (!untrack(suggestions)) waiting = complete
     if (suggestion?.type === "directory") type(label(suggestion))
     else if (suggestion) choose(suggestion)
-    return suggestion !== undefined || isCompletionWaiting
+    return suggestion !== undefined || waiting !== undefined
+  }
+  const enter = () => {
+    const suggestion = preferred()
+    if (suggestion) choose(suggestion)
+    else if (untrack(suggestions)) void navigate(typed())
+    else waiting = enter
+  }
+
+  /** The folder that was typed, while another one shows. */
+  const typedFolder = () =>
+    typed() && !namesShownFolder(typed()) ? pickerAbsoluteInput(typed(), home(), base() || home()) : undefined
+  const result = () => {
+    if (policy.includeFiles || state.selection) return state.selection
+    const folder = typedFolder() ?? (state.status === "shown" ? state.root : undefined)
+    return folder && nativePickerPath(folder)
   }
 
   return {
@@ -120,10 +136,11 @@ export const createPicker = (input: {
     tree,
     label,
     suggestions: () => suggestions() ?? [],
-    /** What confirming gives. */
-    result() {
-      if (policy.includeFiles) return state.selection
-      return state.status === "shown" ? (state.selection ?? nativePickerPath(state.root)) : undefined
+    /** What confirming gives, if a folder that was only typed can be read. */
+    result,
+    async confirm() {
+      if (!policy.includeFiles && !state.selection && typedFolder()) await navigate(typed())
+      return result()
     },
     navigate: (path: string) => void navigate(path),
     type,
@@ -133,11 +150,7 @@ export const createPicker = (input: {
     activate: (active: number) => set({ active }),
     move: (by: 1 | -1) =>
       set({ isListOpen: true, active: nextSuggestionIndex(state.active, by, suggestions()?.length ?? 0) }),
-    enter() {
-      const suggestion = preferred()
-      if (suggestion) choose(suggestion)
-      else void navigate(typed())
-    },
+    enter,
   }
 }
 export type Picker = ReturnType<typeof createPicker>

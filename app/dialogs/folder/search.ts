@@ -52,7 +52,11 @@ export const createDirectorySearch = (disk: Disk, home: () => string, base: () =
       .find({ directory, query, type: "directory", limit: FOUND_FOLDERS }, patience)
       .catch(() => [])
     if (signal.aborted) return []
-    return found.length ? found.map((path) => joinPickerPath(directory, path)) : match(directory, query, FOUND_FOLDERS)
+    const own = await match(directory, query, FOUND_FOLDERS)
+    if (!found.length) return own
+    // the folder right here that begins so is sooner meant than one deep down
+    const begun = own.filter((path) => getFilename(path).toLowerCase().startsWith(query.toLowerCase()))
+    return firstOf(FOUND_FOLDERS, [...begun, ...found.map((path) => trimPickerPath(joinPickerPath(directory, path)))])
   }
 
   return async (text: string, signal: AbortSignal): Promise<string[]> => {
