@@ -29,7 +29,7 @@ test.each<[string, (api: Api) => Promise<unknown>, string, string?]>([
   ["a location", (api) => api.vcs.status({ location }), "GET http://server/api/vcs/status?location[directory]=/a+b"],
   [
     "what belongs to other servers stays here",
-    (api) => api.session.prompt({ sessionID: "ses_1", id: "msg_1", text: "hi", legacyParts: [], directory: "/a" }),
+    (api) => api.session.prompt({ sessionID: "ses_1", id: "msg_1", text: "hi", parts: [], directory: "/a" }),
     "POST http://server/api/session/ses_1/prompt",
     '{"id":"msg_1","text":"hi"}',
   ],

@@ -1,10 +1,16 @@
 // The API that the page calls, whatever generation a server is of, and its client for servers of the second.
 import { createClient, failureMessage, readEvents, type Client, type ClientOptions } from "../../contract/client.ts"
+import type { Agent } from "../../contract/agent.ts"
+import type { Config } from "../../contract/config.ts"
 import type { FileDiff } from "../../contract/file-diff.ts"
 import type { ModelRef, PromptPart } from "../../contract/message.ts"
-import type { PermissionReply } from "../../contract/permission.ts"
+import type { Paths } from "../../contract/operations/instance.ts"
+import type { PermissionReply, PermissionRequest } from "../../contract/permission.ts"
 import type { Project } from "../../contract/project.ts"
+import type { ListResult } from "../../contract/provider.ts"
+import type { ShellEntry } from "../../contract/pty.ts"
 import type { QuestionRequest } from "../../contract/question.ts"
+import { isRecord } from "../../contract/record.ts"
 import { settings } from "./settings.ts"
 import { credentialHeaders, type Endpoint } from "./connection.ts"
 import type {
@@ -98,7 +104,7 @@ const operations = {
   },
   server: { get: answer<void>("GET /api/server") },
   location: { get: answer("GET /api/location?location") },
-  agent: { list: answer<At, Located<AgentV2[]>>("GET /api/agent?location") },
+  agent: { list: answer<At, Located<ReadonlyArray<Agent | AgentV2>>>("GET /api/agent?location") },
   plugin: { list: answer("GET /api/plugin?location") },
   session: {
     list: answer<
@@ -140,8 +146,8 @@ const operations = {
           resume?: boolean
           /** These three are for servers of the first generation. The parts stand in place of text, files and agents. */
           variant?: string
-          legacySystem?: string
-          legacyParts?: PromptPart[]
+          system?: string
+          parts?: PromptPart[]
         },
       AdmittedInput
     >("POST /api/session/:sessionID/prompt", "id", "text", "files", "agents", "metadata", "delivery", "resume"),
@@ -214,7 +220,7 @@ const operations = {
   },
   generate: { text: data("POST /api/generate?location", "prompt", "model") },
   provider: {
-    list: answer<At, Located<ProviderV2[]>>("GET /api/provider?location"),
+    list: answer<At, Located<ListResult | ReadonlyArray<ProviderV2>>>("GET /api/provider?location"),
     get: answer("GET /api/provider/:providerID?location"),
   },
   integration: {
@@ -285,7 +291,11 @@ const operations = {
     cancel: nothing("POST /api/session/:sessionID/form/:formID/cancel"),
   },
   permission: {
-    request: { list: answer<At, Located<PermissionRequestV2[]>>("GET /api/permission/request?location") },
+    request: {
+      list: answer<At, Located<ReadonlyArray<PermissionRequest | PermissionRequestV2>>>(
+        "GET /api/permission/request?location",
+      ),
+    },
     saved: {
       list: data("GET /api/permission/saved?projectID"),
       remove: nothing("DELETE /api/permission/saved/:id"),
@@ -342,7 +352,7 @@ const operations = {
     remove: nothing("DELETE /api/shell/:id?location"),
   },
   question: {
-    request: { list: answer<At, Located<QuestionRequest[]>>("GET /api/question/request?location") },
+    request: { list: answer<At, Located<ReadonlyArray<QuestionRequest>>>("GET /api/question/request?location") },
     list: data("GET /api/session/:sessionID/question"),
     reply: nothing<Of & { requestID: string; answers: ReadonlyArray<ReadonlyArray<string>> }>(
       "POST /api/session/:sessionID/question/:requestID/reply",
@@ -382,6 +392,30 @@ type Group<Operations> = {
 }
 /** The operations by group: `api.session.get({ sessionID })`. Every failure rejects. */
 export type Api = Group<typeof operations>
+
+/** What the page asks, whatever generation the server is of: what only the first one tells is nothing to the second. */
+export interface PageApi extends Api {
+  readonly session: Api["session"] & {
+    /** Rejects when the server doesn't say. */
+    isStored(input: Of & { messageID: string }, options?: RequestOptions): Promise<boolean>
+  }
+  readonly project: Api["project"] & {
+    update(input: ProjectChange): Promise<Project | undefined>
+  }
+  readonly pty: Api["pty"] & { shells(): Promise<ReadonlyArray<ShellEntry>> }
+  readonly config: { get(): Promise<Config | undefined> }
+  readonly path: { get(input?: At): Promise<Paths | undefined> }
+}
+export interface ProjectChange extends Partial<Pick<Project, "name" | "icon" | "commands">> {
+  projectID: string
+  directory: string
+}
+
+/** The status of the server's error answer. Without one, nobody knows whether the request has arrived. */
+export const statusOf = (error: unknown): number | undefined =>
+  error instanceof Error && isRecord(error.cause) && typeof error.cause.status === "number"
+    ? error.cause.status
+    : undefined
 
 /** A second-generation client for one server. */
 export const createApiForServer = ({ server, fetch }: { server: Endpoint; fetch?: typeof globalThis.fetch }): Api =>

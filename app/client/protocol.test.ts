@@ -72,7 +72,7 @@ test("prompts and commands as a first-generation server wants them", async () =>
     agents: [{ name: "plan", mention: { text: "@plan", start: 6, end: 11 } }],
   })
   const parts = [{ type: "text" as const, text: "mine" }]
-  await api.session.prompt({ sessionID: "ses_1", text: "not sent", legacyParts: parts })
+  await api.session.prompt({ sessionID: "ses_1", text: "not sent", parts: parts })
   const admitted = await api.session.command({ sessionID: "ses_1", command: "fix", model })
   expect(admitted).toMatchObject({ type: "user", data: { text: "/fix" } })
   expect(bodies).toEqual([
@@ -117,7 +117,7 @@ test("lists, files and sign-ins", async () => {
   expect(requests).toEqual([
     "GET /session?directory=%2Fa&roots=true&limit=5",
     "GET /experimental/session?search=x",
-    "GET /find/file?query=a&dirs=true",
+    "GET /find/file?query=a&type=directory",
   ])
 
   const operations = (bodies: unknown[]) => (bodies as [string][]).map(([operation]) => operation)

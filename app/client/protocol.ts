@@ -1,12 +1,12 @@
 // Which generation a server is of, and one API over both.
 import { settings } from "./settings.ts"
-import type { Api } from "./api.ts"
+import type { Api, PageApi } from "./api.ts"
 import { credentialHeaders, type ServerConnection } from "./connection.ts"
 import { messageIDOf, untilStored } from "./until-stored.ts"
-import { createV1Api, type CompatibleInput, type Protocol } from "./v1-api.ts"
+import { createV1Api, isFound, type CompatibleInput, type Protocol } from "./v1-api.ts"
 
 /** The API that the page calls. Calls made before the protocol is known wait for it. */
-export const createCompatibleApi = (input: CompatibleInput): Api => {
+export const createCompatibleApi = (input: CompatibleInput): PageApi => {
   const { current, listen } = input
   const v1 = createV1Api(input)
   const shell: Api["session"]["shell"] = (value) => {
@@ -14,10 +14,21 @@ export const createCompatibleApi = (input: CompatibleInput): Api => {
     const isStored = async () => id && current.session.message({ sessionID, messageID: messageIDOf(id) })
     return untilStored({ listen, id, isStored, request: (options) => current.session.shell(value, options) })
   }
-  const v2: Api = { ...current, session: { ...current.session, shell } }
+  const v2: PageApi = {
+    ...current,
+    session: {
+      ...current.session,
+      shell,
+      isStored: (input, options) => isFound(current.session.message(input, options)),
+    },
+    project: { ...current.project, update: async () => undefined },
+    pty: { ...current.pty, shells: async () => [] },
+    config: { get: async () => undefined },
+    path: { get: async () => undefined },
+  }
   return lazyApi(
     input.protocol.then((protocol) => (protocol === "v1" ? v1 : v2)),
-    current,
+    v2,
   )
 }
 

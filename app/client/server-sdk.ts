@@ -3,7 +3,7 @@ import { createSignal, onCleanup, type Accessor } from "solid-js"
 import type { Client, ClientOptions } from "../../contract/client.ts"
 import { usePlatform } from "../platform/platform.ts"
 import type { ServerScope } from "../storage/keys.ts"
-import { createApiForServer, createSdkForServer, type Api } from "./api.ts"
+import { createApiForServer, createSdkForServer, type Api, type PageApi } from "./api.ts"
 import { ServerConnection } from "./connection.ts"
 import { createEmitter } from "./emitter.ts"
 import type { EventStream } from "./event.ts"
@@ -26,7 +26,7 @@ export interface ServerSDK {
   /** For the whole server. Error answers reject. */
   readonly client: Client<true>
   /** One API, whatever the server's generation. */
-  readonly api: Api
+  readonly api: PageApi
   readonly currentApi: Api
   readonly event: EventStream
   createClient<Throws extends boolean = false>(options?: SdkOptions<Throws>): Client<Throws>
@@ -41,7 +41,7 @@ export interface DirectorySDK {
   readonly protocol: Promise<Protocol>
   readonly directory: string
   readonly client: Client<true>
-  readonly api: Api
+  readonly api: PageApi
   readonly event: DirectoryEvents
   readonly url: string
   createClient: ServerSDK["createClient"]

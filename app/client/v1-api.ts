@@ -1,9 +1,10 @@
 // The page's API on a server of the first generation. What isn't here goes to the second generation's routes.
 import type { Client } from "../../contract/client.ts"
 import { CORVANE_PROVIDER_ID } from "../../contract/pelk.ts"
+import type { CommandInfo } from "../../contract/command.ts"
 import type { ModelRef, PromptPart } from "../../contract/message.ts"
 import type { Session } from "../../contract/session.ts"
-import type { Api, PromptInput } from "./api.ts"
+import { statusOf, type Api, type PageApi, type PromptInput } from "./api.ts"
 import type { EventStream } from "./event.ts"
 import type {
   AdmittedInput,
@@ -54,7 +55,7 @@ const ATTEMPT_LIFE_MS = 10 * 60 * 1000
  * session reads, stopping a turn and answers to questions must be called on the API of the session's directory: on the
  * server's own API they look for it in the wrong place.
  */
-export const createV1Api = ({ current, legacy, listen, builtinSidecar, directory: own }: CompatibleInput): Api => {
+export const createV1Api = ({ current, legacy, listen, builtinSidecar, directory: own }: CompatibleInput): PageApi => {
   const directoryOf = (location?: Location) => location?.directory ?? own
   const at = (location?: Location) => legacy(directoryOf(location))
   const here = () => legacy(own)
@@ -99,8 +100,44 @@ export const createV1Api = ({ current, legacy, listen, builtinSidecar, directory
 
   return {
     ...current,
+    config: { get: async () => (await here().global.config.get()).data },
+    path: { get: async ({ location } = {}) => (await at(location).path.get()).data },
+    agent: {
+      list: async ({ location } = {}) => located((await at(location).app.agents()).data ?? [], location),
+    },
+    command: {
+      list: async ({ location } = {}) =>
+        located(((await at(location).command.list()).data ?? []).map(command), location),
+    },
+    provider: {
+      ...current.provider,
+      list: async ({ location } = {}) => located((await at(location).provider.list()).data, location),
+    },
+    // they come with the providers
+    model: { list: async ({ location } = {}) => located([], location), default: async () => located(null) },
+    mcp: {
+      ...current.mcp,
+      list: async ({ location } = {}) => {
+        const statuses = Object.entries((await at(location).mcp.status()).data ?? {})
+        return located(
+          statuses.map(([name, status]) => ({ name, status })),
+          location,
+        )
+      },
+      connect: async ({ server, location }) => void (await at(location).mcp.connect({ name: server })),
+      disconnect: async ({ server, location }) => void (await at(location).mcp.disconnect({ name: server })),
+      resource: {
+        catalog: async ({ location } = {}) => {
+          const { data } = await at(location).experimental.resource.list()
+          const listed = Object.values((data ?? {}) as Record<string, { client: string; uri: string }>)
+          return located({ resources: listed.map((resource) => ({ ...resource, server: resource.client })) }, location)
+        },
+      },
+    },
     session: {
       ...current.session,
+      isStored: ({ sessionID, messageID }, options) =>
+        isFound(here().session.message({ sessionID: id(sessionID), messageID: id(messageID) }, options)),
       list: async (value = {}, options) => {
         const { directory, search, limit } = value
         const query = { roots: value.parentID === null || undefined, search, limit }
@@ -139,8 +176,8 @@ export const createV1Api = ({ current, legacy, listen, builtinSidecar, directory
           agent: value.agent,
           model: value.model && modelOf(value.model),
           variant: value.variant,
-          system: value.legacySystem,
-          parts: value.legacyParts ?? promptParts(value),
+          system: value.system,
+          parts: value.parts ?? promptParts(value),
         })
         return admitted(value, { data: { text: value.text }, delivery: value.delivery ?? "steer" })
       },
@@ -181,6 +218,7 @@ export const createV1Api = ({ current, legacy, listen, builtinSidecar, directory
     },
     project: {
       ...current.project,
+      update: async (change) => (await here().project.update(change)).data,
       list: async () => [...((await here().project.list()).data ?? [])],
       current: async ({ location } = {}) => {
         const { data } = await at(location).project.current()
@@ -212,8 +250,10 @@ export const createV1Api = ({ current, legacy, listen, builtinSidecar, directory
       list: async ({ path = "", location } = {}) =>
         located(((await at(location).file.list({ path })).data ?? []) as FileEntry[], location),
       find: async ({ query, type, limit, location }, options) => {
-        const dirs = type && (type === "directory" ? "true" : "false")
-        const { data } = await at(location).find.files({ query, dirs, limit }, options)
+        const { data } = await at(location).find.files(
+          { query, dirs: type === "file" ? "false" : undefined, type, limit },
+          options,
+        )
         return located(
           ((data ?? []) as string[]).map((path) => ({ path, type: type ?? "file" })),
           location,
@@ -257,6 +297,7 @@ export const createV1Api = ({ current, legacy, listen, builtinSidecar, directory
     },
     pty: {
       ...current.pty,
+      shells: async () => (await here().pty.shells()).data ?? [],
       list: async ({ location } = {}) => located(((await at(location).pty.list()).data ?? []) as Terminal[], location),
       create: async ({ location, command, args, cwd, title, env } = {}) => {
         const { data } = await at(location).pty.create({ command, args, cwd, title, env })
@@ -276,12 +317,18 @@ export const createV1Api = ({ current, legacy, listen, builtinSidecar, directory
     },
     permission: {
       ...current.permission,
+      request: {
+        list: async ({ location } = {}) => located((await at(location).permission.list()).data ?? [], location),
+      },
       reply: async ({ requestID, reply, message, location }) => {
         await at(location).permission.reply({ requestID: id(requestID), reply, message })
       },
     },
     question: {
       ...current.question,
+      request: {
+        list: async ({ location } = {}) => located((await at(location).question.list()).data ?? [], location),
+      },
       reply: async ({ requestID, answers }) => {
         await here().question.reply({ requestID: id(requestID), answers })
       },
@@ -294,6 +341,23 @@ export const createV1Api = ({ current, legacy, listen, builtinSidecar, directory
 
 /** An identifier as its schema wants it. The server checks it. */
 const id = (text: string | undefined) => text as never
+
+/** False for a record that the server doesn't know. */
+export const isFound = async (request: Promise<unknown>): Promise<boolean> => {
+  try {
+    await request
+    return true
+  } catch (error) {
+    if (statusOf(error) === 404) return false
+    throw error
+  }
+}
+
+/** Its model's two names, or none. */
+const command = ({ name, template, description, agent, subtask, model = "" }: CommandInfo) => {
+  const [, providerID, id] = /^([^/]+)\/(.+)$/s.exec(model) ?? []
+  return { name, template, description, agent, subtask, ...(providerID && id && { model: { providerID, id } }) }
+}
 
 const expect = <Data>(data: Data, message: string): NonNullable<Data> => {
   if (!data) throw new Error(message)

@@ -86,9 +86,7 @@ const createFileContext = () => {
       view().setSelectedLines(normalize(path), range),
     /** A failed search finds nothing; only one that was aborted rejects. */
     searchFiles: (query: string, options?: SearchOptions) => find(query, "file", options),
-    // to a first-generation server "directory" means "directories too"
-    searchFilesAndDirectories: async (query: string) =>
-      find(query, (await untrack(sdk).protocol) === "v1" ? "directory" : undefined),
+    searchFilesAndDirectories: (query: string) => find(query, undefined),
     tree: {
       state: (path) => files().tree.state(path),
       node: (path) => files().tree.node(path),

@@ -117,7 +117,6 @@ const assignColors = (server: ServerContext) => {
 
 const storeColor = async ({ sdk, sync }: ServerContext, projectID: string, directory: string, color: string) => {
   if (projectID === globalProjectID) return sync.project.meta(directory, { icon: { color } })
-  if ((await sdk.protocol) !== "v1") return
-  const { data } = await sdk.client.project.update({ projectID, directory, icon: { color } })
-  sync.set("project", ({ id }) => id === projectID, reconcile(normalizeProjectInfo(data)))
+  const saved = await sdk.api.project.update({ projectID, directory, icon: { color } })
+  if (saved) sync.set("project", ({ id }) => id === projectID, reconcile(normalizeProjectInfo(saved)))
 }

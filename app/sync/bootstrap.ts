@@ -115,7 +115,7 @@ const loadDirectory = async (
       reloadFailed(language, directory, error),
     )
   const loadMcp = [
-    async () => setStore({ command: await loadCommands(directory, sdk, client), command_ready: true }),
+    async () => setStore({ command: await loadCommands(directory, sdk), command_ready: true }),
     () => ask(cache, queryOptions.mcp(directory), staleTime),
     () => ask(cache, queryOptions.mcpResources(directory), staleTime),
   ]

@@ -60,10 +60,8 @@ export const createLiveState = ({ sdk, clientFor, session, listener, onWaiting }
       await Promise.allSettled(Object.keys(listed).map((id) => session.resolve(id)))
     })
   const listRequests = async (kind: Kind, directory: string): Promise<ReadonlyArray<Request>> => {
-    const isFirst = (await sdk.protocol) === "v1"
     const location = { directory }
     return load<ReadonlyArray<Request>>([], async () => {
-      if (isFirst) return (await clientFor(directory)[kind].list()).data
       if (kind === "question") return (await sdk.api.question.request.list({ location })).data
       return (await sdk.api.permission.request.list({ location })).data.map(normalizePermissionRequest)
     })

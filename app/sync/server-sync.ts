@@ -181,7 +181,7 @@ export const createServerSyncContext = (sdk: ServerSDK): ServerSync => {
     providers: () => data.provider,
     onBootstrap: loadDirectory,
     onMcp: (directory, setStore) =>
-      void loadCommands(directory, sdk, clientFor(directory)).then(
+      void loadCommands(directory, sdk).then(
         (command) => setStore({ command, command_ready: true }),
         (error: unknown) => reloadFailed(language, directory, error),
       ),
@@ -243,8 +243,7 @@ export const createServerSyncContext = (sdk: ServerSDK): ServerSync => {
         const { data } = await mcp.auth.authenticate({ name })
         const reason = "error" in data ? `: ${data.error}` : ""
         if (data.status !== "connected") throw new Error(language.t("mcp.auth.incomplete") + reason)
-      } else if ((await sdk.protocol) === "v1") await mcp[action]({ name })
-      else await sdk.api.mcp[action]({ server: name, location: { directory } })
+      } else await sdk.api.mcp[action]({ server: name, location: { directory } })
     } finally {
       await cache.invalidateQueries({ queryKey: queryOptions.mcp(directory).queryKey })
       await cache.invalidateQueries({ queryKey: queryOptions.mcpResources(directory).queryKey })

@@ -63,8 +63,8 @@ export const checkClient = async (report: (line: string) => void): Promise<boole
     const prompt = async (text: string, answer: string) => {
       await run(`
         probe.events.length = 0
-        const legacyParts = [{ type: "text", text: "${text}" }]
-        await probe.api.session.prompt({ sessionID: "${sessionID}", text: "${text}", legacyParts })`)
+        const parts = [{ type: "text", text: "${text}" }]
+        await probe.api.session.prompt({ sessionID: "${sessionID}", text: "${text}", parts })`)
       await arrived(`type === "session.idle"`)
       const events: any[] = await run(`return probe.events`)
       const deltas = events

@@ -300,7 +300,7 @@ test("commands, skills and configured agents; lists go page by page", async () =
   const command = { hello: { template: "Greet $1 !`echo loudly`", agent: "helper" } }
   const config = { command, agent: { helper: { prompt: "You help", steps: 1 }, general: { disable: true } } }
   const { api, sessionID, directory, script, requests, messages } = await openSecond(server, { config })
-  const agents = (await api.agent.list({ location: { directory } })).data.map(({ id }) => id)
+  const agents = (await api.agent.list({ location: { directory } })).data.map((agent) => "id" in agent && agent.id)
   expect(agents).toEqual(["build", "plan", "explore", "compaction", "title", "summary", "helper"])
   script.push(say("a"), say("b"))
   await api.session.synthetic({ sessionID, text: "A note", resume: false })

@@ -68,7 +68,7 @@ const open = async (way: Way = (send) => send(), generation: Protocol = "v1") =>
   const { emit, listen } = createEmitter()
   const api = createCompatibleApi({ protocol, current, listen, legacy: () => client, builtinSidecar: true, directory })
   const session = createServerSession(client)
-  const isStored = messageLookup({ api, client, protocol })
+  const isStored = messageLookup({ api })
   const send = (prompt: Prompt, more: Partial<PromptDraft> = {}, options: Partial<DraftDelivery> = {}) =>
     sendFollowupDraft({
       api: api.session,

@@ -2,9 +2,8 @@
 import { batch } from "solid-js"
 import type { MessageID, SessionID } from "../../../contract/identifier.ts"
 import { Identifier } from "../../../contract/new-identifier.ts"
-import { isRecord } from "../../../contract/record.ts"
 import type { StrategyRequest } from "../../../contract/strategy.ts"
-import type { Api, PromptInput } from "../../client/api.ts"
+import { statusOf, type Api, type PromptInput } from "../../client/api.ts"
 import type { DirectorySDK } from "../../client/server-sdk.ts"
 import {
   isImagePart,
@@ -57,12 +56,6 @@ export class MissingAttachmentError extends Error {
     this.filename = filename
   }
 }
-
-/** The status of the server's error answer. Without one, nobody knows whether the request has arrived. */
-const statusOf = (error: unknown): number | undefined =>
-  error instanceof Error && isRecord(error.cause) && typeof error.cause.status === "number"
-    ? error.cause.status
-    : undefined
 
 const languageInstruction =
   "Reply in the language of the latest user request unless the user explicitly asks for another language. For code, quoted text and attached material, follow the user's requested output language."
@@ -126,8 +119,8 @@ export const sendFollowupDraft = async (input: DraftDelivery): Promise<boolean> 
       id: messageID,
       ...(delivery !== "steer" && { agent, model, variant }),
       delivery,
-      legacySystem: languageInstruction,
-      legacyParts: parts,
+      system: languageInstruction,
+      parts: parts,
       ...promptInputOf(parts),
     }),
   )
@@ -135,18 +128,9 @@ export const sendFollowupDraft = async (input: DraftDelivery): Promise<boolean> 
 
 /** Rejects when the server doesn't say. */
 export const messageLookup =
-  ({ api, client, protocol }: Pick<DirectorySDK, "api" | "client" | "protocol">): DraftDelivery["isStored"] =>
-  async (sessionID, messageID) => {
-    const options = { signal: AbortSignal.timeout(settings.LOOKUP_TIMEOUT_MS) }
-    const { session } = (await protocol) === "v1" ? client : api
-    try {
-      await session.message({ sessionID, messageID }, options)
-      return true
-    } catch (error) {
-      if (statusOf(error) === 404) return false
-      throw error
-    }
-  }
+  ({ api }: Pick<DirectorySDK, "api">): DraftDelivery["isStored"] =>
+  (sessionID, messageID) =>
+    api.session.isStored({ sessionID, messageID }, { signal: AbortSignal.timeout(settings.LOOKUP_TIMEOUT_MS) })
 
 /** Asks twice: the server may be storing it right now. */
 const hasArrived = async ({ isStored, draft }: DraftDelivery, messageID: MessageID) => {

@@ -28,7 +28,7 @@ export interface DirectoryRequest {
 const usePlaces = ({ sdk, sync }: ServerContext) => {
   const [asked, setAsked] = createSignal<{ home?: string; directory?: string }>({})
   const known = () => (sync.data.path.home || sync.data.path.directory ? sync.data.path : undefined)
-  const ask = async () => (await sdk.protocol) === "v1" && setAsked((await sdk.client.path.get()).data)
+  const ask = async () => setAsked((await sdk.api.path.get()) ?? {})
   if (!untrack(known)) ask().catch(() => {})
   return () => known() ?? asked()
 }

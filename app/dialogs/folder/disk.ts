@@ -8,8 +8,6 @@ export const diskOf = ({ sdk }: Pick<ServerContext, "sdk">): Disk => ({
     return data.map(({ path, type }) => ({ name: getFilename(path), type }))
   },
   async find({ directory, ...query }, signal) {
-    // past the adapter, to which "directory" means "directories too"
-    if ((await sdk.protocol) === "v1") return (await sdk.client.find.files({ directory, ...query }, { signal })).data
     return (await sdk.api.file.find({ location: { directory }, ...query }, { signal })).data.map(({ path }) => path)
   },
 })

@@ -23,13 +23,10 @@ type ProjectSettings = Record<"name" | "color" | "override" | "start", string>
 const saveProject = async ({ sdk, sync }: ServerContext, project: ListedProject, settings: ProjectSettings) => {
   const { id: projectID, worktree: directory } = project
   const { name, color, override, start } = settings
-  const isOnServer = projectID && projectID !== globalProjectID && (await sdk.protocol) === "v1"
-  const saved =
-    isOnServer &&
-    normalizeProjectInfo(
-      (await sdk.client.project.update({ projectID, directory, name, icon: { color, override }, commands: { start } }))
-        .data,
-    )
+  const change = { directory, name, icon: { color, override }, commands: { start } }
+  const isOnServer = projectID && projectID !== globalProjectID
+  const record = isOnServer ? await sdk.api.project.update({ projectID, ...change }) : undefined
+  const saved = record && normalizeProjectInfo(record)
   batch(() => {
     // what the page has kept would hide both the server's record and an emptied field
     sync.project.meta(directory, undefined)

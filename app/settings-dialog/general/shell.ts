@@ -32,9 +32,7 @@ export const createShellSettingsController = () => {
   const sdk = useServerSDK()()
   const sync = useServerSync()()
   const [shells, setShells] = createSignal<ReadonlyArray<ShellEntry>>([])
-  sdk.protocol
-    .then(async (protocol) => protocol === "v1" && setShells((await sdk.client.pty.shells()).data))
-    .catch(() => {}) // the automatic choice and the configured one remain
+  sdk.api.pty.shells().then(setShells, () => {}) // the automatic choice and the configured one remain
 
   const [pending, setPending] = createSignal<{ value: string }>()
   const current = () => pending()?.value ?? sync.data.config.shell ?? ""
