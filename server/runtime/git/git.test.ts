@@ -121,14 +121,19 @@ test("captures a repository without a commit, and one part of a repository", asy
 })
 
 test("discarding takes changes and new files back, and leaves ignored files and the index", async () => {
+  // committed by mistake, taken out of the index and ignored since
+  git(root, "add", "--force", ".env")
+  git(root, "commit", "--quiet", "--message=Secret")
+  git(root, "rm", "--quiet", "--cached", ".env")
+  writeFiles(root, { ".env": "SECRET=2\n" })
   change(root)
   const index = git(root, "ls-files", "--stage", "-z")
   const repository = await found(root)
   const input = { repository, path: root, index: "preserve", untracked: "remove" } as const
   await run((service) => service.discardChanges(input))
   expect(git(root, "ls-files", "--stage", "-z")).toBe(index)
-  expect(readFileSync(join(root, ".env"), "utf8")).toBe("SECRET=1\n")
-  expect(git(root, "diff", "--name-only", "HEAD", "--", ".", ":!staged.txt")).toBe("")
+  expect(readFileSync(join(root, ".env"), "utf8")).toBe("SECRET=2\n")
+  expect(git(root, "diff", "--name-only", "HEAD", "--", ".", ":!staged.txt", ":!.env")).toBe("")
   expect(existsSync(join(root, "staged.txt"))).toBe(false)
   await run((service) => service.discardChanges(input)) // nothing left to do
 })

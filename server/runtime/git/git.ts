@@ -14,6 +14,7 @@ import {
   utimes,
   writeFile,
 } from "node:fs/promises"
+import { lstatSync } from "node:fs"
 import { dirname, join, relative, resolve } from "node:path"
 import { FSUtil, fsUtilNode } from "../system/file-system.ts"
 import { plainDiff } from "./git-diff.ts"
@@ -331,9 +332,14 @@ const layer = Layer.effect(
         const changed = yield* demand(repository, ["diff", "--name-only", "--no-renames", "-z", from, "--", where], {
           operation,
         })
-        if (changed) {
+        const known = new Set(items(yield* demand(repository, ["ls-files", "-z", "--", where], { operation })))
+        // git takes a file for deleted that it was told to forget: it may be ignored, and hold what nobody has a copy of
+        const isOurs = (file: string) =>
+          known.has(file) || !lstatSync(join(repository.worktree, file), { throwIfNoEntry: false })
+        const lost = items(changed).filter(isOurs)
+        if (lost.length) {
           const restore = ["restore", `--source=${from}`, "--worktree", ...fromInput]
-          yield* demand(repository, restore, { operation, stdin: changed })
+          yield* demand(repository, restore, { operation, stdin: list(lost) })
         }
         yield* demand(repository, ["clean", "--force", "-d", "--quiet", "--", where], { operation })
       },
