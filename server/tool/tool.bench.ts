@@ -59,11 +59,13 @@ const calls = async () => {
   const server = await startBuiltServer([{ steps: [{ pause: 1000 }, ...first!.steps!] }, ...others])
   await server.prompt()
   const times = await timesBetween(server)
+  const [cpu, git] = [server.cpu(), server.gitProcesses()]
   await server.stop()
-  return { first: times[0]!, later: median(times) }
+  return { first: times[0]!, later: median(times), cpu, git }
 }
 const plain = await calls()
 console.log(`the first call of a process: ${plain.first.toFixed(0)} ms, a later one ${plain.later.toFixed(0)} ms`)
+console.log(`15 calls: ${plain.cpu.toFixed(1)} s of CPU, ${plain.git} times git`)
 writeFileSync(join(home, ".bashrc"), "sleep 0.5\n")
 console.log(`with a start file of 500 ms: ${((await calls()).later / plain.later).toFixed(2)} times as long`)
 

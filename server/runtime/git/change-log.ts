@@ -37,6 +37,11 @@ export class ChangeLog {
     }
   }
 
+  /** A place for changes that are found later. */
+  now(): number {
+    return ++this.#last
+  }
+
   get isRead(): boolean {
     return this.#readers.size > 0
   }
@@ -44,7 +49,7 @@ export class ChangeLog {
   /** Those without a place of their own come last. */
   add(changes: ReadonlyArray<Omit<LoggedChange, "at"> & { readonly at?: number }>) {
     if (!this.#readers.size) return
-    this.#changes.push(...changes.map((change) => ({ ...change, at: change.at ?? ++this.#last })))
+    this.#changes.push(...changes.map((change) => ({ ...change, at: change.at ?? this.now() })))
     this.#changes.sort((a, b) => a.at - b.at)
   }
 }

@@ -3,6 +3,7 @@ import { ChildProcess } from "effect/process"
 import { isUtf8 } from "node:buffer"
 import {
   access,
+  appendFile,
   constants,
   copyFile,
   lstat,
@@ -151,16 +152,16 @@ const environment = {
 }
 
 const storageSettings = [
-  ["core.autocrlf", "false"],
-  ["core.longpaths", "true"],
-  ["core.symlinks", "true"],
-  ["core.fsmonitor", "false"],
-  ["feature.manyFiles", "true"],
-  ["index.version", "4"],
-  ["index.threads", "true"],
-  ["core.untrackedCache", "true"],
-  ["core.hooksPath", "/dev/null"],
-  ["core.ignoreStat", "false"],
+  ["core", "autocrlf", "false"],
+  ["core", "longpaths", "true"],
+  ["core", "symlinks", "true"],
+  ["core", "fsmonitor", "false"],
+  ["feature", "manyFiles", "true"],
+  ["index", "version", "4"],
+  ["index", "threads", "true"],
+  ["core", "untrackedCache", "true"],
+  ["core", "hooksPath", "/dev/null"],
+  ["core", "ignoreStat", "false"],
 ] as const
 /** By these a project stores other bytes than lie in its work tree. */
 const conversions = ["text", "eol", "crlf", "filter", "ident", "working-tree-encoding"]
@@ -404,7 +405,9 @@ const layer = Layer.effect(
         await mkdir(join(gitDirectory, "info"), { recursive: true })
         await writeFile(join(gitDirectory, "info", "attributes"), noConversions)
       })
-      for (const [key, value] of storageSettings) yield* demand(repository, ["config", key, value], { operation })
+      // a process for each of them would hold the first prompt in a project
+      const lines = storageSettings.map(([section, key, value]) => `[${section}]\n\t${key} = ${value}\n`)
+      yield* step("Failed to create Git storage", () => appendFile(join(gitDirectory, "config"), lines.join("")))
       if (!seed) return repository
       const objects = join(seed.commonDirectory, "objects")
       yield* step("Failed to configure shared Git objects", async () => {

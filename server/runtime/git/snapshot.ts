@@ -109,6 +109,8 @@ interface Window {
   readonly sessionID: string
   readonly hash: string
   readonly log: ReturnType<ChangeLog["open"]>
+  /** When it ended, in the log: what comes after that may already belong to the session's next step. */
+  end?: number
   closing?: Fiber.Fiber<void>
 }
 
@@ -154,6 +156,7 @@ const layer = Layer.effect(
     /** Once, however many ask for it. */
     const close = (window: Window, store: SnapshotStore, place: Place) =>
       Effect.gen(function* () {
+        window.end ??= place.log.now()
         window.closing ??= yield* Effect.forkIn(
           store.locked(settle(window, store, place)).pipe(
             Effect.catchCause((cause) => Effect.logWarning("snapshot failed", cause)),
@@ -278,7 +281,11 @@ export const snapshotNode = makeGlobalNode({
 })
 
 /** Logs what nobody has told of. */
-const settle = Effect.fnUntraced(function* ({ sessionID, hash, log }: Window, store: SnapshotStore, place: Place) {
+const settle = Effect.fnUntraced(function* (
+  { sessionID, hash, log, end: at }: Window,
+  store: SnapshotStore,
+  place: Place,
+) {
   const end = yield* store.track
   if (end === hash) return
   const isLeftOut = yield* store.leftOut(hash, end)
@@ -288,7 +295,9 @@ const settle = Effect.fnUntraced(function* ({ sessionID, hash, log }: Window, st
   for (const { files, done } of place.writers) if (files.some((file) => names.has(file))) yield* Deferred.await(done)
   const logged = log.changes()
   place.log.add(
-    found.flatMap((change) => unlogged(change, logged)).map((change) => ({ ...change, sessionID, byCommand: true })),
+    found
+      .flatMap((change) => unlogged(change, logged))
+      .map((change) => ({ at, ...change, sessionID, byCommand: true })),
   )
 })
 

@@ -35,6 +35,7 @@ import { Snapshot, snapshotNode } from "../../runtime/git/snapshot.ts"
 import { SessionCompaction, sessionCompactionNode } from "./compaction.ts"
 import { isAnswer, nextStep, overtakenStrategy } from "./next-step.ts"
 import type { NextStep } from "./next-step.ts"
+import { closeFrame } from "./step-frames.ts"
 import { compactionRequest, newAnswer, partOf, storeMessage } from "../records.ts"
 import { SessionSummary, sessionSummaryNode } from "./summary.ts"
 import { pluginNode } from "../../plugin/plugin.ts"
@@ -67,6 +68,8 @@ interface Run {
   readonly promptOps: PromptOps
   /** The messages of the user that it has worked on. */
   readonly turns: Set<MessageID>
+  /** Steps whose changes are being stored. */
+  readonly closing: Array<Fiber.Fiber<void>>
   system?: ReadonlyArray<string>
   titling?: Fiber.Fiber<void>
   /** The answer that it writes. */
@@ -184,7 +187,13 @@ const layer = Layer.effect(
       const system = (run.system ??= [environmentText(yield* requireInstance), ...(yield* instructions.system())])
       const session = yield* Effect.orDie(sessions.get(run.sessionID))
       const frame = yield* snapshots.begin
-      const processor = makeProcessor({ sessions, statuses, model, message, frame })
+      const processor = makeProcessor({
+        ...{ sessions, statuses, model, message },
+        // the model's next request waits for none of this
+        closeStep: Effect.fnUntraced(function* (step) {
+          run.closing.push(yield* Effect.forkIn(closeFrame(sessions, frame, step), yield* background.get))
+        }),
+      })
       // once, however often the request is sent: some reminders are stored
       const reminded = yield* Effect.cached(reminders.apply({ messages: history, agent, session }))
       const request = Effect.gen(function* () {
@@ -411,7 +420,7 @@ const layer = Layer.effect(
     })
 
     const run = Effect.fn("SessionLoop.run")(function* (sessionID: SessionID, promptOps: PromptOps) {
-      const run: Run = { sessionID, promptOps, turns: new Set(), earlierRounds: 0 }
+      const run: Run = { sessionID, promptOps, turns: new Set(), closing: [], earlierRounds: 0 }
       return yield* steps(run).pipe(
         Effect.scoped,
         // a title that takes longer comes when it comes
@@ -419,6 +428,7 @@ const layer = Layer.effect(
           run.titling ? Effect.timeoutOption(Fiber.await(run.titling), settings.titleWait) : Effect.void,
         ),
         Effect.onExit((exit) => (Exit.isFailure(exit) ? failed(run, exit.cause) : Effect.void)),
+        Effect.onExit(() => Effect.forEach(run.closing, Fiber.await)),
         Effect.onExit(() => Effect.forEach(run.turns, (messageID) => summaries.summarize({ sessionID, messageID }))),
       )
     })

@@ -26,8 +26,7 @@ import type { SessionStatus } from "../status.ts"
 import type { Turn } from "../turn.ts"
 import { computeUsage } from "../usage.ts"
 import type { ToolResult } from "../../llm/input.ts"
-import { closeFrame } from "./step-frames.ts"
-import type { StepFrame } from "./step-frames.ts"
+import type { Step } from "./step-frames.ts"
 
 interface Call {
   part: ToolPart
@@ -76,10 +75,10 @@ export const makeProcessor = (input: {
   readonly statuses: SessionStatus["Service"]
   readonly model: ProviderModel
   readonly message: AssistantMessage
-  /** Of a step that may change files. */
-  readonly frame?: StepFrame
+  /** Of a step that may change files: stores what it has changed, after its other parts. */
+  readonly closeStep?: (step: Step) => Effect.Effect<void>
 }): Processor => {
-  const { sessions, statuses, model, frame } = input
+  const { sessions, statuses, model, closeStep } = input
   const { id: messageID, sessionID } = input.message
   let message = input.message
   /** Text and reasoning that the model is writing, by block. */
@@ -276,7 +275,7 @@ export const makeProcessor = (input: {
       if (closed) yield* sessions.updatePart(closed)
     }
     calls.clear()
-    if (frame) yield* closeFrame(sessions, frame, { message, stepStart, stepFinish })
+    if (closeStep) yield* closeStep({ message, stepStart, stepFinish })
     if (Exit.isFailure(exit) && !message.error) {
       const stopped = Cause.hasInterruptsOnly(exit.cause)
       const error = stopped ? new DOMException(settings.abortedText, "AbortError") : Cause.squash(exit.cause)

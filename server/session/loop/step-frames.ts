@@ -8,6 +8,12 @@ import type { Session } from "../session.ts"
 
 export type StepFrame = Effect.Success<Snapshot["Service"]["begin"]>
 
+export interface Step {
+  readonly message: AssistantMessage
+  readonly stepStart: StepStartPart | undefined
+  readonly stepFinish?: StepFinishPart | undefined
+}
+
 /** A session's changes, with those of its sub-agents. */
 export const isOwnOf = (sessions: Session["Service"], own: string) =>
   Effect.fnUntraced(function* (sessionID: string) {
@@ -23,15 +29,7 @@ export const isOwnOf = (sessions: Session["Service"], own: string) =>
   })
 
 /** Writes the step's patches, and its snapshots into its other parts. One that broke off gets those that it lacks. */
-export const closeFrame = Effect.fnUntraced(function* (
-  sessions: Session["Service"],
-  frame: StepFrame,
-  step: {
-    readonly message: AssistantMessage
-    readonly stepStart: StepStartPart | undefined
-    readonly stepFinish?: StepFinishPart | undefined
-  },
-) {
+export const closeFrame = Effect.fnUntraced(function* (sessions: Session["Service"], frame: StepFrame, step: Step) {
   const { message, stepStart, stepFinish } = step
   const patches = yield* frame.end(isOwnOf(sessions, message.sessionID))
   if (!patches.length) return

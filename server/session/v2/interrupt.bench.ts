@@ -8,7 +8,7 @@ import { until } from "../../../testkit/drivers/until.ts"
 import { makeRepository } from "../../../testkit/fixtures/repository.ts"
 
 const marks = Array.from({ length: 9 }, (_, round) => `began-${round}`)
-const server = await startBuiltServer(commands(marks.map((mark) => `touch ${mark}; sleep 600`)), {}, { snapshot: true })
+const server = await startBuiltServer(commands(marks.map((mark) => `touch ${mark}; sleep 600`)))
 const { directory, remove } = makeRepository()
 const { session } = createClient({ baseUrl: server.url, directory, throwOnError: true }).v2
 const sessionID = SessionID.descending()
