@@ -53,6 +53,7 @@ export const QuickActions = (props: { controller: ComposerController; actions: C
         icon: "checklist",
         title: t("corvane.agents.plan"),
         hint: t("corvane.quick.planHint"),
+        checked: controller.agents.current === "plan",
         select: inEditor(togglePlan),
       }),
       { icon: "brain", title: t("corvane.skills.title"), select: actions.openSkills },

@@ -12,6 +12,8 @@ export interface QuickItem {
   title: string
   hint?: string
   shortcut?: string
+  /** A switch that is on. */
+  checked?: boolean
   select?: () => void
   submenu?: () => JSX.Element
 }
@@ -79,6 +81,10 @@ const Entry = (props: { item: QuickItem }) => (
   <>
     <Icon$1 name={props.item.icon} size="small" />
     {props.item.title}
+    <Show when={props.item.checked}>
+      {" "}
+      <Icon$1 name="check" size="small" />
+    </Show>
     <Show when={props.item.hint}>
       {" "}
       <small>{props.item.hint}</small>

@@ -18,3 +18,20 @@ export const sniffAttachmentMime = (bytes: Uint8Array, fallback: string): string
   const isNoPdf = fallback === "application/pdf" && !text(bytes, 0, 1024).includes("%PDF-")
   return isNoPdf ? "application/octet-stream" : fallback
 }
+
+/** Nothing for what is no text. `guess` names an older encoding, which only the text itself gives away. */
+export const decodeText = (bytes: Uint8Array): { readonly text: string; readonly guess?: string } | undefined => {
+  const mark =
+    bytes[0] === 0xff && bytes[1] === 0xfe ? "utf-16le" : bytes[0] === 0xfe && bytes[1] === 0xff && "utf-16be"
+  if (mark) return { text: new TextDecoder(mark).decode(bytes) }
+  if (bytes.includes(0)) return undefined
+  const text = new TextDecoder().decode(bytes)
+  const count = (letters: RegExp) => text.match(letters)?.length ?? 0
+  const broken = count(/\ufffd/g)
+  // a few broken letters among sound ones are damage, not another encoding
+  if (!broken || count(/[^\0-\x7f\ufffd]/g) > broken) return { text }
+  // Cyrillic words are made of such letters; in Western ones they stand alone
+  const isCyrillic = /[\xc0-\xff]{3}/.test(Buffer.from(bytes).toString("latin1"))
+  const guess = isCyrillic ? "windows-1251" : "windows-1252"
+  return { text: new TextDecoder(guess).decode(bytes), guess }
+}

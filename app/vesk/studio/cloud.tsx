@@ -137,11 +137,11 @@ const SignIn = (props: { tried: string; onSubmit: (username: string, password: s
       <p>{t("corvane.studio.accessDescription")}</p>
       <FieldV2>
         <FieldV2.Label>{t("corvane.studio.username")}</FieldV2.Label>
-        <TextInputV2 ref={username} appearance="large" name="username" autocomplete="username" required />
+        <TextInputV2 ref={username} appearance="large" name="username" autocomplete="username" />
       </FieldV2>
       <FieldV2>
         <FieldV2.Label>{t("corvane.studio.password")}</FieldV2.Label>
-        <TextInputV2 ref={password} appearance="large" name="password" type="password" autocomplete="off" required />
+        <TextInputV2 ref={password} appearance="large" name="password" type="password" autocomplete="off" />
       </FieldV2>
       <Show when={props.tried}>
         <p role="alert">{t("corvane.studio.refused")}</p>

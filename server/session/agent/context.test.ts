@@ -17,6 +17,7 @@ import { MCP } from "../../mcp/mcp.ts"
 import { SeenFiles } from "../../tool/change/seen-files.ts"
 import { Truncate } from "../../tool/output/truncate.ts"
 import { Image } from "../../tool/look/image.ts"
+import { decodeText } from "../attachment.ts"
 import { Instruction } from "./instruction.ts"
 import { titleFrom } from "../loop/title.ts"
 import { resolveUserPart } from "../loop/user-parts.ts"
@@ -158,6 +159,16 @@ test("a part of a prompt stays as it was sent, and the model reads beside it wha
       expect(problem).toMatchObject({ text: "A picture could not be read: Image could not be decoded" })
     }),
   ))
+
+test.each([
+  ["Цена;Город", "utf-8", "Цена;Город", undefined],
+  ["\xd6\xe5\xed\xe0;\xc3\xee\xf0\xee\xe4", "latin1", "Цена;Город", "windows-1251"],
+  ["Z\xfcrich;M\xfcnchen", "latin1", "Zürich;München", "windows-1252"],
+  ["\xff\xfeA\0;\0", "latin1", "A;", undefined],
+  ["\xd0\x94\xd0\xb0\xff", "latin1", "Да\ufffd", undefined],
+] as const)("an attached text reads %j in %s as %j", (written, encoding, text, guess) => {
+  expect(decodeText(Buffer.from(written, encoding))).toEqual({ text, ...(guess && { guess }) })
+})
 
 test.for([
   ["<think>\nWhat now?\n</think>\n\n  Fix the login  \nmore", "Fix the login"],

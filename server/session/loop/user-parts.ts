@@ -12,7 +12,7 @@ import type { Image } from "../../tool/look/image.ts"
 import { firstBytes, lineForModel, listForModel, readTextForModel } from "../../tool/look/read-file.ts"
 import { readMcpResource } from "../../tool/mcp/resources.ts"
 import type { Truncate } from "../../tool/output/truncate.ts"
-import { sniffAttachmentMime } from "../attachment.ts"
+import { decodeText, sniffAttachmentMime } from "../attachment.ts"
 import type { Instruction } from "../agent/instruction.ts"
 import { settings } from "../settings.ts"
 
@@ -96,9 +96,10 @@ const readData = Effect.fnUntraced(function* ({ images, truncate }: Services, pa
   if (isAttachment(mime)) return yield* attach(images, part, mime, bytes)
   const name = part.filename ?? "a file"
   const own = { ...part, mime }
-  if (bytes.includes(0)) return [own, note(`The user attached ${name}, a binary file of the type ${mime}.`)]
-  const { content } = yield* truncate.output(new TextDecoder().decode(bytes), shown)
-  return [own, note(`The user attached ${name}:\n${content}`)]
+  const read = decodeText(bytes)
+  if (!read) return [own, note(`The user attached ${name}, a binary file of the type ${mime}.`)]
+  const { content } = yield* truncate.output(read.text, shown)
+  return [own, note(`The user attached ${name}${read.guess ? ` (read as ${read.guess})` : ""}:\n${content}`)]
 })
 
 /** A picture that no model could take stays with the message, but isn't sent: providers refuse the whole request. */
