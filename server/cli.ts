@@ -11,6 +11,13 @@ const commands: Readonly<Record<string, () => Promise<{ default: (args: string[]
   service: () => import("./service.ts"),
   status: () => import("./auth/pelk/status.ts"),
 }
+const help: Readonly<Record<string, string>> = {
+  login: "login [--device]        signs in to Corvane AI; --device by a code, without a browser here",
+  mcp: "mcp browser             for the link to your browser, which starts it",
+  serve: "serve [--port PORT] …   runs the agent server alone; --help lists the rest",
+  service: "service status | start | stop | get password\n                          the agent server in the background",
+  status: "status                  tells who is signed in",
+}
 const options = {
   version: { type: "boolean" },
   help: { type: "boolean" },
@@ -29,9 +36,10 @@ try {
   if (values["print-logs"]) process.env.KESTRUNE_PRINT_LOGS = "true"
   const level = values["log-level"]?.toLowerCase()
   if (level) process.env.KESTRUNE_LOG_LEVEL = level.replace(/^./, (letter) => letter.toUpperCase())
-  const usage = `corvane ${Object.keys(commands).join(" | ")}`
+  const usage = ["corvane COMMAND", ...Object.values(help)].join("\n  ")
   if (values.version) console.log(build.version)
   else if (values.help) console.log(usage)
+  else if (args.includes("--help") && help[name] && name !== "serve") console.log(`corvane ${help[name]}`)
   else if (Object.hasOwn(commands, name)) await (await commands[name]!()).default(args)
   else {
     console.error(usage)

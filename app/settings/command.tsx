@@ -14,7 +14,7 @@ import {
   isControlLetter,
   isEditableTarget,
   parseKeybind,
-  signatureFromEvent,
+  signaturesFromEvent,
   signatureOf,
 } from "./keybind.ts"
 
@@ -141,9 +141,10 @@ const createCommands = () => {
 
   const onKeyDown = (event: KeyboardEvent) => {
     if (suspensions() > 0 || dialog.active || event.isComposing) return
-    const signature = signatureFromEvent(event)
-    const isPalette = paletteKeys().has(signature)
-    const option = resolveKeybindOption(keys().get(signature) ?? [], event)
+    const pressed = signaturesFromEvent(event)
+    const isPalette = pressed.some((signature) => paletteKeys().has(signature))
+    const found = pressed.flatMap((signature) => keys().get(signature) ?? [])
+    const option = resolveKeybindOption(found, event)
     // these belong to the terminal's program, unless a command asks for them there or they are the way out
     if (isInTerminal(event) && isControlLetter(event) && !option?.when && option?.id !== TOGGLE_TERMINAL_ID) return
     const hasModifier = event.ctrlKey || event.metaKey || event.altKey || event.key === "Tab"

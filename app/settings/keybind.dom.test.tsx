@@ -24,6 +24,10 @@ it.each<[keybind: string, event: KeyboardEvent, matches: boolean]>([
   ["mod+[", press("х", { ctrlKey: true, code: "BracketLeft" }), true],
   ["mod+z", press("z", { ctrlKey: true, code: "KeyY" }), true],
   ["mod+a", press("a", { ctrlKey: true, code: "KeyQ" }), true],
+  ["mod+1", press("&", { ctrlKey: true, code: "Digit1" }), true],
+  ["mod+shift+.", press(">", { ctrlKey: true, shiftKey: true, code: "Period" }), true],
+  ["mod+shift+.", press("Ю", { ctrlKey: true, shiftKey: true, code: "Period" }), true],
+  ["mod+shift+>", press(">", { ctrlKey: true, shiftKey: true, code: "Period" }), true],
   ["none", press("k", { ctrlKey: true }), false],
   ["", press("k"), false],
 ])("%s", (keybind, event, matches) => expect(matchKeybind(parseKeybind(keybind), event)).toBe(matches))

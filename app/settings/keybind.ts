@@ -1,8 +1,8 @@
 // Keyboard shortcuts as texts: "mod+k,mod+shift+p" is one of two combinations.
 import { dict as english } from "../dictionaries/en.ts"
-import { normalizeKey } from "../ui/key-name.ts"
+import { normalizeKey, placedKey } from "../ui/key-name.ts"
 
-export { normalizeKey }
+export { normalizeKey, placedKey }
 
 export interface KeybindCombo {
   /** Lower case; empty for modifiers alone. */
@@ -45,22 +45,20 @@ export const parseKeybind = (keybind: string): KeybindCombo[] => {
 export const signatureOf = ({ key, ctrl, meta, shift, alt }: KeybindCombo): string =>
   `${key}:${Number(ctrl) + 2 * Number(meta) + 4 * Number(shift) + 8 * Number(alt)}`
 
-export const signatureFromEvent = (event: KeyEvent): string =>
-  signatureOf({
-    key: normalizeKey(event),
-    ctrl: event.ctrlKey,
-    meta: event.metaKey,
-    shift: event.shiftKey,
-    alt: event.altKey,
-  })
+/** A press counts under what it types, and under what its place types without Shift. */
+export const signaturesFromEvent = (event: KeyEvent): string[] => {
+  const { ctrlKey: ctrl, metaKey: meta, shiftKey: shift, altKey: alt } = event
+  const keys = new Set([normalizeKey(event), placedKey(event)])
+  return Array.from(keys, (key) => signatureOf({ key, ctrl, meta, shift, alt }))
+}
 
 /** Ctrl and a letter alone: to a terminal that is a character. */
 export const isControlLetter = (event: KeyEvent): boolean =>
   event.ctrlKey && !event.shiftKey && !event.altKey && !event.metaKey && /^[a-z]$/.test(normalizeKey(event))
 
 export const matchKeybind = (combos: ReadonlyArray<KeybindCombo>, event: KeyEvent): boolean => {
-  const signature = signatureFromEvent(event)
-  return combos.some((combo) => signatureOf(combo) === signature)
+  const signatures = signaturesFromEvent(event)
+  return combos.some((combo) => signatures.includes(signatureOf(combo)))
 }
 
 type KeyText = Extract<keyof typeof english, `common.key.${string}`>

@@ -20,7 +20,15 @@ const names: Readonly<Record<string, string>> = { ",": "comma", "+": "plus", " "
  */
 export const normalizeKey = ({ key, code }: Pick<KeyboardEvent, "key" | "code">): string => {
   const isForeign = key.length === 1 && key > "\x7f"
-  const latin = /^Key([A-Z])$/.exec(code)?.[1] ?? /^Digit(\d)$/.exec(code)?.[1] ?? physical[code]
+  const latin = /^Key([A-Z])$/.exec(code)?.[1] ?? signOf(code)
   const typed = isForeign && latin ? latin : key
   return names[typed] ?? typed.toLowerCase()
 }
+
+/** The same, but a sign or a digit by its place alone: Shift and other layouts make something else of it. */
+export const placedKey = (event: Pick<KeyboardEvent, "key" | "code">): string => {
+  const sign = /^[a-z]$/i.test(event.key) ? undefined : signOf(event.code)
+  return sign ? (names[sign] ?? sign) : normalizeKey(event)
+}
+
+const signOf = (code: string) => /^Digit(\d)$/.exec(code)?.[1] ?? physical[code]

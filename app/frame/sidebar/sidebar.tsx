@@ -28,8 +28,12 @@ export const CorvaneSidebar = () => {
   const layout = useLayout()
   const { compact, width, setDrag } = useSidebar()
   const { studio } = useCorvaneNavigation()
+  let element!: HTMLElement
+  /** A narrow window gives it less than was chosen. */
+  const shownWidth = () => Math.min(width(), element.offsetWidth || width())
   return (
     <aside
+      ref={element}
       data-component="sidebar"
       data-compact={compact()}
       style={{ "--corvane-sidebar-width": `${width()}px` }}
@@ -44,7 +48,7 @@ export const CorvaneSidebar = () => {
         <ResizeHandle
           direction="horizontal"
           aria-label={t("corvane.nav.resize")}
-          size={width()}
+          size={shownWidth()}
           min={sidebarWidth.min}
           max={sidebarWidth.max}
           onResize={layout.sidebar.resize}

@@ -46,7 +46,13 @@ export const HomeProjectList = (props: ServerProps) => {
     container: () => list,
     keyboard: true,
     ignores: (_, target) => target.closest("[data-action]") !== null,
-    onMove: (worktree, index) => props.projects.project.move(props.server, worktree, index),
+    onMove(worktree, index) {
+      props.projects.project.move(props.server, worktree, index)
+      // the row has left its place in the page, and the focus with it
+      const focus = () =>
+        list.querySelectorAll<HTMLElement>("[data-slot=home-project-reorder]")[index]?.focus({ preventScroll: true })
+      setTimeout(() => document.activeElement === document.body && focus())
+    },
   })
   return (
     <div ref={list} data-slot="home-project-list">

@@ -33,6 +33,7 @@ export const createKeybindSettingsController = () => {
     if (id === undefined) return
     event.preventDefault()
     event.stopImmediatePropagation()
+    if (event.repeat) return // of the very press that has begun this
     if (event.key === "Escape") return stop()
     const pressed = recordKeybind(event)
     if (!pressed) return
