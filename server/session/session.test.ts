@@ -85,6 +85,45 @@ test("a part in progress is seen by a page that opens now, and stored when it en
     }),
   ))
 
+test("a text that grows for long is stored as far as it has come, in case the process dies", () =>
+  run(
+    Effect.gen(function* () {
+      const sessions = yield* Session
+      const { db } = yield* Database
+      const { id } = yield* sessions.create()
+      const info = yield* sessions.updateMessage(message(id, 1))
+      const begun = { ...text(info, ""), time: { start: Date.now() - 60_000 } }
+      const part = yield* sessions.appendToPart(yield* sessions.updatePart(begun), "So far")
+      yield* sessions.appendToPart(part, ", and on")
+      const rows = yield* db<{ data: string }>`select data from part where id = ${part.id}`
+      expect(JSON.parse(rows[0]!.data)).toEqual({ type: "text", text: "So far", time: begun.time })
+    }),
+  ))
+
+test("a fork leaves out what has been taken back", () =>
+  run(
+    Effect.gen(function* () {
+      const sessions = yield* Session
+      const { id } = yield* sessions.create()
+      const messages = [1, 2, 3].map((time) => message(id, time))
+      for (const info of messages) {
+        yield* sessions.updateMessage(info)
+        yield* sessions.updatePart(text(info, `a ${info.time.created}`))
+        yield* sessions.updatePart(text(info, `b ${info.time.created}`))
+      }
+      const textsOf = Effect.fnUntraced(function* () {
+        const fork = yield* sessions.fork({ sessionID: id })
+        const copied = yield* sessions.messages({ sessionID: fork.id })
+        return copied.map(({ parts }) => parts.map((part) => (part.type === "text" ? part.text : "")))
+      })
+      const second = (yield* sessions.message({ sessionID: id, messageID: messages[1]!.id }))!
+      yield* sessions.setRevert({ sessionID: id, revert: { messageID: second.info.id } })
+      expect(yield* textsOf()).toEqual([["a 1", "b 1"]])
+      yield* sessions.setRevert({ sessionID: id, revert: { messageID: second.info.id, partID: second.parts[1]!.id } })
+      expect(yield* textsOf()).toEqual([["a 1", "b 1"], ["a 2"]])
+    }),
+  ))
+
 test("a deleted session leaves nothing behind, and what comes late does not bring it back", () =>
   run(
     Effect.gen(function* () {

@@ -131,7 +131,10 @@ export class Session extends Context.Service<
     readonly updatePart: <P extends Part>(part: P) => Effect.Effect<P>
     /** Shows a part in progress without storing it; `updatePart` ends that. */
     readonly progressPart: <P extends Part>(part: P) => Effect.Effect<P>
-    /** Adds to the text of a part that was announced before, without storing it, and answers the longer part. */
+    /**
+     * Adds to the text of a part that was announced before, and answers the longer part. It is stored only now and then,
+     * for a process that dies.
+     */
     readonly appendToPart: <P extends TextPart | ReasoningPart>(part: P, delta: string) => Effect.Effect<P>
     readonly removeMessage: (input: {
       readonly sessionID: SessionID
@@ -303,7 +306,10 @@ const layer = Layer.effect(
       yield* publish(MessageUpdated, { sessionID: message.sessionID, info: message })
       return message
     })
+    /** When the texts in progress were last stored. */
+    const keptAt = new Map<PartID, number>()
     const updatePart = Effect.fn("Session.updatePart")(function* <P extends Part>(part: P) {
+      keptAt.delete(part.id)
       inProgress.set(part.id, part)
       yield* publish(PartUpdated, { sessionID: part.sessionID, part })
       // progress may have been reported meanwhile
@@ -360,7 +366,16 @@ const layer = Layer.effect(
         const title = isDefaultTitle(source.title) ? undefined : source.title
         const own = { projectID, directory, path, workspaceID, agent, model, metadata, permission, title }
         const session = yield* store(own)
-        yield* copy(session.id, end < 0 ? all : all.slice(0, end))
+        // what has been taken back stays behind
+        const { messageID: revertedID, partID } = source.revert ?? {}
+        const reverted = all.findIndex(({ info }) => info.id === revertedID)
+        const kept = all.slice(0, Math.min(...[end, reverted].map((index) => (index < 0 ? all.length : index))))
+        const half = partID && kept.length === reverted ? all[reverted] : undefined
+        const first = half?.parts.slice(
+          0,
+          half.parts.findIndex(({ id }) => id === partID),
+        )
+        yield* copy(session.id, half && first?.length ? [...kept, { ...half, parts: first }] : kept)
         yield* Effect.orDie(db`insert into seen_file (session_id, path, hash)
           select ${session.id}, path, hash from seen_file where session_id = ${sessionID}`)
         return session
@@ -370,9 +385,13 @@ const layer = Layer.effect(
       remove,
 
       setTitle: Effect.fn("Session.setTitle")(({ sessionID, title }) => change(sessionID, () => ({ title }))),
-      setArchived: Effect.fn("Session.setArchived")(({ sessionID, time }) =>
-        change(sessionID, (session) => ({ time: { ...session.time, updated: updateTime(), archived: time } })),
-      ),
+      setArchived: Effect.fn("Session.setArchived")(function* ({ sessionID, time }) {
+        // nobody would see what it does, or what it asks
+        if (time !== undefined) yield* runs.cancel(sessionID)
+        return yield* change(sessionID, (session) => ({
+          time: { ...session.time, updated: updateTime(), archived: time },
+        }))
+      }),
       setMetadata: Effect.fn("Session.setMetadata")(({ sessionID, metadata }) =>
         change(sessionID, () => ({ metadata })),
       ),
@@ -468,6 +487,11 @@ const layer = Layer.effect(
         const { id: partID, sessionID, messageID, text } = longer
         inProgress.set(partID, longer)
         yield* events.publish(PartDelta, { sessionID, messageID, partID, field: "text", delta, length: text.length })
+        const now = Date.now()
+        if (now - (keptAt.get(partID) ?? longer.time?.start ?? now) < settings.textKept) return longer
+        keptAt.set(partID, now)
+        const { id: _, sessionID: _session, messageID: _message, ...data } = longer
+        yield* Effect.ignore(db`update part set data = ${JSON.stringify(data)} where id = ${partID}`)
         return longer
       }),
       removeMessage: Effect.fn("Session.removeMessage")(function* (message) {
@@ -477,6 +501,7 @@ const layer = Layer.effect(
       removePart: Effect.fn("Session.removePart")(function* (part) {
         yield* publish(PartRemoved, part)
         inProgress.delete(part.partID)
+        keptAt.delete(part.partID)
       }),
 
       list: (query) => listByProject(db, query),

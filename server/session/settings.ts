@@ -6,6 +6,8 @@ export const settings = {
   sessionsListed: 100,
   /** Messages that are read at once while a whole history is gone through. */
   messagesRead: 50,
+  /** Milliseconds after which a text that grows is stored again. */
+  textKept: 2000,
   /** Messages that a fork copies in one transaction; other writers wait for it. */
   messagesCopied: 100,
   /** Milliseconds for the instructions that stand on the web. */

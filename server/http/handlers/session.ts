@@ -85,7 +85,12 @@ export const sessionHandlers = {
     return done
   }),
   "session.fork": Effect.fn("SessionHttpApi.fork")(function* (input) {
-    return yield* (yield* Session).fork(input)
+    const { sessionID, messageID } = input
+    const sessions = yield* Session
+    yield* sessions.get(sessionID)
+    if (messageID && !(yield* sessions.message({ sessionID, messageID })))
+      return yield* notFound(`Message not found: ${messageID}`)
+    return yield* sessions.fork(input)
   }),
   "session.abort": Effect.fn("SessionHttpApi.abort")(function* ({ sessionID }) {
     yield* (yield* Session).get(sessionID)

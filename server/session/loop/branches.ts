@@ -127,7 +127,12 @@ const layer = Layer.effect(
       const job: Job = { source: delivery.sourceID, status: "В очереди" }
       queue.jobs.set(requestID, job)
       queues.set(sessionID, queue)
-      yield* instances.provide({ directory }, ops.runIfIdle(sessionID, handOver(target, delivery, job, ops))).pipe(
+      const deliver = Effect.gen(function* () {
+        // a new prompt would be the end of what the user can still restore there
+        if ((yield* sessions.get(sessionID)).revert) return yield* new RunnerBusy()
+        return yield* ops.runIfIdle(sessionID, handOver(target, delivery, job, ops))
+      })
+      yield* instances.provide({ directory }, deliver).pipe(
         Effect.retry({
           while: (error) => error instanceof RunnerBusy,
           schedule: Schedule.spaced(settings.branches.retry),

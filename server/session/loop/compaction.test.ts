@@ -2,6 +2,7 @@ import { afterAll, describe, expect, test } from "vitest"
 import { bash, say, startAgent } from "../../../testkit/drivers/agent.ts"
 import type { WithParts } from "../../../contract/message.ts"
 import type { Answer } from "../../../testkit/fakes/model-server.ts"
+import { until } from "../../../testkit/drivers/until.ts"
 import { writeFiles } from "../../../testkit/fixtures/repository.ts"
 import { contextLimits, estimate, summaryPrompt } from "./context-size.ts"
 import { nextStep } from "./next-step.ts"
@@ -100,6 +101,22 @@ test("a summary on request stops there; one that fails leaves no trace in later 
   await prompt("third", say("Three"))
   expect(JSON.stringify(requests.at(-1).messages)).toMatch(/In short.*second.*Two.*third/)
   expect(JSON.stringify(requests.at(-1).messages)).not.toContain("many words")
+})
+
+test("a summary that the user asks for while the agent works doesn't end its task", async () => {
+  const held = Promise.withResolvers<void>()
+  const { client, sessionID, requests, script } = await agent.open()
+  script.push({ steps: [{ pause: held.promise }, ...bash("true").steps!] }, say("In short"), say("All done"))
+  const turn = client.session.prompt({ sessionID, system: "Be brief", parts: [{ type: "text", text: "long task" }] })
+  await until(() => requests.length === 1)
+  const summary = client.session.summarize({ sessionID, providerID: "local", modelID: "scripted" })
+  await until(async () => (await client.session.messages({ sessionID })).data.length === 3)
+  held.resolve()
+  const { parts } = (await turn).data
+  await summary
+  expect(JSON.stringify(parts)).toContain("All done")
+  expect(requests.map(isSummary)).toEqual([false, true, false])
+  expect(JSON.stringify(requests.at(-1).messages[0])).toContain("Be brief")
 })
 
 test("old outputs are pruned before a request, unless that is switched off", async () => {

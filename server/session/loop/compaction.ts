@@ -38,13 +38,15 @@ export class SessionCompaction extends Context.Service<
       history: History,
       model: ProviderModel,
     ) => Effect.Effect<{ readonly history: History; readonly isDue: boolean }>
-    /** Writes the summary that `user` asks for into `message`. After an automatic one the turn goes on. */
+    /** Writes the summary that `user` asks for into `message`. */
     readonly compact: (input: {
       readonly history: History
       readonly user: UserMessage
       readonly part: CompactionPart
       readonly model: ProviderModel
       readonly message: AssistantMessage
+      /** The prompt whose turn the request has come into: it goes on after the summary. */
+      readonly prompt?: UserMessage | undefined
       /** The provider has refused the conversation: it takes less than the model's limits say. */
       readonly overflowed: boolean
     }) => Effect.Effect<AssistantMessage>
@@ -101,13 +103,13 @@ const layer = Layer.effect(
       }))
     })
 
-    const goOn = Effect.fnUntraced(function* (history: History, user: UserMessage) {
+    const goOn = Effect.fnUntraced(function* (history: History, user: UserMessage, prompt: UserMessage) {
       // a prompt that has come meanwhile leads on by itself
       if ((yield* sessions.findInfo(user.sessionID, ({ role }) => role === "user"))?.id !== user.id) return
       const created = yield* sessions.nextTime(user.sessionID)
       yield* storeMessage(
         sessions,
-        syntheticMessage(user, { text: continueText, created, metadata: promptMetadata(history) }),
+        syntheticMessage(prompt, { text: continueText, created, metadata: promptMetadata(history) }),
       )
     })
 
@@ -130,6 +132,7 @@ const layer = Layer.effect(
         part,
         model: turnModel,
         message,
+        prompt,
         overflowed,
       }) {
         const { sessionID } = user
@@ -173,7 +176,7 @@ const layer = Layer.effect(
             error: { name: "UnknownError", data: { message: settings.emptySummaryText } },
           })
         const summary = answer.finish === "stop" ? answer : yield* sessions.updateMessage({ ...answer, finish: "stop" })
-        if (part.auto) yield* goOn(history, user)
+        if (prompt) yield* goOn(history, user, prompt)
         return summary
       }),
     })

@@ -19,7 +19,7 @@ import { Agent, agentNode, requireAgent } from "../agent/agent.ts"
 import { closeAnswer } from "../close.ts"
 import { environmentText } from "../agent/environment.ts"
 import { fromError } from "../error.ts"
-import { isAssistant, latest } from "../history.ts"
+import { compactionOf, isAssistant, isUser, latest } from "../history.ts"
 import { Instruction, instructionNode } from "../agent/instruction.ts"
 import { keepHistory } from "../kept-history.ts"
 import { makeProcessor } from "./processor.ts"
@@ -86,6 +86,14 @@ interface Run {
 type Step<Type extends NextStep["type"]> = Extract<NextStep, { type: Type }> & {
   readonly history: ReadonlyArray<WithParts>
   readonly created: number
+}
+
+/** The prompt that the run was working on when the user asked for a summary. */
+const unfinished = ({ turns }: Run, history: ReadonlyArray<WithParts>) => {
+  const prompt = history.filter(isUser).findLast((message) => !compactionOf(message))?.info
+  if (!prompt || !turns.has(prompt.id)) return undefined
+  const answers = history.filter(isAssistant).filter(({ info }) => info.parentID === prompt.id)
+  return answers.some(({ info }) => isAnswer(info)) ? undefined : { prompt, rounds: answers.length }
 }
 
 const layer = Layer.effect(
@@ -308,8 +316,11 @@ const layer = Layer.effect(
       const message = yield* open(run, { ...blank, summary: true })
       const model = yield* orAnswerError(message, providers.getModel(user.model.providerID, user.model.modelID))
       const overflowed = run.compaction === "overflow"
-      run.isCompacted = run.compaction !== undefined
-      if (model) yield* report(yield* compactions.compact({ history, user, part, model, message, overflowed }))
+      const own = part.auto ? undefined : unfinished(run, history)
+      if (own) run.earlierRounds += own.rounds
+      const prompt = part.auto ? user : own?.prompt
+      run.isCompacted = prompt !== undefined
+      if (model) yield* report(yield* compactions.compact({ history, user, part, model, message, prompt, overflowed }))
     })
 
     const subtask = Effect.fnUntraced(function* (
@@ -409,8 +420,7 @@ const layer = Layer.effect(
       }
     })
 
-    const failed = Effect.fnUntraced(function* ({ sessionID, titling, current }: Run, cause: Cause.Cause<never>) {
-      if (titling) yield* Fiber.interrupt(titling)
+    const failed = Effect.fnUntraced(function* ({ sessionID, current }: Run, cause: Cause.Cause<never>) {
       if (!Cause.hasInterruptsOnly(cause)) {
         const error: MessageError = { name: "UnknownError", data: { message: errorMessage(Cause.squash(cause)) } }
         yield* events.publish(SessionError, { sessionID, error })

@@ -269,6 +269,10 @@ const layer = Layer.effect(
       return found?.id !== id
     })
 
+    const answers =
+      ({ id }: Message) =>
+      (info: Message) =>
+        info.role === "assistant" && info.parentID === id
     const run = (sessionID: SessionID): Effect.Effect<WithParts> =>
       Effect.orDie(instances.holdInstance(loop.run(sessionID, promptOps)))
 
@@ -281,7 +285,8 @@ const layer = Layer.effect(
       )
       for (;;) {
         const { cancelled, ...result } = yield* runs.ensureRunning(sessionID, lastAnswer(sessionID), work)
-        if (cancelled || (yield* isSeen(message))) return result
+        if (cancelled) return (yield* sessions.findMessage(sessionID, answers(message))) ?? result
+        if (yield* isSeen(message)) return result
       }
     })
 

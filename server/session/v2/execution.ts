@@ -26,7 +26,15 @@ const make = Effect.gen(function* () {
   const drain = yield* makeKeyedDrainRunner((sessionID: SessionID) => {
     const works = waiting.get(sessionID) ?? []
     waiting.delete(sessionID)
-    return alone(sessionID)(Effect.catchCause(Effect.all(works, { discard: true }), logged(sessionID)))
+    // one that fails says nothing of the others; a stop is meant for all
+    const each = Effect.forEach(
+      works,
+      Effect.catchCause((cause) =>
+        Cause.hasInterruptsOnly(cause) ? Effect.failCause(cause) : logged(sessionID)(cause),
+      ),
+      { discard: true },
+    )
+    return alone(sessionID)(Effect.catchCause(each, logged(sessionID)))
   })
 
   const wake = Effect.fnUntraced(function* <R>(sessionID: SessionID, work: Effect.Effect<unknown, unknown, R>) {
