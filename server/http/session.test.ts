@@ -133,6 +133,24 @@ test("a prompt is stored before its answer is awaited, and answered", async () =
   })
 })
 
+test("an archived session stops, and each prompt that was stopped answers for itself", async () => {
+  const client = openFolder("archived")
+  const { id: sessionID } = (await client.session.create()).data
+  const say = (words: string) => ({ steps: [{ text: words }, { pause: new Promise<void>(() => {}) }] })
+  const isSaid = (words: string) =>
+    expect.poll(async () => JSON.stringify((await client.session.messages({ sessionID })).data)).toContain(words)
+  const messageID = MessageID.ascending()
+  script.push(say("First words"), say("Second words"))
+  const first = client.session.prompt({ sessionID, messageID, parts: text("one") })
+  await isSaid("First words")
+  const [, second] = [client.session.abort({ sessionID }), client.session.prompt({ sessionID, parts: text("two") })]
+  expect((await first).data.info).toMatchObject({ parentID: messageID })
+  await isSaid("Second words")
+  await client.session.update({ sessionID, time: { archived: Date.now() } })
+  expect((await second).data.info).toMatchObject({ error: { name: "MessageAbortedError" } })
+  expect((await client.session.status()).data).toEqual({})
+})
+
 test("a turn goes on when the client that asked for it has left", async () => {
   const client = openFolder("left")
   const { id: sessionID } = (await client.session.create()).data

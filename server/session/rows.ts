@@ -4,6 +4,7 @@ import { Effect } from "effect"
 import type { MessageID, SessionID } from "../../contract/identifier.ts"
 import { noTokens } from "../../contract/message.ts"
 import type { Message, Part, WithParts } from "../../contract/message.ts"
+import { isRecord, parseJson } from "../../contract/record.ts"
 import type { Session } from "../../contract/session.ts"
 import { columns } from "../runtime/store/database.ts"
 import { settings } from "./settings.ts"
@@ -137,13 +138,13 @@ export interface MessageRow {
   readonly data: string
 }
 
-export const messageOf = ({ id, session_id, data }: MessageRow): Message => ({
-  ...JSON.parse(data),
-  id,
-  sessionID: session_id,
-})
+/** Nothing for one whose record is spoiled. */
+export const messageOf = ({ id, session_id, data }: MessageRow): Message | undefined => {
+  const record = parseJson(data)
+  return isRecord(record) ? ({ ...record, id, sessionID: session_id } as unknown as Message) : undefined
+}
 
-/** The messages with their parts, in the order of the rows. */
+/** The messages with their parts, in the order of the rows. What is spoiled doesn't take the rest along. */
 export const hydrate = Effect.fnUntraced(function* (db: SqlClient.SqlClient, rows: ReadonlyArray<MessageRow>) {
   if (rows.length === 0) return []
   const ids = JSON.stringify(rows.map(({ id }) => id))
@@ -151,9 +152,20 @@ export const hydrate = Effect.fnUntraced(function* (db: SqlClient.SqlClient, row
   const stored = yield* db<{ id: string; message_id: string; session_id: string; data: string }>`
     select id, message_id, session_id, data from part
     where message_id in (select value from json_each(${ids})) order by message_id, id`
-  for (const { id, message_id, session_id, data } of stored)
-    parts.get(message_id)!.push({ ...JSON.parse(data), id, messageID: message_id, sessionID: session_id })
-  return rows.map((row): WithParts => ({ info: messageOf(row), parts: parts.get(row.id)! }))
+  const spoiled: string[] = []
+  for (const { id, message_id, session_id, data } of stored) {
+    const record = parseJson(data)
+    if (isRecord(record))
+      parts.get(message_id)!.push({ ...record, id, messageID: message_id, sessionID: session_id } as unknown as Part)
+    else spoiled.push(id)
+  }
+  const messages = rows.flatMap((row): WithParts[] => {
+    const info = messageOf(row)
+    if (!info) spoiled.push(row.id)
+    return info ? [{ info, parts: parts.get(row.id)! }] : []
+  })
+  if (spoiled.length) yield* Effect.logError("spoiled records are left out", { ids: spoiled })
+  return messages
 }, Effect.orDie)
 
 /** At most `limit` messages before a position, newest first. */

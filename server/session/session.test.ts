@@ -100,6 +100,22 @@ test("a text that grows for long is stored as far as it has come, in case the pr
     }),
   ))
 
+test("a spoiled record doesn't take its conversation along", () =>
+  run(
+    Effect.gen(function* () {
+      const sessions = yield* Session
+      const { db } = yield* Database
+      const { id } = yield* sessions.create()
+      const [first, second] = [yield* sessions.updateMessage(message(id, 1)), message(id, 2)]
+      yield* sessions.updateMessage(second)
+      const parts = [yield* sessions.updatePart(text(first, "one")), yield* sessions.updatePart(text(first, "two"))]
+      yield* db`update message set data = '{"role' where id = ${second.id}`
+      yield* db`update part set data = '' where id = ${parts[0]!.id}`
+      expect(yield* sessions.messages({ sessionID: id })).toEqual([{ info: first, parts: parts.slice(1) }])
+      expect((yield* sessions.findInfo(id, () => true))?.id).toBe(first.id)
+    }),
+  ))
+
 test("a fork leaves out what has been taken back", () =>
   run(
     Effect.gen(function* () {

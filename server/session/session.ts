@@ -295,7 +295,10 @@ const layer = Layer.effect(
       let found: Message | undefined
       yield* walk(sessionID, (rows) =>
         Effect.sync(() => {
-          found = rows.values().map(messageOf).find(predicate)
+          found = rows
+            .values()
+            .map(messageOf)
+            .find((message) => message !== undefined && predicate(message))
           return found !== undefined
         }),
       )
