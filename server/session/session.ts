@@ -378,7 +378,7 @@ const layer = Layer.effect(
           0,
           half.parts.findIndex(({ id }) => id === partID),
         )
-        yield* copy(session.id, half && first?.length ? [...kept, { ...half, parts: first }] : kept)
+        yield* copy(session.id, half && first?.length ? [...kept, { info: half.info, parts: first }] : kept)
         yield* Effect.orDie(db`insert into seen_file (session_id, path, hash)
           select ${session.id}, path, hash from seen_file where session_id = ${sessionID}`)
         return session
