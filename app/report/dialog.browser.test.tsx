@@ -98,6 +98,15 @@ it("says what is wrong, and loses nothing until the report has gone", async () =
   expect(submit.mock.calls).toEqual([[report], [report], [report]])
 })
 
+it("keeps what was written when a click beside it closes the dialog", async () => {
+  const dialog = await open(vi.fn())
+  await page.getByLabelText("Description").fill("Half a report")
+  await userEvent.keyboard("{Escape}")
+  await expect.element(page.getByRole("dialog")).not.toBeInTheDocument()
+  await dialog.show(() => <DialogReportProblem />)
+  await expect.element(page.getByLabelText("Description")).toHaveValue("Half a report")
+})
+
 it("leaves another dialog open when its answer comes after Escape", async () => {
   const answer = Promise.withResolvers<Awaited<ReturnType<Submit>>>()
   const dialog = await open(() => answer.promise)

@@ -47,6 +47,7 @@ export const DialogReportProblem = () => {
             autofocus
             rows={4}
             placeholder={t("corvane.report.messagePlaceholder")}
+            value={form.message}
             onInput={(event) => setForm({ message: event.currentTarget.value, error: "" })}
           />
         </label>
@@ -55,6 +56,7 @@ export const DialogReportProblem = () => {
           onAdd={attachFiles}
           onRemove={(gone) => setForm("photos", (photos) => photos.filter(({ id }) => id !== gone))}
         />
+        <small>{t("corvane.report.logs")}</small>
         <Show when={form.error}>
           <p class="corvane-report-error" role="alert">
             {form.error}

@@ -42,6 +42,7 @@ export const dict = {
   "corvane.report.message": "Description",
   "corvane.report.messagePlaceholder": "Briefly describe the problem…",
   "corvane.report.dropzone": "Add a photo, drag it here or paste it (Ctrl+V)",
+  "corvane.report.logs": "The end of the log goes along: it has the names of your folders, but no keys or passwords.",
   "corvane.report.removePhoto": "Remove photo",
   "corvane.report.addPhoto": "Add another photo",
   "corvane.report.send": "Send",

@@ -42,6 +42,8 @@ export const dict = {
   "corvane.report.message": "Описание",
   "corvane.report.messagePlaceholder": "Коротко опиши проблему…",
   "corvane.report.dropzone": "Добавь снимок, перетащи его сюда или вставь (Ctrl+V)",
+  "corvane.report.logs":
+    "Вместе с описанием уйдёт конец журнала: в нём есть имена твоих папок, но нет ключей и паролей.",
   "corvane.report.removePhoto": "Убрать снимок",
   "corvane.report.addPhoto": "Добавить ещё снимок",
   "corvane.report.send": "Отправить",
