@@ -46,7 +46,6 @@ export const PaletteRow = (props: {
         <Match when={props.item.type === "command" && props.item}>
           {(item) => (
             <>
-              <span data-slot="palette-sign" />
               <Words />
               <Show when={item().option.keybind}>
                 {(keybind) => <KeybindV2 variant="neutral" keys={formatKeybindParts(keybind(), t)} />}

@@ -39,7 +39,7 @@ export const createServerSessionEntries = (connection: ServerConnection) => {
         id: `session:${server}:${session.id}`,
         title: session.title || t("command.session.new"),
         description: corvaneProjectName(project ?? { worktree: session.directory }, t("corvane.project.default")),
-        category: t("command.category.session"),
+        category: t("home.sessions.search.sessions"),
         server,
         session,
         project,

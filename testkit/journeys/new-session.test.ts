@@ -7,11 +7,11 @@ import { row, rowsOf, section } from "../drivers/screens/sidebar.ts"
 import { startTwoServers } from "../drivers/two-servers.ts"
 
 const main = (page: Page) => page.getByRole("main")
-const picker = (page: Page) => page.getByRole("button", { name: /^Проект чата/ })
+const picker = (page: Page) => page.getByRole("button", { name: /^Проект сессии/ })
 const pick = async (page: Page, name: string) => {
   await picker(page).click()
   await page.getByRole("menuitemradio", { name }).click()
-  await expect(picker(page)).toHaveAccessibleName(`Проект чата: ${name}`)
+  await expect(picker(page)).toHaveAccessibleName(`Проект сессии: ${name}`)
 }
 const execution = (page: Page) => page.getByRole("button", { name: "Режим работы и доступ" })
 const answered = (page: Page) => expect(main(page).getByText("Я пробная модель")).toBeVisible()
@@ -28,7 +28,7 @@ journey(
     await page.keyboard.press("Control+t")
     await expect(editor(page)).toBeFocused()
     await page.keyboard.type("Переведи стаканы")
-    await expect(picker(page)).toHaveAccessibleName("Проект чата: Без проекта")
+    await expect(picker(page)).toHaveAccessibleName("Проект сессии: Без проекта")
     await pick(page, "my-project")
     await expect(main(page).getByText("main", { exact: true })).toBeVisible()
     for (const name of ["План", "Спрашивать"]) {
@@ -71,7 +71,7 @@ journey(
       title: "Первая",
     })
     await page.keyboard.press("Control+t")
-    await expect(picker(page)).toHaveAccessibleName("Проект чата: Рецепты")
+    await expect(picker(page)).toHaveAccessibleName("Проект сессии: Рецепты")
     await expect(main(page).getByText("gpt-scripted")).toBeVisible()
     await pick(page, "Без проекта")
     await send(page, "Привет")
@@ -159,7 +159,7 @@ journey("with two servers the picker groups the projects, and the prompt runs on
     await expect(page.getByRole("menuitem", { name: "Сборочный" })).toBeVisible()
     await shoot(page, "new-session-servers")
     await page.getByRole("menuitemradio", { name: "blue" }).click()
-    await expect(picker(page)).toHaveAccessibleName("Проект чата: blue")
+    await expect(picker(page)).toHaveAccessibleName("Проект сессии: blue")
     await send(page)
     await expect(main(page).getByText("Со второго")).toBeVisible()
     expect(model.requests).toEqual([])

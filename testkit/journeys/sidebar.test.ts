@@ -96,7 +96,7 @@ journey("the sidebar shows who works and waits, and is arranged by dragging", as
   await shoot(page, "sidebar-selection")
   await sidebar(page).getByRole("button", { name: "Отмена" }).click()
 
-  await sidebar(page).getByRole("button", { name: "Новый чат без проекта" }).click()
+  await sidebar(page).getByRole("button", { name: "Новая сессия без проекта" }).click()
   await send(page, "Привет")
   await expect(rowsOf(section(page, "История"))).toHaveText(["Черновик", "Проба"])
   const { data: listed } = await (await second.client()).session.list({ directory: home })

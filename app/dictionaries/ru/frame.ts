@@ -57,7 +57,7 @@ export const dict = {
   "corvane.nav.label": "Навигация",
   "corvane.nav.moveDown": "Переместить ниже",
   "corvane.nav.moveUp": "Переместить выше",
-  "corvane.nav.newGeneral": "Новый чат без проекта",
+  "corvane.nav.newGeneral": "Новая сессия без проекта",
   "corvane.nav.projects": "Проекты",
   "corvane.nav.resize": "Ширина боковой панели",
   "corvane.nav.search": "Поиск",

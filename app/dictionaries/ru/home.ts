@@ -49,9 +49,9 @@ export const dict = {
   "corvane.chat.workMode": "Режим работы",
   "corvane.execution.confirm": "Включить полный доступ",
   "corvane.execution.confirmBody":
-    "Запросы разрешений в этом чате будут подтверждаться автоматически. Команды и правки могут изменить файлы проекта.",
+    "Запросы разрешений в этой сессии будут подтверждаться автоматически. Команды и правки могут изменить файлы проекта.",
   "corvane.execution.confirmScope": "Запреты из настроек и права операционной системы продолжают действовать.",
-  "corvane.execution.confirmTitle": "Включить полный доступ в этом чате?",
+  "corvane.execution.confirmTitle": "Включить полный доступ в этой сессии?",
   "corvane.execution.desktopScope": "Управление окнами и приложениями тоже будет подтверждаться автоматически.",
   "corvane.execution.title": "Режим работы и доступ",
   "corvane.permissions.autoHint": "Подтверждать запросы автоматически, в пределах заданных правил.",
@@ -60,8 +60,8 @@ export const dict = {
   "corvane.permissions.projectManual": "Сейчас в этом проекте агент спрашивает подтверждение.",
   "corvane.permissions.rulesHint":
     "Если правила «permission» в kestrune.json не велят иного, агент меняет файлы проекта и запускает команды без вопроса.",
-  "corvane.project.chat": "Проект чата: {{name}}",
-  "corvane.project.chatHint": "От проекта зависит, где чат стоит в списке. Рабочая папка агента не меняется.",
+  "corvane.project.chat": "Проект сессии: {{name}}",
+  "corvane.project.chatHint": "От проекта зависит, где сессия стоит в списке. Рабочая папка агента не меняется.",
   "corvane.project.new": "Новый проект",
   "corvane.session.account": "Для моделей Corvane нужен аккаунт.",
   "corvane.session.title": "С чего начнём?",

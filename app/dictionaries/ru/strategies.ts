@@ -13,7 +13,7 @@ export const dict = {
   "corvane.strategy.workspace": "Рабочая папка",
   "corvane.strategy.workspaceConfirm": "Использовать эту папку",
   "corvane.strategy.workspaceConfirmHint":
-    "Этот чат открыт в папке по умолчанию. Подтверди её или выбери папку проекта.",
+    "Эта сессия открыта в папке по умолчанию. Подтверди её или выбери папку проекта.",
   "corvane.strategy.scope": "Область",
   "corvane.strategy.scope.project": "Весь проект",
   "corvane.strategy.scope.folder": "Папка",

@@ -37,7 +37,7 @@ export const dict = {
   "corvane.tour.step.permissions.tip": "В проекте с Git ход агента можно отменить вместе с правками в файлах.",
   "corvane.tour.step.studioChip.title": "Изображения и видео",
   "corvane.tour.step.studioChip.body":
-    "Когда Студия включена, агент может создавать изображения и видео для проекта. Просто попроси об этом в чате.",
+    "Когда Студия включена, агент может создавать изображения и видео для проекта. Просто попроси об этом в сессии.",
   "corvane.tour.step.studioChip.tip": "Для Студии нужен вход в аккаунт; она расходует кредиты.",
   "corvane.tour.step.sidePanel.title": "Боковая панель",
   "corvane.tour.step.sidePanel.body":
@@ -47,7 +47,7 @@ export const dict = {
   "corvane.tour.step.footer.body":
     "Внизу находятся твой аккаунт и настройки. В настройках выбираются язык, оформление, провайдеры и сочетания клавиш.",
   "corvane.tour.step.footer.tip": "Знак вопроса снова откроет этот обзор.",
-  "corvane.tour.demo.mcpCaption": "Как это выглядит в чате",
+  "corvane.tour.demo.mcpCaption": "Как это выглядит в сессии",
   "corvane.tour.demo.mcpStep1": "Запрос",
   "corvane.tour.demo.mcpStep2": "Студия",
   "corvane.tour.demo.mcpStep3": "Файл в проекте",

@@ -1,7 +1,8 @@
 /** The highest number that is read back from a stored default title. */
 export const MAX_TITLE_NUMBER = 20
 
-export const FONT_SIZE = 14
+/** As all other code. */
+export const FONT_SIZE = 12.5
 export const SCROLLBACK_LINES = 10_000
 /** Text in any colour that a program asks for is drawn at least this readable. */
 export const MINIMUM_CONTRAST = 4.5

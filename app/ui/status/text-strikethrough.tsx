@@ -58,7 +58,7 @@ export const TextStrikethrough = (props: TextStrikethroughProps) => {
         aria-hidden="true"
         style={{
           "grid-area": "1 / 1",
-          "text-decoration": "line-through",
+          "text-decoration": "line-through var(--line-strong)",
           "pointer-events": "none",
           "clip-path": struck(),
         }}
