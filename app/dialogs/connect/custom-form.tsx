@@ -198,7 +198,7 @@ const Rows = <Cell extends string>(props: RowsProps<Cell>) => {
               type="button"
               icon="trash"
               variant="ghost"
-              size="large"
+              iconSize="normal"
               aria-label={t(`provider.custom.${props.list}.remove`)}
               disabled={props.rows.length === 1}
               onClick={() => props.onRemove(at())}

@@ -80,11 +80,7 @@ export const CorvaneSessionMenu = (props: ParentProps<SessionMenuInputs>) => {
         label={props.unread ? "corvane.dialog.markRead" : "corvane.dialog.markUnread"}
         run={() => props.markUnread(!props.unread)}
       />
-      <Item label={props.folderLabel} run={props.openFolder} disabled={!props.openFolder} />
-      <Item label="corvane.dialog.share" run={share} />
-      <Show when={items.withFork}>
-        <Item label="corvane.dialog.fork" run={() => guarded(props.fork)} disabled={props.forking} />
-      </Show>
+      <MenuV2.Separator />
       <Item
         label="corvane.dialog.folder.move"
         run={file}
@@ -109,10 +105,16 @@ export const CorvaneSessionMenu = (props: ParentProps<SessionMenuInputs>) => {
       </Show>
       <Item label="corvane.nav.moveUp" run={props.moveUp} />
       <Item label="corvane.nav.moveDown" run={props.moveDown} />
+      <Item label={props.folderLabel} run={props.openFolder} disabled={!props.openFolder} />
+      <MenuV2.Separator />
+      <Item label="corvane.dialog.share" run={share} />
+      <Show when={items.withFork}>
+        <Item label="corvane.dialog.fork" run={() => guarded(props.fork)} disabled={props.forking} />
+      </Show>
       <Item label="corvane.handoff.title" run={props.handoff} />
       <Item label="corvane.studio.send" run={props.studio} />
-      <Item label="corvane.dialog.archive" run={() => guarded(props.archive)} />
       <MenuV2.Separator />
+      <Item label="corvane.dialog.archive" run={() => guarded(props.archive)} />
       <MenuV2.Item data-tone="danger" onSelect={() => remove()}>
         {t("corvane.dialog.delete")}
       </MenuV2.Item>
