@@ -20,7 +20,7 @@ export const dict = {
   "dialog.server.menu.defaultRemove": "Не использовать по умолчанию",
   "dialog.server.menu.delete": "Удалить",
   "dialog.server.menu.edit": "Изменить",
-  "dialog.server.search.placeholder": "Поиск серверов",
+  "dialog.server.search.placeholder": "Найти сервер",
   "dialog.server.status.default": "По умолчанию",
   "server.row.noUsername": "без имени пользователя",
   "wsl.onboarding.adding": "Добавляем…",
