@@ -12,3 +12,5 @@ export const sessionIndexFreshFor = 30_000
 export const prefetchedSessions = 2
 export const HISTORY_REFRESH_MS = 8000
 export const REMEMBERED_MODELS = 3
+/** So many sessions at a time are drawn for the choice of one. */
+export const handoffBatch = 60

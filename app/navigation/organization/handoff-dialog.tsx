@@ -1,4 +1,4 @@
-import { createMemo, createSignal, Show, untrack } from "solid-js"
+import { createMemo, createSignal, onCleanup, onMount, Show, untrack } from "solid-js"
 import { base64Encode } from "../../../contract/encode.ts"
 import { ServerConnection } from "../../client/connection.ts"
 import { useLanguage } from "../../i18n/language.tsx"
@@ -15,7 +15,7 @@ import { useDialog } from "../../ui/overlays/dialog-stack.tsx"
 import { showToast } from "../../ui/overlays/toast.tsx"
 import { useCorvaneNavigation } from "../navigation-context.ts"
 import { projectPeersOf, type HomeSessionRecord } from "../sessions/records.ts"
-import { maxContextLength } from "../settings.ts"
+import { handoffBatch, maxContextLength } from "../settings.ts"
 import { appendCorvaneContext, createLoadCorvaneContext } from "./handoff.ts"
 import "./handoff-dialog.css"
 
@@ -32,6 +32,7 @@ export const DialogCorvaneHandoff = (props: { source: HomeSessionRecord }) => {
     untrack(() => props.source.session),
   )
   const [targetID, setTargetID] = createSignal("")
+  const [drawn, setDrawn] = createSignal(handoffBatch)
   const [text, setText] = createSignal("")
   const [busy, setBusy] = createSignal(false)
   const [status, setStatus] = createSignal("")
@@ -90,7 +91,7 @@ export const DialogCorvaneHandoff = (props: { source: HomeSessionRecord }) => {
           value={targetID()}
           onChange={setTargetID}
         >
-          <Keyed each={targets()} by={({ session }) => session.id}>
+          <Keyed each={targets().slice(0, drawn())} by={({ session }) => session.id}>
             {(record) => (
               <RadioItemV2
                 value={record().session.id}
@@ -100,6 +101,9 @@ export const DialogCorvaneHandoff = (props: { source: HomeSessionRecord }) => {
               />
             )}
           </Keyed>
+          <Show when={targets().length > drawn() && drawn()} keyed>
+            {(count) => <More onNear={() => setDrawn(count + handoffBatch)} />}
+          </Show>
         </RadioGroupV2>
         <FieldV2>
           <FieldV2.Label>{t("corvane.handoff.context")}</FieldV2.Label>
@@ -128,4 +132,15 @@ export const DialogCorvaneHandoff = (props: { source: HomeSessionRecord }) => {
       </Show>
     </ConfirmDialog>
   )
+}
+
+/** The end of what is drawn of a long list. */
+const More = (props: { onNear: () => void }) => {
+  let element!: HTMLDivElement
+  onMount(() => {
+    const observer = new IntersectionObserver((entries) => entries.at(-1)?.isIntersecting && props.onNear())
+    observer.observe(element)
+    onCleanup(() => observer.disconnect())
+  })
+  return <div ref={element} style={{ height: "1px" }} />
 }

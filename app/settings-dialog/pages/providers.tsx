@@ -1,5 +1,5 @@
 import { For, Show, type Accessor, type JSX, type ParentProps } from "solid-js"
-import { compatibleProviderPackage } from "../../../contract/custom-provider.ts"
+import { compatibleProviderPackage, customProviderPrefix } from "../../../contract/custom-provider.ts"
 import { CORVANE_PROVIDER_ID } from "../../../contract/pelk.ts"
 import {
   DialogConnectProvider,
@@ -54,8 +54,9 @@ export const SettingsProvidersV2 = (props: { directory: Accessor<string | undefi
       .filter((id) => !unlisted.includes(id) && !connected().some((item) => item.id === id))
       .flatMap((id) => providers.all().get(id) ?? [])
 
+  /** Made in the form, which can also bring it back. */
   const isConfigCustom = (id: string) => {
-    const entry = sync().data.config.provider?.[id]
+    const entry = id.startsWith(customProviderPrefix) ? sync().data.config.provider?.[id] : undefined
     return entry?.npm === compatibleProviderPackage && Object.keys(entry.models ?? {}).length > 0
   }
   const type = ({ id, source }: Item): TextKey => {
@@ -66,8 +67,9 @@ export const SettingsProvidersV2 = (props: { directory: Accessor<string | undefi
   }
   /** Where a key lies that can't be taken away from here. */
   const hint = ({ id, source }: Item) => {
+    if (isConfigCustom(id)) return undefined // also with a key from the environment
     if (source === "env") return t("settings.providers.connected.environmentDescription")
-    return source === "config" && !isConfigCustom(id) ? t("settings.providers.connected.configDescription") : undefined
+    return source === "config" ? t("settings.providers.connected.configDescription") : undefined
   }
 
   const connect = (id: string) => {
