@@ -161,6 +161,7 @@ export const createFollowups = (input: {
         if (manual) view.run(scroll.resumeScroll)
       })
     } catch (error) {
+      if (isSessionNotFoundError(error, sessionID)) return void queue.drop(sessionID)
       void queue.markFailed(sessionID, id)
       showRequestFailure(error, t)
     } finally {

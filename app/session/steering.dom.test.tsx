@@ -141,6 +141,7 @@ it("sends what waits in other sessions, nothing behind an answer that was cut of
       ses_a: waiting("ses_a", ["Push it"]),
       ses_b: waiting("ses_b", ["Go on"]),
       ses_c: [{ ...lost, id: arrived }, ...waiting("ses_c", ["And then"])],
+      ses_deleted: waiting("ses_deleted", ["To nobody"]),
     },
     failed: { ses_c: arrived },
   })
@@ -154,6 +155,7 @@ it("sends what waits in other sessions, nothing behind an answer that was cut of
   await see("Paused")
   await vi.waitUntil(() => sent.length === 2)
   expect(sent.toSorted()).toEqual(["And then", "Go on"])
+  expect(document.body.textContent).not.toContain("Request failed")
   screen.getByRole("button", { name: "Send now" }).click()
   await vi.waitUntil(() => sent.length === 3)
 })
