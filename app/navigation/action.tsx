@@ -46,7 +46,11 @@ export const SidebarAction = (props: SidebarActionProps) => (
     aria-controls={props.controls}
     aria-expanded={props.expanded}
     disabled={props.disabled}
-    onClick={(event) => (!props.onDoubleClick || event.detail < 2) && props.onClick()}
+    onClick={(event) => {
+      // after a click of the mouse the keys are for the page that it leads to
+      if (event.detail && props.active !== undefined) event.currentTarget.blur()
+      if (!props.onDoubleClick || event.detail < 2) props.onClick()
+    }}
     onDblClick={() => props.onDoubleClick?.()}
   >
     <CorvaneProductIcon name={props.icon} />

@@ -1,42 +1,62 @@
 import { For, Show } from "solid-js"
-import type { ImagePart, PromptContextItem } from "../../state/prompt-state.ts"
+import { getFilename } from "../../../contract/file-name.ts"
+import { isCommentItem, type ImagePart, type PromptContextItem } from "../../state/prompt-state.ts"
 import { useI18n } from "../../ui/i18n.tsx"
 import { Icon } from "../../ui/icons/icon.tsx"
+import { formatSelectedLineLabel } from "../../ui/line-range.ts"
 import { TooltipV2 } from "../../ui/overlays/tooltip.tsx"
 import { AttachmentCardV2, CommentCardV2, ImageTile } from "./cards.tsx"
 import { kind, typeLabel } from "./message-file.ts"
 
 interface RowProps {
   attachments: ReadonlyArray<ImagePart>
-  comments?: ReadonlyArray<PromptContextItem>
-  activeCommentID?: string | undefined
+  context?: ReadonlyArray<PromptContextItem>
+  activeContextID?: string | undefined
   removeLabel: string
   attachmentRemovalLabel?: ((filename: string) => string) | undefined
   onAttachmentClick?: (attachment: ImagePart) => void
   onAttachmentRemove: (attachment: ImagePart) => void
   onCommentClick?: (comment: PromptContextItem) => void
-  onCommentRemove?: (comment: PromptContextItem) => void
+  onContextRemove?: (comment: PromptContextItem) => void
 }
 
-/** What goes along with the prompt, above its text: line comments, then files. */
+/** What goes along with the prompt, above its text: remarks on lines and lines alone, then files. */
 export const PromptInputV2Attachments = (props: RowProps) => {
   const text = useI18n()
   return (
-    <Show when={props.attachments.length || props.comments?.length}>
+    <Show when={props.attachments.length || props.context?.length}>
       <div data-component="prompt-input-v2-attachments" data-slot="prompt-attachments">
-        <For each={props.comments}>
+        <For each={props.context}>
           {(item) => (
             <div data-slot="prompt-attachment">
-              <TooltipV2 placement="top" openDelay={800} contentClass="attachment-tip" value={item.comment}>
-                <CommentCardV2
-                  comment={item.comment ?? ""}
-                  path={item.path}
-                  selection={item.selection}
-                  active={item.key === props.activeCommentID}
-                  onClick={() => props.onCommentClick?.(item)}
-                />
+              <TooltipV2
+                placement="top"
+                openDelay={800}
+                contentClass="attachment-tip"
+                value={item.comment ?? <bdi translate="no">{item.path}</bdi>}
+              >
+                <Show
+                  when={isCommentItem(item)}
+                  fallback={
+                    <AttachmentCardV2 title={getFilename(item.path)}>
+                      {item.selection &&
+                        formatSelectedLineLabel(
+                          { start: item.selection.startLine, end: item.selection.endLine },
+                          text.t,
+                        )}
+                    </AttachmentCardV2>
+                  }
+                >
+                  <CommentCardV2
+                    comment={item.comment ?? ""}
+                    path={item.path}
+                    selection={item.selection}
+                    active={item.key === props.activeContextID}
+                    onClick={() => props.onCommentClick?.(item)}
+                  />
+                </Show>
               </TooltipV2>
-              <RemoveButton label={props.removeLabel} onClick={() => props.onCommentRemove?.(item)} />
+              <RemoveButton label={props.removeLabel} onClick={() => props.onContextRemove?.(item)} />
             </div>
           )}
         </For>

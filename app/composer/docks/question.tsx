@@ -31,6 +31,12 @@ const isFocusTaken = () => {
   return focused.isContentEditable || focused.shadowRoot !== null || focused.closest(field) !== null
 }
 
+/** The prompt gives way to the question: who is writing there would go on in the answers. */
+const isPromptWritten = () => {
+  const focused = document.activeElement
+  return focused !== null && focused.matches(marks.prompt) && focused.textContent !== ""
+}
+
 const isNextKey = (event: KeyboardEvent) => event.key === "Enter" && (event.ctrlKey || event.metaKey) && !event.altKey
 
 const createQuestionController = (props: QuestionDockProps, rows: () => ReadonlyArray<HTMLElement>) => {
@@ -49,7 +55,9 @@ const createQuestionController = (props: QuestionDockProps, rows: () => Readonly
   const takeFocus = () => {
     if (!isFocusTaken()) focusPreferred()
   }
+  const interrupts = isPromptWritten() // still in the page while this dock is being made
   onMount(() => {
+    if (interrupts) return
     const frame = requestAnimationFrame(takeFocus)
     onCleanup(() => cancelAnimationFrame(frame))
   })

@@ -103,11 +103,17 @@ export const createPromptInputV2Controller = (input: EditorInput) => {
   const parts = () => draft.state.prompt
   const value = () => promptContent(parts())
   const attachments = () => parts().filter(isImagePart)
-  const comments = () => draft.state.context.items.filter(isCommentItem)
+  const context = () => draft.state.context.items
+  const comments = () => context().filter(isCommentItem)
   /** A line of the shell is its text; files and comments are for prompts. */
   const isBlank = () => !value().trim() && !(draft.mode() === "normal" && (attachments().length || comments().length))
   const contextItem = (key: string) => draft.state.context.items.find((item) => item.key === key)
-  const suggestions = () => (state.popover.type === "context" ? lists.context : lists.command).flat()
+  const list = () => (state.popover.type === "context" ? lists.context : lists.command)
+  const suggestions = () => list().flat()
+  /** It still shows what an earlier text has found. */
+  const isSearching = () => state.popover.type !== "closed" && list().grouped.loading
+  /** An Enter or a Tab that came before the search had ended. */
+  let waiting: (() => void) | undefined
   const ids = () => suggestions().map(({ id }) => id)
 
   const restoreFocus = (cursor?: number) =>
@@ -172,13 +178,25 @@ export const createPromptInputV2Controller = (input: EditorInput) => {
 
   createEffect(() => {
     const { type, activeID } = state.popover
-    if (type === "closed" || (activeID === undefined ? !ids().length : ids().includes(activeID))) return
-    dispatch({ type: "popover.results", ids: ids() })
+    if (isSearching()) return
+    if (type !== "closed" && (activeID === undefined ? ids().length : !ids().includes(activeID)))
+      dispatch({ type: "popover.results", ids: ids() })
+    const choose = waiting
+    waiting = undefined
+    if (type !== "closed") choose?.()
   })
   if (input.identity)
     createComputed(
       on(input.identity, () => setState(reconcile(createPromptInputV2InteractionState())), { defer: true }),
     )
+  // whoever opens another session may begin to write
+  createEffect(
+    on(
+      () => input.identity?.(),
+      () => requestAnimationFrame(() => document.activeElement === document.body && restoreFocus()),
+      { defer: true },
+    ),
+  )
 
   // ---- history ----
 
@@ -241,9 +259,14 @@ export const createPromptInputV2Controller = (input: EditorInput) => {
     }
     const ctrl = ctrlKey && !metaKey && !altKey && !shiftKey
     const pressed = ctrl && key.length === 1 ? letter : key
-    if (dispatch({ type: "key.down", key: pressed, ctrl, composing: false, ids: ids(), empty: !value() })) {
+    const press = () =>
+      dispatch({ type: "key.down", key: pressed, ctrl, composing: false, ids: ids(), empty: !value() })
+    const isChoice = key === "Enter" || key === "Tab"
+    waiting = isChoice && isSearching() ? () => void press() : undefined
+    if (waiting) return true
+    if (press()) {
       const { activeID } = state.popover
-      if (activeID && key !== "Enter" && key !== "Tab") requestAnimationFrame(() => reveal(activeID))
+      if (activeID && !isChoice) requestAnimationFrame(() => reveal(activeID))
       return true
     }
     if (view.submit.working?.() && (key === "Escape" || (ctrl && letter === "g"))) {
@@ -266,7 +289,8 @@ export const createPromptInputV2Controller = (input: EditorInput) => {
     cursor: draft.caret,
     addPart,
     contextItem,
-    comments,
+    /** What goes along: remarks, and lines of files. */
+    context,
     attachments,
     restoreFocus,
     resetHistory,

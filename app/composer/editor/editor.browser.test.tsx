@@ -145,6 +145,39 @@ test("of searches that answer out of order only the newest shows", async () => {
   expect(controller.suggestions().map(({ id }) => id)).toEqual(["new"])
 })
 
+test("an Enter right behind the last letter takes what that search finds", async () => {
+  const answers = new Map<string, (found: Suggestion[]) => void>()
+  const { holds, submit } = await open(undefined, (query) => new Promise((resolve) => answers.set(query, resolve)))
+  await userEvent.keyboard("@g")
+  answers.get("g")!([file("gate.ts")])
+  await userEvent.keyboard("amma{Enter}")
+  holds("@gamma")
+  answers.get("gamma")!([file("gamma.ts")])
+  await expect.poll(() => document.querySelector("[data-mention=file]")?.textContent).toBe("@gamma.ts")
+  expect(submit.onSubmit).not.toHaveBeenCalled()
+})
+
+test("lines of a file that go along can be seen, and taken out", async () => {
+  const { prompt } = await open()
+  const selection = { startLine: 3, startChar: 0, endLine: 5, endChar: 0 }
+  prompt.context.add({ type: "file", path: "src/ten.txt", selection })
+  const row = await vi.waitUntil(() => document.querySelector<HTMLElement>("[data-slot=prompt-attachments]"))
+  expect(row.textContent).toMatch(/ten\.txt.*3.*5/)
+  await userEvent.click(row.querySelector("[data-slot=prompt-attachment-remove]")!)
+  expect(prompt.context.items()).toEqual([])
+})
+
+test("whoever comes back to the editor goes on where they were", async () => {
+  const { field, holds } = await open()
+  await userEvent.keyboard("first half ")
+  const other = document.body.appendChild(document.createElement("input"))
+  other.focus()
+  field.focus()
+  await userEvent.keyboard("second half")
+  holds("first half second half")
+  other.remove()
+})
+
 test("while an input method composes, its keys are its own and no character doubles", async () => {
   const { prompt, controller, field, submit, holds } = await open()
   const session = cdp() as unknown as { send(method: string, params: object): Promise<unknown> }

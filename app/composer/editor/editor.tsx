@@ -98,14 +98,14 @@ export const PromptInputV2 = (props: PromptInputV2Props) => {
         <Show when={isNormal()}>
           <PromptInputV2Attachments
             attachments={props.controller.attachments()}
-            comments={props.controller.comments()}
-            activeCommentID={state().activeContextID}
+            context={props.controller.context()}
+            activeContextID={state().activeContextID}
             removeLabel={text.t("ui.promptInput.removeAttachment")}
             attachmentRemovalLabel={props.attachmentRemovalLabel}
             onAttachmentClick={props.controller.openAttachment}
             onAttachmentRemove={({ id }) => props.controller.removeAttachment(id)}
             onCommentClick={({ key }) => props.controller.toggleContext(key)}
-            onCommentRemove={({ key }) => props.controller.removeContext(key)}
+            onContextRemove={({ key }) => props.controller.removeContext(key)}
           />
         </Show>
         <div data-slot="prompt-text">

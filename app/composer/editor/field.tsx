@@ -1,7 +1,7 @@
 import { createEffect, createSignal } from "solid-js"
 import { promptContent } from "../../state/prompt-state.ts"
 import { useI18n } from "../../ui/i18n.tsx"
-import { promptInputV2Cursor, setCursorPosition } from "./caret.ts"
+import { promptInputV2Cursor, selectedRange, setCursorPosition } from "./caret.ts"
 import { isComposing, type EditorController } from "./controller.ts"
 import { isSameDocument, parsePromptInputV2Editor, renderPromptInputV2Editor } from "./document.ts"
 
@@ -58,6 +58,15 @@ export const PromptField = (props: FieldProps) => {
   const noteCaret = () => {
     if (getSelection()?.isCollapsed && !composing()) props.controller.onCursor(promptInputV2Cursor(editor))
   }
+  const onFocus = () => {
+    props.controller.dispatch({ type: "focus.editor" })
+    // the browser puts the caret before the first letter, unless a mouse has said where
+    queueMicrotask(() => {
+      const { start, end } = selectedRange(editor) ?? { start: 0, end: 0 }
+      if (document.activeElement === editor && start === 0 && end === 0)
+        setCursorPosition(editor, props.controller.cursor())
+    })
+  }
   const onBlur = () => {
     // not when the whole window has lost it, nor for the list's own search field
     if (document.hasFocus() && props.controller.state.popover.type !== "command-menu")
@@ -89,7 +98,7 @@ export const PromptField = (props: FieldProps) => {
       on:keydown={onKeyDown}
       onKeyUp={noteCaret}
       onPointerUp={noteCaret}
-      onFocus={() => props.controller.dispatch({ type: "focus.editor" })}
+      onFocus={onFocus}
       onBlur={onBlur}
       onPaste={(event) => props.controller.onPaste(event)}
     />

@@ -14,7 +14,6 @@ import type { PromptScope } from "../../state/prompt-session.ts"
 import {
   clonePrompt,
   cloneSkills,
-  isCommentItem,
   isImagePart,
   promptContent,
   promptLength,
@@ -168,9 +167,8 @@ export const createPromptSubmit = (options: PromptSubmitOptions) => {
       projectPeers: peers,
     }
     const isQueued = !started && isNormal && options.shouldQueue?.() === true
-    // files of context stay for the next prompt, unless this one waits in the queue
     const isPrompt = isNormal && !isCommand
-    const taken = isPrompt ? context.filter((item) => isQueued || isCommentItem(item)) : []
+    const taken = isPrompt ? context : []
     if (isQueued) options.onQueue?.(draft)
     else options.onSubmit?.()
     const returnComments = isPrompt && !isQueued ? options.takeComments() : undefined
