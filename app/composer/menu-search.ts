@@ -1,4 +1,5 @@
 // For a menu with a search field: typing reaches the field from anywhere in the menu, and closing leaves the focus alone.
+import { normalizeKey } from "../ui/key-name.ts"
 
 export const editableSelector = "input, textarea, select, [contenteditable=''], [contenteditable='true']"
 
@@ -16,9 +17,10 @@ const namedKeys = new Map<string, SearchKeyAction>([
   ["End", { type: "end" }],
 ])
 
-export const searchKeyAction = ({ key, ctrlKey, metaKey, altKey }: KeyboardEvent): SearchKeyAction | undefined => {
+export const searchKeyAction = (event: KeyboardEvent): SearchKeyAction | undefined => {
+  const { key, ctrlKey, metaKey, altKey } = event
   if (altKey) return undefined
-  if (ctrlKey || metaKey) return key.toLowerCase() === "a" ? { type: "selectAll" } : undefined
+  if (ctrlKey || metaKey) return normalizeKey(event) === "a" ? { type: "selectAll" } : undefined
   return key.length === 1 ? { type: "insert", text: key } : namedKeys.get(key)
 }
 

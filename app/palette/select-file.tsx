@@ -12,20 +12,24 @@ import { ENTRY_LIMIT } from "./settings.ts"
 import { createServerSessionEntries, useCommandEntries } from "./sources.ts"
 import { CommandPaletteView } from "./view.tsx"
 
-export const DialogSelectFile = (props: { mode?: "files"; onOpenFile?: (path: string) => void }) => {
+/** Without files where no panel could show them. */
+export const DialogSelectFile = (props: { mode?: "files" | "without-files"; onOpenFile?: (path: string) => void }) => {
   const open = useOpenFile()
   const openFile = (path: string) => {
     open(path)
     props.onOpenFile?.(path)
   }
   return (
-    <Show when={props.mode === "files"} fallback={<DialogCommandPaletteV2 openFile={openFile} />}>
+    <Show
+      when={props.mode === "files"}
+      fallback={<DialogCommandPaletteV2 openFile={props.mode ? undefined : openFile} />}
+    >
       <DialogSelectFileDesktopV2 openFile={openFile} />
     </Show>
   )
 }
 
-const DialogCommandPaletteV2 = (props: { openFile: (path: string) => void }) => {
+const DialogCommandPaletteV2 = (props: { openFile: ((path: string) => void) | undefined }) => {
   const file = useFile()
   const navigation = useCorvaneNavigation()
   const { t } = useLanguage()
@@ -47,12 +51,12 @@ const DialogCommandPaletteV2 = (props: { openFile: (path: string) => void }) => 
   const ownItems = (text: string) =>
     text
       ? commands().filter((entry) => matchesEntry(entry, text))
-      : [...preferredCommandEntries(commands()), ...recentFileEntries()]
+      : [...preferredCommandEntries(commands()), ...(props.openFile ? recentFileEntries() : [])]
   const loadItems = async (text: string, signal: AbortSignal) => {
     if (!text) return []
     const [found, paths] = await Promise.all([
       sessions(text, signal).catch(() => []),
-      file.searchFiles(text, { signal }),
+      props.openFile ? file.searchFiles(text, { signal }) : [],
     ])
     return [...found, ...paths.map(fileEntry)]
   }
@@ -61,7 +65,7 @@ const DialogCommandPaletteV2 = (props: { openFile: (path: string) => void }) => 
       placeholder={t("palette.search.placeholder")}
       ownItems={ownItems}
       loadItems={loadItems}
-      open={(entry) => (entry.type === "file" ? props.openFile(entry.path) : navigation.sessions.openFound(entry))}
+      open={(entry) => (entry.type === "file" ? props.openFile?.(entry.path) : navigation.sessions.openFound(entry))}
     />
   )
 }

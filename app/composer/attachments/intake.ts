@@ -103,14 +103,17 @@ export const createPromptInputV2Attachments = (input: IntakeInput) => {
     })
   }
 
-  const handleDrop = async (event: DragEvent) => {
+  /** What is dropped on the composer; elsewhere on the page only files are for the prompt. */
+  const handleDrop = async (event: DragEvent, isElsewhere = false) => {
     if (input.isDialogActive()) return
     event.preventDefault()
     input.setDraggingType(undefined)
     const files = [...(event.dataTransfer?.files ?? [])]
     // a file manager adds the addresses of its files as text
-    const [, path] = (!files.length && /^file:(.+)/s.exec(event.dataTransfer?.getData("text/plain") ?? "")) || []
+    const text = files.length ? "" : (event.dataTransfer?.getData("text/plain") ?? "")
+    const [, path] = /^file:(.+)/s.exec(text) ?? []
     if (path) input.addPart({ type: "file", path, content: `@${path}`, start: 0, end: 0 })
+    else if (text && !isElsewhere) input.addPart({ type: "text", content: text, start: 0, end: text.length })
     else await addAttachments(files)
   }
 
@@ -125,7 +128,7 @@ export const createPromptInputV2Attachments = (input: IntakeInput) => {
     if (!input.isDialogActive() && !event.relatedTarget) input.setDraggingType(undefined)
   })
   // what is dropped on the composer itself has been taken there
-  makeEventListener(document, "drop", (event) => void (event.defaultPrevented || handleDrop(event)))
+  makeEventListener(document, "drop", (event) => void (event.defaultPrevented || handleDrop(event, true)))
 
   return {
     /** A file is on its way into the draft: a prompt that left now would leave without it. */

@@ -344,7 +344,9 @@ export const createPromptInputV2Controller = (input: EditorInput) => {
     addAttachments: (files: ReadonlyArray<File>) => void intake?.addAttachments(files),
     onPaste(event: ClipboardEvent) {
       const text = event.clipboardData?.getData("text/plain")
-      const hasFiles = [...(event.clipboardData?.items ?? [])].some(({ kind }) => kind === "file")
+      const files = [...(event.clipboardData?.files ?? [])]
+      // a spreadsheet adds a picture of its cells, which gets this name
+      const hasFiles = files.some(({ name }) => !text || name !== "image.png")
       if (intake && (hasFiles || !text)) return void intake.handlePaste(event)
       view.onPaste?.(event)
       if (event.defaultPrevented || !text) return

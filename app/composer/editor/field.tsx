@@ -58,14 +58,15 @@ export const PromptField = (props: FieldProps) => {
   const noteCaret = () => {
     if (getSelection()?.isCollapsed && !composing()) props.controller.onCursor(promptInputV2Cursor(editor))
   }
+  /** The browser puts the caret before the first letter, unless a mouse has said where. */
+  const restoreCaret = () => {
+    const { start, end } = selectedRange(editor) ?? { start: 0, end: 0 }
+    if (document.activeElement === editor && start === 0 && end === 0)
+      setCursorPosition(editor, props.controller.cursor())
+  }
   const onFocus = () => {
     props.controller.dispatch({ type: "focus.editor" })
-    // the browser puts the caret before the first letter, unless a mouse has said where
-    queueMicrotask(() => {
-      const { start, end } = selectedRange(editor) ?? { start: 0, end: 0 }
-      if (document.activeElement === editor && start === 0 && end === 0)
-        setCursorPosition(editor, props.controller.cursor())
-    })
+    queueMicrotask(restoreCaret) // when it has done that
   }
   const onBlur = () => {
     // not when the whole window has lost it, nor for the list's own search field

@@ -73,10 +73,14 @@ export const commandOf = (
 export const sendFollowupDraft = async (input: DraftDelivery): Promise<boolean> => {
   const { api, sync, serverSync, draft, delivery, messageID = Identifier.ascending("message") } = input
   const { sessionID, agent, model, variant } = draft
-  const images = await Promise.all(draft.prompt.filter(isImagePart).map(withBytes))
   // a turn that ran before goes on, whatever becomes of this prompt
   const marks = input.optimisticBusy && !serverSync.session.data.session_working(sessionID)
   const mark = (type: "busy" | "idle") => marks && serverSync.session.set("session_status", sessionID, { type })
+  mark("busy") // a large file takes a while to read: the next prompt mustn't overtake this one
+  const images = await Promise.all(draft.prompt.filter(isImagePart).map(withBytes)).catch((error: unknown) => {
+    mark("idle")
+    throw error
+  })
 
   const deliver = async (request: () => Promise<unknown>) => {
     let isSent = false
@@ -99,19 +103,15 @@ export const sendFollowupDraft = async (input: DraftDelivery): Promise<boolean> 
   if (command) {
     const files = images.map(({ dataUrl, filename }) => ({ uri: dataUrl, name: filename }))
     const reference = { id: model.modelID, providerID: model.providerID, variant }
-    mark("busy")
     return deliver(() => api.command({ sessionID, id: messageID, ...command, agent, model: reference, files }))
   }
 
   const text = promptContent(draft.prompt)
   const { requestParts, optimisticParts } = buildRequestParts({ ...draft, text, images, messageID })
   const parts = withMetadata(requestParts, draft)
-  batch(() => {
-    mark("busy")
-    const time = { created: Date.now() }
-    const message = { id: messageID, sessionID, role: "user", time, agent, model: { ...model, variant } } as const
-    sync.session.optimistic.add({ sessionID, message, parts: optimisticParts })
-  })
+  const time = { created: Date.now() }
+  const message = { id: messageID, sessionID, role: "user", time, agent, model: { ...model, variant } } as const
+  sync.session.optimistic.add({ sessionID, message, parts: optimisticParts })
   return deliver(() =>
     api.prompt({
       sessionID,

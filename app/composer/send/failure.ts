@@ -1,10 +1,13 @@
+import { isRecord } from "../../../contract/record.ts"
 import type { Language, TextKey } from "../../i18n/language.tsx"
-import { formatServerError } from "../../sync/error-text.ts"
+import { formatServerError, unwrapNamedError } from "../../sync/error-text.ts"
 import { showToast } from "../../ui/overlays/toast.tsx"
 import { MissingAttachmentError } from "./draft.ts"
 
 export const failureText = (error: unknown, t: Language["t"]): string => {
   if (error instanceof MissingAttachmentError) return t("prompt.error.attachmentGone", { name: error.filename })
+  const inner = unwrapNamedError(error)
+  if (isRecord(inner) && inner._tag === "SessionBusyError") return t("prompt.error.busy")
   return formatServerError(error, t, t("common.requestFailed"))
 }
 

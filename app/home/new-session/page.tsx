@@ -60,7 +60,7 @@ const useNewSessionCommands = ({
       id: PALETTE_ID,
       title: t("command.palette"),
       hidden: true,
-      onSelect: () => void dialog.show(() => <DialogSelectFile />),
+      onSelect: () => void dialog.show(() => <DialogSelectFile mode="without-files" />),
     },
     {
       id: "input.focus",
