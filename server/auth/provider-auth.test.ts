@@ -198,6 +198,20 @@ test("after a refusal a new sign-in of the same account is noticed, too", async 
   await expect.poll(models).toContain("corvane-coder")
 })
 
+test("what the user has written about one of the maker's models holds over the service's list", async () => {
+  const directory = join(server.home, "own-words")
+  const models = { "corvane-coder": { name: "Mine" }, added: {} }
+  writeFiles(directory, { "kestrune.json": JSON.stringify({ provider: { pelk: { models } } }) })
+  const client = server.client({ directory })
+  const { access_token: access, refresh_token: refresh } = fake.issue()
+  const auth = { type: "oauth" as const, access, refresh, expires: Date.now() + 1e6, enterpriseUrl: fake.issuer }
+  await client.auth.set({ providerID: "pelk", auth })
+  const { all } = (await client.provider.list()).data
+  const listed = all.find(({ id }) => id === "pelk")!.models
+  expect(Object.keys(listed).toSorted()).toEqual(["added", "claude-fake", "corvane-coder"])
+  expect(listed["corvane-coder"]).toMatchObject({ name: "Mine", limit: { context: 200_000 } })
+})
+
 test("signing out of the maker's service takes its tokens back, the studio's too", async () => {
   const client = folder("sign-out")
   const { access_token: access, refresh_token: refresh } = fake.issue()
