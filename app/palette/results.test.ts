@@ -15,16 +15,21 @@ const open = () => {
     return createCommandPaletteCommandEntry({ id, title: id, onHighlight }, "")
   })
   const searches = new Map<string, (entries: FileEntry[]) => void>()
+  const begins = new Map<string, (entries: FileEntry[]) => void>()
   const answer = async (text: string, ...paths: string[]) => {
     searches.get(text)!(paths.map((path) => createCommandPaletteFileEntry(path, "")))
     await Promise.resolve()
   }
   const model = {
     ownItems: (text: string) => commands.filter((entry) => matchesEntry(entry, text)),
-    loadItems: (text: string) => new Promise<FileEntry[]>((resolve) => searches.set(text, resolve)),
+    loadItems(text: string, _: AbortSignal, begin: (entries: FileEntry[]) => void) {
+      begins.set(text, begin)
+      return new Promise<FileEntry[]>((resolve) => searches.set(text, resolve))
+    },
   }
   const select = ({ title }: { title: string }) => void log.push(`select ${title}`)
-  return createRoot((close) => ({ ...createPaletteResults(model, () => [], select), log, answer, close }))
+  const begin = (text: string, path: string) => begins.get(text)!([createCommandPaletteFileEntry(path, "")])
+  return createRoot((close) => ({ ...createPaletteResults(model, () => [], select), log, answer, begin, close }))
 }
 
 test("a command's preview is taken back when the palette moves on or closes, and stays when it is chosen", () => {
@@ -50,4 +55,12 @@ test("Enter waits for the answer to its own text, and rows that arrive late don'
   expect(palette.visible().map(({ title }) => title)).toEqual(["recent"])
   await palette.answer("xy", "wanted")
   expect(palette.log.filter((line) => line.startsWith("select"))).toEqual(["select wanted"])
+})
+
+test("Enter takes what comes first while the rest is still searched", () => {
+  const palette = open()
+  palette.setQuery("x")
+  palette.enter()
+  palette.begin("x", "early")
+  expect([palette.loading(), palette.log.at(-1)]).toEqual([true, "select early"])
 })

@@ -5,8 +5,12 @@ import { uniqueCommandPaletteEntries, type CommandPaletteEntry } from "./entries
 export interface PaletteModel {
   /** What is known without the server: it is shown at once. */
   readonly ownItems: (text: string) => ReadonlyArray<CommandPaletteEntry>
-  /** What the server finds. A rejection is shown as a failed search. */
-  readonly loadItems: (text: string, signal: AbortSignal) => Promise<ReadonlyArray<CommandPaletteEntry>>
+  /** What the server finds; `begin` shows what comes first of it. A rejection is shown as a failed search. */
+  readonly loadItems: (
+    text: string,
+    signal: AbortSignal,
+    begin: (entries: ReadonlyArray<CommandPaletteEntry>) => void,
+  ) => Promise<ReadonlyArray<CommandPaletteEntry>>
 }
 
 export const createPaletteResults = (
@@ -20,9 +24,10 @@ export const createPaletteResults = (
   const [found, setFound] = createSignal<{
     text: string
     entries: ReadonlyArray<CommandPaletteEntry>
-    failed: boolean
+    state: "begun" | "whole" | "failed"
   }>()
-  const loading = () => found()?.text !== text()
+  const hasBegun = () => found()?.text === text()
+  const loading = () => !hasBegun() || found()!.state === "begun"
   const own = createMemo(() => model.ownItems(text()))
   const visible = createMemo(() =>
     uniqueCommandPaletteEntries([...own(), ...(found()?.entries ?? [])]).filter(({ id }) => !deleted().includes(id)),
@@ -51,7 +56,7 @@ export const createPaletteResults = (
   let isEnterWaiting = false
   const enter = () => {
     const entry = active()
-    isEnterWaiting = loading() && !own().some(({ id }) => id === entry?.id)
+    isEnterWaiting = loading() && !(entry && hasBegun()) && !own().some(({ id }) => id === entry?.id)
     if (entry && !isEnterWaiting) select(entry)
   }
   createComputed(
@@ -60,19 +65,24 @@ export const createPaletteResults = (
       onCleanup(() => search.abort())
       isEnterWaiting = false
       setActiveID(undefined)
-      const show = (entries: ReadonlyArray<CommandPaletteEntry>, failed = false) => {
+      const show = (entries: ReadonlyArray<CommandPaletteEntry>, state: "begun" | "whole" | "failed") => {
         if (search.signal.aborted) return
-        setFound({ text, entries, failed })
+        setFound({ text, entries, state })
         if (isEnterWaiting) enter()
       }
-      model.loadItems(text, search.signal).then(show, () => show([], true))
+      model
+        .loadItems(text, search.signal, (entries) => entries.length && show(entries, "begun"))
+        .then(
+          (entries) => show(entries, "whole"),
+          () => show([], "failed"),
+        )
     }),
   )
 
   return {
     setQuery,
     loading,
-    searchFailed: () => !loading() && found()!.failed,
+    searchFailed: () => !loading() && found()!.state === "failed",
     visible,
     active,
     setActiveID,

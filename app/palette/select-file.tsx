@@ -8,6 +8,7 @@ import { useSessionLayout } from "../session-layout/session-layout.ts"
 import { useFile } from "../state/file.ts"
 import { useSDK, useServerSDK } from "../sync/contexts.ts"
 import { createCommandPaletteFileEntry, matchesEntry, preferredCommandEntries } from "./entries.ts"
+import type { PaletteModel } from "./results.ts"
 import { ENTRY_LIMIT } from "./settings.ts"
 import { createServerSessionEntries, useCommandEntries } from "./sources.ts"
 import { CommandPaletteView } from "./view.tsx"
@@ -52,13 +53,12 @@ const DialogCommandPaletteV2 = (props: { openFile: ((path: string) => void) | un
     text
       ? commands().filter((entry) => matchesEntry(entry, text))
       : [...preferredCommandEntries(commands()), ...(props.openFile ? recentFileEntries() : [])]
-  const loadItems = async (text: string, signal: AbortSignal) => {
+  const loadItems: PaletteModel["loadItems"] = async (text, signal, begin) => {
     if (!text) return []
-    const [found, paths] = await Promise.all([
-      sessions(text, signal).catch(() => []),
-      props.openFile ? file.searchFiles(text, { signal }) : [],
-    ])
-    return [...found, ...paths.map(fileEntry)]
+    const found = sessions(text, signal).catch(() => [])
+    void found.then(begin) // files may take seconds
+    const paths = props.openFile ? await file.searchFiles(text, { signal }) : []
+    return [...(await found), ...paths.map(fileEntry)]
   }
   return (
     <CommandPaletteView
