@@ -70,12 +70,12 @@ export const createPaletteResults = (
         setFound({ text, entries, state })
         if (isEnterWaiting) enter()
       }
-      model
-        .loadItems(text, search.signal, (entries) => entries.length && show(entries, "begun"))
-        .then(
-          (entries) => show(entries, "whole"),
-          () => show([], "failed"),
-        )
+      // oxlint-disable-next-line solid/reactivity -- an event handler
+      const begin = (entries: ReadonlyArray<CommandPaletteEntry>) => void (entries.length && show(entries, "begun"))
+      model.loadItems(text, search.signal, begin).then(
+        (entries) => show(entries, "whole"),
+        () => show([], "failed"),
+      )
     }),
   )
 

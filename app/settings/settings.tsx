@@ -20,6 +20,7 @@ interface SettingsRecord {
     showReasoningSummaries: boolean
     reviewLineComments: boolean
     shellToolPartsExpanded: boolean
+    terminalReader: boolean
     editToolPartsExpanded: boolean
     showCustomAgents: boolean
     mobileTitlebarPosition: "top" | "bottom"
@@ -66,6 +67,7 @@ export const defaultSettings: SettingsRecord = {
     showReasoningSummaries: true,
     reviewLineComments: true,
     shellToolPartsExpanded: false,
+    terminalReader: false,
     editToolPartsExpanded: false,
     showCustomAgents: false,
     mobileTitlebarPosition: "top",
@@ -224,6 +226,8 @@ const createSettings = () => {
       setReviewLineComments: write("general", "reviewLineComments"),
       shellToolPartsExpanded: read("general", "shellToolPartsExpanded"),
       setShellToolPartsExpanded: write("general", "shellToolPartsExpanded"),
+      terminalReader: read("general", "terminalReader"),
+      setTerminalReader: write("general", "terminalReader"),
       editToolPartsExpanded: read("general", "editToolPartsExpanded"),
       setEditToolPartsExpanded: write("general", "editToolPartsExpanded"),
       showCustomAgents: read("general", "showCustomAgents"),

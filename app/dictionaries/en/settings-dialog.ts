@@ -64,6 +64,8 @@ export const dict = {
   "settings.general.row.pinchZoom.title": "Pinch to zoom",
   "settings.general.row.pinchZoom.description": "Change the zoom with two fingers, or with Ctrl and the wheel.",
   "settings.general.section.advanced": "Advanced",
+  "settings.general.row.terminalReader.title": "Terminal for screen readers",
+  "settings.general.row.terminalReader.description": "Output is read out. Long output becomes slower.",
   "settings.general.row.showFileTree.title": "File tree",
   "settings.general.row.showFileTree.description": "Show the project's files beside a session.",
   "settings.general.row.showSearch.title": "Search",

@@ -63,6 +63,8 @@ export const dict = {
   "settings.general.row.pinchZoom.title": "Масштаб жестом",
   "settings.general.row.pinchZoom.description": "Менять масштаб двумя пальцами или колесом мыши с Ctrl.",
   "settings.general.section.advanced": "Дополнительно",
+  "settings.general.row.terminalReader.title": "Терминал для программ чтения с экрана",
+  "settings.general.row.terminalReader.description": "Вывод зачитывается. Длинный вывод замедляется.",
   "settings.general.row.showFileTree.title": "Дерево файлов",
   "settings.general.row.showFileTree.description": "Показывать файлы проекта рядом с сессией.",
   "settings.general.row.showSearch.title": "Поиск",

@@ -92,6 +92,7 @@ export const Terminal = (props: TerminalProps) => {
       terminal.options.theme = colors()
       modes.setColorScheme(theme.mode())
     })
+    createEffect(() => (terminal.options.screenReaderMode = settings.general.terminalReader()))
     createEffect(
       on([fontFamily, () => platform.webviewZoom?.()], ([font]) => {
         terminal.options.fontFamily = font

@@ -108,6 +108,12 @@ export const SettingsGeneralV2 = () => {
           checked={general.showCustomAgents()}
           onChange={general.setShowCustomAgents}
         />
+        <Toggle
+          stem="settings.general.row.terminalReader"
+          action="settings-terminal-reader"
+          checked={general.terminalReader()}
+          onChange={general.setTerminalReader}
+        />
       </Section>
     </SettingsPage>
   )
