@@ -110,6 +110,28 @@ it("sends a command with its arguments, and a line of the shell, which takes no 
   ])
 })
 
+it("stops a prompt that was still on its way when the user pressed stop", async () => {
+  const { server, sent } = working()
+  const arrived = Promise.withResolvers<void>()
+  const answer = server.intercept!
+  server.intercept = async (request, operation) => {
+    const response = await answer(request, operation)
+    if (operation === "session.promptAsync") await arrived.promise
+    return response
+  }
+  const tabs = await useInApplication(useTabs, { server })
+  await tabs.newDraft({ server: "sidecar", directory: "/project" })
+  const drafting = await field()
+  await enter("Hello")
+  await vi.waitUntil(() => !drafting.isConnected)
+  const editor = await field()
+  editor.dispatchEvent(new KeyboardEvent("keydown", { key: "Escape", cancelable: true }))
+  const stops = () => sent.filter(({ operation }) => operation === "session.abort").length
+  await vi.waitFor(() => expect(stops()).toBe(1))
+  arrived.resolve()
+  await vi.waitFor(() => expect(stops()).toBe(2))
+})
+
 it("gives the notes on files back with a prompt that can't be sent", async () => {
   const { server } = working()
   const { storage, key } = Persist.scoped("/project", undefined, "comments")

@@ -69,6 +69,8 @@ interface SentAlong {
 
 /** By session: prompts that wait for their worktree. A stop in any composer ends the wait. */
 const worktreeWaits = new Map<string, () => void>()
+/** By session: the prompt that the server doesn't have yet. A stop that overtakes it would stop nothing. */
+const onTheirWay = new Map<string, Promise<unknown>>()
 
 export const createPromptSubmit = (options: PromptSubmitOptions) => {
   const params = useParams<{ id?: string }>()
@@ -89,10 +91,16 @@ export const createPromptSubmit = (options: PromptSubmitOptions) => {
     if (!sessionID) return
     serverSync().session.set("todo", sessionID, [])
     options.onAbort?.()
-    const endWait = worktreeWaits.get(ScopedKey.from(sdk().scope, sessionID))
+    const key = ScopedKey.from(sdk().scope, sessionID)
+    const endWait = worktreeWaits.get(key)
     if (endWait) return endWait()
     const { session } = sdk().api
-    await session.interrupt({ sessionID }).catch(() => {})
+    const interrupt = () => session.interrupt({ sessionID }).catch(() => {})
+    const sending = onTheirWay.get(key)
+    await interrupt()
+    if (!sending) return
+    await sending
+    if (!onTheirWay.has(key)) await interrupt() // else the user has written on
   }
 
   const handleSubmit = async (event?: Pick<Event, "preventDefault">) => {
@@ -183,8 +191,9 @@ export const createPromptSubmit = (options: PromptSubmitOptions) => {
       back()
     }
     const api = place.sdk.api.session
-    if (isNormal)
-      sendFollowupDraft({
+    const key = ScopedKey.from(place.sdk.scope, session.id)
+    if (isNormal) {
+      const sending = sendFollowupDraft({
         api,
         sync: place.sync,
         serverSync: place.serverSync,
@@ -196,7 +205,9 @@ export const createPromptSubmit = (options: PromptSubmitOptions) => {
         (isSent) => isSent || back(),
         failed(isCommand ? "prompt.toast.commandSendFailed.title" : "prompt.toast.promptSendFailed.title"),
       )
-    else
+      if (!isCommand) onTheirWay.set(key, sending) // a command is answered with the end of its turn
+      void sending.finally(() => onTheirWay.get(key) === sending && onTheirWay.delete(key))
+    } else
       api
         .shell({ sessionID: session.id, id: Identifier.ascending("event"), command: text, ...choice })
         .catch(failed("prompt.toast.shellSendFailed.title"))
