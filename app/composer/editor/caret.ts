@@ -34,3 +34,15 @@ export const promptInputV2Cursor = (editor: HTMLElement): number => {
 
 export const setCursorPosition = (editor: HTMLElement, position: number): void =>
   selectRange(editor, position, position)
+
+/** The browser brings the caret into sight only when somebody types. */
+export const revealCaret = (editor: HTMLElement): void => {
+  const selection = getSelection()
+  if (!selection?.rangeCount || !editor.contains(selection.anchorNode)) return
+  const { top, bottom, height } = selection.getRangeAt(0).getBoundingClientRect()
+  const view = editor.getBoundingClientRect()
+  // on an empty line it has no box; after an insertion that is the last one
+  if (!height) editor.scrollTop = editor.scrollHeight
+  else if (bottom > view.bottom) editor.scrollTop += bottom - view.bottom
+  else if (top < view.top) editor.scrollTop -= view.top - top
+}

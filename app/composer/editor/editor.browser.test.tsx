@@ -167,6 +167,12 @@ test("lines of a file that go along can be seen, and taken out", async () => {
   expect(prompt.context.items()).toEqual([])
 })
 
+test("after a long paste the caret is in sight", async () => {
+  const { field, paste } = await open()
+  paste("line\n".repeat(200))
+  expect(field.scrollTop + field.clientHeight).toBeGreaterThan(field.scrollHeight - 30)
+})
+
 test("whoever comes back to the editor goes on where they were", async () => {
   const { field, holds } = await open()
   await userEvent.keyboard("first half ")

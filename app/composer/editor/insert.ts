@@ -1,5 +1,5 @@
 import { promptLength } from "../../state/prompt-state.ts"
-import { selectedRange, selectRange } from "./caret.ts"
+import { revealCaret, selectedRange, selectRange } from "./caret.ts"
 import { isSameDocument, markupOf, offsetAt, parsePromptInputV2Editor } from "./document.ts"
 import { replaceRange, type WrittenPart } from "./parts.ts"
 import type { PromptInputV2Store } from "./store.ts"
@@ -28,6 +28,7 @@ export const createInserter = (draft: PromptInputV2Store, editor: () => HTMLElem
     const made = element?.isContentEditable ? edit(element, parts, { start, end }) : undefined
     // where the browser has made something else of it, the text counts for more than its undo
     if (!made || !isSameDocument(made, expected)) draft.setPrompt(expected, start + promptLength(parts))
+    if (element) revealCaret(element)
   }
   return { selection, insert }
 }
