@@ -57,7 +57,10 @@ it("lists what a command has changed before that goes back, and tells what has s
     { ...diff, file: "by-tool.txt" },
   ]
   const [message, ...rest] = talk.messages
-  const messages = [{ ...message!, info: { ...message!.info, summary: { diffs } } }, ...rest] as typeof talk.messages
+  const messages = [
+    { parts: message!.parts, info: { ...message!.info, summary: { diffs } } },
+    ...rest,
+  ] as typeof talk.messages
   server.memory.store({ sessions: [info as never], messages })
   const revert = { messageID: message!.info.id, kept: ["mine.txt"] }
   server.intercept = (_, operation) => (operation === "session.revert" ? Response.json({ ...info, revert }) : undefined)
