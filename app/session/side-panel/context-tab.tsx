@@ -52,7 +52,7 @@ export const SessionContextTab = (props: { page: SessionPageState }) => {
 
   const summary = (): Stats => [
     ["context.stats.totalTokens", number(context()?.total)],
-    ["context.stats.limit", number(context()?.limit)],
+    ["context.stats.limit", number(context()?.limit || undefined)],
     ["corvane.context.dialogTotal", count(getSessionTokenSummary(messages())?.total)],
   ]
   const statistics = (): Stats => {

@@ -31,7 +31,9 @@ const Chip = (props: { tokens: ReturnType<typeof useChatTokens> }) => {
   const short = (count = 0) => formatCompactCount(count, intl())
   const label = () => {
     const context = props.tokens.context()
-    return context?.limit ? `${short(context.total)} / ${short(context.limit)}` : short(props.tokens.summary()?.total)
+    // the chat's own total would grow with every older page that is read
+    const total = short(context?.total ?? props.tokens.summary()?.total)
+    return context?.limit ? `${total} / ${short(context.limit)}` : total
   }
   const rows = () =>
     props.tokens.rows(
