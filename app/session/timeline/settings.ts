@@ -27,6 +27,8 @@ export const PADDING_END = 64
 /** Rows in the page beyond each end of the view: for the first frames, and from then on. */
 export const FIRST_OVERSCAN = 6
 export const OVERSCAN = 20
+/** So long after its end a turn's last changes come. */
+export const GLIDE_WINDOW_MS = 1000
 /** Of those, how many are drawn after each frame. */
 export const ROWS_PER_FRAME = 6
 /** Sessions whose row heights and open cards are remembered. */

@@ -71,6 +71,7 @@ export const MessageTimeline = (props: TimelineProps) => {
     cached,
     shouldAnchorBottom: scroll.shouldAnchorBottom,
     line: scroll.line,
+    isWorking: () => view.status().type !== "idle",
   })
   createEffect(() => {
     const elements = { viewport: viewport(), content: content() }

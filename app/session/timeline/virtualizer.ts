@@ -7,10 +7,21 @@ import {
   type Range,
   type VirtualItem,
 } from "@tanstack/virtual-core"
-import { createEffect, createMemo, createSignal, on, onCleanup, onMount, untrack, type Accessor } from "solid-js"
+import {
+  createComputed,
+  createEffect,
+  createMemo,
+  createSignal,
+  on,
+  onCleanup,
+  onMount,
+  untrack,
+  type Accessor,
+} from "solid-js"
 import { afterPaint } from "../../sync/paint.ts"
 import { createVirtualizer } from "../../ui/virtual.ts"
 import type { HeldLine } from "../scrolling/held-line.ts"
+import { createGlide } from "./glide.ts"
 import type { TimelineRow } from "./rows/rows.ts"
 import {
   FIRST_OVERSCAN,
@@ -48,6 +59,8 @@ interface VirtualizerInput {
   readonly shouldAnchorBottom: Accessor<boolean>
   /** The line that stays when the list isn't at its end. */
   readonly line: Pick<HeldLine, "keep" | "release">
+  /** Whether the agent works. */
+  readonly isWorking: Accessor<boolean>
 }
 
 export const createTimelineVirtualizer = (input: VirtualizerInput) => {
@@ -99,8 +112,14 @@ export const createTimelineVirtualizer = (input: VirtualizerInput) => {
     resizeContent()
     if (element) element.scrollTop = element.scrollHeight
   }
+  const glide = createGlide(input.content)
+  // a computation comes before the page changes
+  createComputed(on(input.isWorking, (isWorking, was) => was && !isWorking && shouldAnchorBottom() && glide.begin()))
   const settle = () => {
-    if (shouldAnchorBottom()) return toEnd()
+    if (shouldAnchorBottom()) {
+      toEnd()
+      return glide.go()
+    }
     resizeContent()
     const element = viewport()
     if (element) line.keep(element)
