@@ -40,6 +40,8 @@ export const ToolPartDisplay = (props: {
   const open = () => cards.toolOpen(id)
   const setOpen = (open: boolean) => cards.setToolOpen(id, open)
 
+  /** The application was left while the question stood there: what was asked is still worth reading. */
+  const isUnanswered = () => tool === "question" && metadata().interrupted === true
   const isStage = () => textOf(input().corvaneStrategyStage) !== ""
   const child = () => {
     const isSought = !isStage() && textOf(input().description) !== ""
@@ -92,7 +94,7 @@ export const ToolPartDisplay = (props: {
         <Match when={tool === "question" && error().includes("dismissed this question")}>
           <BasicTool icon="bubble-5" trigger={{ title: ui.t("ui.messagePart.questions.dismissed") }} />
         </Match>
-        <Match when={error()}>
+        <Match when={!isUnanswered() && error()}>
           <ToolErrorCard
             tool={tool}
             error={error()}

@@ -11,6 +11,7 @@ const QuestionTool = (props: ToolProps) => {
   const questions = () => listOf(props.input.questions)
   const answers = () => listOf(props.metadata.answers)
   const isAnswered = () => answers().length > 0
+  const isOver = () => isAnswered() || props.status === "error"
   const subtitle = () => {
     const count = questions().length
     if (!count) return ""
@@ -23,8 +24,8 @@ const QuestionTool = (props: ToolProps) => {
     <BasicTool
       {...props}
       icon="bubble-5"
-      defaultOpen={isAnswered()}
-      hideDetails={props.hideDetails || !isAnswered()}
+      defaultOpen={isOver()}
+      hideDetails={props.hideDetails || !isOver()}
       trigger={{ title: ui.t("ui.tool.questions"), subtitle: subtitle(), subtitleClass: "tool-words" }}
     >
       <dl data-component="question-answers" translate="no">
