@@ -59,8 +59,8 @@ export const useUpdaterAction = () => {
     /** What came of the last check. */
     feedback: () => {
       const current = state()
-      if (current?.status === "error") return current.message || t("common.requestFailed")
-      if (hasCheckFailed()) return t("common.requestFailed")
+      // the reason is in the log, in the words of programs
+      if (current?.status === "error" || hasCheckFailed()) return t("desktop.updater.dialog.checkFailed.message")
       return current?.status === "up-to-date" ? t("settings.updates.toast.latest.title") : undefined
     },
     async run(): Promise<void> {
