@@ -2,6 +2,7 @@ import { createMemo, createSignal, onCleanup, onMount, Show, untrack } from "sol
 import { base64Encode } from "../../../contract/encode.ts"
 import { ServerConnection } from "../../client/connection.ts"
 import { useLanguage } from "../../i18n/language.tsx"
+import { promptLength } from "../../state/prompt-state.ts"
 import { createTabPromptState } from "../../state/prompt.ts"
 import { useTabs } from "../../state/tabs.ts"
 import { sessionTitle } from "../../sync/error-text.ts"
@@ -67,7 +68,8 @@ export const DialogCorvaneHandoff = (props: { source: HomeSessionRecord }) => {
     })
     const quote = t("corvane.handoff.quote", { title: titleOf(props.source), text: text().trim() })
     await prompt.ready.promise
-    prompt.set(appendCorvaneContext(prompt.current(), quote))
+    const filled = appendCorvaneContext(prompt.current(), quote)
+    prompt.set(filled, promptLength(filled)) // the user goes on writing behind it
     studio.close()
     tabs.select(tabs.addSessionTab(tab))
     dialog.closeSelf()
