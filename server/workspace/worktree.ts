@@ -180,7 +180,7 @@ const layer = Layer.effect(
       yield* Effect.raceFirst(Effect.forEach(yield* instancesIn(directory), instances.dispose), again)
     })
 
-    /** Two clones of one remote are one project: a worktree of ours may belong to the other one. */
+    /** Clones of one remote were one project once: a worktree in our folder may belong to another one. */
     const find = Effect.fnUntraced(function* (kind: Kind, given: string) {
       const { repository, projectID, own } = yield* here
       const directory = resolve(given)
