@@ -244,9 +244,10 @@ test("a revert is staged, cleared and committed with the right bytes on disk", a
   await api.session.revert.stage({ sessionID, messageID: second, files: false })
   await prompt("3", say("c"))
   expect([read(), words(await messages())]).toEqual(["two", ["1", "a", "3", "c"]])
-  await api.session.revert.stage({ sessionID, messageID: first })
+  // what was kept then is no longer what the first turn has left
+  expect(await api.session.revert.stage({ sessionID, messageID: first })).toMatchObject({ kept: ["note"] })
   await api.session.revert.commit({ sessionID })
-  expect([read(), await messages(), (await api.session.get({ sessionID })).revert]).toEqual([false, [], undefined])
+  expect([read(), await messages(), (await api.session.get({ sessionID })).revert]).toEqual(["two", [], undefined])
   expect(await status(api.session.revert.stage({ sessionID, messageID: first }))).toBe(404)
 })
 
