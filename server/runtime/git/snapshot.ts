@@ -246,9 +246,14 @@ const layer = Layer.effect(
               return found
             })
             // what still runs counts as far as it has come
-            for (const window of yield* Effect.filter([...place.windows], isMine))
-              yield* Fiber.await(yield* close(window, store, place))
-            const own = yield* Effect.filter(log.changes(), isMine)
+            const open = yield* Effect.filter([...place.windows], isMine)
+            const closing = yield* Effect.forEach(open, (window) => close(window, store, place))
+            const end = place.log.now() // the session's next step begins while these are being looked at
+            yield* Effect.forEach(closing, Fiber.await)
+            const own = yield* Effect.filter(
+              log.changes().filter(({ at }) => at <= end),
+              isMine,
+            )
             log.close()
             const patches = Effect.forEach(pieces(own), (changes) => patchOf(store, changes))
             return yield* Effect.catchCause(patches, (cause) =>
@@ -282,7 +287,7 @@ export const snapshotNode = makeGlobalNode({
 
 /** Logs what nobody has told of. */
 const settle = Effect.fnUntraced(function* (
-  { sessionID, hash, log, end: at }: Window,
+  { sessionID, hash, log, end: at = Infinity }: Window,
   store: SnapshotStore,
   place: Place,
 ) {
@@ -297,7 +302,7 @@ const settle = Effect.fnUntraced(function* (
   place.log.add(
     found
       .flatMap((change) => unlogged(change, logged))
-      .map((change) => ({ at, ...change, sessionID, byCommand: true })),
+      .map((change) => ({ ...change, at: Math.min(change.at ?? at, at), sessionID, byCommand: true })),
   )
 })
 

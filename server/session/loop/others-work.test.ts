@@ -86,6 +86,16 @@ test("a file that somebody has changed since the turn stays, and is named", asyn
   expect(textsOf(directory)).toEqual({ ...before, d: "mine" })
 })
 
+test("a step's changes aren't also those of the step before it", async () => {
+  const { directory, sessions, prompt, undo } = await openShared()
+  const [sessionID] = sessions
+  const write = (content: string) => call("write", { filePath: join(directory, "a"), content })
+  const before = textsOf(directory)
+  const messageID = await prompt(sessionID, write("1"), bash("echo 1 > b"), write("2"), bash("echo 2 > b"), write("3"))
+  expect((await undo(sessionID, messageID))?.kept).toBeUndefined()
+  expect(textsOf(directory)).toEqual(before)
+})
+
 test("what the user has put into the place of a file or a folder stays, and the rest goes back", async () => {
   const { directory, sessions, prompt, undo } = await openShared()
   const [sessionID] = sessions
