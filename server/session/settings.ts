@@ -26,7 +26,7 @@ export const settings = {
   titleWait: 1000,
   /** Milliseconds that a run's first snapshot leaves to the model's request: each git process holds the server. */
   snapshotDelay: 150,
-  /** The same for the request for a title, which carries the prompt's pictures once more. */
+  /** The same for the request for a title. */
   titleDelay: 50,
 
   /** Tokens; both shrink with a small context. What stays word for word after a summary, and what is left free. */

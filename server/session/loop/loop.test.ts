@@ -48,6 +48,7 @@ let asked: LLMInput[] = []
 let tool: (turn: Turn, callID: string) => Promise<unknown> = async () => undefined
 /** The title comes when this has settled, and so does a picture that is read. */
 let titleFound: Promise<unknown>
+const titlesAsked: unknown[] = []
 let reading: { readonly begun: PromiseWithResolvers<void>; readonly done: PromiseWithResolvers<void> }
 
 const say =
@@ -102,7 +103,10 @@ const fakes = [
       implementation: Layer.succeed(LLM, {
         stream: (input) =>
           Stream.suspend(() => {
-            if (input.small) return after(titleFound, say("A short title"))(input)
+            if (input.small) {
+              titlesAsked.push(input)
+              return after(titleFound, say("A short title"))(input)
+            }
             asked.push(input)
             return (answers.shift() ?? say("Done"))(input)
           }),
@@ -483,6 +487,20 @@ test("a model that speaks of calls it never made has answered", () =>
       answers = [() => Stream.make(LLMEvent.stepFinish({ index: 0, reason: "tool-calls" }))]
       expect((yield* prompt(id, "go")).info).toMatchObject({ finish: "stop" })
       expect(asked).toHaveLength(1)
+    }),
+  ))
+
+test("the request for a title names a picture instead of sending it again", () =>
+  run(
+    Effect.gen(function* () {
+      titleFound = Promise.resolve()
+      const { id } = yield* create
+      const url = "data:application/pdf;base64,JVBERi0xLjQK"
+      const file = { type: "file", mime: "application/pdf", filename: "plan.pdf", url } as const
+      yield* prompt(id, "", { parts: [{ type: "text", text: "See" }, file] })
+      expect(JSON.stringify(asked[0])).toContain("JVBERi0xLjQK")
+      expect(JSON.stringify(titlesAsked.at(-1))).toContain("[plan.pdf]")
+      expect(JSON.stringify(titlesAsked.at(-1))).not.toContain("JVBERi0xLjQK")
     }),
   ))
 

@@ -1,6 +1,6 @@
 import { Effect, Stream } from "effect"
 import type { ModelMessage } from "ai"
-import type { WithParts } from "../../../contract/message.ts"
+import type { Part, WithParts } from "../../../contract/message.ts"
 import type { Session as Info } from "../../../contract/session.ts"
 import type { LLM } from "../../llm/llm.ts"
 import type { Provider } from "../../llm/provider/provider.ts"
@@ -28,6 +28,16 @@ export const titleFrom = (answer: string): string | undefined => {
   return `${title.slice(0, longest - 3).replace(/[\ud800-\udbff]$/, "")}...` // not through a character
 }
 
+/** A title needs no picture: the turn's own request carries it already. */
+const withNamesOfFiles = ({ info, parts }: WithParts): WithParts => ({
+  info,
+  parts: parts.map((part): Part => {
+    if (part.type !== "file") return part
+    const { id, messageID, sessionID, filename, mime } = part
+    return { id, messageID, sessionID, type: "text", text: `[${filename ?? mime}]` }
+  }),
+})
+
 /** Names a session after its first real message. */
 export const generateTitle = Effect.fn("SessionPrompt.generateTitle")(function* (
   { sessions, agents, providers, llm }: Services,
@@ -54,7 +64,7 @@ export const generateTitle = Effect.fn("SessionPrompt.generateTitle")(function* 
   const context: ModelMessage[] =
     subtasks.length > 0 && subtasks.length === user.parts.length
       ? [{ role: "user", content: subtasks.map(({ prompt }) => prompt).join("\n") }]
-      : toModelMessages(history.slice(0, history.indexOf(user) + 1), model)
+      : toModelMessages(history.slice(0, history.indexOf(user) + 1).map(withNamesOfFiles), model)
   const answer = yield* llm
     .stream({
       sessionID: session.id,
