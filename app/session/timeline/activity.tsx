@@ -1,4 +1,4 @@
-import { createMemo, For, Show } from "solid-js"
+import { createMemo, For, Show, untrack } from "solid-js"
 import { useLanguage } from "../../i18n/language.tsx"
 import { AssistantGroup } from "./assistant-group.tsx"
 import { BasicTool } from "./basic-tool.tsx"
@@ -6,6 +6,8 @@ import { useCards } from "./context.ts"
 import { activityPhases, refsOf } from "./rows/groups.ts"
 import type { RowOf } from "./rows/rows.ts"
 import { fileActivityPath, isActivityShell } from "./rows/tool-call.ts"
+import { FIRST_GROUPS, GROUPS_PER_FRAME } from "./settings.ts"
+import { createTurns } from "./turns.ts"
 import type { TimelineView } from "./view.ts"
 
 /** A stretch of the agent's work, in phases. It is unfolded while files are changed or commands run. */
@@ -23,6 +25,8 @@ export const ActivityBlock = (props: { row: RowOf<"Activity">; view: TimelineVie
   // one list by key: a group keeps its elements when its phase changes, as it does while a command is written
   const groups = createMemo(() => new Map(props.row.groups.map((group) => [group.key, group])))
   const phaseAt = (key: string) => phases().find((phase) => phase.key === key)
+  // hundreds of calls at once would stop the page
+  const inTurn = createTurns(GROUPS_PER_FRAME)
   return (
     <div data-component="activity-block">
       <BasicTool
@@ -37,23 +41,26 @@ export const ActivityBlock = (props: { row: RowOf<"Activity">; view: TimelineVie
         }
       >
         <For each={[...groups().keys()]}>
-          {(key) => (
-            <>
-              <Show when={phaseAt(key)}>
-                {(phase) => <h3 data-slot="activity-phase">{t(`corvane.session.activityPhase.${phase().kind}`)}</h3>}
+          {(key, index) => {
+            const isDue = untrack(index) < FIRST_GROUPS ? () => true : inTurn()
+            return (
+              <Show when={isDue()}>
+                <Show when={phaseAt(key)}>
+                  {(phase) => <h3 data-slot="activity-phase">{t(`corvane.session.activityPhase.${phase().kind}`)}</h3>}
+                </Show>
+                <Show when={groups().get(key)}>
+                  {(group) => (
+                    <AssistantGroup
+                      view={props.view}
+                      userMessageID={props.row.userMessageID}
+                      group={group()}
+                      inActivity
+                    />
+                  )}
+                </Show>
               </Show>
-              <Show when={groups().get(key)}>
-                {(group) => (
-                  <AssistantGroup
-                    view={props.view}
-                    userMessageID={props.row.userMessageID}
-                    group={group()}
-                    inActivity
-                  />
-                )}
-              </Show>
-            </>
-          )}
+            )
+          }}
         </For>
       </BasicTool>
     </div>

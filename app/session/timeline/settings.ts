@@ -27,6 +27,9 @@ export const PADDING_END = 64
 /** Rows in the page beyond each end of the view: for the first frames, and from then on. */
 export const FIRST_OVERSCAN = 6
 export const OVERSCAN = 20
+/** A block of activity has so many calls or runs of them at once; so many more are drawn after each frame. */
+export const FIRST_GROUPS = 30
+export const GROUPS_PER_FRAME = 10
 /** So long after its end a turn's last changes come. */
 export const GLIDE_WINDOW_MS = 1000
 /** Of those, how many are drawn after each frame. */

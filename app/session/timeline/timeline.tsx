@@ -22,7 +22,13 @@ import { TimelineRowView } from "./row.tsx"
 import { createTimelineProjection } from "./rows/projection.ts"
 import type { TimelineRow } from "./rows/rows.ts"
 import { isFileChange } from "./rows/tool-call.ts"
-import { LATE_CONTENT_MS, SLIDER_PREVIEW_LENGTH, STATUS_PATIENCE_MS, timelineFallbackItemSize } from "./settings.ts"
+import {
+  FIRST_GROUPS,
+  LATE_CONTENT_MS,
+  SLIDER_PREVIEW_LENGTH,
+  STATUS_PATIENCE_MS,
+  timelineFallbackItemSize,
+} from "./settings.ts"
 import { CorvaneHistorySlider } from "./slider.tsx"
 import type { MessageActions, TimelineView } from "./view.ts"
 import { cacheTimeline, createTimelineVirtualizer, timelineCache, type TimelineVirtualizer } from "./virtualizer.ts"
@@ -209,11 +215,12 @@ const VirtualTimelineRow = (props: {
   view: TimelineView
   measure: (element: HTMLElement) => void
 }) => {
-  // a diff is drawn late: until then a row that comes back keeps the height that it had
+  // a diff is drawn late, and a long block bit by bit: until then a row that comes back keeps the height that it had
   const heightOfLateContent = () => {
     const { row, item, view } = props
     const isDiff = row._tag === "AssistantPart" && row.group.type === "part" && isFileChange(view.partOf(row.group.ref))
-    return isDiff && item.size > timelineFallbackItemSize ? `${item.size}px` : undefined
+    const isLate = isDiff || (row._tag === "Activity" && row.groups.length > FIRST_GROUPS)
+    return isLate && item.size > timelineFallbackItemSize ? `${item.size}px` : undefined
   }
   const [minHeight, setMinHeight] = createSignal(untrack(heightOfLateContent))
   const release = () => setMinHeight(undefined)
