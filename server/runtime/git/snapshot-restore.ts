@@ -2,9 +2,23 @@
 // beside it until everything has its place: only names change in between, which needs no room.
 import { constants } from "node:fs"
 import type { Stats } from "node:fs"
-import { chmod, copyFile, link, lstat, mkdir, readdir, readlink, rename, rm, rmdir, symlink } from "node:fs/promises"
+import {
+  chmod,
+  copyFile,
+  cp,
+  link,
+  lstat,
+  mkdir,
+  readdir,
+  readlink,
+  rename,
+  rm,
+  rmdir,
+  symlink,
+} from "node:fs/promises"
 import { dirname, join } from "node:path"
 import { whenFree } from "../../../contract/when-free.ts"
+import { errorMessage } from "../error.ts"
 import { temporaryBeside } from "../system/file-system.ts"
 import { contains } from "../system/path.ts"
 import { copyIntoUserFile } from "../system/user-file.ts"
@@ -23,8 +37,7 @@ const move = async (from: string, to: string) => {
     if (codeOf(error) !== "EXDEV") throw error
     const beside = temporaryBeside(to)
     try {
-      await copyFile(from, beside)
-      await chmod(beside, (await lstat(from)).mode)
+      await cp(from, beside, { verbatimSymlinks: true })
       await rename(beside, to)
     } finally {
       await rm(beside, { force: true })
@@ -65,7 +78,7 @@ export interface Exchange {
   readonly check: (path: string) => Promise<void>
 }
 
-/** Fails with everything as it was. */
+/** Fails with everything as it was. What can't go back keeps nothing else from it, and the failure names it. */
 export const exchange = async ({ worktree, directory, staging, moves, since, check }: Exchange): Promise<void> => {
   const steps: Array<() => Promise<unknown>> = []
   const old = join(staging, "old")
@@ -102,8 +115,8 @@ export const exchange = async ({ worktree, directory, staging, moves, since, che
   const put = async ({ file, before, after }: Change, backup: string) => {
     const path = join(worktree, file)
     const fresh = join(staging, "new", file)
-    if (before) await check(path)
     const present = await lookUp(path)
+    if (before || (present && !present.isDirectory())) await check(path)
     if (!present || present.isDirectory()) {
       if (present) {
         await removeEmpty(path)
@@ -129,7 +142,9 @@ export const exchange = async ({ worktree, directory, staging, moves, since, che
       if (!after) await remove(join(worktree, file), join(old, `${index}`))
     for (const [index, change] of moves.entries()) if (change.after) await put(change, join(old, `${index}`))
   } catch (error) {
-    for (const step of steps.toReversed()) await step()
-    throw error
+    const failures: unknown[] = []
+    for (const step of steps.toReversed()) await step().catch((failure) => failures.push(failure))
+    if (!failures.length) throw error
+    throw new AggregateError(failures, [error, ...failures].map(errorMessage).join("\n"))
   }
 }
