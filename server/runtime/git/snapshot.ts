@@ -355,9 +355,10 @@ const plan = Effect.fnUntraced(function* (
 ) {
   yield* store.isReady() ? Effect.void : store.locked(Effect.void)
   const changes = yield* changesOf(store, patches)
-  const earlier = undone
-    ? (yield* Effect.orElseSucceed(store.changes([[undone.snapshot, undone.reverted]]), () => [])).flat()
-    : []
+  const found = undone && (yield* Effect.orElseSucceed(store.changes([[undone.snapshot, undone.reverted]]), () => []))
+  // older ones are snapshots of the whole folder: what these left out may lie there all the same
+  const isLeftOut = yield* store.leftOut(...(undone ? [undone.snapshot] : []))
+  const earlier = (found ?? []).flat().filter(({ file }) => !isLeftOut(file))
   const files = new Set([...changes, ...earlier].map(({ file }) => file))
   const now = yield* store.readStates(new Set([...files, ...[...files].flatMap(foldersOf)]))
   const { moves, whole, kept } = planUndo({ changes, undone: earlier }, now, yield* store.readFolders(files))
