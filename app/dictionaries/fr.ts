@@ -205,8 +205,7 @@ export const dict = {
   "error.page.circular": "[Circulaire]",
   "error.page.description":
     "Corvane a rencontré une erreur au chargement. Vos projets et vos conversations sont intacts.",
-  "error.page.description.localServerStartup":
-    "Le serveur local n'a pas pu démarrer. Vos projets et vos conversations sont intacts.",
+  "error.page.description.localServerStartup": "Le serveur local n'a pas pu démarrer.",
   "error.page.details.label": "Détails de l'erreur",
   "error.page.report.prefix": "Si cela se reproduit, prévenez l'équipe Corvane : ",
   "error.page.title": "Une erreur s'est produite",
@@ -866,7 +865,7 @@ export const dict = {
   "corvane.dialog.archive.empty": "Les archives sont vides.",
   "corvane.permissions.heading": "Permissions",
   "corvane.permissions.description":
-    "L'agent demande avant les actions risquées. Ces demandes peuvent être confirmées automatiquement.",
+    "Dans le projet, l'agent modifie des fichiers et exécute des commandes sans demander, sauf si vos règles en décident autrement. Il demande avant de lire un fichier .env ou de sortir du projet. Ces demandes peuvent être confirmées automatiquement.",
   "corvane.permissions.empty": "Ouvrez un projet pour faire ce choix.",
   "corvane.permissions.projectPath": "Projet :",
   "corvane.permissions.session": "Dans cette session",
@@ -1001,7 +1000,7 @@ export const dict = {
   "corvane.nav.resize": "Largeur de la barre latérale",
   "corvane.nav.search": "Rechercher",
   "corvane.nav.untitled": "Sans titre",
-  "corvane.project.moveSession": "Déplacer vers un projet",
+  "corvane.project.moveSession": "Afficher dans un projet",
   "corvane.project.remove": "Retirer de la liste",
   "corvane.project.removeBody":
     "Ses fichiers et ses sessions sont conservés. Vous trouverez les sessions dans Historique.",
@@ -1203,7 +1202,7 @@ export const dict = {
   "corvane.models.mcpPromptVideo": "Utilise {{id}} du serveur MCP {{server}} pour créer une vidéo :",
   "corvane.nav.settings": "Paramètres",
   "corvane.permissions.inherit": "Comme dans le projet",
-  "corvane.permissions.quickManual": "Demander d'abord",
+  "corvane.permissions.quickManual": "Selon les règles",
   "corvane.quick.all": "Toutes les commandes",
   "corvane.quick.browser": "Navigateur",
   "corvane.quick.browserHint": "Laisser l'agent travailler dans votre navigateur",
@@ -1860,4 +1859,41 @@ export const dict = {
   "session.header.searchFiles": "Rechercher un fichier",
   "prompt.toast.promptSendFailed.left":
     "Le projet était encore en cours de chargement lorsque vous l'avez quitté. Le texte est là où vous l'avez écrit.",
+  "desktop.database.damaged": "La base de données de vos conversations est endommagée.",
+  "desktop.database.damaged.detail":
+    "{{file}}\n\nCorvane peut mettre ce fichier de côté et repartir d'un fichier vide. Les fichiers de vos projets ne sont pas touchés.",
+  "desktop.database.beginAnew": "Repartir de zéro",
+  "desktop.database.notNow": "Pas maintenant",
+  "desktop.wsl.error.packagedOnly":
+    "Seule l'application empaquetée peut installer Corvane dans une distribution, pas celle lancée depuis ses sources.",
+  "command.terminal.leave": "Du terminal au message",
+  "provider.connect.oauth.auto.address": "Adresse pour un autre appareil",
+  "corvane.permissions.saved": "Toujours autorisé ici",
+  "corvane.permissions.savedEmpty": "Ce que vous autorisez avec « Toujours autoriser » apparaît ici.",
+  "corvane.permissions.savedAll": "Tout",
+  "corvane.permissions.takeBack": "Révoquer",
+  "corvane.permission.forCommand": "Pour la commande :",
+  "corvane.permission.alwaysScope": "« Toujours autoriser » autorise dans ce projet : {{scope}}",
+  "corvane.permission.alwaysAll": "« Toujours autoriser » autorise tout ce genre d'actions dans ce projet.",
+  "session.revertDock.kept.one": "Fichiers modifiés depuis et conservés : {{count}}",
+  "session.revertDock.kept.many": "Fichiers modifiés depuis et conservés : {{count}}",
+  "session.revertDock.kept.other": "Fichiers modifiés depuis et conservés : {{count}}",
+  "session.revertFiles.title": "Rétablir aussi ces fichiers ?",
+  "session.revertFiles.body":
+    "Une commande les a modifiés. Ce que vous y avez enregistré pendant son exécution sera perdu aussi.",
+  "session.revertFiles.confirm": "Rétablir",
+  "session.preview.inspectClean": "Tout va bien sur la page",
+  "corvane.branches.description": "Confier du travail aux autres sessions du projet ou demander où elles en sont",
+  "corvane.branches.shortcut": "branches",
+  "corvane.branches.title": "Autres sessions",
+  "corvane.strategy.runsAll": "Le prochain message exécute toutes les étapes",
+  "corvane.models.cannotSee": "Ce modèle ne voit pas les images. En choisir un autre",
+  "corvane.studio.repeat": "Réessayer",
+  "corvane.studio.refused": "Le nom d'utilisateur ou le mot de passe est incorrect.",
+  "settings.general.row.terminalReader.title": "Terminal pour lecteurs d'écran",
+  "settings.general.row.terminalReader.description":
+    "La sortie est lue à voix haute. Les longues sorties ralentissent.",
+  "corvane.report.logs":
+    "La fin du journal est jointe : elle contient les noms de vos dossiers, mais ni clé ni mot de passe.",
+  "prompt.error.busy": "L'agent répond encore. Attendez la réponse ou arrêtez-le.",
 }

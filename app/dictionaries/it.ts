@@ -174,8 +174,7 @@ export const dict = {
   "error.page.circular": "[Riferimento circolare]",
   "error.page.description":
     "Corvane ha riscontrato un errore durante il caricamento. I tuoi progetti e le tue conversazioni sono al sicuro.",
-  "error.page.description.localServerStartup":
-    "Impossibile avviare il server locale. I tuoi progetti e le tue conversazioni sono al sicuro.",
+  "error.page.description.localServerStartup": "Impossibile avviare il server locale.",
   "error.page.details.label": "Dettagli dell'errore",
   "error.page.report.prefix": "Se il problema si ripete, avvisa il team di Corvane: ",
   "error.page.title": "Qualcosa è andato storto",
@@ -612,7 +611,7 @@ export const dict = {
   "corvane.dialog.archive.empty": "L'archivio è vuoto.",
   "corvane.permissions.heading": "Autorizzazioni",
   "corvane.permissions.description":
-    "L'agente chiede prima delle azioni rischiose. Queste richieste possono essere confermate automaticamente.",
+    "All'interno del progetto l'agente modifica file ed esegue comandi senza chiedere, a meno che le tue regole dicano altro. Chiede prima di leggere un file .env o di uscire dal progetto. Queste richieste possono essere confermate automaticamente.",
   "corvane.permissions.empty": "Apri un progetto per fare questa scelta.",
   "corvane.permissions.projectPath": "Progetto:",
   "corvane.permissions.session": "In questa sessione",
@@ -695,7 +694,7 @@ export const dict = {
   "corvane.nav.resize": "Larghezza della barra laterale",
   "corvane.nav.search": "Cerca",
   "corvane.nav.untitled": "Senza titolo",
-  "corvane.project.moveSession": "Sposta nel progetto",
+  "corvane.project.moveSession": "Mostra nel progetto",
   "corvane.project.remove": "Rimuovi dall'elenco",
   "corvane.project.removeBody": "I suoi file e le sue sessioni restano. Troverai le sessioni in Cronologia.",
   "corvane.project.removeTitle": 'Rimuovere "{{name}}" dall\'elenco?',
@@ -821,7 +820,7 @@ export const dict = {
   "corvane.models.depth.title": "Profondità del ragionamento",
   "corvane.nav.settings": "Impostazioni",
   "corvane.permissions.inherit": "Come nel progetto",
-  "corvane.permissions.quickManual": "Chiedi prima",
+  "corvane.permissions.quickManual": "Secondo le regole",
   "corvane.session.attach": "Allega file",
   "corvane.session.placeholder": "Descrivi un'attività o fai una domanda",
   "corvane.session.removeAttachment": "Rimuovi {{name}}",
@@ -1165,4 +1164,30 @@ export const dict = {
   "corvane.skills.legal": "Ricerca giuridica",
   "corvane.skills.finance": "Finanze personali",
   "corvane.skills.travel": "Pianificazione dei viaggi",
+  "desktop.database.damaged": "Il database con le tue conversazioni è danneggiato.",
+  "desktop.database.damaged.detail":
+    "{{file}}\n\nCorvane può mettere da parte questo file e ripartire con uno vuoto. I file dei tuoi progetti non vengono toccati.",
+  "desktop.database.beginAnew": "Ricomincia da capo",
+  "desktop.database.notNow": "Non ora",
+  "desktop.wsl.error.packagedOnly":
+    "Solo l'applicazione pacchettizzata può configurare Corvane in una distribuzione, non quella avviata dai sorgenti.",
+  "command.terminal.leave": "Dal terminale al messaggio",
+  "provider.connect.oauth.auto.address": "Indirizzo per un altro dispositivo",
+  "corvane.permissions.saved": "Sempre consentito qui",
+  "corvane.permissions.savedEmpty": "Ciò che consenti con “Consenti sempre” è elencato qui.",
+  "corvane.permissions.savedAll": "Tutto",
+  "corvane.permissions.takeBack": "Revoca",
+  "corvane.permission.forCommand": "Per il comando:",
+  "corvane.permission.alwaysScope": "“Consenti sempre” consente in questo progetto: {{scope}}",
+  "corvane.permission.alwaysAll": "“Consenti sempre” consente tutto di questo tipo in questo progetto.",
+  "session.revertDock.kept.one": "File modificati in seguito e mantenuti: {{count}}",
+  "session.revertDock.kept.many": "File modificati in seguito e mantenuti: {{count}}",
+  "session.revertDock.kept.other": "File modificati in seguito e mantenuti: {{count}}",
+  "session.revertFiles.title": "Ripristinare anche questi file?",
+  "session.revertFiles.body":
+    "Li ha modificati un comando. Andrà perso anche ciò che vi hai salvato mentre era in esecuzione.",
+  "session.revertFiles.confirm": "Ripristina",
+  "settings.general.row.terminalReader.title": "Terminale per lettori di schermo",
+  "settings.general.row.terminalReader.description":
+    "L'output viene letto ad alta voce. L'output lungo diventa più lento.",
 }
