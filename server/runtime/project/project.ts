@@ -330,11 +330,15 @@ export const projectNode = makeGlobalNode({
           ${db.in("id", previous ? [id, previous] : [id])} or worktree = ${worktree}
           or id in (select project_id from project_directory where directory = ${directory}))`
         for (const old of known) {
-          const isGone = old.worktree !== worktree && !(yield* files.isDir(old.worktree))
+          const isElsewhere = old.worktree !== worktree
+          const isGone = isElsewhere && !(yield* files.isDir(old.worktree))
           // a fresh clone, or one that was known beside it, isn't the folder that has gone
           const isMoved = isGone && old.id === previous && !fromRow(old).sandboxes.includes(directory)
           if (isMoved) yield* follow(old.id, old.worktree, worktree)
-          if (old.id === id && isGone) yield* db`update project set worktree = ${worktree} where id = ${id}`
+          if (old.id === id && isElsewhere && !(yield* storeAt(old.worktree))) {
+            yield* db`update project set worktree = ${worktree} where id = ${id}`
+            yield* removeSandbox(id, worktree)
+          }
           if (old.id !== id && (isMoved || old.worktree === worktree)) yield* rename(old, id)
         }
         const strangers = db.in("project_id", [
@@ -364,21 +368,25 @@ export const projectNode = makeGlobalNode({
         return (yield* get(id))!
       }, Effect.orDie)
 
+      const open = Effect.fnUntraced(function* (directory: string) {
+        const found = yield* resolver.resolve(directory)
+        const { id, directory: sandbox, vcs } = found
+        if (vcs && id !== globalProjectID)
+          return { project: yield* withLock(`project:${id}`)(record(found, vcs.store)), sandbox, store: vcs.store }
+        yield* Effect.orDie(insert({ id: globalProjectID, worktree: parse(sandbox).root }))
+        const project = (yield* get(globalProjectID))!
+        // a repository without a commit has no identifier of its own yet
+        return { project: vcs ? { ...project, worktree: sandbox, vcs: vcs.type } : project, sandbox }
+      })
+
       const fromDirectory: Project["Service"]["fromDirectory"] = Effect.fn("Project.fromDirectory")(
         function* (directory) {
-          const found = yield* resolver.resolve(directory)
-          const { id, directory: sandbox, vcs } = found
-          if (!vcs || id === globalProjectID) {
-            yield* Effect.orDie(insert({ id: globalProjectID, worktree: parse(sandbox).root }))
-            const project = (yield* get(globalProjectID))!
-            // a repository without a commit has no identifier of its own yet
-            return { project: vcs ? { ...project, worktree: sandbox, vcs: vcs.type } : project, sandbox }
-          }
-          const project = yield* withLock(`project:${id}`)(record(found, vcs.store))
+          const { project, sandbox, store } = yield* open(directory)
+          if (!store) return { project, sandbox }
           // earlier versions took every clone for a worktree of the first
           for (const other of project.sandboxes) {
-            const store = yield* storeAt(other)
-            if (store && store !== realPath(vcs.store)) yield* fromDirectory(other)
+            const its = yield* storeAt(other)
+            if (its && its !== realPath(store)) yield* open(other)
           }
           return { project: (yield* get(project.id))!, sandbox }
         },
