@@ -218,7 +218,10 @@ test("a renamed folder keeps its sessions; a fresh clone doesn't take those of a
       const projects = yield* Project
       git(root, "remote", "set-url", "origin", "https://example.org/a/b")
       yield* addSession(join(root, "src"))
-      renameSync(root, `${root}-new`)
+      // databases and programs count such letters differently
+      renameSync(root, `${root}-🚀`)
+      yield* projects.fromDirectory(`${root}-🚀`)
+      renameSync(`${root}-🚀`, `${root}-new`)
       yield* projects.fromDirectory(`${root}-new`)
       expect(yield* owners).toEqual([[`${root}-new`, join(`${root}-new`, "src")]])
 
@@ -240,11 +243,14 @@ test("two clones can be opened where the first one is no repository any more", (
       const clones = [made.clone("hotfix"), made.clone("release")]
       for (const directory of [root, ...clones])
         git(directory, "remote", "set-url", "origin", "https://example.org/a/b")
+      yield* addSession(root)
       const { id } = (yield* projects.fromDirectory(root)).project
       rmSync(join(root, ".git"), { recursive: true })
       for (const clone of [...clones, ...clones])
         expect((yield* projects.fromDirectory(clone)).project).toMatchObject({ worktree: clone, sandboxes: [] })
       expect((yield* projects.get(id))?.worktree).toBe(clones[0])
+      yield* projects.fromDirectory(root)
+      expect(yield* owners).toEqual([["/", root]])
     }),
   ))
 

@@ -294,13 +294,13 @@ export const projectNode = makeGlobalNode({
 
       const within = (root: string) => {
         const inside = root.endsWith(sep) ? root : root + sep
-        return db`(directory = ${root} or substr(directory, 1, ${inside.length}) = ${inside})`
+        return db`(directory = ${root} or substr(directory, 1, length(${inside})) = ${inside})`
       }
 
       /** A renamed folder takes along what was kept for it under its old name. */
       const follow = Effect.fnUntraced(function* (id: string, from: string, to: string) {
         for (const table of ["session", "workspace", "project_directory"])
-          yield* db`update or ignore ${db(table)} set directory = ${to} || substr(directory, ${from.length + 1})
+          yield* db`update or ignore ${db(table)} set directory = ${to} || substr(directory, length(${from}) + 1)
             where project_id = ${id} and ${within(from)}`
       })
 
@@ -375,6 +375,9 @@ export const projectNode = makeGlobalNode({
           return { project: yield* withLock(`project:${id}`)(record(found, vcs.store)), sandbox, store: vcs.store }
         yield* Effect.orDie(insert({ id: globalProjectID, worktree: parse(sandbox).root }))
         const project = (yield* get(globalProjectID))!
+        // what was kept for a repository that is no more
+        if (yield* files.isDir(directory))
+          yield* Effect.orDie(db`update session set project_id = ${globalProjectID} where directory = ${directory}`)
         // a repository without a commit has no identifier of its own yet
         return { project: vcs ? { ...project, worktree: sandbox, vcs: vcs.type } : project, sandbox }
       })
