@@ -266,6 +266,12 @@ test("a well-known credential brings a configuration that one's own overrides", 
   issuer.orders.documents["/more"] = ({ authorization }) => ({ small_model: `a/${String(authorization)}` })
   for (const providerID of [issuer.url, "http://127.0.0.1:1"])
     await server.client().auth.set({ providerID, auth: { type: "wellknown", key: "TEAM", token: "t" } })
-  const { data } = await project({ model: "own/model" }).client.config.get()
-  expect(data).toMatchObject({ model: "own/model", username: "t", small_model: "a/t" })
+  const age = settings.remoteConfigAge
+  settings.remoteConfigAge = 0
+  onTestFinished(() => void (settings.remoteConfigAge = age))
+  const { client } = project({ model: "own/model" })
+  const expected = { model: "own/model", username: "t", small_model: "a/t" }
+  expect((await client.config.get()).data).toMatchObject(expected)
+  issuer.orders.documents = {}
+  expect((await client.config.get()).data).toMatchObject(expected)
 })

@@ -38,10 +38,19 @@ const load = Effect.fnUntraced(
     effect.pipe(
       Effect.timeout(settings.remoteConfigTimeout),
       Effect.catch((error) =>
-        Effect.as(Effect.logWarning("remote configuration is not read", { address, error: errorMessage(error) }), []),
+        Effect.as(
+          Effect.logWarning("remote configuration is not read", { address, error: errorMessage(error) }),
+          undefined,
+        ),
       ),
     ),
 )
+
+/** A server that is away for a moment takes back nothing: its rules hold on. */
+const loadAgain = (address: string, credential: typeof WellKnownAuth.Type) => {
+  let last: ReadonlyArray<Source> = []
+  return Effect.map(load(address, credential), (found) => (last = found ?? last))
+}
 
 const isWellKnown = Schema.is(WellKnownAuth)
 
@@ -56,7 +65,7 @@ export const wireWellKnown = Effect.suspend(() => {
           if (!isWellKnown(credential)) return []
           const key = JSON.stringify([address, credential])
           if (!known.has(key))
-            known.set(key, yield* Effect.cachedWithTTL(load(address, credential), settings.remoteConfigAge))
+            known.set(key, yield* Effect.cachedWithTTL(loadAgain(address, credential), settings.remoteConfigAge))
           return yield* known.get(key)!
         }),
         { concurrency: "unbounded" },
