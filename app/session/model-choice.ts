@@ -14,14 +14,14 @@ export const syncPromptModel = (local: Local, prompt: Prompt): void => {
   const model = local.model.current()
   if (!model) return
   const variant = local.model.variant.current()
-  const known = prompt.model.current()
+  const known = untrack(prompt.model.current) // another window that shows the session has its say there too
   if (known?.providerID === model.provider.id && known.modelID === model.id && known.variant === variant) return
   prompt.model.set({ providerID: model.provider.id, modelID: model.id, variant })
 }
 
 /** False when the prompt has no model. */
 export const restorePromptModel = (local: Local, prompt: Prompt): boolean => {
-  const wanted = prompt.model.current()
+  const wanted = untrack(prompt.model.current)
   if (!wanted) return false
   const { providerID, modelID } = wanted
   const variant = wanted.variant ?? undefined

@@ -50,3 +50,11 @@ test("letters typed before the stored prompt is there come behind it, and nothin
   expect(joinPrompts(promptStore(), stored)).toEqual(stored)
   expect(joinPrompts(promptStore(), { ...stored, cursor: 1 }, stored)).toEqual(promptStore())
 })
+
+test("letters typed while another window stores the prompt are there once", () => {
+  const base = writtenPrompt({ text: "Hello" })
+  const typed = writtenPrompt({ text: "Hello wor" })
+  const model = { providerID: "p", modelID: "m" }
+  expect(joinPrompts({ ...base, cursor: 2, model }, typed, base)).toEqual({ ...typed, model })
+  expect(joinPrompts(writtenPrompt({ text: "Hell" }), typed, base)).toEqual(typed)
+})

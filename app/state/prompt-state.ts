@@ -1,6 +1,7 @@
 import { batch } from "solid-js"
 import type { SetStoreFunction, Store } from "solid-js/store"
 import { checksum } from "../../contract/encode.ts"
+import { mergeStored } from "../../contract/merge.ts"
 import type { FilePart as MessageFilePart } from "../../contract/message.ts"
 import type { BlobReference } from "../storage/blob-reference.ts"
 import type { ModelSelection } from "./model-choice.ts"
@@ -191,30 +192,26 @@ export const isPromptEmpty = ({ prompt, skill, context }: PromptState): boolean 
   !skill && !context.items.length && isPromptEqual(prompt, DEFAULT_PROMPT)
 
 /**
- * Who types before the stored prompt is there doesn't see it yet: what he typed comes behind it. `base` is what he began
- * with; to have moved the caret in it is no reason to keep it.
+ * One prompt of what is stored and what is `typed` here, which began as `base`. Who types before the stored prompt is
+ * there doesn't see it yet: what he typed comes behind it. Who has seen a text goes on with it.
  */
 export const joinPrompts = (stored: PromptState, typed: PromptState, base = promptStore()): PromptState => {
-  if (withoutCaret(typed) === withoutCaret(base)) return stored
-  const [before, added] = [stored, typed].map(({ prompt }) => (isPromptEqual(prompt, DEFAULT_PROMPT) ? [] : prompt))
-  const length = Math.max(0, ...before!.map((part) => ("end" in part ? part.end : 0)))
-  const moved = added!.map((part) =>
+  const [theirs, before, mine] = [stored, base, typed].map((state) => JSON.stringify(state))
+  const joined: PromptState = JSON.parse(mergeStored(theirs, before, mine!))
+  if (isPromptEqual(typed.prompt, base.prompt)) return { ...joined, prompt: stored.prompt, cursor: stored.cursor }
+  const unseen = isPromptEqual(base.prompt, DEFAULT_PROMPT) && !isPromptEqual(stored.prompt, DEFAULT_PROMPT)
+  if (!unseen) return { ...joined, prompt: typed.prompt, cursor: typed.cursor }
+  const length = promptLength(stored.prompt)
+  const moved = typed.prompt.map((part) =>
     "end" in part ? { ...part, start: part.start + length, end: part.end + length } : part,
   )
-  const parts = [...before!, ...moved]
-  const isImage = ({ type }: PromptPart) => type === "image"
-  const prompt = [...parts.filter((part) => !isImage(part)), ...parts.filter(isImage)]
-  const items = typed.context.items.filter(({ key }) => !stored.context.items.some((item) => item.key === key))
+  const parts = [...stored.prompt, ...moved]
   return {
-    ...stored,
-    ...typed,
-    prompt: prompt.length ? prompt : clonePrompt(DEFAULT_PROMPT),
-    cursor: moved.length && typed.cursor !== undefined ? typed.cursor + length : stored.cursor,
-    context: { items: [...stored.context.items, ...items] },
+    ...joined,
+    prompt: [...parts.filter((part) => !isImagePart(part)), ...parts.filter(isImagePart)],
+    cursor: typed.cursor === undefined ? stored.cursor : typed.cursor + length,
   }
 }
-
-const withoutCaret = ({ cursor: _, ...rest }: PromptState) => JSON.stringify(rest)
 
 /** The operations on one prompt. Its identity tells prompts apart. */
 export const createPromptStateValue = (store: Store<PromptState>, setStore: SetStoreFunction<PromptState>) => {
