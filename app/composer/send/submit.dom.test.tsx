@@ -110,19 +110,22 @@ it("sends a command with its arguments, and a line of the shell, which takes no 
   ])
 })
 
-it("stops a prompt that was still on its way when the user pressed stop", async () => {
+it.each([
+  ["Hello", "session.promptAsync"],
+  ["/greet Ada", "session.command"],
+])("stops %j, which was still on its way when the user pressed stop", async (text, sending) => {
   const { server, sent } = working()
   const arrived = Promise.withResolvers<void>()
   const answer = server.intercept!
   server.intercept = async (request, operation) => {
     const response = await answer(request, operation)
-    if (operation === "session.promptAsync") await arrived.promise
+    if (operation === sending) await arrived.promise
     return response
   }
   const tabs = await useInApplication(useTabs, { server })
   await tabs.newDraft({ server: "sidecar", directory: "/project" })
   const drafting = await field()
-  await enter("Hello")
+  await enter(text)
   await vi.waitUntil(() => !drafting.isConnected)
   const editor = await field()
   editor.dispatchEvent(new KeyboardEvent("keydown", { key: "Escape", cancelable: true }))

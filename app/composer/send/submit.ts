@@ -205,7 +205,7 @@ export const createPromptSubmit = (options: PromptSubmitOptions) => {
         (isSent) => isSent || back(),
         failed(isCommand ? "prompt.toast.commandSendFailed.title" : "prompt.toast.promptSendFailed.title"),
       )
-      if (!isCommand) onTheirWay.set(key, sending) // a command is answered with the end of its turn
+      onTheirWay.set(key, sending)
       void sending.finally(() => onTheirWay.get(key) === sending && onTheirWay.delete(key))
     } else
       api
