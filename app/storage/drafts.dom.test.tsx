@@ -44,3 +44,13 @@ test("an image that is gone stays a reference without an address", async () => {
   await store.setItem("a", '{"blob":{"id":"gone","url":"blob:old"}}')
   expect(await store.getItem("a")).toBe('{"blob":{"id":"gone"}}')
 })
+
+test("a picture is fetched once, however often its record is read", async () => {
+  const shell = { ...driver(), getBlob: vi.fn(async () => new Blob(["x"])) }
+  const store = createDraftStore(shell)
+  await store.setItem("a", '{"blob":{"id":"once"}}')
+  const first = await store.getItem("a")
+  expect(JSON.parse(first!).blob.url).toMatch(/^blob:/)
+  expect(await store.getItem("a")).toBe(first)
+  expect(shell.getBlob).toHaveBeenCalledTimes(1)
+})

@@ -37,8 +37,10 @@ export const createDraftStore = (driver: DraftDriver) => {
         return text // damaged: the caller knows what to do with it
       }
       const load = async (reference: BlobReference) => {
-        const blob = await driver.getBlob(reference.id)
-        if (blob) reference.url = blobUrl(reference.id, blob)
+        const known = urls.get(reference.id) // a record is read again at each change of another window
+        const blob = known === undefined && (await driver.getBlob(reference.id))
+        const url = known ?? (blob && blobUrl(reference.id, blob))
+        if (url) reference.url = url
       }
       await Promise.all(references.map(load))
       return JSON.stringify(record)
