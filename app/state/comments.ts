@@ -114,7 +114,8 @@ export const createCommentSessionState = (
 /** The line comments of a session, or of a directory where there is none. */
 export const createCommentSession = (scope: ServerScope, dir: string, id: string | undefined, platform: Platform) => {
   const legacy = `${dir}/comments${id ? `/${id}` : ""}.v1`
-  const target = Persist.serverScoped(scope, decode64(dir) ?? dir, id, "comments", [legacy])
+  // like the prompt that they leave with
+  const target = { ...Persist.serverScoped(scope, decode64(dir) ?? dir, id, "comments", [legacy]), live: true as const }
   const [store, setStore, , ready] = persisted(
     target,
     createStore<{ comments: CommentRecord }>({ comments: {} }),

@@ -45,6 +45,7 @@ const createLocal = () => {
     {
       ...Persist.serverWorkspace(scope, directory, "model-selection", ["model-selection.v1"]),
       migrate: migrateSelections,
+      live: true, // like the prompt that it is for
     },
     createStore<{ session: Record<string, ModelSelection> }>({ session: {} }),
   )
