@@ -15,6 +15,7 @@ import { tmpdir } from "node:os"
 import { join, relative } from "node:path"
 import { expect, onTestFinished, test } from "vitest"
 import { writeFiles } from "../../../testkit/fixtures/repository.ts"
+import type { Change } from "./change-log.ts"
 import { exchange } from "./snapshot-restore.ts"
 
 const contentOf = (root: string) =>
@@ -27,6 +28,18 @@ const contentOf = (root: string) =>
         return [relative(root, path), `${info.mode.toString(8)} ${content}`]
       }),
   )
+
+/** What is to come lies under "new", by its name. */
+const run = (
+  given: Omit<Parameters<typeof exchange>[0], "directory" | "since" | "moves">,
+  moves: ReadonlyArray<Change>,
+) =>
+  exchange({
+    ...given,
+    directory: given.worktree,
+    since: 0,
+    moves: moves.map((change) => ({ ...change, fresh: join(given.staging, "new", change.file) })),
+  })
 
 const plain = "100644 x"
 const link = "120000 x"
@@ -55,7 +68,7 @@ test("an exchange that fails at any file leaves everything as it was", async () 
     const check = async (path: string) => {
       if (path === fails) throw new Error("Somebody has changed it")
     }
-    const result = exchange({ worktree, directory: worktree, staging, moves, since: 0, check })
+    const result = run({ worktree, staging, check }, moves)
     if (failing < moves.length && moves[failing]!.before) {
       await expect(result).rejects.toThrow("Somebody has changed it")
       expect(contentOf(worktree), moves[failing]!.file).toEqual(before)
@@ -91,7 +104,7 @@ test("a file that somebody makes meanwhile where another has to come back stays"
     { file: "first", before: plain, after: plain },
     { file: "second", before: undefined, after: plain },
   ]
-  const result = exchange({ worktree, directory: worktree, staging, moves, since: 0, check })
+  const result = run({ worktree, staging, check }, moves)
   await expect(result).rejects.toThrow("Somebody has changed it")
   expect(["first", "second"].map((file) => readFileSync(join(worktree, file), "utf8"))).toEqual(["1", "mine"])
 })
@@ -107,7 +120,7 @@ test("a file that can't go back keeps no other from it, and the failure says so"
     throw new Error("Somebody has changed it")
   }
   const moves = files.map((file) => ({ file, before: plain, after: plain }))
-  const result = exchange({ worktree, directory: worktree, staging, moves, since: 0, check })
+  const result = run({ worktree, staging, check }, moves)
   await expect(result).rejects.toThrow(/Somebody has changed it.*second/s)
   expect(files.map((file) => readFileSync(join(worktree, file), "utf8"))).toEqual(["1", "new 2", "3"])
 })
@@ -127,6 +140,6 @@ test.runIf(existsSync("/dev/shm"))("files and links also move to another disk", 
     { file: "new file", before: undefined, after: "100755 x" },
     { file: "new link", before: undefined, after: link },
   ]
-  await exchange({ worktree, directory: worktree, staging, moves, since: 0, check: async () => {} })
+  await run({ worktree, staging, check: async () => {} }, moves)
   expect(contentOf(worktree)).toEqual({ other: "100644 1", "new file": "100755 3", "new link": "120777 other" })
 })

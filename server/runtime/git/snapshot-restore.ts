@@ -65,13 +65,18 @@ const becomesAlike = async (fresh: string, present: Stats, before: FileState, af
   return present.nlink === 1 && present.uid === uid && present.gid === gid
 }
 
-export interface Exchange {
+export interface Move extends Change {
+  /** Where what is to come lies ready. */
+  readonly fresh: string
+}
+
+interface Exchange {
   readonly worktree: string
   /** No folder above it is removed. */
   readonly directory: string
-  /** Holds the new files under "new", by their names, and room for the old ones. */
+  /** Has room for the old files. */
   readonly staging: string
-  readonly moves: ReadonlyArray<Change>
+  readonly moves: ReadonlyArray<Move>
   /** Folders that are older than this stay when they become empty: git knows no empty ones. */
   readonly since: number
   /** Throws for a path that somebody has just changed. */
@@ -112,9 +117,8 @@ export const exchange = async ({ worktree, directory, staging, moves, since, che
     }
   }
 
-  const put = async ({ file, before, after }: Change, backup: string) => {
+  const put = async ({ file, fresh, before, after }: Move, backup: string) => {
     const path = join(worktree, file)
-    const fresh = join(staging, "new", file)
     const present = await lookUp(path)
     if (before || (present && !present.isDirectory())) await check(path)
     if (!present || present.isDirectory()) {
@@ -140,7 +144,7 @@ export const exchange = async ({ worktree, directory, staging, moves, since, che
     // first, because a new folder may stand where a file has to come back
     for (const [index, { file, after }] of moves.entries())
       if (!after) await remove(join(worktree, file), join(old, `${index}`))
-    for (const [index, change] of moves.entries()) if (change.after) await put(change, join(old, `${index}`))
+    for (const [index, move] of moves.entries()) if (move.after) await put(move, join(old, `${index}`))
   } catch (error) {
     const failures: unknown[] = []
     for (const step of steps.toReversed()) await step().catch((failure) => failures.push(failure))

@@ -382,14 +382,19 @@ const carryOut = Effect.fnUntraced(function* (
   if (!wanted.length) return
   const staging = yield* store.makeStaging
   const work = Effect.gen(function* () {
-    if (wanted.some(({ after }) => after)) yield* store.checkOut(to, join(staging, "new"))
+    // by numbers: git writes no files whose names begin with ".git/", as a hook's does
+    const fresh = join(staging, "new")
+    const files = wanted.map(({ after }, index) => [`${index}`, after] as const)
+    if (wanted.some(({ after }) => after)) yield* store.checkOut(yield* store.treeOf(files), fresh)
     const paths = wanted.map(({ file }) => join(store.worktree, file))
     const signatures = new Map(
       yield* Effect.promise(() => Promise.all(paths.map(async (path) => [path, await signatureOf(path)] as const))),
     )
     const now = yield* store.readStates(wanted.map(({ file }) => file))
     const stale = new SnapshotError({ message: "The files have changed meanwhile: try again.", isStale: true })
-    const moves = wanted.filter(({ file, before }) => isSameFile(now.get(file), before))
+    const moves = wanted
+      .map((change, index) => ({ ...change, fresh: join(fresh, `${index}`) }))
+      .filter(({ file, before }) => isSameFile(now.get(file), before))
     if (moves.length < wanted.length && !goesOn) return yield* stale
     yield* Effect.tryPromise({
       try: () =>
