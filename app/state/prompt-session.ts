@@ -52,7 +52,8 @@ export const createPromptSession = (
 ): PromptSession => {
   // windows that show the same session show one prompt
   const target = { ...Persist.prompt(targetOf(serverScope, scope)), whole: true as const, live: true as const, join }
-  const [store, setStore, , ready] = persisted(target, createStore(promptStore(initial)), platform)
+  const [store, setStore, , ready] = persisted(target, createStore(promptStore()), platform)
+  if (initial) setStore(promptStore(initial)) // as a change: the defaults aren't stored
   return Object.assign(createPromptStateValue(store, setStore), {
     ready,
     unfinished: { review: new Map(), file: new Map() },

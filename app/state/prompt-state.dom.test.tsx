@@ -1,6 +1,9 @@
+import { createRoot } from "solid-js"
 import { createStore } from "solid-js/store"
-import { expect, test } from "vitest"
+import { expect, test, vi } from "vitest"
 import { writtenPrompt } from "../../testkit/fixtures/prompts.ts"
+import { createPlatform } from "../platform/platform.ts"
+import { createPromptSession } from "./prompt-session.ts"
 import { createPromptStateValue, joinPrompts, promptStore, type PromptStart } from "./prompt-state.ts"
 
 const start = (initial?: PromptStart) => {
@@ -57,4 +60,13 @@ test("letters typed while another window stores the prompt are there once", () =
   const model = { providerID: "p", modelID: "m" }
   expect(joinPrompts({ ...base, cursor: 2, model }, typed, base)).toEqual({ ...typed, model })
   expect(joinPrompts(writtenPrompt({ text: "Hell" }), typed, base)).toEqual(typed)
+})
+
+test("what a draft begins with is still there after a restart", async () => {
+  const open = (initial?: PromptStart) =>
+    createRoot(() => createPromptSession("local", { draftID: "begun" }, initial, createPlatform({})))
+  const model = { providerID: "p", modelID: "m" }
+  open({ prompt: "Describe it", model })
+  await vi.waitFor(() => expect(open().current()).toMatchObject([{ content: "Describe it" }]))
+  expect(open().model.current()).toEqual(model)
 })
