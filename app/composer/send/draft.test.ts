@@ -14,7 +14,7 @@ import type { ImagePart, Prompt } from "../../state/prompt-state.ts"
 import { createServerSession } from "../../sync/conversation/session-cache.ts"
 import { textPart, withOffsets } from "../editor/parts.ts"
 import { settings } from "../settings.ts"
-import { messageLookup, sendFollowupDraft, type DraftDelivery, type PromptDraft } from "./draft.ts"
+import { arrivalAt, messageLookup, sendFollowupDraft, type DraftDelivery, type PromptDraft } from "./draft.ts"
 import { dispatchFollowupDelivery } from "./followup-delivery.ts"
 
 // Node has no FileReader
@@ -162,6 +162,19 @@ test.for(cases)("%s: %j is on the server once, or taken back", async ([name, tex
   expect(await asked()).toHaveLength(Number(arrives))
   if (!arrives)
     expect([session.data.message[sessionID] ?? [], session.data.session_working(sessionID)]).toEqual([[], false])
+})
+
+test("whoever stops a session can wait for the prompt that is on its way to it", async () => {
+  const held = Promise.withResolvers<void>()
+  const { send, sessionID, messages, script } = await open(async (post) => (await held.promise, post()))
+  script.push(say("Hi"))
+  const sending = send([textPart("Hello")])
+  const arrival = arrivalAt(sessionID)
+  expect(await messages()).toEqual([])
+  held.resolve()
+  await arrival
+  expect(await messages()).not.toEqual([])
+  expect([await sending, arrivalAt(sessionID)]).toEqual([true, undefined])
 })
 
 test("a command and a line of the shell hold no connection for their turn, which goes on", async () => {

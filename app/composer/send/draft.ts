@@ -69,8 +69,22 @@ export const commandOf = (
   return !skill && command && commands.some(({ name }) => name === command) ? { command, arguments: rest } : undefined
 }
 
+/** By session: the prompt that the server doesn't have yet. */
+const onTheirWay = new Map<string, Promise<void>>()
+/** Settles when the prompt on its way to the session has arrived or failed. Nothing when there is none. */
+export const arrivalAt = (sessionID: string): Promise<void> | undefined => onTheirWay.get(sessionID)
+
 /** True when it was sent, false when `before` held it back. What it has shown is taken back unless it was sent. */
-export const sendFollowupDraft = async (input: DraftDelivery): Promise<boolean> => {
+export const sendFollowupDraft = (input: DraftDelivery): Promise<boolean> => {
+  const { sessionID } = input.draft
+  const sending = deliverDraft(input)
+  const end = () => void (onTheirWay.get(sessionID) === arrival && onTheirWay.delete(sessionID))
+  const arrival = sending.then(end, end)
+  onTheirWay.set(sessionID, arrival)
+  return sending
+}
+
+const deliverDraft = async (input: DraftDelivery): Promise<boolean> => {
   const { api, sync, serverSync, draft, delivery, messageID = Identifier.ascending("message") } = input
   const { sessionID, agent, model, variant } = draft
   // a turn that ran before goes on, whatever becomes of this prompt

@@ -27,7 +27,7 @@ import { useSDK, useServerSync, useSync } from "../../sync/contexts.ts"
 import { showToast } from "../../ui/overlays/toast.tsx"
 import { setCursorPosition } from "../editor/caret.ts"
 import { settings } from "../settings.ts"
-import { commandOf, messageLookup, sendFollowupDraft, type PromptDraft } from "./draft.ts"
+import { arrivalAt, commandOf, messageLookup, sendFollowupDraft, type PromptDraft } from "./draft.ts"
 import { failureText } from "./failure.ts"
 import { useSessionStart, type NewSessionOptions } from "./new-session.ts"
 import { createPromptSubmissionState, type PromptSubmission } from "./submission.ts"
@@ -69,8 +69,6 @@ interface SentAlong {
 
 /** By session: prompts that wait for their worktree. A stop in any composer ends the wait. */
 const worktreeWaits = new Map<string, () => void>()
-/** By session: the prompt that the server doesn't have yet. A stop that overtakes it would stop nothing. */
-const onTheirWay = new Map<string, Promise<unknown>>()
 
 export const createPromptSubmit = (options: PromptSubmitOptions) => {
   const params = useParams<{ id?: string }>()
@@ -91,16 +89,15 @@ export const createPromptSubmit = (options: PromptSubmitOptions) => {
     if (!sessionID) return
     serverSync().session.set("todo", sessionID, [])
     options.onAbort?.()
-    const key = ScopedKey.from(sdk().scope, sessionID)
-    const endWait = worktreeWaits.get(key)
+    const endWait = worktreeWaits.get(ScopedKey.from(sdk().scope, sessionID))
     if (endWait) return endWait()
     const { session } = sdk().api
     const interrupt = () => session.interrupt({ sessionID }).catch(() => {})
-    const sending = onTheirWay.get(key)
+    const arrival = arrivalAt(sessionID)
     await interrupt()
-    if (!sending) return
-    await sending
-    if (!onTheirWay.has(key)) await interrupt() // else the user has written on
+    if (!arrival) return
+    await arrival // a stop that overtakes a prompt stops nothing
+    if (!arrivalAt(sessionID)) await interrupt() // else the user has written on
   }
 
   const handleSubmit = async (event?: Pick<Event, "preventDefault">) => {
@@ -191,9 +188,8 @@ export const createPromptSubmit = (options: PromptSubmitOptions) => {
       back()
     }
     const api = place.sdk.api.session
-    const key = ScopedKey.from(place.sdk.scope, session.id)
-    if (isNormal) {
-      const sending = sendFollowupDraft({
+    if (isNormal)
+      sendFollowupDraft({
         api,
         sync: place.sync,
         serverSync: place.serverSync,
@@ -205,9 +201,7 @@ export const createPromptSubmit = (options: PromptSubmitOptions) => {
         (isSent) => isSent || back(),
         failed(isCommand ? "prompt.toast.commandSendFailed.title" : "prompt.toast.promptSendFailed.title"),
       )
-      onTheirWay.set(key, sending)
-      void sending.finally(() => onTheirWay.get(key) === sending && onTheirWay.delete(key))
-    } else
+    else
       api
         .shell({ sessionID: session.id, id: Identifier.ascending("event"), command: text, ...choice })
         .catch(failed("prompt.toast.shellSendFailed.title"))
