@@ -178,17 +178,23 @@ export const openStore = (git: Git["Service"], place: { project: Repository; dir
         const id = await (await writer()).writeBlob(Buffer.from(content as Uint8Array))
         return `${mode & 0o100 ? executableMode : plainMode} ${id}`
       }),
-    readStates: (files: Iterable<string>) =>
-      Effect.map(
-        Effect.forEach(
-          files,
-          (file) => attempt(async () => [file, await readState(join(worktree, file), await format())] as const),
-          {
-            concurrency: 8,
-          },
-        ),
+    /** As git sees them: what lies behind a link to a folder isn't there, but where the link leads. */
+    readStates: (files: Iterable<string>) => {
+      const links = new Map<string, Promise<boolean>>()
+      const isLink = (folder: string) => {
+        const found = links.get(folder) ?? isLinkAt(join(worktree, folder))
+        links.set(folder, found)
+        return found
+      }
+      const read = async (file: string) => {
+        const isElsewhere = (await Promise.all(foldersOf(file).map(isLink))).includes(true)
+        return [file, isElsewhere ? undefined : await readState(join(worktree, file), await format())] as const
+      }
+      return Effect.map(
+        Effect.forEach(files, (file) => attempt(() => read(file)), { concurrency: 8 }),
         (states): ReadonlyMap<string, FileState> => new Map(states),
-      ),
+      )
+    },
 
     /** What lies in folders of these names. */
     readFolders: (names: Iterable<string>) =>
@@ -228,6 +234,12 @@ export const openStore = (git: Git["Service"], place: { project: Repository; dir
       ),
   }
 }
+
+const isLinkAt = (path: string) =>
+  lstat(path).then(
+    (info) => info.isSymbolicLink(),
+    () => false,
+  )
 
 /** "a/b/c" lies in "a" and "a/b". */
 export const foldersOf = (file: string): string[] => [...file.matchAll(/\//g)].map(({ index }) => file.slice(0, index))
