@@ -1,4 +1,4 @@
-import { Cause, Deferred, Effect, Exit, Fiber } from "effect"
+import { Cause, Deferred, Effect, Exit } from "effect"
 import { HttpServerRequest } from "effect/http"
 import { AfterAnswer, CurrentWorkspace, requireInstance } from "../../runtime/project/instance.ts"
 import { SessionPrompt } from "../../session/loop/prompt.ts"
@@ -99,9 +99,7 @@ export const sessionHandlers = {
   }),
   "session.command": Effect.fn("SessionHttpApi.command")(function* (input) {
     yield* assertGeneration(input.sessionID, 1)
-    // like a prompt it goes on when nobody waits for the answer any more
-    const run = (yield* SessionPrompt).command(input).pipe(Effect.provideService(AfterAnswer, undefined))
-    return yield* Fiber.join(yield* Effect.forkDetach(run))
+    return yield* (yield* SessionPrompt).command(input)
   }),
   "session.shell": Effect.fn("SessionHttpApi.shell")(function* (input) {
     yield* assertGeneration(input.sessionID, 1)
