@@ -88,6 +88,18 @@ test("a plug-in changes what a tool does, and an edited one acts after the next 
   expect(folder.errors()).toEqual([])
 })
 
+test("what a plug-in adds to the configuration outlives changes of it", async () => {
+  const { client } = await openFolder("adds", ["./own.js"], {
+    "own.js": `export default { id: "own", server: () => ({
+      config: (document) => { document.agent = { ...document.agent, added: { description: "A" } } },
+    }) }`,
+  })
+  const agents = async () => (await client.app.agents()).data.map(({ name }) => name)
+  await expect.poll(agents).toContain("added")
+  await (await openFolder("elsewhere", [])).client.config.update({ config: { username: "ana" } })
+  expect(await agents()).toContain("added")
+})
+
 test("one that throws fails that one call", async () => {
   const { prompt, directory } = await openFolder("throw", [ready("throw")])
   const refused = await prompt("touch ran")

@@ -111,7 +111,7 @@ const layer = Layer.effect(
         yield* config.waitForDependencies()
         hooks.push(...(yield* load(origins, input)))
       }
-      yield* each(hooks, "config", document)
+      yield* Effect.orDie(config.amend((document) => each(hooks, "config", document)))
 
       const stop = yield* events.listen(({ id, type, data, location }) =>
         Effect.sync(() => {

@@ -40,6 +40,8 @@ interface ConfigInfo extends ConfigDocument {
   readonly plugin_origins: ReadonlyArray<PluginOrigin>
 }
 
+type Amendment = (document: ConfigInfo) => Effect.Effect<void>
+
 export class Config extends Context.Service<
   Config,
   {
@@ -47,6 +49,8 @@ export class Config extends Context.Service<
     readonly get: () => Effect.Effect<ConfigInfo, ConfigError>
     /** Takes in what the user has saved since. True: there was something, and `get` has it. */
     readonly refresh: () => Effect.Effect<boolean, ConfigError>
+    /** Changes the document in place, now and whenever it is read anew, for as long as the current instance lives. */
+    readonly amend: (change: Amendment) => Effect.Effect<void, ConfigError>
     /** What is configured for all projects. */
     readonly getGlobal: () => Effect.Effect<ConfigDocument, ConfigError>
     /** Changes single settings of the global file; the rest of its text stays as the user wrote it. */
@@ -66,7 +70,9 @@ const layer = Layer.effect(
     const services = yield* Effect.context<FSUtil | AppProcess>()
     const packages = yield* PackageInstaller
     let generation = 0 // counts the changes: what an instance has read before is read again
-    const instances = yield* makeInstanceState(() => Effect.succeed({ generation: -1, info: emptyInfo, print: "" }))
+    const instances = yield* makeInstanceState(() =>
+      Effect.succeed({ generation: -1, info: emptyInfo, print: "", amendment: (() => Effect.void) as Amendment }),
+    )
 
     const read = Effect.gen(function* () {
       const current = generation
@@ -74,9 +80,12 @@ const layer = Layer.effect(
       const info = yield* readSources(sources)
       return { generation: current, info, print: yield* fingerprint(sources, info) }
     })
+    /** First there, then amended: who amends may ask for it. */
+    const take = (state: Effect.Success<typeof instances.get>, now: Effect.Success<typeof read>) =>
+      Effect.suspend(() => Object.assign(state, now).amendment(now.info))
     const get = Effect.fn("Config.get")(function* () {
       const state = yield* instances.get
-      if (state.generation !== generation) Object.assign(state, yield* read)
+      if (state.generation !== generation) yield* take(state, yield* read)
       return state.info
     }, Effect.provide(services))
 
@@ -85,7 +94,7 @@ const layer = Layer.effect(
       if (state.generation !== generation) return false // read anew in any case
       const now = yield* read
       if (now.print === state.print) return false
-      Object.assign(state, now)
+      yield* take(state, now)
       return true
     }, Effect.provide(services))
 
@@ -105,6 +114,11 @@ const layer = Layer.effect(
     return Config.of({
       get,
       refresh,
+      amend: Effect.fn("Config.amend")(function* (amendment) {
+        yield* get()
+        const state = Object.assign(yield* instances.get, { amendment })
+        yield* amendment(state.info)
+      }),
       getGlobal,
       updateGlobal: Effect.fn("Config.updateGlobal")(function* (patch) {
         const changed = yield* change(Global.directories.config, patch)
