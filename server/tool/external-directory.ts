@@ -65,8 +65,8 @@ export const assertExternalDirectoryEffect = Effect.fnUntraced(function* (
   return path
 })
 
-/** They belong to nobody. */
-const devices = /^\/dev\/(?:null|zero|full|u?random|tty|std(?:in|out|err)|fd\/\d+)$/
+/** They belong to nobody. On Windows their shells know them too, and the path has got a drive. */
+const devices = /^(?:[A-Z]:)?([\\/])dev\1(?:null|zero|full|u?random|tty|std(?:in|out|err)|fd\1\d+)$/
 
 /** Whether something is there, or could be made there at once. */
 const isPlace = (path: string) => existsSync(path) || (dirname(path) !== parse(path).root && existsSync(dirname(path)))

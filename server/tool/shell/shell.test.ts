@@ -11,6 +11,7 @@ import { makeProject } from "../../../testkit/fixtures/project.ts"
 import { isRunning } from "../../../testkit/drivers/running.ts"
 import { InstanceStore } from "../../runtime/project/instance-store.ts"
 import { Shell } from "../../runtime/system/shell.ts"
+import { isThere } from "../external-directory.ts"
 import { settings } from "../settings.ts"
 import { startedCommands } from "./shell-run.ts"
 
@@ -31,6 +32,11 @@ test("a server that ends at once, as after a crash of the desktop, leaves no com
   const pid = execFileSync(process.execPath, ["--input-type=module", "--eval", script], { encoding: "utf8" })
   expect(Number(pid)).toBeGreaterThan(0)
   await expect.poll(() => isRunning(pid)).toBe(false)
+})
+
+test("a command that throws its output away writes no file, on Windows neither", () => {
+  const paths = ["/dev/null", "/dev/fd/3", "C:\\dev\\null", "/dev/sda", "C:\\dev\\null.txt"]
+  expect(paths.filter((path) => isThere({ path, sure: "certain" }))).toEqual(paths.slice(3))
 })
 
 test("on Windows a long command ends with its scope, and a number that has become free is left alone", async () => {
