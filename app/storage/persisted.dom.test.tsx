@@ -113,6 +113,9 @@ describe.each([0, 300])("a shell that answers after %i ms", (delay) => {
     await vi.waitFor(() => expect(two!.state.text).toBe("a"))
     two!.setState("text", "ab")
     await vi.waitFor(() => expect(one!.state.text).toBe("ab"))
+    await shell.window().bridge.storeSet(target.storage!, target.key, '{"text":"abc"}') // and closes
+    window.dispatchEvent(new Event("focus"))
+    await vi.waitFor(() => expect(one!.state.text).toBe("abc"))
   })
 
   test.concurrent("a burst of changes is one write, and the last one counts", async () => {

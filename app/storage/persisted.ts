@@ -31,6 +31,8 @@ const follow = (follower: { id: string; identity: string; hear(): void }) => {
     channels.in.addEventListener("message", ({ data: { identity, from } }) => {
       for (const other of followers) if (other.identity === identity && other.id !== from) other.hear()
     })
+    // a window that was closed right after its last change couldn't tell of it
+    window.addEventListener("focus", () => followers.forEach(({ hear }) => hear()))
   }
   followers.add(follower)
   if (getOwner()) onCleanup(() => followers.delete(follower))
