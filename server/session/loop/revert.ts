@@ -3,8 +3,8 @@ import type { MessageID, PartID, SessionID } from "../../../contract/identifier.
 import type { WithParts } from "../../../contract/message.ts"
 import { SessionDiff } from "../../../contract/session.ts"
 import type { Session as Info, SessionRevert as Revert } from "../../../contract/session.ts"
-import { Snapshot, snapshotNode } from "../../runtime/git/snapshot.ts"
-import type { SnapshotError, Way } from "../../runtime/git/snapshot.ts"
+import { Snapshot, SnapshotError, snapshotNode } from "../../runtime/git/snapshot.ts"
+import type { Undo, Way } from "../../runtime/git/snapshot.ts"
 import { makeGlobalNode } from "../../runtime/node.ts"
 import { InstanceStore, instanceStoreNode } from "../../runtime/project/instance-store.ts"
 import { requireInstance } from "../../runtime/project/instance.ts"
@@ -65,8 +65,15 @@ const findTarget = (messages: ReadonlyArray<WithParts>, { messageID, partID }: O
   }
 }
 
-const undoneBy = ({ revert }: Info) =>
+export const undoneBy = ({ revert }: Info): Pick<Undo, "snapshot" | "reverted"> | undefined =>
   revert?.snapshot && revert.reverted ? { snapshot: revert.snapshot, reverted: revert.reverted } : undefined
+
+/** Somebody may change a file just then. */
+export const whileStale = <A, E, R>(undo: Effect.Effect<A, E, R>): Effect.Effect<A, E, R> =>
+  Effect.retry(undo, {
+    times: 5,
+    while: (error) => error instanceof SnapshotError && error.isStale === true,
+  })
 
 const layer = Layer.effect(
   SessionRevert,
@@ -119,12 +126,6 @@ const layer = Layer.effect(
         ? sessions.setRevert({ sessionID, revert: end, ...(summary && { summary }) })
         : sessions.clearRevert(sessionID)
     })
-    /** Somebody may change a file just then. */
-    const whileStale = <A>(undo: Effect.Effect<A, Refusal>) =>
-      Effect.retry(undo, {
-        times: 5,
-        while: (error: Refusal) => error._tag === "SnapshotError" && error.isStale === true,
-      })
 
     const revert = Effect.fnUntraced(function* (session: Info, input: RevertInput) {
       const { sessionID } = input

@@ -4,9 +4,10 @@ import { join } from "node:path"
 import type { MessageID, SessionID } from "../../../contract/identifier.ts"
 import { SessionEvent } from "../../../contract/session-v2.ts"
 import type { Session as Info, SessionRevert as Revert } from "../../../contract/session.ts"
-import { Snapshot, SnapshotError } from "../../runtime/git/snapshot.ts"
+import { Snapshot } from "../../runtime/git/snapshot.ts"
 import type { Patch, Way } from "../../runtime/git/snapshot.ts"
 import { namingRoot, requireInstance } from "../../runtime/project/instance.ts"
+import { undoneBy, whileStale } from "../loop/revert.ts"
 import { requireMessage, SessionStore } from "./store.ts"
 import { tell } from "./tell.ts"
 
@@ -21,9 +22,6 @@ const patchesAfter = Effect.fnUntraced(function* (sessionID: SessionID, messageI
     return start && end ? [{ hash: start, to: end, files: files.map((file) => join(root, file)) }] : []
   })
 })
-
-const undoneBy = ({ revert }: Info) =>
-  revert?.snapshot && revert.reverted ? { snapshot: revert.snapshot, reverted: revert.reverted } : undefined
 
 /** What a server has left on its way. */
 const settle = Effect.fnUntraced(function* ({ id, revert }: Info) {
@@ -41,12 +39,6 @@ const carryOut = Effect.fnUntraced(function* (session: Info, during: Revert, way
     : Effect.asVoid(tell(session.id, SessionEvent.RevertCleared, {}))
   yield* Effect.tapError((yield* Snapshot).carryOut(way, { since }), () => back)
 })
-/** Somebody may change a file just then. */
-const whileStale = <A, E, R>(undo: Effect.Effect<A, E, R>) =>
-  Effect.retry(undo, {
-    times: 5,
-    while: (error) => error instanceof SnapshotError && error.isStale === true,
-  })
 
 export const SessionRevert = {
   stage: Effect.fn("SessionRevert.stage")(function* (input: {
