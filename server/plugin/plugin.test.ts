@@ -176,14 +176,15 @@ test("what cannot be loaded is told once each, and the others work", async () =>
   registry.publish({ name: "no-plugin", version: "1.0.0", ...plugins, exports: { ".": "./x.js" } }, { "x.js": "" })
   const { prompt, errors, directory } = await openFolder(
     "failures",
-    ["nowhere@1.2.3", "newer", "no-plugin", "./broken.js", "./empty", "./wrong.js", "good"],
+    ["nowhere@1.2.3", "newer", "no-plugin", "file://./own.js", "./broken.js", "./empty", "./wrong.js", "good"],
     { "broken.js": "throw new Error('not today')", "wrong.js": "export default {}", "empty/readme.md": "" },
   )
   await prompt()
   expect(JSON.stringify(model.requests.at(-1)!.body)).toContain("Go!")
-  await expect.poll(errors).toHaveLength(5)
+  await expect.poll(errors).toHaveLength(6)
   const url = `file://${directory}`
   expect(errors().toSorted()).toEqual([
+    expect.stringMatching(/^Failed to install plugin file:\/\/\.\/own\.js@latest: File URL host/),
     expect.stringMatching(
       `^Failed to install plugin ${url}/empty@latest: Plugin directory .*missing package.json or index`,
     ),
