@@ -375,9 +375,10 @@ export const projectNode = makeGlobalNode({
           return { project: yield* withLock(`project:${id}`)(record(found, vcs.store)), sandbox, store: vcs.store }
         yield* Effect.orDie(insert({ id: globalProjectID, worktree: parse(sandbox).root }))
         const project = (yield* get(globalProjectID))!
-        // what was kept for a repository that is no more
+        // what was kept for a repository that is no more. A workspace belongs to its project, with git or without
         if (yield* files.isDir(directory))
-          yield* Effect.orDie(db`update session set project_id = ${globalProjectID} where directory = ${directory}`)
+          yield* Effect.orDie(db`update session set project_id = ${globalProjectID}
+            where directory = ${directory} and workspace_id is null`)
         // a repository without a commit has no identifier of its own yet
         return { project: vcs ? { ...project, worktree: sandbox, vcs: vcs.type } : project, sandbox }
       })
