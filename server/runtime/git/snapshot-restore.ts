@@ -62,7 +62,8 @@ const becomesAlike = async (fresh: string, present: Stats, before: FileState, af
   const runs = modeOf(after) === executableMode ? (present.mode & 0o444) >> 2 : 0
   await chmod(fresh, isSwitched ? (present.mode & 0o666) | runs : present.mode & 0o777)
   const { uid, gid } = await lstat(fresh)
-  return present.nlink === 1 && present.uid === uid && present.gid === gid
+  // its other names stay as they are: the agent may have made them of one file, and what they hold is somebody's
+  return present.uid === uid && present.gid === gid
 }
 
 export interface Move extends Change {
