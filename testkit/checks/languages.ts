@@ -47,7 +47,7 @@ export const checkLanguages = async (): Promise<{ problems: string[]; loaded: nu
     page.on("console", (message) => message.type() === "error" && problems.push(`console: ${message.text()}`))
     const loaded: string[] = []
     page.on("request", (request) => {
-      const file = /\/i18n\/dictionaries\/((?:ui\/)?\w+)\.ts/.exec(request.url())?.[1]
+      const file = /\/dictionaries\/((?:ui\/)?\w+)\.ts/.exec(request.url())?.[1]
       if (file) loaded.push(file)
     })
     await shell.connect(page)
