@@ -31,11 +31,11 @@ journey(
     await expect(picker(page)).toHaveAccessibleName("Проект сессии: Без проекта")
     await pick(page, "my-project")
     await expect(main(page).getByText("main", { exact: true })).toBeVisible()
-    for (const name of ["План", "Спрашивать"]) {
+    for (const name of ["План", "По правилам"]) {
       await execution(page).click()
       await page.getByRole("menuitemradio", { name }).click()
     }
-    await expect(execution(page)).toHaveText("План · Спрашивать")
+    await expect(execution(page)).toHaveText("План · По правилам")
     await page.keyboard.press("Control+Shift+o")
     await expect(page.getByPlaceholder("Найти проект")).toBeFocused()
     await shoot(page, "new-session")
@@ -51,10 +51,10 @@ journey(
     page = second.page
     await expect.poll(() => written(page)).toBe("Переведи стаканы")
     await expect(main(page).getByText("gpt-scripted")).toBeVisible()
-    await expect(execution(page)).toHaveText("План · Спрашивать")
+    await expect(execution(page)).toHaveText("План · По правилам")
     await send(page)
     await answered(page)
-    await expect(execution(page)).toHaveText("План · Спрашивать")
+    await expect(execution(page)).toHaveText("План · По правилам")
     await expect(rowsOf(section(page, "Рецепты"))).toHaveText(["Проба"])
     await expect(rowsOf(section(page, "История"))).toHaveCount(0)
     const asked = second.model.requests.find(({ body }) => JSON.stringify(body).includes(recipes))

@@ -13,6 +13,11 @@ export const row = (page: Page, title: string) =>
     .locator("[data-dialog-id]")
     .filter({ has: page.getByText(title, { exact: true }) })
 
+export const folderRow = (page: Page, name: string) =>
+  sidebar(page)
+    .locator("[data-slot=entry]")
+    .filter({ has: page.getByRole("button", { name, exact: true }) })
+
 /** In the list that "Проекты" unfolds. */
 export const projectRow = (page: Page, name: string) =>
   page.locator("#corvane-sidebar-projects [data-slot=entry]", { hasText: name })
