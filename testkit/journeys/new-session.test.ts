@@ -1,3 +1,4 @@
+import { basename } from "node:path"
 import type { Page } from "playwright"
 import { expect, journey, shoot } from "../drivers/journey.ts"
 import { editor, send, write, written } from "../drivers/screens/composer.ts"
@@ -8,10 +9,11 @@ import { startTwoServers } from "../drivers/two-servers.ts"
 
 const main = (page: Page) => page.getByRole("main")
 const picker = (page: Page) => page.getByRole("button", { name: /^Проект сессии/ })
-const pick = async (page: Page, name: string) => {
+/** The button then names the `folder` in which the agent works. */
+const pick = async (page: Page, name: string, folder = name) => {
   await picker(page).click()
   await page.getByRole("menuitemradio", { name }).click()
-  await expect(picker(page)).toHaveAccessibleName(`Проект сессии: ${name}`)
+  await expect(picker(page)).toHaveAccessibleName(`Проект сессии: ${folder}`)
 }
 const execution = (page: Page) => page.getByRole("button", { name: "Режим работы и доступ" })
 const answered = (page: Page) => expect(main(page).getByText("Я пробная модель")).toBeVisible()
@@ -89,7 +91,7 @@ journey(
     await shows("Проба")
     await expect(step(page, "Вперёд")).toBeDisabled()
 
-    await pick(page, "my-project")
+    await pick(page, "my-project", basename(home))
     await expect(rowsOf(section(page, "my-project"))).toHaveText(["Проба"])
     expect((await session.list({ directory: home })).data).toMatchObject([{ title: "Проба", directory: home }])
     await page.keyboard.press("Control+w")
