@@ -30,7 +30,7 @@ export default defineConfig({
         },
       },
       {
-        // Whole programs in real browsers, after everything else. More than four at a time would only wait for each other.
+        // Whole programs in real browsers, after everything else. More than six at a time would only wait for each other.
         test: {
           name: "checks",
           environment: "node",
@@ -38,7 +38,7 @@ export default defineConfig({
           retry,
           setupFiles: [patience, home],
           testTimeout: 600_000,
-          maxWorkers: 4,
+          maxWorkers: 6,
           sequence: { groupOrder: 1 },
         },
       },
@@ -50,7 +50,7 @@ export default defineConfig({
           retry,
           setupFiles: [patience, home],
           testTimeout: 300_000,
-          maxWorkers: 4,
+          maxWorkers: 6,
           sequence: { groupOrder: 1 },
         },
       },

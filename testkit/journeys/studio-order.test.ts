@@ -3,7 +3,6 @@ import { join } from "node:path"
 import { onTestFinished } from "vitest"
 import { expect, journey, shoot } from "../drivers/journey.ts"
 import { attachment, dropFiles, editor, write, written } from "../drivers/screens/composer.ts"
-import { homeTitle } from "../drivers/screens/home.ts"
 import { storeSession } from "../drivers/screens/session.ts"
 import { row, sessionMenu } from "../drivers/screens/sidebar.ts"
 import {
@@ -112,6 +111,6 @@ journey("a brief gets its price, is ordered once, and stands in the history", as
   await expect(studioRow(page, "Показать более ранние")).toBeHidden()
 
   await page.getByRole("banner").getByRole("button", { name: "Назад", exact: true }).click()
-  await expect(homeTitle(page)).toBeVisible()
   await expect(studioSheet(page)).toBeHidden()
+  await expect.poll(() => written(page)).toContain("Недописанное")
 })

@@ -6,13 +6,18 @@ import { currentRoute, tabHref, type Tab } from "../../state/tab-list.ts"
 import { useTabs } from "../../state/tabs.ts"
 import { applyPath, backPath, forwardPath, type HistoryStep, type TitlebarHistory } from "./history.ts"
 
+/** None where the address can't be read. */
 const routeOf = (path: string) => {
   const { pathname, search } = new URL(path, "http://page")
-  return currentRoute(pathname, search)
+  try {
+    return currentRoute(pathname, search)
+  } catch {
+    return undefined
+  }
 }
 const draftOf = (path: string) => {
   const route = routeOf(path)
-  return route.type === "draft" ? route.draftID : undefined
+  return route?.type === "draft" ? route.draftID : undefined
 }
 
 /** Back and forward through what the window has shown. */
@@ -51,6 +56,7 @@ export const createWindowHistory = () => {
   /** Nothing is there any more, or its address only leads on to another one. */
   const isGone = (entry: string) => {
     const route = routeOf(entry)
+    if (!route) return true
     if (route.type === "draft") return !tabs.findDraft(route.draftID)
     if (route.type === "session") return !route.server || deleted().has(route.sessionId)
     return route.type === "dir-new-sesssion"
