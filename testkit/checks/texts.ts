@@ -249,8 +249,8 @@ const digest = (text: string) => createHash("sha1").update(text).digest("hex").s
 export const digestsOf = (en: Texts): Texts =>
   Object.fromEntries(
     Object.keys(en)
-      .map((key) => [key, digest(en[key]!)])
-      .toSorted(),
+      .toSorted((a, b) => a.localeCompare(b))
+      .map((key) => [key, digest(en[key]!)]),
   )
 
 /** A line for each text that the language still owes, or has from an older English one. A key keeps its number. */
