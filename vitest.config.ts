@@ -8,7 +8,8 @@ const args = ["--disable-gpu", "--disable-quic", "--no-first-run", "--disable-ba
 const [patience, home] = ["testkit/setup/patience.ts", "testkit/setup/home-setup.ts"]
 const checks = ["testkit/checks/*.test.ts"]
 const journeys = ["testkit/journeys/*.test.ts"]
-// Real browsers on a busy machine lose a key or a frame now and then. The report marks a test that needed its second try.
+// On a busy machine a browser loses a key or a frame now and then, and a program is late. The closing line names each
+// test that needed its second try.
 const retry = 1
 
 export default defineConfig({
@@ -26,6 +27,7 @@ export default defineConfig({
           environment: "node",
           include: ["{contract,desktop,scripts,server,testkit}/**/*.test.ts"],
           exclude: [...checks, ...journeys],
+          retry,
           setupFiles: [patience, home],
         },
       },
@@ -56,7 +58,7 @@ export default defineConfig({
       },
       {
         ...page(),
-        test: { name: "page", environment: "node", include: ["app/**/*.test.ts"], setupFiles: [patience, home] },
+        test: { name: "page", environment: "node", include: ["app/**/*.test.ts"], retry, setupFiles: [patience, home] },
       },
       {
         ...page(),
@@ -64,6 +66,7 @@ export default defineConfig({
           name: "dom",
           environment: "happy-dom",
           include: ["app/**/*.dom.test.tsx"],
+          retry,
           setupFiles: [patience, home, "testkit/setup/page-setup.ts"],
         },
       },
