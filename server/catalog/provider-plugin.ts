@@ -42,7 +42,7 @@ export const providerPlugin = (
       if (!packages.includes(event.package)) return void (event.sdk = (await sdk?.(event)) ?? event.sdk)
       const given = options?.(event) ?? event.options
       // the configuration's providers enter the catalogue after the transform above
-      const create = await builtInAdapters[event.package]!()
+      const create = await builtInAdapters[event.package]!.load()
       event.sdk = create({ ...given, headers: { ...headers, ...(given.headers as object | undefined) } })
     })
     if (language)

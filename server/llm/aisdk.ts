@@ -7,7 +7,7 @@ import type { ModelV2Info } from "../../contract/model-v2.ts"
 import { makeLocationNode } from "../runtime/node.ts"
 import { timeoutFetch } from "../runtime/system/timeout-fetch.ts"
 import type { TimeoutOptions } from "../runtime/system/timeout-fetch.ts"
-import type { Adapter } from "./provider/adapter-table.ts"
+import { type Adapter, traitsOf } from "./provider/adapter-table.ts"
 
 export interface SDKEvent {
   readonly model: ModelV2Info
@@ -100,21 +100,20 @@ const hookList = <Event>() => {
   return { register, run }
 }
 
-/** Their items refer to earlier answers by id, which the provider only knows when it has stored them. */
-const referringByID = ["@ai-sdk/openai", "@ai-sdk/azure", "@ai-sdk/amazon-bedrock/mantle"]
-
 export const prepareOptions = ({ providerID, api, request }: ModelV2Info, npm: string): Record<string, unknown> => {
   const own = api.type === "aisdk" ? api : undefined
   const given = { name: providerID, ...own?.settings, ...request.body, ...(own?.url && { baseURL: own.url }) }
   const { chunkTimeout = false, ...options } = given as TimeoutOptions & { readonly headers?: object }
   const send = timeoutFetch({ ...options, chunkTimeout, headerTimeout: false })
+  const { dialect } = traitsOf(npm)
   const fetch: typeof globalThis.fetch = async (input, init) =>
-    referringByID.includes(npm) && init?.method === "POST" && typeof init.body === "string"
+    dialect === "openai" && init?.method === "POST" && typeof init.body === "string"
       ? send(input, { ...init, body: withoutItemIDs(init.body) })
       : send(input, init)
   return { ...options, headers: { ...options.headers, ...request.headers }, fetch }
 }
 
+/** They refer to earlier answers, which the provider only knows when it has stored them. */
 const withoutItemIDs = (text: string) => {
   const body: unknown = JSON.parse(text)
   if (!isRecord(body) || body.store === true || !Array.isArray(body.input)) return text

@@ -15,6 +15,7 @@ import { eventOrder } from "./event-order.ts"
 import type { LLMEvent } from "./event.ts"
 import { failureOf } from "./failure.ts"
 import { LLMClient, llmClientNode } from "./native/client.ts"
+import { traitsOf } from "./provider/adapter-table.ts"
 import { Environment, environmentNode } from "./provider/environment.ts"
 import { prepare } from "./prepare.ts"
 import type { PreparedRequest } from "./prepare.ts"
@@ -82,7 +83,7 @@ const layer = Layer.effect(
         headers,
         maxRetries: input.retries ?? 0,
         abortSignal: abort.signal,
-        includeRawChunks: model.api.npm === "@ai-sdk/github-copilot",
+        includeRawChunks: traitsOf(model.api.npm).sdkKey === "copilot",
         // the tools run after this
         onLanguageModelCallEnd: async ({ finishReason }) => {
           await setImmediate() // what the model has said is still on its way to us
@@ -149,7 +150,7 @@ const defined = <T extends object>(record: T) =>
   }
 
 const toolSet = (tools: ModelTools, model: ProviderModel, { jsonSchema }: Library): ToolSet => {
-  const strict = ["@ai-sdk/openai", "@ai-sdk/azure", "@ai-sdk/amazon-bedrock/mantle"].includes(model.api.npm)
+  const { strictTools } = traitsOf(model.api.npm)
   return Object.fromEntries(
     Object.entries(tools).map(([name, { description, inputSchema, execute }]) => [
       name,
@@ -157,7 +158,7 @@ const toolSet = (tools: ModelTools, model: ProviderModel, { jsonSchema }: Librar
         description,
         inputSchema: jsonSchema(schema(model, inputSchema)),
         execute,
-        ...(strict && { strict: false }),
+        ...(strictTools && { strict: false }),
       },
     ]),
   )

@@ -9,6 +9,7 @@ import { Plugin } from "../plugin/plugin.ts"
 import { RuntimeFlags } from "../runtime/flag.ts"
 import { CurrentInstance } from "../runtime/project/instance.ts"
 import { familyPrompt } from "./prompts/family.ts"
+import { traitsOf } from "./provider/adapter-table.ts"
 import { isWorkflow } from "./provider/provider-choices.ts"
 import { llmSettings } from "./settings.ts"
 import { layered, type Options } from "./transform/merge.ts"
@@ -52,7 +53,7 @@ export const prepare = Effect.fn("LLMRequestPrep.prepare")(function* (
   ]
   const merged: Record<string, unknown> = { ...layered(layers) }
   const completions = [provider.options, model.options, merged].some(({ useCompletionUrls }) => useCompletionUrls)
-  if (model.api.npm === "@ai-sdk/azure" && completions) {
+  if (traitsOf(model.api.npm).sdkKey === "azure" && completions) {
     delete merged.reasoningSummary
     delete merged.include
   }

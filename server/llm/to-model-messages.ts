@@ -4,7 +4,9 @@ import { isCompletedSummary } from "../../contract/message.ts"
 import type { AssistantMessage, FilePart, Part, ToolPart, WithParts } from "../../contract/message.ts"
 import type { ProviderModel } from "../../contract/model.ts"
 import { calledByUser } from "../../contract/task.ts"
-import { attachmentProblem, filesInResults, mimeToModality } from "./transform/attachments.ts"
+import { traitsOf } from "./provider/adapter-table.ts"
+import { mimeToModality } from "./transform/attachments.ts"
+import { attachmentProblem } from "./transform/messages.ts"
 
 type ToolOutput = Extract<ToolModelMessage["content"][number], { type: "tool-result" }>["output"]
 type Content<M extends { content: unknown }> = Exclude<M["content"], string>
@@ -87,7 +89,7 @@ const fromAssistant = (info: AssistantMessage, parts: ReadonlyArray<Part>, model
       toolName: acceptedName(part.tool),
       output: output(part, model),
     }))
-    const files = filesInResults.includes(model.api.npm) ? [] : tools.flatMap((part) => readable(part, model).map(file))
+    const files = traitsOf(model.api.npm).filesInResults ? [] : tools.flatMap((part) => readable(part, model).map(file))
     const note = { type: "text" as const, text: "The files that the tools returned:" }
     return [
       answer,
@@ -109,7 +111,7 @@ const output = (part: ToolPart, model: ProviderModel): ToolOutput => {
   const attached = state.attachments ?? []
   const problems = attached.flatMap(({ mime, filename }) => attachmentProblem(model, mime, filename) ?? [])
   const text = [state.output, ...problems].filter(Boolean).join("\n\n")
-  const files = filesInResults.includes(model.api.npm) ? readable(part, model) : []
+  const files = traitsOf(model.api.npm).filesInResults ? readable(part, model) : []
   if (!files.length) return { type: "text", value: text }
   return {
     type: "content",

@@ -1,4 +1,4 @@
-// The adapters that come with the server, each loaded when it is first needed.
+// The adapters that come with the server, each loaded when it is first needed, and what a request for one looks like.
 import type { LanguageModelV4 } from "@ai-sdk/provider"
 import type { Options } from "../transform/merge.ts"
 
@@ -12,37 +12,218 @@ export interface Adapter {
 }
 export type Factory = (options: Options) => Adapter
 
-const compatible = async () => (await import("@ai-sdk/openai-compatible")).createOpenAICompatible
-
-// each package has its own type of options; some make models of the interface's last version, which the client takes too
-const factories: Readonly<Record<string, () => Promise<unknown>>> = {
-  "@ai-sdk/alibaba": async () => (await import("@ai-sdk/alibaba")).createAlibaba,
-  "@ai-sdk/amazon-bedrock": async () => (await import("@ai-sdk/amazon-bedrock")).createAmazonBedrock,
-  "@ai-sdk/amazon-bedrock/mantle": async () => (await import("@ai-sdk/amazon-bedrock/mantle")).createBedrockMantle,
-  "@ai-sdk/anthropic": async () => (await import("@ai-sdk/anthropic")).createAnthropic,
-  "@ai-sdk/azure": async () => (await import("@ai-sdk/azure")).createAzure,
-  "@ai-sdk/cerebras": async () => (await import("@ai-sdk/cerebras")).createCerebras,
-  "@ai-sdk/cohere": async () => (await import("@ai-sdk/cohere")).createCohere,
-  "@ai-sdk/deepinfra": async () => (await import("@ai-sdk/deepinfra")).createDeepInfra,
-  "@ai-sdk/gateway": async () => (await import("@ai-sdk/gateway")).createGateway,
-  "@ai-sdk/github-copilot": async () => (await import("../copilot/adapter.ts")).createOpenaiCompatible,
-  "@ai-sdk/google": async () => (await import("@ai-sdk/google")).createGoogleGenerativeAI,
-  "@ai-sdk/google-vertex": async () => (await import("@ai-sdk/google-vertex")).createVertex,
-  "@ai-sdk/google-vertex/anthropic": async () =>
-    (await import("@ai-sdk/google-vertex/anthropic")).createVertexAnthropic,
-  "@ai-sdk/groq": async () => (await import("@ai-sdk/groq")).createGroq,
-  "@ai-sdk/mistral": async () => (await import("@ai-sdk/mistral")).createMistral,
-  "@ai-sdk/openai": async () => (await import("@ai-sdk/openai")).createOpenAI,
-  "@ai-sdk/openai-compatible": compatible,
-  "@ai-sdk/perplexity": async () => (await import("@ai-sdk/perplexity")).createPerplexity,
-  "@ai-sdk/togetherai": async () => (await import("@ai-sdk/togetherai")).createTogetherAI,
-  "@ai-sdk/vercel": async () => (await import("@ai-sdk/vercel")).createVercel,
-  "@ai-sdk/xai": async () => (await import("@ai-sdk/xai")).createXai,
-  "@llmgateway/ai-sdk-provider": async () => (await import("@llmgateway/ai-sdk-provider")).createLLMGateway,
-  "@openrouter/ai-sdk-provider": async () => (await import("@openrouter/ai-sdk-provider")).createOpenRouter,
-  // Cloudflare's gateway at a configured address; without one, loaders/cloudflare.ts makes its models
-  "ai-gateway-provider": compatible,
-  "venice-ai-sdk-provider": async () => (await import("venice-ai-sdk-provider")).createVenice,
+/** Of an adapter and the service behind it. What depends on the model stands in `transform/`. */
+export interface Traits {
+  /** The API that it speaks, where more hangs on that than the traits below. */
+  readonly dialect?: "anthropic" | "compatible" | "google" | "openai" | "openrouter"
+  /** Under which name it reads its options. Without one it is the provider's. */
+  readonly sdkKey?: string | undefined
+  /** How it says how much to think. Without it a model has no levels. */
+  readonly reasoning?:
+    | "alibaba"
+    | "anthropic"
+    | "bedrock"
+    | "cohere"
+    | "compatible"
+    | "copilot"
+    | "effort"
+    | "gateway"
+    | "gitlab"
+    | "google"
+    | "openai"
+    | "openrouter"
+    | "sap"
+  /** The service keeps every answer that it isn't told to forget. */
+  readonly storesAnswers?: true
+  /** The option that tells the service's cache which requests belong together. */
+  readonly cacheKey?: "promptCacheKey" | "prompt_cache_key"
+  /** The service caches what a request marks, whichever model it is for. */
+  readonly takesCacheMarks?: true
+  /** A call's arguments come whole: it refuses to be asked for them in pieces. */
+  readonly wholeCalls?: true
+  /** The service holds a call to the tool's schema by the letter, which ours aren't made for. */
+  readonly strictTools?: true
+  /** The service refuses schemas that say more than it checks. */
+  readonly plainSchemas?: true
+  /** It can put files into a tool's result. For the others they follow as a message. */
+  readonly filesInResults?: true
+  /** The media types that it refuses, whatever the model reads. */
+  readonly refuses?: RegExp
 }
 
-export const builtInAdapters = factories as Readonly<Record<string, () => Promise<Factory>>>
+interface Row extends Traits {
+  /** Each package has its own type of options; some make models of the interface's last version, which we take too. */
+  readonly load: () => Promise<unknown>
+}
+
+const onlyImages = /^(?!image\/)/
+const soundOrFilm = /^(?:audio|video)\//
+const unusualSound = /^audio\/(?!mpeg|mp3|wav)/
+
+const openai = {
+  dialect: "openai",
+  reasoning: "openai",
+  storesAnswers: true,
+  strictTools: true,
+  filesInResults: true,
+  refuses: soundOrFilm,
+} as const
+const anthropic = {
+  dialect: "anthropic",
+  sdkKey: "anthropic",
+  reasoning: "anthropic",
+  takesCacheMarks: true,
+  filesInResults: true,
+  refuses: soundOrFilm,
+} as const
+const google = { dialect: "google", sdkKey: "google", reasoning: "google" } as const
+const compatible = {
+  load: async () => (await import("@ai-sdk/openai-compatible")).createOpenAICompatible,
+  dialect: "compatible",
+  refuses: unusualSound,
+} as const
+
+const rows: Readonly<Record<string, Row>> = {
+  "@ai-sdk/alibaba": {
+    load: async () => (await import("@ai-sdk/alibaba")).createAlibaba,
+    sdkKey: "alibaba",
+    reasoning: "alibaba",
+    takesCacheMarks: true,
+    refuses: onlyImages,
+  },
+  "@ai-sdk/amazon-bedrock": {
+    load: async () => (await import("@ai-sdk/amazon-bedrock")).createAmazonBedrock,
+    sdkKey: "bedrock",
+    reasoning: "bedrock",
+    filesInResults: true,
+    refuses: /^audio\//,
+  },
+  "@ai-sdk/amazon-bedrock/mantle": {
+    ...openai,
+    load: async () => (await import("@ai-sdk/amazon-bedrock/mantle")).createBedrockMantle,
+    sdkKey: "openai",
+  },
+  "@ai-sdk/anthropic": { ...anthropic, load: async () => (await import("@ai-sdk/anthropic")).createAnthropic },
+  "@ai-sdk/azure": {
+    ...openai,
+    load: async () => (await import("@ai-sdk/azure")).createAzure,
+    sdkKey: "azure",
+    cacheKey: "promptCacheKey",
+    plainSchemas: true,
+  },
+  "@ai-sdk/cerebras": {
+    load: async () => (await import("@ai-sdk/cerebras")).createCerebras,
+    sdkKey: "cerebras",
+    reasoning: "effort",
+    cacheKey: "prompt_cache_key",
+    refuses: unusualSound,
+  },
+  "@ai-sdk/cohere": {
+    load: async () => (await import("@ai-sdk/cohere")).createCohere,
+    sdkKey: "cohere",
+    reasoning: "cohere",
+  },
+  "@ai-sdk/deepinfra": {
+    load: async () => (await import("@ai-sdk/deepinfra")).createDeepInfra,
+    sdkKey: "deepinfra",
+    reasoning: "effort",
+    cacheKey: "prompt_cache_key",
+    refuses: unusualSound,
+  },
+  "@ai-sdk/gateway": {
+    load: async () => (await import("@ai-sdk/gateway")).createGateway,
+    sdkKey: "gateway",
+    reasoning: "gateway",
+  },
+  "@ai-sdk/github-copilot": {
+    load: async () => (await import("../copilot/adapter.ts")).createOpenaiCompatible,
+    dialect: "openai",
+    sdkKey: "copilot",
+    reasoning: "copilot",
+    storesAnswers: true,
+    refuses: soundOrFilm,
+  },
+  "@ai-sdk/google": { ...google, load: async () => (await import("@ai-sdk/google")).createGoogleGenerativeAI },
+  "@ai-sdk/google-vertex": { ...google, load: async () => (await import("@ai-sdk/google-vertex")).createVertex },
+  "@ai-sdk/google-vertex/anthropic": {
+    ...anthropic,
+    load: async () => (await import("@ai-sdk/google-vertex/anthropic")).createVertexAnthropic,
+    wholeCalls: true,
+  },
+  "@ai-sdk/groq": {
+    load: async () => (await import("@ai-sdk/groq")).createGroq,
+    sdkKey: "groq",
+    reasoning: "effort",
+    refuses: onlyImages,
+  },
+  "@ai-sdk/mistral": {
+    load: async () => (await import("@ai-sdk/mistral")).createMistral,
+    sdkKey: "mistral",
+    reasoning: "effort",
+    cacheKey: "promptCacheKey",
+    refuses: soundOrFilm,
+  },
+  "@ai-sdk/openai": {
+    ...openai,
+    load: async () => (await import("@ai-sdk/openai")).createOpenAI,
+    sdkKey: "openai",
+    cacheKey: "promptCacheKey",
+    plainSchemas: true,
+  },
+  "@ai-sdk/openai-compatible": { ...compatible, reasoning: "compatible" },
+  "@ai-sdk/perplexity": {
+    load: async () => (await import("@ai-sdk/perplexity")).createPerplexity,
+    sdkKey: "perplexity",
+    refuses: onlyImages,
+  },
+  "@ai-sdk/togetherai": {
+    load: async () => (await import("@ai-sdk/togetherai")).createTogetherAI,
+    sdkKey: "togetherai",
+    reasoning: "effort",
+    refuses: unusualSound,
+  },
+  "@ai-sdk/vercel": {
+    load: async () => (await import("@ai-sdk/vercel")).createVercel,
+    sdkKey: "vercel",
+    refuses: /^(?:video\/|audio\/(?!mpeg|mp3|wav))/,
+  },
+  "@ai-sdk/xai": {
+    load: async () => (await import("@ai-sdk/xai")).createXai,
+    sdkKey: "xai",
+    reasoning: "effort",
+    storesAnswers: true,
+    cacheKey: "promptCacheKey",
+    refuses: onlyImages,
+  },
+  "@llmgateway/ai-sdk-provider": {
+    load: async () => (await import("@llmgateway/ai-sdk-provider")).createLLMGateway,
+    dialect: "openrouter",
+    sdkKey: "llmgateway",
+  },
+  "@openrouter/ai-sdk-provider": {
+    load: async () => (await import("@openrouter/ai-sdk-provider")).createOpenRouter,
+    dialect: "openrouter",
+    sdkKey: "openrouter",
+    reasoning: "openrouter",
+  },
+  // Cloudflare's gateway at a configured address; without one, loaders/cloudflare.ts makes its models
+  "ai-gateway-provider": { ...compatible, reasoning: "effort" },
+  "venice-ai-sdk-provider": {
+    load: async () => (await import("venice-ai-sdk-provider")).createVenice,
+    sdkKey: "venice",
+    reasoning: "effort",
+    cacheKey: "promptCacheKey",
+    refuses: /^application\/pdf/,
+  },
+}
+
+export const builtInAdapters = rows as Readonly<Record<string, Traits & { readonly load: () => Promise<Factory> }>>
+
+/** Also of packages that users install: those that name their options after themselves, and three more. */
+export const traitsOf = (npm: string): Traits => {
+  if (Object.hasOwn(rows, npm)) return rows[npm]!
+  if (npm === "gitlab-ai-provider") return { reasoning: "gitlab" }
+  if (npm === "merge-gateway-ai-sdk-provider") return { reasoning: "effort" }
+  if (npm.includes("sap-ai-provider")) return { reasoning: "sap" }
+  return { sdkKey: /^@ai-sdk\/([a-z]+)$/.exec(npm)?.[1] }
+}

@@ -62,7 +62,7 @@ export const transportFor = (providerID: string, given: typeof fetch = patientFe
     : given
 
 const loadFactory = async (npm: string, config: ConfigDocument, install: Install): Promise<Factory> => {
-  if (Object.hasOwn(builtInAdapters, npm)) return builtInAdapters[npm]!()
+  if (Object.hasOwn(builtInAdapters, npm)) return builtInAdapters[npm]!.load()
   return factoryOf(npm, await loadPackage(npm, config, install))
 }
 

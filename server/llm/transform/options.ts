@@ -1,10 +1,10 @@
 // Sampling and request options that a model needs beyond what the user has set.
 import { isRecord } from "../../../contract/record.ts"
 import type { ProviderModel } from "../../../contract/model.ts"
+import { traitsOf } from "../provider/adapter-table.ts"
 import { llmSettings } from "../settings.ts"
 import { bindsThinking, hasGeminiSamplingDefaults, isKimi, isLegacyGemini } from "./families.ts"
 import { type Options, mergeDeep } from "./merge.ts"
-import { sdkKey } from "./messages.ts"
 
 const any = (text: string, ...fragments: string[]) => fragments.some((fragment) => text.includes(fragment))
 
@@ -42,17 +42,10 @@ export const topK = ({ api }: ProviderModel): number | undefined => {
 export const maxOutputTokens = ({ api, limit }: ProviderModel, outputTokenMax?: number): number | undefined => {
   const most = outputTokenMax ?? llmSettings.outputTokenMax
   if (limit.output > 0) return Math.min(limit.output, most)
-  return sdkKey(api.npm) === "anthropic" ? most : outputTokenMax
+  return traitsOf(api.npm).dialect === "anthropic" ? most : outputTokenMax
 }
 
 export const INCLUDE_ENCRYPTED_REASONING: ReadonlyArray<string> = ["reasoning.encrypted_content"]
-const openAIPackages: ReadonlyArray<string> = [
-  "@ai-sdk/openai",
-  "@ai-sdk/azure",
-  "@ai-sdk/github-copilot",
-  "@ai-sdk/amazon-bedrock/mantle",
-]
-const anthropicPackages: ReadonlyArray<string> = ["@ai-sdk/anthropic", "@ai-sdk/google-vertex/anthropic"]
 
 /** What every normal request of the model begins with. Later rules win. */
 export const options = ({
@@ -65,50 +58,47 @@ export const options = ({
   readonly providerOptions?: Options
 }): Options => {
   const { providerID } = model
-  const { npm, id } = model.api
+  const { id } = model.api
+  const { dialect, sdkKey, storesAnswers, cacheKey, wholeCalls } = traitsOf(model.api.npm)
   const name = id.toLowerCase()
   const { reasoning } = model.capabilities
   const result: Record<string, unknown> = {}
 
-  if (npm === "@ai-sdk/google-vertex/anthropic" || (npm === "@ai-sdk/anthropic" && !id.includes("claude")))
-    result.toolStreaming = false
-  if (providerID === "openai" || openAIPackages.includes(npm) || npm === "@ai-sdk/xai") result.store = false
-  if (npm === "@openrouter/ai-sdk-provider" || npm === "@llmgateway/ai-sdk-provider") {
+  if (wholeCalls || (dialect === "anthropic" && !id.includes("claude"))) result.toolStreaming = false
+  if (providerID === "openai" || storesAnswers) result.store = false
+  if (dialect === "openrouter") {
     result.usage = { include: true }
     if (name.includes("gemini") && !isLegacyGemini(id)) result.reasoning = { effort: "high" }
   }
   if (providerID === "baseten" || (providerID === "kestrune" && ["kimi-k2-thinking", "glm-4.6"].includes(id)))
     result.chat_template_args = { enable_thinking: true }
-  if (any(providerID, "zai", "zhipuai") && npm === "@ai-sdk/openai-compatible")
+  if (any(providerID, "zai", "zhipuai") && dialect === "compatible")
     result.thinking = { type: "enabled", clear_thinking: false }
-  if (providerID === "meta" && npm === "@ai-sdk/openai") {
+  if (providerID === "meta" && sdkKey === "openai") {
     result.reasoningSummary = "auto"
     result.include = INCLUDE_ENCRYPTED_REASONING
   }
-  if ((npm === "@ai-sdk/google" || npm === "@ai-sdk/google-vertex") && reasoning)
+  if (dialect === "google" && reasoning)
     result.thinkingConfig = { includeThoughts: true, ...(!isLegacyGemini(id) && { thinkingLevel: "high" }) }
-  if (name.includes("minimax-m3") && npm === "@ai-sdk/anthropic") result.thinking = { type: "adaptive" }
-  if (anthropicPackages.includes(npm) && isKimi(model) && reasoning) {
+  if (name.includes("minimax-m3") && dialect === "anthropic") result.thinking = { type: "adaptive" }
+  if (dialect === "anthropic" && isKimi(model) && reasoning) {
     result.thinking = { type: "adaptive", display: "summarized" }
     result.effort = "high"
   }
-  if (providerID === "alibaba-cn" && reasoning && npm === "@ai-sdk/openai-compatible")
+  if (providerID === "alibaba-cn" && reasoning && dialect === "compatible")
     if (!name.includes("kimi-k2-thinking")) result.enable_thinking = true
 
-  const cached = ["@ai-sdk/openai", "@ai-sdk/azure", "@ai-sdk/xai", "@ai-sdk/mistral", "venice-ai-sdk-provider"]
-  if (configured.setCacheKey !== false) {
-    if (npm === "@ai-sdk/deepinfra" || npm === "@ai-sdk/cerebras") result.prompt_cache_key = sessionID
-    else if (cached.includes(npm) || configured.setCacheKey === true) result.promptCacheKey = sessionID
-  }
-  if (npm === "@ai-sdk/gateway") result.gateway = { caching: "auto" }
+  const named = cacheKey ?? (configured.setCacheKey === true ? "promptCacheKey" : undefined)
+  if (named && configured.setCacheKey !== false) result[named] = sessionID
+  if (sdkKey === "gateway") result.gateway = { caching: "auto" }
 
-  if (npm === "@ai-sdk/azure" && configured.useCompletionUrls)
+  if (sdkKey === "azure" && configured.useCompletionUrls)
     return isGPT55(id) ? result : { ...result, reasoningEffort: "medium" }
   if (!id.includes("gpt-5") || id.includes("gpt-5-chat")) return result
-  const responses = npm === "@ai-sdk/openai" || npm === "@ai-sdk/amazon-bedrock/mantle"
+  const responses = sdkKey === "openai"
   if (!id.includes("gpt-5-pro")) {
     result.reasoningEffort = "medium"
-    if (openAIPackages.includes(npm)) result.reasoningSummary = "auto"
+    if (dialect === "openai") result.reasoningSummary = "auto"
     if (responses) result.include = INCLUDE_ENCRYPTED_REASONING
   }
   if (id.includes("gpt-5.") && !any(id, "codex", "-chat") && responses) result.textVerbosity = "low"
@@ -129,8 +119,7 @@ const isGPT55 = (id: string) => {
 export const smallOptions = ({ providerID, api, variants }: ProviderModel): Options => {
   const least = Object.values(variants)[0] ?? {}
   const none = Object.keys(least).length === 0
-  if (providerID === "openai" || ["@ai-sdk/openai", "@ai-sdk/github-copilot", "@ai-sdk/xai"].includes(api.npm))
-    return mergeDeep({ store: false }, least)
+  if (providerID === "openai" || traitsOf(api.npm).storesAnswers) return mergeDeep({ store: false }, least)
   if ((providerID === "openrouter" || providerID === "llmgateway") && none && api.id.includes("google"))
     return { reasoning: { enabled: false } }
   if (providerID === "venice" && none) return { veniceParameters: { disableThinking: true } }
@@ -141,13 +130,14 @@ const SLUG_OVERRIDES: Readonly<Record<string, string>> = { amazon: "bedrock" }
 
 /** The options where the model's adapter looks for them. */
 export const providerOptions = (model: ProviderModel, given: Options): Readonly<Record<string, Options>> => {
-  const { npm, id } = model.api
+  const { id } = model.api
+  const { dialect, sdkKey, reasoning } = traitsOf(model.api.npm)
   const reasons =
     model.capabilities.reasoning || given.reasoningEffort !== undefined || given.reasoningSummary !== undefined
-  const forced = ["@ai-sdk/openai", "@ai-sdk/azure", "@ai-sdk/amazon-bedrock/mantle"].includes(npm) && reasons
-  const final = forced ? { ...given, forceReasoning: true } : anthropicBlockBinding(model, given)
+  const final =
+    reasoning === "openai" && reasons ? { ...given, forceReasoning: true } : anthropicBlockBinding(model, given)
 
-  if (npm === "@ai-sdk/gateway") {
+  if (sdkKey === "gateway") {
     const { gateway, ...rest } = final
     const vendor = id.includes("/") ? id.split("/")[0] : ""
     const own: Record<string, Options> = gateway === undefined ? {} : { gateway: gateway as Options }
@@ -155,16 +145,16 @@ export const providerOptions = (model: ProviderModel, given: Options): Readonly<
     if (vendor) return { ...own, [SLUG_OVERRIDES[vendor] ?? vendor]: rest }
     return { gateway: isRecord(gateway) ? { ...gateway, ...rest } : rest }
   }
-  if (npm === "@ai-sdk/azure") return { openai: final, azure: final }
-  const byName = npm === "@ai-sdk/openai-compatible" ? model.providerID.split(".")[0]! : model.providerID
-  return { [sdkKey(npm) ?? byName]: final }
+  if (sdkKey === "azure") return { openai: final, azure: final }
+  const byName = dialect === "compatible" ? model.providerID.split(".")[0]! : model.providerID
+  return { [sdkKey ?? byName]: final }
 }
 
 const ANTHROPIC_BLOCK_BINDING = { prefixMismatchBehavior: "drop_block" }
 
 /** Lets a model that ties its thinking to the text before it go on when that text was changed, as compaction does. */
 export const anthropicBlockBinding = (model: ProviderModel, given: Options): Options => {
-  const key = sdkKey(model.api.npm)
+  const { sdkKey: key } = traitsOf(model.api.npm)
   const slot = key === "bedrock" ? "reasoningConfig" : key === "anthropic" ? "thinking" : undefined
   if (!slot) return given
   const { [slot]: set, ...others } = given

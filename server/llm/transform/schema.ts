@@ -1,11 +1,12 @@
 // A tool's parameters in the dialect of JSON Schema that the provider understands.
 import { isRecord } from "../../../contract/record.ts"
 import type { ProviderModel } from "../../../contract/model.ts"
+import { traitsOf } from "../provider/adapter-table.ts"
 import { type Options } from "./merge.ts"
 
 export const schema = ({ providerID, api }: ProviderModel, given: Options): Options => {
   let result = given
-  if (api.npm === "@ai-sdk/openai" || api.npm === "@ai-sdk/azure") result = sanitizeOpenAISchema(result) as Options
+  if (traitsOf(api.npm).plainSchemas) result = sanitizeOpenAISchema(result) as Options
   if (providerID === "moonshotai" || api.id.toLowerCase().includes("kimi")) {
     const rewritten = moonshot(result)
     if (isRecord(rewritten)) result = rewritten

@@ -1,6 +1,7 @@
 // Reasoning levels that the user can pick beside a model, each as request options for the model's adapter.
 import type { ModelConfig } from "../../../contract/config.ts"
 import type { ProviderModel } from "../../../contract/model.ts"
+import { type Traits, traitsOf } from "../provider/adapter-table.ts"
 import { llmSettings } from "../settings.ts"
 import { GEMINI_2_5_RE, hasAdaptiveEfforts, isKimi, isLegacyGemini, isOpus45, omitsThinking } from "./families.ts"
 import type { Options } from "./merge.ts"
@@ -55,12 +56,13 @@ export const reasoningVariants = (
 /** For models of which nobody says what they accept. */
 export const familyVariants = (model: Target): Variants => {
   if (!model.capabilities.reasoning) return {}
-  const { id, npm } = model.api
+  const { id } = model.api
+  const { reasoning } = traitsOf(model.api.npm)
   const name = id.toLowerCase()
   const efforts = (names: ReadonlyArray<string>) => collect(names, (effort) => reasoningEffort(model, effort))
   // first of all without thinking: titles take the first variant, and a budget would be spent on each of them
   const orNone = (variants: Variants) => nonEmptyVariants({ ...reasoningToggle(model), ...variants })
-  if (npm === "@ai-sdk/google" || npm === "@ai-sdk/google-vertex") {
+  if (reasoning === "google") {
     const variants = googleThinkingVariants(model)
     return GEMINI_2_5_RE.test(id) && name.includes("flash") ? orNone(variants) : variants
   }
@@ -70,8 +72,7 @@ export const familyVariants = (model: Target): Variants => {
     return isOpus45(id) ? efforts(WIDELY_SUPPORTED_EFFORTS) : orNone(budgetVariants(model, 1024))
   }
   if (/(?:^|\/)(?:gpt-\d|o\d)/.test(name)) return efforts(openaiReasoningEfforts(id, model.release_date))
-  const known =
-    name.includes("gpt-oss") || npm === "@openrouter/ai-sdk-provider" || (isKimi(model) && npm === "@ai-sdk/anthropic")
+  const known = name.includes("gpt-oss") || reasoning === "openrouter" || (isKimi(model) && reasoning === "anthropic")
   return known ? efforts(WIDELY_SUPPORTED_EFFORTS) : {}
 }
 
@@ -82,75 +83,107 @@ export const budgetVariants = (model: Target, min = 0, max = Infinity): Variants
   return collect(["high", "max"], (name) => reasoningBudget(model, name === "high" ? high : top))
 }
 
+const controlsOf = ({ api }: Target): Controls => {
+  const { reasoning } = traitsOf(api.npm)
+  return reasoning ? controls[reasoning] : {}
+}
+
 /** How to switch reasoning off. */
-const reasoningToggle = ({ api, providerID }: Target): Variants => {
-  const off: Readonly<Record<string, Options>> = {
-    "@ai-sdk/anthropic": { thinking: { type: "disabled" } },
-    "@ai-sdk/google-vertex/anthropic": { thinking: { type: "disabled" } },
-    "@ai-sdk/google": { thinkingConfig: { thinkingBudget: 0, includeThoughts: false } },
-    "@ai-sdk/google-vertex": { thinkingConfig: { thinkingBudget: 0, includeThoughts: false } },
-    "@ai-sdk/alibaba": { enableThinking: false },
-    "@openrouter/ai-sdk-provider": { reasoning: { enabled: false } },
-  }
-  const compatible = /zai|zhipuai|moonshot|deepseek/.test(providerID)
-    ? { thinking: { type: "disabled" } }
-    : /alibaba/.test(providerID) && { enable_thinking: false }
-  return { none: off[api.npm] ?? (api.npm === "@ai-sdk/openai-compatible" && compatible ? compatible : {}) }
+const reasoningToggle = (model: Target): Variants => ({ none: controlsOf(model).off?.(model) ?? {} })
+
+/** The options of one effort level; nothing when the adapter has no such control. */
+export const reasoningEffort = (model: Target, effort: string) => controlsOf(model).effort?.(effort, model)
+
+/** The options of one budget of thinking tokens; nothing when the adapter has no such control. */
+export const reasoningBudget = (model: Target, budget: number) => controlsOf(model).budget?.(budget, model)
+
+interface Controls {
+  readonly off?: (model: Target) => Options | undefined
+  readonly effort?: (effort: string, model: Target) => Options | undefined
+  readonly budget?: (budget: number, model: Target) => Options | undefined
 }
 
 const summarized = { type: "adaptive", display: "summarized" }
-const isSAP = (npm: string) => npm.includes("sap-ai-provider")
-const plainEffort: ReadonlyArray<string> = [
-  "@ai-sdk/openai-compatible",
-  "@ai-sdk/xai",
-  "@ai-sdk/mistral",
-  "@ai-sdk/groq",
-  "@ai-sdk/cerebras",
-  "@ai-sdk/deepinfra",
-  "@ai-sdk/togetherai",
-  "venice-ai-sdk-provider",
-  "ai-gateway-provider",
-  "merge-gateway-ai-sdk-provider",
-]
 
-/** The options of one effort level; nothing when the adapter has no such control. */
-export const reasoningEffort = (model: Target, effort: string): Options | undefined => {
-  const { npm } = model.api
-  const { id } = model
-  const openai = { reasoningEffort: effort, reasoningSummary: "auto", include: INCLUDE_ENCRYPTED_REASONING }
-  const google = { thinkingConfig: { includeThoughts: true, thinkingLevel: effort } }
-  if (plainEffort.includes(npm)) return { reasoningEffort: effort }
-  if (isSAP(npm)) {
-    if (!id.includes("anthropic")) return { modelParams: { reasoning_effort: effort } }
-    return { modelParams: { thinking: summarized, output_config: { effort } } }
-  }
-  switch (npm) {
-    case "@openrouter/ai-sdk-provider":
-      return { reasoning: { effort } }
-    case "@ai-sdk/anthropic":
-    case "@ai-sdk/google-vertex/anthropic":
-      return anthropicEffort(model, effort) ?? { effort }
-    case "@ai-sdk/google":
-    case "@ai-sdk/google-vertex":
-      return google
-    case "@ai-sdk/amazon-bedrock":
-      return bedrockEffort(model, effort)
-    case "@ai-sdk/gateway":
-      if (id.includes("anthropic")) return { thinking: summarized, effort }
-      return id.includes("google") ? google : { reasoningEffort: effort }
-    case "@ai-sdk/github-copilot":
+const plain: Controls = { effort: (reasoningEffort) => ({ reasoningEffort }) }
+const openai = {
+  effort: (reasoningEffort: string) => ({
+    reasoningEffort,
+    reasoningSummary: "auto",
+    include: INCLUDE_ENCRYPTED_REASONING,
+  }),
+}
+const anthropic = {
+  off: () => ({ thinking: { type: "disabled" } }),
+  effort: (effort: string, model: Target) => anthropicEffort(model, effort) ?? { effort },
+  budget: (budgetTokens: number) => ({ thinking: { type: "enabled", budgetTokens } }),
+}
+const google = {
+  off: () => ({ thinkingConfig: { thinkingBudget: 0, includeThoughts: false } }),
+  effort: (thinkingLevel: string) => ({ thinkingConfig: { includeThoughts: true, thinkingLevel } }),
+  budget: (thinkingBudget: number) => ({ thinkingConfig: { includeThoughts: true, thinkingBudget } }),
+}
+
+/** In the words of each kind of adapter. */
+const controls: Readonly<Record<NonNullable<Traits["reasoning"]>, Controls>> = {
+  alibaba: {
+    off: () => ({ enableThinking: false }),
+    budget: (thinkingBudget) => ({ enableThinking: true, thinkingBudget }),
+  },
+  anthropic,
+  bedrock: {
+    effort: (effort, model) => bedrockEffort(model, effort),
+    budget: (budgetTokens) => ({ reasoningConfig: { type: "enabled", budgetTokens } }),
+  },
+  cohere: { budget: (tokenBudget) => ({ thinking: { type: "enabled", tokenBudget } }) },
+  compatible: {
+    ...plain,
+    off: ({ providerID }) => {
+      if (/zai|zhipuai|moonshot|deepseek/.test(providerID)) return { thinking: { type: "disabled" } }
+      return /alibaba/.test(providerID) ? { enable_thinking: false } : undefined
+    },
+  },
+  copilot: {
+    effort: (effort, { id }) => {
       if (id.includes("gemini")) return undefined
-      return id.includes("claude") ? { reasoningEffort: effort } : openai
-    case "@ai-sdk/openai":
-    case "@ai-sdk/amazon-bedrock/mantle":
-    case "@ai-sdk/azure":
-      return openai
-    case "gitlab-ai-provider":
-      if (model.family?.startsWith("gpt")) return { reasoningEffort: effort }
-      return model.family?.startsWith("claude") ? { thinking: { type: "adaptive", effort } } : undefined
-    default:
-      return undefined
-  }
+      return id.includes("claude") ? { reasoningEffort: effort } : openai.effort(effort)
+    },
+  },
+  effort: plain,
+  gateway: {
+    effort: (effort, { id }) => {
+      if (id.includes("anthropic")) return { thinking: summarized, effort }
+      return id.includes("google") ? google.effort(effort) : { reasoningEffort: effort }
+    },
+    budget: (budget, { id }) => {
+      if (id.includes("anthropic")) return anthropic.budget(budget)
+      return id.includes("google") ? google.budget(budget) : undefined
+    },
+  },
+  gitlab: {
+    effort: (effort, { family }) => {
+      if (family?.startsWith("gpt")) return { reasoningEffort: effort }
+      return family?.startsWith("claude") ? { thinking: { type: "adaptive", effort } } : undefined
+    },
+  },
+  google,
+  openai,
+  openrouter: {
+    off: () => ({ reasoning: { enabled: false } }),
+    effort: (effort) => ({ reasoning: { effort } }),
+    budget: (budget) => ({ reasoning: { max_tokens: budget } }),
+  },
+  sap: {
+    effort: (effort, { id }) => ({
+      modelParams: id.includes("anthropic")
+        ? { thinking: summarized, output_config: { effort } }
+        : { reasoning_effort: effort },
+    }),
+    budget: (budget, { id }) => {
+      if (id.includes("anthropic")) return { modelParams: { thinking: { type: "enabled", budget_tokens: budget } } }
+      return id.includes("gemini") ? { modelParams: google.budget(budget) } : undefined
+    },
+  },
 }
 
 const adaptive = (id: string) => (omitsThinking(id) ? summarized : { type: "adaptive" })
@@ -170,37 +203,6 @@ export const anthropicEffort = (model: Target, effort: string): Options | undefi
   if (isOpus45(id)) return { thinking: { type: "enabled", budgetTokens: opus45Budget(model) }, effort }
   if (isKimi(model)) return { thinking: summarized, effort }
   return hasAdaptiveEfforts(id) ? { thinking: adaptive(id), effort } : undefined
-}
-
-/** The options of one budget of thinking tokens; nothing when the adapter has no such control. */
-export const reasoningBudget = ({ id, api }: Target, budget: number): Options | undefined => {
-  const anthropic = { thinking: { type: "enabled", budgetTokens: budget } }
-  const google = { thinkingConfig: { includeThoughts: true, thinkingBudget: budget } }
-  if (isSAP(api.npm)) {
-    if (id.includes("anthropic")) return { modelParams: { thinking: { type: "enabled", budget_tokens: budget } } }
-    return id.includes("gemini") ? { modelParams: google } : undefined
-  }
-  switch (api.npm) {
-    case "@openrouter/ai-sdk-provider":
-      return { reasoning: { max_tokens: budget } }
-    case "@ai-sdk/anthropic":
-    case "@ai-sdk/google-vertex/anthropic":
-      return anthropic
-    case "@ai-sdk/google":
-    case "@ai-sdk/google-vertex":
-      return google
-    case "@ai-sdk/amazon-bedrock":
-      return { reasoningConfig: { type: "enabled", budgetTokens: budget } }
-    case "@ai-sdk/gateway":
-      if (id.includes("anthropic")) return anthropic
-      return id.includes("google") ? google : undefined
-    case "@ai-sdk/cohere":
-      return { thinking: { type: "enabled", tokenBudget: budget } }
-    case "@ai-sdk/alibaba":
-      return { enableThinking: true, thinkingBudget: budget }
-    default:
-      return undefined
-  }
 }
 
 export const openaiReasoningEfforts = (apiId: string, releaseDate: string): ReadonlyArray<string> => {

@@ -41,7 +41,7 @@ export const gatewayModel = async ({ token, ...names }: Gateway, id: string, opt
   const gateway = addressPart(names.gateway, "CLOUDFLARE_GATEWAY_ID")
   const transport = timeoutFetch(options)
   const make = async (npm: string, model: string, own: Options) =>
-    (await builtInAdapters[npm]!())({ apiKey: token, ...own }).languageModel(model)
+    (await builtInAdapters[npm]!.load())({ apiKey: token, ...own }).languageModel(model)
 
   /** The adapter's request travels inside one to the gateway. `keyHeader` is left out: the gateway has that key. */
   const through = (provider: string, endpoint: string, keyHeader?: string): Options => ({

@@ -296,7 +296,7 @@ test.for([
 })
 
 test.for(Object.keys(builtInAdapters))("%s makes a language model", async (npm) => {
-  const create = await builtInAdapters[npm]!()
+  const create = await builtInAdapters[npm]!.load()
   const adapter = create({ name: "a", apiKey: key, baseURL: origin, region: "us-east-1", project: "p", location: "eu" })
   expect(adapter.languageModel("some-model")).toMatchObject({ modelId: "some-model", doStream: expect.any(Function) })
 })
