@@ -118,12 +118,13 @@ test("a tool that ran before the connection broke has run once, and the turn goe
   expect(readFileSync(join(session.directory, "file"), "utf8")).toBe("once\n")
 })
 
-test("Stop hangs up, and a refused permission ends the turn", async () => {
+test("Stop hangs up, and a refused permission ends the turn; the next prompt follows its result", async () => {
   const answers: Answer[] = [
     { steps: [{ text: "I" }, { stop: "silence" }] },
     { steps: [{ call: "bash", input: { command: "ls" } }] },
+    say("Then so"),
   ]
-  const { client, sessionID, prompt, requests, events, calls } = await open(dialects[1]!, true, answers, {
+  const { client, sessionID, prompt, requests, events, calls } = await open(dialects[0]!, true, answers, {
     bash: "ask",
   })
   const stopped = prompt("Go")
@@ -137,6 +138,10 @@ test("Stop hangs up, and a refused permission ends the turn", async () => {
   await client.permission.reply({ requestID: events("permission.asked")[0].id, reply: "reject" })
   await refused
   expect([requests().length, (await calls())[0]!.state.status]).toEqual([2, "error"])
+
+  await prompt("Next")
+  const roles = requests()[2]!.body.messages.map(({ role }: { role: string }) => role)
+  expect(roles).toEqual(["user", "assistant", "user", "assistant", "user"])
 })
 
 test("another provider takes the adapter", async () => {

@@ -76,6 +76,12 @@ const from = (request: LLMRequest) => {
 
 const lowerMessages = (messages: ReadonlyArray<LLMMessage>) => {
   const lowered: Array<{ role: "user" | "assistant"; content: object[] }> = []
+  /** The service wants the roles to alternate, and what tools return is the user's. */
+  const say = (role: "user" | "assistant", content: object[]) => {
+    const last = lowered.at(-1)
+    if (last?.role === role) last.content.push(...content)
+    else if (content.length) lowered.push({ role, content })
+  }
   const unanswered = new Set<string>()
   const rename = claudeIds()
   const named = (part: Part): Part =>
@@ -86,10 +92,7 @@ const lowerMessages = (messages: ReadonlyArray<LLMMessage>) => {
     if (message.role === "system") {
       if (unanswered.size)
         throw invalidRequest(`${label} system updates cannot split a local tool call from its tool result`)
-      const blocks = lowerPart(wrappedSystemUpdate(label, message))
-      const last = lowered.at(-1)
-      if (last?.role === "user") last.content.push(...blocks)
-      else lowered.push({ role: "user", content: blocks })
+      say("user", lowerPart(wrappedSystemUpdate(label, message)))
       continue
     }
     const allowed = {
@@ -105,8 +108,10 @@ const lowerMessages = (messages: ReadonlyArray<LLMMessage>) => {
       if (message.role === "assistant" && !part.providerExecuted)
         throw invalidRequest(`${label} assistant messages only support text, reasoning, and tool-call content for now`)
     }
-    const content = parts.flatMap((part) => lowerPart(named(part)))
-    if (content.length) lowered.push({ role: message.role === "assistant" ? "assistant" : "user", content })
+    say(
+      message.role === "assistant" ? "assistant" : "user",
+      parts.flatMap((part) => lowerPart(named(part))),
+    )
   }
   return lowered
 }
