@@ -186,6 +186,8 @@ const ActiveTerminal = (props: { pty: LocalPTY; recovered: Set<string> }) => {
     if (wrapper.querySelector("textarea") === document.activeElement) terminals.consumeFocus(id)
   })
 
+  terminals.await(id)
+  onCleanup(() => terminals.await(undefined))
   // when a terminal ends under the user's hands, the keys go on to the one that takes its place
   onCleanup(() => wrapper.contains(document.activeElement) && terminals.requestFocus())
 
@@ -216,6 +218,7 @@ const ActiveTerminal = (props: { pty: LocalPTY; recovered: Set<string> }) => {
             onAutoFocus={() => terminals.consumeFocus(id)}
             onConnect={() => {
               recovered.delete(key)
+              terminals.await(undefined)
               terminals.markSeen(id)
               terminals.trim(id)
             }}

@@ -22,22 +22,22 @@ const open = async (count: number) => {
     if (operation === "pty.remove") remote.removed.push(new URL(request.url).pathname.split("/")[2]!)
     return Response.json(operation === "pty.create" ? { ...(await request.json()), id: `pty_${++remote.made}` } : {})
   }
-  const begun = Promise.withResolvers<WorkspaceTerminals>()
+  const begun = Promise.withResolvers<[WorkspaceTerminals, WorkspaceTerminals]>()
   const inside = () => {
-    begun.resolve(createWorkspaceTerminals(useServerSDK()().ensureDirSdkContext(directory), []))
+    const make = () => createWorkspaceTerminals(useServerSDK()().ensureDirSdkContext(directory), [])
+    begun.resolve([make(), make()])
     return <input aria-label="Elsewhere" />
   }
   renderApplication({ server, serverScoped: inside })
-  const terminals = await begun.promise
+  const [terminals, otherWindow] = await begun.promise
   await vi.waitUntil(() => server.listeners && terminals.ready())
   await Promise.all(Array.from({ length: count }, () => terminals.new()))
   /** The numbers in their order, the active one in brackets. */
-  const strip = () =>
-    terminals
-      .all()
-      .map(({ id, titleNumber }) => (id === terminals.active() ? `[${titleNumber}]` : titleNumber))
+  const strip = ({ all, active } = terminals) =>
+    all()
+      .map(({ id, titleNumber }) => (id === active() ? `[${titleNumber}]` : titleNumber))
       .join(" ")
-  return { server, directory, remote, terminals, strip }
+  return { server, directory, remote, terminals, otherWindow, strip }
 }
 
 it("numbers, sorts and removes terminals", async () => {
@@ -80,6 +80,26 @@ it("replaces a terminal in its place, and not when it was closed meanwhile", asy
   await Promise.all(replacing)
   expect(terminals.all().map(({ id, title }) => `${id} ${title}`)).toEqual(["pty_4 Terminal 3", "pty_1 Terminal 1"])
   expect([terminals.active(), remote.removed]).toEqual(["pty_4", ["pty_2", "pty_5"]])
+})
+
+it("replaces the only one where it goes before it is shown", async () => {
+  const { server, directory, terminals } = await open(1)
+  const ids = () => terminals.all().map(({ id }) => id)
+  terminals.await("pty_1")
+  server.publish({ type: "pty.deleted", properties: { id: "pty_1" } }, directory)
+  await vi.waitFor(() => expect(ids()).toEqual(["pty_2"]))
+  terminals.await(undefined)
+  server.publish({ type: "pty.deleted", properties: { id: "pty_2" } }, directory)
+  await vi.waitFor(() => expect(ids()).toEqual([]))
+})
+
+it("hears of another window's terminals, and goes on showing its own choice", async () => {
+  const { terminals, otherWindow, strip } = await open(1)
+  await vi.waitFor(() => expect(strip(otherWindow)).toBe("[1]"))
+  await otherWindow.new()
+  await vi.waitFor(() => expect(strip()).toBe("[1] 2"))
+  await terminals.new()
+  await vi.waitFor(() => expect(strip(otherWindow)).toBe("1 [2] 3"))
 })
 
 it("gives a new terminal the focus, unless the user has gone elsewhere", async () => {

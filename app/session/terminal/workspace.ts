@@ -1,6 +1,6 @@
 // The terminals of one directory on one server: their order, the active one, and who is to get the focus.
 import { makeEventListener } from "@solid-primitives/event-listener"
-import { batch, createSignal, onCleanup } from "solid-js"
+import { batch, createComputed, createSignal, onCleanup, untrack } from "solid-js"
 import { createStore, produce, reconcile } from "solid-js/store"
 import type { DirectorySDK } from "../../client/server-sdk.ts"
 import { Persist } from "../../storage/keys.ts"
@@ -44,31 +44,47 @@ const noScreen = { buffer: undefined, cursor: undefined, scrollY: undefined }
 
 export const createWorkspaceTerminals = (sdk: DirectorySDK, legacyKeys: string[]) => {
   const [state, setState, , ready] = persisted(
-    { ...Persist.serverWorkspace(sdk.scope, sdk.directory, "terminal", legacyKeys), migrate: migrateTerminalState },
+    {
+      ...Persist.serverWorkspace(sdk.scope, sdk.directory, "terminal", legacyKeys),
+      migrate: migrateTerminalState,
+      live: true,
+    },
     createStore<TerminalState>({ all: [] }),
   )
+  /** This window's choice. What is stored of it is for the next start: another window shows what it likes. */
+  const [chosen, setChosen] = createSignal<string>()
+  createComputed(() => ready() && setChosen(untrack(() => state.active)))
   const { reserveFocus, ...focus } = createFocusRequests()
   const location = { directory: sdk.directory }
   const numbersOnTheirWay = new Set<number>()
   const [refusal, setRefusal] = createSignal<unknown>()
   /** Made by this page and never shown: what their programs have asked is still to be answered. */
   const unseen = new Set<string>()
+  /** The terminal that is on its way to the screen. */
+  let awaited: string | undefined
+  const replacing = new Map<string, Promise<void>>()
   let keepsScreens = true
 
   const indexOf = (id: string | undefined) => state.all.findIndex((record) => record.id === id)
+  const active = () => (indexOf(chosen()) < 0 ? state.all[0]?.id : chosen())
+  const write = (all: LocalPTY[], active: string | undefined) =>
+    batch(() => {
+      setChosen(active)
+      setState({ all, active })
+    })
   const open = (id: string) => {
     setRefusal(undefined)
-    setState("active", id)
+    write(state.all, id)
   }
   const step = (by: number) => {
-    const index = indexOf(state.active)
+    const index = indexOf(active())
     if (index >= 0) open(state.all.at((index + by) % state.all.length)!.id)
   }
   const remove = (id: string, heirOf: (index: number) => number) => {
     const index = indexOf(id)
     if (index < 0) return
     const rest = state.all.toSpliced(index, 1)
-    setState({ all: rest, active: state.active === id ? rest[heirOf(index)]?.id : state.active })
+    write(rest, active() === id ? rest[heirOf(index)]?.id : active())
   }
   const create = async (title: string, titleNumber: number): Promise<LocalPTY> => {
     const { data } = await sdk.api.pty.create({ location, title })
@@ -83,16 +99,40 @@ export const createWorkspaceTerminals = (sdk: DirectorySDK, legacyKeys: string[]
   }
   const trimAll = () => batch(() => state.all.forEach(({ id }) => trim(id)))
 
+  const replace = async (id: string) => {
+    const old = state.all[indexOf(id)]
+    if (!old) return
+    try {
+      const record = await create(old.title, old.titleNumber)
+      // closed meanwhile: nobody would ever see the new one
+      if (indexOf(id) < 0) return await sdk.api.pty.remove({ ptyID: record.id, location })
+      write(state.all.with(indexOf(id), record), active() === id ? record.id : active())
+    } catch (error) {
+      console.error("Failed to clone terminal", error)
+    }
+  }
+  /** Puts a fresh shell with the same title in the place of one that the server no longer has. */
+  const clone = (id: string): Promise<void> => {
+    const task = replacing.get(id) ?? replace(id).finally(() => replacing.delete(id))
+    replacing.set(id, task)
+    return task
+  }
+  const onGone = (id: string) => {
+    if (replacing.has(id)) return
+    // who has just opened the panel still waits for a terminal
+    if (id === awaited && state.all.length === 1) void clone(id)
+    else remove(id, () => 0)
+  }
   // "deleted" tells of one that another window has closed
   for (const type of ["pty.exited", "pty.deleted"])
     // oxlint-disable-next-line solid/reactivity -- an event handler
-    onCleanup(sdk.event.on(type, ({ properties }) => remove((properties as { id: string }).id, () => 0)))
+    onCleanup(sdk.event.on(type, ({ properties }) => onGone((properties as { id: string }).id)))
 
   return {
     ...focus,
     ready,
     all: () => state.all,
-    active: () => state.active,
+    active,
     /** Why the last new terminal couldn't be made. */
     refusal,
     open,
@@ -100,6 +140,8 @@ export const createWorkspaceTerminals = (sdk: DirectorySDK, legacyKeys: string[]
     previous: () => step(-1),
     trim,
     trimAll,
+    clone,
+    await: (id: string | undefined) => void (awaited = id),
     isUnseen: (id: string) => unseen.has(id),
     markSeen: (id: string) => void unseen.delete(id),
     /** The user is elsewhere now. Screens are large, and the server can play the output again. */
@@ -119,7 +161,7 @@ export const createWorkspaceTerminals = (sdk: DirectorySDK, legacyKeys: string[]
       })
       numbersOnTheirWay.delete(number)
       batch(() => {
-        if (record) setState({ all: [...state.all, record], active: record.id })
+        if (record) write([...state.all, record], record.id)
         settleFocus?.(record?.id)
       })
     },
@@ -134,20 +176,6 @@ export const createWorkspaceTerminals = (sdk: DirectorySDK, legacyKeys: string[]
       } catch (error) {
         if (before && indexOf(id) >= 0) setState("all", indexOf(id), reconcile(before))
         console.error("Failed to update terminal", error)
-      }
-    },
-
-    /** Puts a fresh shell with the same title in the place of one that the server no longer has. */
-    async clone(id: string) {
-      const old = state.all[indexOf(id)]
-      if (!old) return
-      try {
-        const record = await create(old.title, old.titleNumber)
-        // closed meanwhile: nobody would ever see the new one
-        if (indexOf(id) < 0) return await sdk.api.pty.remove({ ptyID: record.id, location })
-        setState({ all: state.all.with(indexOf(id), record), active: state.active === id ? record.id : state.active })
-      } catch (error) {
-        console.error("Failed to clone terminal", error)
       }
     },
 
