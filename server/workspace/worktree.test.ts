@@ -142,6 +142,24 @@ test("only worktrees and what is left of ours are removed", async () => {
   expect(existsSync(directory)).toBe(false)
 })
 
+test("a removal that would lose commits is refused unless it is forced", async () => {
+  const main = await project()
+  const remove = (directory: string, force?: boolean) =>
+    main.client.worktree.remove({ worktree: { directory, ...(force && { force }) } })
+  const { directory, branch } = await main.create("work")
+  git(directory, "commit", "--quiet", "--allow-empty", "--message=Mine")
+  await expect(remove(directory)).rejects.toMatchObject(refusal("RemoveFailedError", '"force"'))
+  expect([existsSync(directory), git(main.directory, "log", "-1", "--format=%s", branch!)]).toEqual([true, "Mine\n"])
+  await remove(directory, true)
+  expect([existsSync(directory), git(main.directory, "branch", "--list", branch!)]).toEqual([false, ""])
+
+  const merged = await main.create("merged")
+  git(merged.directory, "commit", "--quiet", "--allow-empty", "--message=Merged")
+  git(main.directory, "merge", "--quiet", merged.branch!)
+  await remove(merged.directory)
+  expect(existsSync(merged.directory)).toBe(false)
+})
+
 test("project copies are recorded, kept while they have changes, and follow git's own list", async () => {
   const { projectID, directory: sourceDirectory, worktree, client } = await project()
   const copies = await AppRuntime.runPromise(ProjectCopy.use(Effect.succeed))

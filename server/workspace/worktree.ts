@@ -33,6 +33,12 @@ export class WorktreeError extends Schema.TaggedError<WorktreeError>()("Worktree
 }) {}
 
 type Place = { readonly directory: string }
+/** Of git's own list. */
+interface Entry {
+  readonly directory: string
+  readonly branch: string | undefined
+  readonly commit: string
+}
 
 /** Further checkouts of the current instance's repository. */
 export class Worktree extends Context.Service<
@@ -48,8 +54,11 @@ export class Worktree extends Context.Service<
     readonly create: (input?: { readonly name?: string | undefined }) => Effect.Effect<Info, WorktreeError>
     /** Without the main checkout. */
     readonly list: () => Effect.Effect<ReadonlyArray<Info>, WorktreeError>
-    /** With its branch. Whoever asks must not hold that folder's instance. */
-    readonly remove: (place: Place) => Effect.Effect<true, WorktreeError>
+    /**
+     * With its branch; one that has commits of its own only with `force`. Whoever asks must not hold that folder's
+     * instance.
+     */
+    readonly remove: (place: Place & { readonly force?: boolean | undefined }) => Effect.Effect<true, WorktreeError>
     /** To the default branch, with nothing left over. */
     readonly reset: (place: Place) => Effect.Effect<true, WorktreeError>
     /** Ends all that the server does in the folder and below it: turns, the start-up script, instances. */
@@ -202,11 +211,25 @@ const layer = Layer.effect(
         return yield* failure("RemoveFailedError", said(removal, "Failed to remove git worktree"))
     })
 
-    const remove = Effect.fn("Worktree.remove")(function* (place: Place) {
+    /** Commits that nothing else leads to would go with the worktree. */
+    const hasOwnCommits = Effect.fnUntraced(function* (main: Repository, { branch, commit }: Entry) {
+      const others = [...(branch ? [`--exclude=${branch}`] : []), "--branches", "--remotes", "--tags"]
+      const tip = branch ? `refs/heads/${branch}` : commit
+      const { demand } = gitFor("RemoveFailedError", main)
+      const listing = ["rev-list", "--max-count=1", tip, "--not", ...others]
+      return (yield* demand(listing, "Failed to read the worktree's commits")) !== ""
+    })
+
+    const remove: Worktree["Service"]["remove"] = Effect.fn("Worktree.remove")(function* (place) {
       const { main, projectID, directory, isOwn, entry, isMain } = yield* find("RemoveFailedError", place.directory)
       if (isMain) return yield* failure("RemoveFailedError", "Cannot remove the primary workspace")
       if (!entry && !isOwn && existsSync(directory))
         return yield* failure("RemoveFailedError", `Not a worktree of this project: ${directory}`)
+      if (entry && !place.force && (yield* hasOwnCommits(main, entry)))
+        return yield* failure(
+          "RemoveFailedError",
+          `The worktree has commits that are on no other branch. Merge or push them first, or remove it with "force".`,
+        )
       yield* vacate(directory)
       const linked = yield* Effect.promise(() => repositoryAt(directory))
       // git's own watcher would keep the folder open
@@ -304,13 +327,17 @@ const parseList = (output: string) =>
   output
     .split("\0\0")
     .filter(Boolean)
-    .map((record) => {
+    .map((record): Entry => {
       const field = (start: string) =>
         record
           .split("\0")
           .find((line) => line.startsWith(start))
           ?.slice(start.length)
-      return { directory: resolve(field("worktree ")!), branch: field("branch refs/heads/"), commit: field("HEAD ") }
+      return {
+        directory: resolve(field("worktree ")!),
+        branch: field("branch refs/heads/"),
+        commit: field("HEAD ") ?? "",
+      }
     })
 
 /** On Windows files stay locked for a while after the programs that used them have ended. */

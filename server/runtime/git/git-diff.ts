@@ -37,6 +37,14 @@ export const unquoteGitPath = (text: string): string => {
   return Buffer.concat(pieces).toString()
 }
 
+/** A patch by its files, as `plainDiff` names them. */
+export const sections = (patch: string) =>
+  patch.split(/^(?=diff --git )/m).map((text) => {
+    const names = text.slice("diff --git ".length, text.indexOf("\n"))
+    // both names are the same but for their first letter
+    return { text, file: unquoteGitPath(names.slice(0, names.length >> 1)).slice("a/".length) }
+  })
+
 const statuses: Record<string, FileDiff["status"]> = { A: "added", D: "deleted" }
 
 export const parseDiff = (output: string): FileDiff[] => {

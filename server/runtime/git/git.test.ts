@@ -120,20 +120,23 @@ test("captures a repository without a commit, and one part of a repository", asy
   expect(all.match(/^new file mode/gm)).toHaveLength(trickyNames.length + 4)
 })
 
-test("discarding takes changes and new files back, and leaves ignored files and the index", async () => {
+test("discarding takes changes and new files back, and leaves ignored files and what only the index holds", async () => {
   // committed by mistake, taken out of the index and ignored since
   git(root, "add", "--force", ".env")
   git(root, "commit", "--quiet", "--message=Secret")
   git(root, "rm", "--quiet", "--cached", ".env")
   writeFiles(root, { ".env": "SECRET=2\n" })
   change(root)
-  const index = git(root, "ls-files", "--stage", "-z")
+  git(root, "add", "i.tsx", "picture.png")
+  writeFiles(root, { "picture.png": "once more" })
+  const picture = git(root, "ls-files", "--stage", "picture.png")
   const repository = await found(root)
   const input = { repository, path: root, index: "preserve", untracked: "remove" } as const
   await run((service) => service.discardChanges(input))
-  expect(git(root, "ls-files", "--stage", "-z")).toBe(index)
+  expect(git(root, "diff", "--cached", "--name-only")).toBe(".env\npicture.png\n")
+  expect(git(root, "ls-files", "--stage", "picture.png")).toBe(picture)
   expect(readFileSync(join(root, ".env"), "utf8")).toBe("SECRET=2\n")
-  expect(git(root, "diff", "--name-only", "HEAD", "--", ".", ":!staged.txt", ":!.env")).toBe("")
+  expect(git(root, "diff", "--name-only", "HEAD")).toBe(".env\n")
   expect(existsSync(join(root, "staged.txt"))).toBe(false)
   await run((service) => service.discardChanges(input)) // nothing left to do
 })

@@ -86,10 +86,12 @@ export class Git extends Context.Service<
       /** Takes them back instead. */
       reverse?: boolean
     }) => Effect.Effect<void, PatchError>
-    /** Takes the uncommitted changes under the path back and deletes new files; the index stays as it is. */
+    /** Takes the uncommitted changes under the path back and deletes new files. What only the index holds stays there. */
     readonly discardChanges: (input: {
       repository: Repository
       path: string
+      /** Takes back no more than these, as they were captured. */
+      changes?: string
       index: "preserve"
       untracked: "remove"
     }) => Effect.Effect<void, PatchError>
@@ -326,23 +328,40 @@ const layer = Layer.effect(
     })
 
     const discardChanges: Git["Service"]["discardChanges"] = Effect.fn("Git.discardChanges")(
-      function* ({ repository, path }) {
+      function* ({ repository, path, changes }) {
         const operation = "discard"
         const where = inside(repository, path)
         const from = yield* tree(repository, operation)
-        const changed = yield* demand(repository, ["diff", "--name-only", "--no-renames", "-z", from, "--", where], {
-          operation,
+        const differing = (...between: string[]) =>
+          Effect.map(
+            demand(repository, ["diff", "--name-only", "--no-renames", "-z", ...between, "--", where], { operation }),
+            items,
+          )
+        const onlyInIndex = new Set(yield* differing())
+        const staged = (yield* differing("--cached", from)).filter((file) => !onlyInIndex.has(file))
+        /** Staged just as it was: the next commit would bring it back. */
+        const unstage = Effect.gen(function* () {
+          const left = new Set(staged.length ? yield* differing(from) : [])
+          const done = staged.filter((file) => !left.has(file))
+          const restore = ["restore", `--source=${from}`, "--staged", ...fromInput]
+          if (done.length) yield* demand(repository, restore, { operation, stdin: list(done) })
         })
+        if (changes !== undefined) {
+          yield* applyChanges({ repository, path, changes, reverse: true })
+          return yield* unstage
+        }
+        const changed = yield* differing(from)
         const known = new Set(items(yield* demand(repository, ["ls-files", "-z", "--", where], { operation })))
         // git takes a file for deleted that it was told to forget: it may be ignored, and hold what nobody has a copy of
         const isOurs = (file: string) =>
           known.has(file) || !lstatSync(join(repository.worktree, file), { throwIfNoEntry: false })
-        const lost = items(changed).filter(isOurs)
+        const lost = changed.filter(isOurs)
         if (lost.length) {
           const restore = ["restore", `--source=${from}`, "--worktree", ...fromInput]
           yield* demand(repository, restore, { operation, stdin: list(lost) })
         }
         yield* demand(repository, ["clean", "--force", "-d", "--quiet", "--", where], { operation })
+        yield* unstage
       },
       (effect, { path: directory }) =>
         Effect.mapError(

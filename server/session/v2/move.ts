@@ -1,8 +1,10 @@
 // Moves a session to another directory of its project, if wanted with the changes that aren't committed yet.
 import { Context, Effect, Layer, Schema } from "effect"
-import { relative, sep } from "node:path"
+import { chmod, lstat } from "node:fs/promises"
+import { join, relative, sep } from "node:path"
 import type { SessionID } from "../../../contract/identifier.ts"
 import { SessionEvent } from "../../../contract/session-v2.ts"
+import { sections } from "../../runtime/git/git-diff.ts"
 import { Git, gitNode } from "../../runtime/git/git.ts"
 import { makeGlobalNode } from "../../runtime/node.ts"
 import { Project, projectNode } from "../../runtime/project/project.ts"
@@ -28,8 +30,10 @@ export class ResetSourceChangesError extends Schema.TaggedError<ResetSourceChang
   { directory: Schema.String, message, cause: Schema.optionalKey(Schema.Defect()) },
 ) {}
 
-/** A patch's sections, one for each file. */
-const sections = (patch: string) => patch.split(/^(?=diff --git )/m)
+const copyMode = async (from: string, to: string) => {
+  const [source, target] = await Promise.all([from, to].map((path) => lstat(path).catch(() => undefined)))
+  if (source?.isFile() && target?.isFile() && source.mode !== target.mode) await chmod(to, source.mode & 0o777)
+}
 
 const make = Effect.gen(function* () {
   const git = yield* Git
@@ -46,23 +50,27 @@ const make = Effect.gen(function* () {
     return { repository, path, changes }
   })
 
-  const apply = Effect.fnUntraced(function* (path: string, changes: string) {
+  const apply = Effect.fnUntraced(function* (path: string, source: Effect.Success<ReturnType<typeof capture>>) {
+    const { changes } = source
     const repository = yield* git.discover(path)
     if (!repository) return yield* new ApplyChangesError({ message: "Destination is not a Git repository" })
     yield* git
       .applyChanges({ repository, path, changes })
       .pipe(Effect.mapError(({ message }) => new ApplyChangesError({ message })))
+    // a patch knows only whether a file may be run: a private one stays private
+    for (const { file } of sections(changes))
+      yield* Effect.promise(() => copyMode(join(source.repository.worktree, file), join(repository.worktree, file)))
   })
 
   /** What was changed after the capture exists nowhere else: those files stay. */
   const discard = Effect.fnUntraced(
     function* (source: Effect.Success<ReturnType<typeof capture>>) {
       const { changes } = yield* capture(source.path)
-      if (changes === source.changes)
-        return yield* git.discardChanges({ ...source, index: "preserve", untracked: "remove" })
-      const now = new Set(sections(changes))
-      const same = sections(source.changes).filter((section) => now.has(section))
-      yield* git.applyChanges({ ...source, changes: same.join(""), reverse: true })
+      const now = new Set(sections(changes).map(({ text }) => text))
+      const same = sections(source.changes).flatMap(({ text }) => (now.has(text) ? [text] : []))
+      const { repository, path } = source
+      const how = { repository, path, index: "preserve", untracked: "remove" } as const
+      yield* git.discardChanges(changes === source.changes ? how : { ...how, changes: same.join("") })
     },
     (effect, { path: directory }) =>
       Effect.mapError(effect, (cause) => new ResetSourceChangesError({ directory, message: cause.message, cause })),
@@ -85,7 +93,7 @@ const make = Effect.gen(function* () {
         return yield* new DestinationProjectMismatchError({ expected, actual: to.project.id })
 
       const source = input.moveChanges && from.sandbox !== to.sandbox ? yield* capture(session.directory) : undefined
-      if (source?.changes) yield* apply(location.directory, source.changes)
+      if (source?.changes) yield* apply(location.directory, source)
       const subpath = relative(to.sandbox, location.directory).replaceAll(sep, "/")
       yield* events.publish(SessionEvent.Moved, { sessionID, timestamp: Date.now(), location, subpath })
       if (source?.changes) yield* discard(source)
