@@ -237,6 +237,7 @@ test("a revert is staged, cleared and committed with the right bytes on disk", a
   await api.session.revert.stage({ sessionID, messageID: second })
   await api.session.rename({ sessionID, title: "Named" })
   expect([read(), read("other")]).toEqual(["one", false])
+  expect(words(await messages((await api.session.fork({ sessionID })).id))).toEqual(["1", "a"])
   writeFileSync(join(directory, "other"), "the user's")
   await api.session.revert.clear({ sessionID })
   expect([read(), read("other")]).toEqual(["two", "the user's"])

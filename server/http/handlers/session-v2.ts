@@ -97,8 +97,12 @@ export const sessionV2Handlers = {
     const entries = yield* (yield* SessionStore).entries(input.sessionID)
     const end =
       input.messageID && entries.length ? (yield* requireMessage(input.sessionID, input.messageID)).seq : Infinity
+    // what has been taken back stays behind; an answer that the revert begins at is kept
+    const { revert } = yield* sessionOf(input.sessionID)
+    const taken = entries.findIndex(({ message }) => message.id === revert?.messageID)
+    const kept = taken < 0 ? entries : entries.slice(0, taken + Number(entries[taken]!.message.type === "assistant"))
     const session = yield* (yield* Session).fork(input)
-    for (const { seq, message } of entries) {
+    for (const { seq, message } of kept) {
       // nobody goes on with a copy; and the fork gets a baseline of its own
       const isOpen =
         "status" in message ? message.status === "running" : message.type === "assistant" && !message.time.completed
