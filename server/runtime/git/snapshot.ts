@@ -43,8 +43,10 @@ export interface Undo {
   readonly reverted: string
   /** What has to be done. */
   readonly way: Way
-  /** By their names in the work tree: somebody has changed them since, so they stay. */
+  /** By their names in the work tree: somebody has changed them since, or nobody knows how they were, so they stay. */
   readonly kept: ReadonlyArray<string>
+  /** The store has lost what the earlier undo took away. */
+  readonly isLost: boolean
 }
 
 /** The files could not be put back, and none was touched. */
@@ -53,6 +55,10 @@ export class SnapshotError extends Schema.TaggedError<SnapshotError>()("Snapshot
   /** Somebody has changed a file just now: plan anew. */
   isStale: Schema.optionalKey(Schema.Boolean),
 }) {}
+
+/** For an undo that can no longer be taken back: the next try brings back the messages alone. */
+export const lostText =
+  "The files could not be restored: what they held is no longer stored. Once more restores only the messages."
 
 const failure = (cause: unknown) =>
   new SnapshotError({ message: `The files could not be restored: ${errorMessage(cause)}` })
@@ -68,12 +74,21 @@ export class Snapshot extends Context.Service<
     readonly prepare: Effect.Effect<void>
     /** For work that may change any file: what differs after it counts as the session's, unless it is known whose it is. */
     readonly around: (sessionID: string) => <A, E, R>(work: Effect.Effect<A, E, R>) => Effect.Effect<A, E, R>
-    /** For who changes these files himself. `wrote` takes what a file holds now; nothing for one that has gone. */
+    /**
+     * For who changes these files himself. `wrote` takes what a file holds now; nothing for one that has gone. `isUnsure`
+     * when some of it may be somebody else's.
+     */
     readonly writing: (
       sessionID: string,
       paths: ReadonlyArray<string>,
     ) => Effect.Effect<
-      { readonly wrote: (path: string, content: string | Uint8Array | undefined) => Effect.Effect<void> },
+      {
+        readonly wrote: (
+          path: string,
+          content: string | Uint8Array | undefined,
+          isUnsure?: boolean,
+        ) => Effect.Effect<void>
+      },
       never,
       Scope.Scope
     >
@@ -218,7 +233,7 @@ const layer = Layer.effect(
           if (!file.startsWith("../"))
             yield* note(Effect.map(store.keepFile(file), (state) => void states.set(file, state)))
         return {
-          wrote: (path, content) => {
+          wrote: (path, content, isUnsure = false) => {
             const file = nameOf(path)
             if (!states.has(file)) return Effect.void
             const after = content === undefined ? Effect.succeed(undefined) : store.keepContent(file, content)
@@ -226,7 +241,7 @@ const layer = Layer.effect(
               Effect.map(after, (after) => {
                 const before = states.get(file)
                 states.set(file, after)
-                if (before !== after) place.log.add([{ sessionID, file, before, after, byCommand: false }])
+                if (before !== after) place.log.add([{ sessionID, file, before, after, byCommand: isUnsure }])
               }),
             )
           },
@@ -270,7 +285,7 @@ const layer = Layer.effect(
       ),
       join: Effect.fn("Snapshot.join")((patches) =>
         looking(undefined, (store) =>
-          Effect.flatMap(changesOf(store, patches), (changes) => wayOf(store, joined(changes))),
+          Effect.flatMap(changesOf(store, patches), ({ changes }) => wayOf(store, joined(changes))),
         ),
       ),
       diff: Effect.fn("Snapshot.diff")((way) => looking("", (store) => diff(store, way))),
@@ -329,7 +344,7 @@ const patchOf = Effect.fnUntraced(function* (
   return patch
 })
 
-/** Nothing of a snapshot that the store has lost: nobody knows what it held. */
+/** Nothing of a snapshot that the store has lost: nobody knows what it held. Its files are `lost`. */
 const changesOf = Effect.fnUntraced(function* (store: SnapshotStore, patches: ReadonlyArray<Patch>) {
   const pairs = patches.map(({ hash, to }) => [hash, to] as const)
   const one = (pair: (typeof pairs)[number]) =>
@@ -337,16 +352,23 @@ const changesOf = Effect.fnUntraced(function* (store: SnapshotStore, patches: Re
       .changes([pair])
       .pipe(
         Effect.catch(({ message }) =>
-          Effect.as(Effect.logWarning("snapshot is missing, keeping its files", { hash: pair[0], message }), [[]]),
+          Effect.as(Effect.logWarning("snapshot is missing, keeping its files", { hash: pair[0], message }), [
+            undefined,
+          ]),
         ),
       )
   const found = yield* store
     .changes(pairs)
     .pipe(Effect.catch(() => Effect.map(Effect.forEach(pairs, one), (lists) => lists.flat())))
-  return found.flatMap((changes, index) => {
-    const files = new Set(patches[index]!.files.map((path) => relative(store.worktree, path).replaceAll(sep, "/")))
-    return changes.filter(({ file }) => files.has(file))
-  })
+  const changes: Change[] = []
+  const lost: string[] = []
+  for (const [index, { files }] of patches.entries()) {
+    const names = new Set(files.map((path) => relative(store.worktree, path).replaceAll(sep, "/")))
+    const known = found[index]
+    if (known) changes.push(...known.filter(({ file }) => names.has(file)))
+    else lost.push(...names)
+  }
+  return { changes, lost }
 })
 
 const plan = Effect.fnUntraced(function* (
@@ -354,8 +376,10 @@ const plan = Effect.fnUntraced(function* (
   { patches, undone }: Parameters<Snapshot["Service"]["planUndo"]>[0],
 ) {
   yield* store.isReady() ? Effect.void : store.locked(Effect.void)
-  const changes = yield* changesOf(store, patches)
-  const found = undone && (yield* Effect.orElseSucceed(store.changes([[undone.snapshot, undone.reverted]]), () => []))
+  const { changes, lost } = yield* changesOf(store, patches)
+  const found = undone
+    ? yield* Effect.orElseSucceed(store.changes([[undone.snapshot, undone.reverted]]), () => undefined)
+    : []
   // older ones are snapshots of the whole folder: what these left out may lie there all the same
   const isLeftOut = yield* store.leftOut(...(undone ? [undone.snapshot] : []))
   const earlier = (found ?? []).flat().filter(({ file }) => !isLeftOut(file))
@@ -363,7 +387,8 @@ const plan = Effect.fnUntraced(function* (
   const now = yield* store.readStates(new Set([...files, ...[...files].flatMap(foldersOf)]))
   const { moves, whole, kept } = planUndo({ changes, undone: earlier }, now, yield* store.readFolders(files))
   const { from: snapshot, to: reverted } = yield* wayOf(store, whole)
-  const undo: Undo = { snapshot, reverted, way: yield* wayOf(store, moves), kept }
+  const way = yield* wayOf(store, moves)
+  const undo: Undo = { snapshot, reverted, way, kept: [...new Set([...kept, ...lost])], isLost: !found }
   return undo
 })
 

@@ -81,6 +81,11 @@ const isSameFile = (a: string, b: string) => {
   const [first, second] = [a, b].map((path) => statSync(path, { throwIfNoEntry: false, bigint: true }))
   return first !== undefined && first.ino === second?.ino && first.dev === second.dev
 }
+/** Formatters move words, and change what stands between them. */
+const isLaidOutAnew = (before: string, after: string) => {
+  const [first, second] = [before, after].map((text) => (text.match(/[\p{L}\p{N}_]+/gu) ?? []).toSorted().join(" "))
+  return first === second
+}
 const attempt = <A>(run: () => A | Promise<A>) =>
   Effect.tryPromise({
     try: async () => run(),
@@ -200,15 +205,20 @@ export const makeChangeFiles = Effect.gen(function* () {
         return content
       })
       const { wrote } = yield* snapshots.writing(sessionID, touched)
-      const remember = Effect.fnUntraced(function* ({ path, movePath, keepsRest }: Plan, content: Content | undefined) {
+      const remember = Effect.fnUntraced(function* (
+        { path, movePath, keepsRest }: Plan,
+        content: Content | undefined,
+        isUnsure = false,
+      ) {
         if (removed.has(path)) {
           yield* wrote(ownPlace(path), undefined)
           yield* seen.remember(sessionID, path, undefined)
         }
         if (content === undefined) return
-        yield* wrote(realTarget(movePath ?? path), content)
+        yield* wrote(realTarget(movePath ?? path), content, isUnsure)
         // of a change that had to fit, the session knows no more than that: elsewhere it may still be behind
-        if (!(keepsRest && known.get(path) === "changed")) yield* seen.remember(sessionID, movePath ?? path, content)
+        if (!isUnsure && !(keepsRest && known.get(path) === "changed"))
+          yield* seen.remember(sessionID, movePath ?? path, content)
       })
       const done: Plan[] = []
       const written = yield* Effect.forEach(plans, (plan) =>
@@ -234,7 +244,8 @@ export const makeChangeFiles = Effect.gen(function* () {
           const { path, text, movePath = path } = plan
           if (text === undefined || !(yield* format.file(movePath))) return
           const now = yield* attempt(() => readFound(movePath))
-          yield* remember(plan, now?.bytes)
+          // the user may have saved the file meanwhile
+          yield* remember(plan, now?.bytes, now?.text === undefined || !isLaidOutAnew(text, now.text))
         }).pipe(Effect.timeoutOption(settings.formatTimeout), Effect.ignoreCause),
       )
       const tell = (file: string, event: "add" | "change" | "unlink") =>
