@@ -1,6 +1,6 @@
 // Exchanges files of a work tree, all of them or none. What is to come lies ready on the same disk, and what goes waits
 // beside it until everything has its place: only names change in between, which needs no room.
-import { constants } from "node:fs"
+import { constants, existsSync } from "node:fs"
 import type { Stats } from "node:fs"
 import {
   chmod,
@@ -16,7 +16,7 @@ import {
   rmdir,
   symlink,
 } from "node:fs/promises"
-import { dirname, join } from "node:path"
+import { dirname, join, relative, sep } from "node:path"
 import { whenFree } from "../../../contract/when-free.ts"
 import { errorMessage } from "../error.ts"
 import { temporaryBeside } from "../system/file-system.ts"
@@ -97,6 +97,14 @@ export const exchange = async ({ worktree, directory, staging, moves, since, che
     })
   }
 
+  /** A folder is as old as before it was moved: what goes from it then comes back elsewhere, into one that isn't there. */
+  const hasArrived = (folder: string, path: string) => {
+    const inside = `/${relative(folder, path).replaceAll(sep, "/")}`
+    return moves.some(
+      ({ file, after }) => after && file.endsWith(inside) && !existsSync(join(worktree, file.slice(0, -inside.length))),
+    )
+  }
+
   const remove = async (path: string, backup: string) => {
     await check(path)
     await move(path, backup)
@@ -106,7 +114,7 @@ export const exchange = async ({ worktree, directory, staging, moves, since, che
     })
     for (let folder = dirname(path); folder !== directory && contains(directory, folder); folder = dirname(folder)) {
       const { birthtimeMs, mode } = await lstat(folder)
-      if (birthtimeMs > 0 && birthtimeMs < since) return
+      if (birthtimeMs > 0 && birthtimeMs < since && !hasArrived(folder, path)) return
       if (
         !(await rmdir(folder).then(
           () => true,

@@ -157,6 +157,9 @@ export const openStore = (git: Git["Service"], place: { project: Repository; dir
           after: newMode === absent ? undefined : `${newMode} ${newID}`,
         })
       }
+      // git passes over what it can't read, and prints the names of all others
+      if (wanted.some((pair) => !found.has(pair.join(" "))))
+        return yield* new OperationError({ operation, directory, message: "The store has lost a snapshot" })
       return pairs.map((pair) => found.get(pair.join(" ")) ?? [])
     }),
 

@@ -3,7 +3,7 @@ import type { MessageID, PartID, SessionID } from "../../../contract/identifier.
 import type { WithParts } from "../../../contract/message.ts"
 import { SessionDiff } from "../../../contract/session.ts"
 import type { Session as Info, SessionRevert as Revert } from "../../../contract/session.ts"
-import { Snapshot, SnapshotError, snapshotNode } from "../../runtime/git/snapshot.ts"
+import { lostText, Snapshot, SnapshotError, snapshotNode } from "../../runtime/git/snapshot.ts"
 import type { Undo, Way } from "../../runtime/git/snapshot.ts"
 import { makeGlobalNode } from "../../runtime/node.ts"
 import { InstanceStore, instanceStoreNode } from "../../runtime/project/instance-store.ts"
@@ -157,7 +157,12 @@ const layer = Layer.effect(
       if (!revert) return
       const undo = yield* snapshots.planUndo({ patches: [], undone: undoneBy(session) })
       if (!undo) return yield* sessions.clearRevert(session.id)
-      const { way } = undo
+      const { way, isLost } = undo
+      if (isLost) {
+        const { messageID, partID } = revert
+        yield* sessions.setRevert({ sessionID: session.id, revert: { messageID, ...(partID && { partID }) } })
+        return yield* new SnapshotError({ message: lostText })
+      }
       yield* carryOut(session, {
         during: { ...revert, unsettled: { from: way.to, to: way.from } },
         way,

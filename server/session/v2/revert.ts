@@ -4,7 +4,7 @@ import { join } from "node:path"
 import type { MessageID, SessionID } from "../../../contract/identifier.ts"
 import { SessionEvent } from "../../../contract/session-v2.ts"
 import type { Session as Info, SessionRevert as Revert } from "../../../contract/session.ts"
-import { Snapshot } from "../../runtime/git/snapshot.ts"
+import { lostText, Snapshot, SnapshotError } from "../../runtime/git/snapshot.ts"
 import type { Patch, Way } from "../../runtime/git/snapshot.ts"
 import { namingRoot, requireInstance } from "../../runtime/project/instance.ts"
 import { undoneBy, whileStale } from "../loop/revert.ts"
@@ -72,6 +72,10 @@ export const SessionRevert = {
     if (!session.revert) return
     yield* settle(session)
     const undo = yield* (yield* Snapshot).planUndo({ patches: [], undone: undoneBy(session) })
+    if (undo?.isLost) {
+      yield* tell(session.id, SessionEvent.RevertStaged, { revert: { messageID: session.revert.messageID } })
+      return yield* new SnapshotError({ message: lostText })
+    }
     if (undo) {
       const { way } = undo
       const during = { ...session.revert, unsettled: { from: way.to, to: way.from } }
