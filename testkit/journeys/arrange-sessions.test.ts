@@ -50,6 +50,14 @@ journey("sessions are renamed, pinned, filed, moved and forked, also in two wind
   await expect(dialog(page).getByRole("textbox")).toBeFocused()
   await page.keyboard.type("Новое\n")
   await expect(row(page, "Новое")).toBeVisible()
+  const pinByKeys = async (item: string) => {
+    await page.keyboard.press("Shift+F10")
+    await page.getByRole("menuitem", { name: item }).press("Enter")
+    await expect(row(page, "Новое").getByRole("button").first()).toBeFocused()
+  }
+  await row(page, "Новое").getByRole("button").first().focus()
+  await pinByKeys("Закрепить")
+  await pinByKeys("Открепить")
 
   const other = await first.newWindow()
   await sessionMenu(other, "Второе окно", "Закрепить")

@@ -13,6 +13,7 @@ import { Keyed } from "../../ui/keyed.tsx"
 import { ConfirmDialog } from "../../ui/overlays/confirm-dialog.tsx"
 import { useDialog } from "../../ui/overlays/dialog-stack.tsx"
 import { MenuV2, RowMenu } from "../../ui/overlays/menu.tsx"
+import { TooltipV2 } from "../../ui/overlays/tooltip.tsx"
 import { useSidebar } from "./model.ts"
 import { acceptDrop } from "./session-rows.tsx"
 
@@ -169,29 +170,31 @@ const ProjectMenu = (props: { server: ServerConnection; project: ListedProject }
   }
 
   return (
-    <RowMenu
-      placement="bottom-end"
-      gutter={5}
-      button={
-        <IconButtonV2
-          variant="ghost-muted"
-          size="small"
-          aria-label={t("common.moreOptions")}
-          icon={<Icon name="outline-dots" size="small" />}
-        />
-      }
-    >
-      <MenuV2.Item onSelect={() => projects.project.edit(props.server, props.project)}>
-        {t("dialog.project.edit.title")}
-      </MenuV2.Item>
-      <MenuV2.Item onSelect={newSession}>{t("command.session.new")}</MenuV2.Item>
-      <MenuV2.Item disabled={!organization.ready()} onSelect={newFolder}>
-        {t("corvane.dialog.folder.create")}
-      </MenuV2.Item>
-      <MenuV2.Separator />
-      <MenuV2.Item data-tone="danger" onSelect={() => removeProject()}>
-        {t("corvane.project.remove")}
-      </MenuV2.Item>
-    </RowMenu>
+    <TooltipV2 value={t("common.moreOptions")}>
+      <RowMenu
+        placement="bottom-end"
+        gutter={5}
+        button={
+          <IconButtonV2
+            variant="ghost-muted"
+            size="small"
+            aria-label={t("common.moreOptions")}
+            icon={<Icon name="outline-dots" size="small" />}
+          />
+        }
+      >
+        <MenuV2.Item onSelect={() => projects.project.edit(props.server, props.project)}>
+          {t("dialog.project.edit.title")}
+        </MenuV2.Item>
+        <MenuV2.Item onSelect={newSession}>{t("command.session.new")}</MenuV2.Item>
+        <MenuV2.Item disabled={!organization.ready()} onSelect={newFolder}>
+          {t("corvane.dialog.folder.create")}
+        </MenuV2.Item>
+        <MenuV2.Separator />
+        <MenuV2.Item data-tone="danger" onSelect={() => removeProject()}>
+          {t("corvane.project.remove")}
+        </MenuV2.Item>
+      </RowMenu>
+    </TooltipV2>
   )
 }

@@ -5,6 +5,7 @@ import { IconButtonV2 } from "../../ui/controls/button.tsx"
 import { Icon } from "../../ui/icons/icon.tsx"
 import { useDialog } from "../../ui/overlays/dialog-stack.tsx"
 import { MenuV2, RowContextMenu, RowMenu } from "../../ui/overlays/menu.tsx"
+import { TooltipV2 } from "../../ui/overlays/tooltip.tsx"
 import { DialogCorvaneDelete, DialogCorvaneRename } from "./dialogs.tsx"
 import type { SessionExport } from "./export.ts"
 import type { SessionOrganization } from "./organization.ts"
@@ -36,6 +37,25 @@ export interface SessionMenuInputs {
   deleteSession: () => Promise<boolean>
 }
 
+/**
+ * For what takes a row from its place, and the focus with it. Once it has happened, the answer gives the focus to the
+ * row's new place, or to the one that stood beside it.
+ */
+const followRow = (id: string) => {
+  const byKeys = document.activeElement?.matches(":focus-visible") ?? false
+  const ids = [...document.querySelectorAll<HTMLElement>("[data-dialog-id]")].map(({ dataset }) => dataset.dialogId!)
+  const at = ids.indexOf(id)
+  const wanted = [id, ...ids.slice(at + 1), ...ids.slice(0, at).toReversed()]
+  const buttonOf = (id: string) => document.querySelector<HTMLElement>(`[data-dialog-id="${CSS.escape(id)}"] button`)
+  const focus = () => {
+    if (document.activeElement !== document.body) return
+    const next = wanted.find(buttonOf)
+    if (next) buttonOf(next)!.focus({ preventScroll: !byKeys })
+  }
+  // the menu that it was chosen from closes first
+  return () => setTimeout(focus)
+}
+
 /** A session's row with its menu: on a right click anywhere, and behind the dots at its end. */
 export const CorvaneSessionMenu = (props: ParentProps<SessionMenuInputs>) => {
   const { t } = useLanguage()
@@ -46,6 +66,11 @@ export const CorvaneSessionMenu = (props: ParentProps<SessionMenuInputs>) => {
     if (busy()) return
     setBusy(true)
     void action().finally(() => setBusy(false))
+  }
+  const moving = async (action: () => unknown) => {
+    const follow = followRow(props.id)
+    await action()
+    follow()
   }
 
   // a dialog may outlive its row: it gets what holds at the moment of the choice
@@ -74,7 +99,7 @@ export const CorvaneSessionMenu = (props: ParentProps<SessionMenuInputs>) => {
       <Item label="common.rename" run={rename} />
       <Item
         label={props.storage.entry(props.project, props.id)?.pinned ? "corvane.dialog.unpin" : "corvane.dialog.pin"}
-        run={() => props.storage.togglePin(props.project, props.id)}
+        run={() => void moving(() => props.storage.togglePin(props.project, props.id))}
       />
       <Item
         label={props.unread ? "corvane.dialog.markRead" : "corvane.dialog.markUnread"}
@@ -93,12 +118,12 @@ export const CorvaneSessionMenu = (props: ParentProps<SessionMenuInputs>) => {
             <MenuV2.SubContent>
               <For each={props.projectOptions}>
                 {({ directory, label }) => (
-                  <MenuV2.Item translate="no" onSelect={() => props.moveProject?.(directory)}>
+                  <MenuV2.Item translate="no" onSelect={() => void moving(() => props.moveProject?.(directory))}>
                     {label}
                   </MenuV2.Item>
                 )}
               </For>
-              <Item label="corvane.project.none" run={() => props.moveProject?.(null)} />
+              <Item label="corvane.project.none" run={() => void moving(() => props.moveProject?.(null))} />
             </MenuV2.SubContent>
           </MenuV2.Portal>
         </MenuV2.Sub>
@@ -114,7 +139,7 @@ export const CorvaneSessionMenu = (props: ParentProps<SessionMenuInputs>) => {
       <Item label="corvane.handoff.title" run={props.handoff} />
       <Item label="corvane.studio.send" run={props.studio} />
       <MenuV2.Separator />
-      <Item label="corvane.dialog.archive" run={() => guarded(props.archive)} />
+      <Item label="corvane.dialog.archive" run={() => guarded(() => moving(props.archive))} />
       <MenuV2.Item data-tone="danger" onSelect={() => remove()}>
         {t("corvane.dialog.delete")}
       </MenuV2.Item>
@@ -129,23 +154,24 @@ export const CorvaneSessionMenu = (props: ParentProps<SessionMenuInputs>) => {
       area={
         <div data-slot="session-menu-area">
           {props.children}
-          <RowMenu
-            gutter={5}
-            placement="bottom-end"
-            button={
-              <IconButtonV2
-                variant="ghost-muted"
-                size="small"
-                data-action="session-menu"
-                aria-label={t("corvane.dialog.actions", { title: props.title })}
-                title={t("corvane.dialog.actions", { title: props.title })}
-                icon={<Icon name="outline-dots" size="small" />}
-                disabled={disabled()}
-              />
-            }
-          >
-            <Items />
-          </RowMenu>
+          <TooltipV2 value={t("corvane.dialog.actions", { title: props.title })}>
+            <RowMenu
+              gutter={5}
+              placement="bottom-end"
+              button={
+                <IconButtonV2
+                  variant="ghost-muted"
+                  size="small"
+                  data-action="session-menu"
+                  aria-label={t("corvane.dialog.actions", { title: props.title })}
+                  icon={<Icon name="outline-dots" size="small" />}
+                  disabled={disabled()}
+                />
+              }
+            >
+              <Items />
+            </RowMenu>
+          </TooltipV2>
         </div>
       }
     >

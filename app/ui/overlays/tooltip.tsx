@@ -66,7 +66,10 @@ const Bubble = (props: TooltipProps & { component: TooltipComponent; trigger: HT
   }
 
   onMount(() => {
-    const watchExpanded = () => (trigger.querySelector(expanded) ? block() : release())
+    const watchExpanded = () => {
+      if (trigger.querySelector(expanded)) block()
+      else if (blocked) release()
+    }
     const onKeyDown = (event: KeyboardEvent) => {
       if (event.key === "Enter" || event.key === " ") block()
     }
