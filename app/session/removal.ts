@@ -7,6 +7,7 @@ import { ServerConnection } from "../client/connection.ts"
 import { showRequestFailure } from "../composer/send/failure.ts"
 import { notifySessionTabsRemoved } from "../frame/tabs-removed.ts"
 import { useLanguage } from "../i18n/language.tsx"
+import { useCorvaneNavigation } from "../navigation/navigation-context.ts"
 import { legacySessionHref, requireServerKey, sessionHref } from "../state/tab-list.ts"
 import { useTabs } from "../state/tabs.ts"
 import { useSDK, useServerSDK, useServerSync, useSync } from "../sync/contexts.ts"
@@ -32,6 +33,7 @@ export const useSessionArchive = () => {
   const serverSDK = useServerSDK()
   const serverSync = useServerSync()
   const tabs = useTabs()
+  const navigation = useCorvaneNavigation()
   const { t } = useLanguage()
 
   /** Settles when the page has left, if it showed that session. */
@@ -77,8 +79,12 @@ export const useSessionArchive = () => {
       const session = sync().session.get(sessionID)
       const { client, protocol } = sdk()
       if (!session || (await protocol) !== "v1") return
+      const { server } = serverSDK()
       const request = () => client.session.update({ sessionID: session.id, time: { archived: Date.now() } })
-      await remove(session, [sessionID], request).catch((error: unknown) => showRequestFailure(error, t))
+      await remove(session, [sessionID], request).then(
+        () => navigation.sessions.session.showArchived(session, server),
+        (error: unknown) => showRequestFailure(error, t),
+      )
     },
     /** With the sessions below it. Answers whether it is gone. */
     async deleteSession(sessionID: string): Promise<boolean> {

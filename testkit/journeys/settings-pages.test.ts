@@ -1,7 +1,7 @@
 import type { Page } from "playwright"
 import { expect, journey, shoot } from "../drivers/journey.ts"
 import { send } from "../drivers/screens/composer.ts"
-import { newSession } from "../drivers/screens/home.ts"
+import { newSession, sessionRow } from "../drivers/screens/home.ts"
 import {
   choice,
   choose,
@@ -32,7 +32,7 @@ journey("permissions, archive, keys and looks are changed in the settings", asyn
   })
   const { session } = await client()
   const archived = await Promise.all(
-    ["Старая", "Лишняя"].map(async (title) => (await session.create({ title })).data.id),
+    ["Старая", "Лишняя", "Нужная"].map(async (title) => (await session.create({ title })).data.id),
   )
   for (const sessionID of archived) await session.update({ sessionID, time: { archived: Date.now() } })
   await newSession(page)
@@ -59,11 +59,13 @@ journey("permissions, archive, keys and looks are changed in the settings", asyn
   await expect(keys).toHaveText("Ctrl+Shift+J")
 
   await goTo(page, "Архив")
-  await settingsDialog(page)
-    .locator("div", { has: page.getByText("Лишняя") })
-    .last()
-    .getByRole("button", { name: "Удалить" })
-    .click()
+  const archivedRow = (title: string) =>
+    settingsDialog(page)
+      .locator("div", { has: page.getByText(title) })
+      .last()
+  await archivedRow("Нужная").getByRole("button", { name: "Вернуть" }).click()
+  await expect(settingsDialog(page).getByText("Нужная")).toBeHidden()
+  await archivedRow("Лишняя").getByRole("button", { name: "Удалить" }).click()
   await settingsDialog(page).getByRole("button", { name: "Удалить" }).click()
   await expect(settingsDialog(page).getByText("Старая")).toBeVisible()
   await expect(session.get({ sessionID: archived[1]! })).rejects.toThrow("not found")
@@ -71,6 +73,7 @@ journey("permissions, archive, keys and looks are changed in the settings", asyn
   await settingsDialog(page).getByText("Старая").click()
   await expect(settingsDialog(page)).toBeHidden()
   await expect(page.getByRole("main").getByText("Старая").first()).toBeVisible()
+  await expect(sessionRow(page, "Нужная")).toBeVisible()
 
   await page.keyboard.press("Control+Shift+J")
   await goTo(page, "Оформление")

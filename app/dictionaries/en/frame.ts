@@ -8,6 +8,8 @@ export const dict = {
   "corvane.account.title": "Corvane account",
   "corvane.dialog.actions": "Actions for “{{title}}”",
   "corvane.dialog.archive": "Archive",
+  "corvane.dialog.archive.done": "In the archive",
+  "corvane.dialog.archive.restore": "Restore",
   "corvane.dialog.delete": "Delete session",
   "corvane.dialog.delete.action": "Delete",
   "corvane.dialog.delete.confirm": "“{{title}}” will be deleted for good, with all its messages.",

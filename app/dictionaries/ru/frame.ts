@@ -8,6 +8,8 @@ export const dict = {
   "corvane.account.title": "Аккаунт Corvane",
   "corvane.dialog.actions": "Действия с сессией «{{title}}»",
   "corvane.dialog.archive": "В архив",
+  "corvane.dialog.archive.done": "Сессия в архиве",
+  "corvane.dialog.archive.restore": "Вернуть",
   "corvane.dialog.delete": "Удалить сессию",
   "corvane.dialog.delete.action": "Удалить",
   "corvane.dialog.delete.confirm": "Сессия «{{title}}» будет удалена навсегда, вместе со всеми сообщениями.",

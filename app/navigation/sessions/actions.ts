@@ -4,6 +4,7 @@ import { ServerConnection } from "../../client/connection.ts"
 import { useLanguage } from "../../i18n/language.tsx"
 import { useTabs } from "../../state/tabs.ts"
 import type { ServerContext } from "../../sync/global.ts"
+import { sessionTitle } from "../../sync/error-text.ts"
 import { useRequestFailed } from "../../sync/request-failed.ts"
 import { showToast } from "../../ui/overlays/toast.tsx"
 import type { HomeController } from "../home-controller.ts"
@@ -41,8 +42,10 @@ export const createSessionActions = (home: HomeController, organization: Session
   }
 
   /** Runs an action on the focused server and says whether it succeeded. The user hears of a failure. */
-  const attempt = async (action: (server: ServerConnection) => Promise<void>): Promise<boolean> => {
-    const server = home.server.focused()
+  const attempt = async (
+    action: (server: ServerConnection) => Promise<unknown>,
+    server = home.server.focused(),
+  ): Promise<boolean> => {
     if (!server) return false
     return action(server).then(
       () => true,
@@ -58,8 +61,28 @@ export const createSessionActions = (home: HomeController, organization: Session
     organization.assign(key, session.id, undefined)
   }
 
+  /** Takes it out of the archive. The server's event puts it back into the lists. */
+  const restore = (session: Session, server?: ServerConnection) =>
+    attempt((from) => {
+      const { session: sessions } = clientOf(home.server.context(from), session)
+      return sessions.update({ ...addressOf(session), time: { archived: null } })
+    }, server)
+  /** A session that has left the lists by one press says so, and can come back. */
+  const showArchived = (session: Session, server: ServerConnection) =>
+    void showToast({
+      title: t("corvane.dialog.archive.done"),
+      description: sessionTitle(session.title, t),
+      actions: [{ label: t("corvane.dialog.archive.restore"), onClick: () => void restore(session, server) }],
+    })
+
   return {
-    archive: (session: Session) => attempt((server) => removeFromHistory(server, session, "archive")),
+    archive: (session: Session) =>
+      attempt(async (server) => {
+        await removeFromHistory(server, session, "archive")
+        showArchived(session, server)
+      }),
+    showArchived,
+    restore,
     delete: (placed: PlacedSession) => attempt((server) => deleteAndForget(server, placed)),
     /** One after the other, and silently: gives the ids of those that are gone. */
     async deleteSessions(sessions: ReadonlyArray<PlacedSession>, server = home.server.focused()): Promise<string[]> {

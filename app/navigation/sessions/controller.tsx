@@ -160,6 +160,8 @@ export const createHomeSessionsController = (
       selectionScope,
       open,
       archive: actions.archive,
+      showArchived: actions.showArchived,
+      restore: actions.restore,
       rename: actions.rename,
       forkFull: actions.forkFull,
       /** Takes its pin, folder and assignment along. */

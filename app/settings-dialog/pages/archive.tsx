@@ -45,10 +45,10 @@ export const SettingsArchiveV2 = () => {
     }
   }
 
-  const remove = async (session: Session) => {
+  const takeOut = async (session: Session, how: "delete" | "restore") => {
     if (busy() || !isSameServer()) return
     setBusy(true)
-    const isGone = await sessions.session.delete(session).finally(() => setBusy(false))
+    const isGone = await sessions.session[how](session).finally(() => setBusy(false))
     if (!isGone) return
     setItems((all) => all?.filter((other) => other !== session))
     setSelected(undefined)
@@ -69,7 +69,7 @@ export const SettingsArchiveV2 = () => {
                 >
                   {t("common.cancel")}
                 </ButtonV2>
-                <ButtonV2 variant="danger" disabled={busy()} onClick={() => void remove(session())}>
+                <ButtonV2 variant="danger" disabled={busy()} onClick={() => void takeOut(session(), "delete")}>
                   {t("corvane.dialog.delete.action")}
                 </ButtonV2>
               </div>
@@ -87,6 +87,9 @@ export const SettingsArchiveV2 = () => {
                 <div>
                   <button type="button" data-slot="title" onClick={() => void open(session)}>
                     {titleOf(session)}
+                  </button>
+                  <button type="button" onClick={() => void takeOut(session, "restore")}>
+                    {t("corvane.dialog.archive.restore")}
                   </button>
                   <button type="button" onClick={() => setSelected(session)}>
                     {t("corvane.dialog.delete.action")}
