@@ -19,13 +19,14 @@ export const SessionFileListV2 = (props: {
   const selected = createMemo(() => normalizeFileTreeV2Path(props.highlighted ?? props.active ?? ""))
   return (
     <VirtualRows keys={props.files} reveal={props.highlighted} id={props.id} role={props.role}>
-      {(path) => {
+      {(path, tabIndex) => {
         const normal = normalizeFileTreeV2Path(path)
         const name = getFilename(normal)
         const isSelected = () => selected() === normal
         return (
           <button
             type="button"
+            tabIndex={tabIndex()}
             data-slot="file-tree-v2-row"
             data-path={path}
             data-selected={isSelected() ? "" : undefined}

@@ -49,13 +49,14 @@ export const FileTreeV2 = (props: FileTreeProps) => {
 
   return (
     <VirtualRows keys={keys()} reveal={active()}>
-      {(path) => {
+      {(path, tabIndex) => {
         const row = createMemo<TreeRow>((last) => rows().get(path) ?? last!)
         const node = () => row().node
         const isFolder = () => node().type === "directory"
         return (
           <button
             type="button"
+            tabIndex={tabIndex()}
             data-slot="file-tree-v2-row"
             data-path={path}
             data-selected={active() === path ? "" : undefined}

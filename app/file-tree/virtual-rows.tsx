@@ -4,7 +4,14 @@ import { marks } from "../ui/icons/marks.ts"
 import { createVirtualizer } from "../ui/virtual.ts"
 import { ROW_GAP, ROW_HEIGHT, ROW_OVERSCAN } from "./settings.ts"
 
-/** The rows in sight of the nearest scroll view, and the one with the focus. */
+const steps: Record<string, (at: number, last: number) => number> = {
+  ArrowDown: (at, last) => Math.min(at + 1, last),
+  ArrowUp: (at) => Math.max(at - 1, 0),
+  Home: () => 0,
+  End: (_, last) => last,
+}
+
+/** The rows in sight of the nearest scroll view. Tab stops at one of them, and the arrows lead to the others. */
 export const VirtualRows = (props: {
   /** One for each row. */
   keys: readonly string[]
@@ -12,11 +19,14 @@ export const VirtualRows = (props: {
   reveal: string | undefined
   id?: string | undefined
   role?: "listbox" | undefined
-  children: (key: string) => JSX.Element
+  /** Gives a button with the key as its `data-path`. */
+  children: (key: string, tabIndex: () => number) => JSX.Element
 }) => {
   let list!: HTMLDivElement
   const [viewport, setViewport] = createSignal<HTMLElement | null>(null)
-  const [focused, setFocused] = createSignal<string>()
+  const [reached, setReached] = createSignal<string>()
+  /** The row where Tab stops. It stays in the page. */
+  const stop = createMemo(() => Math.max(0, reached() === undefined ? 0 : props.keys.indexOf(reached()!)))
   onMount(() => {
     // it may be made before it has its place in the page
     const observer = new ResizeObserver(() => setViewport(list.closest<HTMLElement>(marks.scrollViewport)))
@@ -40,10 +50,10 @@ export const VirtualRows = (props: {
       return () => element
     },
     get rangeExtractor() {
-      const index = focused() === undefined ? -1 : props.keys.indexOf(focused()!)
+      const index = stop()
       return (range: Range) => {
         const inSight = defaultRangeExtractor(range)
-        return index < 0 || inSight.includes(index) ? inSight : [...inSight, index].sort((a, b) => a - b)
+        return inSight.includes(index) ? inSight : [...inSight, index].sort((a, b) => a - b)
       }
     },
     /* oxlint-enable solid/reactivity */
@@ -60,8 +70,19 @@ export const VirtualRows = (props: {
     const index = reveal === revealed || !viewport() ? -1 : props.keys.indexOf(reveal!)
     if (index < 0) return
     revealed = reveal
+    if (!list.contains(document.activeElement)) setReached(reveal)
     queueMicrotask(() => core.scrollToIndex(index, { align: "auto" }))
   })
+
+  const onKeyDown = (event: KeyboardEvent) => {
+    const index = event.ctrlKey || event.altKey || event.metaKey || event.shiftKey ? undefined : steps[event.key]
+    if (!index) return
+    event.preventDefault()
+    event.stopPropagation() // or the view scrolls as well
+    const key = props.keys[index(stop(), props.keys.length - 1)]!
+    setReached(key)
+    list.querySelector<HTMLElement>(`[data-path="${CSS.escape(key)}"]`)?.focus()
+  }
 
   return (
     <div
@@ -71,17 +92,13 @@ export const VirtualRows = (props: {
       role={props.role}
       translate="no"
       data-total-rows={props.keys.length}
+      onKeyDown={onKeyDown}
       style={{ height: `${totalSize()}px` }}
     >
       <For each={items()}>
         {(item) => (
-          <div
-            role="presentation"
-            style={{ top: `${item.start}px` }}
-            onFocusIn={() => setFocused(item.key)}
-            onFocusOut={() => queueMicrotask(() => list.contains(document.activeElement) || setFocused(undefined))}
-          >
-            {props.children(item.key)}
+          <div role="presentation" style={{ top: `${item.start}px` }} onFocusIn={() => setReached(item.key)}>
+            {props.children(item.key, () => (props.keys[stop()] === item.key ? 0 : -1))}
           </div>
         )}
       </For>

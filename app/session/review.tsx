@@ -1,5 +1,5 @@
 // Hands the session's changes to the wide review and to the narrow one, and their remarks to the prompt.
-import { batch, createEffect, createMemo, createSignal, Match, on, onCleanup, Show, Switch } from "solid-js"
+import { batch, createEffect, createMemo, createSignal, Match, on, onCleanup, Show, Switch, untrack } from "solid-js"
 import { useLanguage } from "../i18n/language.tsx"
 import { useContextComments } from "../review/comments/context-comments.ts"
 import { diffId, type FileDiff } from "../review/diff/record.ts"
@@ -87,6 +87,18 @@ export const createSessionReview = ({ page }: { page: SessionPageState }) => {
   )
   const openFile = useOpenFile()
 
+  /** The chooser stands elsewhere once there are changes, or none: until those asked for are here, the focus follows. */
+  const [isFollowed, setFollowed] = createSignal(false)
+  createEffect(() => isFollowed() && changes.ready() && setTimeout(setFollowed, 0, false))
+  const ask = (change: () => void) =>
+    batch(() => {
+      setFollowed(true)
+      change()
+    })
+  const followFocus = (chooser: HTMLElement) => {
+    if (untrack(isFollowed)) setTimeout(() => document.activeElement === document.body && chooser.focus())
+  }
+
   const ModeChooser = () => (
     <Show when={page.canReview()}>
       <Show
@@ -96,7 +108,7 @@ export const createSessionReview = ({ page }: { page: SessionPageState }) => {
             data-slot="review-source"
             size="small"
             title={t("corvane.files.reviewReset")}
-            onClick={changes.clearResult}
+            onClick={() => ask(changes.clearResult)}
           >
             {t("corvane.files.reviewSource")} ×
           </ButtonV2>
@@ -111,7 +123,8 @@ export const createSessionReview = ({ page }: { page: SessionPageState }) => {
           options={changes.options()}
           current={changes.mode()}
           label={(mode) => t(`session.review.mode.${mode}`)}
-          onSelect={changes.selectMode}
+          triggerRef={followFocus}
+          onSelect={(mode) => ask(() => changes.selectMode(mode))}
         >
           {(mode) => t(modeTitles[mode])}
         </SelectV2>

@@ -37,9 +37,12 @@ journey("the panel has three kinds of changes, tabs that stay, an editor and the
   await page.route(/\/vcs\/diff/, (route) => (isFailing ? route.abort() : route.fallback()))
   await chooseChanges(page, "без коммита")
   await expect(tabView(page).getByText("Не удалось загрузить изменения")).toBeVisible()
+  await expect(page.getByRole("button", { name: "Какие изменения показывать" })).toBeFocused()
   isFailing = false
   await tabView(page).getByRole("button", { name: "Повторить" }).click()
   await expect(listed).toHaveText(["new.txtA", "old.txtD", "README.md"])
+  await listed.first().press("ArrowDown")
+  await expect(listed.nth(1)).toBeFocused()
   await send(page, "Запиши")
   await expect(listed).toHaveText(["new.txtA", "old.txtD", "README.md", "turn.txtA"])
   await chooseChanges(page, "в ветке")

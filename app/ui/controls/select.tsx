@@ -119,11 +119,12 @@ export type SelectV2Props<Option> = RootProps<Option> &
     appearance?: "base" | "inline" | "large" | undefined
     invalid?: boolean | undefined
     numeric?: boolean | undefined
+    triggerRef?: ((trigger: HTMLElement) => void) | undefined
   }
 
 /** One choice from a list that looks like a menu. */
 export const SelectV2 = <Option,>(props: SelectV2Props<Option>) => {
-  const [own, look, rest] = splitProps(props, common, ["appearance", "invalid", "numeric", "disabled"])
+  const [own, look, rest] = splitProps(props, common, ["appearance", "invalid", "numeric", "disabled", "triggerRef"])
   const inline = () => look.appearance === "inline"
   const choice = createChoice<Option>(own, (option) => {
     const { current } = own
@@ -162,6 +163,7 @@ export const SelectV2 = <Option,>(props: SelectV2Props<Option>) => {
     >
       <Primitive.Trigger
         as="div"
+        ref={look.triggerRef}
         aria-label={rest["aria-label"]}
         aria-labelledby={rest["aria-labelledby"]}
         data-component="select-v2"
