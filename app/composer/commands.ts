@@ -38,16 +38,19 @@ export const useComposerCommands = (input: { readonly model?: Local["model"] } =
     description: t(`command.${id}.description`),
   })
   command.register("composer", () => {
-    const disabled = !local.agent.visible()
     return [
       ...[
         { ...named("model.choose"), keybind: "mod+'", slash: "model", onSelect: chooseModel },
         { ...named("model.variant.cycle"), keybind: "shift+mod+d", onSelect: () => model.variant.cycle() },
       ].map(withCategory(t("command.category.model"))),
-      ...[
-        { ...named("agent.cycle"), keybind: "mod+.", slash: "agent", disabled, onSelect: () => local.agent.move(1) },
-        { ...named("agent.cycle.reverse"), keybind: "shift+mod+.", disabled, onSelect: () => local.agent.move(-1) },
-      ].map(withCategory(t("command.category.agent"))),
+      // the mode menu alone leads from one built-in agent to the other
+      ...(local.agent.visible()
+        ? [
+            { ...named("agent.cycle"), keybind: "mod+.", slash: "agent", onSelect: () => local.agent.move(1) },
+            { ...named("agent.cycle.reverse"), keybind: "shift+mod+.", onSelect: () => local.agent.move(-1) },
+          ]
+        : []
+      ).map(withCategory(t("command.category.agent"))),
     ]
   })
 }
