@@ -8,6 +8,7 @@ import { useCommand } from "../settings/command.tsx"
 import type { PromptSkill } from "../state/prompt-state.ts"
 import { useSDK } from "../sync/contexts.ts"
 import { ButtonV2, IconButtonV2 } from "../ui/controls/button.tsx"
+import { titleIfCut } from "../ui/cut-title.ts"
 import { Icon, Icon$1 } from "../ui/icons/icon.tsx"
 import { CorvaneStudioModelIcon } from "../ui/models/icons.tsx"
 import { useStudioMcp } from "../vesk/models/studio-mcp.ts"
@@ -160,7 +161,12 @@ const StrategyBar = (props: PieceProps & { strategy: StrategyRequest }) => {
   }
   return (
     <div data-slot="composer-strategy" role="group" aria-label={t("corvane.strategy.title")}>
-      <ButtonV2 variant="ghost" size="small" title={label()} onClick={() => props.actions.openStrategies()}>
+      <ButtonV2
+        variant="ghost"
+        size="small"
+        onPointerEnter={titleIfCut(label)}
+        onClick={() => props.actions.openStrategies()}
+      >
         <Icon$1 name="checklist" size="small" />
         <span>{label()}</span>
         <Icon name="chevron-down" size="small" />
@@ -188,11 +194,13 @@ const SkillChips = (props: PieceProps) => {
         {(skill) => {
           const label = () => t("corvane.skills.remove", { title: titleOf(skill) })
           return (
-            <ButtonV2 size="small" aria-label={label()} title={label()} onClick={() => remove(skill)}>
-              <Icon$1 name="brain" size="small" />
-              <span translate="no">{titleOf(skill)}</span>
-              <Icon name="xmark-small" size="small" />
-            </ButtonV2>
+            <Hint title={label()}>
+              <ButtonV2 size="small" aria-label={label()} onClick={() => remove(skill)}>
+                <Icon$1 name="brain" size="small" />
+                <span translate="no">{titleOf(skill)}</span>
+                <Icon name="xmark-small" size="small" />
+              </ButtonV2>
+            </Hint>
           )
         }}
       </For>
@@ -244,20 +252,21 @@ const StudioChips = (props: PieceProps) => {
               variant="ghost"
               size="small"
               translate="no"
-              title={model().name}
+              onPointerEnter={titleIfCut(() => model().name)}
               onClick={() => props.actions.chooseModel("studio")}
             >
               <CorvaneStudioModelIcon {...model()} />
               <span>{model().name}</span>
             </ButtonV2>
-            <IconButtonV2
-              variant="ghost"
-              size="small"
-              icon={<Icon name="xmark-small" size="small" />}
-              aria-label={t("corvane.studioChip.clearModel")}
-              title={t("corvane.studioChip.clearModel")}
-              onClick={clearModel}
-            />
+            <Hint title={t("corvane.studioChip.clearModel")}>
+              <IconButtonV2
+                variant="ghost"
+                size="small"
+                icon={<Icon name="xmark-small" size="small" />}
+                aria-label={t("corvane.studioChip.clearModel")}
+                onClick={clearModel}
+              />
+            </Hint>
           </>
         )}
       </Show>

@@ -6,6 +6,7 @@ import { Icon, Icon$1 } from "../ui/icons/icon.tsx"
 import { ConfirmDialog } from "../ui/overlays/confirm-dialog.tsx"
 import { useDialog } from "../ui/overlays/dialog-stack.tsx"
 import { MenuV2 } from "../ui/overlays/menu.tsx"
+import { TooltipV2 } from "../ui/overlays/tooltip.tsx"
 import { corvaneAgentLabel } from "./wiring/labels.ts"
 import { permissionLabel, type PermissionControl, type PermissionMode } from "./wiring/permission-mode.ts"
 import "./execution-controls.css"
@@ -26,19 +27,20 @@ export const CorvaneExecutionControls = (props: ExecutionProps) => {
     [corvaneAgentLabel(props.agents.current, t), t(permissionLabel(props.control.mode()))].filter(Boolean).join(" · ")
   return (
     <MenuV2 placement="top-start" gutter={6}>
-      <MenuV2.Trigger
-        as={ButtonV2}
-        variant="ghost-muted"
-        size="small"
-        class="corvane-prompt-permissions corvane-execution-trigger"
-        data-automatic={props.control.mode() === "auto"}
-        aria-label={`${t("corvane.execution.title")}: ${summary()}`}
-        title={t("corvane.execution.title")}
-      >
-        <Icon$1 name="shield" size="small" />
-        <span>{summary()}</span>
-        <Icon name="chevron-down" size="small" />
-      </MenuV2.Trigger>
+      <TooltipV2 placement="top" class="corvane-execution" value={t("corvane.execution.title")}>
+        <MenuV2.Trigger
+          as={ButtonV2}
+          variant="ghost-muted"
+          size="small"
+          class="corvane-execution-trigger"
+          data-automatic={props.control.mode() === "auto"}
+          aria-label={`${t("corvane.execution.title")}: ${summary()}`}
+        >
+          <Icon$1 name="shield" size="small" />
+          <span>{summary()}</span>
+          <Icon name="chevron-down" size="small" />
+        </MenuV2.Trigger>
+      </TooltipV2>
       <MenuV2.Portal>
         <MenuV2.Content class="corvane-execution-menu">
           <CorvaneExecutionOptions {...props} />

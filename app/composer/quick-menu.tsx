@@ -4,6 +4,7 @@ import { useLanguage } from "../i18n/language.tsx"
 import { IconButtonV2 } from "../ui/controls/button.tsx"
 import { Icon, Icon$1, type FirstIconName } from "../ui/icons/icon.tsx"
 import { MenuV2 } from "../ui/overlays/menu.tsx"
+import { Hint } from "./editor/controls.tsx"
 import { createMenuActions } from "./menu-search.ts"
 import "./quick-menu.css"
 
@@ -23,16 +24,16 @@ export const CorvaneComposerMenu = (props: { additions: QuickItem[]; commands: Q
   const menu = createMenuActions()
   return (
     <MenuV2 placement="top-start" gutter={6} onOpenChange={menu.onOpenChange}>
-      <MenuV2.Trigger
-        as={IconButtonV2}
-        variant="ghost"
-        class="corvane-quick-trigger"
-        icon={<Icon name="plus" />}
-        data-action="prompt-tools"
-        data-tour="strategy-menu"
-        aria-label={t("corvane.quick.title")}
-        title={t("corvane.quick.title")}
-      />
+      <Hint title={t("corvane.quick.title")}>
+        <MenuV2.Trigger
+          as={IconButtonV2}
+          variant="ghost"
+          icon={<Icon name="plus" />}
+          data-action="prompt-tools"
+          data-tour="strategy-menu"
+          aria-label={t("corvane.quick.title")}
+        />
+      </Hint>
       <MenuV2.Portal>
         <MenuV2.Content<"div"> class="corvane-quick-menu" ref={menu.ref} onCloseAutoFocus={menu.onCloseAutoFocus}>
           <Group label={t("corvane.quick.add")} items={props.additions} run={menu.run} />

@@ -7,8 +7,6 @@ interface ChipsProps<Option> {
   text: (option: Option) => string
   /** Without it they are plain buttons. */
   isChosen?: (option: Option) => boolean
-  /** The chosen one is a value, not a filter. */
-  ink?: boolean
   disabled?: boolean
   class?: string
   onChoose: (option: Option) => void
@@ -16,13 +14,7 @@ interface ChipsProps<Option> {
 
 /** A row of small words, of which one may be chosen. */
 export const Chips = <Option,>(props: ChipsProps<Option>) => (
-  <div
-    data-component="chips"
-    data-ink={props.ink || undefined}
-    class={props.class}
-    role="group"
-    aria-label={props.label}
-  >
+  <div data-component="chips" class={props.class} role="group" aria-label={props.label}>
     <Index each={props.options}>
       {(option) => (
         <button

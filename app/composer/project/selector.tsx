@@ -3,6 +3,7 @@ import { createEffect, createSignal, For, Show, untrack } from "solid-js"
 import { useLanguage } from "../../i18n/language.tsx"
 import { AvatarOfProject } from "../../session-layout/session-avatar.tsx"
 import { ButtonV2, IconButtonV2 } from "../../ui/controls/button.tsx"
+import { titleIfCut } from "../../ui/cut-title.ts"
 import { Icon } from "../../ui/icons/icon.tsx"
 import { Keyed } from "../../ui/keyed.tsx"
 import { MenuV2 } from "../../ui/overlays/menu.tsx"
@@ -246,7 +247,7 @@ const ProjectTrigger = (props: { controller: PromptProjectController; size: "sma
       data-action="prompt-project"
       data-corvane-project-control="project"
       aria-label={t("corvane.project.chat", { name: name() })}
-      title={label()}
+      onPointerEnter={titleIfCut(label)}
       on:keydown={keepArrows}
     >
       <Show when={props.controller.place()} fallback={<Icon name="folder-add-left" size={props.size} />}>

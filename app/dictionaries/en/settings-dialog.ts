@@ -144,7 +144,7 @@ export const dict = {
   "corvane.release.historyAction": "View history",
   "corvane.release.installed": "Installed",
   "corvane.release.updated": "Corvane is updated to {{version}}",
-  "corvane.report.settingsDescription": "Send a description and screenshots to support",
+  "corvane.report.settingsDescription": "Send a description and screenshots to support.",
   "corvane.report.settingsAction": "Report",
   "corvane.update.logs": "Diagnostic logs",
   "corvane.update.logsDescription": "Export application logs, including update checks and installation.",

@@ -143,7 +143,7 @@ export const dict = {
   "corvane.release.historyAction": "Посмотреть",
   "corvane.release.installed": "Установлена",
   "corvane.release.updated": "Corvane обновлён до версии {{version}}",
-  "corvane.report.settingsDescription": "Отправить в поддержку описание и снимки экрана",
+  "corvane.report.settingsDescription": "Отправить в поддержку описание и снимки экрана.",
   "corvane.report.settingsAction": "Сообщить",
   "corvane.update.logs": "Журнал работы",
   "corvane.update.logsDescription": "Выгрузить журнал приложения, вместе с проверкой и установкой обновлений.",

@@ -4,6 +4,7 @@ import { useLanguage } from "../../i18n/language.tsx"
 import { FileIcon } from "../../session-layout/file-icon.tsx"
 import { useCommand } from "../../settings/command.tsx"
 import { Icon$1, type FirstIconName } from "../../ui/icons/icon.tsx"
+import { KeybindV2 } from "../../ui/status/keybind.tsx"
 import { START_PANEL_FILES } from "../settings.ts"
 
 /** Stands in place of a review while there are no changes. It only reports what the user chooses. */
@@ -91,7 +92,7 @@ const StartCard = (props: {
         {t(`corvane.start.${props.name}`)} <span>{props.count}</span>
       </b>
       <small>{t(`corvane.start.${props.name}Hint`)}</small>
-      <kbd dir="ltr">{props.command && command.keybindParts(props.command).join(" + ")}</kbd>
+      <Show when={props.command}>{(id) => <KeybindV2 keys={command.keybindParts(id())} />}</Show>
     </button>
   )
 }

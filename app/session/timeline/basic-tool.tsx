@@ -2,6 +2,7 @@
 import { createEffect, createMemo, createSignal, For, Index, on, onCleanup, Show, untrack } from "solid-js"
 import type { Accessor, JSX, ParentProps } from "solid-js"
 import { isRecord } from "../../../contract/record.ts"
+import { titleIfCut } from "../../ui/cut-title.ts"
 import { useI18n } from "../../ui/i18n.tsx"
 import { Icon$1, type FirstIconName } from "../../ui/icons/icon.tsx"
 import { Collapsible } from "../../ui/layout/collapsible.tsx"
@@ -113,7 +114,7 @@ export const ToolTitle = (props: TriggerTitle & { busy?: boolean }) => (
         data-slot="tool-subtitle"
         class={props.subtitleClass}
         dir={props.subtitleClass ? "auto" : "ltr"}
-        title={props.subtitle}
+        onPointerEnter={titleIfCut(() => props.subtitle)}
         translate="no"
       >
         {props.subtitle && visibleText(props.subtitle)}

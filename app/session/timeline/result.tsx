@@ -117,7 +117,6 @@ const ChangedFiles = (props: { id: string; diffs: ReadonlyArray<FileDiff>; openD
           variant="ghost"
           size="small"
           icon="review"
-          title={t("corvane.files.reviewTurn")}
           aria-label={t("corvane.files.reviewTurn")}
           onClick={() => open(props.diffs[0]!.file)}
         >

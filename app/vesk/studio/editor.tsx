@@ -182,7 +182,6 @@ const Choices = (props: { editor: DraftEditor; model: StudioCatalogModel }) => {
       <Show when={props.model.aspects.length}>
         <SettingsRowV2 title={t("corvane.studio.aspect")}>
           <Chips
-            ink
             label={t("corvane.studio.aspect")}
             options={aspects()}
             text={(aspect) => aspect ?? t("corvane.studio.auto")}
@@ -211,7 +210,6 @@ const Choices = (props: { editor: DraftEditor; model: StudioCatalogModel }) => {
               }
             >
               <Chips
-                ink
                 label={t("corvane.studio.duration")}
                 options={durations()}
                 text={inSeconds}

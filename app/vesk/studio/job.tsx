@@ -154,7 +154,6 @@ const Result = (props: { job: StudioJob }) => {
         </div>
         <Show when={assets().length > 1}>
           <Chips
-            ink
             label={t("corvane.studio.work")}
             options={assets()}
             text={numberOf}
