@@ -164,7 +164,7 @@ const StrategyBar = (props: PieceProps & { strategy: StrategyRequest }) => {
       <ButtonV2
         variant="ghost"
         size="small"
-        onPointerEnter={titleIfCut(label)}
+        onPointerEnter={({ currentTarget }) => titleIfCut(currentTarget, label())}
         onClick={() => props.actions.openStrategies()}
       >
         <Icon$1 name="checklist" size="small" />
@@ -252,7 +252,7 @@ const StudioChips = (props: PieceProps) => {
               variant="ghost"
               size="small"
               translate="no"
-              onPointerEnter={titleIfCut(() => model().name)}
+              onPointerEnter={({ currentTarget }) => titleIfCut(currentTarget, model().name)}
               onClick={() => props.actions.chooseModel("studio")}
             >
               <CorvaneStudioModelIcon {...model()} />

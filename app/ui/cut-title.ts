@@ -1,8 +1,6 @@
-/** For `onPointerEnter`: a text that is cut shows whole while the pointer rests on it. */
-export const titleIfCut =
-  (text: () => string | undefined) =>
-  ({ currentTarget }: { currentTarget: HTMLElement }): void => {
-    const lines = [currentTarget, ...currentTarget.querySelectorAll<HTMLElement>("span")]
-    const isCut = lines.some(({ scrollWidth, clientWidth }) => clientWidth > 0 && scrollWidth > clientWidth)
-    currentTarget.title = (isCut && text()) || ""
-  }
+/** For a text that may be cut: it shows whole while the pointer, which has just come, rests on it. */
+export const titleIfCut = (element: HTMLElement, text: string | undefined): void => {
+  const lines = [element, ...element.querySelectorAll<HTMLElement>("span")]
+  const isCut = lines.some(({ scrollWidth, clientWidth }) => clientWidth > 0 && scrollWidth > clientWidth)
+  element.title = (isCut && text) || ""
+}

@@ -247,7 +247,7 @@ const ProjectTrigger = (props: { controller: PromptProjectController; size: "sma
       data-action="prompt-project"
       data-corvane-project-control="project"
       aria-label={t("corvane.project.chat", { name: name() })}
-      onPointerEnter={titleIfCut(label)}
+      onPointerEnter={({ currentTarget }) => titleIfCut(currentTarget, label())}
       on:keydown={keepArrows}
     >
       <Show when={props.controller.place()} fallback={<Icon name="folder-add-left" size={props.size} />}>

@@ -67,9 +67,19 @@ export const CorvaneSessionMenu = (props: ParentProps<SessionMenuInputs>) => {
     setBusy(true)
     void action().finally(() => setBusy(false))
   }
-  const moving = async (action: () => unknown) => {
+  const togglePin = () => {
     const follow = followRow(props.id)
-    await action()
+    props.storage.togglePin(props.project, props.id)
+    follow()
+  }
+  const moveProject = (directory: string | null) => {
+    const follow = followRow(props.id)
+    props.moveProject?.(directory)
+    follow()
+  }
+  const archive = async () => {
+    const follow = followRow(props.id)
+    await props.archive()
     follow()
   }
 
@@ -99,7 +109,7 @@ export const CorvaneSessionMenu = (props: ParentProps<SessionMenuInputs>) => {
       <Item label="common.rename" run={rename} />
       <Item
         label={props.storage.entry(props.project, props.id)?.pinned ? "corvane.dialog.unpin" : "corvane.dialog.pin"}
-        run={() => void moving(() => props.storage.togglePin(props.project, props.id))}
+        run={togglePin}
       />
       <Item
         label={props.unread ? "corvane.dialog.markRead" : "corvane.dialog.markUnread"}
@@ -118,12 +128,12 @@ export const CorvaneSessionMenu = (props: ParentProps<SessionMenuInputs>) => {
             <MenuV2.SubContent>
               <For each={props.projectOptions}>
                 {({ directory, label }) => (
-                  <MenuV2.Item translate="no" onSelect={() => void moving(() => props.moveProject?.(directory))}>
+                  <MenuV2.Item translate="no" onSelect={() => moveProject(directory)}>
                     {label}
                   </MenuV2.Item>
                 )}
               </For>
-              <Item label="corvane.project.none" run={() => void moving(() => props.moveProject?.(null))} />
+              <Item label="corvane.project.none" run={() => moveProject(null)} />
             </MenuV2.SubContent>
           </MenuV2.Portal>
         </MenuV2.Sub>
@@ -139,7 +149,7 @@ export const CorvaneSessionMenu = (props: ParentProps<SessionMenuInputs>) => {
       <Item label="corvane.handoff.title" run={props.handoff} />
       <Item label="corvane.studio.send" run={props.studio} />
       <MenuV2.Separator />
-      <Item label="corvane.dialog.archive" run={() => guarded(() => moving(props.archive))} />
+      <Item label="corvane.dialog.archive" run={() => guarded(archive)} />
       <MenuV2.Item data-tone="danger" onSelect={() => remove()}>
         {t("corvane.dialog.delete")}
       </MenuV2.Item>

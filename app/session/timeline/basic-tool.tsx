@@ -114,7 +114,7 @@ export const ToolTitle = (props: TriggerTitle & { busy?: boolean }) => (
         data-slot="tool-subtitle"
         class={props.subtitleClass}
         dir={props.subtitleClass ? "auto" : "ltr"}
-        onPointerEnter={titleIfCut(() => props.subtitle)}
+        onPointerEnter={({ currentTarget }) => titleIfCut(currentTarget, props.subtitle)}
         translate="no"
       >
         {props.subtitle && visibleText(props.subtitle)}
