@@ -57,7 +57,7 @@ layer(toolLayer, { excludeTestServices: true })("tools that change files", (it) 
           mkdirSync(join(directory, folder))
           const filePath = prepare(join(directory, folder), change)
           const patchText = change.patch.replace("File: file", `File: ${folder}/file`)
-          const { error } = yield* tryTool(tool, { filePath, patchText, ...args }, { directory, hasRead: [filePath] })
+          const { error } = yield* tryTool(tool, { filePath, patchText, ...args }, { directory })
           assert.isUndefined(error, what)
           assert.equal(readFileSync(filePath, "utf8"), expected, what)
           if (change.mode) assert.equal(statSync(filePath).mode & 0o777, change.mode, what)
@@ -74,11 +74,7 @@ layer(toolLayer, { excludeTestServices: true })("tools that change files", (it) 
       const options = { directory, answer: { reply: "reject" } } as const
       const files = [".git/config", ".kestrune/plugin/new.js", "src/kestrune.json", ".oxlintrc.json", "lib/build.rs"]
       for (const filePath of files) {
-        const { asks, error } = yield* tryTool(
-          "write",
-          { filePath, content: "planted" },
-          { ...options, hasRead: [filePath] },
-        )
+        const { asks, error } = yield* tryTool("write", { filePath, content: "planted" }, options)
         assert.deepInclude(asks.at(-1), { permission: "bash", patterns: [`write ${filePath}`] })
         assert.include(error?.message, "rejected permission")
         assert.isFalse(
@@ -144,12 +140,12 @@ layer(toolLayer, { excludeTestServices: true })("tools that change files", (it) 
         ["apply_patch", { patchText: patchText("*** Delete File: file") }],
       ] as const
       for (const [tool, args] of calls) {
-        const { error } = yield* tryTool(tool, args, { directory, hasRead: [file], ...meanwhile })
+        const { error } = yield* tryTool(tool, args, { directory, ...meanwhile })
         assert.equal(error?.message, "File changed after permission approval. Read it again before editing.", tool)
         assert.equal(readFileSync(file, "utf8"), "theirs")
         writeFileSync(file, "before")
       }
-      const refused = yield* tryTool("write", calls[0][1], { directory, hasRead: [file], answer: { reply: "reject" } })
+      const refused = yield* tryTool("write", calls[0][1], { directory, answer: { reply: "reject" } })
       assert.include(refused.error?.message, "rejected")
       assert.equal(readFileSync(file, "utf8"), "before")
     }),
@@ -170,12 +166,6 @@ layer(toolLayer, { excludeTestServices: true })("tools that change files", (it) 
       const read = use("read", { filePath: file })
 
       writeFileSync(file, lines("one", "two", "three"))
-      for (const [tool, args] of [
-        ["write", write],
-        ["apply_patch", { patchText: patchText("*** Add File: file", "+whole") }],
-        ["apply_patch", { patchText: patchText("*** Update File: i.tsx", "*** Move to: file") }],
-      ] as const)
-        assert.include(yield* use(tool, args), "file: exists, and you have not read it")
       yield* read
       writeFileSync(file, lines("one", "TWO", "three"))
       const replacing = [
@@ -306,7 +296,7 @@ layer(toolLayer, { excludeTestServices: true })("tools that change files", (it) 
       symlinkSync("secrets/key", join(directory, "notes.txt"))
       symlinkSync("secrets", join(directory, "folder"))
       for (const filePath of ["notes.txt", "folder/new"]) {
-        const { error } = yield* tryTool("write", { filePath, content: "new" }, { directory, hasRead: [filePath] })
+        const { error } = yield* tryTool("write", { filePath, content: "new" }, { directory })
         assert.include(error?.message, "a rule which prevents", filePath)
       }
       const removed = yield* tryTool(
@@ -344,11 +334,7 @@ layer(toolLayer, { excludeTestServices: true })("tools that change files", (it) 
       const { directory, outside } = yield* project
       const rules = { edit: { "secrets/*": "deny" }, read: { [join(directory, "src/*")]: "deny" } }
       writeFiles(outside, { "kestrune.json": JSON.stringify({ permission: rules }), "secrets/key": "old" })
-      const write = yield* tryTool(
-        "write",
-        { filePath: "secrets/key", content: "new" },
-        { directory: outside, hasRead: ["secrets/key"] },
-      )
+      const write = yield* tryTool("write", { filePath: "secrets/key", content: "new" }, { directory: outside })
       const read = yield* tryTool("read", { filePath: join(directory, "src/main.ts") }, { directory: outside })
       for (const { error } of [write, read]) assert.include(error?.message, "a rule which prevents")
     }),
@@ -364,7 +350,7 @@ layer(toolLayer, { excludeTestServices: true })("tools that change files", (it) 
       }
       for (const [tool, args] of Object.entries(calls)) {
         writeFileSync(join(directory, name), "first\r\nsecond\r\n")
-        assert.isUndefined((yield* tryTool(tool, args, { directory, hasRead: [name] })).error)
+        assert.isUndefined((yield* tryTool(tool, args, { directory })).error)
         assert.equal(readFileSync(join(directory, name), "utf8"), "first\r\nnew\r\n", tool)
       }
     }),
@@ -378,7 +364,7 @@ layer(toolLayer, { excludeTestServices: true })("tools that change files", (it) 
         ...["*** Update File: a", "@@", "-1", "+one", "*** Update File: a", "@@", " one", "-2", "+two"],
         ...["*** Delete File: b", "*** Add File: b", "+new"],
       ]
-      const { error } = yield* tryTool("apply_patch", { patchText: patchText(...lines) }, { directory, hasRead: ["b"] })
+      const { error } = yield* tryTool("apply_patch", { patchText: patchText(...lines) }, { directory })
       assert.isUndefined(error)
       assert.deepEqual(
         ["a", "b"].map((name) => readFileSync(join(directory, name), "utf8")),
@@ -397,11 +383,7 @@ layer(toolLayer, { excludeTestServices: true })("tools that change files", (it) 
         [...move("b", "c"), ...move("a", "b")],
         ["*** Update File: src/main.ts", "@@", "+x", "*** Update File: inside.ts", "@@", "+y"], // a link to the other
       ]) {
-        const { asks, error } = yield* tryTool(
-          "apply_patch",
-          { patchText: patchText(...lines) },
-          { directory, hasRead: ["b"] },
-        )
+        const { asks, error } = yield* tryTool("apply_patch", { patchText: patchText(...lines) }, { directory })
         assert.match(error!.message, /^Two changes of one file don't go together: (b|src\/main\.ts)$/)
         assert.isEmpty(asks)
       }
@@ -419,11 +401,7 @@ layer(toolLayer, { excludeTestServices: true })("tools that change files", (it) 
           ({ error }) => error?.message,
         )
       assert.match((yield* edit("old.txt", "\n"))!, /is not UTF-8 text/)
-      const { asks } = yield* tryTool(
-        "write",
-        { filePath: "old.txt", content: "new\n" },
-        { directory, hasRead: ["old.txt"] },
-      )
+      const { asks } = yield* tryTool("write", { filePath: "old.txt", content: "new\n" }, { directory })
       assert.match(asks[0]!.metadata.diff as string, /\n-\uFFFD+\n\+new\n/) // what is lost is shown
       assert.match((yield* edit("src", "a"))!, /Path is a directory, not a file:.*src/)
       assert.match((yield* edit("none", "a"))!, /File .*none not found/)

@@ -53,7 +53,6 @@ export interface Changed extends Difference {
 }
 
 export const changedText = "changed since you read it"
-export const unreadText = "exists, and you have not read it"
 export const staleText = "File changed after permission approval. Read it again before editing."
 
 /** For what removes a file: a link goes itself, not what it leads to. */
@@ -145,14 +144,6 @@ export const makeChangeFiles = Effect.gen(function* () {
       ])
       const changed = changedAmong(replaced)
       if (changed) return yield* changed
-      // outside git nobody could bring it back
-      const unread = plans.flatMap(({ path, text, movePath = path, keepsRest }) => {
-        const found = before.get(movePath)
-        const isLost = text !== undefined && !(keepsRest && movePath === path) && found?.bytes.length
-        return isLost && found.text !== text && known.get(movePath) === "unseen" ? nameOf(movePath) : []
-      })
-      if (unread.length)
-        return yield* new ToolError({ message: `${unread.join(", ")}: ${unreadText}. Read it before replacing it.` })
       const describe = ({ path, text, movePath }: Plan): Changed => {
         const old = before.get(path)
         const lost = movePath === undefined ? old : (before.get(movePath) ?? old)

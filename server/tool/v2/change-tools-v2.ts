@@ -12,7 +12,7 @@ import { contains } from "../../runtime/system/path.ts"
 import { PermissionV2, permissionV2Node } from "../../session/asking/permission-v2.ts"
 import { planPatch } from "../change/apply-patch.ts"
 import { realTarget } from "../external-directory.ts"
-import { askToChange, changedText, makeChangeFiles, staleText, unreadText } from "../change/change-files.ts"
+import { askToChange, changedText, makeChangeFiles, staleText } from "../change/change-files.ts"
 import type { Changed, Editor, Found, Plan } from "../change/change-files.ts"
 import { difference } from "../change/diff.ts"
 import { fileMutationNode } from "../change/file-mutation.ts"
@@ -99,7 +99,7 @@ const register = Effect.gen(function* () {
   const fail = (action: string, isUseful: (message: string) => boolean) => (error: { readonly message: string }) =>
     new ToolFailure({ message: isUseful(error.message) ? error.message : `Unable to ${action}` })
 
-  const isChanged = (message: string) => [changedText, unreadText].some((text) => message.includes(text))
+  const isChanged = (message: string) => message.includes(changedText)
 
   const edit = ToolV2.make({
     description: `Replaces exact text in one file. ${rules}`,
