@@ -19,7 +19,11 @@ export const repositoryAt = async (worktree: string): Promise<Repository | undef
   const entry = join(worktree, ".git")
   const link = /^gitdir: (.+?)\s*$/s.exec((await read(entry)) ?? "")?.[1]
   const gitDirectory = link ? resolve(worktree, link) : entry
-  if (!(await stat(join(gitDirectory, "HEAD")).catch(() => undefined))) return undefined
+  const [head, config] = await Promise.all(
+    ["HEAD", "config"].map((name) => stat(join(gitDirectory, name)).catch(() => undefined)),
+  )
+  // git would wait for ever for the end of a pipe
+  if (!head?.isFile() || (config && !config.isFile())) return undefined
   const common = (await read(join(gitDirectory, "commondir")))?.trim()
   return { worktree, gitDirectory, commonDirectory: common ? resolve(gitDirectory, common) : gitDirectory }
 }

@@ -236,6 +236,48 @@ test("a renamed folder keeps its sessions; a fresh clone doesn't take those of a
     }),
   ))
 
+test("another repository in the same place may do nothing that the user allowed the old one", () =>
+  run(
+    Effect.gen(function* () {
+      const projects = yield* Project
+      const { db } = yield* Database
+      const place = join(root, "../place")
+      const open = Effect.map(projects.fromDirectory(place), ({ project }) => project.id)
+      const allow = (owner: string) =>
+        db`insert into permission ${db.insert({ id: owner, project_id: owner, action: "bash", resource: "*" })}`
+      const allowed = Effect.map(db<{ project_id: string }>`select project_id from permission`, (rows) =>
+        rows.map(({ project_id }) => project_id),
+      )
+      const clone = (remote: string) => {
+        rmSync(place, { recursive: true, force: true })
+        made.clone("place")
+        git(place, "remote", "set-url", "origin", `https://example.org/${remote}`)
+      }
+      mkdirSync(place)
+      yield* allow(place) // outside all repositories
+      clone("a/b")
+      const first = yield* open
+      expect(yield* allowed).toEqual([])
+      yield* allow(first)
+      git(place, "remote", "set-url", "origin", "https://example.org/a/c")
+      const second = yield* open
+      expect(yield* allowed).toEqual([second])
+      clone("a/d")
+      yield* open
+      expect(yield* allowed).toEqual([])
+
+      git(root, "remote", "set-url", "origin", "https://example.org/a/e")
+      yield* projects.fromDirectory(root)
+      clone("a/e")
+      yield* allow(yield* open) // beside another clone
+      yield* open
+      expect(yield* allowed).toHaveLength(1)
+      clone("a/e")
+      yield* open
+      expect(yield* allowed).toEqual([])
+    }),
+  ))
+
 test("two clones can be opened where the first one is no repository any more", () =>
   run(
     Effect.gen(function* () {

@@ -304,12 +304,14 @@ export const projectNode = makeGlobalNode({
             where project_id = ${id} and ${within(from)}`
       })
 
-      /** The same repository under an earlier identifier: all that hangs on it gets the new one. */
-      const rename = Effect.fnUntraced(function* (old: ProjectRow, id: string) {
+      /** What the checkout had under an earlier identifier gets the new one. */
+      const rename = Effect.fnUntraced(function* (old: ProjectRow, id: string, previous: string | undefined) {
         const { name, icon_url, icon_url_override, icon_color, commands, time_created, time_initialized } = old
         const kept = { name, icon_url, icon_url_override, icon_color, commands, time_created, time_initialized }
         yield* db`update project set ${db.update(kept)} where id = ${id} and name is null`
-        for (const table of ["session", "workspace", "permission", "project_directory"])
+        // another repository in the same place may do nothing that the user allowed the old one
+        const answers = old.id === previous ? ["permission"] : []
+        for (const table of ["session", "workspace", "project_directory", ...answers])
           yield* db`update or ignore ${db(table)} set project_id = ${id} where project_id = ${old.id}`
         for (const table of ["permission", "project_directory"])
           yield* db`delete from ${db(table)} where project_id = ${old.id}`
@@ -329,6 +331,8 @@ export const projectNode = makeGlobalNode({
         const known = yield* db<ProjectRow>`select * from project where id <> ${globalProjectID} and (
           ${db.in("id", previous ? [id, previous] : [id])} or worktree = ${worktree}
           or id in (select project_id from project_directory where directory = ${directory}))`
+        // named after its place alone: there may have been another one
+        if (id.startsWith(clonePrefix) && previous !== id) yield* db`delete from permission where project_id = ${id}`
         for (const old of known) {
           const isElsewhere = old.worktree !== worktree
           const isGone = isElsewhere && !(yield* files.isDir(old.worktree))
@@ -339,7 +343,7 @@ export const projectNode = makeGlobalNode({
             yield* db`update project set worktree = ${worktree} where id = ${id}`
             yield* removeSandbox(id, worktree)
           }
-          if (old.id !== id && (isMoved || old.worktree === worktree)) yield* rename(old, id)
+          if (old.id !== id && (isMoved || old.worktree === worktree)) yield* rename(old, id, previous)
         }
         const strangers = db.in("project_id", [
           globalProjectID,
@@ -349,8 +353,14 @@ export const projectNode = makeGlobalNode({
           yield* db`update ${db(table)} set project_id = ${id}
             where ${strangers} and ${db.or([within(directory), within(worktree)])}`
         yield* db`delete from project_directory where ${strangers} and directory = ${directory}`
-        // answers of a folder without a repository are kept under its path
-        yield* db`update or ignore permission set project_id = ${id} where project_id = ${directory}`
+        // answers of a folder without a repository are kept under its path. A clone is no such folder any more
+        const answers = yield* db`select id from permission where project_id = ${directory} limit 1`
+        if (answers.length) {
+          const repository = previous ? undefined : yield* git.discover(directory)
+          if (!repository || !(yield* git.remoteUrl(repository)))
+            yield* db`update or ignore permission set project_id = ${id} where project_id = ${directory}`
+          yield* db`delete from permission where project_id = ${directory}`
+        }
         for (const old of known) if (old.id !== id) yield* removeSandbox(old.id, directory)
       })
 
