@@ -10,6 +10,8 @@ import { buffer } from "node:stream/consumers"
 import { setTimeout } from "node:timers/promises"
 import { batchLine } from "./batch.ts"
 import { childEnvironment } from "./child-environment.ts"
+import { spawnDirectly } from "./direct-spawn.ts"
+import type { DirectChild } from "./direct-spawn.ts"
 import { errorMessage } from "../error.ts"
 import { makeGlobalNode } from "../node.ts"
 import { killGrace } from "../settings.ts"
@@ -85,25 +87,36 @@ const layer = Layer.effect(
       if (stdin !== undefined && command._tag !== "StandardCommand")
         return yield* failure(new Error(`stdin option only supports StandardCommand; received ${command._tag}`))
       const input = typeof stdin === "string" ? new TextEncoder().encode(stdin) : stdin
-      const capture = Effect.gen(function* () {
+      const output = new Capture(options.maxOutputBytes)
+      const errors = new Capture(options.maxErrorBytes)
+      const throughNode = Effect.gen(function* () {
         const child = yield* spawner.spawn(withInput(command, input ? Stream.make(input) : "ignore"))
-        const output = new Capture(options.maxOutputBytes)
-        const errors = new Capture(options.maxErrorBytes)
         const streams = options.combineOutput
           ? [output.fill(child.all)]
           : [output.fill(child.stdout), errors.fill(child.stderr)]
         const [exitCode] = yield* Effect.all([child.exitCode, ...streams], { concurrency: "unbounded" })
-        const empty = new Uint8Array()
-        return {
-          command: description,
-          exitCode,
-          stdout: options.combineOutput ? empty : output.bytes,
-          stderr: errors.bytes,
-          stdoutTruncated: !options.combineOutput && output.truncated,
-          stderrTruncated: errors.truncated,
-          ...(options.combineOutput && { output: output.bytes, outputTruncated: output.truncated }),
-        } satisfies RunResult
+        return exitCode
       }).pipe(Effect.scoped)
+      const isPlain = !input && !options.combineOutput
+      const capture = Effect.acquireUseRelease(
+        Effect.sync(() => (isPlain ? startDirectly(command) : undefined)),
+        (child): Effect.Effect<number, unknown> =>
+          child ? Effect.tryPromise({ try: () => exitCodeOf(child, output, errors), catch: failure }) : throughNode,
+        (child) => (child ? Effect.promise(() => endDirectly(child)) : Effect.void),
+      ).pipe(
+        Effect.map((exitCode): RunResult => {
+          const empty = new Uint8Array()
+          return {
+            command: description,
+            exitCode,
+            stdout: options.combineOutput ? empty : output.bytes,
+            stderr: errors.bytes,
+            stdoutTruncated: !options.combineOutput && output.truncated,
+            stderrTruncated: errors.truncated,
+            ...(options.combineOutput && { output: output.bytes, outputTruncated: output.truncated }),
+          }
+        }),
+      )
       const limited =
         timeout === undefined
           ? capture
@@ -163,10 +176,7 @@ const withDefaults = (command: ChildProcess.Command): ChildProcess.Command => {
   if (command._tag === "PipedCommand")
     return ChildProcess.pipeTo(withDefaults(command.left), withDefaults(command.right), command.options)
   const { env, extendEnv, ...options } = command.options
-  const words = [command.command, ...command.args].map((word) =>
-    Redacted.isRedacted(word) ? Redacted.value(word) : word,
-  )
-  const line = options.shell ? undefined : batchLine(words)
+  const line = options.shell ? undefined : batchLine(wordsOf(command))
   return ChildProcess.make(line ?? command.command, line ? [] : command.args, {
     forceKillAfter: killGrace,
     windowsHide: true,
@@ -174,6 +184,32 @@ const withDefaults = (command: ChildProcess.Command): ChildProcess.Command => {
     ...(line && { shell: systemProgram("cmd.exe") }),
     env: env && !extendEnv ? env : childEnvironment(env),
   })
+}
+
+const plain = (text: string | Redacted.Redacted<string>) => (Redacted.isRedacted(text) ? Redacted.value(text) : text)
+const wordsOf = ({ command, args }: ChildProcess.StandardCommand) => [command, ...args.map(plain)]
+
+/** Nothing for a command that asks for more than a folder and an environment. */
+const startDirectly = (command: ChildProcess.Command): DirectChild | undefined => {
+  if (command._tag !== "StandardCommand") return undefined
+  const { cwd, env = {}, extendEnv = command.options.env === undefined, ...more } = command.options
+  if (Object.keys(more).length) return undefined
+  const given = Object.entries(extendEnv ? childEnvironment(env) : env)
+  const variables = given.flatMap(([name, value]) => (value === undefined ? [] : [[name, plain(value)]]))
+  return spawnDirectly(wordsOf(command), { cwd, env: Object.fromEntries(variables) })
+}
+
+const exitCodeOf = async (child: DirectChild, output: Capture, errors: Capture) => {
+  await Promise.all([once(child, "exit"), output.read(child.stdout), errors.read(child.stderr)])
+  if (child.exitCode === null) throw new Error(`The program was ended by ${child.signalCode}`)
+  return child.exitCode
+}
+
+/** Takes what the program has left behind along. */
+const endDirectly = async (child: DirectChild) => {
+  await stopGroup(child.pid, killGrace)
+  child.stdout.destroy()
+  child.stderr.destroy()
 }
 
 /** Input for the (first) program, unless it names its own. */
@@ -193,12 +229,15 @@ class Capture {
   constructor(limit = Infinity) {
     this.#room = limit
   }
-  readonly add = (chunk: Uint8Array) =>
-    Effect.sync(() => {
-      if (chunk.length > this.#room) this.truncated = true
-      if (this.#room > 0) this.#chunks.push(chunk.slice(0, this.#room))
-      this.#room = Math.max(0, this.#room - chunk.length)
-    })
+  #take(chunk: Uint8Array) {
+    if (chunk.length > this.#room) this.truncated = true
+    if (this.#room > 0) this.#chunks.push(chunk.slice(0, this.#room))
+    this.#room = Math.max(0, this.#room - chunk.length)
+  }
+  readonly add = (chunk: Uint8Array) => Effect.sync(() => this.#take(chunk))
+  async read(stream: AsyncIterable<Uint8Array>) {
+    for await (const chunk of stream) this.#take(chunk)
+  }
   fill<E>(stream: Stream.Stream<Uint8Array, E>) {
     return Stream.runForEach(stream, this.add)
   }
@@ -255,26 +294,33 @@ interface ProcessOptions {
   readonly timeout?: number
 }
 
+type Running = Child | DirectChild
+
 /** Runs programs for code that has no services at hand. */
 export const Process = {
   spawn(
     argv: ReadonlyArray<string>,
     options: ProcessOptions & { readonly stdout?: Stdio; readonly stderr?: Stdio } = {},
-  ): Child & { readonly exited: Promise<number> } {
+  ): Running & { readonly exited: Promise<number> } {
     const [program, ...args] = argv
     if (!program) throw new Error("Command is required")
-    const { abort, kill = "SIGTERM", timeout = killGrace, env } = options
+    const { abort, kill = "SIGTERM", timeout = killGrace, cwd, shell, stdin = "ignore" } = options
+    const { stdout = "ignore", stderr = "ignore" } = options
     abort?.throwIfAborted()
-    const line = options.shell || options.verbatim ? undefined : batchLine(argv)
-    const child = start(line ?? program, line ? [] : args, {
-      cwd: options.cwd,
-      shell: line ? systemProgram("cmd.exe") : options.shell,
-      env: env === null ? {} : childEnvironment(env),
-      stdio: [options.stdin ?? "ignore", options.stdout ?? "ignore", options.stderr ?? "ignore"],
-      detached: process.platform !== "win32", // a group of its own, to be stopped as a whole
-      windowsHide: true,
-      ...(options.verbatim && { windowsVerbatimArguments: true }),
-    })
+    const env = options.env === null ? {} : childEnvironment(options.env)
+    const line = shell || options.verbatim ? undefined : batchLine(argv)
+    const isPlain = !shell && stdin === "ignore" && stdout === "pipe" && stderr === "pipe"
+    const child =
+      (isPlain && spawnDirectly(argv, { cwd, env })) ||
+      start(line ?? program, line ? [] : args, {
+        cwd,
+        shell: line ? systemProgram("cmd.exe") : shell,
+        env,
+        stdio: [stdin, stdout, stderr],
+        detached: process.platform !== "win32", // a group of its own, to be stopped as a whole
+        windowsHide: true,
+        ...(options.verbatim && { windowsVerbatimArguments: true }),
+      })
     let killing: NodeJS.Timeout | undefined
     const stop = () => {
       if (child.exitCode !== null || child.signalCode !== null) return
@@ -344,7 +390,7 @@ export const stopGroup = async (pid: number, grace: number): Promise<void> => {
   signal("SIGKILL")
 }
 
-const signalGroup = (child: Child, signal: NodeJS.Signals) => {
+const signalGroup = (child: Running, signal: NodeJS.Signals) => {
   if (child.pid === undefined) return
   if (process.platform === "win32") return void endTree(child.pid)
   try {

@@ -23,7 +23,10 @@ export const systemProgram = (name: string): string => {
 
 /** The full path of a program on the search path or among the downloaded ones. */
 export const which = (name: string): string | undefined =>
-  programPaths(name, { env: process.env, bin: Global.directories.bin, platform: process.platform }).find((path) => {
+  firstProgram(programPaths(name, { env: process.env, bin: Global.directories.bin, platform: process.platform }))
+
+export const firstProgram = (paths: ReadonlyArray<string>): string | undefined =>
+  paths.find((path) => {
     try {
       accessSync(path, constants.X_OK)
       return isFile(path)

@@ -1,0 +1,28 @@
+// Functions of the system's own C library, for the few things that Node has no call for.
+
+type Value = number | Buffer
+
+export interface CLibrary {
+  /** What a function that gives an "int" answers. Throws when the library hasn't got the function. */
+  readonly call: (name: string, ...values: ReadonlyArray<Value>) => number
+  /** Where the buffer lies; it stays there as long as somebody holds the buffer. */
+  readonly addressOf: (buffer: Buffer) => number
+}
+
+/** Throws where the package has no build for the system. */
+export const loadCLibrary = async (): Promise<CLibrary> => {
+  // the package tells glibc from musl by a report, which would look up the name of every open socket's peer
+  Object.assign(process.report, { excludeNetwork: true })
+  const { DataType, load, open } = await import("ffi-rs")
+  open({ library: "own", path: "" })
+  const given = (values: ReadonlyArray<Value>) => ({
+    library: "own",
+    paramsType: values.map((value) => (typeof value === "number" ? DataType.I64 : DataType.U8Array)),
+    paramsValue: [...values],
+  })
+  return {
+    call: (funcName, ...values) => load({ ...given(values), funcName, retType: DataType.I32 }),
+    // it gives its first argument back
+    addressOf: (buffer) => load({ ...given([buffer, buffer, 0]), funcName: "memmove", retType: DataType.I64 }),
+  }
+}
