@@ -1,37 +1,12 @@
 // Tools ask before they reach out of the project.
 import { Effect } from "effect"
-import { existsSync, readlinkSync, statSync } from "node:fs"
-import { dirname, join, parse, relative, resolve } from "node:path"
+import { existsSync, statSync } from "node:fs"
+import { dirname, join, parse, relative } from "node:path"
 import { namingRoot, requireInstance } from "../runtime/project/instance.ts"
 import type { Place } from "../runtime/project/instance.ts"
-import { contains, realPath } from "../runtime/system/path.ts"
+import { contains, realTarget } from "../runtime/system/path.ts"
 import type { NamedPath } from "./shell/command-line.ts"
 import type { ToolContext } from "./tool.ts"
-
-const linkAt = (path: string): string | undefined => {
-  try {
-    return readlinkSync(path)
-  } catch {
-    return undefined
-  }
-}
-
-/**
- * Where the path really leads. What doesn't exist yet counts from its nearest ancestor that does, also when a link leads
- * there: whoever writes to the link makes it.
- */
-export const realTarget = (path: string, links = 40): string => {
-  for (let ancestor = path; ; ancestor = dirname(ancestor))
-    try {
-      return join(realPath(ancestor), relative(ancestor, path))
-    } catch {
-      const parent = dirname(ancestor)
-      if (ancestor === parent) return path
-      const link = links > 0 ? linkAt(ancestor) : undefined // some lead in circles
-      if (link !== undefined)
-        return realTarget(join(resolve(realTarget(parent), link), relative(ancestor, path)), links - 1)
-    }
-}
 
 const isInProject = (project: Place, path: string): boolean =>
   contains(project.directory, path) || contains(namingRoot(project), path)

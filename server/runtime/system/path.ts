@@ -1,7 +1,7 @@
 // Paths as text and as keys. The platform is an argument where its rules differ.
 import { lookup } from "mrmime"
-import { realpathSync } from "node:fs"
-import { extname, posix, resolve as absolute, win32 } from "node:path"
+import { readlinkSync, realpathSync } from "node:fs"
+import { dirname, extname, join, posix, relative, resolve as absolute, win32 } from "node:path"
 import { home } from "../directories.ts"
 
 /** True for the same path, and for one that lies inside. */
@@ -70,4 +70,29 @@ export const resolve = (path: string): string => {
     if ((error as NodeJS.ErrnoException).code !== "ENOENT") throw error
     return normalizePath(full)
   }
+}
+
+const linkAt = (path: string): string | undefined => {
+  try {
+    return readlinkSync(path)
+  } catch {
+    return undefined
+  }
+}
+
+/**
+ * Where the path really leads. What doesn't exist yet counts from its nearest ancestor that does, also when a link leads
+ * there: whoever writes to the link makes it.
+ */
+export const realTarget = (path: string, links = 40): string => {
+  for (let ancestor = path; ; ancestor = dirname(ancestor))
+    try {
+      return join(realPath(ancestor), relative(ancestor, path))
+    } catch {
+      const parent = dirname(ancestor)
+      if (ancestor === parent) return path
+      const link = links > 0 ? linkAt(ancestor) : undefined // some lead in circles
+      if (link !== undefined)
+        return realTarget(join(absolute(realTarget(parent), link), relative(ancestor, path)), links - 1)
+    }
 }

@@ -7,7 +7,7 @@ import { permissions } from "../../runtime/config/migrate.ts"
 import { Global, globalNode } from "../../runtime/global.ts"
 import { namingRoot, requireInstance } from "../../runtime/project/instance.ts"
 import { makeGlobalNode } from "../../runtime/node.ts"
-import { builtInAgents, commonRules } from "./agents.ts"
+import { builtInAgents, commonRules, ruleResource } from "./agents.ts"
 
 /** The agents of the instance: ours, changed and extended by the configuration. */
 export class Agent extends Context.Service<
@@ -35,13 +35,11 @@ export const requireAgent = Effect.fnUntraced(function* (agents: Agent["Service"
   return yield* new AgentNotFoundError({ message: `Agent not found: "${name}".${available}` })
 })
 
-const pathPermissions = ["external_directory", "read", "edit"]
-
-/** The configuration's rules in their order. Paths may begin with the user's home. */
+/** The configuration's rules in their order. */
 const configuredRules = (rules: PermissionRules | undefined, home: string): PermissionRule[] =>
   (permissions(rules) ?? []).map(({ action, resource, effect }) => ({
     permission: action,
-    pattern: pathPermissions.includes(action) ? resource.replace(/^(~|\$HOME)(?=[\\/]|$)/, () => home) : resource,
+    pattern: ruleResource(action, resource, home),
     action: effect,
   }))
 

@@ -1,9 +1,10 @@
 // The agents that come with Corvane.
-import { join, relative, sep } from "node:path"
+import { isAbsolute, join, relative, sep } from "node:path"
 import type { Agent } from "../../../contract/agent.ts"
 import { browserMcpName } from "../../../contract/mcp.ts"
 import type { PermissionAction, PermissionRule } from "../../../contract/permission.ts"
 import { compaction_default, explore_default, summary_default, title_default } from "../../llm/prompts/hidden-agents.ts"
+import { realTarget } from "../../runtime/system/path.ts"
 
 interface Places {
   readonly data: string
@@ -19,6 +20,16 @@ const rule = (permission: string, pattern: string, action: PermissionAction): Pe
   pattern,
   action,
 })
+
+const pathPermissions = ["external_directory", "read", "edit"]
+
+/** What a configured rule is about. Tools ask for real paths: "~" and the links on a rule's way are followed, too. */
+export const ruleResource = (permission: string, written: string, home: string): string => {
+  if (!pathPermissions.includes(permission)) return written
+  const path = written.replace(/^(~|\$HOME)(?=[\\/]|$)/, () => home)
+  const [, head = "", rest = ""] = /^(.*?)([\\/][^\\/]*[*?].*)?$/s.exec(path) ?? []
+  return isAbsolute(head) ? realTarget(head) + rest : path
+}
 
 /** What the agent's tools may reach outside the project. */
 const outsideRules = ({ data, tmp }: Places) => [

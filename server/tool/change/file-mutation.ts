@@ -8,7 +8,7 @@ import { FileSystemError } from "../../runtime/system/file-system.ts"
 import { withLock } from "../../runtime/system/lock.ts"
 import { createUserFile, removeUserFile, writeUserFile } from "../../runtime/system/user-file.ts"
 import { makeGlobalNode } from "../../runtime/node.ts"
-import { realTarget } from "../external-directory.ts"
+import { realTarget } from "../../runtime/system/path.ts"
 
 export interface MutationTarget {
   /** The real path: absolute, links resolved. */

@@ -5,8 +5,7 @@ import { dirname, isAbsolute, join, relative, sep } from "node:path"
 import { FSUtil, fsUtilNode } from "../../runtime/system/file-system.ts"
 import { Location, locationNode } from "../../runtime/project/instance.ts"
 import { makeLocationNode } from "../../runtime/node.ts"
-import { contains, pathFrom, realPath } from "../../runtime/system/path.ts"
-import { realTarget } from "../external-directory.ts"
+import { contains, pathFrom, realPath, realTarget } from "../../runtime/system/path.ts"
 import type { MutationTarget } from "./file-mutation.ts"
 
 interface LocationTarget extends MutationTarget {

@@ -5,7 +5,7 @@ import { readFile, stat } from "node:fs/promises"
 import type { SessionID } from "../../../contract/identifier.ts"
 import { makeGlobalNode } from "../../runtime/node.ts"
 import { Database, databaseNode } from "../../runtime/store/database.ts"
-import { realTarget } from "../external-directory.ts"
+import { realTarget } from "../../runtime/system/path.ts"
 import { settings } from "../settings.ts"
 
 export type Content = string | Uint8Array
