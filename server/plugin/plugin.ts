@@ -179,7 +179,7 @@ const inputOf = (instance: InstanceContext, adapters: WorkspaceAdapters["Service
     worktree: publicWorktree(instance),
     directory,
     experimental_workspace: {
-      register: (type, adapter) => adapters.registerAdapter(project.id, type, adapter),
+      register: (type, adapter) => adapters.registerAdapter(instance, type, adapter),
     },
     get serverUrl() {
       return serverUrl()

@@ -9,7 +9,7 @@ import { join } from "node:path"
 import { text } from "node:stream/consumers"
 import { afterAll, expect, onTestFinished, test, vi } from "vitest"
 import { EventID, WorkspaceID } from "../../contract/identifier.ts"
-import { makeRepository, writeFiles } from "../../testkit/fixtures/repository.ts"
+import { git, makeRepository, writeFiles } from "../../testkit/fixtures/repository.ts"
 import { AppRuntime } from "../app.ts"
 import { InstanceStore } from "../runtime/project/instance-store.ts"
 import { GlobalBus } from "../runtime/store/bus.ts"
@@ -192,6 +192,16 @@ test("workspaces are recorded when they exist, and only then", async () => {
   await run(sessions.setWorkspace({ sessionID, workspaceID: unreachable.id }))
   expect(await run(workspaces.remove(unreachable.id))).toEqual(unreachable)
   expect((await run(sessions.get(sessionID))).workspaceID).toBeUndefined()
+})
+
+test("a plug-in's workspaces stay with the project when its identifier changes", async () => {
+  const { client, directory, projectID } = await setUp()
+  const worktree = join(directory, "..", "second")
+  git(directory, "worktree", "add", worktree)
+  git(directory, "remote", "set-url", "origin", "https://example.org/other.git")
+  await agent.server.client({ directory: worktree }).project.current()
+  expect((await client.project.current()).data.id).not.toBe(projectID)
+  expect((await client.experimental.workspace.adapter.list()).data.map(({ type }) => type)).toEqual(["worktree", "far"])
 })
 
 test("waiting for an event ends with its time, its signal or a predicate that throws", async () => {

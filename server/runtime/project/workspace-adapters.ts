@@ -44,7 +44,8 @@ export interface WorkspaceAdapter {
 export class WorkspaceAdapters extends Context.Service<
   WorkspaceAdapters,
   {
-    readonly registerAdapter: (projectID: string, type: string, adapter: WorkspaceAdapter) => void
+    /** For the project that the instance serves, also when that gets another identifier. */
+    readonly registerAdapter: (instance: InstanceContext, type: string, adapter: WorkspaceAdapter) => void
     /** By their types. */
     readonly of: (projectID: string) => ReadonlyMap<string, WorkspaceAdapter>
   }
@@ -53,12 +54,19 @@ export class WorkspaceAdapters extends Context.Service<
 export const workspaceAdaptersNode = makeGlobalNode({
   service: WorkspaceAdapters,
   implementation: Layer.sync(WorkspaceAdapters, () => {
-    const projects = new Map<string, ReadonlyMap<string, WorkspaceAdapter>>()
-    const of = (projectID: string) => projects.get(projectID) ?? new Map<string, WorkspaceAdapter>()
+    const registered = new Map<string, readonly [InstanceContext, type: string, WorkspaceAdapter]>()
     return {
-      of,
-      registerAdapter: (projectID, type, adapter) =>
-        void projects.set(projectID, new Map(of(projectID)).set(type, adapter)),
+      of: (projectID) =>
+        new Map(
+          [...registered.values()].flatMap(([{ project }, type, adapter]) =>
+            project.id === projectID ? [[type, adapter]] : [],
+          ),
+        ),
+      registerAdapter: (instance, type, adapter) => {
+        const key = JSON.stringify([instance.directory, type])
+        registered.delete(key) // of several checkouts the last one counts
+        registered.set(key, [instance, type, adapter])
+      },
     }
   }),
 })
