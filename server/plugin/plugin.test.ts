@@ -90,14 +90,22 @@ test("a plug-in changes what a tool does, and an edited one acts after the next 
 
 test("what a plug-in adds to the configuration outlives changes of it", async () => {
   const { client } = await openFolder("adds", ["./own.js"], {
-    "own.js": `export default { id: "own", server: () => ({
-      config: (document) => { document.agent = { ...document.agent, added: { description: "A" } } },
-    }) }`,
+    "own.js": `import { setTimeout } from "node:timers/promises"
+      const added = { npm: "@ai-sdk/openai-compatible", api: "http://127.0.0.1:1", models: { m: {} } }
+      export default { id: "own", server: () => ({
+        config: async (document) => {
+          await setTimeout(200)
+          document.provider = { ...document.provider, added }
+        },
+      }) }`,
   })
-  const agents = async () => (await client.app.agents()).data.map(({ name }) => name)
-  await expect.poll(agents).toContain("added")
+  const connected = async () => (await client.provider.list()).data.connected
+  await expect.poll(connected).toContain("added")
   await (await openFolder("elsewhere", [])).client.config.update({ config: { username: "ana" } })
-  expect(await agents()).toContain("added")
+  // the first one waits for the plug-in, and leaves; the others must not take what is there by then
+  void client.provider.list({}, { signal: AbortSignal.timeout(100) }).catch(() => {})
+  const meanwhile = await Promise.all([connected(), connected()])
+  expect([...meanwhile, await connected()]).toEqual(Array(3).fill(["local", "added"]))
 })
 
 test("one that throws fails that one call", async () => {

@@ -1,4 +1,4 @@
-import { Context, Effect, Layer } from "effect"
+import { Context, Effect, Fiber, Layer, Option, Semaphore } from "effect"
 import { stripComments } from "jsonc-parser"
 import { statSync } from "node:fs"
 import { dirname, join } from "node:path"
@@ -24,7 +24,7 @@ import { loadAgents, loadCommands, loadModes } from "./markdown.ts"
 import { mergeDocuments, withoutOlderKeys } from "./merge.ts"
 import type { ConfigDocument } from "./merge.ts"
 import { jsonc, schema } from "./parse.ts"
-import { documentNames } from "./settings.ts"
+import { amendmentPatience, documentNames } from "./settings.ts"
 import { globalSources, instanceSources, projectFolders } from "./sources.ts"
 import type { Source } from "./sources.ts"
 import { substitute } from "./substitute.ts"
@@ -70,7 +70,14 @@ const layer = Layer.effect(
     const packages = yield* PackageInstaller
     let generation = 0 // counts the changes: what an instance has read before is read again
     const instances = yield* makeInstanceState(() =>
-      Effect.succeed({ generation: -1, info: emptyInfo, print: "", amendment: (() => Effect.void) as Amendment }),
+      Effect.sync(() => ({
+        generation: -1,
+        info: emptyInfo,
+        print: "",
+        amendment: (() => Effect.void) as Amendment,
+        amended: undefined as Fiber.Fiber<void> | undefined,
+        reading: Semaphore.makeUnsafe(1),
+      })),
     )
 
     const read = Effect.gen(function* () {
@@ -79,13 +86,25 @@ const layer = Layer.effect(
       const info = yield* readSources(sources)
       return { generation: current, info, print: yield* fingerprint(sources, info) }
     })
-    /** First there, then amended: who amends may ask for it. */
-    const take = (state: Effect.Success<typeof instances.get>, now: Effect.Success<typeof read>) =>
-      Effect.suspend(() => Object.assign(state, now).amendment(now.info))
+    type State = Effect.Success<typeof instances.get>
+    /** Amended to the end, whoever has asked for it and leaves. */
+    const take = (state: State, now: Effect.Success<typeof read>) =>
+      Effect.suspend(() => Effect.forkDetach(state.amendment(now.info), { startImmediately: true })).pipe(
+        Effect.map((amended) => Object.assign(state, now, { amended })),
+        Effect.uninterruptible,
+      )
+    const amended = Effect.fnUntraced(function* ({ info, amended }: State) {
+      if (!amended) return info
+      const isDone = Effect.timeoutOption(Fiber.await(amended), amendmentPatience)
+      // who amends may ask for it, too. A copy, so that nobody keeps what was made from it
+      return Option.isSome(yield* isDone) ? info : { ...info }
+    })
     const get = Effect.fn("Config.get")(function* () {
       const state = yield* instances.get
-      if (state.generation !== generation) yield* take(state, yield* read)
-      return state.info
+      const isCurrent = () => state.generation === generation
+      const renew = Effect.suspend(() => (isCurrent() ? Effect.void : Effect.flatMap(read, (now) => take(state, now))))
+      if (!isCurrent()) yield* state.reading.withPermit(renew)
+      return yield* amended(state)
     }, Effect.provide(services))
 
     const refresh = Effect.fn("Config.refresh")(function* () {
@@ -93,7 +112,7 @@ const layer = Layer.effect(
       if (state.generation !== generation) return false // read anew in any case
       const now = yield* read
       if (now.print === state.print) return false
-      yield* take(state, now)
+      yield* amended(yield* take(state, now))
       return true
     }, Effect.provide(services))
 

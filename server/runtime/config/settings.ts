@@ -3,5 +3,7 @@ export const managedFolder = "/Library/Managed Preferences"
 export const managedDomain = "ai.corvane.desktop"
 /** In a project. */
 export const projectFolder = ".kestrune"
+/** How long a changed document waits for what plug-ins do to it. In milliseconds. */
+export const amendmentPatience = 3000
 /** In the order in which they are read. */
 export const documentNames = ["kestrune.json", "kestrune.jsonc"]
