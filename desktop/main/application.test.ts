@@ -95,6 +95,11 @@ test("the question about a window that hangs goes when it answers again, and Ent
   }
   const { buttons, default: first } = fake.shown[0] as unknown as MessageOptions
   expect(buttons[first]).toBe(DESKTOP_NATIVE_ENGLISH["desktop.recovery.action.keepWaiting"])
+  fake.answers.push(new Promise(() => {}), 0)
+  page.emit("unresponsive")
+  page.emit("gone", { reason: "oom", exitCode: 1 }) // to wait would help no more
+  await vi.waitUntil(() => fake.ended === "relaunch")
+  expect(fake.shown.at(-1)!.message).toBe(DESKTOP_NATIVE_ENGLISH["desktop.recovery.terminated"])
   await end(fake)
 })
 

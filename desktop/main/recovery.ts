@@ -61,38 +61,37 @@ export const installRecoveryHandlers = (services: Services, window: AppWindow, i
   const sampler = createUnresponsiveSampler(window, id, desktopLog)
   const report = (message: string, fields: object = {}) =>
     desktopLog.log("window", message, { window: id, currentUrl: page.url(), ...fields }, "error")
-  let isAsking = false
-  const offer = async (trouble: Trouble, values: Record<string, unknown> = {}, signal?: AbortSignal) => {
-    if (isAsking) return
-    isAsking = true
+  let asking: Promise<void> | undefined
+  const offer = (trouble: Trouble, values: Record<string, unknown> = {}, signal?: AbortSignal) => {
     const about = { window, sampler, ...(signal && { signal }) }
-    await offerRecovery(services, trouble, { window: id, ...values }, about).catch((error: unknown) =>
-      report("recovery dialog failed", { error }),
-    )
-    isAsking = false
+    asking ??= offerRecovery(services, trouble, { window: id, ...values }, about)
+      .catch((error: unknown) => report("recovery dialog failed", { error }))
+      .finally(() => (asking = undefined))
   }
   let hang: AbortController | undefined
 
   page.on("loadFailed", ({ url, code, description, mainFrame, provisional }) => {
     const event = provisional ? "did-fail-provisional-load" : "did-fail-load"
     report("renderer load failed", { event, code, description, url, mainFrame })
-    if (mainFrame && code !== aborted) void offer("loadFailed", { url, code, description })
+    if (mainFrame && code !== aborted) offer("loadFailed", { url, code, description })
   })
   page.on("committed", ({ url, httpStatus }) => {
     if (httpStatus < 400) return
     report("renderer load failed", { event: "committed", code: httpStatus, url, mainFrame: true })
-    void offer("loadFailed", { url, code: httpStatus, description: "" })
+    offer("loadFailed", { url, code: httpStatus, description: "" })
   })
-  page.on("gone", ({ reason, exitCode }) => {
+  page.on("gone", async ({ reason, exitCode }) => {
     sampler.stopAndFlush()
     report("renderer process gone", { reason, exitCode })
-    void offer("terminated", { reason, code: exitCode ?? nativeText("desktop.recovery.unknown") })
+    hang?.abort() // there is nothing to wait for any more
+    await asking
+    offer("terminated", { reason, code: exitCode ?? nativeText("desktop.recovery.unknown") })
   })
   page.on("unresponsive", () => {
     report("renderer unresponsive")
     sampler.start()
     hang = new AbortController()
-    void offer("unresponsive", {}, hang.signal)
+    offer("unresponsive", {}, hang.signal)
   })
   page.on("responsive", () => {
     report("renderer responsive")

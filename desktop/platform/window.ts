@@ -118,7 +118,9 @@ export class BrowserWindow implements AppWindow {
       if (this.#missed > 2) this.page.emit("responsive")
       this.#missed = 0
     }
-    this.page.send("Runtime.evaluate", { expression: "0" }).then(answered, () => {})
+    // a value alone would also come from a hanging page, while its call stack is taken
+    const expression = "Promise.resolve()"
+    this.page.send("Runtime.evaluate", { expression, awaitPromise: true }).then(answered, () => {})
     void this.#opened.zoom.then((zoom) => zoom ?? this.moved()) // without the helper nothing else tells
   }
 

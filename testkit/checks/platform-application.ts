@@ -256,8 +256,12 @@ async function tryEverything() {
     const hangs = new Promise<void>((resolve) => window.page.on("unresponsive", resolve))
     inPage(window, "{ const forEver = () => { for (;;); }; forEver() }").catch(() => {})
     await hangs
+    let answers = false
+    window.page.on("responsive", () => (answers = true))
     const stack = await window.page.callStack()
     if (!stack.includes("at forEver")) throw new Error(`The stack is: ${stack}`)
+    await sleep(100)
+    expect(false, answers) // it only stood still to be looked at
     window.close()
     await until(() => !window.alive)
   })
