@@ -51,6 +51,7 @@ export class BrowserPartition implements Partition {
 
   async clear() {
     const cleared = this.end().then(() => rm(this.#profile, { recursive: true, force: true, maxRetries: 5 }))
+    this.#browser = this.#jar = undefined // who comes from now on waits for the next one
     this.#cleared = cleared.catch(() => {})
     await cleared
   }
@@ -85,13 +86,13 @@ export class BrowserPartition implements Partition {
   }
 
   #running(): Promise<BrowserProcess> {
-    this.#browser ??= this.#cleared
-      .then(() => this.#start())
-      .catch((error: unknown) => {
-        this.#browser = undefined
-        throw error
-      })
-    return this.#browser
+    if (this.#browser) return this.#browser
+    const browser = (this.#browser = this.#cleared.then(() => this.#start()))
+    const forget = () => {
+      if (this.#browser === browser) this.#browser = this.#jar = undefined
+    }
+    browser.then(({ exited }) => exited.then(forget), forget)
+    return browser
   }
 
   async #start() {
@@ -106,7 +107,6 @@ export class BrowserPartition implements Partition {
     ])
     const { root } = browser
     void browser.exited.then(() => {
-      this.#browser = this.#jar = undefined
       for (const page of this.#pages.values()) {
         page.emit("gone", { reason: "browser-ended", exitCode: 0 })
         page.ended()

@@ -344,8 +344,9 @@ async function tryEverything() {
     const refused = view.page.load("http://127.0.0.1:9/")
     expect("ERR_UNSAFE_PORT", await refused.catch((error: Error) => error.message))
     view.close()
-    await platform.partition("check").clear()
-    expect("undefined", await cookies())
+    const cleared = platform.partition("check").clear()
+    expect("undefined", await cookies()) // it waits for the next browser
+    await cleared
   })
   await check("dialogs: the system's own", "real", async () => {
     outsideAnswers("zenity", "Later", 1)
