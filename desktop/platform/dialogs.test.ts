@@ -4,10 +4,12 @@ import { delimiter, join } from "node:path"
 import { afterAll, afterEach, expect, test, vi } from "vitest"
 import { fakePlatform } from "../../testkit/fakes/platform.ts"
 import { isRunning } from "../../testkit/drivers/running.ts"
-import { dialogs } from "./dialogs.ts"
+import { dialogs, type AskInWindow } from "./dialogs.ts"
+import type { WindowOptions } from "./types.ts"
 
 const folder = mkdtempSync(join(tmpdir(), "corvane-dialogs-"))
 const { PATH } = process.env
+const place: WindowOptions = { id: "w", bounds: {}, title: "", background: "", titleBar: "system" }
 afterEach(() => {
   process.env.PATH = PATH
   vi.restoreAllMocks()
@@ -19,13 +21,7 @@ test.runIf(process.platform === "linux")(
   async () => {
     writeFileSync(join(folder, "zenity"), `#!/bin/sh\necho $$ >> ${folder}/pids\nexec sleep 60\n`, { mode: 0o755 })
     process.env.PATH = [folder, PATH].join(delimiter)
-    const owner = await fakePlatform().platform.windows.open({
-      id: "w",
-      bounds: {},
-      title: "",
-      background: "",
-      titleBar: "system",
-    })
+    const owner = await fakePlatform().platform.windows.open(place)
     const { open, message } = dialogs(() => Promise.reject(new Error("zenity is there")))
     const over = new AbortController()
     const asked = { kind: "info", message: "", default: 0, cancel: 1 } as const
@@ -45,9 +41,16 @@ test.runIf(process.platform === "linux")(
 )
 
 test.runIf(process.platform === "linux")(
-  "without zenity a file is typed, and a folder is left to the page",
+  "without zenity a file is typed, a folder is left to the page, and a question goes with its window, too",
   async () => {
     process.env.PATH = join(folder, "nothing")
+    const owner = await fakePlatform().platform.windows.open(place)
+    const whenClosed: AskInWindow = async ({ cancel }, signal) => {
+      owner.close()
+      return { button: signal?.aborted ? cancel : 0, path: "" }
+    }
+    const asked = { kind: "info", message: "", buttons: ["Yes", "No"], default: 0, cancel: 1 } as const
+    expect(await dialogs(whenClosed).message({ owner, ...asked, buttons: [...asked.buttons] })).toBe(1)
     const { open } = dialogs(async () => ({ button: 0, path: "/a" }))
     expect(await open({ what: "files", multiple: false, title: "" })).toEqual(["/a"])
     await expect(open({ what: "directories", multiple: false, title: "" })).rejects.toThrow("no program")

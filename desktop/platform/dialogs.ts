@@ -44,6 +44,22 @@ const isInstalled = (program: string) =>
     () => false,
   )
 
+/** A window of ours goes with its owner, too. */
+const askBeside = async (
+  owner: AppWindow | undefined,
+  askInWindow: AskInWindow,
+  asked: Parameters<AskInWindow>[0],
+  signal?: AbortSignal,
+) => {
+  const closed = new AbortController()
+  const off = owner?.onChange((what) => what === "closed" && closed.abort())
+  try {
+    return await askInWindow(asked, AbortSignal.any([closed.signal, ...(signal ? [signal] : [])]))
+  } finally {
+    off?.()
+  }
+}
+
 const separator = "\u001f" // in no path that anybody has
 
 export const dialogs = (askInWindow: AskInWindow): Dialogs => ({
@@ -56,7 +72,8 @@ export const dialogs = (askInWindow: AskInWindow): Dialogs => ({
       return run(owner, "osascript", ["-l", "JavaScript", "-e", macAlert], said).then(() => first)
     if (buttons.length === 1 && process.platform === "win32")
       return run(owner, "powershell", ["-NoProfile", "-STA", "-Command", windowsAlert], said).then(() => first)
-    if (process.platform !== "linux" || !(await isInstalled("zenity"))) return (await askInWindow(asked, signal)).button
+    if (process.platform !== "linux" || !(await isInstalled("zenity")))
+      return (await askBeside(owner, askInWindow, asked, signal)).button
     const others = buttons.flatMap((label, index) => (index === first ? [] : [`--extra-button=${label}`]))
     const args = [
       `--${kind}`,
@@ -98,7 +115,7 @@ const choose = async (choice: Choice, askInWindow: AskInWindow): Promise<string[
     if (what === "directories") throw new Error("There is no program to choose a folder with") // the page has its own
     // Escape and closing the window cancel, in every language
     const line = { buttons: ["OK"], default: 0, cancel: -1, path: path ?? "" }
-    const answer = await askInWindow({ kind: "info", message: title, ...line })
+    const answer = await askBeside(owner, askInWindow, { kind: "info", message: title, ...line })
     return answer.button === 0 && answer.path ? [answer.path] : null
   }
   // capitals count there, and cameras write them
