@@ -152,7 +152,8 @@ const restartWithBrowser = (services: Services, setQuitting: () => void) => {
     setQuitting() // the windows come back with the next start
   })
   app.onAllWindowsClosed(() => {
-    if (!crash) return void app.quit()
+    // one that has ended well was asked to, by the user or by a system that ends the session
+    if (!crash?.exitCode) return void app.quit()
     const { reason, exitCode: code } = crash
     services.desktopLog.log("main", "the browser has ended", { reason, code }, "error")
     offerRecovery(services, "terminated", { window: app.name, reason, code }).catch(() => app.quit())

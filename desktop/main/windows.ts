@@ -33,8 +33,7 @@ export const createMainWindows = async (services: Services) => {
     },
   })
 
-  /** A new window, or one of an earlier start when its id is given. */
-  const createMainWindow = async (id: string = crypto.randomUUID()): Promise<AppWindow> => {
+  const open = async (id: string): Promise<AppWindow> => {
     const state = stateOf(id)
     const beside = registry.lastFocused()?.bounds()
     const bounds = ((await state.get("bounds")) ?? {
@@ -68,6 +67,14 @@ export const createMainWindows = async (services: Services) => {
     const zoom = await state.get("zoom")
     if (typeof zoom === "number" && zoom !== 1) await window.setZoom(zoom).catch(() => {})
     window.page.load(`${schemeOrigin}/index.html`).catch(() => {}) // "loadFailed" tells
+    return window
+  }
+
+  let last: Promise<unknown> = Promise.resolve()
+  /** A new window, or one of an earlier start when its id is given. Each stands beside the one before. */
+  const createMainWindow = (id: string = crypto.randomUUID()): Promise<AppWindow> => {
+    const window = last.then(() => open(id))
+    last = window.catch(() => {})
     return window
   }
 
