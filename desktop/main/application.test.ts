@@ -11,10 +11,12 @@ import { startApplication } from "./application.ts"
 
 let folder: string
 let environment: NodeJS.ProcessEnv
+let listeners: NodeJS.UncaughtExceptionListener[]
 const usual = { ...settings }
 beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), "corvane-main-"))
   environment = { ...process.env }
+  listeners = process.listeners("uncaughtException")
   mkdirSync(join(folder, "page"))
   writeFileSync(join(folder, "page", "index.html"), "<title>Page</title>")
   const shell = join(folder, "shell")
@@ -26,6 +28,8 @@ beforeEach(() => {
 afterEach(() => {
   Object.assign(settings, usual)
   process.env = environment
+  for (const own of process.listeners("uncaughtException"))
+    if (!listeners.includes(own)) process.off("uncaughtException", own)
   rmSync(folder, { recursive: true, force: true })
 })
 
@@ -44,9 +48,9 @@ const end = (fake: Awaited<ReturnType<typeof start>>) => fake.platform.app.quit(
 test("windows come back where they stood, but not one that was closed long before the end", async () => {
   const first = await start()
   const [one] = first.windows
-  await first.call(one!, "runDesktopMenuAction", "window.new")
-  await first.call(one!, "runDesktopMenuAction", "window.new")
+  await Promise.all([1, 2].map(() => first.call(one!, "runDesktopMenuAction", "window.new")))
   const [, two, three] = first.windows
+  expect(three!.rect.x - two!.rect.x).toBe(30)
   one!.change("bounds", {}, { x: 11, y: 22, width: 700, height: 500 })
   await first.call(two!, "setZoomFactor", 1.4)
   await first.call(three!, "storeSet", `kestrune.window.${three!.id}.dat`, "tabs", "[]")
@@ -101,6 +105,19 @@ test("the question about a window that hangs goes when it answers again, and Ent
   await vi.waitUntil(() => fake.ended === "relaunch")
   expect(fake.shown.at(-1)!.message).toBe(DESKTOP_NATIVE_ENGLISH["desktop.recovery.terminated"])
   await end(fake)
+})
+
+test("a browser that was told to end takes the application with it, and one that has crashed comes back", async () => {
+  for (const [exitCode, ended] of [
+    [0, "quit"],
+    [128, "relaunch"],
+  ] as const) {
+    const fake = await start()
+    fake.answers.push(0)
+    fake.emit("gone", { kind: "page", name: "w", reason: "browser-ended", exitCode })
+    fake.emit("allWindowsClosed")
+    await vi.waitUntil(() => fake.ended === ended)
+  }
 })
 
 test("the page's files are served, and no others", async () => {
