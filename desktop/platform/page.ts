@@ -106,8 +106,10 @@ export class BrowserPage implements Page {
     this.#attached.reject(error)
     this.#removers.forEach((remove) => remove())
   }
+  /** At once where it has ended already. */
   onEnd(f: () => void) {
-    this.#removers.push(f)
+    if (this.#alive) this.#removers.push(f)
+    else f()
   }
   /** Settles when the page can be talked to. */
   get attached() {

@@ -66,7 +66,10 @@ export class BrowserPartition implements Partition {
     const { targetId } = await browser.root.send("Target.createTarget", { url: "about:blank" })
     const { sessionId } = await browser.root.send("Target.attachToTarget", { targetId, flatten: true })
     this.#pages.set(targetId, page)
-    page.onEnd(() => this.#pages.delete(targetId))
+    page.onEnd(() => {
+      this.#pages.delete(targetId)
+      browser.root.tell("Target.closeTarget", { targetId }) // it may have been closed before it was there
+    })
     // before the page takes its first address
     const session = browser.session(sessionId)
     const { userAgent } = await browser.root.send("Browser.getVersion")

@@ -343,7 +343,10 @@ async function tryEverything() {
     await until(async () => (await view.page.run("innerWidth", "page")) === 200)
     const refused = view.page.load("http://127.0.0.1:9/")
     expect("ERR_UNSAFE_PORT", await refused.catch((error: Error) => error.message))
+    const late = view.page.load(`http://127.0.0.1:${port}/never`).catch((error: Error) => error.message)
+    await sleep(100)
     view.close()
+    expect("The page has closed", await late)
     const cleared = platform.partition("check").clear()
     expect("undefined", await cookies()) // it waits for the next browser
     await cleared
