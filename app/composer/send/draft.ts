@@ -100,9 +100,7 @@ const deliverDraft = async (input: DraftDelivery): Promise<boolean> => {
     let isSent = false
     try {
       if ((await input.before?.()) === false) return false
-      await request().catch(async (error: unknown) => {
-        if (statusOf(error) !== undefined || !(await hasArrived(input, messageID))) throw error
-      })
+      await unlessArrived(request(), input.isStored, sessionID, messageID)
       return (isSent = true)
     } finally {
       if (!isSent)
@@ -146,14 +144,23 @@ export const messageLookup =
   (sessionID, messageID) =>
     api.session.isStored({ sessionID, messageID }, { signal: AbortSignal.timeout(settings.LOOKUP_TIMEOUT_MS) })
 
-/** Asks twice: the server may be storing it right now. */
-const hasArrived = async ({ isStored, draft }: DraftDelivery, messageID: MessageID) => {
+/** A lost answer is no failure when the server has the message. It is asked twice: it may be storing it right now. */
+export const unlessArrived = async (
+  request: Promise<unknown>,
+  isStored: DraftDelivery["isStored"],
+  sessionID: SessionID,
+  messageID: MessageID,
+): Promise<void> => {
   try {
-    if (await isStored(draft.sessionID, messageID)) return true
-    await new Promise((resolve) => setTimeout(resolve, settings.LOOKUP_AGAIN_MS))
-    return await isStored(draft.sessionID, messageID)
-  } catch {
-    return false
+    await request
+  } catch (error) {
+    if (statusOf(error) !== undefined) throw error
+    const ask = () => isStored(sessionID, messageID)
+    const askAgain = () => new Promise((resolve) => setTimeout(resolve, settings.LOOKUP_AGAIN_MS)).then(ask)
+    const hasArrived = await ask()
+      .then((isThere) => isThere || askAgain())
+      .catch(() => false)
+    if (!hasArrived) throw error
   }
 }
 

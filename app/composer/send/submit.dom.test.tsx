@@ -110,6 +110,26 @@ it("sends a command with its arguments, and a line of the shell, which takes no 
   ])
 })
 
+it("takes a line of the shell for sent when the server has it, though the connection broke", async () => {
+  const { server, sent } = working()
+  const answer = server.intercept!
+  const asked: unknown[] = []
+  server.intercept = async (request, operation) => {
+    if (operation === "session.message") return Response.json({ info: { id: asked.push(request.url) }, parts: [] })
+    const response = await answer(request, operation)
+    if (operation === "session.shell") throw new TypeError("Failed to fetch")
+    return response
+  }
+  const tabs = await useInApplication(useTabs, { server })
+  await tabs.newDraft({ server: "sidecar", directory: "/project" })
+  const drafting = await field()
+  await type("!")
+  await enter("git push")
+  await vi.waitUntil(() => sent.length === 2 && !drafting.isConnected && asked.length)
+  await new Promise((resolve) => setTimeout(resolve, 100))
+  expect((await field()).textContent).not.toContain("git push")
+})
+
 it.each([
   ["Hello", "session.promptAsync"],
   ["/greet Ada", "session.command"],

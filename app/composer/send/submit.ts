@@ -3,9 +3,11 @@ import { useParams } from "@solidjs/router"
 import { createSignal, onCleanup, useContext } from "solid-js"
 import { corvaneBranchIntent } from "../../../contract/branch-intent.ts"
 import { base64Encode } from "../../../contract/encode.ts"
+import type { MessageID } from "../../../contract/identifier.ts"
 import { Identifier } from "../../../contract/new-identifier.ts"
 import type { Session } from "../../../contract/session.ts"
 import { parseStrategyRequest } from "../../../contract/strategy.ts"
+import { messageIDOf } from "../../client/until-stored.ts"
 import { useLanguage, type TextKey } from "../../i18n/language.tsx"
 import { CorvaneProjectPeers } from "../../navigation/navigation-context.ts"
 import { useLocal, type Local } from "../../state/local.ts"
@@ -27,7 +29,7 @@ import { useSDK, useServerSync, useSync } from "../../sync/contexts.ts"
 import { showToast } from "../../ui/overlays/toast.tsx"
 import { setCursorPosition } from "../editor/caret.ts"
 import { settings } from "../settings.ts"
-import { arrivalAt, commandOf, messageLookup, sendFollowupDraft, type PromptDraft } from "./draft.ts"
+import { arrivalAt, commandOf, messageLookup, sendFollowupDraft, unlessArrived, type PromptDraft } from "./draft.ts"
 import { failureText } from "./failure.ts"
 import { useSessionStart, type NewSessionOptions } from "./new-session.ts"
 import { createPromptSubmissionState, type PromptSubmission } from "./submission.ts"
@@ -201,10 +203,13 @@ export const createPromptSubmit = (options: PromptSubmitOptions) => {
         (isSent) => isSent || back(),
         failed(isCommand ? "prompt.toast.commandSendFailed.title" : "prompt.toast.promptSendFailed.title"),
       )
-    else
-      api
-        .shell({ sessionID: session.id, id: Identifier.ascending("event"), command: text, ...choice })
-        .catch(failed("prompt.toast.shellSendFailed.title"))
+    else {
+      const id = Identifier.ascending("event")
+      const sending = api.shell({ sessionID: session.id, id, command: text, ...choice })
+      unlessArrived(sending, messageLookup(place.sdk), session.id, messageIDOf(id) as MessageID).catch(
+        failed("prompt.toast.shellSendFailed.title"),
+      )
+    }
     await started?.show()
   }
 

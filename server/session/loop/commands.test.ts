@@ -5,6 +5,7 @@ import { afterAll, expect, test } from "vitest"
 import { bash, call, say, startAgent } from "../../../testkit/drivers/agent.ts"
 import { until } from "../../../testkit/drivers/until.ts"
 import type { Answer } from "../../../testkit/fakes/model-server.ts"
+import { MessageID } from "../../../contract/identifier.ts"
 import { makeRepository, writeFiles } from "../../../testkit/fixtures/repository.ts"
 
 const agent = await startAgent()
@@ -43,6 +44,19 @@ test("the user's line prints what a terminal would, shows while it runs, and rea
   expect((await shell("sleep 600 & env")).state.output).not.toContain(agent.server.password)
   await prompt("And now?", say("Seen"))
   expect(text(requests[0].messages)).toMatch(/executed by the user.*привет.*And now/)
+})
+
+test("a line that is sent again under its identifier runs once", async () => {
+  const { client, sessionID, directory } = await open()
+  const line = {
+    sessionID,
+    messageID: MessageID.ascending(),
+    agent: "build",
+    command: "echo ran >> log; sleep 0.2; echo ok",
+  }
+  const send = async () => ((await client.session.shell(line)).data.parts[0] as any).state.output
+  expect([...(await Promise.all([send(), send()])), await send()]).toEqual(["ok\n", "ok\n", "ok\n"])
+  expect(readFileSync(join(directory, "log"), "utf8")).toBe("ran\n")
 })
 
 test("an endless line is stopped with its process; a prompt waits behind a line, and a line refuses a turn", async () => {

@@ -324,6 +324,25 @@ const layer = Layer.effect(
         )
       })
 
+    const runLine = Effect.fnUntraced(function* (request: ShellRequest) {
+      const { sessionID, messageID } = request
+      const session = yield* sessions.get(sessionID)
+      const earlier = messageID && (yield* sessions.message({ sessionID, messageID }))
+      if (earlier) return (yield* sessions.findMessage(sessionID, answers(earlier.info))) ?? earlier
+      const { providerID, modelID } = yield* Effect.gen(function* () {
+        const agent = yield* requireAgent(agents, request.agent)
+        return request.model ?? agent.model ?? (yield* lastModel(session))
+      }).pipe(Effect.catchCause((cause) => refuse(sessionID, cause)))
+      const gate = yield* Deferred.make<void>()
+      const work = instances
+        .holdInstance(shellTurn(request, { providerID, modelID }, gate))
+        .pipe(Effect.orDie, Effect.ensuring(Deferred.succeed(gate, undefined)))
+      const { info, parts } = yield* runs.startShell(sessionID, lastAnswer(sessionID), work, gate)
+      return { info, parts }
+    })
+    /** The lines that run, by their messages. */
+    const lines = new Map<MessageID, Fiber.Fiber<WithParts, Effect.Error<ReturnType<typeof runLine>>>>()
+
     const service: SessionPrompt["Service"] = SessionPrompt.of({
       prompt: Effect.fn("SessionPrompt.prompt")(function* (request, stored = Effect.void) {
         const session = yield* sessions.get(request.sessionID)
@@ -356,22 +375,18 @@ const layer = Layer.effect(
         return result
       }),
       shell: Effect.fn("SessionPrompt.shell")(function* (request) {
-        const { sessionID } = request
-        const session = yield* sessions.get(sessionID)
-        const { providerID, modelID } = yield* Effect.gen(function* () {
-          const agent = yield* requireAgent(agents, request.agent)
-          return request.model ?? agent.model ?? (yield* lastModel(session))
-        }).pipe(Effect.catchCause((cause) => refuse(sessionID, cause)))
-        const gate = yield* Deferred.make<void>()
-        const work = instances
-          .holdInstance(shellTurn(request, { providerID, modelID }, gate))
-          .pipe(Effect.orDie, Effect.ensuring(Deferred.succeed(gate, undefined)))
+        const { messageID } = request
+        // a client's repetition, or its browser's
+        const known = messageID && lines.get(messageID)
+        if (known) return yield* Fiber.join(known)
         // like a turn it goes on when the page that sent it is reloaded
-        const running = yield* runs
-          .startShell(sessionID, lastAnswer(sessionID), work, gate)
-          .pipe(Effect.provideService(AfterAnswer, undefined), Effect.forkDetach)
-        const { info, parts } = yield* Fiber.join(running)
-        return { info, parts }
+        const running = yield* runLine(request).pipe(
+          Effect.ensuring(Effect.sync(() => messageID && lines.delete(messageID))),
+          Effect.provideService(AfterAnswer, undefined),
+          Effect.forkDetach,
+        )
+        if (messageID) lines.set(messageID, running)
+        return yield* Fiber.join(running)
       }),
       summarize: Effect.fn("SessionPrompt.summarize")(function* ({ sessionID, providerID, modelID }) {
         const session = yield* sessions.get(sessionID)
