@@ -11,6 +11,7 @@ import { startModelServer } from "../../../testkit/fakes/model-server.ts"
 import { makeModel } from "../../../testkit/fixtures/models.ts"
 import { startRegistry } from "../../../testkit/fakes/registry.ts"
 import { Auth, authNode } from "../../auth/store/auth.ts"
+import { Config as ConfigService, configNode } from "../../runtime/config/config.ts"
 import { Flag } from "../../runtime/flag.ts"
 import { Global } from "../../runtime/global.ts"
 import { CurrentInstance } from "../../runtime/project/instance.ts"
@@ -51,7 +52,7 @@ const sources = {
   loadPackage: (npm: string) => import(npm),
 }
 
-layer(build(group([authNode, providerNode])), { excludeTestServices: true })("providers", (it) => {
+layer(build(group([authNode, configNode, providerNode])), { excludeTestServices: true })("providers", (it) => {
   it.effect("come from the configuration, the environment and stored keys, and say so", () =>
     Effect.gen(function* () {
       const provider = yield* Provider
@@ -175,6 +176,22 @@ layer(build(group([authNode, providerNode])), { excludeTestServices: true })("pr
         assert.deepStrictEqual({ ...installed }, { modelId: "m", provider: "other" } as never)
       }).pipe(instance(config))
     }),
+  )
+
+  it.effect("a step that began before a change takes nothing from those after it", () =>
+    Effect.gen(function* () {
+      const provider = yield* Provider
+      const before = yield* provider.getModel("local", "tiny")
+      yield* (yield* ConfigService).update({
+        provider: { local: { ...local().provider!.local, models: { tiny: { id: "new" } } } },
+      })
+      const used = [before, yield* provider.getModel("local", "tiny")]
+      const languages = yield* Effect.forEach(used, provider.getLanguage)
+      assert.deepStrictEqual(
+        languages.map(({ modelId }) => modelId),
+        ["tiny", "new"],
+      )
+    }).pipe(instance(local())),
   )
 
   it.effect("a custom provider follows no redirect", () =>

@@ -97,7 +97,8 @@ interface State {
   readonly providers: Providers
   readonly loaders: ReadonlyMap<string, Loaded>
   readonly adapters: Map<string, Adapter>
-  readonly languages: Map<string, LanguageModelV4>
+  /** By the record, not its name: a step that began before a change brings the older one. */
+  readonly languages: WeakMap<ProviderModel, LanguageModelV4>
 }
 
 const layer = Layer.effect(
@@ -137,7 +138,7 @@ const layer = Layer.effect(
         source,
         config: document,
         adapters: new Map(),
-        languages: new Map(),
+        languages: new WeakMap(),
       }
       return state
     })
@@ -181,8 +182,7 @@ const layer = Layer.effect(
 
     const getLanguage = Effect.fn("Provider.getLanguage")(function* (model: ProviderModel) {
       const { providers, loaders, adapters, languages, config } = yield* state
-      const name = `${model.providerID}/${model.id}`
-      const known = languages.get(name)
+      const known = languages.get(model)
       if (known) return known
       const { providerID } = model
       const variables = yield* environment.all()
@@ -205,7 +205,7 @@ const layer = Layer.effect(
             ? new ModelNotFoundError({ providerID, modelID: model.id, cause })
             : new ProviderInitError({ providerID, cause }),
       })
-      languages.set(name, language)
+      languages.set(model, language)
       return language
     })
 
