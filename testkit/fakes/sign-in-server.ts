@@ -18,7 +18,7 @@ export const startSignInServer = async () => {
     polls: [] as string[],
     /** Nobody enters a device's code, which soon expires. */
     isAbandoned: false,
-    /** By path: answers in place of the usual ones. */
+    /** By path: answers in place of the usual ones. They may name their status. */
     documents: {} as Record<string, (headers: Record<string, unknown>) => unknown>,
     /** What happens to the next answers on a socket, after their first words. */
     mishaps: [] as Array<(socket: WebSocket) => void>,
@@ -85,7 +85,7 @@ export const startSignInServer = async () => {
       return respond({ steps: [{ text: ["Hel", "lo"] }] }, pathname, fields, response)
     }
     const answer: any = orders.documents[pathname]?.(request.headers) ?? answerTo(pathname, fields)
-    response.writeHead(answer ? (answer.error ? 400 : 200) : 404).end(JSON.stringify(answer))
+    response.writeHead(answer ? (answer.status ?? (answer.error ? 400 : 200)) : 404).end(JSON.stringify(answer))
   })
   new WebSocketServer({ server }).on("connection", (socket, { headers: { authorization } }) => {
     const own = { socket, authorization, requests: 0 }

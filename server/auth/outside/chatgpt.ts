@@ -11,7 +11,16 @@ import { awaitBrowser, missingCode, onePending, wrongState } from "./loopback.ts
 import { createWebSocketFetch, titleHeader } from "./responses-socket.ts"
 import { settings, signInService } from "./settings.ts"
 import type { SignInService } from "./settings.ts"
-import { bearerFetch, claimsOf, freshCredential, OAUTH_DUMMY_KEY, postForm, postJson, tokensOf } from "./tokens.ts"
+import {
+  bearerFetch,
+  claimsOf,
+  freshCredential,
+  OAUTH_DUMMY_KEY,
+  postForm,
+  postJson,
+  RefusedError,
+  tokensOf,
+} from "./tokens.ts"
 import type { TokenAnswer } from "./tokens.ts"
 
 const provider = "ChatGPT"
@@ -42,7 +51,7 @@ const buildAuthorizeUrl = (
 
 const tokenRequest = async ({ issuer, clientID }: SignInService, what: string, fields: Record<string, string>) => {
   const { ok, status, json } = await postForm(`${issuer}/oauth/token`, { ...fields, client_id: clientID })
-  if (!ok) throw new Error(`Token ${what} failed: ${status}`)
+  if (!ok) throw new RefusedError(`Token ${what} failed: ${status}`, status)
   const answer = json as TokenAnswer
   const accountId = [answer.id_token, answer.access_token]
     .map(claimsOf)

@@ -39,13 +39,15 @@ const open = async (...script: Array<(socket: WebSocket) => void>) => {
   return { ask, sockets, frames, text: async (headers = {}) => (await ask(headers)).text() }
 }
 
-test("a session's requests share a socket, and a title goes over HTTP", async () => {
+test("a session's requests share a socket while their token is the same, and a title goes over HTTP", async () => {
   const answer = (socket: WebSocket) => ["two\nlines", completed].forEach((frame) => socket.send(frame))
-  const { text, sockets, frames } = await open(answer, answer)
+  const { text, sockets, frames } = await open(answer, answer, answer)
   expect(await text()).toBe(`data: two\ndata: lines\n\ndata: ${completed}\n\ndata: [DONE]\n\n`)
   expect(await text({ [titleHeader]: "true" })).toBe("http x-session-affinity")
   await text()
   expect([sockets.length, frames]).toEqual([1, Array(2).fill({ type: "response.create", model: "m" })])
+  await text({ authorization: "Bearer another account's" })
+  expect(sockets.length).toBe(2)
 })
 
 test("an error as the first frame is an HTTP error; an abort closes the socket", async () => {

@@ -173,6 +173,8 @@ interface SessionState {
   streamFailures: number
   socket?: WebSocket | undefined
   openedAt?: number
+  /** Whose socket it is. */
+  authorization?: string | null
 }
 
 export const createWebSocketFetch = (
@@ -222,7 +224,9 @@ export const createWebSocketFetch = (
     const signal = init.signal ?? undefined
     try {
       const { socket, openedAt = 0 } = session
-      if (!socket || socket.readyState !== socket.OPEN || Date.now() - openedAt >= maxConnectionAge) {
+      const authorization = headers.get("authorization")
+      const isOpen = socket && socket.readyState === socket.OPEN && Date.now() - openedAt < maxConnectionAge
+      if (!isOpen || session.authorization !== authorization) {
         hangUp(session)
         const own = Object.fromEntries(new Headers(outgoing?.headers))
         session.socket = await connectResponsesWebSocket({
@@ -231,7 +235,7 @@ export const createWebSocketFetch = (
           signal,
           timeout: connectTimeout,
         })
-        session.openedAt = Date.now()
+        Object.assign(session, { authorization, openedAt: Date.now() })
       }
     } catch (cause) {
       release(session, signal?.aborted ? "ended" : "failed")

@@ -115,6 +115,17 @@ test("two directories and another process with an expired token renew it once", 
   expect([issuer.seen.refreshes, sent]).toEqual([1, Array(3).fill(`Bearer ${stored("xai").access}`)])
 })
 
+test("a turn waits for an authorization server that is busy", async () => {
+  await signInBriefly()
+  vi.spyOn(llmSettings, "retryBase", "get").mockReturnValue(1)
+  onTestFinished(() => void vi.restoreAllMocks())
+  issuer.orders.documents["/oauth2/token"] = () => {
+    delete issuer.orders.documents["/oauth2/token"]
+    return { status: 503 }
+  }
+  expect(await (await converse("xai")).ask()).toBe("Hello")
+})
+
 test("a token that the server was started with is renewed once too, and stays out of the file", async () => {
   await signInBriefly()
   const before = stored("xai")

@@ -47,9 +47,23 @@ export const postForm = (url: string, fields: Record<string, string>, headers: R
 export const postJson = (url: string, value: object) =>
   request(url, { method: "POST", headers: { "content-type": "application/json" }, body: JSON.stringify(value) })
 
+export class RefusedError extends Error {
+  readonly status: number
+  constructor(message: string, status: number) {
+    super(message)
+    this.status = status
+  }
+}
+
 /** "WHAT failed (STATUS): DETAIL" */
 export const failed = (what: string, { status, text }: Answer, detail: unknown = text) =>
-  new Error(`${what} failed (${status})${typeof detail === "string" && detail ? `: ${detail}` : ""}`)
+  new RefusedError(`${what} failed (${status})${typeof detail === "string" && detail ? `: ${detail}` : ""}`, status)
+
+/** An authorization server that is busy speaks for the model, which is then asked again. */
+const inPlaceOfModel = (error: unknown) => {
+  if (!(error instanceof RefusedError) || (error.status !== 429 && error.status < 500)) throw error
+  return Response.json({ error: { message: error.message } }, { status: 503 })
+}
 
 /** Not every provider sends a new refresh token. */
 export const tokensOf = ({ access_token, refresh_token, expires_in = 3600 }: TokenAnswer, before = "") => {
@@ -86,7 +100,8 @@ export const bearerFetch =
     send: typeof fetch = patientFetch,
   ): typeof fetch =>
   async (input, init) => {
-    const own = await authorize(input instanceof Request ? input.url : String(input))
+    const own = await authorize(input instanceof Request ? input.url : String(input)).catch(inPlaceOfModel)
+    if (own instanceof Response) return own
     if (!own) return send(input, init)
     const headers = new Headers(input instanceof Request ? input.headers : undefined)
     const added = { ...own.headers, authorization: `Bearer ${own.token}`, "user-agent": userAgent }
