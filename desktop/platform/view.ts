@@ -1,6 +1,7 @@
 // An embedded view is a page of another, hidden browser, drawn into the window's page, which passes the input on.
 import type { Protocol } from "devtools-protocol"
 import type { Input } from "./in-page/canvas.ts"
+import { watchPickers, type Picker } from "./in-page/picker.ts"
 import { watchPointer } from "./in-page/pointer.ts"
 import { worldName, type BrowserPage } from "./page.ts"
 import type { BrowserPartition } from "./partition.ts"
@@ -60,10 +61,13 @@ export class BrowserView implements View {
       session.tell("Page.setInterceptFileChooserDialog", { enabled: true, cancel: true })
       session.on("Runtime.bindingCalled", ({ name, payload }) => {
         if (name === "corvanePointer") void this.#inWindow("point", payload)
+        if (name === "corvanePicker") this.#pick(JSON.parse(payload))
       })
-      session.tell("Runtime.addBinding", { name: "corvanePointer", executionContextName: worldName })
-      const source = `(${String(watchPointer)})(globalThis, corvanePointer)`
-      session.tell("Page.addScriptToEvaluateOnNewDocument", { source, worldName })
+      for (const [name, watch] of Object.entries({ corvanePointer: watchPointer, corvanePicker: watchPickers })) {
+        session.tell("Runtime.addBinding", { name, executionContextName: worldName })
+        const source = `(${String(watch)})(globalThis, ${name})`
+        session.tell("Page.addScriptToEvaluateOnNewDocument", { source, worldName })
+      }
     })
     this.#placing.catch(() => {})
     this.page.onEnd(() => {
@@ -128,6 +132,7 @@ export class BrowserView implements View {
   async #input(input: Input) {
     if (input.method === "Input.dispatchMouseEvent" && this.#dragged) return this.#drag(this.#dragged, input.params)
     if ("params" in input) return this.page.tell(input.method as any, input.params as any)
+    if (input.method === "choose") return this.page.run(`corvaneChoose(${JSON.stringify(input.value)})`, "isolated")
     if (input.method !== "copy") return this.page.emit(input.method)
     const selected = `(() => {
       const { activeElement: field } = document
@@ -135,6 +140,13 @@ export class BrowserView implements View {
     })()`
     const text = await this.page.run(selected, "isolated").catch(() => "")
     if (text) await this.#window.page.run(`navigator.clipboard.writeText(${JSON.stringify(text)})`, "isolated")
+  }
+
+  #pick(picker: Picker) {
+    // the browser's own, which nobody sees, would have the next keys
+    if (picker.type !== "select")
+      this.page.tell("Input.dispatchKeyEvent", { type: "rawKeyDown", key: "Escape", windowsVirtualKeyCode: 27 })
+    void this.#inWindow("pick", picker)
   }
 
   #drag(dragged: { data: Protocol.Input.DragData; isNew: boolean }, mouse: Protocol.Input.DispatchMouseEventRequest) {

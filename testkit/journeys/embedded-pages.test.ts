@@ -34,6 +34,7 @@ const files = {
     addEventListener("keyup", () => tell(field.value + " " + keys.filter((key) => !/[а-я]/i.test(key))))
     field.oninput = () => tell(field.value)
     choice.onchange = () => tell(choice.value)
+    day.onchange = () => setTimeout(() => tell(day.value), 300) // after the key has come up
     level.onchange = () => tell("level " + (level.value > 50))
     onscroll = () => tell("scrolled")
     onbeforeunload = (event) => event.preventDefault()
@@ -47,6 +48,7 @@ const files = {
     <a class="row" style="top: 0" href="second.html" target="_blank">Дальше</a>
     <input class="row" style="top: 50px" id="field">
     <select class="row" style="top: 100px" id="choice"><option>один<option>два</select>
+    <input class="row" style="top: 100px; left: 210px; width: 150px" type="date" id="day" value="2026-12-05">
     <button class="row" style="top: 250px" id="probe">Проба</button>
     <input class="row" style="top: 300px" type="file">
     <input class="row" style="top: 335px; margin: 0" type="range" id="level" value="0">
@@ -110,6 +112,10 @@ journey("a project's page is shown, used and inspected beside the conversation",
   await shoot(page, "preview-view")
   await click(180)
   await shows("два")
+  await page.mouse.click(area.x + 345, area.y + 120)
+  await expect(page.locator("html > input")).toBeAttached() // under the window's own calendar
+  for (const key of ["ArrowRight", "Enter"]) await page.keyboard.press(key)
+  await shows("2026-12-06")
   await drag([8, 355], [190, 355])
   await shows("level true")
   await drag([195, 70], [2, 70])

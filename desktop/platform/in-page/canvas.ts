@@ -1,5 +1,6 @@
 import type { Protocol } from "devtools-protocol"
 import type { Rect } from "../types.ts"
+import type { Picker } from "./picker.ts"
 
 /** What the user does in a view's canvas, as the view's own page is to get it. */
 export type Input = { view: string } & (
@@ -7,6 +8,7 @@ export type Input = { view: string } & (
   | { method: "Input.dispatchKeyEvent"; params: Protocol.Input.DispatchKeyEventRequest }
   | { method: "Input.insertText"; params: Protocol.Input.InsertTextRequest }
   | { method: "Input.imeSetComposition"; params: Protocol.Input.ImeSetCompositionRequest }
+  | { method: "choose"; value: string }
   | { method: "copy" | "focus" | "blur" }
 )
 
@@ -18,7 +20,7 @@ export type Input = { view: string } & (
 export const canvases = (page: any, send: (text: string) => void) => {
   if (page !== page.top) return
   const { document, Uint8Array, Blob, createImageBitmap } = page
-  const views = new Map<string, { canvas: any; field: any; scale: number }>()
+  const views = new Map<string, { canvas: any; field: any; scale: number; picker?: any }>()
   const held = (event: any) =>
     (event.altKey ? 1 : 0) | (event.ctrlKey ? 2 : 0) | (event.metaKey ? 4 : 0) | (event.shiftKey ? 8 : 0)
 
@@ -130,6 +132,29 @@ export const canvases = (page: any, send: (text: string) => void) => {
       const view = views.get(id)
       if (view) view.canvas.style.display = "none"
       view?.field.blur()
+      view?.picker?.remove()
+    },
+    /** Opens a picker of the window's own where the view's page has the field. */
+    pick(id: string, { type, place, attributes, options, scheme }: Picker) {
+      const view = views.get(id)
+      if (!view || view.canvas.style.display === "none") return
+      view.picker?.remove()
+      const picker = (view.picker = document.createElement(type === "select" ? "select" : "input"))
+      for (const [label, value] of options) picker.add(new page.Option(label, value))
+      if (type !== "select") picker.type = type
+      Object.assign(picker, attributes) // a value that isn't among the options leaves none chosen
+      const { x, y } = view.canvas.getBoundingClientRect()
+      const { scale } = view
+      picker.style.cssText = `all:initial;position:fixed;opacity:0;pointer-events:none;
+        color-scheme:${scheme};color:fieldtext;background:field;font:13px system-ui;
+        left:${x + place.x / scale}px;top:${y + place.y / scale}px;
+        width:${place.width / scale}px;height:${place.height / scale}px`
+      picker.tabIndex = -1
+      picker.ariaHidden = "true"
+      picker.addEventListener("input", () => tell({ view: id, method: "choose", value: picker.value }))
+      document.documentElement.append(picker)
+      picker.getBoundingClientRect() // without a layout its list would open in the window's corner
+      picker.showPicker()
     },
     point(id: string, shape: string) {
       const view = views.get(id)
@@ -139,6 +164,7 @@ export const canvases = (page: any, send: (text: string) => void) => {
       const view = views.get(id)
       view?.canvas.remove()
       view?.field.remove()
+      view?.picker?.remove()
       views.delete(id)
     },
     async draw(id: string, picture: string) {
