@@ -52,7 +52,11 @@ export const openStore = (git: Git["Service"], place: { project: Repository; dir
 
   const run = Effect.fnUntraced(function* (
     args: ReadonlyArray<string>,
-    { place = repository, ...input }: { place?: Repository; stdin?: string; env?: Record<string, string> } = {},
+    {
+      // a submodule may be gone with its folder
+      place = existsSync(worktree) ? repository : { ...repository, worktree: gitDirectory },
+      ...input
+    }: { place?: Repository; stdin?: string; env?: Record<string, string> } = {},
   ) {
     const { exitCode, stdout, stderr } = yield* git.run(place, args, { operation, ...input })
     if (exitCode === 0) return stdout
@@ -89,6 +93,7 @@ export const openStore = (git: Git["Service"], place: { project: Repository; dir
     worktree,
     directory,
     scope,
+    gitDirectory,
     run,
     /** Whether files can be kept in it. */
     isReady: () => existsSync(ready),
@@ -181,6 +186,8 @@ export const openStore = (git: Git["Service"], place: { project: Repository; dir
         const id = await (await writer()).writeBlob(Buffer.from(content as Uint8Array))
         return `${mode & 0o100 ? executableMode : plainMode} ${id}`
       }),
+    copyObjects: (ids: ReadonlyArray<string>, to: { readonly gitDirectory: string }) =>
+      run(["pack-objects", "--quiet", join(to.gitDirectory, "objects/pack/pack")], { stdin: `${ids.join("\n")}\n` }),
     /** As git sees them: what lies behind a link to a folder isn't there, but where the link leads. */
     readStates: (files: Iterable<string>) => {
       const links = new Map<string, Promise<boolean>>()

@@ -18,6 +18,8 @@ import { Git, gitNode } from "./git.ts"
 import { exchange } from "./snapshot-restore.ts"
 import { foldersOf, openStore } from "./snapshot-store.ts"
 import type { SnapshotStore } from "./snapshot-store.ts"
+import { changesInSubmodules, openSubmodules } from "./submodules.ts"
+import type { Submodule } from "./submodules.ts"
 import { planUndo } from "./undo-plan.ts"
 
 /** What a session has changed: files, by their absolute paths, and the trees of these files before and afterwards. */
@@ -123,6 +125,7 @@ export class Snapshot extends Context.Service<
 interface Window {
   readonly sessionID: string
   readonly hash: string
+  readonly submodules: ReadonlyArray<Submodule>
   readonly log: ReturnType<ChangeLog["open"]>
   /** When it ended, in the log: what comes after that may already belong to the session's next step. */
   end?: number
@@ -197,8 +200,12 @@ const layer = Layer.effect(
         Effect.gen(function* () {
           const opened = yield* looking(undefined, (store, place) => {
             const log = place.log.open()
-            return store.locked(store.track).pipe(
-              Effect.map((hash) => ({ window: { sessionID, hash, log } as Window, store, place })),
+            return store.locked(Effect.all([store.track, openSubmodules(git, data, store)])).pipe(
+              Effect.map(([hash, submodules]) => ({
+                window: { sessionID, hash, submodules, log } as Window,
+                store,
+                place,
+              })),
               Effect.onError(() => Effect.sync(log.close)),
             )
           })
@@ -302,14 +309,16 @@ export const snapshotNode = makeGlobalNode({
 
 /** Logs what nobody has told of. */
 const settle = Effect.fnUntraced(function* (
-  { sessionID, hash, log, end: at = Infinity }: Window,
+  { sessionID, hash, submodules, log, end: at = Infinity }: Window,
   store: SnapshotStore,
   place: Place,
 ) {
   const end = yield* store.track
-  if (end === hash) return
+  const further = yield* changesInSubmodules(store, submodules)
+  if (end === hash && !further.length) return
   const isLeftOut = yield* store.leftOut(hash, end)
-  const found = (yield* store.changes([[hash, end]], store.scope)).flat().filter(({ file }) => !isLeftOut(file))
+  const own = (yield* store.changes([[hash, end]], store.scope)).flat().filter(({ file }) => !isLeftOut(file))
+  const found = [...own, ...further]
   const names = new Set(found.map(({ file }) => file))
   // a formatter may be at work on them
   for (const { files, done } of place.writers) if (files.some((file) => names.has(file))) yield* Deferred.await(done)

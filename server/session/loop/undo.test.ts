@@ -238,6 +238,32 @@ test("of a folder that was moved nothing is left behind, and an empty one that w
   expect(copyOf(directory)).toEqual(before)
 })
 
+test("what a command does in submodules goes back and comes again, also when it deletes one", async () => {
+  const { directory, remote } = repository()
+  const add = (where: string, name: string) =>
+    git(where, "-c", "protocol.file.allow=always", "submodule", "add", "--quiet", remote, name)
+  add(directory, "library")
+  add(join(directory, "library"), "inner")
+  add(directory, "gone")
+  writeFiles(directory, { "library/i.tsx": "mine\n", "gone/notes.txt": "mine\n" })
+  const { client, sessionID, prompt } = await agent.open({ directory })
+  const before = copyOf(directory)
+  const status = () => git(directory, "submodule", "status", "--recursive")
+  const modules = status()
+  const line = "echo agent > library/i.tsx; rm library/inner/picture.png; echo new > library/new.txt; rm -rf gone"
+  const turn = await prompt("go", bash(line), say("Done"))
+  const after = copyOf(directory)
+  const { data: diffs } = await client.session.diff({ sessionID, messageID: turn.parentID })
+  expect(diffs.map(({ file }) => file)).toEqual(
+    expect.arrayContaining(["library/i.tsx", "library/inner/picture.png", "library/new.txt", "gone/notes.txt"]),
+  )
+  const { data } = await client.session.revert({ sessionID, messageID: turn.parentID })
+  expect([data.revert?.kept, copyOf(directory)]).toEqual([undefined, before])
+  expect(status()).toBe(modules)
+  await client.session.unrevert({ sessionID })
+  expect(copyOf(directory)).toEqual(after)
+})
+
 test("several names of one file go back each for itself", async () => {
   const { directory } = repository()
   const { client, sessionID, prompt } = await agent.open({ directory })
