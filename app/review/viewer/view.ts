@@ -42,7 +42,9 @@ export const createView = (container: HTMLElement, kind: ViewKind, options: View
   const isDiff = widget instanceof FileDiff
   const slotOf = ({ lineNumber, side = "additions" }: LineAddress) =>
     getLineAnnotationName({ lineNumber, ...(isDiff && { side }) } as DiffLineAnnotation)
-  let placed: HTMLElement[] = []
+  let placed: readonly { annotation: LineAnnotation; element: HTMLElement }[] = []
+  const spare = document.createElement("slot")
+  spare.dataset.spare = ""
 
   return {
     kind,
@@ -61,9 +63,9 @@ export const createView = (container: HTMLElement, kind: ViewKind, options: View
       }
     },
     /** The widget only makes the slots. It would take their elements out at each new content, and with them the focus. */
-    place(entries: readonly { annotation: LineAnnotation; element: HTMLElement }[]) {
+    place(entries: typeof placed) {
       const elements = entries.map(({ element }) => element)
-      for (const element of placed) if (!elements.includes(element)) element.remove()
+      for (const { element } of placed) if (!elements.includes(element)) element.remove()
       let next: HTMLElement | null = null
       for (const { annotation, element } of entries.toReversed()) {
         element.slot = slotOf(annotation)
@@ -71,8 +73,18 @@ export const createView = (container: HTMLElement, kind: ViewKind, options: View
         if (element.parentNode !== host) host.insertBefore(element, next)
         next = element
       }
-      placed = elements
+      placed = entries
     },
+    /** The annotation that has the focus, and so the user's words. */
+    written: () => placed.find(({ element }) => element.contains(document.activeElement))?.annotation,
+    /** The browser takes the focus from what isn't drawn. An annotation whose line is far away gets a spare slot. */
+    keepFocusable(focused = document.activeElement) {
+      const name = placed.find(({ element }) => element.contains(focused))?.element.slot
+      if (!name || root.querySelector(`slot[name="${name}"]:not([data-spare])`)) return spare.remove()
+      spare.name = name
+      if (!spare.isConnected) root.append(spare)
+    },
+    isAway: () => spare.isConnected,
     select: (range: SelectedLineRange | null) => widget.setSelectedLines(range, { notify: false }),
     isFolded: ({ lineNumber, side }: LineAddress) =>
       widget instanceof FileDiff && widget.isLineInCollapsedContext(lineNumber, side),

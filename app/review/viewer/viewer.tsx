@@ -111,7 +111,7 @@ export const Viewer = (props: FileProps) => {
 
   const draw = (next: Content) => {
     const old = view()
-    const place = old && last?.drawn.name === next.drawn.name ? placeOf(old.host, selection) : undefined
+    const place = old && last?.drawn.name === next.drawn.name ? placeOf(old.host, old.written(), selection) : undefined
     pending = { place: pending?.place ?? place, ready: pending?.ready ?? Promise.withResolvers() }
     last = next
     container.style.minHeight = `${container.offsetHeight}px`
@@ -151,8 +151,9 @@ export const Viewer = (props: FileProps) => {
     shown.select(selection)
     for (const annotation of annotations()) shown.unfold(annotation)
     if (place) {
-      shown.unfold(place.line)
-      void shown.scrollTo(rows, place.line, place.offset)
+      const line = (place.isWritten && shown.written()) || place.line
+      shown.unfold(line)
+      void shown.scrollTo(rows, line, place.offset)
     }
     ready.resolve()
     props.onRendered?.()
@@ -190,19 +191,26 @@ export const Viewer = (props: FileProps) => {
         return element ? [{ annotation, element }] : []
       }),
     )
-    lostFocus?.focus({ preventScroll: true })
+    if (!lostFocus) return
+    view()?.keepFocusable(lostFocus)
+    lostFocus.focus({ preventScroll: true })
     lostFocus = undefined
   })
   createEffect(on(() => JSON.stringify(props.commentedLines), onDrawn))
   createEffect(() => {
     const shown = view()
     if (!shown) return
-    const lines = new MutationObserver(onDrawn)
+    const keepFocusable = () => shown.keepFocusable()
+    const lines = new MutationObserver(() => {
+      keepFocusable()
+      onDrawn()
+    })
     lines.observe(shown.root, { childList: true, subtree: true })
     const scheme = new MutationObserver(() => applyViewerScheme(shown.host))
     scheme.observe(document.documentElement, { attributeFilter: ["data-color-scheme"] })
     const repaint = () => void find.paint()
     shown.root.addEventListener("scroll", repaint, { capture: true, passive: true })
+    shown.host.addEventListener("focusout", keepFocusable)
     onCleanup(() => [lines, scheme].forEach((observer) => observer.disconnect()))
   })
   createEffect(
@@ -221,6 +229,11 @@ export const Viewer = (props: FileProps) => {
     pending?.ready.resolve()
   })
 
+  const showWritten = () => {
+    const written = view()?.isAway() && view()?.written()
+    if (written) void goToLine(written)
+  }
+
   const onPointerDown = ({ target }: PointerEvent) => {
     find.touched()
     const isOwnControl = target instanceof Element && target.closest(`button, ${marks.preventAutofocus}`)
@@ -236,6 +249,7 @@ export const Viewer = (props: FileProps) => {
       tabIndex={0}
       classList={classesOf(props)}
       on:pointerdown={onPointerDown}
+      on:input={showWritten}
       onFocus={find.touched}
     >
       <div ref={container} />
