@@ -80,6 +80,16 @@ journey("what is on the screen is what is stored and sent", async ({ start }) =>
   await expect(page.getByText("43-@mai")).toBeVisible()
   await expect(stopButton(page)).toBeHidden()
 
+  // a text is dragged as in any field
+  await write(page, "two one")
+  const { x, y } = (await editor(page).boundingBox())!
+  await page.mouse.dblclick(x + 8, y + 10)
+  await page.mouse.down()
+  await page.mouse.move(x + 100, y + 10, { steps: 4 })
+  await page.mouse.up()
+  await shows(" onetwo")
+  await write(page, "")
+
   const hostile = "<img src=x onerror=\"throw new Error('ran')\">"
   await paste(page, hostile)
   await page.keyboard.type(' @o"d')

@@ -118,17 +118,21 @@ export const createPromptInputV2Attachments = (input: IntakeInput) => {
   }
 
   makeEventListener(document, "dragover", (event) => {
-    if (input.isDialogActive()) return
+    if (input.isDialogActive() || isForField(event)) return
     event.preventDefault()
     const types = event.dataTransfer?.types ?? []
     if (types.includes("Files")) input.setDraggingType("image")
-    else if (types.includes("text/plain")) input.setDraggingType("@mention")
+    else if (types.includes("text/plain") && !isText(types)) input.setDraggingType("@mention")
   })
   makeEventListener(document, "dragleave", (event) => {
     if (!input.isDialogActive() && !event.relatedTarget) input.setDraggingType(undefined)
   })
   // what is dropped on the composer itself has been taken there
-  makeEventListener(document, "drop", (event) => void (event.defaultPrevented || handleDrop(event, true)))
+  makeEventListener(
+    document,
+    "drop",
+    (event) => void (event.defaultPrevented || isForField(event) || handleDrop(event, true)),
+  )
 
   return {
     /** A file is on its way into the draft: a prompt that left now would leave without it. */
@@ -146,6 +150,18 @@ export const createPromptInputV2Attachments = (input: IntakeInput) => {
     },
   }
 }
+
+/** Words, maybe with a link; a row of the file tree comes without markup. */
+const isText = (types: ReadonlyArray<string>) =>
+  types.includes("text/plain") &&
+  !types.includes("Files") &&
+  (types.includes("text/html") || !types.includes("text/uri-list"))
+
+/** A text over a field: the browser shows where it lands, and inserts or moves it. */
+export const isForField = ({ dataTransfer, target }: DragEvent): boolean =>
+  isText(dataTransfer?.types ?? []) &&
+  target instanceof Element &&
+  target.closest("input, textarea, [contenteditable=true]") !== null
 
 const sha256 = async (blob: Blob) => {
   const digest = new Uint8Array(await crypto.subtle.digest("SHA-256", await blob.arrayBuffer()))

@@ -15,7 +15,7 @@ import {
   type PromptContextItem,
   type PromptPart,
 } from "../../state/prompt-state.ts"
-import { createPromptInputV2Attachments, type AttachmentOptions } from "../attachments/intake.ts"
+import { createPromptInputV2Attachments, isForField, type AttachmentOptions } from "../attachments/intake.ts"
 import type { HistoryComment } from "../history.ts"
 import { selectedRange, setCursorPosition } from "./caret.ts"
 import { createInserter } from "./insert.ts"
@@ -354,12 +354,14 @@ export const createPromptInputV2Controller = (input: EditorInput) => {
       addPart(textPart(text))
     },
     onDragEnter(event: DragEvent) {
+      if (isForField(event)) return
       event.preventDefault()
       dispatch({ type: "drag.enter" })
     },
-    onDragOver: (event: DragEvent) => event.preventDefault(),
+    onDragOver: (event: DragEvent) => void (isForField(event) || event.preventDefault()),
     onDragLeave: () => void dispatch({ type: "drag.leave" }),
     onDrop(event: DragEvent) {
+      if (isForField(event)) return
       event.preventDefault()
       dispatch({ type: "drag.leave" })
       if (!intake) return view.onDrop?.(event)

@@ -4,6 +4,7 @@ import { useI18n } from "../../ui/i18n.tsx"
 import { promptInputV2Cursor, selectedRange, setCursorPosition } from "./caret.ts"
 import { isComposing, type EditorController } from "./controller.ts"
 import { isSameDocument, parsePromptInputV2Editor, renderPromptInputV2Editor } from "./document.ts"
+import { textPart } from "./parts.ts"
 
 interface FieldProps {
   controller: EditorController
@@ -45,6 +46,16 @@ export const PromptField = (props: FieldProps) => {
     if (composing() && reported && !isSameDocument(controller.parts(), reported)) return
     reported = parsePromptInputV2Editor(editor)
     controller.onInput(promptContent(reported), [...reported, ...controller.attachments()], promptInputV2Cursor(editor))
+  }
+  const onBeforeInput = (event: InputEvent) => {
+    if (event.inputType.startsWith("format")) return event.preventDefault()
+    const [place] = event.inputType === "insertFromDrop" ? event.getTargetRanges() : []
+    if (!place) return
+    // without its looks
+    event.preventDefault()
+    const text = event.dataTransfer?.getData("text/plain")
+    getSelection()?.setBaseAndExtent(place.startContainer, place.startOffset, place.endContainer, place.endOffset)
+    if (text) props.controller.addPart(textPart(text))
   }
   const onCompositionStart = () => {
     reported = parsePromptInputV2Editor(editor)
@@ -92,7 +103,7 @@ export const PromptField = (props: FieldProps) => {
       autocapitalize={isShell() ? "off" : "sentences"}
       autocorrect={isShell() ? "off" : "on"}
       {...{ autocomplete: "off" }}
-      on:beforeinput={(event) => event.inputType.startsWith("format") && event.preventDefault()}
+      on:beforeinput={onBeforeInput}
       on:input={onInput}
       on:compositionstart={onCompositionStart}
       on:compositionend={() => setComposing(false)}
