@@ -15,9 +15,9 @@ const { encode, decode } = codec(
 )
 
 /** With these a browser would open something of its own, such as a search that knows only the rows in view, or close us. */
-const browserKeys = (process.platform === "darwin" ? ["Cmd", "Shift+Cmd"] : ["Ctrl", "Ctrl+Shift"]).flatMap((held) =>
-  Array.from("TNWPHJDUOSFG", (key) => `${held}+${key}`),
-)
+const browserKeys = (process.platform === "darwin" ? ["Cmd", "Shift+Cmd"] : ["Ctrl", "Ctrl+Shift"])
+  .flatMap((held) => Array.from("TNWPHJDUOSFG", (key) => `${held}+${key}`))
+  .concat("F3", "Shift+F3", "F7")
 
 /** The main process's end of `window.api` in every window. */
 export class Bridge implements Ipc {
