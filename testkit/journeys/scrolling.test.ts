@@ -252,6 +252,24 @@ journey(
     await atRest(page)
     expect(await jumped()).toBeLessThanOrEqual(2)
 
+    // a selection has no holes, however far it reaches
+    const { x, y, width } = (await page.getByText("Ответ 400, абзац 1.").boundingBox())!
+    await page.mouse.move(x + width - 2, y + 8)
+    await page.mouse.down()
+    await page.mouse.move(x + 40, y - 20, { steps: 4 })
+    for (let step = 0; step < 10; step++) {
+      await page.mouse.wheel(0, -1500)
+      await atRest(page)
+    }
+    await page.mouse.move(x + 40, y - 200, { steps: 4 })
+    await page.mouse.up()
+    const gaps = async () => {
+      const selected = await page.evaluate(() => getSelection()!.toString())
+      const asked = [...selected.matchAll(/^Вопрос (\d+)/gm)].map(([, turn]) => Number(turn))
+      return asked[0]! < 390 && 400 - asked[0]! + 1 - asked.length
+    }
+    await expect.poll(gaps).toBe(0)
+
     const hash = `#message-${messages[2 * 41]!.info.id}`
     await openSession(page, id, hash)
     await expect(page.getByText("Вопрос 42.")).toBeInViewport()

@@ -1,4 +1,5 @@
 // Keeps only the rows near the view in the page, and the reader's place among them.
+import { makeEventListener } from "@solid-primitives/event-listener"
 import { createResizeObserver } from "@solid-primitives/resize-observer"
 import {
   defaultRangeExtractor,
@@ -19,6 +20,7 @@ import {
   type Accessor,
 } from "solid-js"
 import { afterPaint } from "../../sync/paint.ts"
+import { sameElements } from "../../ui/same-elements.ts"
 import { createVirtualizer } from "../../ui/virtual.ts"
 import type { HeldLine } from "../scrolling/held-line.ts"
 import { createGlide } from "./glide.ts"
@@ -63,13 +65,40 @@ interface VirtualizerInput {
   readonly isWorking: Accessor<boolean>
 }
 
+/** The keys of the first and the last row that the user's selection reaches. */
+const createSelectedRows = (content: Accessor<HTMLElement | undefined>) => {
+  const [selected, setSelected] = createSignal<string[]>([], { equals: sameElements })
+  makeEventListener(document, "selectionchange", () => {
+    const selection = getSelection()
+    const range = selection && !selection.isCollapsed ? selection.getRangeAt(0) : undefined
+    const drawn = range ? (content()?.querySelectorAll<HTMLElement>(":scope > [data-timeline-key]") ?? []) : []
+    const keys = [...drawn].filter((row) => range!.intersectsNode(row)).map((row) => row.dataset.timelineKey!)
+    setSelected(keys.length ? [keys[0]!, keys.at(-1)!] : [])
+  })
+  return selected
+}
+
 export const createTimelineVirtualizer = (input: VirtualizerInput) => {
   const { rows, viewport, shouldAnchorBottom, line } = input
   const [overscan, setOverscan] = createSignal(FIRST_OVERSCAN)
   onMount(() => void afterPaint().then(() => setOverscan(OVERSCAN)))
   const getItemKey = createMemo(on(rows, (rows) => (index: number) => rows[index]?.key ?? `removed:${index}`))
-  /** The last row stays in the page wherever the reader is: the answer grows there. */
-  const rangeExtractor = (range: Range) => [...new Set([...defaultRangeExtractor(range), range.count - 1])]
+  const selected = createSelectedRows(input.content)
+  const selectedIndexes = createMemo(() => {
+    const [first = -1, last = -1] = selected().map((end) => rows().findIndex(({ key }) => key === end))
+    return first < 0 ? [] : Array.from({ length: last - first + 1 }, (_, index) => first + index)
+  })
+  /**
+   * The last row stays in the page wherever the reader is: the answer grows there. So do the rows of a selection, or
+   * what is copied would lack them.
+   */
+  const rangeExtractor = createMemo(
+    on(
+      selectedIndexes,
+      (kept) => (range: Range) =>
+        [...new Set([...defaultRangeExtractor(range), ...kept, range.count - 1])].sort((a, b) => a - b),
+    ),
+  )
   /** Before each write of the position: the browser would cut it to the height of a moment ago. */
   const resizeContent = () => input.content()?.style.setProperty("height", `${core.getTotalSize()}px`)
 
@@ -90,7 +119,9 @@ export const createTimelineVirtualizer = (input: VirtualizerInput) => {
     paddingStart: PADDING_START,
     paddingEnd: PADDING_END,
     scrollPaddingStart: PADDING_START,
-    rangeExtractor,
+    get rangeExtractor() {
+      return rangeExtractor()
+    },
     // keeps the first visible row in its place when rows come or go above it; the end is kept by `toEnd` alone
     anchorTo: "end",
     scrollEndThreshold: -1,
