@@ -10,6 +10,7 @@ import {
   on,
   onMount,
   Show,
+  Suspense,
   untrack,
   type Component,
   type JSX,
@@ -25,6 +26,7 @@ import { LanguageProvider, UiI18nBridge, useLanguage, type Locale } from "./i18n
 import { PreloadSessionIndex } from "./navigation/sessions/session-index.ts"
 import { usePlatform } from "./platform/platform.ts"
 import { LazyFile } from "./review/viewer/lazy-file.tsx"
+import { useWaitingPlaces } from "./session/waiting-places.ts"
 import { CommandProvider, useCommand } from "./settings/command.tsx"
 import { SettingsProvider } from "./settings/settings.tsx"
 import { ConnectionGate } from "./shell/connection-gate.tsx"
@@ -214,6 +216,7 @@ const NewAppLayout = (props: ParentProps<{ serverScoped: Component | undefined }
       <ModelsProvider>
         <LayoutProvider>
           <WindowFrame>
+            <QueuesElsewhere />
             <ServerKeyed>
               <Show when={props.serverScoped} keyed>
                 {(Scoped) => <Scoped />}
@@ -226,6 +229,20 @@ const NewAppLayout = (props: ParentProps<{ serverScoped: Component | undefined }
     </ServerSyncProvider>
   </ServerSDKProvider>
 )
+
+const WaitingQueues = lazy(async () => ({ default: (await import("./session/waiting-queues.tsx")).WaitingQueues }))
+
+/** The code comes when something waits, and nothing on screen waits for it. */
+const QueuesElsewhere = () => {
+  const places = useWaitingPlaces()
+  return (
+    <Show when={places.keys().length}>
+      <Suspense>
+        <WaitingQueues places={places.keys()} />
+      </Suspense>
+    </Show>
+  )
+}
 
 const ServerKeyed = (props: { children: JSX.Element }) => {
   const servers = useServer()

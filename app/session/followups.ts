@@ -1,26 +1,16 @@
 // What the user sends during a turn waits in the session's queue, and leaves when the session is at rest again.
-import { createEffect, createMemo, onCleanup, untrack } from "solid-js"
-import { createStore } from "solid-js/store"
+import { createMemo, onCleanup } from "solid-js"
 import { Identifier } from "../../contract/new-identifier.ts"
-import { ServerConnection } from "../client/connection.ts"
 import type { SessionComposerController } from "../composer/docks/state.ts"
-import { commandOf, messageLookup, sendFollowupDraft, type PromptDraft } from "../composer/send/draft.ts"
-import { showRequestFailure } from "../composer/send/failure.ts"
-import { dispatchFollowupDelivery, resolveFollowupDelivery } from "../composer/send/followup-delivery.ts"
-import { strategyProjectMismatch } from "../composer/send/strategy-workspace.ts"
-import { until } from "../composer/send/until.ts"
-import { settings } from "../composer/settings.ts"
+import type { PromptDraft } from "../composer/send/draft.ts"
 import { useLanguage } from "../i18n/language.tsx"
-import { useCorvaneNavigation } from "../navigation/navigation-context.ts"
-import { useComments } from "../state/comments.ts"
-import { promptContent, type Prompt } from "../state/prompt-state.ts"
+import type { Prompt } from "../state/prompt-state.ts"
 import { usePrompt } from "../state/prompt.ts"
-import { useSDK, useServerSDK, useServerSync, useSync } from "../sync/contexts.ts"
-import { isSessionNotFoundError } from "../sync/error-text.ts"
 import { showToast } from "../ui/overlays/toast.tsx"
-import { createFollowupQueue, type FollowupItem } from "./followup-queue.ts"
+import { createFollowupSender } from "./followup-sender.ts"
 import type { SessionPageState } from "./page-state.ts"
 import type { SessionScroll } from "./scroll.ts"
+import { setShownPlace } from "./waiting-places.ts"
 
 /** The first line that says something; empty when there is none. */
 export const followupText = (prompt: Prompt): string => {
@@ -37,174 +27,20 @@ export const createFollowups = (input: {
   scroll: SessionScroll
 }) => {
   const { page, composer, scroll } = input
-  const sdk = useSDK()
-  const sync = useSync()
-  const serverSDK = useServerSDK()
-  const serverSync = useServerSync()
   const prompt = usePrompt()
-  const comments = useComments()
-  const navigation = useCorvaneNavigation()
   const { t } = useLanguage()
-  const queue = untrack(() => createFollowupQueue(sdk().scope, sdk().directory))
-  /** By session: the item that this window is delivering. */
-  const [sending, setSending] = createStore<Record<string, string | undefined>>({})
 
   const shown = () => page.sessionID() ?? ""
-  const isWorking = (sessionID: string) => sync().data.session_working(sessionID)
   const isOpen = () => shown() !== "" && !page.isChild() && !composer.blocked()
-  const mayLeave = (sessionID: string) => sessionID !== shown() || (isOpen() && page.timeline.ready())
-  const find = (sessionID: string, id: string) => queue.items(sessionID).find((item) => item.id === id)
+  const sender = createFollowupSender((sessionID) => sessionID !== shown() || (isOpen() && page.timeline.ready()))
+  const { queue, sending, isWorking, find, remove } = sender
+  setShownPlace(sender.place)
+  onCleanup(() => setShownPlace((place) => (place === sender.place ? undefined : place)))
 
-  /** Its notes on files go with it: until then they stand under their lines. */
-  const remove = ({ sessionID, id, context }: FollowupItem, notes = comments.capture(sessionID)) => {
-    for (const { path, commentID } of context) if (commentID) notes.remove(path, commentID)
-    return queue.remove(sessionID, id)
-  }
-
-  /** What may leave by itself. */
-  const head = (sessionID: string) => {
-    const [item] = queue.items(sessionID)
-    if (!item || queue.record.paused[sessionID] || queue.record.failed[sessionID] === item.id) return undefined
-    return item.strategy && !navigation.organization.ready() ? undefined : item
-  }
-
-  /** False when its strategy can't run where the session works. */
-  const mayRun = ({ strategy, sessionID, sessionDirectory: directory, id }: FollowupItem): boolean => {
-    if (!strategy) return true
-    if (!navigation.organization.ready()) return false
-    const { server } = serverSDK()
-    const assignment = navigation.organization.assignment(ServerConnection.key(server), sessionID)
-    const assigned = strategyProjectMismatch(directory, assignment, navigation.home.project.forServer(server))
-    if (!assigned) return true
-    void queue.markFailed(sessionID, id)
-    showToast({
-      title: t("corvane.strategy.workspaceMismatchTitle"),
-      description: t("corvane.strategy.workspaceMismatch", { directory, assigned }),
-    })
-    return false
-  }
-
-  const isCutOff = (sessionID: string): boolean => {
-    const answer = sync().data.message[sessionID]?.findLast((message) => message.role === "assistant")
-    return answer !== undefined && (!answer.time.completed || answer.error?.name === "MessageAbortedError")
-  }
-  /** What waits behind an answer that was cut off, as by the end of the application, waits for the user's word. */
-  const mayGoOn = async (sessionID: string): Promise<boolean> => {
-    if (queue.record.paused[sessionID] === false || !isCutOff(sessionID)) return true
-    await queue.setPaused(sessionID, true)
-    return false
-  }
-
-  let statusEvents = 0
-  createEffect(() => onCleanup(sdk().event.on("session.status", () => statusEvents++)))
-
-  const deliver = async (item: FollowupItem, manual: boolean, steer: boolean) => {
-    const { sessionID, id: messageID } = item
-    const { api, client, directory } = sdk()
-    const protocol = await sdk().protocol
-    const isStored = messageLookup(sdk())
-    let heard = statusEvents
-    return dispatchFollowupDelivery({
-      protocol,
-      manual,
-      steer,
-      async getStatus() {
-        heard = statusEvents
-        if (protocol === "v1") return (await client.session.status()).data[sessionID]
-        return isWorking(sessionID) ? { type: "busy" } : undefined
-      },
-      // an event that has overtaken the answer knows better
-      setStatus: (status) => heard === statusEvents && serverSync().session.set("session_status", sessionID, status),
-      interrupt: () => api.session.interrupt({ sessionID }),
-      mayGoOn: () => mayGoOn(sessionID),
-      hasMessage: async () => queue.wasAttempted(sessionID, messageID) && isStored(sessionID, messageID),
-      markFailed: () => queue.markFailed(sessionID, messageID),
-      send: () =>
-        sendFollowupDraft({
-          api: api.session,
-          sync: sync(),
-          serverSync: serverSync(),
-          isStored,
-          draft: item,
-          messageID,
-          delivery: steer ? "steer" : "queue",
-          optimisticBusy: !steer && item.sessionDirectory === directory,
-        }),
-    })
-  }
-
-  const sendFollowup = async (sessionID: string, id: string, { manual = false } = {}) => {
-    const item = find(sessionID, id)
-    if (!item || !mayLeave(sessionID) || sending[sessionID]) return
+  const sendNow = async (id: string) => {
     const view = page.ownership.capture()
-    const notes = comments.capture(sessionID)
-    setSending(sessionID, id)
-    try {
-      // after a reload the queue is there first: a command would leave as mere text
-      const isRead = () => sync().data.command_ready || !promptContent(item.prompt).startsWith("/")
-      if (!isRead()) await until(isRead, settings.PROMPT_PATIENCE_MS)
-      if (sessionID !== shown()) await sync().session.sync(sessionID)
-      const mode = resolveFollowupDelivery({
-        working: isWorking(sessionID),
-        protocol: serverSDK().protocolKind(),
-        manual,
-        command: commandOf(item, sync().data.command) !== undefined,
-      })
-      if (mode === "wait") return
-      await queue.exclusively(sessionID, async () => {
-        // another window may have sent, moved or removed it, or stopped the session
-        const stored = manual ? find(sessionID, id) : head(sessionID)
-        if (stored?.id !== id || !mayRun(stored)) return
-        if (manual) void queue.setPaused(sessionID, false)
-        if (!(await deliver(stored, manual, mode === "steer"))) return
-        await remove(stored, notes)
-        if (manual) view.run(scroll.resumeScroll)
-      })
-    } catch (error) {
-      if (isSessionNotFoundError(error, sessionID)) return void queue.drop(sessionID)
-      void queue.markFailed(sessionID, id)
-      showRequestFailure(error, t)
-    } finally {
-      setSending(sessionID, undefined)
-    }
+    if (await sender.send(shown(), id, { manual: true })) view.run(scroll.resumeScroll)
   }
-
-  // whichever session is shown
-  createEffect(() => {
-    if (!queue.ready()) return
-    for (const sessionID of queue.sessions()) {
-      const next = !sending[sessionID] && !isWorking(sessionID) && mayLeave(sessionID) && head(sessionID)
-      if (next) void untrack(() => sendFollowup(sessionID, next.id))
-    }
-  })
-
-  /** A page has ended while it was on its way: only the server knows whether it has arrived. */
-  const settle = async (sessionID: string) => {
-    const [item] = queue.items(sessionID)
-    if (!item || queue.record.failed[sessionID] !== item.id) return
-    if (await messageLookup(sdk())(item.sessionID, item.id)) await remove(item)
-  }
-  createEffect(() => {
-    if (!queue.ready()) return
-    for (const id of untrack(queue.sessions)) queue.exclusively(id, () => settle(id)).catch(() => {})
-  })
-
-  // A deleted session's queue goes with it: at once, or when the directory is opened next.
-  createEffect(() => {
-    if (!queue.ready()) return
-    const { event } = sdk()
-    const { session } = serverSync()
-    for (const id of untrack(queue.sessions))
-      untrack(() => session.resolve(id)).catch((error: unknown) =>
-        isSessionNotFoundError(error, id) ? queue.drop(id) : undefined,
-      )
-    onCleanup(
-      event.on("session.deleted", ({ properties }) => {
-        const { info, sessionID = info?.id } = properties as { sessionID?: string; info?: { id: string } }
-        if (sessionID) void queue.drop(sessionID)
-      }),
-    )
-  })
 
   const editFollowup = (id: string) => {
     const item = find(shown(), id)
@@ -245,7 +81,7 @@ export const createFollowups = (input: {
             items: followupDock(),
             sending: sending[shown()],
             paused: queue.record.paused[shown()] === true,
-            onSend: (id: string) => void sendFollowup(shown(), id, { manual: true }),
+            onSend: (id: string) => void sendNow(id),
             onEdit: editFollowup,
             onMove: (id: string, delta: number) => void (sending[shown()] || queue.move(shown(), id, delta)),
             onRemove(id: string) {

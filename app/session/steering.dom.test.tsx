@@ -163,12 +163,10 @@ it("sends what waits in other sessions, nothing behind an answer that was cut of
   await vi.waitUntil(() => sent.length === 3)
 })
 
-it("never sends what another window has taken out of the queue", async () => {
-  queued("Removed elsewhere", "Kept")
+/** The first session works until `rest`. */
+const working = () => {
   const server = new FakeServer()
   server.memory.store({ sessions: [info as never] })
-  const status = (type: string) =>
-    server.publish({ type: "session.status", properties: { sessionID: info.id, status: { type } } }, info.directory)
   const sent: string[] = []
   let isBusy = true
   server.intercept = async (request, operation) => {
@@ -177,13 +175,37 @@ it("never sends what another window has taken out of the queue", async () => {
     sent.push((await request.json()).parts[0].text)
     return Response.json(true)
   }
+  const rest = () => {
+    isBusy = false
+    const properties = { sessionID: info.id, status: { type: "idle" } }
+    server.publish({ type: "session.status", properties }, info.directory)
+  }
+  return { server, sent, rest }
+}
+
+it("never sends what another window has taken out of the queue", async () => {
+  queued("Removed elsewhere", "Kept")
+  const { server, sent, rest } = working()
   await open(server)
   await see("Removed elsewhere")
   queued("Kept")
-  isBusy = false
-  status("idle")
+  rest()
   await vi.waitUntil(() => sent.length)
   expect(sent).toEqual(["Kept"])
+})
+
+it("goes on with a queue whose folder no page shows, also in a window that is new", async () => {
+  queued("First", "Second")
+  const { server, sent, rest } = working()
+  await open(server)
+  await see("First")
+  cleanup()
+  await useInApplication(() => ({}), { server })
+  rest()
+  await vi.waitUntil(() => sent.length === 1)
+  rest()
+  await vi.waitUntil(() => sent.length === 2)
+  expect(sent).toEqual(["First", "Second"])
 })
 
 it("leaves the conversation and what is being written as they were when a message can't be taken back", async () => {
