@@ -2,7 +2,7 @@
 import { settings } from "./settings.ts"
 import type { Api, PageApi } from "./api.ts"
 import { credentialHeaders, type ServerConnection } from "./connection.ts"
-import { messageIDOf, untilStored } from "./until-stored.ts"
+import { messageIDOf, tellsOfMessage, untilStored } from "./until-stored.ts"
 import { createV1Api, isFound, type CompatibleInput, type Protocol } from "./v1-api.ts"
 
 /** The API that the page calls. Calls made before the protocol is known wait for it. */
@@ -12,7 +12,12 @@ export const createCompatibleApi = (input: CompatibleInput): PageApi => {
   const shell: Api["session"]["shell"] = (value) => {
     const { sessionID, id } = value
     const isStored = async () => id && current.session.message({ sessionID, messageID: messageIDOf(id) })
-    return untilStored({ listen, id, isStored, request: (options) => current.session.shell(value, options) })
+    return untilStored({
+      listen,
+      tells: tellsOfMessage(id),
+      isStored,
+      request: (options) => current.session.shell(value, options),
+    })
   }
   const v2: PageApi = {
     ...current,

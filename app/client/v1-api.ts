@@ -15,7 +15,7 @@ import type {
   SessionV2,
   Terminal,
 } from "./records.ts"
-import { messageIDOf, untilStored } from "./until-stored.ts"
+import { messageIDOf, tellsOfCompaction, tellsOfMessage, untilStored } from "./until-stored.ts"
 
 export type Protocol = "v1" | "v2"
 
@@ -80,7 +80,12 @@ export const createV1Api = ({ current, legacy, listen, builtinSidecar, directory
   ) => {
     const message = { sessionID: id(value.sessionID), messageID: id(value.id && messageIDOf(value.id)) }
     const isStored = () => here().session.message(message)
-    return untilStored({ listen, id: value.id, isStored, request: (options) => request(message, options) })
+    return untilStored({
+      listen,
+      isStored,
+      tells: tellsOfMessage(value.id),
+      request: (options) => request(message, options),
+    })
   }
 
   /** After a sign-in the server reads its providers anew. */
@@ -201,8 +206,14 @@ export const createV1Api = ({ current, legacy, listen, builtinSidecar, directory
         await delivered(value, (message, options) => here().session.shell({ ...message, ...body }, options))
       },
       compact: async (value) => {
-        if (!value.model) throw new Error("A model is required to compact a V1 session")
-        await here().session.summarize({ sessionID: id(value.sessionID), ...modelOf(value.model) })
+        const { sessionID, model } = value
+        if (!model) throw new Error("A model is required to compact a V1 session")
+        const request = { sessionID: id(sessionID), ...modelOf(model) }
+        await untilStored({
+          listen,
+          tells: tellsOfCompaction(sessionID),
+          request: (options) => here().session.summarize(request, options),
+        })
         return admitted(value, { type: "compaction" })
       },
       revert: {

@@ -177,7 +177,7 @@ test("whoever stops a session can wait for the prompt that is on its way to it",
   expect([await sending, arrivalAt(sessionID)]).toEqual([true, undefined])
 })
 
-test("a command and a line of the shell hold no connection for their turn, which goes on", async () => {
+test("a command, a line of the shell and a compaction hold no connection for their turn, which goes on", async () => {
   const connections: AbortSignal[] = []
   const { api, send, follow, script, client, sessionID, directory, messages } = await open((answer, request) => {
     connections.push(request.signal)
@@ -198,6 +198,14 @@ test("a command and a line of the shell hold no connection for their turn, which
   await api.session.shell({ sessionID, id: Identifier.ascending("event"), command, agent: "build" })
   expect([existsSync(file), await status()]).toEqual([false, "busy"])
   await expect.poll(() => existsSync(file)).toBe(true)
+
+  const summarized = Promise.withResolvers<void>()
+  script.push({ steps: [{ text: "The " }, { pause: summarized.promise }, { text: "summary" }] })
+  await api.session.compact({ sessionID, model: { providerID: "local", id: "scripted" } })
+  expect(await status()).toBe("busy")
+  summarized.resolve()
+  await expect.poll(status).toBe("idle")
+  expect((await messages()).at(-1)!.parts).toContainEqual(expect.objectContaining({ text: "The summary" }))
 })
 
 test.for(["refused", "stored, but the page is gone"])(

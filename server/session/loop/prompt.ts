@@ -395,7 +395,10 @@ const layer = Layer.effect(
           { sessionID, agent, model: { providerID, modelID } },
           { auto: false, created: 0 },
         )
-        const { info } = yield* answer((yield* store(request)).info)
+        const turn = Effect.flatMap(store(request), ({ info }) => answer(info))
+        // like a prompt it goes on when nobody waits for the answer any more
+        const running = yield* turn.pipe(Effect.provideService(AfterAnswer, undefined), Effect.forkDetach)
+        const { info } = yield* Fiber.join(running)
         if (info.role === "assistant" && info.summary && info.error && info.error.name !== "MessageAbortedError")
           return yield* new SummarizeError({ message: info.error.data.message })
       }),
