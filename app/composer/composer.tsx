@@ -159,6 +159,10 @@ const StrategyBar = (props: PieceProps & { strategy: StrategyRequest }) => {
     props.controller.strategy.set(undefined)
     props.controller.restoreFocus()
   }
+  const goOn = (rest: StrategyRequest) => {
+    props.controller.strategy.set(rest)
+    props.controller.restoreFocus()
+  }
   return (
     <div data-slot="composer-strategy" role="group" aria-label={t("corvane.strategy.title")}>
       <ButtonV2
@@ -171,8 +175,19 @@ const StrategyBar = (props: PieceProps & { strategy: StrategyRequest }) => {
         <span>{label()}</span>
         <Icon name="chevron-down" size="small" />
       </ButtonV2>
-      <Show when={props.controller.sessionID && props.strategy.ids.length > 1}>
-        <small>{t("corvane.strategy.runsAll")}</small>
+      <Show
+        when={props.controller.strategyRest()}
+        fallback={
+          <Show when={props.controller.sessionID && props.strategy.ids.length > 1}>
+            <small>{t("corvane.strategy.runsAll")}</small>
+          </Show>
+        }
+      >
+        {(rest) => (
+          <ButtonV2 size="small" onClick={() => goOn(rest())}>
+            <span>{t("corvane.strategy.goOn", { title: t(`corvane.strategy.${rest().ids[0]!}`) })}</span>
+          </ButtonV2>
+        )}
       </Show>
       <ButtonV2 variant="ghost-muted" size="small" aria-label={t("corvane.strategy.disable")} onClick={disable}>
         {t("corvane.strategy.disableShort")}

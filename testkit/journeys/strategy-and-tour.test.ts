@@ -1,7 +1,7 @@
 import type { Page } from "playwright"
 import { steps } from "../../app/frame/tour/steps.ts"
 import { expect, journey, shoot } from "../drivers/journey.ts"
-import { editor, send, write, written } from "../drivers/screens/composer.ts"
+import { editor, send, stopButton, write, written } from "../drivers/screens/composer.ts"
 import { newSession } from "../drivers/screens/home.ts"
 import {
   plusButton,
@@ -19,9 +19,9 @@ const apply = (page: Page) => strategyButton(page, "Добавить в запр
 const setDirection = (page: Page, dir: string) => page.evaluate((dir) => (document.documentElement.dir = dir), dir)
 
 journey("a strategy is put together, runs in stages, and stays until it is switched off", async ({ start }) => {
-  const { page, model } = await start({
+  const { page, model, script } = await start({
     files: { "lib/parser/read.ts": "export {}\n" },
-    script: [say("Причина найдена"), say("Тест добавлен"), say("Оба этапа пройдены"), say("Обычный ответ")],
+    script: [say("Причина найдена"), say("Тест добавлен"), say("Оба этапа пройдены")],
   })
   await newSession(page)
   await plusButton(page).click()
@@ -50,6 +50,23 @@ journey("a strategy is put together, runs in stages, and stays until it is switc
   await expect(page.getByText("Оба этапа пройдены")).toBeVisible()
   expect(JSON.stringify(model.requests.map(({ body }) => body))).toMatch(/Этап: Исправление ошибки.*Этап: Тесты/)
   await shoot(page, "strategy-stages")
+
+  const goOn = strategyBar(page).getByRole("button", { name: "Продолжить с «Добавить тесты»" })
+  await expect(goOn).toHaveCount(0)
+  script.push(say("Нашёл и вторую"), { steps: [{ stop: "silence" }] })
+  await send(page, "И вторую ошибку")
+  await expect.poll(() => model.requests.length).toBe(6) // one gave the title
+  await stopButton(page).click()
+  await shoot(page, "strategy-stopped")
+  await goOn.click()
+  await expect(strategyBar(page)).toContainText("Добавить тесты · Выполнить")
+  script.push(say("Тест есть"), say("Теперь и тест"), say("Обычный ответ"))
+  await send(page, "Продолжай")
+  await expect(page.getByText("Теперь и тест")).toBeVisible()
+  expect(model.requests.slice(6).map(({ body }) => body.messages.at(-1).content)).toEqual([
+    expect.stringMatching(/^Этап: Тесты.*И вторую ошибку.*Нашёл и вторую/s),
+    expect.anything(),
+  ])
 
   await quickAction(page, "План")
   await expect(strategyBar(page)).toContainText("Только план")

@@ -1,13 +1,14 @@
 // The strategy that is chosen for a conversation, and the folder in which it may run.
 import { useSearchParams } from "@solidjs/router"
-import { createSignal, untrack } from "solid-js"
+import { createMemo, createSignal, untrack } from "solid-js"
+import { parseStrategyRequest } from "../../../contract/strategy.ts"
 import type { StrategyRequest } from "../../../contract/strategy.ts"
 import { ServerConnection } from "../../client/connection.ts"
 import { useDirectoryPicker } from "../../dialogs/directory-picker.tsx"
 import { useLanguage } from "../../i18n/language.tsx"
 import { useCorvaneNavigation } from "../../navigation/navigation-context.ts"
 import { homeProjectDirectories } from "../../state/projects.ts"
-import { useSDK, useServerSDK } from "../../sync/contexts.ts"
+import { useSDK, useServerSDK, useSync } from "../../sync/contexts.ts"
 import { showToast } from "../../ui/overlays/toast.tsx"
 import { isDefaultStrategyWorkspace, strategyProjectMismatch } from "../send/strategy-workspace.ts"
 
@@ -32,6 +33,7 @@ export const useStrategy = (input: {
   const draftID = untrack(() => search.draftId)
   const sdk = useSDK()
   const serverSDK = useServerSDK()
+  const sync = useSync()
   const navigation = useCorvaneNavigation()
   const pickDirectory = useDirectoryPicker()
   const { t } = useLanguage()
@@ -39,6 +41,25 @@ export const useStrategy = (input: {
   const key = () => keyOf(sdk().directory, input.sessionID() ?? draftID ?? "")
   const strategyAvailable = () => ServerConnection.builtin(serverSDK().server)
   const current = () => (strategyAvailable() ? strategies()[key()] : undefined)
+
+  /** The stages that are left of it, when the last prompt ran it and was stopped. */
+  const strategyRest = createMemo((): StrategyRequest | undefined => {
+    const chosen = current()
+    const { data } = sync()
+    const id = input.sessionID()
+    if (!id || chosen?.mode !== "execute" || data.session_working(id)) return undefined
+    const messages = data.message[id] ?? []
+    const prompt = messages.findLast(({ role }) => role === "user")
+    const sent = data.part[prompt?.id ?? ""]?.find((part) => part.type === "text" && part.metadata?.corvaneStrategy)
+    const ran = parseStrategyRequest(sent?.type === "text" && sent.metadata?.corvaneStrategy)
+    if (JSON.stringify(ran) !== JSON.stringify(chosen)) return undefined
+    const done = messages
+      .filter((message) => message.role === "assistant" && message.parentID === prompt?.id)
+      .flatMap((message) => data.part[message.id] ?? [])
+      .filter((part) => part.type === "tool" && part.state.status === "completed")
+      .filter((part) => part.type === "tool" && part.state.input.corvaneStrategyStage).length
+    return done && done < chosen.ids.length ? { ...chosen, ids: chosen.ids.slice(done) } : undefined
+  })
 
   const strategyWorkspace = (): StrategyWorkspace => {
     const id = input.sessionID()
@@ -69,6 +90,7 @@ export const useStrategy = (input: {
   return {
     strategy: { current, set: (value: StrategyRequest | undefined) => put(key(), value) },
     strategyAvailable,
+    strategyRest,
     strategyWorkspace,
     openStrategyProject,
     /** False when it may not run; the user has been told why. */

@@ -105,6 +105,7 @@ export const dict = {
   "corvane.branches.shortcut": "branches",
   "corvane.branches.title": "Other sessions",
   "corvane.strategy.runsAll": "The next message runs all stages",
+  "corvane.strategy.goOn": "Go on from “{{title}}”",
   "corvane.models.cannotSee": "This model can't see pictures. Choose another one",
   "corvane.workflow.auditDescription": "Review the project and list the issues you find",
   "corvane.workflow.auditPrompt":

@@ -105,6 +105,7 @@ export const dict = {
   "corvane.branches.shortcut": "ветки",
   "corvane.branches.title": "Другие сессии",
   "corvane.strategy.runsAll": "Следующее сообщение запустит все этапы",
+  "corvane.strategy.goOn": "Продолжить с «{{title}}»",
   "corvane.models.cannotSee": "Эта модель не видит картинки. Выбрать другую",
   "corvane.workflow.auditDescription": "Проверить проект и перечислить найденные проблемы",
   "corvane.workflow.auditPrompt":

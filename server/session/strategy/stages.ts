@@ -39,11 +39,12 @@ const stageStates = (messages: ReadonlyArray<WithParts>, userMessageID: MessageI
   messages
     .filter(({ info }) => info.role === "assistant" && info.parentID === userMessageID)
     .flatMap(({ parts }) => parts)
-    .flatMap((part) =>
-      part.type === "tool" && part.tool === "task" && typeof part.state.input.corvaneStrategyStage === "string"
-        ? [part.state]
-        : [],
-    )
+    .flatMap((part) => stageStateOf(part) ?? [])
+
+const stageStateOf = (part: Part) =>
+  part.type === "tool" && part.tool === "task" && typeof part.state.input.corvaneStrategyStage === "string"
+    ? part.state
+    : undefined
 
 export const strategyPlanReport = (messages: ReadonlyArray<WithParts>, userMessageID: MessageID): string | undefined =>
   stageStates(messages, userMessageID)
@@ -120,7 +121,11 @@ export const strategyConversation = (messages: ReadonlyArray<WithParts>, userMes
     const text = ownWords(parts)
     return text ? [`${info.role === "user" ? "Пользователь" : "Агент"}: ${text.slice(0, excerpt.message)}`] : []
   })
-  const reports = stageStates(messages.slice(at + 1), userMessageID).flatMap((state) =>
+  // a run that was stopped has no answer that sums it up, and this one may go on from there
+  const last = messages[at - 1]
+  const isStopped = last?.info.role === "assistant" && last.parts.some((part) => stageStateOf(part))
+  const earlier = isStopped ? stageStates(messages.slice(0, at), last.info.parentID) : []
+  const reports = [...earlier, ...stageStates(messages.slice(at + 1), userMessageID)].flatMap((state) =>
     state.status === "completed" ? [`${state.title}: ${state.output.slice(0, excerpt.report)}`] : [],
   )
   return [...before, ...reports.slice(-excerpt.reports)].join("\n\n").slice(-excerpt.whole)
