@@ -1,8 +1,9 @@
 // What all screens of a window share about projects and sessions. Made once, by the frame.
-import { batch, createSignal, type Component } from "solid-js"
+import { batch, createMemo, createSignal, type Component } from "solid-js"
 import type { Session } from "../../contract/session.ts"
 import { ServerConnection } from "../client/connection.ts"
 import { useLanguage } from "../i18n/language.tsx"
+import { creditAccount } from "../sync/credit-account.ts"
 import { createProjectFinder } from "../state/projects.ts"
 import { useTabs } from "../state/tabs.ts"
 import { showToast } from "../ui/overlays/toast.tsx"
@@ -63,7 +64,12 @@ export const createCorvaneNavigation = (SessionSearch: Component<SessionSearchPr
       .map(({ session }) => session.id)
   }
 
-  const studio = createStudioWork()
+  const account = createMemo(() => {
+    const own = home.server.list().find(ServerConnection.builtin)
+    const known = own && creditAccount(home.server.context(own).sdk.scope)
+    return known?.pending ? undefined : (known?.revision ?? 0)
+  })
+  const studio = createStudioWork(account)
   return { home, organization, sessions, projects, studio, forking, forkDialog, recordFork, projectPeers }
 }
 export type Navigation = ReturnType<typeof createCorvaneNavigation>

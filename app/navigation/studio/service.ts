@@ -63,6 +63,14 @@ export const createLatestAnswer = <Data>(ask: () => Promise<StudioCallResult<Dat
       return answer?.ok === false ? answer : undefined
     },
     loading: () => asking() === "openly",
+    /** As if nothing had been asked. */
+    forget(): void {
+      latest++
+      batch(() => {
+        setResult(undefined)
+        setAsking(undefined)
+      })
+    },
     load: (): void => void run("openly"),
     /** For a timer: nothing on the screen shows it, and it gives way to an asking that is under way. */
     poll: (): void => void (asking() ?? run("quietly")),

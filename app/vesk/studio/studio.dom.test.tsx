@@ -6,11 +6,16 @@ import { useServer } from "../../client/server.ts"
 import "../../home/new-session/page.tsx"
 import { useCorvaneNavigation } from "../../navigation/navigation-context.ts"
 import { useCommand } from "../../settings/command.tsx"
+import { changeCorvaneCreditAccount } from "../../sync/credit-account.ts"
 import { useTabs } from "../../state/tabs.ts"
 import { createDraftStore } from "../../storage/drafts.ts"
 import "./page.tsx" // or the first test waits for it
 
 vi.mock("./settings.ts", async (original) => ({ ...(await original<object>()), ESTIMATE_PAUSE_MS: 5 }))
+vi.mock("../../navigation/settings.ts", async (original) => ({
+  ...(await original<object>()),
+  HISTORY_REFRESH_MS: 20,
+}))
 afterEach(() => {
   cleanup()
   localStorage.clear()
@@ -172,7 +177,7 @@ it("never shows the price of an earlier brief", async () => {
     estimate: ({ order }) => (order.prompt === "sea" ? first.promise : priced(7)()),
   })
   await write("sea")
-  await vi.waitFor(() => expect(calls.at(-1).action).toBe("estimate"))
+  await vi.waitFor(() => expect(calls.some(({ action }) => action === "estimate")).toBe(true))
   await write("sea at night")
   await screen.findByText("Credits: 7")
   first.resolve(priced(1)())
@@ -203,6 +208,40 @@ it("drops an older page that arrives after a refresh", async () => {
   older.resolve({ ok: true, data: { jobs: [job("old")] } })
   await loading
   expect([studio.recent(), studio.more(), studio.hasMore()]).toEqual([[], {}, true])
+})
+
+it("shows nothing of an account that has been left", async () => {
+  const { studio, answers, home } = await openStudio({
+    history: ({ before }) => ({ ok: true, data: { jobs: [job(before ? "old" : "new")], cursor: before ? 0 : 9 } }),
+  })
+  studio.showJob("new")
+  await screen.findByText("Done")
+  await studio.loadMore()
+  Object.assign(answers, { history: failed(401), job: failed(401) })
+  const finish = changeCorvaneCreditAccount(home.server.focusedContext()!.sdk.scope)
+  expect([studio.history.data(), studio.recent(), screen.queryByText("Done")]).toEqual([undefined, [], null])
+  finish()
+  await vi.waitFor(() => expect(studio.history.failure()?.status).toBe(401))
+})
+
+it("tells in the code how an order has ended, once", async () => {
+  vi.spyOn(document, "hasFocus").mockReturnValue(true)
+  const { studio, answers, calls } = await openStudio({
+    job: ({ id }) => ({ ok: true, data: job(id, { state: "pending" }) }),
+  })
+  await studio.accept(studio.drafts()[0]!, "made")
+  studio.close()
+  answers.job = failed(503)
+  const asked = calls.length
+  await vi.waitFor(() => expect(calls.length).toBeGreaterThan(asked + 1))
+  answers.job = ({ id }) => ({ ok: true, data: job(id) })
+  fireEvent.click(await screen.findByText("Result"))
+  expect([studio.mode(), studio.page()]).toEqual(["studio", { type: "job", id: "made" }])
+  await screen.findByText("Done", { selector: ".corvane-studio-status *" })
+  studio.close()
+  const before = calls.length
+  await new Promise((resolve) => setTimeout(resolve, 100))
+  expect(calls.slice(before).filter(({ action }) => action === "job")).toEqual([])
 })
 
 it("shows a draft again instead of making its twin, and never overwrites what is written there", async () => {
