@@ -241,3 +241,23 @@ test("keys are stored and removed for every client", async () => {
   expect(await connected()).toBe(false)
   expect(stored()).not.toHaveProperty("anthropic")
 })
+
+test("an account isn't told what another one has spent", async () => {
+  const client = folder("spending")
+  const signIn = async (email: string) => {
+    fake.orders.account = { ...fake.orders.account, email }
+    const { access_token: access, refresh_token: refresh } = fake.issue()
+    const auth = { type: "oauth" as const, access, refresh, expires: Date.now() + 1e6, enterpriseUrl: fake.issuer }
+    await client.auth.set({ providerID: "pelk", auth })
+  }
+  const { id: sessionID } = (await client.session.create({ title: "Spending" })).data
+  const spent = async () => ((await client.global.corvaneCredits({ sessionID })).data as any)?.sessionSpent
+  await signIn("first@example.com")
+  fake.orders.answers.push({ steps: [{ text: "Ready" }], spent: 5 })
+  const model = { providerID: "pelk", modelID: "corvane-coder" }
+  await client.session.prompt({ sessionID, model, parts: [{ type: "text", text: "Hello" }] })
+  expect(await spent()).toBe(5)
+  await client.auth.remove({ providerID: "pelk" })
+  await signIn("second@example.com")
+  expect(await spent()).toBeUndefined()
+})

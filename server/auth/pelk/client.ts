@@ -27,10 +27,14 @@ const onRefused = () => {
   isRefused = true
   for (const listener of refusalListeners) listener()
 }
+/** Whose credits the tracker counts. */
+let counted: string | undefined
 const guardedFetch = (onAuthenticated?: (identity: string | undefined) => void) =>
   createGuardedFetch(session, undefined, {
     onAuthenticated: (identity) => {
       isRefused = false
+      if (identity !== counted) tracker.forget()
+      counted = identity
       onAuthenticated?.(identity)
     },
     onRefused,

@@ -278,6 +278,11 @@ export const createTracker = () => {
 
   return {
     snapshot,
+    /** For another account. */
+    forget: () => {
+      left = account = reports = undefined
+      sessions.clear()
+    },
     subscribe: (listener: (event: CreditEvent) => void) => {
       listeners.add(listener)
       return () => void listeners.delete(listener)
