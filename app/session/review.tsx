@@ -66,8 +66,11 @@ export const createSessionReview = ({ page }: { page: SessionPageState }) => {
   const isListed = (path: string | undefined) => diffs().some(({ file }) => file === path)
   const chosenFile = () => page.view().review.file()
   const activeFile = createMemo(() => (isListed(chosenFile()) ? chosenFile() : preferredReviewFile(diffs())))
+  /** The file whose diff waits for the keyboard's focus. */
+  const [awaitingFocus, setAwaitingFocus] = createSignal<string>()
   const chooseFile = (path: string) =>
     batch(() => {
+      setAwaitingFocus(undefined)
       page.view().review.openPath(path)
       page.view().review.setFile(path)
       if (page.panel.isDesktop()) page.openReviewPanel()
@@ -235,12 +238,19 @@ export const createSessionReview = ({ page }: { page: SessionPageState }) => {
         onLineComment={settings.general.reviewLineComments() ? addAndWriteOn : undefined}
         lineCommentHint={t("corvane.review.commentHint")}
         onFocusedCommentChange={onCommentShown}
+        awaitingFocus={awaitingFocus()}
+        onFocusTaken={() => setAwaitingFocus(undefined)}
       />
     ),
     /** The ways from a turn's result into the side panel. */
     openFile,
     openResultDiff: (diffs: readonly FileDiff[], path: string) =>
-      batch(() => focusReviewDiff(changes.showResult(diffs, path))),
+      batch(() => {
+        const shown = changes.showResult(diffs, path)
+        focusReviewDiff(shown)
+        // by keys it would be far from here to there
+        if (page.panel.isDesktop() && document.activeElement?.matches(":focus-visible")) setAwaitingFocus(shown)
+      }),
   }
 }
 

@@ -58,6 +58,7 @@ test("the settings' button checks, and says what came of it until the next check
   const { container } = open(() => <Settings />)
   const [button, said] = [container.querySelector("button")!, container.querySelector("output")!]
   expect(button.disabled).toBe(true)
+  expect(said.textContent).toContain("doesn’t update itself")
   setState({ status: "idle" })
   check.mockRejectedValueOnce(new Error("offline"))
   button.click()

@@ -56,9 +56,10 @@ export const useUpdaterAction = () => {
       const percent = progress()
       return percent === undefined ? t(action().label) : t("corvane.update.progress", { percent })
     },
-    /** What came of the last check. */
+    /** What came of the last check, or why there is none. */
     feedback: () => {
       const current = state()
+      if (!current || current.status === "disabled") return t("corvane.update.byHand")
       // the reason is in the log, in the words of programs
       if (current?.status === "error" || hasCheckFailed()) return t("desktop.updater.dialog.checkFailed.message")
       return current?.status === "up-to-date" ? t("settings.updates.toast.latest.title") : undefined

@@ -79,6 +79,7 @@ export const dict = {
   "corvane.sidebar.credits.other": "{{count}} credits",
   "corvane.update.available": "Install {{version}}",
   "corvane.update.installFailed": "Could not start the installer. Try again in Settings.",
+  "corvane.update.byHand": "This build doesn’t update itself: replace it with a newer one.",
   "corvane.update.progress": "Downloading {{percent}}%",
 
   "directory.error.invalidUrl": "The address does not name a valid folder.",

@@ -193,6 +193,7 @@ export const dict = {
   "corvane.sidebar.credits.other": "{{count}} кредита",
   "corvane.update.available": "Установить {{version}}",
   "corvane.update.installFailed": "Не удалось запустить установку. Повтори попытку в настройках.",
+  "corvane.update.byHand": "Эта сборка не обновляется сама: замени её новой.",
   "corvane.update.progress": "Загрузка {{percent}}%",
 
   "directory.error.invalidUrl": "В адресе указана неверная папка.",

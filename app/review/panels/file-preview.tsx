@@ -21,7 +21,13 @@ import {
   type ReviewCommentProps,
 } from "./reviewed-file.ts"
 
-interface FilePreviewProps extends ReviewCommentProps {
+export interface FocusRequest {
+  /** The file whose diff is to take the focus as soon as it is there. */
+  awaitingFocus?: string | undefined
+  onFocusTaken?: () => void
+}
+
+interface FilePreviewProps extends ReviewCommentProps, FocusRequest {
   /** It stays: another file gets another preview. */
   file: string
   diff: FileDiff
@@ -60,6 +66,14 @@ export const SessionReviewFilePreviewV2 = (props: FilePreviewProps) => {
       (editor) => editor && props.onEditorOpen?.(),
     ),
   )
+
+  const takeFocus = () => {
+    const viewer = props.awaitingFocus === file && area()?.querySelector<HTMLElement>("[data-component=file]")
+    if (!viewer) return
+    viewer.focus({ preventScroll: true })
+    props.onFocusTaken?.()
+  }
+  createEffect(takeFocus)
 
   return (
     <>
@@ -103,6 +117,7 @@ export const SessionReviewFilePreviewV2 = (props: FilePreviewProps) => {
             media={mediaOf(props.diff, props.readFile)}
             search={reviewed.search}
             excerptRef={reviewed.excerptRef}
+            onRendered={takeFocus}
           />
         </Show>
       </ScrollView>

@@ -15,7 +15,7 @@ import { sameElements } from "../../ui/same-elements.ts"
 import type { FileDiff } from "../diff/record.ts"
 import { COMPACT_DIFF_WIDTH } from "../settings.ts"
 import { prepareDiffs } from "../viewer/lazy-file.tsx"
-import { SessionReviewFilePreviewV2 } from "./file-preview.tsx"
+import { SessionReviewFilePreviewV2, type FocusRequest } from "./file-preview.tsx"
 import { SessionReviewV2 } from "./frame.tsx"
 import type { ReviewPanelV2State } from "./panel-state.ts"
 import { reviewDiffKinds } from "./paths.ts"
@@ -29,7 +29,7 @@ import {
 } from "./reviewed-file.ts"
 import { SessionReviewV2Sidebar, SidebarNotice, sidebarOf } from "./sidebar.tsx"
 
-interface ReviewPanelProps extends ReviewCommentProps, DiffLoader {
+interface ReviewPanelProps extends ReviewCommentProps, DiffLoader, FocusRequest {
   title?: JSX.Element
   empty?: JSX.Element
   diffs: Accessor<readonly FileDiff[]>

@@ -121,6 +121,10 @@ describe.each(["unified", "split"] as const)("a %s diff", (diffStyle) => {
     container.querySelector<HTMLElement>("[data-component=file]")!.focus()
     await userEvent.keyboard("{Enter}{ArrowDown>3/}{Shift>}{ArrowDown>3/}{ArrowUp}{/Shift}{Enter}")
     expect(ends.mock.calls).toEqual([[{ start: 3, end: 3, side: "deletions", endSide: "additions" }]])
+    const said = () => container.querySelector("[role=status]")!.textContent
+    expect(said()).toBe("Строки с 3 по 3")
+    await userEvent.keyboard("{ArrowUp}")
+    expect(said()).toBe(`Удалённая строка 4: ${codeLine(4)}`)
   })
 
   test.each(["line", "column-number"])("reports a drag over its %s cells once, upper end first", async (cell) => {

@@ -1,6 +1,7 @@
 // Selects lines by keys, while the viewer itself has the focus: the arrows move, with Shift they extend, Enter ends.
 import { makeEventListener } from "@solid-primitives/event-listener"
 import { endSideOf } from "../../ui/line-range.ts"
+import type { SelectedLineRange } from "../../ui/line-range.ts"
 import type { Selecting } from "./mouse.ts"
 import { addressOf, drawnLines, rangeBetween, type DrawnLine } from "./shadow.ts"
 import { scrollParent } from "./virtualizer.ts"
@@ -13,8 +14,12 @@ const linesInOrder = (root: ShadowRoot) =>
     .filter((line) => addressOf(line).side === "additions" || line.dataset.lineType === "change-deletion")
     .sort((a, b) => parseInt(a.dataset.lineIndex!) - parseInt(b.dataset.lineIndex!))
 
-/** Listens until its owner ends. */
-export const selectByKeys = (wrapper: HTMLElement, viewer: Selecting) => {
+/** Listens until its owner ends. `tell` gets what was chosen, and its last line. */
+export const selectByKeys = (
+  wrapper: HTMLElement,
+  viewer: Selecting,
+  tell: (range: SelectedLineRange, line: HTMLElement) => void,
+) => {
   /** Where the selection began, and the end that moves. */
   let ends: { anchor: DrawnLine; head: DrawnLine } | undefined
 
@@ -32,6 +37,7 @@ export const selectByKeys = (wrapper: HTMLElement, viewer: Selecting) => {
     const head = addressOf(next)
     ends = { anchor: isExtending && ends ? ends.anchor : head, head }
     viewer.select(rangeBetween(ends.anchor, head))
+    tell(viewer.selection()!, next)
     next.scrollIntoView({ block: "nearest" })
   }
 

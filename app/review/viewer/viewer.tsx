@@ -5,7 +5,8 @@ import { classesOf } from "../../ui/class-list.ts"
 import type { FileProps, LineAddress } from "../../ui/file-component.tsx"
 import { useI18n } from "../../ui/i18n.tsx"
 import { marks } from "../../ui/icons/marks.ts"
-import { isSingleLineSelection, sameLineRange, type SelectedLineRange } from "../../ui/line-range.ts"
+import { endSideOf, isSingleLineSelection, sameLineRange, type SelectedLineRange } from "../../ui/line-range.ts"
+import { READ_OUT } from "../settings.ts"
 import { createDiffContent, createTextContent, type Content } from "./content.ts"
 import { FileSearchBar } from "./find-bar.tsx"
 import { createFileFind } from "./find.ts"
@@ -45,8 +46,18 @@ export const Viewer = (props: FileProps) => {
     const onEnd = (range: SelectedLineRange | null) => props.onLineSelectionEnd?.(range)
     const selecting = { root: () => view()?.root, selection: () => selection, fix, select, onEnd }
     selectByMouse(wrapper, selecting)
-    selectByKeys(wrapper, selecting)
+    selectByKeys(wrapper, selecting, tell)
   })
+
+  /** The lines that keys have chosen, in words: a screen reader sees no selection. */
+  const [chosen, setChosen] = createSignal("")
+  const tell = (range: SelectedLineRange, { dataset }: HTMLElement) => {
+    const { start, end } = range
+    if (!isSingleLineSelection(range)) return setChosen(texts.t("ui.fileViewer.chosenLines", { start, end }))
+    const kind = lineKinds[dataset.lineType ?? ""] ?? "line"
+    const text = untrack(content)?.rows.lines(endSideOf(range)).get(start) ?? ""
+    return setChosen(texts.t(`ui.fileViewer.${kind}`, { line: start, text: text.trim().slice(0, READ_OUT) }))
+  }
 
   /** What the widget reports of a press on the line numbers. */
   let hasMoved = false
@@ -246,6 +257,8 @@ export const Viewer = (props: FileProps) => {
       data-component="file"
       data-mode={mode}
       dir="ltr"
+      role="group"
+      aria-label={content()?.drawn.name}
       tabIndex={0}
       classList={classesOf(props)}
       on:pointerdown={onPointerDown}
@@ -254,11 +267,19 @@ export const Viewer = (props: FileProps) => {
     >
       <div ref={container} />
       <div ref={overlay} data-slot="file-overlay" />
+      <p class="sr-only" role="status">
+        {chosen()}
+      </p>
       <Show when={find.open()}>
         <FileSearchBar find={find} wrapper={wrapper} />
       </Show>
     </div>
   )
+}
+
+const lineKinds: Readonly<Record<string, "addedLine" | "deletedLine">> = {
+  "change-addition": "addedLine",
+  "change-deletion": "deletedLine",
 }
 
 const sameValues = (a: object, b: object) =>
