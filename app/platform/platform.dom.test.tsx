@@ -60,6 +60,8 @@ test("picked files are handed over one by one, and given back whatever happens",
   ])
   expect(await files[0]!.text()).toBe(paths[0])
   expect(platform.getPathForFile!(files[0]!)).toBe(paths[0])
+  shell.failures.set("openFilePicker", "no dialog")
+  expect(await platform.openAttachmentPickerDialog!({}, () => {})).toBe(false)
 })
 
 test("zoom steps add up before the shell has answered, and the newest request wins", async () => {

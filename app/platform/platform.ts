@@ -31,11 +31,14 @@ export interface Platform extends PassedOn {
   }
 
   openDirectoryPickerDialog?(options: { multiple?: boolean; title?: string }): Promise<string | string[] | null>
-  /** Hands over the picked files one by one, and waits for `onFile` in between. */
+  /**
+   * Hands over the picked files one by one, and waits for `onFile` in between. False where the system has no dialog for
+   * it.
+   */
   openAttachmentPickerDialog?(
     options: { multiple?: boolean; title?: string; defaultPath?: string; extensions?: string[] },
     onFile: (file: File) => unknown,
-  ): Promise<void>
+  ): Promise<boolean>
   saveFilePickerDialog?: Bridge["saveFilePicker"]
   /** The path of a dropped, pasted or picked file; empty when it has none. */
   getPathForFile?(file: File): string
@@ -263,14 +266,15 @@ const fileMembers = (bridge: Partial<Bridge>, os: Platform["os"]): Partial<Platf
       readPickedFile &&
       releasePickedFiles &&
       (async ({ multiple = false, title, defaultPath, extensions = ACCEPTED_FILE_EXTENSIONS }, onFile) => {
-        const picked = await openFilePicker({ multiple, title, defaultPath, extensions })
-        if (!picked) return
+        const picked = await openFilePicker({ multiple, title, defaultPath, extensions }).catch(() => false as const)
+        if (!picked) return picked === null
         try {
           for (const { path, name } of picked.files) {
             const file = new File([await readPickedFile(picked.token, path)], name)
             pickedPaths.set(file, path)
             await onFile(file)
           }
+          return true
         } finally {
           await releasePickedFiles(picked.token)
         }

@@ -41,7 +41,7 @@ test.runIf(process.platform === "linux")(
 )
 
 test.runIf(process.platform === "linux")(
-  "without zenity a file is typed, a folder is left to the page, and a question goes with its window, too",
+  "without zenity the place for a file is typed, choosing is left to the page, and a question goes with its window, too",
   async () => {
     process.env.PATH = join(folder, "nothing")
     const owner = await fakePlatform().platform.windows.open(place)
@@ -51,9 +51,10 @@ test.runIf(process.platform === "linux")(
     }
     const asked = { kind: "info", message: "", buttons: ["Yes", "No"], default: 0, cancel: 1 } as const
     expect(await dialogs(whenClosed).message({ owner, ...asked, buttons: [...asked.buttons] })).toBe(1)
-    const { open } = dialogs(async () => ({ button: 0, path: "/a" }))
-    expect(await open({ what: "files", multiple: false, title: "" })).toEqual(["/a"])
-    await expect(open({ what: "directories", multiple: false, title: "" })).rejects.toThrow("no program")
+    const { open, save } = dialogs(async () => ({ button: 0, path: "/a" }))
+    expect(await save({ title: "" })).toBe("/a")
+    for (const what of ["files", "directories"] as const)
+      await expect(open({ what, multiple: false, title: "" })).rejects.toThrow("no program")
   },
 )
 

@@ -112,7 +112,7 @@ const choose = async (choice: Choice, askInWindow: AskInWindow): Promise<string[
   if (process.platform === "win32")
     return split(await run(owner, "powershell", ["-NoProfile", "-STA", "-Command", windowsChooser], asked))
   if (!(await isInstalled("zenity"))) {
-    if (what === "directories") throw new Error("There is no program to choose a folder with") // the page has its own
+    if (what !== "save") throw new Error("There is no program to choose files and folders with") // the page has its own
     // Escape and closing the window cancel, in every language
     const line = { buttons: ["OK"], default: 0, cancel: -1, path: path ?? "" }
     const answer = await askBeside(owner, askInWindow, { kind: "info", message: title, ...line })

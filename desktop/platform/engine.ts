@@ -93,6 +93,7 @@ export const prepareProfile = async (profile: string) => {
       autofill: { profile_enabled: false, credit_card_enabled: false },
       browser: { enable_spellchecking: false },
       translate: { enabled: false },
+      download_bubble: { partial_view_enabled: false }, // it would lie over the page's own corner
     }),
   )
 }

@@ -140,13 +140,16 @@ export const createPromptInputV2Attachments = (input: IntakeInput) => {
     addAttachments,
     handlePaste,
     handleDrop,
-    /** `fallback` serves where the platform has no picker. */
+    /** `fallback` serves where the system has no picker. */
     pick(fallback: () => void) {
       if (!input.picker) return fallback()
       const target = input.capture()
       if (!target) return
       const options = { defaultPath: input.directory(), multiple: true }
-      input.picker(options, (file) => addAll([file], target)).catch((error: unknown) => input.onError(error))
+      input
+        .picker(options, (file) => addAll([file], target))
+        .then((isServed) => isServed || fallback())
+        .catch((error: unknown) => input.onError(error))
     },
   }
 }

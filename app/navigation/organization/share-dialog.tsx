@@ -3,6 +3,7 @@ import { useLanguage } from "../../i18n/language.tsx"
 import { useRequestFailed } from "../../sync/request-failed.ts"
 import { writeClipboard } from "../../ui/clipboard.ts"
 import { ButtonV2 } from "../../ui/controls/button.tsx"
+import { useDialog } from "../../ui/overlays/dialog-stack.tsx"
 import { DialogBody, DialogFooter, DialogHeader, DialogTitle, DialogV2 } from "../../ui/overlays/dialog-v2.tsx"
 import { showToast } from "../../ui/overlays/toast.tsx"
 import { downloadSessionFile, sessionExportFilename, sessionTranscript, type SessionExport } from "./export.ts"
@@ -11,6 +12,7 @@ import { downloadSessionFile, sessionExportFilename, sessionTranscript, type Ses
 export const DialogCorvaneShare = (props: { load: () => Promise<SessionExport> }) => {
   const { t } = useLanguage()
   const requestFailed = useRequestFailed()
+  const dialog = useDialog()
   /** Null when it couldn't be loaded. */
   const [loaded, setLoaded] = createSignal<SessionExport | null>()
   onMount(() => props.load().then(setLoaded, () => setLoaded(null)))
@@ -28,11 +30,12 @@ export const DialogCorvaneShare = (props: { load: () => Promise<SessionExport> }
     if (await writeClipboard(transcript())) showToast({ variant: "success", title: t("session.share.copy.copied") })
     else requestFailed()
   }
-  const save = () =>
-    downloadSessionFile(
-      sessionExportFilename(loaded()!.info).replace(/\.json$/, ".md"),
-      new Blob([transcript()], { type: "text/markdown;charset=utf-8" }),
-    )
+  const save = () => {
+    const filename = sessionExportFilename(loaded()!.info).replace(/\.json$/, ".md")
+    downloadSessionFile(filename, new Blob([transcript()], { type: "text/markdown;charset=utf-8" }))
+    dialog.closeSelf()
+    showToast({ variant: "success", title: t("toast.session.export.success.description", { filename }) })
+  }
 
   return (
     <DialogV2>

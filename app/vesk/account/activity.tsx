@@ -1,12 +1,15 @@
 import { createMemo, createSignal, For, Index, Show } from "solid-js"
 import { useLanguage } from "../../i18n/language.tsx"
 import { useCorvaneNavigation } from "../../navigation/navigation-context.ts"
+import { corvaneProjectName } from "../../state/projects.ts"
 import { SegmentedControlItemV2, SegmentedControlV2 } from "../../ui/controls/segmented-control.tsx"
 import { barHeight, summarizeActivity, type ActivityDay } from "./activity-summary.ts"
 import "./activity.css"
 
 export const CorvaneAccountActivity = () => {
   const { t, plural, intl } = useLanguage()
+  const names = (projects: ReadonlyArray<string>) =>
+    projects.map((worktree) => corvaneProjectName({ worktree }, t("corvane.project.default"))).join(", ")
   const { data } = useCorvaneNavigation().sessions
   const [period, setPeriod] = createSignal(7)
   const [selected, select] = createSignal<number>()
@@ -71,8 +74,8 @@ export const CorvaneAccountActivity = () => {
         <p class="corvane-profile-day-detail" role="status">
           <strong>{label(current())}</strong>
           <Show when={current().projects.length}>
-            <span class="corvane-profile-day-projects" title={current().projects.join(", ")}>
-              {current().projects.slice(0, 3).join(", ")}
+            <span class="corvane-profile-day-projects" title={names(current().projects)}>
+              {names(current().projects.slice(0, 3))}
             </span>
           </Show>
         </p>

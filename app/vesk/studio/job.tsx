@@ -10,6 +10,7 @@ import { FieldV2 } from "../../ui/controls/field.tsx"
 import { TextareaV2 } from "../../ui/controls/text-field.tsx"
 import { Icon$1 } from "../../ui/icons/icon.tsx"
 import { ScrollView } from "../../ui/layout/scroll-view.tsx"
+import { showToast } from "../../ui/overlays/toast.tsx"
 import { Chips } from "../chips.tsx"
 import { jobTitle, SourceLine, StateMark, VersionButton } from "./marks.tsx"
 import { useSendImage, type ImageIntent } from "./send-image.ts"
@@ -24,7 +25,7 @@ export const StudioJobDetail = (props: { id: string }) => {
   const { studio } = useCorvaneNavigation()
   const id = untrack(() => props.id)
   const job = createLatestAnswer(() => studio.call("job", { id }))
-  job.load()
+  createEffect(on(studio.account, (account) => (account === undefined ? job.forget() : job.load())))
   createEffect(
     on(job.data, (known) => {
       if (known?.state !== "pending") return known && studio.updateStatus(known)
@@ -114,6 +115,12 @@ const Result = (props: { job: StudioJob }) => {
     setBusy(false)
   }
 
+  const tellOfDownload = () =>
+    showToast({
+      variant: "success",
+      title: t("toast.session.export.success.description", { filename: asset()!.name }),
+    })
+
   return (
     <div class="corvane-studio-result-body" data-has-asset={asset() !== undefined}>
       <Show when={asset()}>
@@ -185,7 +192,7 @@ const Result = (props: { job: StudioJob }) => {
             </ButtonV2>
           </Show>
           <Show when={preview()}>
-            <ButtonLinkV2 href={preview()} download={asset()?.name}>
+            <ButtonLinkV2 href={preview()} download={asset()?.name} onClick={tellOfDownload}>
               <Icon$1 name="download" size="small" />
               {t(asset()?.kind === "video" ? "corvane.studio.downloadVideo" : "corvane.studio.downloadImage")}
             </ButtonLinkV2>
