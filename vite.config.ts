@@ -31,6 +31,9 @@ const defaultTheme: Plugin = {
   },
 }
 
+/** On a busy machine the bundler would warn of our plug-ins. */
+const withoutTimings = { checks: { pluginTimings: false } }
+
 /** What every build of the page's code shares: the application, the gallery and the tests. */
 export const page = (): UserConfig => ({
   plugins: [fontWeights, defaultTheme, solid()],
@@ -46,7 +49,7 @@ export const page = (): UserConfig => ({
     chunkSizeWarningLimit: 1000, // the largest grammars, which load when a text needs them
     // a style sheet is read whole, a font only when its letters are shown
     assetsInlineLimit: (file) => (file.endsWith(".woff2") ? false : undefined),
-    rolldownOptions: { checks: { pluginTimings: false } },
+    rolldownOptions: withoutTimings,
   },
 })
 
@@ -54,6 +57,6 @@ export default defineConfig({
   ...page(),
   root: resolve(import.meta.dirname, "app"),
   base: "./",
-  worker: { format: "es" },
+  worker: { format: "es", rolldownOptions: withoutTimings },
   build: { ...page().build, outDir: resolve(import.meta.dirname, "dist/app"), emptyOutDir: true },
 })
