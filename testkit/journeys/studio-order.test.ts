@@ -44,6 +44,9 @@ journey("a brief gets its price, is ordered once, and stands in the history", as
   await signInToStudio(page, orders.login)
   await expect(studioView(page)).toBeVisible()
 
+  const other = await app.newWindow()
+  await studioRow(other, "Студия").click()
+
   await studioRow(page, "Создать").click()
   await studioButton(page, "Видео").click()
   await studioButton(page, "7 с").waitFor()
@@ -87,6 +90,8 @@ journey("a brief gets its price, is ordered once, and stands in the history", as
   release()
   await studioButton(page, "Повторить тот же заказ").dblclick()
   await expect(jobMarks(page)).toHaveCount(2)
+  await studioHistory(other).getByRole("button", { name: "Кот на крыше" }).click()
+  await expect(studioSheet(other).getByText("Из сессии «Афиша»")).toBeVisible()
   const [, cut, ...repeated] = posted("jobs").map(({ body }) => body)
   expect([repeated, jobs.length]).toEqual([[cut], 2])
 

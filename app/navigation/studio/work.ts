@@ -66,7 +66,7 @@ export const createStudioWork = (account: Accessor<number | undefined>) => {
   const [page, setPage] = createSignal<StudioPage>({ type: "media", section: "home" })
   const [drafts, setDrafts] = createStore<StudioDraft[]>([])
   const [links, setLinks, , linksReady] = persisted(
-    Persist.global("corvane-studio-links.v1"),
+    { ...Persist.global("corvane-studio-links.v1"), live: true },
     createStore<StudioLinks>({ sources: {}, previous: {}, references: {}, models: {} }),
   )
   const jobs = createStudioHistory(service, covered, account)

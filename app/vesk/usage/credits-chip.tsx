@@ -30,6 +30,17 @@ export const CorvaneChatCredits = (props: { sessionID?: string | undefined }) =>
 
   const working = createMemo(() => props.sessionID !== undefined && sync().data.session_working(props.sessionID))
   createEffect(on(working, (now, before) => before && !now && credits.retry()))
+  /** Of the turn that runs. A strategy's stages are sub-agents, too. */
+  const endedSubAgents = createMemo(() => {
+    if (!working()) return 0
+    const { message, part } = sync().data
+    const messages = message[props.sessionID ?? ""] ?? []
+    return messages
+      .slice(messages.findLastIndex(({ role }) => role === "user") + 1)
+      .flatMap(({ id }) => part[id] ?? [])
+      .filter((part) => part.type === "tool" && part.tool === "task" && part.state.status === "completed").length
+  })
+  createEffect(on(endedSubAgents, (now, before = 0) => now > before && credits.retry()))
 
   return (
     <Popover

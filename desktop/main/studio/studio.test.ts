@@ -1,6 +1,6 @@
 import { afterAll, expect, test, vi } from "vitest"
 import { startFakePelk } from "../../../testkit/fakes/fake-pelk.ts"
-import { fakePlatform } from "../../../testkit/fakes/platform.ts"
+import { fakePlatform, type FakeWindow } from "../../../testkit/fakes/platform.ts"
 import { studioCatalog, studioModelCapabilities } from "./catalog.ts"
 import { handleStudioCall } from "./client.ts"
 import { normalizeStudioJob } from "./jobs.ts"
@@ -155,5 +155,27 @@ test("the view shows only a site that has loaded, and holds only the studio's ow
   expect([page.url(), page.navigates({ url: "https://example.com", redirect: true })]).toEqual([
     `${site}/studio/nsfw`,
     false,
+  ])
+})
+
+test("a sign-in in one window holds in the others", async () => {
+  for (const id of ["first", "second"])
+    await fake.platform.windows.open({ id, bounds: {}, title: "", background: "", titleBar: "system" })
+  const [first, second] = fake.windows.slice(-2) as [FakeWindow, FakeWindow]
+  const studios = createStudioViews()
+  const area = { x: 0, y: 0, width: 500, height: 500 }
+  const asked = { url: `${site}/studio`, realm: "PELK Studio", scheme: "Basic", proxy: false }
+  const pages = [first, second].map((window) => {
+    studios.show(window, area)
+    const { page } = window.views[0]!
+    return { page, answer: page.credentials(asked) }
+  })
+  expect(studios.show(second, area)).toBe("access")
+  studios.of(first)!.authorize("a", "b")
+  pages[0]!.page.emit("loaded")
+  expect([studios.show(first, area), await pages[1]!.answer, studios.show(second, area)]).toEqual([
+    "ready",
+    null,
+    "loading",
   ])
 })

@@ -7,7 +7,7 @@ import { isOnStudioSite, sectionAddress, studioPartition } from "./site.ts"
 
 const aborted = -3
 
-const createStudioView = (window: AppWindow, section: string) => {
+const createStudioView = (window: AppWindow, section: string, onReady: () => void) => {
   let status: StudioViewStatus = "loading"
   let challenge: ((answer: [string, string] | null) => void) | undefined
   let bounds: Rect | undefined
@@ -38,7 +38,9 @@ const createStudioView = (window: AppWindow, section: string) => {
     })
     page.on("committed", () => (hasFailed = false))
     page.on("loaded", () => {
-      if (status !== "access" && !hasFailed && isOnStudioSite(page.url())) status = "ready"
+      if (status === "access" || status === "ready" || hasFailed || !isOnStudioSite(page.url())) return
+      status = "ready"
+      onReady()
     })
     page.on("loadFailed", ({ mainFrame, code }) => {
       if (!mainFrame || code === aborted) return
@@ -91,8 +93,12 @@ const createStudioView = (window: AppWindow, section: string) => {
 
 export const createStudioViews = () => {
   const views = new Map<AppWindow, ReturnType<typeof createStudioView>>()
+  /** The windows share their sign-in. */
+  const passOn = () => {
+    for (const view of views.values()) if (view.status() === "access") view.reload()
+  }
   const open = (window: AppWindow, section: string) => {
-    const view = createStudioView(window, section)
+    const view = createStudioView(window, section, passOn)
     views.set(window, view)
     window.onChange((what) => {
       if (what !== "closed") return
