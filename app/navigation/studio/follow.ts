@@ -25,7 +25,7 @@ export const createJobFollower = ({ call, isShown, hasEnded, updateStatus, open 
 
   const tell = ({ id, state, prompt }: StudioJob) => {
     if (!notifications.agent()) return
-    const title = t(`corvane.studio.state.${state}`)
+    const title = `${t("corvane.home.studio")} · ${t(`corvane.studio.state.${state}`)}`
     const show = () => open(id)
     if (document.hasFocus())
       showToast({ title, description: prompt, actions: [{ label: t("corvane.studio.work"), onClick: show }] })
