@@ -18,7 +18,8 @@ export const createDraftEditor = (draft: StudioDraft) => {
   const [working, setWorking] = createSignal(false)
   const busy = () => working() || draft.sending === true
   const catalog = createLatestAnswer(() => studio.call("catalog", { kind: draft.kind }))
-  catalog.load()
+  // another account has other models and prices
+  createEffect(on(studio.account, (account) => account !== undefined && catalog.load()))
 
   const update = (change: Partial<StudioDraft>) => studio.setDrafts(({ id }) => id === draft.id, change)
   // on the draft: the user may have gone elsewhere before the answer comes
