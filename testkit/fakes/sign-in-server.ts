@@ -84,7 +84,7 @@ export const startSignInServer = async () => {
       if (request.headers.authorization) seen.authorizations.push(request.headers.authorization)
       return respond({ steps: [{ text: ["Hel", "lo"] }] }, pathname, fields, response)
     }
-    const answer: any = orders.documents[pathname]?.(request.headers) ?? answerTo(pathname, fields)
+    const answer: any = (await orders.documents[pathname]?.(request.headers)) ?? answerTo(pathname, fields)
     response.writeHead(answer ? (answer.status ?? (answer.error ? 400 : 200)) : 404).end(JSON.stringify(answer))
   })
   new WebSocketServer({ server }).on("connection", (socket, { headers: { authorization } }) => {

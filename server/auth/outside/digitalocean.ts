@@ -6,6 +6,7 @@ import type { PluginFunction, SignInMethod } from "../../plugin/hooks.ts"
 import { openInBrowser } from "../../runtime/system/browser.ts"
 import { randomToken } from "../pelk/protocol.ts"
 import { bootstrap } from "../result-page.ts"
+import { replaceEntry } from "../store/credential-file.ts"
 import { onePending, wrongState } from "./loopback.ts"
 import { settings, signInService } from "./settings.ts"
 import type { SignInService } from "./settings.ts"
@@ -125,7 +126,7 @@ const inBrowser = (service: SignInService): SignInMethod => ({
   },
 })
 
-export const DigitalOceanAuthPlugin: PluginFunction = async ({ client }) => {
+export const DigitalOceanAuthPlugin: PluginFunction = async () => {
   const service = signInService(id)
   const withKey: SignInMethod = { type: "api", label: "Paste Model Access Key" }
   if (!service) return { auth: { provider: id, methods: [withKey] } }
@@ -140,11 +141,8 @@ export const DigitalOceanAuthPlugin: PluginFunction = async ({ client }) => {
           Number(metadata.oauth_expires) > Date.now() &&
           Date.now() - Number(metadata.routers_fetched_at ?? 0) > settings.ROUTER_REFRESH_INTERVAL_MS
         const fresh = isDue && metadata.oauth_access ? await listRouters(service, metadata.oauth_access) : undefined
-        // not awaited: storing builds the providers anew, and that waits for this
         if (fresh)
-          client.auth
-            .set({ providerID, auth: { ...auth, metadata: { ...metadata, ...listed(fresh) } } })
-            .catch(() => {})
+          await replaceEntry(id, auth, { ...auth, metadata: { ...metadata, ...listed(fresh) } }).catch(() => {})
         const routers = (fresh ?? parseRoutersJSON(metadata.routers)).map((router) =>
           routerModel(router, providerID, service.api),
         )

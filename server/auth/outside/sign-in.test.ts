@@ -1,6 +1,7 @@
 import { startAgent } from "../../../testkit/drivers/agent.ts"
 import { chmodSync, mkdtempSync, readFileSync, writeFileSync } from "node:fs"
 import { delimiter, join } from "node:path"
+import { setTimeout } from "node:timers/promises"
 import { afterAll, expect, onTestFinished, test, vi } from "vitest"
 import { startServerProcess } from "../../../testkit/drivers/server-process.ts"
 import { until } from "../../../testkit/drivers/until.ts"
@@ -215,7 +216,8 @@ test("what keeps a sign-in from beginning or ending is told", async () => {
 })
 
 test("DigitalOcean's token comes from the page, and its routers become models", async () => {
-  issuer.orders.documents["/v2/gen-ai/models/routers"] = () => ({ model_routers: [{ name: "cheap" }] })
+  const listing = "/v2/gen-ai/models/routers"
+  issuer.orders.documents[listing] = () => ({ model_routers: [{ name: "cheap" }] })
   const { back, finish } = await begin("digitalocean")
   const body = JSON.stringify({ access_token: "do", state: back.get("state"), expires_in: "0" })
   await fetch(new URL("/auth/token", back.get("redirect_uri")!), { method: "POST", body })
@@ -223,6 +225,18 @@ test("DigitalOcean's token comes from the page, and its routers become models", 
   expect(Number(stored("digitalocean").metadata.oauth_expires)).toBeGreaterThan(Date.now() + 29 * 86_400_000)
   expect(await modelsOf("digitalocean")).toContain("router:cheap")
   expect(await promptFrom("digitalocean", server)).toEqual(["Bearer do"])
+
+  const { auth } = server.client()
+  const { metadata, ...credential } = stored("digitalocean")
+  const isDue = { ...credential, metadata: { ...metadata, routers_fetched_at: "0" } }
+  await auth.set({ providerID: "digitalocean", auth: isDue })
+  issuer.orders.documents[listing] = async () => {
+    await auth.remove({ providerID: "digitalocean" })
+    return { model_routers: [{ name: "late" }] }
+  }
+  expect(await modelsOf("digitalocean")).toContain("router:late")
+  await setTimeout(300)
+  expect(stored("digitalocean")).toBeUndefined()
 })
 
 const connect = async (integrationID: string, methodID: string) => {
