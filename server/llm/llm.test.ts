@@ -62,7 +62,11 @@ layer(build(group([providerNode, llmNode])), { excludeTestServices: true })("a m
 
   it.effect("fails when the answer breaks off, and never calls a tool with half of its arguments", () =>
     Effect.gen(function* () {
-      for (const dialect of names)
+      const adapters: ReadonlyArray<{ readonly dialect: DialectName; readonly npm?: string }> = [
+        ...names.map((dialect) => ({ dialect })),
+        { dialect: "chat", npm: "@openrouter/ai-sdk-provider" },
+      ]
+      for (const { dialect, npm } of adapters)
         for (const end of [
           [{ call: "weather", input: { city: "Oslo" }, cut: 9 }],
           [{ text: "It is" }, { stop: "end" as const }],
@@ -75,7 +79,7 @@ layer(build(group([providerNode, llmNode])), { excludeTestServices: true })("a m
             Stream.runForEach((event) => Effect.sync(() => events.push(event))),
             Effect.mapError((error) => fromError(error, { providerID: dialect })),
             Effect.flip,
-            withDialects(server.url),
+            withDialects(server.url, {}, npm),
           )
           assert.containSubset(
             { dialect, error },

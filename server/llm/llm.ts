@@ -1,5 +1,5 @@
 // One call of a model: a conversation goes out, one ordered stream of events comes back.
-import type { LanguageModelV4StreamPart } from "@ai-sdk/provider"
+import type { LanguageModelV4FinishReason, LanguageModelV4StreamPart } from "@ai-sdk/provider"
 import type { LanguageModelMiddleware, ModelMessage, ToolSet } from "ai"
 import { Cause, Context, Effect, Layer, Queue, Stream } from "effect"
 import { setImmediate } from "node:timers/promises"
@@ -73,7 +73,7 @@ const layer = Layer.effect(
       const queue = yield* Queue.unbounded<LLMEvent, unknown>()
       const order = eventOrder((event) => Queue.offerUnsafe(queue, event))
       const { stream } = ai.streamText({
-        model: ai.wrapLanguageModel({ model: language, middleware: knowsCalls }),
+        model: ai.wrapLanguageModel({ model: language, middleware: endsRightly(model) }),
         allowSystemInMessages: true, // they carry marks for the provider's cache
         messages: ProviderTransform.message(messages, model, options),
         tools: toolSet(tools, model, ai),
@@ -117,23 +117,27 @@ export const library = Effect.promise(async () => {
   return import("ai")
 })
 
-/** For servers with a word of their own for an answer that ends with calls: the library would leave them unmade. */
-const knowsCalls: LanguageModelMiddleware = {
+/** The calls of an answer are made when it is complete, and only then. */
+const endsRightly = ({ api }: ProviderModel): LanguageModelMiddleware => ({
   wrapStream: async ({ doStream }) => {
     const { stream, ...rest } = await doStream()
     let hasCalls = false
+    const endOf = ({ unified, raw }: LanguageModelV4FinishReason): LanguageModelV4FinishReason => {
+      // some servers have a word of their own for an end with calls: the library would leave them unmade
+      if (hasCalls && unified === "other" && raw) return { unified: "tool-calls", raw }
+      // OpenRouter's adapter makes calls of what there was when the connection broke
+      const isGuess = traitsOf(api.npm).sdkKey === "openrouter" && unified === "tool-calls" && raw === undefined
+      return { unified: isGuess ? "other" : unified, raw }
+    }
     const read = new TransformStream<LanguageModelV4StreamPart, LanguageModelV4StreamPart>({
       transform(part, controller) {
         hasCalls ||= part.type === "tool-call" && !part.providerExecuted
-        const isUnknown = part.type === "finish" && part.finishReason.unified === "other" && part.finishReason.raw
-        controller.enqueue(
-          isUnknown && hasCalls ? { ...part, finishReason: { ...part.finishReason, unified: "tool-calls" } } : part,
-        )
+        controller.enqueue(part.type === "finish" ? { ...part, finishReason: endOf(part.finishReason) } : part)
       },
     })
     return { ...rest, stream: stream.pipeThrough(read) }
   },
-}
+})
 
 /** Thinking is part of what a model may write, but adapters that are given a budget for it add that on top. */
 const answerLength = ({ maxOutputTokens, options }: PreparedRequest["params"]) => {
