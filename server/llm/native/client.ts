@@ -2,7 +2,6 @@
 import { Cause, Context, Effect, Layer, Option, Queue, Schema, Stream } from "effect"
 import { errorMessage } from "../../runtime/error.ts"
 import { makeGlobalNode } from "../../runtime/node.ts"
-import { loadClient } from "../../runtime/system/timeout-fetch.ts"
 import { withoutCredentials } from "../credentials.ts"
 import { LLMEvent } from "../event.ts"
 import { generationOptions, httpOptions, LLMResponse, updateRequest } from "../request.ts"
@@ -41,7 +40,6 @@ export class LLMClient extends Context.Service<
 const begin = Effect.fn("LLMClient.stream")(function* (given: LLMRequest) {
   const { request, route, prepared } = yield* compile(given)
   const openSocket = Option.getOrUndefined(yield* Effect.serviceOption(WebSocketExecutor))?.open
-  yield* Effect.promise(loadClient)
   const signal = yield* Effect.abortSignal
   const queue = yield* Queue.unbounded<LLMEvent, LLMError | Cause.Done>()
   const carried = [prepared.headers, request.http.query]

@@ -5,7 +5,7 @@ import { customProviderPrefix } from "../../../contract/custom-provider.ts"
 import type { ProviderModel } from "../../../contract/model.ts"
 import type { ProviderInfo } from "../../../contract/provider.ts"
 import type { ConfigDocument } from "../../runtime/config/merge.ts"
-import { loadClient, patientFetch, timeoutFetch } from "../../runtime/system/timeout-fetch.ts"
+import { patientFetch, timeoutFetch } from "../../runtime/system/timeout-fetch.ts"
 import type { TimeoutOptions } from "../../runtime/system/timeout-fetch.ts"
 import type { Options } from "../transform/merge.ts"
 import { builtInAdapters } from "./adapter-table.ts"
@@ -49,7 +49,7 @@ export const makeAdapter = async (
   config: ConfigDocument,
   install: Install,
 ): Promise<Adapter> => {
-  const [factory] = await Promise.all([loadFactory(npm, config, install), loadClient()])
+  const factory = await loadFactory(npm, config, install)
   const { chunkTimeout: _, headerTimeout: __, ...rest } = options
   const limits = options as TimeoutOptions
   const fetch = timeoutFetch({ ...limits, fetch: transportFor(providerID, limits.fetch) })

@@ -36,6 +36,27 @@ export const readHead = async ({ gitDirectory }: Repository): Promise<{ branch?:
   return head && /^[\da-f]{40,64}$/.test(head) ? {} : undefined
 }
 
+/**
+ * The address of "origin", else of the first remote, from settings in the form in which git writes them. Of others only
+ * git itself knows what they mean.
+ */
+export const readRemote = async ({ commonDirectory }: Repository): Promise<{ url?: string } | undefined> => {
+  const lines = ((await read(join(commonDirectory, "config"))) ?? "").split("\n")
+  const remotes: Array<{ readonly name: string; readonly url: string }> = []
+  let section: string | undefined
+  for (const line of lines) {
+    const header = /^\[[a-z\d-]+(?: "([^"\\]*)")?\]$/i.exec(line)
+    if (header) section = /^\[remote "/i.test(line) ? header[1] : undefined
+    else if (line.startsWith("[")) return undefined
+    else if (/url/i.test(line)) {
+      const [, key, url] = /^\t(\w+) = ([^\s"\\#;]+)$/.exec(line) ?? []
+      if (!key || !url) return undefined
+      if (section !== undefined && key.toLowerCase() === "url") remotes.push({ name: section, url })
+    }
+  }
+  return remotes.find(({ name }) => name === "origin") ?? remotes[0] ?? {}
+}
+
 /** A folder around a bare repository and its worktrees, without files of its own. */
 export const isBare = async ({ gitDirectory, commonDirectory }: Repository): Promise<boolean> => {
   if (gitDirectory !== commonDirectory) return false

@@ -62,6 +62,20 @@ test("tells remote, first commits, default branch and worktrees", async () => {
   expect(await run((service) => service.remoteUrl(repository))).toBe(made.remote)
   expect(await run((service) => service.rootCommits(repository))).toEqual([first])
   expect(await run((service) => service.defaultBranch(root))).toEqual({ ref: "origin/main", name: "main" })
+  const origin = (...lines: string[]) => ['[remote "other"]', "\turl = b", '[remote "origin"]', ...lines].join("\n")
+  const settings = join(root, ".git/config")
+  const written = readFileSync(settings)
+  for (const lines of [
+    ["\turl = a"],
+    ["url=a ; mine"],
+    ["  URL = \\", "a"],
+    ['\turl = "a"'],
+    ['[Remote "origin"] url = a'],
+  ]) {
+    writeFileSync(settings, origin(...lines))
+    expect(await run((service) => service.remoteUrl(repository))).toBe("a")
+  }
+  writeFileSync(settings, written)
   git(root, "remote", "remove", "origin")
   expect(await run((service) => service.remoteUrl(repository))).toBeUndefined()
   expect(await run((service) => service.defaultBranch(root))).toEqual({ ref: "main", name: "main" })

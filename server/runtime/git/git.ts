@@ -19,7 +19,7 @@ import { lstatSync } from "node:fs"
 import { dirname, join, relative, resolve } from "node:path"
 import { FSUtil, fsUtilNode } from "../system/file-system.ts"
 import { plainDiff } from "./git-diff.ts"
-import { findRepository, repositoryAt } from "./git-repository.ts"
+import { findRepository, readRemote, repositoryAt } from "./git-repository.ts"
 import type { Repository } from "./git-repository.ts"
 import { makeGlobalNode } from "../node.ts"
 import { AppProcess, appProcessNode } from "../system/process.ts"
@@ -542,16 +542,12 @@ const layer = Layer.effect(
         return Effect.asVoid(demand(repository, ["init", "--quiet"], { operation: "init" }))
       },
       remoteUrl: Effect.fn("Git.remoteUrl")(
-        function* ({ worktree, commonDirectory }) {
-          const args = [
-            "config",
-            "--file",
-            join(commonDirectory, "config"),
-            "-z",
-            "--get-regexp",
-            "^remote\\..*\\.url$",
-          ]
-          const urls = items(text((yield* start(worktree, args)).stdout)).map((entry) => entry.split("\n"))
+        function* (repository) {
+          const read = yield* Effect.promise(() => readRemote(repository))
+          if (read) return read.url
+          const file = join(repository.commonDirectory, "config")
+          const args = ["config", "--file", file, "-z", "--get-regexp", "^remote\\..*\\.url$"]
+          const urls = items(text((yield* start(repository.worktree, args)).stdout)).map((entry) => entry.split("\n"))
           return (urls.find(([key]) => key === "remote.origin.url") ?? urls[0])?.[1]
         },
         Effect.orElseSucceed(() => undefined),

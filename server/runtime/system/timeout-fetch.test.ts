@@ -1,11 +1,10 @@
-import { afterEach, beforeAll, expect, onTestFinished, test, vi } from "vitest"
+import { afterEach, expect, onTestFinished, test, vi } from "vitest"
 import { startModelServer } from "../../../testkit/fakes/model-server.ts"
 import type { ModelServer, Step } from "../../../testkit/fakes/model-server.ts"
-import { loadClient, timeoutFetch } from "./timeout-fetch.ts"
+import { timeoutFetch } from "./timeout-fetch.ts"
 import type { TimeoutOptions } from "./timeout-fetch.ts"
 
 let server: ModelServer
-beforeAll(async () => void (await loadClient()))
 afterEach(() => server.close())
 const ask = async (steps: ReadonlyArray<Step>, options: TimeoutOptions, signal?: AbortSignal) => {
   server = await startModelServer([{ steps }])

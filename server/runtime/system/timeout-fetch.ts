@@ -1,4 +1,5 @@
 // Time limits around the requests of every adapter, so that a provider that stalls fails instead of hanging a turn.
+import "node:http" // loads Node's client
 import { defaultChunkTimeout, defaultHeaderTimeout } from "../settings.ts"
 
 /** The headers of an answer did not arrive in time. */
@@ -26,18 +27,20 @@ export interface TimeoutOptions {
   readonly timeout?: number | false
 }
 
-let client: Promise<typeof fetch> | undefined
+type Dispatcher = NonNullable<RequestInit["dispatcher"]>
+let patient: Dispatcher | undefined
 
-/** Takes a moment at first: whoever sets time limits loads it before. */
-export const loadClient = () =>
-  (client ??= import("undici").then(({ EnvHttpProxyAgent, fetch }) => {
-    const dispatcher = new EnvHttpProxyAgent({ headersTimeout: 0, bodyTimeout: 0 })
-    return ((input: string, init: object) =>
-      fetch(input, { ...init, dispatcher })) as unknown as typeof globalThis.fetch
-  }))
+/**
+ * Node's own client gives up after five minutes of silence, whatever the user has set. This one waits. It is of the kind
+ * that Node itself uses, which also knows the environment's proxies; another copy of the client would take a moment to load.
+ */
+const patientDispatcher = () => {
+  const own = (globalThis as Record<symbol, unknown>)[Symbol.for("undici.globalDispatcher.1")] as Dispatcher
+  const Kind = own.constructor as new (options: object) => Dispatcher
+  return (patient ??= new Kind({ headersTimeout: 0, bodyTimeout: 0 }))
+}
 
-/** Node's own client gives up after five minutes of silence, whatever the user has set. This one waits. */
-export const patientFetch: typeof fetch = async (input, init) => (await loadClient())(input, init)
+export const patientFetch: typeof fetch = (input, init) => fetch(input, { ...init, dispatcher: patientDispatcher() })
 
 export const timeoutFetch = (options: TimeoutOptions): typeof fetch => {
   const { headerTimeout = defaultHeaderTimeout, chunkTimeout = defaultChunkTimeout, timeout } = options
