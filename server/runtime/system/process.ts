@@ -97,9 +97,8 @@ const layer = Layer.effect(
         const [exitCode] = yield* Effect.all([child.exitCode, ...streams], { concurrency: "unbounded" })
         return exitCode
       }).pipe(Effect.scoped)
-      const isPlain = !input && !options.combineOutput
       const capture = Effect.acquireUseRelease(
-        Effect.sync(() => (isPlain ? startDirectly(command) : undefined)),
+        Effect.sync(() => (options.combineOutput ? undefined : startDirectly(command, input))),
         (child): Effect.Effect<number, unknown> =>
           child ? Effect.tryPromise({ try: () => exitCodeOf(child, output, errors), catch: failure }) : throughNode,
         (child) => (child ? Effect.promise(() => endDirectly(child)) : Effect.void),
@@ -190,13 +189,16 @@ const plain = (text: string | Redacted.Redacted<string>) => (Redacted.isRedacted
 const wordsOf = ({ command, args }: ChildProcess.StandardCommand) => [command, ...args.map(plain)]
 
 /** Nothing for a command that asks for more than a folder and an environment. */
-const startDirectly = (command: ChildProcess.Command): DirectChild | undefined => {
+const startDirectly = (command: ChildProcess.Command, input: Uint8Array | undefined): DirectChild | undefined => {
   if (command._tag !== "StandardCommand") return undefined
   const { cwd, env = {}, extendEnv = command.options.env === undefined, ...more } = command.options
   if (Object.keys(more).length) return undefined
   const given = Object.entries(extendEnv ? childEnvironment(env) : env)
   const variables = given.flatMap(([name, value]) => (value === undefined ? [] : [[name, plain(value)]]))
-  return spawnDirectly(wordsOf(command), { cwd, env: Object.fromEntries(variables) })
+  const place = { cwd, env: Object.fromEntries(variables), hasInput: input !== undefined }
+  const child = spawnDirectly(wordsOf(command), place)
+  child?.stdin?.on("error", () => {}).end(input) // it may end without reading all
+  return child
 }
 
 const exitCodeOf = async (child: DirectChild, output: Capture, errors: Capture) => {
