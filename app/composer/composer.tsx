@@ -239,6 +239,7 @@ const StudioChips = (props: PieceProps) => {
     studio().set(!studio().active())
     props.controller.restoreFocus()
   }
+  const label = () => `${t("corvane.studioChip.label")}: ${t(`corvane.studioChip.${state()}`)}`
   const clearModel = () => {
     studio().set(false) // drops the model
     studio().set(true)
@@ -251,13 +252,12 @@ const StudioChips = (props: PieceProps) => {
           size="small"
           class="corvane-composer-studio-chip"
           data-active={state() === "on" ? "true" : undefined}
+          aria-label={label()}
           aria-pressed={isConnected() ? studio().active() : undefined}
           onClick={toggle}
         >
           <Icon$1 name="mcp" size="small" />
-          <span>
-            {t("corvane.studioChip.label")}: {t(`corvane.studioChip.${state()}`)}
-          </span>
+          <span>{label()}</span>
         </ButtonV2>
       </Hint>
       <Show when={isConnected() && studio().selected()}>

@@ -1,8 +1,10 @@
 // How wide the session's panels may be, and whether the user is changing that.
 import { makeEventListener } from "@solid-primitives/event-listener"
-import { createSignal, onCleanup } from "solid-js"
+import { createElementSize } from "@solid-primitives/resize-observer"
+import { createMemo, createSignal, onCleanup, onMount } from "solid-js"
 import {
   DESKTOP_QUERY,
+  PANEL_GAP,
   REVIEW_PANE_WIDTH_MIN,
   REVIEW_PANE_WIDTH_MIN_SPLIT,
   SESSION_PANEL_WIDTH_MIN,
@@ -30,12 +32,16 @@ export const sessionPanelLayout = ({ review, terminal, files }: Record<"review" 
   stacked: review && terminal,
 })
 
-/** Whether the window has room for the side pane. */
+/** Whether the window has room for the side pane, and the sidebar leaves it. */
 export const createIsDesktop = () => {
   const query = matchMedia(DESKTOP_QUERY)
-  const [isDesktop, setDesktop] = createSignal(query.matches)
-  makeEventListener(query, "change", () => setDesktop(query.matches))
-  return isDesktop
+  const [isWide, setWide] = createSignal(query.matches)
+  makeEventListener(query, "change", () => setWide(query.matches))
+  const [page, setPage] = createSignal<HTMLElement | null>(null)
+  onMount(() => setPage(document.querySelector("main")))
+  const size = createElementSize(page)
+  const least = SESSION_PANEL_WIDTH_TIGHT + PANEL_GAP + REVIEW_PANE_WIDTH_MIN
+  return createMemo(() => isWide() && (!size.width || size.width >= least))
 }
 
 /** While it is `active` a panel follows the pointer without gliding. Call `start` on a press, `touch` on each step. */

@@ -119,7 +119,7 @@ export const Page = () => {
   return (
     <SessionRouteFrame>
       <SessionHeader page={page} />
-      <div data-component="session-page" ref={panel.setPanelRow}>
+      <div data-component="session-page" data-narrow={panel.isDesktop() ? undefined : ""} ref={panel.setPanelRow}>
         <div
           data-slot="session-column"
           data-glides={glides() ? "" : undefined}

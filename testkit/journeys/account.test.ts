@@ -37,11 +37,11 @@ journey("the account shows who is signed in and the last days' work, and signs o
   await expect(dialog(page).getByRole("meter")).toHaveAttribute("aria-valuenow", "50")
   await shoot(page, "account")
   await button(page, "30 дней").click()
-  await expect(button(page, /Чатов: /)).toHaveCount(30)
-  await button(page, /Чатов: /)
+  await expect(button(page, /Сессий: /)).toHaveCount(30)
+  await button(page, /Сессий: /)
     .first()
     .click()
-  await expect(dialog(page).locator(".corvane-profile-day-detail")).toHaveText(/Чатов: 0$/)
+  await expect(dialog(page).locator(".corvane-profile-day-detail")).toHaveText(/Сессий: 0$/)
 
   await closeDialog(page)
   await sidebar(page).getByRole("button", { name: "Сообщить о проблеме" }).click()
@@ -159,7 +159,12 @@ journey("a project keeps its name, colour, picture and script, with git and with
   await expect(pictures()).toHaveCount(1)
   await edit("Афиша")
   await button(page, "Значок проекта").click()
+  // another window changes the script meanwhile
+  const { project } = await second.client()
+  const { id } = (await project.list()).data.find(({ worktree }) => worktree === second.project)!
+  await project.update({ projectID: id, commands: { start: "touch ready" } })
   await save("Афиша")
+  expect((await project.list()).data.find((other) => other.id === id)?.commands?.start).toBe("touch ready")
   await expect(pictures()).toHaveCount(0)
   // the folder has become a repository: what the page has kept gives way
   await edit("Черновики")

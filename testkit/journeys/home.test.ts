@@ -71,8 +71,11 @@ journey("the home page follows the sessions, finds, marks and deletes them", asy
     route.request().method() === "DELETE" ? route.abort() : route.continue(),
   )
   await homeSessions(page).getByRole("button", { name: "Выбрать сессии" }).click()
-  for (const title of ["Программка", "Прошедшие", "Перевести"])
+  const elsewhere = await make("Чужая")
+  for (const title of ["Программка", "Прошедшие", "Перевести", "Чужая"])
     await homeSessions(page).locator("label", { hasText: title }).click()
+  await session.delete({ sessionID: elsewhere })
+  await expect(homeSessions(page).getByText("Выбрано: 3")).toBeVisible()
   await homeSessions(page).getByRole("button", { name: "Удалить выбранные" }).click()
   await shoot(page, "home-delete")
   await page.getByRole("dialog").getByRole("button", { name: "Удалить" }).click()

@@ -19,18 +19,31 @@ export interface EditProjectProps {
 /** An empty text stands for none. */
 type ProjectSettings = Record<"name" | "color" | "override" | "start", string>
 
-/** On the server where that knows the project, else in the page. */
-const saveProject = async ({ sdk, sync }: ServerContext, project: ListedProject, settings: ProjectSettings) => {
+/**
+ * On the server where that knows the project, else in the page. The server is told only what differs from what it had
+ * before: another window may have changed the rest.
+ */
+const saveProject = async (
+  { sdk, sync }: ServerContext,
+  project: ListedProject,
+  before: ProjectSettings,
+  settings: ProjectSettings,
+) => {
   const { id: projectID, worktree: directory } = project
   const { name, color, override, start } = settings
-  const change = { directory, name, icon: { color, override }, commands: { start } }
+  const isNew = (key: keyof ProjectSettings) => settings[key] !== before[key]
+  const change = {
+    ...(isNew("name") && { name }),
+    icon: { ...(isNew("color") && { color }), ...(isNew("override") && { override }) },
+    ...(isNew("start") && { commands: { start } }),
+  }
   const isOnServer = projectID && projectID !== globalProjectID
-  const record = isOnServer ? await sdk.api.project.update({ projectID, ...change }) : undefined
+  const record = isOnServer ? await sdk.api.project.update({ projectID, directory, ...change }) : undefined
   const saved = record && normalizeProjectInfo(record)
   batch(() => {
     // what the page has kept would hide both the server's record and an emptied field
     sync.project.meta(directory, undefined)
-    sync.project.icon(directory, override || undefined)
+    sync.project.icon(directory, (saved ? saved.icon?.override : override) || undefined)
     if (saved) sync.set("project", ({ id }) => id === projectID, reconcile(saved))
     else
       sync.project.meta(directory, {
@@ -55,6 +68,22 @@ export const createEditProjectModel = ({ server, project }: EditProjectProps) =>
     saving: false,
   })
   const shownColor = () => getProjectAvatarVariant(store.color)
+  const known = context.sync.data.project.find(({ id }) => id === project.id)
+  const before: ProjectSettings = {
+    name: known?.name ?? "",
+    color: known?.icon?.color ?? "",
+    override: known?.icon?.override ?? "",
+    start: known?.commands?.start ?? "",
+  }
+  const settings = (): ProjectSettings => {
+    const name = store.name.trim()
+    return {
+      name: name === folderName ? "" : name,
+      color: store.color,
+      override: store.iconOverride,
+      start: store.startup.trim(),
+    }
+  }
 
   return {
     store,
@@ -76,15 +105,9 @@ export const createEditProjectModel = ({ server, project }: EditProjectProps) =>
       }
     },
     async save() {
-      const name = store.name.trim()
       setStore("saving", true)
       try {
-        await saveProject(context, project, {
-          name: name === folderName ? "" : name,
-          color: store.color,
-          override: store.iconOverride,
-          start: store.startup.trim(),
-        })
+        await saveProject(context, project, before, settings())
         dialog.closeSelf()
       } catch {
         showToast({ variant: "error", title: t("corvane.project.editFailed") })

@@ -71,6 +71,7 @@ export const createSidebarModel = () => {
 
   const selection = createSessionSelection(
     createMemo(() => [sessions.session.selectionScope(), compact(), studio.mode()].join()),
+    (id) => history().roots.includes(id),
     (ids) => sessions.session.deleteRecords(ids.flatMap((id) => history().items.get(id) ?? [])),
   )
 

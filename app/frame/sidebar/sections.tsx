@@ -92,14 +92,10 @@ const HistorySection = () => {
 
 const SelectionTools = () => {
   const { t } = useLanguage()
-  const { history, selection } = useSidebar()
-  const selected = createMemo(() => {
-    const ticked = new Set(selection.ids())
-    return history().roots.filter((id) => ticked.has(id))
-  })
+  const { selection } = useSidebar()
   return (
     <div data-slot="selection-tools">
-      <span role="status">{t("corvane.sessions.selected", { count: selected().length })}</span>
+      <span role="status">{t("corvane.sessions.selected", { count: selection.ids().length })}</span>
       <ButtonV2 variant="ghost" size="small" disabled={selection.busy()} onClick={() => selection.reset()}>
         {t("common.cancel")}
       </ButtonV2>
@@ -107,8 +103,8 @@ const SelectionTools = () => {
         variant="danger"
         size="small"
         aria-label={t("corvane.sessions.deleteSelected")}
-        disabled={selection.busy() || !selected().length}
-        onClick={() => selection.confirmDeletion(selected())}
+        disabled={selection.busy() || !selection.ids().length}
+        onClick={() => selection.confirmDeletion([...selection.ids()])}
       >
         {t("common.delete")}
       </ButtonV2>

@@ -25,7 +25,11 @@ interface ColumnProps {
 export const HomeSessions = (props: ColumnProps) => {
   const { t } = useLanguage()
   const { data, session } = untrack(() => props.sessions)
-  const selection = createSessionSelection(session.selectionScope, session.deleteSelected)
+  const selection = createSessionSelection(
+    session.selectionScope,
+    (id) => data.records().some(({ session }) => session.id === id),
+    session.deleteSelected,
+  )
   return (
     <section
       data-component="home-sessions"

@@ -4,7 +4,7 @@ import { ServerConnection } from "../../client/connection.ts"
 import { useLanguage } from "../../i18n/language.tsx"
 import { useTabs } from "../../state/tabs.ts"
 import type { ServerContext } from "../../sync/global.ts"
-import { sessionTitle } from "../../sync/error-text.ts"
+import { isSessionNotFoundError, sessionTitle } from "../../sync/error-text.ts"
 import { useRequestFailed } from "../../sync/request-failed.ts"
 import { showToast } from "../../ui/overlays/toast.tsx"
 import type { HomeController } from "../home-controller.ts"
@@ -30,7 +30,13 @@ export const createSessionActions = (home: HomeController, organization: Session
     const { sync } = context
     const { id, directory } = session
     const archived = Date.now()
-    if (how === "delete") await clientOf(context, session).session.delete(addressOf(session))
+    if (how === "delete")
+      await clientOf(context, session)
+        .session.delete(addressOf(session))
+        .catch((error: unknown) => {
+          // another window was faster
+          if (!isSessionNotFoundError(error, id)) throw error
+        })
     else await clientOf(context, session).session.update({ ...addressOf(session), time: { archived } })
 
     void tabs.removeSessions({ server: ServerConnection.key(server), directory, sessionIDs: [id] })

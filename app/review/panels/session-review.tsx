@@ -270,7 +270,7 @@ const FileHead = (props: { diff: FileDiff; isOpen: boolean; onToggle(): void }) 
         disabled={!hasChangedLines(props.diff)}
         onClick={() => props.onToggle()}
       >
-        <FileIcon node={{ path: file(), type: "file" }} />
+        <FileIcon node={{ path: file(), type: "file" }} mono />
         <span data-slot="session-review-file-name-container" translate="no">
           <span data-slot="session-review-directory">{file().includes("/") ? getDirectory(file()) : ""}</span>
           <span data-slot="session-review-filename">{getFilename(file())}</span>

@@ -58,7 +58,7 @@ export const SessionStartPanel = (props: {
               translate="no"
               onClick={() => props.onSelectFile(path)}
             >
-              <FileIcon node={{ path, type: "file" }} />
+              <FileIcon node={{ path, type: "file" }} mono />
               <bdi>{getFilename(path)}</bdi>
               <small dir="ltr">{getDirectory(path).slice(0, -1)}</small>
             </button>

@@ -187,7 +187,7 @@ const ToolFileAccordion = (props: ParentProps<{ value: string; path: string; act
   <Accordion.Item value={props.value}>
     <StickyAccordionHeader>
       <Accordion.Trigger data-chat-file={props.path}>
-        <FileIcon node={{ path: props.path, type: "file" }} />
+        <FileIcon node={{ path: props.path, type: "file" }} mono />
         <span data-slot="change-tool-path" dir="ltr" translate="no">
           <span>{props.path.includes("/") ? getDirectory(props.path) : ""}</span>
           <span>{getFilename(props.path)}</span>
