@@ -80,11 +80,12 @@ export const startSignInServer = async () => {
       return response.writeHead(302, { location: `${redirect_uri}?${back.toString()}` }).end()
     }
     const fields = body.startsWith("{") ? JSON.parse(body) : Object.fromEntries(new URLSearchParams(body))
-    if (request.method === "POST" && pathname.startsWith("/v1/")) {
+    const ordered: any = await orders.documents[pathname]?.(request.headers)
+    if (!ordered && request.method === "POST" && pathname.startsWith("/v1/")) {
       if (request.headers.authorization) seen.authorizations.push(request.headers.authorization)
       return respond({ steps: [{ text: ["Hel", "lo"] }] }, pathname, fields, response)
     }
-    const answer: any = (await orders.documents[pathname]?.(request.headers)) ?? answerTo(pathname, fields)
+    const answer: any = ordered ?? answerTo(pathname, fields)
     response.writeHead(answer ? (answer.status ?? (answer.error ? 400 : 200)) : 404).end(JSON.stringify(answer))
   })
   new WebSocketServer({ server }).on("connection", (socket, { headers: { authorization } }) => {

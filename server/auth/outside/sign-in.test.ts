@@ -127,6 +127,20 @@ test("a turn waits for an authorization server that is busy", async () => {
   expect(await (await converse("xai")).ask()).toBe("Hello")
 })
 
+test("a failure doesn't tell the token that was renewed for its request", async () => {
+  await signInBriefly()
+  const path = "/v1/chat/completions"
+  issuer.orders.documents[path] = ({ authorization }) => ({
+    status: 401,
+    error: { message: `Who is ${String(authorization)}?` },
+  })
+  onTestFinished(() => void delete issuer.orders.documents[path])
+  const { client, sessionID, ask } = await converse("xai")
+  await ask()
+  const told = JSON.stringify((await client.session.messages({ sessionID })).data)
+  expect([told.includes("Who is"), told.includes(stored("xai").access)]).toEqual([true, false])
+})
+
 test("a token that the server was started with is renewed once too, and stays out of the file", async () => {
   await signInBriefly()
   const before = stored("xai")

@@ -93,6 +93,16 @@ export const freshCredential = async (key: string, renew: (spent: OAuth) => Prom
   })
 }
 
+/** Providers quote what they refuse. Only this transport knows the token, which may have been renewed for the request. */
+const withoutToken = async (response: Response, token: string) => {
+  if (response.ok) return response
+  const { status, statusText } = response
+  const headers = new Headers(response.headers)
+  for (const name of ["content-encoding", "content-length"]) headers.delete(name)
+  const text = (await response.text()).replaceAll(token, "[cut]")
+  return new Response(text || null, { status, statusText, headers })
+}
+
 /** A transport that sends the token in place of the adapter's key. Without one the request goes as it is. */
 export const bearerFetch =
   (
@@ -107,7 +117,7 @@ export const bearerFetch =
     const added = { ...own.headers, authorization: `Bearer ${own.token}`, "user-agent": userAgent }
     for (const [name, value] of [...new Headers(init?.headers), ...Object.entries(added)]) headers.set(name, value)
     for (const name of ["api-key", "x-api-key"]) headers.delete(name)
-    return send(input, { ...init, headers })
+    return withoutToken(await send(input, { ...init, headers }), own.token)
   }
 
 export interface Clock {
