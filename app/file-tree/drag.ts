@@ -2,10 +2,14 @@ import { encodeFilePath } from "../state/paths.ts"
 
 export const pathToFileUrl = (path: string): string => `file://${encodeFilePath(path)}`
 
+/** Tells a row from a dragged text, which may come with a link too. */
+export const fileRowType = "application/x-corvane-file"
+
 /** The composer takes a dropped row as a mention. */
 export const startRowDrag = (event: DragEvent & { currentTarget: HTMLElement }, path: string) => {
   const { dataTransfer } = event
   if (!dataTransfer) return
+  dataTransfer.setData(fileRowType, path)
   dataTransfer.setData("text/plain", `file:${path}`)
   dataTransfer.setData("text/uri-list", pathToFileUrl(path))
   dataTransfer.effectAllowed = "copy"
