@@ -25,7 +25,8 @@ interface Place extends Slot {
   state: "starting" | "connected" | "missing" | "failed" | "died"
   client?: LspClient
   readonly began: number
-  readonly restarts: number
+  /** In a row: one that has worked for a while begins anew. */
+  restarts: number
 }
 
 interface Options extends Omit<LaunchContext, "root" | "signal"> {
@@ -123,6 +124,7 @@ export class LspClients {
       await client.initialize()
       enter("connected")
       void client.ended.then((reason) => {
+        if (place.began + settings.steadyAfter < now()) place.restarts = -1
         enter("died", reason)
         return this.#stop(client)
       })

@@ -10,14 +10,19 @@ import { readStubLog } from "../../testkit/fakes/mcp-stub.ts"
 import { writeFiles } from "../../testkit/fixtures/repository.ts"
 
 // on a busy computer a server takes longer than an edit would wait
-const limits = vi.hoisted(() => ({ wait: 0 }))
+const limits = vi.hoisted(() => ({ wait: 0, steady: Infinity }))
 vi.mock("./settings.ts", async (original) => {
   const real = await original<typeof import("./settings.ts")>()
   return {
     ...real,
     DIAGNOSTICS_REQUEST_TIMEOUT_MS: 30_000,
     DIAGNOSTICS_DEBOUNCE_MS: 600,
-    settings: { ...real.settings, cleanWait: 30_000, missingFor: 0 },
+    settings: {
+      ...{ ...real.settings, cleanWait: 30_000, missingFor: 0 },
+      get steadyAfter() {
+        return limits.steady
+      },
+    },
     get DIAGNOSTICS_DOCUMENT_WAIT_TIMEOUT_MS() {
       return limits.wait
     },
@@ -191,13 +196,20 @@ test("a server that is missing or dies costs no edit, and one that is killed is 
   expect([await broken.write("a.x", "BAD"), await broken.write("a.x", "BAD 2")]).toEqual([clean, clean])
   expect([await broken.status(), broken.events("lsp.updated").length]).toEqual([{ missing: "error", dies: "error" }, 2])
 
-  const place = await withStub({ errors: "pulled" })
-  for (const life of [0, 1]) {
-    expect(await place.write("a.x", `BAD ${life}`)).toContain(`BAD ${life}`)
-    process.kill(place.received("started")[life].pid, "SIGKILL")
-    await until(async () => (await place.status()).stub === "error")
+  const kill = async (...lives: number[]) => {
+    const place = await withStub({ errors: "pulled" })
+    for (const life of lives) {
+      expect(await place.write("a.x", `BAD ${life}`)).toContain(`BAD ${life}`)
+      process.kill(place.received("started")[life].pid, "SIGKILL")
+      await until(async () => (await place.status()).stub === "error")
+    }
+    return place
   }
+  const place = await kill(0, 1)
   expect([await place.write("a.x", "BAD"), place.received("started").length]).toEqual([clean, 2])
+  limits.steady = 0 // each has worked for a while
+  await kill(0, 1, 2)
+  limits.steady = Infinity
 })
 
 test("a server that never answers: Stop ends the wait, edits go on, and it ends with the folder", async () => {

@@ -23,8 +23,10 @@ export const settings = {
   compareWait: 1000,
   /** After which a server that wasn't there is looked for again: a command may have installed it. */
   missingFor: 5000,
-  /** How often a server that died after its start is started again. */
+  /** How often a server that died soon after its start is started again. */
   restarts: 1,
+  /** After which its death is no sign of the next one. */
+  steadyAfter: 10 * 60 * 1000,
   /** Characters of a failed server's error output in the log. */
   errorOutput: 1000,
   /** For a program to tell its version or its options. */
