@@ -140,18 +140,27 @@ test("one that hangs is left out", async () => {
   limit.pluginTimeout = 2000
   onTestFinished(() => void (limit.pluginTimeout = 30_000))
   const never = "new Promise(() => {})"
-  const { client, directory, prompt, errors } = await openFolder("hang", ["./module.js", "./start.js", "./good.js"], {
-    "module.js": `await ${never}; export default { id: "module", server: () => ({}) }`,
-    "start.js": `export default { id: "start", server: () => ${never} }`,
-    "good.js": `import { appendFileSync } from "node:fs"
+  const { client, directory, prompt, errors } = await openFolder(
+    "hang",
+    ["./module.js", "./start.js", "./late.js", "./good.js"],
+    {
+      "module.js": `await ${never}; export default { id: "module", server: () => ({}) }`,
+      "start.js": `export default { id: "start", server: () => ${never} }`,
+      // it has begun something all the same
+      "late.js": `import { writeFileSync } from "node:fs"
+    const hooks = { dispose: () => writeFileSync(import.meta.dirname + "/late", "") }
+    export default { id: "late", server: () => new Promise((resolve) => setTimeout(() => resolve(hooks), 2500)) }`,
+      "good.js": `import { appendFileSync } from "node:fs"
     const tell = (word) => appendFileSync(import.meta.dirname + "/told", word)
     export default { id: "good", server: () => ({
       config: () => ${never},
       dispose: () => { tell("dispose "); return ${never} },
       "chat.message": () => tell("message "),
     }) }`,
-  })
+    },
+  )
   expect((await prompt()).text).toBe("Done")
+  await expect.poll(() => existsSync(join(directory, "late"))).toBe(true)
   await client.instance.dispose()
   expect(readFileSync(join(directory, "told"), "utf8")).toBe("message dispose ")
   expect(errors()[0]).toMatch(/^Failed to load plugin .*module.js: It takes longer than 2 s$/)

@@ -206,7 +206,14 @@ const isEffectPlugin = (plugin: unknown) => isRecord(plugin) && !plugin.server &
 
 const apply = async ({ spec, options, mod }: LoadedPlugin, input: PluginInput) => {
   const { id, server } = readV1Plugin(mod, spec, "server")!
-  return { id, hooks: ((await inTime(server!(input, options))) ?? {}) as Hooks }
+  const starting = Promise.resolve(server!(input, options)) as Promise<Hooks | undefined>
+  try {
+    return { id, hooks: (await inTime(starting)) ?? {} }
+  } catch (error) {
+    // nobody else would end what it has begun when it comes too late
+    starting.then((hooks) => hooks?.dispose?.()).catch(() => {})
+    throw error
+  }
 }
 
 /** Calls a hook of every plug-in, one after the other. One that fails or hangs doesn't keep the others from theirs. */
