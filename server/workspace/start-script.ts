@@ -3,7 +3,7 @@ import { Effect } from "effect"
 import { startScriptOutput } from "../runtime/settings.ts"
 import { Shell } from "../runtime/system/shell.ts"
 import { OutputLog, startCommand } from "../tool/shell/command.ts"
-import { startedCommands } from "../tool/shell/shell-run.ts"
+import { startedCommands } from "../tool/shell/started-commands.ts"
 
 /** Answers the end of its output when it fails. It ends with the scope, as does what it leaves in the background. */
 export const runStartScript = Effect.fnUntraced(function* (shell: string, script: string, cwd: string) {

@@ -108,16 +108,18 @@ test("a removal from inside ends the turn that waits there and the script that n
   expect(loaded.map((instance) => instance.directory)).not.toContain(inside.directory)
 })
 
-test("a terminal in a removed worktree ends; a branch called corvane leaves room for worktrees", async () => {
+test("a terminal in a removed worktree ends, and what the agent left running there; a branch called corvane leaves room for worktrees", async () => {
   const main = await project()
   git(main.directory, "branch", "corvane")
   const { branch, directory } = await main.create("mine")
   expect(branch).toBe("corvane-mine")
   const inside = await agent.open({ directory })
   const { pid } = (await inside.client.pty.create({ command: "sleep", args: ["1000"] })).data
-  expect(isRunning(pid)).toBe(true)
+  await inside.prompt("go", bash("sleep 1000 & echo $! > pid"), say("Done"))
+  const left = read(directory, "pid")
+  expect([pid, left].map(isRunning)).toEqual([true, true])
   await main.client.worktree.remove({ worktree: { directory } })
-  expect([isRunning(pid), existsSync(directory)]).toEqual([false, false])
+  expect([...[pid, left].map(isRunning), existsSync(directory)]).toEqual([false, false, false])
 })
 
 test("only worktrees and what is left of ours are removed", async () => {

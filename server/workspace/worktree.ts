@@ -25,6 +25,7 @@ import { Shell } from "../runtime/system/shell.ts"
 import { SessionRunState, sessionRunStateNode } from "../session/run-state.ts"
 import { SessionStatus, sessionStatusNode } from "../session/status.ts"
 import { Pty, ptyNode } from "../terminal/pty.ts"
+import { StartedCommands, startedCommandsNode } from "../tool/shell/started-commands.ts"
 import { runStartScript } from "./start-script.ts"
 
 export class WorktreeError extends Schema.TaggedError<WorktreeError>()("WorktreeError", {
@@ -83,6 +84,7 @@ const layer = Layer.effect(
     const events = yield* EventV2Bridge
     const config = yield* Config
     const terminals = yield* Pty
+    const commands = yield* StartedCommands
     const { data } = yield* Global
     const scripts = yield* FiberMap.make<string>()
 
@@ -187,6 +189,7 @@ const layer = Layer.effect(
       // a prompt that is on its way begins its turn afterwards, and would hold its instance
       const again = Effect.forever(Effect.delay(stopWork(directory), removalRetry))
       yield* Effect.raceFirst(Effect.forEach(yield* instancesIn(directory), instances.dispose), again)
+      yield* commands.endWithin(directory)
     })
 
     /** Clones of one remote were one project once: a worktree in our folder may belong to another one. */
@@ -318,6 +321,7 @@ export const worktreeNode = makeGlobalNode({
     eventBridgeNode,
     configNode,
     ptyNode,
+    startedCommandsNode,
     globalNode,
   ],
 })

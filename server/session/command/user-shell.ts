@@ -8,13 +8,13 @@ import { snapshotNode } from "../../runtime/git/snapshot.ts"
 import { runtimeFlagsNode } from "../../runtime/flag.ts"
 import { globalNode } from "../../runtime/global.ts"
 import { makeGlobalNode } from "../../runtime/node.ts"
-import { makeInstanceState } from "../../runtime/project/instance-state.ts"
 import { requireInstance } from "../../runtime/project/instance.ts"
 import { fsUtilNode } from "../../runtime/system/file-system.ts"
 import { Shell } from "../../runtime/system/shell.ts"
 import { Truncate, truncateNode } from "../../tool/output/truncate.ts"
-import { makeRunShell, startedCommands } from "../../tool/shell/shell-run.ts"
+import { makeRunShell } from "../../tool/shell/shell-run.ts"
 import type { ShellCaller } from "../../tool/shell/shell-run.ts"
+import { startedCommandsNode } from "../../tool/shell/started-commands.ts"
 
 interface Line extends Pick<ShellCaller, "abort" | "report"> {
   readonly command: string
@@ -27,7 +27,6 @@ const make = Effect.gen(function* () {
   const truncate = yield* Truncate
   const plugins = yield* Plugin
   const core = yield* makeRunShell
-  const commands = yield* makeInstanceState(() => startedCommands)
 
   const execute = Effect.fnUntraced(function* (
     { command, sessionID, callID, ...caller }: Line,
@@ -42,7 +41,6 @@ const make = Effect.gen(function* () {
         project: yield* requireInstance,
         shell: Shell.preferred((yield* Effect.orDie(config.get())).shell),
         limits: yield* truncate.limits(),
-        commands: yield* commands.get,
         environment: (cwd) =>
           Effect.map(plugins.trigger("shell.env", { cwd, sessionID, callID }, { env: {} }), ({ env }) => env),
       },
@@ -66,5 +64,14 @@ export class UserShell extends Context.Service<UserShell, Effect.Success<typeof 
 export const userShellNode = makeGlobalNode({
   service: UserShell,
   implementation: Layer.effect(UserShell, make),
-  dependencies: [configNode, truncateNode, pluginNode, runtimeFlagsNode, fsUtilNode, globalNode, snapshotNode],
+  dependencies: [
+    configNode,
+    truncateNode,
+    pluginNode,
+    runtimeFlagsNode,
+    fsUtilNode,
+    globalNode,
+    snapshotNode,
+    startedCommandsNode,
+  ],
 })

@@ -9,7 +9,6 @@ import { Snapshot } from "../../runtime/git/snapshot.ts"
 import { Global } from "../../runtime/global.ts"
 import type { InstanceContext } from "../../runtime/project/instance.ts"
 import { pathFrom, realTarget, windowsPath } from "../../runtime/system/path.ts"
-import { groupExists, stopGroup } from "../../runtime/system/process.ts"
 import { Shell } from "../../runtime/system/shell.ts"
 import type { ShellClass } from "../../runtime/system/shell.ts"
 import { readCommandLine } from "./command-line.ts"
@@ -18,6 +17,7 @@ import { askForDirectories, isThere, namesInRules } from "../external-directory.
 import type { Limits } from "../output/lines.ts"
 import { settings } from "../settings.ts"
 import { describe } from "./shell-description.ts"
+import { StartedCommands, stopCommand } from "./started-commands.ts"
 import { ToolError } from "../tool.ts"
 import type { ToolContext } from "../tool.ts"
 import { truncationNotice, withNotice } from "../output/truncate.ts"
@@ -40,7 +40,6 @@ export interface ShellCaller extends Pick<ToolContext, "ask"> {
   readonly project: Pick<InstanceContext, "directory" | "worktree">
   readonly shell: string
   readonly limits: Limits
-  readonly commands: Effect.Success<typeof startedCommands>
   readonly rules?: PermissionRuleset
   /** The user wrote it, so the start files are read. A "line" has no time-out. */
   readonly user?: "line" | "embedded"
@@ -60,6 +59,7 @@ export const makeRunShell = Effect.gen(function* () {
   const flags = yield* RuntimeFlags
   const files = yield* FSUtil
   const snapshots = yield* Snapshot
+  const started = yield* StartedCommands
   const { home, tmp } = yield* Global
   const defaultTimeoutMs = flags.bashDefaultTimeoutMs ?? settings.commandTimeout
 
@@ -88,7 +88,7 @@ export const makeRunShell = Effect.gen(function* () {
 
   /** Waits for the command's end, its time-out or an abort. */
   const follow = (run: ReturnType<typeof startCommand>, log: OutputLog, limit: number, caller: ShellCaller) => {
-    const stop = Effect.sync(() => caller.commands.stop(run.pid))
+    const stop = Effect.sync(() => stopCommand(run.pid))
     let shown = 0
     const progress = Effect.suspend(() => {
       if (shown === log.size || !caller.report) return Effect.void
@@ -118,7 +118,7 @@ export const makeRunShell = Effect.gen(function* () {
       { command, timeout = defaultTimeoutMs, workdir = "" }: typeof ShellParameters.Type,
       caller: ShellCaller,
     ) {
-      const { project, shell, limits, commands } = caller
+      const { project, shell, limits } = caller
       const cwd = pathFrom(project.directory, workdir)
       if (!(yield* files.isDir(cwd)))
         return yield* new ToolError({ message: `The working directory does not exist: ${cwd}` })
@@ -132,7 +132,7 @@ export const makeRunShell = Effect.gen(function* () {
           startFiles: caller.user !== undefined || !Shell.hasUserEnvironment(),
         })
         const run = startCommand(argv, { verbatim, cwd, env: { ...own, TERM: "dumb" }, log })
-        commands.started(run.pid, run.exited)
+        started.in(project.directory).started(run.pid, run.exited)
         return run
       })
       const longest = Math.max(settings.longestCommandTimeout, defaultTimeoutMs)
@@ -178,43 +178,3 @@ const aborted = (signal: AbortSignal | undefined) =>
     signal.addEventListener("abort", end, { once: true })
     return Effect.sync(() => signal.removeEventListener("abort", end))
   })
-
-/** The groups of every scope: a server that ends without closing its scopes leaves no command behind either. */
-const all = new Set<Set<number>>()
-process.once("exit", () => {
-  for (const groups of all) for (const group of groups) void stopGroup(group, 0)
-})
-
-/** The process groups of commands. What they leave in the background ends with the scope. */
-export const startedCommands = Effect.acquireRelease(
-  Effect.sync(() => {
-    const groups = new Set<number>()
-    all.add(groups)
-    let timer: NodeJS.Timeout | undefined
-    // the system gives the number of a group that has ended to somebody else
-    const forget = () => {
-      for (const group of groups) if (!groupExists(group)) groups.delete(group)
-      if (groups.size) return
-      clearInterval(timer)
-      timer = undefined
-    }
-    return {
-      started: (group: number | undefined, exited: Promise<unknown>) => {
-        if (group === undefined) return
-        groups.add(group)
-        // there the number is only the program's own, and soon somebody else's
-        if (process.platform === "win32") void exited.finally(() => groups.delete(group)).catch(() => {})
-        timer ??= setInterval(forget, settings.backgroundCheck).unref()
-      },
-      stop: (group: number | undefined) => {
-        if (group !== undefined) void stopGroup(group, settings.commandGrace)
-      },
-      end: async () => {
-        clearInterval(timer)
-        await Promise.all([...groups].map((group) => stopGroup(group, settings.commandGrace)))
-        all.delete(groups)
-      },
-    }
-  }),
-  ({ end }) => Effect.promise(end),
-)

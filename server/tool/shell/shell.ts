@@ -3,9 +3,8 @@ import { Effect } from "effect"
 import { Config } from "../../runtime/config/config.ts"
 import { Plugin } from "../../plugin/plugin.ts"
 import { requireInstance } from "../../runtime/project/instance.ts"
-import { makeInstanceState } from "../../runtime/project/instance-state.ts"
 import { Shell } from "../../runtime/system/shell.ts"
-import { makeRunShell, ShellParameters, startedCommands } from "./shell-run.ts"
+import { makeRunShell, ShellParameters } from "./shell-run.ts"
 import { define } from "../tool.ts"
 import type { ToolContext } from "../tool.ts"
 import { Truncate } from "../output/truncate.ts"
@@ -17,7 +16,6 @@ export const bashTool = define(
     const truncate = yield* Truncate
     const plugins = yield* Plugin
     const { run, describe } = yield* makeRunShell
-    const commands = yield* makeInstanceState(() => startedCommands)
     const preferredShell = Effect.map(Effect.orDie(config.get()), ({ shell }) => Shell.preferred(shell))
 
     const execute = Effect.fnUntraced(function* (args: typeof ShellParameters.Type, context: ToolContext) {
@@ -26,7 +24,6 @@ export const bashTool = define(
         project: yield* requireInstance,
         shell: yield* preferredShell,
         limits: yield* truncate.limits(),
-        commands: yield* commands.get,
         environment: (cwd) => {
           const { sessionID, callID } = context
           const hook = plugins.trigger("shell.env", { cwd, sessionID, callID }, { env: {} })

@@ -13,7 +13,8 @@ import { askWith, failWith } from "./permission-source.ts"
 import type { Limits } from "../output/lines.ts"
 import { ToolOutputStore, toolOutputStoreNode } from "../output/output-store.ts"
 import { Tools, toolsNode } from "./registry-v2.ts"
-import { makeRunShell, ShellParameters, startedCommands } from "../shell/shell-run.ts"
+import { makeRunShell, ShellParameters } from "../shell/shell-run.ts"
+import { startedCommandsNode } from "../shell/started-commands.ts"
 import { ToolV2 } from "./tool-v2.ts"
 
 const Output = Schema.Struct({
@@ -37,6 +38,7 @@ export const bashToolV2Node = makeLocationNode({
     permissionV2Node,
     toolOutputStoreNode,
     snapshotNode,
+    startedCommandsNode,
     toolsNode,
     runtimeFlagsNode,
     fsUtilNode,
@@ -48,7 +50,6 @@ export const bashToolV2Node = makeLocationNode({
       const permission = yield* PermissionV2
       const store = yield* ToolOutputStore
       const { run, describe } = yield* makeRunShell
-      const commands = yield* startedCommands
       const entries = yield* Effect.orElseSucceed((yield* ConfigV2).entries(), () => [])
       const shell = Shell.preferred(latestConfigValue(entries, "shell"))
       const limits = yield* store.limits()
@@ -63,7 +64,6 @@ export const bashToolV2Node = makeLocationNode({
               ...{
                 sessionID: context.sessionID,
                 shell,
-                commands,
                 limits: withoutNotices(yield* store.limits()),
                 ask: askWith(permission, context),
               },
