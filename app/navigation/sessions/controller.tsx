@@ -1,6 +1,6 @@
 // The model behind every list of the focused server's sessions: home page, sidebar, hand-off, archive.
 import { useLocation } from "@solidjs/router"
-import { createMemo, startTransition, type Component } from "solid-js"
+import { createMemo, createSignal, onCleanup, startTransition, type Component } from "solid-js"
 import { pathKey } from "../../../contract/path-key.ts"
 import type { Session } from "../../../contract/session.ts"
 import { ServerConnection } from "../../client/connection.ts"
@@ -13,7 +13,7 @@ import { retainHomeSessions } from "../../sync/home-sessions.ts"
 import { useDialog } from "../../ui/overlays/dialog-stack.tsx"
 import type { HomeController } from "../home-controller.ts"
 import { assignedOr, type SessionOrganization } from "../organization/organization.ts"
-import { HOME_SESSION_LIMIT } from "../settings.ts"
+import { DAY_CHECK_MS, HOME_SESSION_LIMIT } from "../settings.ts"
 import { createSessionActions, type PlacedSession } from "./actions.ts"
 import { createPrefetch } from "./prefetch.ts"
 import { buildHomeSessionRecords, createRecordMaker, groupSessions, isInProject } from "./records.ts"
@@ -130,7 +130,11 @@ export const createHomeSessionsController = (
   )
 
   const deleteRecords = (records: ReadonlyArray<HomeSessionRecord>) => actions.deleteSessions(records.map(placed))
-  const groups = createMemo(() => groupSessions(records(), t))
+  // a window may stay open overnight
+  const [day, setDay] = createSignal(new Date().toDateString())
+  const clock = setInterval(() => setDay(new Date().toDateString()), DAY_CHECK_MS)
+  onCleanup(() => clearInterval(clock))
+  const groups = createMemo(() => groupSessions(records(), t, new Date(day())))
   const selectionScope = createMemo(() => JSON.stringify([server(), home.selection.value().directory ?? null]))
   return {
     openSearch,
