@@ -10,9 +10,9 @@ import { text } from "node:stream/consumers"
 import { setTimeout as sleep } from "node:timers/promises"
 import { dict as russian } from "../../app/dictionaries/ru.ts"
 import { DESKTOP_NATIVE_KEYS } from "../../contract/native-texts.ts"
-import { killProcessesOf, processesOf } from "../drivers/running.ts"
+import { allEnded, killProcessesOf, processesOf } from "../drivers/running.ts"
 import { connectApp, startApp, type RunningApp } from "../drivers/start-app.ts"
-import { comesTrue, until } from "../drivers/until.ts"
+import { until } from "../drivers/until.ts"
 import { forgetOutsideCalls, outsideCalls } from "../fakes/outside.ts"
 
 type Result = { name: string; ms: number; error?: string }
@@ -60,7 +60,7 @@ export const checkApplication = async (
       const answer = await fetch(url + "${path}", { headers: { authorization: "Basic " + btoa(username + ":" + password) } })
       return ${rest} }`
   const noneLeft = async () => {
-    await comesTrue(() => !processesOf(home).length)
+    await allEnded(home).catch(() => {})
     expect(
       processesOf(home).map(({ pid }) => commandLine(pid)),
       [],

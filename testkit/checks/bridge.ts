@@ -8,8 +8,7 @@ import { checkBridge } from "../fakes/bridge-contract.ts"
 import { buildBridge } from "../fakes/bridge.ts"
 import { outsideAnswers } from "../fakes/outside.ts"
 import { startApp, type RunningApp } from "../drivers/start-app.ts"
-import { until } from "../drivers/until.ts"
-import { processesOf } from "../drivers/running.ts"
+import { allEnded } from "../drivers/running.ts"
 
 const { encode, decode } = codec(
   (bytes) => Buffer.from(bytes).toString("base64"),
@@ -72,7 +71,7 @@ export const checkShell = async (): Promise<Record<string, string>> => {
     return outcome
   } finally {
     await app.quit()
-    await until(() => !processesOf(home).length) // its browser still writes
+    await allEnded(home) // its browser still writes
   }
 }
 

@@ -1,4 +1,5 @@
 import { readdirSync, readFileSync } from "node:fs"
+import { until } from "./until.ts"
 
 /** Whether a process still does something. One that has ended can stay listed until the system clears it away. */
 export const isRunning = (pid: number | string): boolean => {
@@ -29,6 +30,13 @@ export const processesOf = (home: string): TestProcess[] => {
     })
   const sessions = new Set(all.flatMap(({ pid, session, ours }) => (ours && pid === session ? [session] : [])))
   return all.filter(({ session, ours }) => ours || sessions.has(session))
+}
+
+/** Waits until nothing runs any more that was started in that home. */
+export const allEnded = async (home: string, outlives: (pid: number) => boolean | undefined = () => false) => {
+  const left = () => processesOf(home).filter(({ pid }) => isRunning(pid) && !outlives(pid))
+  // to look through all that runs on the computer again and again would keep a core busy
+  for (let known = left(); known.length; known = left()) await until(() => !known.some(({ pid }) => isRunning(pid)))
 }
 
 export const killEach = (pids: number[]) => {

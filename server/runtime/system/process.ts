@@ -1,5 +1,5 @@
 // Programs that the server runs. All of them get the environment of `childEnvironment`.
-import { NodeServices } from "@effect/platform-node"
+import * as NodeServices from "@effect/platform-node/NodeServices"
 import { Context, Effect, Fiber, Layer, Redacted, Schema, Stream } from "effect"
 import type { Duration } from "effect"
 import { ChildProcess, ChildProcessSpawner, CommandLine } from "effect/process"

@@ -1,5 +1,6 @@
 // Time limits around the requests of every adapter, so that a provider that stalls fails instead of hanging a turn.
 import "node:http" // loads Node's client
+import type { Dispatcher } from "undici"
 import { defaultChunkTimeout, defaultHeaderTimeout } from "../settings.ts"
 
 /** The headers of an answer did not arrive in time. */
@@ -27,7 +28,6 @@ export interface TimeoutOptions {
   readonly timeout?: number | false
 }
 
-type Dispatcher = NonNullable<RequestInit["dispatcher"]>
 let patient: Dispatcher | undefined
 
 /**
@@ -40,7 +40,8 @@ const patientDispatcher = () => {
   return (patient ??= new Kind({ headersTimeout: 0, bodyTimeout: 0 }))
 }
 
-export const patientFetch: typeof fetch = (input, init) => fetch(input, { ...init, dispatcher: patientDispatcher() })
+export const patientFetch: typeof fetch = (input, init) =>
+  fetch(input, { ...init, dispatcher: patientDispatcher() } as RequestInit)
 
 export const timeoutFetch = (options: TimeoutOptions): typeof fetch => {
   const { headerTimeout = defaultHeaderTimeout, chunkTimeout = defaultChunkTimeout, timeout } = options
