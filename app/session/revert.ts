@@ -47,7 +47,7 @@ export const createRevert = ({ page, followups }: { page: SessionPageState; foll
 
   /** What the user had typed there can be called back from the history. */
   const replace = (target: PromptStateValue, next: Prompt | undefined) => {
-    history.add(target.current(), "normal")
+    history.add(target.current(), target.mode.current())
     if (next) target.set(next, promptLength(next))
     else target.reset()
   }
@@ -84,6 +84,7 @@ export const createRevert = ({ page, followups }: { page: SessionPageState; foll
     const before = marker && { ...marker }
     const target = prompt.capture()
     const typed = clonePrompt(target.current())
+    const mode = target.mode.current()
     const next = messageID && draft(messageID)
     batch(() => {
       setReverting(true)
@@ -96,7 +97,9 @@ export const createRevert = ({ page, followups }: { page: SessionPageState; foll
     } catch (error) {
       batch(() => {
         roll(before)
-        if (isPromptEqual(target.current(), next ?? DEFAULT_PROMPT)) target.set(typed, promptLength(typed))
+        if (!isPromptEqual(target.current(), next ?? DEFAULT_PROMPT)) return
+        target.set(typed, promptLength(typed))
+        target.mode.set(mode)
       })
       showRequestFailure(error, t)
     } finally {

@@ -26,6 +26,18 @@ test("a prompt is dirty with text or a skill; what goes along with it doesn't co
   expect(prompt.skill.current()).toEqual({ name: "other" })
 })
 
+test("a text that comes from elsewhere is never left to the shell", () => {
+  const prompt = start({ prompt: "ls" })
+  prompt.mode.set("shell")
+  prompt.set([
+    ...prompt.current(),
+    { type: "image", id: "1", filename: "a.png", mime: "image/png", blob: { id: "1", url: "" } },
+  ])
+  expect(prompt.mode.current()).toBe("shell")
+  prompt.set([{ type: "text", content: "Remove > what.txt", start: 0, end: 17 }])
+  expect(prompt.mode.current()).toBe("normal")
+})
+
 test("excerpts and comments go along once each, and a comment keeps its place when it is edited", () => {
   const { context } = start()
   const selection = { startLine: 1, startChar: 0, endLine: 2, endChar: 0 }

@@ -265,8 +265,10 @@ export const createPromptStateValue = (store: Store<PromptState>, setStore: SetS
       replaceComments: (items: ContextItem[]) =>
         setItems([...store.context.items.filter((item) => !isCommentItem(item)), ...items.map(withKey)]),
     },
+    /** Another text is for the agent: where a shell line was begun, Enter would run it. */
     set: (prompt: Prompt, cursor?: number) =>
       batch(() => {
+        if (promptContent(prompt) !== promptContent(store.prompt)) setStore("mode", undefined)
         setStore("prompt", clonePrompt(prompt))
         if (cursor !== undefined) setStore("cursor", cursor)
       }),
