@@ -32,10 +32,10 @@ export const SessionFileViewV2 = (props: { tab: string }) => {
   const path = untrack(() => file.pathFromTab(props.tab)) ?? ""
   const entry = () => file.get(path)
   const isActive = createMemo(() => file.pathFromTab(tabs().active() ?? props.tab) === path)
-  /** Behind another tab nothing is drawn anew. */
+  /** Behind another tab nothing is drawn anew. What is gone leaves its text to whoever writes a note on it. */
   const text = createMemo<string>((last) => {
-    if (!isActive() && last) return last
-    const content = entry()?.content
+    const { content, loaded } = entry() ?? {}
+    if (last && !(isActive() && loaded)) return last
     return content?.type === "text" ? content.content : (svgTextFromValue(content, path) ?? "")
   }, "")
   const scroll = createScrollSync({ tab: () => props.tab, view })
@@ -71,12 +71,12 @@ export const SessionFileViewV2 = (props: { tab: string }) => {
     const comment = focus?.file === path && isActive() && comments.list(path).find(({ id }) => id === focus.id)
     if (!comment) return
     untrack(() => {
-      note.openComment(comment.id, comment.selection, { cancelDraft: true })
+      note.openComment(comment.id, comment.selection, { cancelDraft: !note.isUnfinished() })
       finder.reveal(comment)
     })
     requestAnimationFrame(() => comments.focus() === focus && comments.clearFocus())
   })
-  const isLoaded = createMemo(() => entry()?.loaded)
+  const isLoaded = createMemo<boolean>((was) => entry()?.loaded === true || (was && note.isUnfinished()), false)
   createEffect(on([isLoaded, file.ready, isActive], scroll.queueRestore))
 
   const onKeyDown = (event: KeyboardEvent) => {

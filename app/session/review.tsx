@@ -55,12 +55,10 @@ export const createSessionReview = ({ page }: { page: SessionPageState }) => {
   const listed = createMemo<{ source: string; diffs: readonly FileDiff[] }>((before) => {
     const source = `${page.sessionKey()} ${changes.showsResult() || changes.mode()}`
     const diffs = changes.diffs()
-    const written = comments.writing()
-    const gone =
-      before?.source === source && written !== undefined && !diffs.some(({ file }) => file === written)
-        ? before.diffs.filter(({ file }) => file === written)
-        : []
-    return { source, diffs: gone.length ? [...diffs, ...gone] : diffs }
+    const listed = before?.source === source ? before.diffs : []
+    const isGone = ({ file }: FileDiff) =>
+      comments.writing().includes(file) && !diffs.some((diff) => diff.file === file)
+    return { source, diffs: listed.filter(isGone).reduce((kept, diff) => insertAsIn(listed, kept, diff), diffs) }
   })
   const diffs = () => listed().diffs
   const isListed = (path: string | undefined) => diffs().some(({ file }) => file === path)
@@ -252,6 +250,13 @@ export const createSessionReview = ({ page }: { page: SessionPageState }) => {
         if (page.panel.isDesktop() && document.activeElement?.matches(":focus-visible")) setAwaitingFocus(shown)
       }),
   }
+}
+
+/** Behind the same neighbour as before: an item that moves in the page loses the focus. */
+const insertAsIn = (before: readonly FileDiff[], diffs: readonly FileDiff[], diff: FileDiff) => {
+  const placeOf = ({ file }: FileDiff) => diffs.findIndex((other) => other.file === file)
+  const places = before.slice(0, before.indexOf(diff)).map(placeOf)
+  return diffs.toSpliced((places.findLast((place) => place >= 0) ?? -1) + 1, 0, diff)
 }
 
 const createGitInitialisation = () => {

@@ -53,7 +53,7 @@ export const createCommentSessionState = (
 ) => {
   const [focus, setFocus] = createSignal<CommentMarker | null>(null)
   const [active, setActive] = createSignal<CommentMarker | null>(null)
-  const [writing, setWriting] = createSignal<string>()
+  const [writing, setWriting] = createSignal<ReadonlyArray<string>>([])
   const list = (file: string): ReadonlyArray<LineComment> => {
     const comments: unknown = store.comments[file]
     return Array.isArray(comments) ? comments : [] // a file may be called "constructor"
@@ -97,9 +97,13 @@ export const createCommentSessionState = (
     },
     replace,
     clear: () => replace([]),
-    /** The file of the review's note that is half typed right now. */
+    /** The files of the review's notes that are half typed right now. */
     writing,
-    setWriting: (file: string | undefined) => void setWriting(file),
+    /** Gives what ends it. */
+    beginWriting(file: string) {
+      setWriting((files) => [...files, file])
+      return () => void setWriting((files) => files.toSpliced(files.indexOf(file), 1))
+    },
     /** The comment that a view shall bring into sight and open. */
     focus,
     setFocus,

@@ -23,7 +23,7 @@ export interface UnfinishedNote {
   /** What these lines held when they were chosen. */
   excerpt: Excerpt
   /** The comment that it changes, as it was. */
-  edited: { id: string; text: string } | undefined
+  edited: { id: string; text: string; range: SelectedLineRange } | undefined
 }
 
 export interface PromptSession extends PromptStateValue {

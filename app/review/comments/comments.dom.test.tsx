@@ -94,14 +94,19 @@ describe.each([
     expect(left.size).toBe(0)
   })
 
-  test("a comment that is removed while it is changed takes its editor along", () => {
-    const { viewerProps, note, type, setComments } = mount()
+  test("a comment that leaves while it is changed takes its editor along, but not what was typed", async () => {
+    const { note, type, field, press, setComments, onSubmit } = mount(undefined, { quote: "now" })
+    note.openEditor(stored.id, stored.selection, stored.comment)
+    setComments([])
+    expect(screen.queryByRole("textbox")).toBeNull()
+    setComments([stored])
     note.openEditor(stored.id, stored.selection, stored.comment)
     type("Why not?")
     setComments([])
-    expect(screen.queryByRole("textbox")).toBeNull()
-    viewerProps.onLineSelectionEnd({ start: 1, end: 1 })
-    expect(note.commenting()).toEqual({ start: 1, end: 1 })
+    await new Promise((done) => setTimeout(done, 50))
+    expect([field().value, document.activeElement]).toEqual(["Why not?", document.body])
+    press("Enter")
+    expect(onSubmit.mock.calls).toEqual([[{ comment: "Why not?", selection: stored.selection, quote: "now" }]])
   })
 
   test("an at sign offers paths, and the keys choose among them before they send", async () => {

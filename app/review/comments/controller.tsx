@@ -1,10 +1,21 @@
 // Joins a viewer's selection to its remarks. One core; the two generations differ in their skin.
-import { batch, createEffect, on, onCleanup, Show, untrack, type Accessor, type Component } from "solid-js"
+import {
+  batch,
+  createComputed,
+  createEffect,
+  on,
+  onCleanup,
+  Show,
+  untrack,
+  type Accessor,
+  type Component,
+} from "solid-js"
 import type { LineComment as Comment } from "../../state/comments.ts"
 import type { UnfinishedNote } from "../../state/prompt-session.ts"
 import type { Excerpt } from "../../state/prompt-state.ts"
 import type { FileProps } from "../../ui/file-component.tsx"
 import { useI18n } from "../../ui/i18n.tsx"
+import { marks } from "../../ui/icons/marks.ts"
 import { cloneSelectedLineRange, formatSelectedLineLabel, type SelectedLineRange } from "../../ui/line-range.ts"
 import { createLineCommentAnnotations, createManagedLineCommentAnnotationRenderer } from "./annotations.ts"
 import type { EditorProps, MentionSource } from "./field.tsx"
@@ -74,10 +85,12 @@ const createController = (options: LineCommentOptions, skin: Skin) => {
   })
   // the selection may have gone to another file
   createEffect(on(note.selected, (range) => range ?? note.cancelUntouchedDraft(), { defer: true }))
-  // it may be removed from elsewhere while it is being changed
-  createEffect(() => {
+  // it may be sent or removed from elsewhere while it is being changed
+  createComputed(() => {
     const id = note.editing()
-    if (id !== null && !options.comments().some((comment) => comment.id === id)) note.cancelDraft()
+    if (id === null || options.comments().some((comment) => comment.id === id)) return
+    if (!document.activeElement?.closest(marks.code)) resumed = note.unfinished()
+    note.leaveComment()
   })
 
   const Editor = (

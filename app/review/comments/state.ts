@@ -96,9 +96,19 @@ export const createLineCommentState = (
     openEditor: (id: string, range: SelectedLineRange, text: string) =>
       batch(() => {
         open(null, range, { cancelDraft: true })
-        setEdit({ id, text })
+        setEdit({ id, text, range: cloneSelectedLineRange(range) })
         setDraft(text)
       }),
+    /** The comment that is being changed is gone: what was typed becomes a note of its own. */
+    leaveComment() {
+      const edited = edit()
+      if (!edited || !hasTyped()) return cancelDraft()
+      batch(() => {
+        setEdit(undefined)
+        slots.setCommenting(edited.range)
+        setExcerpt(excerptOf(edited.range))
+      })
+    },
     hoverComment(range: SelectedLineRange) {
       if (slots.hoverSelected) slots.hoverSelected(cloneSelectedLineRange(range))
       else select(range)

@@ -55,13 +55,9 @@ export const createReviewedFile = (input: {
     onUpdate: (comment) => props.onLineCommentUpdate?.({ ...comment, file }),
     onDelete: ({ id }) => props.onLineCommentDelete?.({ id, file }),
   })
-  const { setWriting } = untrack(useComments().capture)
+  const { beginWriting } = untrack(useComments().capture)
   const isWriting = createMemo(note.isUnfinished)
-  createEffect(() => {
-    if (!isWriting()) return
-    setWriting(file)
-    onCleanup(() => setWriting(undefined))
-  })
+  createEffect(() => isWriting() && onCleanup(beginWriting(file)))
   const finder = createCommentFinder(input.area)
   return {
     note,
