@@ -8,6 +8,8 @@ import { useServerSync } from "../../sync/contexts.ts"
 import { formatServerError } from "../../sync/error-text.ts"
 import { showToast } from "../../ui/overlays/toast.tsx"
 
+type Server = ReturnType<ReturnType<typeof useServerSync>>
+
 /** How the studio's MCP server stands for a directory, and the one action that brings it to "connected". */
 export const useStudioMcp = (directory: Accessor<string | undefined>) => {
   const { t } = useLanguage()
@@ -22,8 +24,7 @@ export const useStudioMcp = (directory: Accessor<string | undefined>) => {
   const status = () => entry()?.status ?? "missing"
 
   /** Says whether the directory knows the server now. */
-  const install = async (path: string): Promise<boolean> => {
-    const server = sync()
+  const install = async (server: Server, path: string): Promise<boolean> => {
     const isListed = async () => studioMcpName in (await server.mcp.refresh(path).catch(() => ({})))
     // the status may only be on its way, and an entry is replaced whole: the user's own headers would be lost
     if (await isListed()) return true
@@ -43,13 +44,16 @@ export const useStudioMcp = (directory: Accessor<string | undefined>) => {
     return false
   }
 
+  /** The user may go elsewhere meanwhile: it stays with the server and the directory where it began. */
   const bringUp = async (path: string) => {
-    if (status() === "missing" && !(await install(path)))
-      return void showToast(t("corvane.integrations.statusUnavailable"))
-    const before = status()
+    const server = sync()
+    const [known] = server.child(path, { mcp: true })
+    const current = () => known.mcp[studioMcpName]?.status
+    if (!current() && !(await install(server, path))) return void showToast(t("corvane.integrations.statusUnavailable"))
+    const before = current()
     if (before === "connected" || before === "pending") return
-    await sync().mcp.toggle(path, studioMcpName)
-    if (before !== "needs_auth" && status() === "needs_auth") await sync().mcp.toggle(path, studioMcpName)
+    await server.mcp.toggle(path, studioMcpName)
+    if (before !== "needs_auth" && current() === "needs_auth") await server.mcp.toggle(path, studioMcpName)
   }
 
   const act = async (action: (path: string) => Promise<void>, failure: "studioConnectFailed" | "connectFailed") => {
