@@ -45,9 +45,10 @@ export const useStrategy = (input: {
   /** The stages that are left of it, when the last prompt ran it and was stopped. */
   const strategyRest = createMemo((): StrategyRequest | undefined => {
     const chosen = current()
-    const { data } = sync()
+    const { data, session } = sync()
     const id = input.sessionID()
-    if (!id || chosen?.mode !== "execute" || data.session_working(id)) return undefined
+    // what the user has taken back leaves nothing to go on from
+    if (!id || chosen?.mode !== "execute" || data.session_working(id) || session.get(id)?.revert) return undefined
     const messages = data.message[id] ?? []
     const prompt = messages.findLast(({ role }) => role === "user")
     const sent = data.part[prompt?.id ?? ""]?.find((part) => part.type === "text" && part.metadata?.corvaneStrategy)
