@@ -161,7 +161,7 @@ journey(
     await returnDownloads(page, home)
     await press(page, "Сохранить в файл")
     await expect.poll(() => existsSync(saved) && readFileSync(saved, "utf8")).toBe(copied)
-    await page.keyboard.press("Escape")
+    await expect(dialog(page)).toBeHidden()
 
     await sessionMenu(page, "Уехала", "Показывать в проекте", "Без проекта")
     await sessionMenu(page, "Приехала", "Показывать в проекте", "my-project")
