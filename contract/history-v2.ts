@@ -24,7 +24,13 @@ export interface SessionV2 {
   cost: number
   tokens: Tokens
   time: { created: number; updated: number; archived?: number }
-  revert?: { messageID: string; partID?: string; snapshot?: string }
+  revert?: {
+    messageID: string
+    partID?: string
+    snapshot?: string
+    /** Files that somebody has changed since, and that stayed. */
+    kept?: ReadonlyArray<string>
+  }
 }
 
 export interface Mention {

@@ -44,7 +44,12 @@ export const sessionInfo = (record: Session): SessionV2 => {
     tokens: record.tokens ?? { input: 0, output: 0, reasoning: 0, cache: { read: 0, write: 0 } },
     location: { directory: record.directory, workspaceID: record.workspaceID },
     subpath: record.path,
-    revert: revert && { messageID: revert.messageID, partID: revert.partID, snapshot: revert.snapshot },
+    revert: revert && {
+      messageID: revert.messageID,
+      partID: revert.partID,
+      snapshot: revert.snapshot,
+      kept: revert.kept,
+    },
   }
 }
 

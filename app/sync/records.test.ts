@@ -15,10 +15,18 @@ import {
 test("sessions", () => {
   const location = { directory: "/a", workspaceID: "w" }
   const own = { id: "ses_1", projectID: "p", cost: 1, tokens: emptyTokens, time: { created: 0, updated: 1 } }
-  const revert = { messageID: "msg_1", files: [] }
+  const kept = ["a.ts"]
+  const revert = { messageID: "msg_1", kept, files: [] }
   expect(normalizeSessionInfo({ ...own, location, subpath: "b", revert })).toEqual({
     ...own,
-    ...{ slug: "ses_1", version: "", directory: "/a", workspaceID: "w", path: "b", revert: { messageID: "msg_1" } },
+    ...{
+      slug: "ses_1",
+      version: "",
+      directory: "/a",
+      workspaceID: "w",
+      path: "b",
+      revert: { messageID: "msg_1", kept },
+    },
     title: "New session - 1970-01-01T00:00:00.000Z",
   })
   expect(normalizeSessionInfo({ ...own, location, parentID: "ses_0" }).title).toMatch(/^Child session - /)

@@ -31,7 +31,12 @@ export const normalizeSessionInfo = (info: Session | SessionV2): Session => {
     version: "",
     time,
     title: info.title ?? `${start} - ${new Date(time.created).toISOString()}`,
-    revert: revert && { messageID: revert.messageID, partID: revert.partID, snapshot: revert.snapshot },
+    revert: revert && {
+      messageID: revert.messageID,
+      partID: revert.partID,
+      snapshot: revert.snapshot,
+      kept: revert.kept,
+    },
   } as Session
 }
 
