@@ -4,13 +4,14 @@ import type { Agent } from "../../contract/agent.ts"
 import type { Config } from "../../contract/config.ts"
 import type { FileDiff } from "../../contract/file-diff.ts"
 import type { ModelRef, PromptPart } from "../../contract/message.ts"
-import type { Paths } from "../../contract/operations/instance.ts"
+import type { Paths, VcsInfo } from "../../contract/operations/instance.ts"
 import type { PermissionReply, PermissionRequest } from "../../contract/permission.ts"
 import type { Project } from "../../contract/project.ts"
 import type { ListResult } from "../../contract/provider.ts"
 import type { ShellEntry } from "../../contract/pty.ts"
 import type { QuestionRequest } from "../../contract/question.ts"
 import { isRecord } from "../../contract/record.ts"
+import type { Session, SessionStatus } from "../../contract/session.ts"
 import { settings } from "./settings.ts"
 import { credentialHeaders, type Endpoint } from "./connection.ts"
 import type {
@@ -398,14 +399,31 @@ export interface PageApi extends Api {
   readonly session: Api["session"] & {
     /** Rejects when the server doesn't say. */
     isStored(input: Of & { messageID: string }, options?: RequestOptions): Promise<boolean>
+    /** The newest ones of the directory that have no parent. */
+    roots(input: { directory: string; limit: number }): Promise<{ data: SessionRecords; isWhole: boolean }>
+    /** Those of the whole server, a page at a time: until there is no cursor. */
+    index(
+      input: { archived: boolean; cursor?: string | undefined },
+      options?: RequestOptions,
+    ): Promise<{ data: SessionRecords; cursor?: string | undefined }>
+    /** What the directory's sessions do. Nothing where the server tells that unasked. */
+    statuses(input?: At): Promise<Record<string, SessionStatus> | undefined>
+    /** The sessions that work; `isWhole`: no other does. */
+    working(): Promise<{ ids: ReadonlyArray<string>; isWhole: boolean }>
+    /** False where the server has no archive. */
+    archive(input: Of): Promise<boolean>
   }
+  readonly provider: Api["provider"] & { signOut(input: { providerID: string }): Promise<void> }
+  readonly vcs: Api["vcs"] & { get(input?: At): Promise<VcsInfo | undefined> }
   readonly project: Api["project"] & {
     update(input: ProjectChange): Promise<Project | undefined>
   }
   readonly pty: Api["pty"] & { shells(): Promise<ReadonlyArray<ShellEntry>> }
-  readonly config: { get(): Promise<Config | undefined> }
+  /** The directory's, or without one the server's own. */
+  readonly config: { get(input?: At): Promise<Config | undefined> }
   readonly path: { get(input?: At): Promise<Paths | undefined> }
 }
+type SessionRecords = ReadonlyArray<Session | SessionV2>
 export interface ProjectChange extends Partial<Pick<Project, "name" | "icon" | "commands">> {
   projectID: string
   directory: string

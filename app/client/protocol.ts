@@ -25,7 +25,28 @@ export const createCompatibleApi = (input: CompatibleInput): PageApi => {
       ...current.session,
       shell,
       isStored: (input, options) => isFound(current.session.message(input, options)),
+      async roots({ directory, limit }) {
+        const { data } = await current.session.list({ directory, parentID: null, limit, order: "desc" })
+        return { data, isWhole: data.length < limit }
+      },
+      async index({ cursor }, options) {
+        const limit = settings.SESSION_INDEX_PAGE
+        const page = await current.session.list({ limit, order: "desc", cursor }, options)
+        return { data: page.data, cursor: page.data.length < limit ? undefined : page.cursor.next }
+      },
+      statuses: async () => undefined,
+      working: async () => ({ ids: Object.keys(await current.session.active()), isWhole: true }),
+      archive: async () => false,
     },
+    provider: {
+      ...current.provider,
+      async signOut({ providerID }) {
+        const client = input.legacy()
+        await client.auth.remove({ providerID })
+        await client.global.dispose()
+      },
+    },
+    vcs: { ...current.vcs, get: async () => undefined },
     project: { ...current.project, update: async () => undefined },
     pty: { ...current.pty, shells: async () => [] },
     config: { get: async () => undefined },

@@ -10,16 +10,19 @@ import type { EventStream } from "./event.ts"
 import { createCompatibleApi, detectServerProtocol } from "./protocol.ts"
 import { createRefCountMap } from "./ref-count-map.ts"
 import { createEventStream } from "./stream.ts"
+import { createTerminalAddress } from "./terminal-address.ts"
 import type { Protocol } from "./v1-api.ts"
 
 export interface ServerSDK {
   readonly server: ServerConnection
   /** Names the server in stored state and in the keys of queries. */
   readonly scope: ServerScope
-  /** Never rejects. */
-  readonly protocol: Promise<Protocol>
-  /** The same for views; nothing while it is found out. */
-  readonly protocolKind: Accessor<Protocol | undefined>
+  /** The page can read and change the server's configuration. */
+  readonly isConfigurable: Accessor<boolean>
+  /** A prompt can join the turn that runs. */
+  readonly canSteer: Accessor<boolean>
+  /** Conversations come as a history of changes, not as messages. Never rejects. */
+  readonly tellsHistory: Promise<boolean>
   /** Nobody answered when the generation was asked for: it is a guess. */
   readonly isSilent: Accessor<boolean>
   readonly url: string
@@ -38,11 +41,11 @@ type SdkOptions<Throws extends boolean = boolean> = Omit<ClientOptions<Throws>, 
 /** The same for one project directory: every request is for it, unless it names another. */
 export interface DirectorySDK {
   readonly scope: ServerScope
-  readonly protocol: Promise<Protocol>
   readonly directory: string
   readonly client: Client<true>
   readonly api: PageApi
   readonly event: DirectoryEvents
+  readonly terminalAddress: ReturnType<typeof createTerminalAddress>
   readonly url: string
   createClient: ServerSDK["createClient"]
 }
@@ -76,14 +79,15 @@ export const createServerSdkContext = (server: ServerConnection, scope: ServerSc
     })
   const createDirSdkContext = (directory: string): DirectorySDK => {
     const emitter = createEmitter()
+    const client = createClient({ directory, throwOnError: true })
     onCleanup(event.on(directory, (details) => emitter.emit(details.type, details)))
     return {
       scope,
-      protocol,
       directory,
       createClient,
       url: http.url,
-      client: createClient({ directory, throwOnError: true }),
+      client,
+      terminalAddress: createTerminalAddress({ protocol, server, directory, client }),
       api: apiFor(directory),
       event: emitter,
     }
@@ -91,8 +95,9 @@ export const createServerSdkContext = (server: ServerConnection, scope: ServerSc
   return {
     server,
     scope,
-    protocol,
-    protocolKind,
+    isConfigurable: () => protocolKind() === "v1",
+    canSteer: () => protocolKind() === "v2",
+    tellsHistory: protocol.then((protocol) => protocol === "v2"),
     isSilent,
     currentApi,
     event,

@@ -25,6 +25,9 @@ export const settings = {
   /** One event of a second-generation server's stream. */
   MAX_EVENT_BYTES: 16 * 1024 * 1024,
 
+  /** All sessions of a server are read in pages of so many. */
+  SESSION_INDEX_PAGE: 5000,
+
   /** How many closed projects a server's list remembers. */
   RECENTLY_CLOSED_HISTORY_LIMIT: 16,
 }

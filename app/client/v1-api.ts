@@ -15,6 +15,7 @@ import type {
   SessionV2,
   Terminal,
 } from "./records.ts"
+import { settings } from "./settings.ts"
 import { messageIDOf, tellsOfCompaction, tellsOfMessage, untilStored } from "./until-stored.ts"
 
 export type Protocol = "v1" | "v2"
@@ -110,7 +111,10 @@ export const createV1Api = ({ current, legacy, listen, builtinSidecar, directory
 
   return {
     ...current,
-    config: { get: async () => (await here().global.config.get()).data },
+    config: {
+      get: async ({ location } = {}) =>
+        (await (location ? at(location).config.get() : here().global.config.get())).data,
+    },
     path: { get: async ({ location } = {}) => (await at(location).path.get()).data },
     agent: {
       list: async ({ location } = {}) => located((await at(location).app.agents()).data ?? [], location),
@@ -121,6 +125,7 @@ export const createV1Api = ({ current, legacy, listen, builtinSidecar, directory
     },
     provider: {
       ...current.provider,
+      signOut: async ({ providerID }) => void (await here().auth.remove({ providerID })),
       list: async ({ location } = {}) => located((await at(location).provider.list()).data, location),
     },
     // they come with the providers
@@ -156,6 +161,30 @@ export const createV1Api = ({ current, legacy, listen, builtinSidecar, directory
             ? await here().experimental.session.list(query, options)
             : await legacy(directory).session.list({ directory, ...query })
         return { data: data.map(sessionInfo), cursor: {} }
+      },
+      async roots({ directory, limit }) {
+        const list = async (limit?: number) =>
+          (await legacy(directory).session.list({ directory, roots: true, limit })).data ?? []
+        try {
+          const data = await list(limit)
+          return { data, isWhole: data.length < limit }
+        } catch {
+          // some servers know no limit
+          return { data: await list(), isWhole: true }
+        }
+      },
+      async index({ archived, cursor }, options) {
+        const before = cursor === undefined ? Infinity : Number(cursor)
+        const query = { roots: true, archived, limit: settings.SESSION_INDEX_PAGE, ...(cursor && { cursor: before }) }
+        const { data, response } = await here().experimental.session.list(query, options)
+        const next = response.headers.get("x-next-cursor")
+        return { data, cursor: next && data.length && Number(next) < before ? next : undefined }
+      },
+      statuses: async ({ location } = {}) => (await at(location).session.status()).data ?? {},
+      working: async () => ({ ids: Object.keys(await current.session.active()), isWhole: false }),
+      async archive({ sessionID }) {
+        await here().session.update({ sessionID: id(sessionID), time: { archived: Date.now() } })
+        return true
       },
       create: async (value = {}) => {
         const directory = directoryOf(value.location)
@@ -248,6 +277,7 @@ export const createV1Api = ({ current, legacy, listen, builtinSidecar, directory
     },
     vcs: {
       ...current.vcs,
+      get: async ({ location } = {}) => (await at(location).vcs.get()).data,
       status: async ({ location } = {}) => located([...((await at(location).vcs.status()).data ?? [])], location),
       diff: async ({ mode, context, location }) => {
         const { data } = await at(location).vcs.diff({ mode: mode === "working" ? "git" : mode, context })

@@ -34,14 +34,13 @@ export const useCorvaneModelConnection = (directory: Accessor<string | undefined
 
   const signOut = async () => {
     if (!canSignOut() || signingOut()) return
-    const { client, protocol, scope } = sdk()
+    const { api, scope } = sdk()
     const store = sync()
     const finish = changeCorvaneCreditAccount(scope)
     setSigningOut(true)
     try {
       await platform.studio?.signOut() // it was opened with the same account
-      await client.auth.remove({ providerID: CORVANE_PROVIDER_ID })
-      if ((await protocol) === "v2") await client.global.dispose()
+      await api.provider.signOut({ providerID: CORVANE_PROVIDER_ID })
       await store.refreshProviders()
       showToast({
         variant: "success",

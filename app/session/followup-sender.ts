@@ -79,17 +79,16 @@ export const createFollowupSender = (mayLeave: (sessionID: string) => boolean) =
 
   const deliver = async (item: FollowupItem, manual: boolean, steer: boolean) => {
     const { sessionID, id: messageID } = item
-    const { api, client, directory } = sdk()
-    const protocol = await sdk().protocol
+    const { api, directory } = sdk()
     const isStored = messageLookup(sdk())
     let heard = statusEvents
     return dispatchFollowupDelivery({
-      protocol,
       manual,
       steer,
       async getStatus() {
         heard = statusEvents
-        if (protocol === "v1") return (await client.session.status()).data[sessionID]
+        const statuses = await api.session.statuses()
+        if (statuses) return statuses[sessionID]
         return isWorking(sessionID) ? { type: "busy" } : undefined
       },
       // an event that has overtaken the answer knows better
@@ -126,7 +125,7 @@ export const createFollowupSender = (mayLeave: (sessionID: string) => boolean) =
       await sync().session.sync(sessionID)
       const mode = resolveFollowupDelivery({
         working: isWorking(sessionID),
-        protocol: serverSDK().protocolKind(),
+        canSteer: serverSDK().canSteer(),
         manual,
         command: commandOf(item, sync().data.command) !== undefined,
       })

@@ -62,7 +62,7 @@ export const useSessionArchive = () => {
     const server = ServerConnection.key(serverSDK().server)
     const { id, parentID } = session
     const next = neighbourOf(store.data.session, id)
-    await request()
+    if ((await request()) === false) return false
     await navigateAfterRemoval(id, parentID, next)
     batch(() => {
       store.set("session", (list) => list.filter(({ id }) => !sessionIDs.includes(id)))
@@ -70,19 +70,19 @@ export const useSessionArchive = () => {
       homeSessions.remove(id)
     })
     notifySessionTabsRemoved({ server, directory, sessionIDs })
+    return true
   }
 
   return {
     navigateAfterRemoval,
-    /** Only servers of the first generation have an archive. */
+    /** Not every server has an archive. */
     async archive(sessionID: string): Promise<void> {
       const session = sync().session.get(sessionID)
-      const { client, protocol } = sdk()
-      if (!session || (await protocol) !== "v1") return
+      if (!session) return
       const { server } = serverSDK()
-      const request = () => client.session.update({ sessionID: session.id, time: { archived: Date.now() } })
+      const request = () => sdk().api.session.archive({ sessionID })
       await remove(session, [sessionID], request).then(
-        () => navigation.sessions.session.showArchived(session, server),
+        (isGone) => isGone && navigation.sessions.session.showArchived(session, server),
         (error: unknown) => showRequestFailure(error, t),
       )
     },

@@ -159,7 +159,7 @@ export const createServerPermissionState = ({ sdk, sync }: Pick<ServerContext, "
     permissionsEnabled: (directory: string) => hasPermissionPromptRules(configured(directory)),
     /** A project that allows everything starts with auto-accept on; the user's own choice is never overwritten. */
     enableConfiguredDirectory(directory: string) {
-      if (!ready() || sdk.protocolKind() !== "v1" || !isPermissionAllowAll(directory)) return
+      if (!ready() || !isPermissionAllowAll(directory)) return
       if (grants.autoAccept[directoryAcceptKey(directory)] === undefined) setDirectory(directory, true)
     },
   }

@@ -1,7 +1,6 @@
 // Loads what a server knows into the stores.
 import type { FetchQueryOptions, QueryClient } from "@tanstack/solid-query"
 import { reconcile, unwrap } from "solid-js/store"
-import type { Client } from "../../contract/client.ts"
 import { getFilename } from "../../contract/file-name.ts"
 import type { Project } from "../../contract/project.ts"
 import type { QueryOptions } from "../client/query-client.ts"
@@ -14,7 +13,7 @@ import { formatServerError } from "./error-text.ts"
 import type { LiveState } from "./live-state.ts"
 import { afterPaint } from "./paint.ts"
 import { load, loadCommands, type QueryOptionsApi } from "./queries.ts"
-import { isTransientError } from "./retry.ts"
+import { isTransientError, retry } from "./retry.ts"
 import type { ServerStore } from "./server-store.ts"
 
 /** Asks the server again, unless somebody has within the last `staleTime` milliseconds. */
@@ -54,7 +53,6 @@ interface DirectoryInput {
   readonly child: Child
   readonly server: ServerStore
   readonly sdk: ServerSDK
-  readonly client: Client<true>
   readonly cache: QueryClient
   readonly queryOptions: QueryOptionsApi
   readonly live: LiveState
@@ -84,12 +82,13 @@ const loadDirectory = async (
   input: DirectoryInput,
   { isFirst, project, isPathKnown }: { isFirst: boolean; project: string | undefined; isPathKnown: boolean },
 ) => {
-  const { directory, child, server, sdk, client, cache, queryOptions, live, language } = input
+  const { directory, child, server, sdk, cache, queryOptions, live, language } = input
   const { setStore } = child
   // what the user looks at comes first: a browser has only six requests at a time for one server, and the rest of the
   // folder keeps the server busy
   const sessions = input.loadSessions()
-  const isFirstGeneration = (await sdk.protocol) === "v1"
+  // the page can't have asked for messages before it knows in which form the server has them
+  await sdk.tellsHistory
   await afterPaint()
   await Promise.race([input.messages(), patience()])
   if (!input.isKept()) return
@@ -97,15 +96,20 @@ const loadDirectory = async (
   const staleTime = isFirst ? settings.JUST_ASKED_MS : 0
   const setProject = (id: string | undefined) => id && setStore("project", id)
 
-  const loadConfig = async () =>
-    setStore("config", reconcile(await load({}, async () => (await client.config.get()).data)))
+  const location = { directory }
+  const loadConfig = async () => {
+    const config = await retry(() => sdk.api.config.get({ location }))
+    if (config) setStore("config", reconcile(config))
+  }
   const loadVcs = async () => {
-    const { branch, default_branch } = await load({}, async () => (await client.vcs.get()).data)
+    const vcs = await retry(() => sdk.api.vcs.get({ location }))
+    if (!vcs) return
+    const { branch, default_branch } = vcs
     setStore("vcs", { branch, default_branch })
     child.keepVcs({ branch, default_branch })
   }
   const loadProject = async () =>
-    setProject((await load({ id: "", directory }, () => sdk.api.project.current({ location: { directory } }))).id)
+    setProject((await load({ id: "", directory }, () => sdk.api.project.current({ location }))).id)
   const loadPath = async () => {
     const path = await ask(cache, queryOptions.path(directory), staleTime)
     setProject(projectID(path.directory || directory, server.project))
@@ -123,11 +127,11 @@ const loadDirectory = async (
   const results = await Promise.allSettled([
     sessions,
     ask(cache, queryOptions.agents(directory)).then((agents) => setStore("agent", agents)),
-    isFirstGeneration && loadConfig(),
-    isFirstGeneration && live.loadStatuses(directory),
+    loadConfig(),
+    live.loadStatuses(directory),
     !project && loadProject(),
     !isPathKnown && loadPath(),
-    isFirstGeneration && loadVcs(),
+    loadVcs(),
     ask(cache, queryOptions.references(directory), staleTime),
     live.loadRequests("permission", directory),
     live.loadRequests("question", directory),

@@ -1,7 +1,6 @@
 // The server and the directory that a part of the page works with.
 import { createMemo, type Accessor } from "solid-js"
 import type { ServerConnection } from "../client/connection.ts"
-import type { Protocol } from "../client/v1-api.ts"
 import type { DirectorySDK, ServerSDK } from "../client/server-sdk.ts"
 import { useServer } from "../client/server.ts"
 import { useLanguage } from "../i18n/language.tsx"
@@ -35,10 +34,6 @@ const serverSDK = createSimpleContext({
 export const ServerSDKProvider = serverSDK.provider
 /** Follows the choice: read it where you use it. */
 export const useServerSDK = serverSDK.use
-export const useServerProtocol = (): Accessor<Protocol | undefined> => {
-  const sdk = useServerSDK()
-  return () => sdk().protocolKind()
-}
 
 const serverSync = createSimpleContext({
   name: "ServerSync",

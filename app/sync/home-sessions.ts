@@ -1,9 +1,8 @@
 // The sessions of a whole server, as the home page lists them.
 import type { QueryClient } from "@tanstack/solid-query"
-import type { Client } from "../../contract/client.ts"
 import { pathKey } from "../../contract/path-key.ts"
 import type { Session } from "../../contract/session.ts"
-import type { Api } from "../client/api.ts"
+import type { PageApi } from "../client/api.ts"
 import type { ServerKey } from "../client/connection.ts"
 import type { PageEvent } from "../client/event.ts"
 import type { SessionV2 } from "../client/records.ts"
@@ -111,52 +110,27 @@ const applyHomeSessionEvent = (
 }
 const isArchived = (session?: Pick<Session | SessionV2, "time">) => typeof session?.time.archived === "number"
 
-/** Of a second-generation server. */
-export const loadHomeSessionIndex = async (
-  list: Api["session"]["list"],
-  eventSequence = 0,
-  signal?: AbortSignal,
-  archived = false,
-): Promise<HomeSessionIndex> => {
-  const all: SessionV2[] = []
-  const limit = settings.HOME_V2_SESSION_PAGE_LIMIT
-  for (let cursor: string | undefined; ;) {
-    const page = await list({ limit, order: "desc", cursor }, { signal })
-    all.push(...page.data)
-    cursor = page.cursor.next
-    if (page.data.length < limit || !cursor) return { sessions: parseHomeSessionIndex(all, archived), eventSequence }
-  }
-}
-
-export const parseHomeSessionIndex = (sessions: ReadonlyArray<SessionV2>, archived = false): Session[] =>
-  sessions.filter((session) => !session.parentID && isArchived(session) === archived).map(toLegacySummary)
-
-const toLegacySummary = ({ location, subpath, revert: _, ...session }: SessionV2) =>
-  ({
-    ...session,
-    slug: session.id,
-    workspaceID: location.workspaceID,
-    directory: location.directory,
-    path: subpath,
-    version: "",
-  }) as Session
-
-/** Of a first-generation server. */
-export const loadLegacyHomeSessions = async (
-  client: Client<true>,
+/** The server's sessions without a parent, either those in the archive or the others. */
+export const loadHomeSessions = async (
+  index: PageApi["session"]["index"],
   signal?: AbortSignal,
   archived = false,
 ): Promise<Session[]> => {
   const found = new Map<string, Session>()
-  for (let cursor: number | undefined; ;) {
-    const query = { roots: true, archived, limit: settings.HOME_V2_SESSION_PAGE_LIMIT, cursor }
-    const { data, response } = await client.experimental.session.list(query, { signal })
-    for (const session of data)
-      if (!session.parentID && isArchived(session) === archived) found.set(session.id, session)
-    const next = Number(response.headers.get("x-next-cursor") || NaN)
-    if (!data.length || !Number.isFinite(next) || (cursor !== undefined && next >= cursor)) return [...found.values()]
-    cursor = next
+  for (let cursor: string | undefined; ;) {
+    const page = await index({ archived, cursor }, { signal })
+    for (const session of page.data)
+      if (!session.parentID && isArchived(session) === archived) found.set(session.id, summaryOf(session))
+    if (!page.cursor) return [...found.values()]
+    cursor = page.cursor
   }
+}
+
+const summaryOf = (info: Session | SessionV2): Session => {
+  if (!("location" in info)) return info
+  const { location, subpath, revert: _, ...session } = info
+  const { workspaceID, directory } = location
+  return { ...session, slug: session.id, workspaceID, directory, path: subpath, version: "" } as Session
 }
 
 /** The sessions that are worth showing, directory by directory. */

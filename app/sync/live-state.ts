@@ -1,7 +1,6 @@
 // Who works and who waits for an answer: what a page has to know at once, and otherwise hears of by events only.
 import { batch } from "solid-js"
 import { produce, reconcile } from "solid-js/store"
-import type { Client } from "../../contract/client.ts"
 import { pathKey } from "../../contract/path-key.ts"
 import type { PermissionRequest } from "../../contract/permission.ts"
 import type { QuestionRequest } from "../../contract/question.ts"
@@ -11,6 +10,7 @@ import type { Listener } from "./heard.ts"
 import { byID } from "./ordered.ts"
 import { load } from "./queries.ts"
 import { normalizePermissionRequest } from "./records.ts"
+import { retry } from "./retry.ts"
 import type { SessionCache } from "./conversation/session-cache.ts"
 
 type Kind = "permission" | "question"
@@ -18,14 +18,13 @@ type Request = PermissionRequest | QuestionRequest
 
 interface LiveStateInput {
   readonly sdk: ServerSDK
-  readonly clientFor: (directory: string) => Client<true>
   readonly session: SessionCache
   readonly listener: Listener
   /** Sessions that wait for an answer have become known, with all their parents. */
   readonly onWaiting: () => void
 }
 
-export const createLiveState = ({ sdk, clientFor, session, listener, onWaiting }: LiveStateInput) => {
+export const createLiveState = ({ sdk, session, listener, onWaiting }: LiveStateInput) => {
   const { data } = session
   const isIn = (directory: string) => {
     const key = pathKey(directory)
@@ -55,7 +54,8 @@ export const createLiveState = ({ sdk, clientFor, session, listener, onWaiting }
   }
   const loadStatuses = (directory: string): Promise<void> =>
     listener.during(async (heard) => {
-      const listed = await load({}, async () => (await clientFor(directory).session.status()).data)
+      const listed = await retry(() => sdk.api.session.statuses({ location: { directory } }))
+      if (!listed) return
       setStatuses(listed, isIn(directory), heard)
       await Promise.allSettled(Object.keys(listed).map((id) => session.resolve(id)))
     })
@@ -99,8 +99,7 @@ export const createLiveState = ({ sdk, clientFor, session, listener, onWaiting }
      */
     loadActive: (): Promise<void> =>
       listener.during(async (heard) => {
-        const isWhole = (await sdk.protocol) === "v2"
-        const active = Object.keys(await load({}, () => sdk.api.session.active()))
+        const { ids: active, isWhole } = await retry(sdk.api.session.working)
         const statusOf = (id: string): SessionStatus => (isWorking(id) ? data.session_status[id]! : { type: "busy" })
         setStatuses(Object.fromEntries(active.map((id) => [id, statusOf(id)])), () => isWhole, heard)
         const found = await Promise.allSettled(active.map((id) => session.resolve(id)))
@@ -110,7 +109,6 @@ export const createLiveState = ({ sdk, clientFor, session, listener, onWaiting }
       }),
     /** Statuses of the directories, and of whatever still counts as working: it may have ended unheard. */
     async recheckStatuses(directories: ReadonlyArray<string>): Promise<void> {
-      if ((await sdk.protocol) === "v2") return
       const found = await Promise.allSettled(
         Object.keys(data.session_status)
           .filter(isWorking)

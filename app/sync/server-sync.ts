@@ -82,7 +82,7 @@ export const createServerSyncContext = (sdk: ServerSDK): ServerSync => {
     if (!clients.has(key)) clients.set(key, sdk.createClient({ directory, throwOnError: true }))
     return clients.get(key)!
   }
-  const session = createServerSession(sdk.client, sdk.api.session, sdk.api.message, { protocol: sdk.protocol })
+  const session = createServerSession(sdk.client, sdk.api.session, sdk.api.message, { tellsHistory: sdk.tellsHistory })
   const queryOptions = makeQueryOptionsApi(sdk, clientFor)
   const homeSessions = createHomeSessionIndexCache(cache, ServerConnection.key(sdk.server))
 
@@ -167,7 +167,6 @@ export const createServerSyncContext = (sdk: ServerSDK): ServerSync => {
       queryOptions,
       live,
       language,
-      client: clientFor(directory),
       loadSessions: () => lists.load(directory),
       messages: session.settled,
       isKept: () => children.get(directory) === child,
@@ -193,7 +192,6 @@ export const createServerSyncContext = (sdk: ServerSDK): ServerSync => {
   })
   const lists = createSessionLists({
     sdk,
-    clientFor,
     session,
     listener,
     children,
@@ -205,7 +203,6 @@ export const createServerSyncContext = (sdk: ServerSDK): ServerSync => {
   })
   const live = createLiveState({
     sdk,
-    clientFor,
     session,
     listener,
     onWaiting() {
@@ -360,7 +357,7 @@ export const createServerSyncContext = (sdk: ServerSDK): ServerSync => {
     for (const { directory, store, isActive } of children.all()) {
       if (!isActive()) continue
       if (unwrap(store).status === "partial") queue.push(directory)
-      else if (sdk.protocolKind() === "v1") clientFor(directory).config.get().catch(console.error)
+      else sdk.api.config.get({ location: { directory } }).catch(console.error)
     }
   }
   makeEventListener(window, "focus", lookAgain)
@@ -390,7 +387,7 @@ export const createServerSyncContext = (sdk: ServerSDK): ServerSync => {
     project: { loadSessions: lists.load, meta: children.projectMeta, icon: children.projectIcon },
     session,
     loadRequests: live.loadRequests,
-    loadStatuses: async (directory) => ((await sdk.protocol) === "v1" ? live.loadStatuses(directory) : undefined),
+    loadStatuses: live.loadStatuses,
     connections,
     homeSessions,
     mcp: { toggle: toggleMcp, refresh: refreshMcp },

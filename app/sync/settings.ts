@@ -29,8 +29,6 @@ export const settings = {
   MCP_PATIENCE_MS: 3000,
   /** Between two attempts to reach a server that is healthy, but hasn't told its generation. */
   REBUILD_DELAY_MS: 1000,
-  /** One page of the home page's sessions. */
-  HOME_V2_SESSION_PAGE_LIMIT: 5000,
 
   /** How many closed projects are shown. */
   RECENTLY_CLOSED_DISPLAY_LIMIT: 5,

@@ -220,7 +220,6 @@ test.for(["refused", "stored, but the page is gone"])(
     const steps: string[] = []
     const deliver = () =>
       dispatchFollowupDelivery({
-        protocol: "v1",
         manual: true,
         steer: false,
         getStatus: async () => (await client.session.status()).data[sessionID],

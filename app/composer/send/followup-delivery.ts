@@ -1,21 +1,20 @@
 // The steps by which a queued prompt reaches its session: at most once, and not into a turn that should go on.
 import type { SessionStatus } from "../../../contract/session.ts"
-import type { Protocol } from "../../client/v1-api.ts"
 
 export const resolveFollowupDelivery = (input: {
   readonly working: boolean
-  readonly protocol: Protocol | undefined
+  /** A prompt can join the turn that runs. */
+  readonly canSteer: boolean
   /** The user has asked for it. */
   readonly manual: boolean
   readonly command: boolean
 }): "send" | "steer" | "wait" => {
   if (!input.working) return "send"
-  if (input.protocol === "v2" && !input.command) return "steer"
+  if (input.canSteer && !input.command) return "steer"
   return input.manual ? "send" : "wait"
 }
 
 interface FollowupDelivery {
-  readonly protocol: Protocol
   readonly manual: boolean
   readonly steer: boolean
   readonly getStatus: () => Promise<SessionStatus | undefined>
@@ -31,10 +30,10 @@ interface FollowupDelivery {
 
 /** True when the prompt counts as delivered, false when it has to wait. */
 export const dispatchFollowupDelivery = async (input: FollowupDelivery): Promise<boolean> => {
-  const { protocol, manual, steer } = input
+  const { manual, steer } = input
   // before any interrupt: the turn that runs may be this very prompt's
-  if (protocol === "v1" && (await input.hasMessage())) return true
-  const status = protocol === "v1" || (manual && !steer) ? await input.getStatus() : undefined
+  if (await input.hasMessage()) return true
+  const status = steer ? undefined : await input.getStatus()
   if (status && status.type !== "idle") {
     if (!manual) {
       input.setStatus(status)

@@ -54,9 +54,9 @@ export const CustomProviderForm = (props: { autofocus?: boolean }) => {
   }
 
   const save = async ({ providerID, key, config }: Valid) => {
-    const { client, protocol } = sdk()
+    const { client, isConfigurable } = sdk()
     const store = sync()
-    if ((await protocol) !== "v1") throw new Error(t("provider.custom.unavailable"))
+    if (!isConfigurable()) throw new Error(t("provider.custom.unavailable"))
     const disabled_providers = (store.data.config.disabled_providers ?? []).filter((id) => id !== providerID)
     await (key ? client.auth.set({ providerID, auth: { type: "api", key } }) : client.auth.remove({ providerID }))
     try {

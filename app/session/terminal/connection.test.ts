@@ -3,7 +3,8 @@ import { startServerProcess } from "../../../testkit/drivers/server-process.ts"
 import { cellsOf, openWidget } from "../../../testkit/drivers/screens/terminal-widget.ts"
 import { createApiForServer } from "../../client/api.ts"
 import { createCompatibleApi } from "../../client/protocol.ts"
-import { connectTerminal, createSizeReporter, terminalWebSocketURL, type ConnectionEnd } from "./connection.ts"
+import { createTerminalAddress, terminalWebSocketURL } from "../../client/terminal-address.ts"
+import { connectTerminal, createSizeReporter, type ConnectionEnd } from "./connection.ts"
 
 let server: Awaited<ReturnType<typeof startServerProcess>>
 beforeAll(async () => void (server = await startServerProcess()))
@@ -38,8 +39,11 @@ const watch = (id: string, ticket: () => Response | undefined = () => undefined,
   const ended = Promise.withResolvers<ConnectionEnd>()
   const opened = Promise.withResolvers<void>()
   const connection = connectTerminal({
-    sdk: { protocol, directory, client, api, url: server.url },
-    server: { type: "http", http },
+    sdk: {
+      directory,
+      api,
+      terminalAddress: createTerminalAddress({ protocol, directory, client, server: { type: "http", http } }),
+    },
     ...{ id, cursor: 0, onOpen: opened.resolve, onEnd: ended.resolve, onCaughtUp() {} },
     onOutput: (text) => widget.terminal.write(text),
   })

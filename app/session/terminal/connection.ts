@@ -1,42 +1,14 @@
 // The socket to one terminal's program. After a loss it is made again and goes on where it was.
-import type { PtyID } from "../../../contract/identifier.ts"
-import { authTokenFromCredentials, type ServerConnection } from "../../client/connection.ts"
 import type { DirectorySDK } from "../../client/server-sdk.ts"
-import type { Protocol } from "../../client/v1-api.ts"
 import { FIRST_TRIES, RECONNECT_MAX_MS, RECONNECT_MS, SIZE_MS } from "./settings.ts"
 
 const NORMAL_CLOSURE = 1000
-
-export const terminalWebSocketURL = (input: {
-  protocol: Protocol
-  url: string
-  id: string
-  directory: string
-  cursor: number
-  ticket?: string | undefined
-  sameOrigin: boolean
-  username?: string | null | undefined
-  password?: string | null | undefined
-  authToken?: boolean | undefined
-}): URL => {
-  const isV1 = input.protocol === "v1"
-  const base = input.url.replace(/\/+$/, "")
-  const url = new URL(`${base}${isV1 ? "" : "/api"}/pty/${encodeURIComponent(input.id)}/connect`)
-  url.protocol = url.protocol === "https:" ? "wss:" : "ws:"
-  url.searchParams.set(isV1 ? "directory" : "location[directory]", input.directory)
-  url.searchParams.set("cursor", String(input.cursor))
-  if (input.ticket) url.searchParams.set("ticket", input.ticket)
-  else if (isV1 && input.password && (!input.sameOrigin || input.authToken))
-    url.searchParams.set("auth_token", authTokenFromCredentials(input))
-  return url
-}
 
 /** Why no more sockets are opened. Only with "gone" has the program ended: else it runs on, and may be tried again. */
 export type ConnectionEnd = { reason: "gone"; code: number } | { reason: "refused"; status: number | undefined }
 
 interface ConnectionOptions {
-  readonly sdk: Pick<DirectorySDK, "protocol" | "url" | "directory" | "client" | "api">
-  readonly server: ServerConnection
+  readonly sdk: Pick<DirectorySDK, "directory" | "api" | "terminalAddress">
   readonly id: string
   /** Where the output is taken up: 0 with all that the server still has, -1 with what comes from now on. */
   readonly cursor: number
@@ -60,7 +32,7 @@ const positionIn = (frame: ArrayBuffer): number | undefined => {
 }
 
 export const connectTerminal = (options: ConnectionOptions) => {
-  const { sdk, server, id } = options
+  const { sdk, id } = options
   let seek = options.cursor
   let tries = 0
   let hasOpened = false
@@ -105,21 +77,8 @@ export const connectTerminal = (options: ConnectionOptions) => {
     options.onCaughtUp()
   }
 
-  const open = (protocol: Protocol, ticket?: string) => {
+  const open = (address: URL) => {
     if (isOver) return
-    const page = globalThis.location as Location | undefined
-    const base = new URL(sdk.url, page?.href)
-    const address = terminalWebSocketURL({
-      ...server.http,
-      protocol,
-      id,
-      ticket,
-      url: base.href,
-      directory: sdk.directory,
-      cursor: seek,
-      sameOrigin: base.origin === page?.origin,
-      authToken: server.type === "http" && server.authToken,
-    })
     socket = new WebSocket(address)
     socket.binaryType = "arraybuffer"
     socket.onopen = () => {
@@ -132,19 +91,11 @@ export const connectTerminal = (options: ConnectionOptions) => {
   }
 
   const connect = async () => {
-    const protocol = await sdk.protocol
-    const asking = { headers: { "x-kestrune-ticket": "1" }, throwOnError: false } as const
-    const { pty, v2 } = sdk.client
-    const terminal = { ptyID: id as PtyID }
-    const answer = await (protocol === "v1" ? pty : v2.pty).connectToken(terminal, asking).catch(() => undefined)
+    const address = await sdk.terminalAddress(id, seek).catch(() => undefined)
     // no answer is a lost connection, with the code that a browser gives for one
-    if (!answer) return retry(1006)
-    const { status } = answer.response
-    // an older server has no tickets; for an address that it doesn't know it may serve its page
-    const hasNoTickets = status === 404 || status === 405 || (status === 200 && answer.error !== undefined)
-    const given = answer.data && ("data" in answer.data ? answer.data.data : answer.data)
-    if (given?.ticket || hasNoTickets) open(protocol, given?.ticket)
-    else fail({ reason: "refused", status })
+    if (address === undefined) retry(1006)
+    else if (typeof address === "number") fail({ reason: "refused", status: address })
+    else open(address)
   }
   void connect()
 

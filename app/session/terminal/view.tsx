@@ -5,7 +5,7 @@ import { useLanguage } from "../../i18n/language.tsx"
 import { usePlatform } from "../../platform/platform.ts"
 import { terminalFontFamily } from "../../settings/fonts.ts"
 import { useSettings } from "../../settings/settings.tsx"
-import { useSDK, useServerSDK } from "../../sync/contexts.ts"
+import { useSDK } from "../../sync/contexts.ts"
 import { useTheme } from "../../theme/theme.tsx"
 import { showToast } from "../../ui/overlays/toast.tsx"
 import { useTerminalUiBindings } from "./bindings.ts"
@@ -62,7 +62,6 @@ export const Terminal = (props: TerminalProps) => {
   const theme = useTheme()
   const { t } = useLanguage()
   const sdk = untrack(useSDK())
-  const { server } = untrack(useServerSDK())
   const { id, buffer = "", rows, cols, scrollY, cursor } = untrack(() => ({ ...props.pty }))
   const start = Number.isSafeInteger(cursor) ? cursor! : buffer ? -1 : 0
   const savedSize = buffer && isCount(cols) && isCount(rows) ? { cols, rows } : undefined
@@ -142,7 +141,6 @@ export const Terminal = (props: TerminalProps) => {
       if (!wasAtEnd) terminal.scrollToLine(scrollY)
       connection = connectTerminal({
         sdk,
-        server,
         id,
         cursor: start,
         onOpen() {

@@ -10,7 +10,7 @@ import { useCorvaneModelConnection } from "../../dialogs/model-connection.ts"
 import { useLanguage } from "../../i18n/language.tsx"
 import type { TextKey } from "../../i18n/texts.ts"
 import { popularProviders, useProviders } from "../../state/providers.ts"
-import { useServerProtocol, useServerSDK, useServerSync } from "../../sync/contexts.ts"
+import { useServerSDK, useServerSync } from "../../sync/contexts.ts"
 import { formatServerError } from "../../sync/error-text.ts"
 import { ButtonV2 } from "../../ui/controls/button.tsx"
 import { CorvaneMark } from "../../ui/icons/corvane-mark.tsx"
@@ -43,7 +43,6 @@ export const SettingsProvidersV2 = (props: { directory: Accessor<string | undefi
   const dialog = useDialog()
   const sdk = useServerSDK()
   const sync = useServerSync()
-  const protocol = useServerProtocol()
   const directory = () => props.directory()
   const providers = useProviders(directory)
   const own = useCorvaneModelConnection(directory)
@@ -156,7 +155,7 @@ export const SettingsProvidersV2 = (props: { directory: Accessor<string | undefi
               </Row>
             )}
           </For>
-          <Show when={protocol() === "v1"}>
+          <Show when={sdk().isConfigurable()}>
             <div data-component="custom-provider-section">
               <Row
                 icon={<ProviderIcon id="synthetic" />}

@@ -9,7 +9,6 @@ import type { QuestionRequest } from "../../../contract/question.ts"
 import type { Session, SessionStatus } from "../../../contract/session.ts"
 import type { Api } from "../../client/api.ts"
 import type { KnownEvent, PageEvent } from "../../client/event.ts"
-import type { Protocol } from "../../client/v1-api.ts"
 import type { EventV2, SessionMessageV2 } from "../../client/records.ts"
 import { settings } from "../settings.ts"
 import { createConversations } from "./conversations.ts"
@@ -82,8 +81,8 @@ interface LoadedWindow {
 }
 
 interface Options {
-  /** The server's generation; without it the first. */
-  readonly protocol?: Promise<Protocol>
+  /** Conversations come as a history of changes. */
+  readonly tellsHistory?: Promise<boolean>
 }
 
 /**
@@ -94,7 +93,7 @@ export const createServerSession = (
   client: Client<true>,
   sessionApi?: Api["session"],
   messageApi?: Api["message"],
-  { protocol = Promise.resolve("v1") }: Options = {},
+  { tellsHistory = Promise.resolve(false) }: Options = {},
 ): SessionCache => {
   const [data, set]: [SessionData, SetStoreFunction<SessionData>] = createStore<SessionData>({
     info: {},
@@ -147,8 +146,8 @@ export const createServerSession = (
     running.set(id, promise)
     return promise
   }
-  let isSecond = false
-  void protocol.then((protocol) => (isSecond = protocol === "v2"))
+  let hasHistory = false
+  void tellsHistory.then((tells) => (hasHistory = tells))
   const conversations = createConversations(data, set, (id, messageID) => void refetch(id, messageID).catch(() => {}))
   const histories = createHistories(data, set, conversations, sessionApi, messageApi)
 
@@ -264,7 +263,7 @@ export const createServerSession = (
     share(loads, id, async (isLive) => {
       setMeta(id, { loading: true })
       try {
-        const isHistory = messageApi && (await protocol) === "v2"
+        const isHistory = messageApi && (await tellsHistory)
         const page = await (isHistory ? histories.load : loadPage)(id, limit, before, isLive, edge)
         if (page) setMeta(id, { ...page, limit: known.message[id]!.length, at: Date.now() })
       } finally {
@@ -302,7 +301,7 @@ export const createServerSession = (
   /** The same list that a second-generation server gives, made of the messages. */
   const listMessages = (id: string, isNew = false) => {
     const messages = known.message[id] ?? []
-    if (isSecond || (!isNew && known.session_message[id]?.length === messages.length)) return
+    if (hasHistory || (!isNew && known.session_message[id]?.length === messages.length)) return
     const list = messages.map((message): SessionMessageV2 => {
       const { id, time } = message
       if (message.role === "assistant") {
@@ -543,7 +542,7 @@ export const createServerSession = (
     async todo(id, { force = false } = {}) {
       touch(id)
       if (known.todo[id] && !force) return
-      if ((await protocol) === "v2") return set("todo", id, [])
+      if (await tellsHistory) return set("todo", id, [])
       await share(todos, id, async (isLive) => {
         const { data } = await retry(() => client.session.todo({ sessionID: id as SessionID }))
         if (isLive()) set("todo", id, reconcile([...(data ?? [])]))

@@ -99,7 +99,7 @@ test("events folded one by one show what the whole history gives", async () => {
   const open = () => {
     const api = createApiForServer({ server, fetch })
     const client = createSdkForServer({ server, fetch, throwOnError: true })
-    return createServerSession(client, api.session, api.message, { protocol: Promise.resolve("v2") })
+    return createServerSession(client, api.session, api.message, { tellsHistory: Promise.resolve(true) })
   }
   const shown = ({ data }: ReturnType<typeof open>) =>
     JSON.parse(JSON.stringify((data.message[sessionID] ?? []).map((info) => [info, data.part[info.id] ?? []])))

@@ -1,7 +1,6 @@
 // The lists of sessions of a server's directories.
 import { batch } from "solid-js"
 import { reconcile, unwrap } from "solid-js/store"
-import type { Client } from "../../../contract/client.ts"
 import { pathKey } from "../../../contract/path-key.ts"
 import type { Session } from "../../../contract/session.ts"
 import type { ServerSDK } from "../../client/server-sdk.ts"
@@ -9,21 +8,20 @@ import { settings } from "../settings.ts"
 import type { ChildStores } from "./child-stores.ts"
 import type { Listener } from "../heard.ts"
 import { waitingFor, waitingSessions } from "../live-state.ts"
-import { load } from "../queries.ts"
 import { normalizeSessionInfo } from "../records.ts"
+import { retry } from "../retry.ts"
 import type { SessionCache } from "../conversation/session-cache.ts"
 import { trimSessions } from "./trim.ts"
 
 interface SessionListsInput {
   readonly sdk: ServerSDK
-  readonly clientFor: (directory: string) => Client<true>
   readonly session: SessionCache
   readonly listener: Listener
   readonly children: ChildStores
   readonly onFailure: (directory: string, error: unknown) => void
 }
 
-export const createSessionLists = ({ sdk, clientFor, session, listener, children, onFailure }: SessionListsInput) => {
+export const createSessionLists = ({ sdk, session, listener, children, onFailure }: SessionListsInput) => {
   /** For each directory whose list is here: how many sessions without a parent it keeps. */
   let retained = new Map<string, number>()
   const loads = new Map<string, Promise<void>>()
@@ -34,12 +32,7 @@ export const createSessionLists = ({ sdk, clientFor, session, listener, children
       const { store, setStore } = children.ensure(directory)
       const limits = retained
       const limit = () => Math.max(store.limit, limits.get(key) ?? 0)
-      const listed = await loadRootSessions(
-        sdk,
-        clientFor(directory),
-        directory,
-        limit() + settings.SESSION_RECENT_LIMIT,
-      )
+      const listed = await loadRootSessions(sdk, directory, limit() + settings.SESSION_RECENT_LIMIT)
       const isNews = ({ id }: Session) => !heard.has(`session ${id}`)
       const fetched = listed.data.filter((info) => info.id && !info.time.archived && isNews(info))
       // a list that is loaded anew shows what a new page would: of the others only what was heard is certain
@@ -75,21 +68,8 @@ export const createSessionLists = ({ sdk, clientFor, session, listener, children
   }
 }
 
-const loadRootSessions = async (sdk: ServerSDK, client: Client<true>, directory: string, limit: number) => {
-  const isFirst = (await sdk.protocol) === "v1"
-  const list = async (limit?: number): Promise<ReadonlyArray<Session>> => {
-    if (isFirst) return load([], async () => (await client.session.list({ directory, roots: true, limit })).data)
-    return (await sdk.api.session.list({ directory, parentID: null, limit, order: "desc" })).data.map(
-      normalizeSessionInfo,
-    )
-  }
-  try {
-    const data = await list(limit)
-    return { data, total: data.length < limit ? data.length : data.length + 1 }
-  } catch (error) {
-    if (!isFirst) throw error
-    // some servers know no limit
-    const data = await list()
-    return { data, total: data.length }
-  }
+const loadRootSessions = async ({ api }: ServerSDK, directory: string, limit: number) => {
+  const listed = await retry(() => api.session.roots({ directory, limit }))
+  const data = listed.data.map(normalizeSessionInfo)
+  return { data, total: data.length + (listed.isWhole ? 0 : 1) }
 }

@@ -1,0 +1,64 @@
+// Where a terminal's socket is reached. It can send no headers, so the address has to say who asks.
+import type { Client } from "../../contract/client.ts"
+import type { PtyID } from "../../contract/identifier.ts"
+import { authTokenFromCredentials, type ServerConnection } from "./connection.ts"
+import type { Protocol } from "./v1-api.ts"
+
+export const terminalWebSocketURL = (input: {
+  protocol: Protocol
+  url: string
+  id: string
+  directory: string
+  cursor: number
+  ticket?: string | undefined
+  sameOrigin: boolean
+  username?: string | null | undefined
+  password?: string | null | undefined
+  authToken?: boolean | undefined
+}): URL => {
+  const isV1 = input.protocol === "v1"
+  const base = input.url.replace(/\/+$/, "")
+  const url = new URL(`${base}${isV1 ? "" : "/api"}/pty/${encodeURIComponent(input.id)}/connect`)
+  url.protocol = url.protocol === "https:" ? "wss:" : "ws:"
+  url.searchParams.set(isV1 ? "directory" : "location[directory]", input.directory)
+  url.searchParams.set("cursor", String(input.cursor))
+  if (input.ticket) url.searchParams.set("ticket", input.ticket)
+  else if (isV1 && input.password && (!input.sameOrigin || input.authToken))
+    url.searchParams.set("auth_token", authTokenFromCredentials(input))
+  return url
+}
+
+interface Place {
+  readonly protocol: Promise<Protocol>
+  readonly server: ServerConnection
+  readonly directory: string
+  readonly client: Client<true>
+}
+
+/** `cursor`: how much of the output is known. Gives the status of a refusal; rejects when no answer comes. */
+export const createTerminalAddress =
+  ({ protocol, server, directory, client }: Place) =>
+  async (id: string, cursor: number): Promise<URL | number> => {
+    const generation = await protocol
+    const asking = { headers: { "x-kestrune-ticket": "1" }, throwOnError: false } as const
+    const { pty, v2 } = client
+    const answer = await (generation === "v1" ? pty : v2.pty).connectToken({ ptyID: id as PtyID }, asking)
+    const { status } = answer.response
+    // an older server has no tickets; for an address that it doesn't know it may serve its page
+    const hasNoTickets = status === 404 || status === 405 || (status === 200 && answer.error !== undefined)
+    const given = answer.data && ("data" in answer.data ? answer.data.data : answer.data)
+    if (!given?.ticket && !hasNoTickets) return status
+    const page = globalThis.location as Location | undefined
+    const base = new URL(server.http.url, page?.href)
+    return terminalWebSocketURL({
+      ...server.http,
+      protocol: generation,
+      id,
+      cursor,
+      directory,
+      ticket: given?.ticket,
+      url: base.href,
+      sameOrigin: base.origin === page?.origin,
+      authToken: server.type === "http" && server.authToken,
+    })
+  }
