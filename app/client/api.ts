@@ -11,6 +11,7 @@ import type { ListResult } from "../../contract/provider.ts"
 import type { ShellEntry } from "../../contract/pty.ts"
 import type { QuestionRequest } from "../../contract/question.ts"
 import { isRecord } from "../../contract/record.ts"
+import { routes, secondRoutes, type Route } from "../../contract/routes.ts"
 import type { Session, SessionStatus } from "../../contract/session.ts"
 import { settings } from "./settings.ts"
 import { credentialHeaders, type Endpoint } from "./connection.ts"
@@ -56,8 +57,10 @@ export class ClientError extends Error {
 }
 
 type Gives = "answer" | "data" | "nothing" | "bytes" | "events"
+/** The contract's name for it. Those that our own server doesn't have stand here in full. */
+type RouteName = Extract<keyof typeof routes, `v2.${string}`> | `${Route["method"]} /${string}`
 interface Operation<Input = any, Output = any> {
-  readonly route: string
+  readonly route: RouteName
   readonly body: ReadonlyArray<string>
   readonly gives: Gives
   /** Never there: what the operation takes and gives. */
@@ -67,16 +70,17 @@ type Fields = Record<string, unknown>
 
 const operation =
   (gives: Gives) =>
-  <Input = Fields, Output = unknown>(route: string, ...body: string[]): Operation<Input, Output> => ({
+  <Input = Fields, Output = unknown>(route: RouteName, ...body: string[]): Operation<Input, Output> => ({
     route,
     body,
     gives,
   })
 const answer = operation("answer")
 const data = operation("data")
-const nothing = <Input = Fields>(route: string, ...body: string[]) => operation("nothing")<Input, void>(route, ...body)
-const bytes = <Input>(route: string) => operation("bytes")<Input, Uint8Array<ArrayBuffer>>(route)
-const events = <Input, Event>(route: string) => operation("events")<Input, AsyncGenerator<Event, void>>(route)
+const nothing = <Input = Fields>(route: RouteName, ...body: string[]) =>
+  operation("nothing")<Input, void>(route, ...body)
+const bytes = <Input>(route: RouteName) => operation("bytes")<Input, Uint8Array<ArrayBuffer>>(route)
+const events = <Input, Event>(route: RouteName) => operation("events")<Input, AsyncGenerator<Event, void>>(route)
 
 interface At {
   location?: Location
@@ -97,16 +101,16 @@ export interface PromptInput {
   agents?: { name: string; mention?: Mention }[]
 }
 
-/** Method, path and query; then the members of the body. Of an input only the fields named here are sent. */
+/** The route, and the members of its body. Of an input only the fields that they name are sent. */
 const operations = {
   health: {
-    get: answer<void, { healthy: boolean; version: string; pid?: number }>("GET /api/health"),
+    get: answer<void, { healthy: boolean; version: string; pid?: number }>("v2.health.get"),
     stop: answer("POST /api/service/stop", "instanceID"),
   },
   server: { get: answer<void>("GET /api/server") },
-  location: { get: answer("GET /api/location?location") },
-  agent: { list: answer<At, Located<ReadonlyArray<Agent | AgentV2>>>("GET /api/agent?location") },
-  plugin: { list: answer("GET /api/plugin?location") },
+  location: { get: answer("v2.location.get") },
+  agent: { list: answer<At, Located<ReadonlyArray<Agent | AgentV2>>>("v2.agent.list") },
+  plugin: { list: answer("v2.plugin.list") },
   session: {
     list: answer<
       {
@@ -122,22 +126,22 @@ const operations = {
         cursor?: string
       },
       Page<SessionV2>
-    >("GET /api/session?workspace&limit&order&search&parentID&directory&project&subpath&cursor"),
+    >("v2.session.list"),
     create: data<At & { id?: string; agent?: string; model?: ModelReference }, SessionV2>(
-      "POST /api/session",
+      "v2.session.create",
       "id",
       "agent",
       "model",
       "location",
     ),
-    active: data<void, Record<string, { type: string }>>("GET /api/session/active"),
-    get: data<Of, SessionV2>("GET /api/session/:sessionID"),
-    remove: nothing<Of & Location>("DELETE /api/session/:sessionID"),
-    fork: data<Of & { messageID?: string }, SessionV2>("POST /api/session/:sessionID/fork", "messageID"),
-    switchAgent: nothing<Of & { agent: string }>("POST /api/session/:sessionID/agent", "agent"),
-    switchModel: nothing<Of & { model: ModelReference }>("POST /api/session/:sessionID/model", "model"),
-    rename: nothing<Of & Location & { title: string }>("POST /api/session/:sessionID/rename", "title"),
-    move: nothing("POST /api/session/:sessionID/move", "directory", "workspaceID"),
+    active: data<void, Record<string, { type: string }>>("v2.session.active"),
+    get: data<Of, SessionV2>("v2.session.get"),
+    remove: nothing<Of & Location>("v2.session.remove"),
+    fork: data<Of & { messageID?: string }, SessionV2>("v2.session.fork", "messageID"),
+    switchAgent: nothing<Of & { agent: string }>("v2.session.switchAgent", "agent"),
+    switchModel: nothing<Of & { model: ModelReference }>("v2.session.switchModel", "model"),
+    rename: nothing<Of & Location & { title: string }>("v2.session.rename", "title"),
+    move: nothing("v2.session.move", "directory", "workspaceID"),
     prompt: data<
       Submitted<ModelRef | ModelReference> &
         PromptInput &
@@ -151,89 +155,64 @@ const operations = {
           parts?: PromptPart[]
         },
       AdmittedInput
-    >("POST /api/session/:sessionID/prompt", "id", "text", "files", "agents", "metadata", "delivery", "resume"),
+    >("v2.session.prompt", "id", "text", "files", "agents", "metadata", "delivery", "resume"),
     command: data<
       Submitted & { command: string; arguments?: string; delivery?: string } & Pick<PromptInput, "files" | "agents">,
       AdmittedInput
-    >(
-      "POST /api/session/:sessionID/command",
-      "id",
-      "command",
-      "arguments",
-      "agent",
-      "model",
-      "files",
-      "agents",
-      "delivery",
-      "resume",
-    ),
-    skill: nothing("POST /api/session/:sessionID/skill", "id", "skill", "resume"),
-    synthetic: data(
-      "POST /api/session/:sessionID/synthetic",
-      "id",
-      "text",
-      "description",
-      "metadata",
-      "delivery",
-      "resume",
-    ),
-    shell: nothing<Submitted<ModelRef | ModelReference> & { command: string }>(
-      "POST /api/session/:sessionID/shell",
-      "id",
-      "command",
-    ),
-    compact: data<Submitted<ModelRef | ModelReference>, AdmittedInput>("POST /api/session/:sessionID/compact", "id"),
-    wait: nothing("POST /api/session/:sessionID/wait"),
+    >("v2.session.command", "id", "command", "arguments", "agent", "model", "files", "agents", "delivery", "resume"),
+    skill: nothing("v2.session.skill", "id", "skill", "resume"),
+    synthetic: data("v2.session.synthetic", "id", "text", "description", "metadata", "delivery", "resume"),
+    shell: nothing<Submitted<ModelRef | ModelReference> & { command: string }>("v2.session.shell", "id", "command"),
+    compact: data<Submitted<ModelRef | ModelReference>, AdmittedInput>("v2.session.compact", "id"),
+    wait: nothing("v2.session.wait"),
     revert: {
       stage: data<Of & { messageID: string; files?: boolean }, { messageID: string }>(
-        "POST /api/session/:sessionID/revert/stage",
+        "v2.session.revert.stage",
         "messageID",
         "files",
       ),
-      clear: nothing<Of>("POST /api/session/:sessionID/revert/clear"),
-      commit: nothing<Of>("POST /api/session/:sessionID/revert/commit"),
+      clear: nothing<Of>("v2.session.revert.clear"),
+      commit: nothing<Of>("v2.session.revert.commit"),
     },
-    context: data("GET /api/session/:sessionID/context"),
-    pending: { list: data("GET /api/session/:sessionID/pending") },
+    context: data("v2.session.context"),
+    pending: { list: data("v2.session.pending") },
     instructions: {
       entry: {
-        list: data("GET /api/session/:sessionID/instructions/entries"),
-        put: nothing("PUT /api/session/:sessionID/instructions/entries/:key", "value"),
-        remove: nothing("DELETE /api/session/:sessionID/instructions/entries/:key"),
+        list: data("v2.session.instructions.list"),
+        put: nothing("v2.session.instructions.put", "value"),
+        remove: nothing("v2.session.instructions.remove"),
       },
     },
-    generate: data("POST /api/session/:sessionID/generate", "prompt"),
-    log: events<Of & { after?: number; follow?: boolean }, unknown>(
-      "GET /api/experimental/session/:sessionID/log?after&follow",
-    ),
-    interrupt: nothing<Of>("POST /api/session/:sessionID/interrupt"),
-    background: nothing("POST /api/session/:sessionID/background"),
-    message: data<Of & { messageID: string }, SessionMessageV2>("GET /api/session/:sessionID/message/:messageID"),
+    generate: data("v2.session.generate", "prompt"),
+    log: events<Of & { after?: number; follow?: boolean }, unknown>("v2.session.log"),
+    interrupt: nothing<Of>("v2.session.interrupt"),
+    background: nothing("v2.session.background"),
+    message: data<Of & { messageID: string }, SessionMessageV2>("v2.session.message"),
   },
   message: {
     list: answer<Of & { limit?: number; order?: "asc" | "desc"; cursor?: string }, Page<SessionMessageV2>>(
-      "GET /api/session/:sessionID/message?limit&order&cursor",
+      "v2.session.messages",
     ),
   },
   model: {
-    list: answer<At, Located<ModelV2[]>>("GET /api/model?location"),
-    default: answer<At, Located<ModelReference | null>>("GET /api/model/default?location"),
+    list: answer<At, Located<ModelV2[]>>("v2.model.list"),
+    default: answer<At, Located<ModelReference | null>>("v2.model.default"),
   },
   generate: { text: data("POST /api/generate?location", "prompt", "model") },
   provider: {
-    list: answer<At, Located<ListResult | ReadonlyArray<ProviderV2>>>("GET /api/provider?location"),
-    get: answer("GET /api/provider/:providerID?location"),
+    list: answer<At, Located<ListResult | ReadonlyArray<ProviderV2>>>("v2.provider.list"),
+    get: answer("v2.provider.get"),
   },
   integration: {
-    list: answer("GET /api/integration?location"),
+    list: answer("v2.integration.list"),
     get: answer<
       At & { integrationID: string },
       Located<{ id: string; name: string; methods: IntegrationMethod[]; connections: unknown[] }>
-    >("GET /api/integration/:integrationID?location"),
+    >("v2.integration.get"),
     wellknown: { add: nothing("POST /api/experimental/integration/wellknown?location", "url") },
     connect: {
       key: nothing<At & { integrationID: string; key: string; label?: string }>(
-        "POST /api/integration/:integrationID/connect/key?location",
+        "v2.integration.connect.key",
         "key",
         "label",
       ),
@@ -242,18 +221,16 @@ const operations = {
       connect: answer<
         At & { integrationID: string; methodID: string; inputs?: Record<string, string>; label?: string },
         Located<SignInAttempt>
-      >("POST /api/integration/:integrationID/connect/oauth?location", "methodID", "inputs", "label"),
+      >("v2.integration.connect.oauth", "methodID", "inputs", "label"),
       status: answer<
         At & { integrationID: string; attemptID: string },
         Located<{ status: string; message?: string; time?: SignInAttempt["time"] }>
-      >("GET /api/integration/:integrationID/connect/oauth/:attemptID?location"),
+      >("v2.integration.oauth.status"),
       complete: nothing<At & { integrationID: string; attemptID: string; code?: string }>(
-        "POST /api/integration/:integrationID/connect/oauth/:attemptID/complete?location",
+        "v2.integration.oauth.complete",
         "code",
       ),
-      cancel: nothing<At & { integrationID: string; attemptID: string }>(
-        "DELETE /api/integration/:integrationID/connect/oauth/:attemptID?location",
-      ),
+      cancel: nothing<At & { integrationID: string; attemptID: string }>("v2.integration.oauth.cancel"),
     },
     command: {
       connect: answer("POST /api/integration/:integrationID/connect/command?location", "methodID", "label"),
@@ -262,25 +239,23 @@ const operations = {
     },
   },
   mcp: {
-    list: answer<At, Located<{ name: string; status: { status: string } }[]>>("GET /api/mcp?location"),
-    add: nothing("PUT /api/mcp/:server?location", "config"),
-    remove: nothing("DELETE /api/mcp/:server?location"),
-    connect: nothing<At & { server: string }>("POST /api/mcp/:server/connect?location"),
-    disconnect: nothing<At & { server: string }>("POST /api/mcp/:server/disconnect?location"),
+    list: answer<At, Located<{ name: string; status: { status: string } }[]>>("v2.mcp.list"),
+    add: nothing("v2.mcp.add", "config"),
+    remove: nothing("v2.mcp.remove"),
+    connect: nothing<At & { server: string }>("v2.mcp.connect"),
+    disconnect: nothing<At & { server: string }>("v2.mcp.disconnect"),
     resource: {
-      catalog: answer<At, Located<{ resources: { server: string; uri: string }[] }>>("GET /api/mcp/resource?location"),
+      catalog: answer<At, Located<{ resources: { server: string; uri: string }[] }>>("v2.mcp.resource.catalog"),
     },
   },
   credential: {
-    update: nothing("PATCH /api/credential/:credentialID?location", "label"),
-    remove: nothing("DELETE /api/credential/:credentialID?location"),
+    update: nothing("v2.credential.update", "label"),
+    remove: nothing("v2.credential.remove"),
   },
   project: {
-    list: answer<void, Project[]>("GET /api/project"),
-    current: answer<At, { id: string; directory: string }>("GET /api/project/current?location"),
-    directories: answer<At & { projectID: string }, { directory: string }[]>(
-      "GET /api/project/:projectID/directories?location",
-    ),
+    list: answer<void, Project[]>("v2.project.list"),
+    current: answer<At, { id: string; directory: string }>("v2.project.current"),
+    directories: answer<At & { projectID: string }, { directory: string }[]>("v2.project.directories"),
   },
   form: {
     request: { list: answer("GET /api/form/request?location") },
@@ -293,56 +268,45 @@ const operations = {
   },
   permission: {
     request: {
-      list: answer<At, Located<ReadonlyArray<PermissionRequest | PermissionRequestV2>>>(
-        "GET /api/permission/request?location",
-      ),
+      list: answer<At, Located<ReadonlyArray<PermissionRequest | PermissionRequestV2>>>("v2.permission.request.list"),
     },
     saved: {
-      list: data("GET /api/permission/saved?projectID"),
-      remove: nothing("DELETE /api/permission/saved/:id"),
+      list: data("v2.permission.saved.list"),
+      remove: nothing("v2.permission.saved.remove"),
     },
-    create: data(
-      "POST /api/session/:sessionID/permission",
-      "id",
-      "action",
-      "resources",
-      "save",
-      "metadata",
-      "source",
-      "agent",
-    ),
-    list: data("GET /api/session/:sessionID/permission"),
-    get: data("GET /api/session/:sessionID/permission/:requestID"),
+    create: data("v2.session.permission.create", "id", "action", "resources", "save", "metadata", "source", "agent"),
+    list: data("v2.session.permission.list"),
+    get: data("v2.session.permission.get"),
     reply: nothing<At & Of & { requestID: string; reply: PermissionReply; message?: string }>(
-      "POST /api/session/:sessionID/permission/:requestID/reply",
+      "v2.session.permission.reply",
       "reply",
       "message",
     ),
   },
   file: {
-    read: bytes<At & { path: string }>("GET /api/fs/read/*?location"),
-    list: answer<At & { path?: string }, Located<FileEntry[]>>("GET /api/fs/list?location&path"),
+    read: bytes<At & { path: string }>("v2.fs.read"),
+    list: answer<At & { path?: string }, Located<FileEntry[]>>("v2.fs.list"),
     find: answer<
       At & { query: string; type?: "file" | "directory"; limit?: number },
       Located<{ path: string; type: string }[]>
-    >("GET /api/fs/find?location&query&type&limit"),
+    >("v2.fs.find"),
   },
-  command: { list: answer<At, Located<unknown[]>>("GET /api/command?location") },
-  skill: { list: answer("GET /api/skill?location") },
-  event: { subscribe: events<void, EventV2>("GET /api/event") },
+  command: { list: answer<At, Located<unknown[]>>("v2.command.list") },
+  skill: { list: answer("v2.skill.list") },
+  event: { subscribe: events<void, EventV2>("v2.event.subscribe") },
   pty: {
-    list: answer<At, Located<Terminal[]>>("GET /api/pty?location"),
+    list: answer<At, Located<Terminal[]>>("v2.pty.list"),
     create: answer<
       At & { command?: string; args?: string[]; cwd?: string; title?: string; env?: Record<string, string> },
       Located<Terminal>
-    >("POST /api/pty?location", "command", "args", "cwd", "title", "env"),
-    get: answer<At & { ptyID: string }, Located<Terminal>>("GET /api/pty/:ptyID?location"),
+    >("v2.pty.create", "command", "args", "cwd", "title", "env"),
+    get: answer<At & { ptyID: string }, Located<Terminal>>("v2.pty.get"),
     update: answer<At & { ptyID: string; title?: string; size?: { rows: number; cols: number } }, Located<Terminal>>(
-      "PUT /api/pty/:ptyID?location",
+      "v2.pty.update",
       "title",
       "size",
     ),
-    remove: nothing<At & { ptyID: string }>("DELETE /api/pty/:ptyID?location"),
+    remove: nothing<At & { ptyID: string }>("v2.pty.remove"),
   },
   shell: {
     list: answer("GET /api/shell?location"),
@@ -353,25 +317,23 @@ const operations = {
     remove: nothing("DELETE /api/shell/:id?location"),
   },
   question: {
-    request: { list: answer<At, Located<ReadonlyArray<QuestionRequest>>>("GET /api/question/request?location") },
-    list: data("GET /api/session/:sessionID/question"),
+    request: { list: answer<At, Located<ReadonlyArray<QuestionRequest>>>("v2.question.request.list") },
+    list: data("v2.session.question.list"),
     reply: nothing<Of & { requestID: string; answers: ReadonlyArray<ReadonlyArray<string>> }>(
-      "POST /api/session/:sessionID/question/:requestID/reply",
+      "v2.session.question.reply",
       "answers",
     ),
-    reject: nothing<Of & { requestID: string }>("POST /api/session/:sessionID/question/:requestID/reject"),
+    reject: nothing<Of & { requestID: string }>("v2.session.question.reject"),
   },
-  reference: { list: answer<At, Located<unknown[]>>("GET /api/reference?location") },
+  reference: { list: answer<At, Located<unknown[]>>("v2.reference.list") },
   projectCopy: {
-    create: answer("POST /experimental/project/:projectID/copy?location", "strategy", "directory", "name"),
-    remove: nothing("DELETE /experimental/project/:projectID/copy?location", "directory", "force"),
-    refresh: nothing("POST /experimental/project/:projectID/copy/refresh?location"),
+    create: answer("v2.projectCopy.create", "strategy", "directory", "name"),
+    remove: nothing("v2.projectCopy.remove", "directory", "force"),
+    refresh: nothing("v2.projectCopy.refresh"),
   },
   vcs: {
-    status: answer<At, Located<unknown[]>>("GET /api/vcs/status?location"),
-    diff: answer<At & { mode: "working" | "branch"; context?: number }, Located<FileDiff[]>>(
-      "GET /api/vcs/diff?location&mode&context",
-    ),
+    status: answer<At, Located<unknown[]>>("v2.vcs.status"),
+    diff: answer<At & { mode: "working" | "branch"; context?: number }, Located<FileDiff[]>>("v2.vcs.diff"),
   },
   debug: {
     location: {
@@ -461,7 +423,8 @@ export const make = (client: ApiOptions): Api => {
       Object.entries(group).map(([name, member]) => [name, "route" in member ? call(member) : build(member)]),
     )
   const call = (operation: Operation) => {
-    const takesNothing = !/[:?*]/.test(operation.route) && !operation.body.length
+    const { path, query } = addressOf(operation.route)
+    const takesNothing = !path.includes(":") && !query.length && !operation.body.length
     return (...args: [Fields?, RequestOptions?]) => {
       const [input, options] = takesNothing ? [{}, args[0] as RequestOptions] : args
       const request = () => send(client, operation.gives, prepare(client, operation, input, options))
@@ -471,6 +434,18 @@ export const make = (client: ApiOptions): Api => {
   return build(operations) as Api
 }
 
+const addressOf = (route: RouteName): { method: string; path: string; query: ReadonlyArray<string> } => {
+  if (!isListed(route)) {
+    const [, method, path, query] = /^(\w+) ([^?]+)\??(.*)$/.exec(route)!
+    return { method: method!, path: path!, query: query ? query.split("&") : [] }
+  }
+  const { method, path, query = [] }: Route = routes[route]
+  // what concerns a session, or the whole server, is at no other place
+  const isLocated = route in secondRoutes && !path.includes("/:sessionID")
+  return { method, path, query: isLocated ? ["location", ...query] : query }
+}
+const isListed = (route: string): route is keyof typeof routes => route in routes
+
 type Prepared = [URL, RequestInit]
 
 const prepare = (
@@ -479,15 +454,15 @@ const prepare = (
   input: Fields = {},
   options: RequestOptions = {},
 ): Prepared => {
-  const [, method, path, query] = /^(\w+) ([^?]+)\??(.*)$/.exec(route)!
+  const { method, path, query } = addressOf(route)
   const encode = (value: unknown) => encodeURIComponent(String(value))
   const url = new URL(
-    path!
-      .replace(/:(\w+)/g, (_, name: string) => encode(input[name]))
-      .replace("*", () => String(input.path).split("/").map(encode).join("/")),
+    path.replace(/:(\w+)(\*?)/g, (_, name: string, isRest: string) =>
+      isRest ? String(input[name]).split("/").map(encode).join("/") : encode(input[name]),
+    ),
     client.baseUrl,
   )
-  for (const name of query ? query.split("&") : []) {
+  for (const name of query) {
     const value = input[name]
     const isRecord = typeof value === "object" && value !== null
     const entries = isRecord ? Object.entries(value).map(([key, of]) => [`${name}[${key}]`, of]) : [[name, value]]
