@@ -65,9 +65,12 @@ export const createFollowupSender = (mayLeave: (sessionID: string) => boolean) =
 
   const isCutOff = (sessionID: string): boolean => {
     const answer = sync().data.message[sessionID]?.findLast((message) => message.role === "assistant")
-    return answer !== undefined && (!answer.time.completed || answer.error?.name === "MessageAbortedError")
+    return answer !== undefined && (!answer.time.completed || answer.error !== undefined)
   }
-  /** What waits behind an answer that was cut off, as by the end of the application, waits for the user's word. */
+  /**
+   * What waits behind an answer that was cut off, as by the end of the application, or that has failed, waits for the
+   * user's word: without a model all of the queue would be lost one by one.
+   */
   const mayGoOn = async (sessionID: string): Promise<boolean> => {
     if (queue.record.paused[sessionID] === false || !isCutOff(sessionID)) return true
     await queue.setPaused(sessionID, true)
@@ -166,6 +169,8 @@ export const createFollowupSender = (mayLeave: (sessionID: string) => boolean) =
     if (await messageLookup(sdk())(item.sessionID, item.id)) await remove(item)
   }
   createEffect(() => {
+    // again with each connection: the server may have been away when it was asked, or while the prompt left
+    serverSync().connections()
     if (!queue.ready()) return
     for (const id of untrack(queue.sessions)) queue.exclusively(id, () => settle(id)).catch(() => {})
   })

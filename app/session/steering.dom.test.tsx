@@ -131,10 +131,15 @@ it("sends a command that has waited over a reload as a command, also when the fo
 })
 
 it("sends what waits in other sessions, nothing behind an answer that was cut off, and nothing a second time", async () => {
-  const sessions = ["ses_a", "ses_b", "ses_c"].map((id) => ({ ...info, id }))
+  const sessions = ["ses_a", "ses_b", "ses_c", "ses_d"].map((id) => ({ ...info, id }))
   const talks = sessions.map(({ id }) => conversation(id as SessionID))
-  const error = { name: "MessageAbortedError", data: { message: "Stopped" } } as const
-  talks.forEach(({ user, answer }, at) => answer(user(text("Asked.")), at ? {} : { error }, text("Answered.")))
+  const errors = {
+    ses_a: { name: "MessageAbortedError", data: { message: "Stopped" } },
+    ses_d: { name: "APIError", data: { message: "No credit", isRetryable: false } },
+  } as const
+  talks.forEach(({ user, answer }, at) =>
+    answer(user(text("Asked.")), { error: errors[sessions[at]!.id as "ses_a"] }, text("Answered.")),
+  )
   const server = new FakeServer()
   server.memory.store({ sessions: sessions as never, messages: talks.flatMap(({ messages }) => messages) })
   const arrived = talks[2]!.messages[0]!.info.id
@@ -144,6 +149,7 @@ it("sends what waits in other sessions, nothing behind an answer that was cut of
       ses_a: waiting("ses_a", ["Push it"]),
       ses_b: waiting("ses_b", ["Go on"]),
       ses_c: [{ ...lost, id: arrived }, ...waiting("ses_c", ["And then"])],
+      ses_d: waiting("ses_d", ["It would fail too"]),
       ses_deleted: waiting("ses_deleted", ["To nobody"]),
     },
     failed: { ses_c: arrived },
@@ -192,6 +198,26 @@ it("never sends what another window has taken out of the queue", async () => {
   rest()
   await vi.waitUntil(() => sent.length)
   expect(sent).toEqual(["Kept"])
+})
+
+it("learns that a prompt has arrived when the server is back that couldn't say it before", async () => {
+  const talk = conversation(info.id as SessionID)
+  talk.answer(talk.user(text("Asked.")), {}, text("Answered."))
+  const arrived = talk.messages[0]!.info.id
+  const [lost] = waiting(info.id, ["Asked."])
+  storeQueues({ items: { [info.id]: [{ ...lost, id: arrived }] }, failed: { [info.id]: arrived } })
+  const server = new FakeServer()
+  server.memory.store({ sessions: [info as never], messages: talk.messages })
+  let isAway = true
+  server.intercept = (_, operation) =>
+    isAway && operation === "session.message" ? Response.json({ name: "Away", data: {} }, { status: 503 }) : undefined
+  await open(server)
+  await see("Not sent")
+  await vi.waitUntil(() => server.requests.some((request) => request.includes(arrived)))
+  await new Promise((resolve) => setTimeout(resolve, 100))
+  isAway = false
+  server.cut()
+  await vi.waitFor(() => expect(document.body.textContent).not.toContain("Not sent"), { timeout: 5000 })
 })
 
 it("goes on with a queue whose folder no page shows, also in a window that is new", async () => {
