@@ -1,5 +1,5 @@
 // The queues of the folders that aren't on screen go on as well.
-import { createMemo, For, Show } from "solid-js"
+import { createMemo, ErrorBoundary, For, Show } from "solid-js"
 import { useServer } from "../client/server.ts"
 import { CommentsProvider } from "../state/comments.ts"
 import { SDKProvider, ServerSDKProvider, ServerSyncProvider } from "../sync/contexts.ts"
@@ -7,7 +7,14 @@ import { createFollowupSender } from "./followup-sender.ts"
 import { placeOf, shownPlace } from "./waiting-places.ts"
 
 export const WaitingQueues = (props: { places: ReadonlyArray<string> }) => (
-  <For each={props.places.filter((key) => key !== shownPlace())}>{(key) => <Queues {...placeOf(key)} />}</For>
+  <For each={props.places.filter((key) => key !== shownPlace())}>
+    {(key) => (
+      // nobody looks at them: the window goes on without
+      <ErrorBoundary fallback={(error) => void console.error("The queues of another folder have stopped", error)}>
+        <Queues {...placeOf(key)} />
+      </ErrorBoundary>
+    )}
+  </For>
 )
 
 const Queues = (props: { server: string; directory: string }) => {

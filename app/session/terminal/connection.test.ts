@@ -120,7 +120,7 @@ it.each([
 it("tells the first size at once, and of quick changes the last", () => {
   vi.useFakeTimers()
   const told: number[] = []
-  const { scheduleSize } = createSizeReporter(async ({ cols }) => told.push(cols))
+  const { scheduleSize, repeatSize } = createSizeReporter(async ({ cols }) => told.push(cols))
   for (const burst of [
     [80, 81, 82, 83],
     [90, 83],
@@ -129,4 +129,6 @@ it("tells the first size at once, and of quick changes the last", () => {
     vi.runAllTimers()
   }
   expect(told).toEqual([80, 83])
+  repeatSize({ cols: 83, rows: 24 })
+  expect(told).toEqual([80, 83, 83])
 })

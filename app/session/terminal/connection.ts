@@ -133,11 +133,17 @@ export const createSizeReporter = (pushSize: (size: Size) => Promise<unknown>) =
     // a size that didn't arrive is told again with the next connection
     pushSize(size).catch(() => last === size && (last = undefined))
   }
+  const scheduleSize = ({ cols, rows }: Size) => {
+    pending = { cols, rows }
+    if (!last) send()
+    else timer ??= setTimeout(send, SIZE_MS)
+  }
   return {
-    scheduleSize({ cols, rows }: Size) {
-      pending = { cols, rows }
-      if (!last) send()
-      else timer ??= setTimeout(send, SIZE_MS)
+    scheduleSize,
+    /** Another window that shows the terminal may have given it its own size. */
+    repeatSize(size: Size) {
+      last = undefined
+      scheduleSize(size)
     },
     stop: () => clearTimeout(timer),
   }

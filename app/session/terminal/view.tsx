@@ -1,4 +1,5 @@
 // One terminal on screen. It begins with its saved screen, goes on with the program's output, and saves when it goes.
+import { makeEventListener } from "@solid-primitives/event-listener"
 import { createResizeObserver } from "@solid-primitives/resize-observer"
 import { catchError, createEffect, createMemo, getOwner, on, onCleanup, onMount, runWithOwner, untrack } from "solid-js"
 import { useLanguage } from "../../i18n/language.tsx"
@@ -128,6 +129,7 @@ export const Terminal = (props: TerminalProps) => {
     }
     followLook(widget, () => connection !== undefined)
     terminal.onResize(sizes.scheduleSize)
+    makeEventListener(terminal.textarea!, "focus", () => connection && sizes.repeatSize(terminal))
     terminal.onData((data) => output.isStaleAnswer(data) || connection?.send(data))
 
     // a saved screen is written at the size that it had, and then reflows
