@@ -6,7 +6,6 @@ import type { PageApi } from "../client/api.ts"
 import type { ServerKey } from "../client/connection.ts"
 import type { PageEvent } from "../client/event.ts"
 import type { SessionV2 } from "../client/records.ts"
-import { settings } from "./settings.ts"
 import { trimSessions } from "./directory/trim.ts"
 
 export interface HomeSessionIndex {
