@@ -8,6 +8,15 @@ import { until } from "../../../testkit/drivers/until.ts"
 import { startSignInServer } from "../../../testkit/fakes/sign-in-server.ts"
 import { settings } from "./settings.ts"
 
+const disk = vi.hoisted(() => ({ isFull: false }))
+vi.mock("../../runtime/system/file-system.ts", async (original) => {
+  const { Effect } = await import("effect")
+  const { writeAtomic, ...others } = await original<typeof import("../../runtime/system/file-system.ts")>()
+  const write: typeof writeAtomic = (...given) =>
+    disk.isFull ? Effect.die(new Error("No space left")) : writeAtomic(...given)
+  return { ...others, writeAtomic: write }
+})
+
 const issuer = await startSignInServer()
 process.env.KESTRUNE_DEV_PROVIDERS = "1"
 process.env.KESTRUNE_EXPERIMENTAL_WEBSOCKETS = "1"
@@ -114,6 +123,15 @@ test("two directories and another process with an expired token renew it once", 
   await signInBriefly()
   const sent = await promptFrom("xai", server, server, other)
   expect([issuer.seen.refreshes, sent]).toEqual([1, Array(3).fill(`Bearer ${stored("xai").access}`)])
+})
+
+test("a token that finds no room isn't asked for: the sign-in outlives a full disk", async () => {
+  await signInBriefly()
+  const { ask } = await converse("xai")
+  disk.isFull = true
+  await ask()
+  disk.isFull = false
+  expect([await ask(), issuer.seen.refreshes]).toEqual(["Hello", 1])
 })
 
 test("a turn waits for an authorization server that is busy", async () => {

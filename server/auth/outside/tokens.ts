@@ -85,10 +85,13 @@ export const freshCredential = async (key: string, renew: (spent: OAuth) => Prom
   return store.locked(async () => {
     const current = await store.read()
     if (!current || current.access !== stored.access) return current
+    const isOurs = !store.fromEnvironment()
+    // the old tokens are worth nothing once there are new ones: so these must be sure to find room
+    if (isOurs) await store.unlocked.write(current)
     const renewed = { ...current, ...(await renew(current)) }
-    if (store.fromEnvironment()) store.replaceInEnvironment(renewed)
-    // this request can still use them
-    else await store.unlocked.write(renewed).catch(() => {})
+    // this request can use them in any case
+    if (isOurs) await store.unlocked.write(renewed).catch(() => {})
+    else store.replaceInEnvironment(renewed)
     return renewed
   })
 }
