@@ -1,5 +1,6 @@
 import { createSignal, Index, onCleanup, onMount, Show, untrack } from "solid-js"
 import type { QuestionOption, QuestionRequest } from "../../../contract/question.ts"
+import { statusOf } from "../../client/api.ts"
 import { useLanguage } from "../../i18n/language.tsx"
 import { ScopedKey } from "../../storage/keys.ts"
 import { useSDK } from "../../sync/contexts.ts"
@@ -70,7 +71,8 @@ const createQuestionController = (props: QuestionDockProps, rows: () => Readonly
       await call()
       cache.delete(key)
     } catch (error) {
-      showRequestFailure(error, t)
+      // answered in another window, or nobody waits any more
+      if (statusOf(error) !== 404) showRequestFailure(error, t)
     }
     setSending(false)
     // a disabled button has lost it

@@ -2,7 +2,7 @@
 import { useParams } from "@solidjs/router"
 import { createMemo, createSignal } from "solid-js"
 import type { PermissionReply } from "../../../contract/permission.ts"
-import { isRecord } from "../../../contract/record.ts"
+import { statusOf } from "../../client/api.ts"
 import { useLanguage } from "../../i18n/language.tsx"
 import { usePermission } from "../../state/permission.ts"
 import { useSDK, useSync } from "../../sync/contexts.ts"
@@ -50,8 +50,7 @@ export const createSessionComposerController = () => {
       await sdk().api.permission.reply({ sessionID, requestID, reply: response })
     } catch (error) {
       // answered in another window, or nobody waits any more
-      const isOver = error instanceof Error && isRecord(error.cause) && error.cause.status === 404
-      if (!isOver) showToast({ variant: "error", title: t("corvane.permission.replyFailed") })
+      if (statusOf(error) !== 404) showToast({ variant: "error", title: t("corvane.permission.replyFailed") })
     } finally {
       setResponding((id) => (id === requestID ? undefined : id))
     }
