@@ -9,7 +9,8 @@ import { expect, test } from "vitest"
 import { certificate } from "../../../testkit/fakes/certificate.ts"
 import { home } from "../../../testkit/setup/home.ts"
 
-test("an authority that the user's environment names stays trusted", async () => {
+const variables = ["NODE_EXTRA_CA_CERTS", ...(process.platform === "linux" ? ["SSL_CERT_FILE"] : [])]
+test.each(variables)("an authority in %s is trusted from the first connection on", async (variable) => {
   const file = join(home, "authority.pem")
   writeFileSync(file, certificate.authority)
   const server = createServer(certificate, (_, response) => response.end("hello")).listen(0, "127.0.0.1")
@@ -17,7 +18,7 @@ test("an authority that the user's environment names stays trusted", async () =>
   const script = `const { useSystemNetwork } = await import(${JSON.stringify(import.meta.resolve("./network.ts"))})
     useSystemNetwork()
     console.log(await (await fetch("https://127.0.0.1:${(server.address() as AddressInfo).port}")).text())`
-  const env = { ...process.env, NODE_EXTRA_CA_CERTS: file }
+  const env = { ...process.env, [variable]: file }
   const { stdout } = await promisify(execFile)(process.execPath, ["--input-type=module", "--eval", script], { env })
   expect(stdout).toBe("hello\n")
   server.close()
