@@ -24,8 +24,9 @@ export const CorvanePermissions = (props: PermissionsProps) => {
     const { server, directory } = props
     const connection = servers.find(server)
     if (!directory || !connection) return undefined
-    const { client } = global.ensureServerCtx(connection).sdk.ensureDirSdkContext(directory)
-    return { state: permission.ensureServerState(server), directory, client }
+    const { sdk } = global.ensureServerCtx(connection)
+    const { client } = sdk.ensureDirSdkContext(directory)
+    return { state: permission.ensureServerState(server), directory, client, events: sdk.event }
   })
   return (
     <SettingsPage title={t("corvane.permissions.heading")}>
@@ -40,7 +41,7 @@ export const CorvanePermissions = (props: PermissionsProps) => {
         </SettingsNote>
       </SettingsSection>
       <Show when={place()} keyed>
-        {({ state, directory, client }) => (
+        {({ state, directory, client, events }) => (
           <>
             <Show when={props.sessionID} keyed>
               {(id) => (
@@ -62,7 +63,7 @@ export const CorvanePermissions = (props: PermissionsProps) => {
                 auto !== state.isAutoAcceptingDirectory(directory) && state.toggleAutoAcceptDirectory(directory)
               }
             />
-            <SavedPermissions client={client} />
+            <SavedPermissions client={client} events={events} />
           </>
         )}
       </Show>

@@ -1,6 +1,7 @@
-import { createSignal, For, Show, untrack } from "solid-js"
+import { createSignal, For, onCleanup, Show, untrack } from "solid-js"
 import type { Client } from "../../../contract/client.ts"
 import type { SavedPermission } from "../../../contract/permission.ts"
+import type { EventStream } from "../../client/event.ts"
 import { toolLabel } from "../../composer/docks/permission-texts.ts"
 import { useLanguage } from "../../i18n/language.tsx"
 import { useRequestFailed } from "../../sync/request-failed.ts"
@@ -10,7 +11,7 @@ import { visibleText } from "../../ui/visible-text.ts"
 import { SettingsNote, SettingsSection } from "../page.tsx"
 
 /** What "Always allow" has allowed in the client's folder, to take it back. */
-export const SavedPermissions = (props: { client: Client<true> }) => {
+export const SavedPermissions = (props: { client: Client<true>; events: Pick<EventStream, "listen"> }) => {
   const { t } = useLanguage()
   const requestFailed = useRequestFailed()
   const saved = untrack(() => props.client.v2.permission.saved)
@@ -18,6 +19,9 @@ export const SavedPermissions = (props: { client: Client<true> }) => {
   const [busy, setBusy] = createSignal(false)
   const load = async () => setItems((await saved.list()).data.data)
   load().catch(requestFailed)
+  // a server that was away has had no answer
+  const reload = () => void load().catch(() => {})
+  onCleanup(untrack(() => props.events).listen(({ details }) => details.type === "server.connected" && reload()))
 
   const takeBack = async (id: string) => {
     setBusy(true)
