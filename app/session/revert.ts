@@ -3,9 +3,11 @@ import { batch, createMemo, createSignal } from "solid-js"
 import type { MessageID } from "../../contract/identifier.ts"
 import type { UserMessage } from "../../contract/message.ts"
 import type { SessionRevert } from "../../contract/session.ts"
+import { historyComments } from "../composer/wiring/comments.ts"
 import { usePromptHistory } from "../composer/history.ts"
 import { showRequestFailure } from "../composer/send/failure.ts"
 import { useLanguage } from "../i18n/language.tsx"
+import { useComments } from "../state/comments.ts"
 import {
   clonePrompt,
   DEFAULT_PROMPT,
@@ -21,12 +23,14 @@ import { extractPromptFromParts } from "./extract-prompt.ts"
 import type { Followups } from "./followups.ts"
 import { useOlderMessages } from "./older-messages.ts"
 import type { SessionPageState } from "./page-state.ts"
+import { returnNotes } from "./returned-notes.ts"
 
 export const createRevert = ({ page, followups }: { page: SessionPageState; followups: Followups }) => {
   const sdk = useSDK()
   const sync = useSync()
   const prompt = usePrompt()
   const history = usePromptHistory()
+  const comments = useComments()
   const { t } = useLanguage()
   const confirmFiles = useConfirmFiles()
   const { userMessages } = page.timeline
@@ -36,8 +40,9 @@ export const createRevert = ({ page, followups }: { page: SessionPageState; foll
   const indexOf = (id: string | undefined) => userMessages().findIndex((message) => message.id === id)
   /** How many of the user's messages count; -1 while the marker's message isn't loaded. */
   const boundary = () => (page.revertMessageID() ? indexOf(page.revertMessageID()) : userMessages().length)
+  const partsOf = (id: string | undefined) => (id && sync().data.part[id]) || []
   const draft = (id: string): Prompt =>
-    extractPromptFromParts(sync().data.part[id] ?? [], {
+    extractPromptFromParts(partsOf(id), {
       directory: sdk().directory,
       attachmentName: t("common.attachment"),
     })
@@ -47,7 +52,8 @@ export const createRevert = ({ page, followups }: { page: SessionPageState; foll
 
   /** What the user had typed there can be called back from the history. */
   const replace = (target: PromptStateValue, next: Prompt | undefined) => {
-    history.add(target.current(), target.mode.current())
+    const mode = target.mode.current()
+    history.add(target.current(), mode, mode === "shell" ? [] : historyComments(target, comments))
     if (next) target.set(next, promptLength(next))
     else target.reset()
   }
@@ -86,10 +92,12 @@ export const createRevert = ({ page, followups }: { page: SessionPageState; foll
     const typed = clonePrompt(target.current())
     const mode = target.mode.current()
     const next = messageID && draft(messageID)
+    const notes = comments.capture(sessionID)
     batch(() => {
       setReverting(true)
       roll(messageID && { messageID })
       replace(target, next)
+      returnNotes(partsOf(messageID), target, notes)
     })
     try {
       await halt(sessionID)
@@ -97,6 +105,7 @@ export const createRevert = ({ page, followups }: { page: SessionPageState; foll
     } catch (error) {
       batch(() => {
         roll(before)
+        returnNotes(partsOf(before?.messageID), target, notes)
         if (!isPromptEqual(target.current(), next ?? DEFAULT_PROMPT)) return
         target.set(typed, promptLength(typed))
         target.mode.set(mode)
@@ -154,11 +163,15 @@ export const createRevert = ({ page, followups }: { page: SessionPageState; foll
       const view = page.ownership.capture()
       const target = prompt.capture()
       const earlier = userMessages()[boundary() - 2]
+      const notes = comments.capture(sessionID)
       const parts = sync().data.part[message.id]
       const next = parts && extractPromptFromParts(parts, { directory: sdk().directory })
       await halt(sessionID)
       if (!(await succeeds(request(sessionID, message.id)))) return
-      if (next) replace(target, next)
+      if (next) {
+        replace(target, next)
+        returnNotes(parts, target, notes)
+      }
       view.run(() => activate(earlier))
     },
     async redo(activate: Activate) {
@@ -167,9 +180,13 @@ export const createRevert = ({ page, followups }: { page: SessionPageState; foll
       if (!sessionID || !message) return
       const view = page.ownership.capture()
       const target = prompt.capture()
+      const notes = comments.capture(sessionID)
       const next = userMessages()[boundary() + 1]
       if (!(await succeeds(request(sessionID, next?.id)))) return
-      if (!next) replace(target, undefined)
+      if (!next) {
+        replace(target, undefined)
+        returnNotes([], target, notes)
+      }
       view.run(() => activate(message))
     },
   }

@@ -6,6 +6,7 @@ import { useInApplication } from "../../testkit/drivers/render-application.tsx"
 import { FakeServer } from "../../testkit/fakes/fake-server.ts"
 import { conversation, text } from "../../testkit/fixtures/history.ts"
 import { useCommand } from "../settings/command.tsx"
+import { createCommentMetadata } from "../state/comment-note.ts"
 import { useTabs } from "../state/tabs.ts"
 import { Persist } from "../storage/keys.ts"
 import { useServerSync } from "../sync/contexts.ts"
@@ -30,7 +31,9 @@ const open = async (server: FakeServer) => {
 it("loads older pages up to a marker that the first page doesn't hold, and undoes from there", async () => {
   const server = new FakeServer()
   const talk = conversation(info.id as SessionID)
-  for (let number = 0; number < 30; number++) talk.user(text(`Message ${number}.`))
+  const metadata = createCommentMetadata({ path: "src/a.ts", comment: "Look here" })
+  const note = { ...text("A note"), synthetic: true, metadata }
+  for (let number = 0; number < 30; number++) talk.user(text(`Message ${number}.`), ...(number === 2 ? [note] : []))
   const ids = talk.messages.map(({ info }) => info.id)
   server.memory.store({ sessions: [{ ...info, revert: { messageID: ids[3] } } as never], messages: talk.messages })
   const staged: unknown[] = []
@@ -44,6 +47,7 @@ it("loads older pages up to a marker that the first page doesn't hold, and undoe
   await vi.waitFor(() =>
     expect(document.querySelector("[data-component=prompt-input]")?.textContent).toBe("Message 2."),
   )
+  expect(document.querySelector("[data-slot=prompt-attachments]")?.textContent).toContain("Look here")
   expect(staged).toEqual([{ messageID: ids[2] }])
 })
 

@@ -8,6 +8,7 @@ export interface CommentMetadata {
   comment: string
   preview?: string | undefined
   origin?: "review" | "file" | undefined
+  diffLines?: DiffLines | undefined
 }
 type CommentNote = Pick<CommentMetadata, "path" | "selection" | "comment">
 
@@ -37,13 +38,14 @@ export const selectionFromFileUrl = (url: string): FileSelection | undefined => 
   return selection({ startLine: query.get("start"), startChar: 0, endLine: query.get("end"), endChar: 0 })
 }
 
-export const createCommentMetadata = ({ path, selection, comment, preview, origin }: CommentMetadata) => ({
+export const createCommentMetadata = ({ path, selection, comment, preview, origin, diffLines }: CommentMetadata) => ({
   kestruneComment: {
     path,
     ...(selection && { selection: { ...selection } }),
     comment,
     ...(preview !== undefined && { preview }),
     ...(origin && { origin }),
+    ...(diffLines && { diffLines: diffLines }),
   },
 })
 
@@ -58,6 +60,22 @@ export const readCommentMetadata = (metadata: unknown): CommentMetadata | undefi
     comment,
     preview: typeof preview === "string" ? preview : undefined,
     origin: origin === "review" || origin === "file" ? origin : undefined,
+    diffLines: diffLinesOf(stored.diffLines),
+  }
+}
+
+const diffLinesOf = (value: unknown): DiffLines | undefined => {
+  if (!isRecord(value)) return undefined
+  const range = (lines: unknown) => {
+    if (!isRecord(lines)) return undefined
+    const { startLine, endLine, text } = lines
+    return typeof startLine === "number" && typeof endLine === "number" ? { startLine, endLine, text } : undefined
+  }
+  const current = range(value.current)
+  const removed = range(value.removed)
+  return {
+    ...(current && { current: { startLine: current.startLine, endLine: current.endLine } }),
+    ...(removed && typeof removed.text === "string" && { removed: { ...removed, text: removed.text } }),
   }
 }
 

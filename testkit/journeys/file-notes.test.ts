@@ -142,6 +142,14 @@ journey("a note on lines of a file goes to the model with these lines, and stays
   const queued = JSON.stringify(restarted.model.requests.at(-1)!.body.messages)
   expect(queued).toContain(String.raw`when the user chose them:\nconst show200 = `)
   expect(queued).not.toContain("show197")
+
+  // a message that is taken back gives its note back as well
+  const last = again.locator("[data-component=user-message]").last()
+  await last.hover()
+  await last.getByRole("button", { name: "Вернуться к этому сообщению" }).click()
+  await expect.poll(() => written(again)).toBe("Потом")
+  await expect(note(again, "Далёкая")).toBeAttached()
+  await expect(again.locator("[data-slot=prompt-attachments]")).toContainText("Далёкая")
 })
 
 journey("a long file begins at its first line, also before the colours are ready", async ({ start }) => {

@@ -127,7 +127,7 @@ const contextParts = (item: ContextItem, directory: string, used: Set<string>): 
   for (const { url } of files) used.add(url)
   const quoted = removed ? [note(formatRemovedLines(path, removed), {})] : []
   const mentioned = parseCommentMentions(comment).map((path) => textFile(directory, path))
-  const metadata = createCommentMetadata({ path, selection, comment, preview, origin })
+  const metadata = createCommentMetadata({ path, selection, comment, preview, origin, diffLines: item.diffLines })
   return [
     note(formatCommentNote({ path, selection, comment }), metadata),
     ...quoted,
