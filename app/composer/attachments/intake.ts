@@ -158,11 +158,9 @@ export const createPromptInputV2Attachments = (input: IntakeInput) => {
 const isText = (types: ReadonlyArray<string>) =>
   types.includes("text/plain") && !types.includes("Files") && !types.includes(fileRowType)
 
-/** A text over a field: the browser shows where it lands, and inserts or moves it. */
+/** A text over a field that takes it: the browser shows where it lands, and inserts or moves it. */
 export const isForField = ({ dataTransfer, target }: DragEvent): boolean =>
-  isText(dataTransfer?.types ?? []) &&
-  target instanceof Element &&
-  target.closest("input, textarea, [contenteditable=true]") !== null
+  isText(dataTransfer?.types ?? []) && target instanceof Element && target.matches(":read-write")
 
 const sha256 = async (blob: Blob) => {
   const digest = new Uint8Array(await crypto.subtle.digest("SHA-256", await blob.arrayBuffer()))
