@@ -46,8 +46,9 @@ export class BrowserView implements View {
     ]
     this.#placing = this.page.attached.then(({ session }) => {
       session.on("Page.screencastFrame", async ({ data, sessionId }) => {
-        await this.#inWindow("draw", data)
-        session.tell("Page.screencastFrameAck", { sessionId })
+        const isSeen = await this.#inWindow("draw", data)
+        if (isSeen === false) session.tell("Page.stopScreencast")
+        else session.tell("Page.screencastFrameAck", { sessionId })
       })
       session.tell("Emulation.setFocusEmulationEnabled", { enabled: true })
       session.tell("Input.setInterceptDrags", { enabled: true }) // the system's own would wait for a real pointer
@@ -133,6 +134,7 @@ export class BrowserView implements View {
     if (input.method === "Input.dispatchMouseEvent" && this.#dragged) return this.#drag(this.#dragged, input.params)
     if ("params" in input) return this.page.tell(input.method as any, input.params as any)
     if (input.method === "choose") return this.page.run(`corvaneChoose(${JSON.stringify(input.value)})`, "isolated")
+    if (input.method === "seen") return this.#place()
     if (input.method !== "copy") return this.page.emit(input.method)
     const selected = `(() => {
       const { activeElement: field } = document

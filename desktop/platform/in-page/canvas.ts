@@ -9,7 +9,7 @@ export type Input = { view: string } & (
   | { method: "Input.insertText"; params: Protocol.Input.InsertTextRequest }
   | { method: "Input.imeSetComposition"; params: Protocol.Input.ImeSetCompositionRequest }
   | { method: "choose"; value: string }
-  | { method: "copy" | "focus" | "blur" }
+  | { method: "copy" | "focus" | "blur" | "seen" }
 )
 
 /**
@@ -167,12 +167,18 @@ export const canvases = (page: any, send: (text: string) => void) => {
       view?.picker?.remove()
       views.delete(id)
     },
+    /** Says whether somebody can see it: not in a minimised window, which tells when it is back. */
     async draw(id: string, picture: string) {
+      if (document.hidden) {
+        document.addEventListener("visibilitychange", () => tell({ view: id, method: "seen" }), { once: true })
+        return false
+      }
       const bytes = Uint8Array.from(page.atob(picture), (letter: string) => letter.charCodeAt(0))
       const bitmap = await createImageBitmap(new Blob([bytes]))
       const canvas = views.get(id)?.canvas
       canvas?.getContext("2d").drawImage(bitmap, 0, 0, canvas.width, canvas.height)
       bitmap.close()
+      return true
     },
   }
 }
