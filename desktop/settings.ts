@@ -11,6 +11,8 @@ export const settings = {
   /** A busy page must have written what it still holds by then. */
   lastWrites: 2_000,
   browserClose: 5_000,
+  /** A previewed page that keeps out the next one for longer hangs. */
+  pageLeaves: 3_000,
   /** How often a window's page shows that it lives; it hangs when it misses two. */
   heartbeat: 4_000,
   /** Window positions are reported once they have stood still for so long. */

@@ -156,7 +156,9 @@ export class BrowserPage implements Page {
       this.#tell("loaded")
     })
     session.on("Network.responseReceived", ({ type, frameId, response }) => {
-      if (type === "Document" && frameId === target) this.#httpStatus = response.status
+      if (type !== "Document" || frameId !== target) return
+      this.#httpStatus = response.status
+      if (this.#loader) void this.#watchEntry(response.url)
     })
     session.on("Network.loadingFailed", ({ type, errorText }) => {
       if (type === "Document") this.#failure = errorText.replace("net::", "")
@@ -208,6 +210,14 @@ export class BrowserPage implements Page {
 
   #console(level: string, message: string, at?: { url: string; lineNumber: number }) {
     this.#tell("console", { level, message, source: fromBrowser(at?.url ?? ""), line: (at?.lineNumber ?? -1) + 1 })
+  }
+
+  /** The question is answered by the next page, or by this one where none comes, as for a download. */
+  async #watchEntry(url: string) {
+    const before = this.#loader
+    const answer = this.send("Runtime.evaluate", { expression: "0" }).catch(() => {})
+    const isLate = await Promise.race([answer, sleep(settings.pageLeaves, "late", { ref: false })])
+    if (isLate === "late" && this.#loader === before) this.emit("keepsOut", { url })
   }
 
   #navigated(frame: Protocol.Page.Frame) {

@@ -16,6 +16,8 @@ const startSite = async () => {
     if (url === "/never") return
     response.writeHead(url === "/missing.png" ? 404 : 200, { "content-type": "text/html; charset=utf-8" })
     const link = `<a href="/next" style="position: fixed; inset: 0; background: teal"></a>`
+    if (url === "/loop")
+      return response.end("<title>Петля</title><script>setTimeout(() => { for (;;); }, 300)</script>")
     response.end(url === "/" ? `<title>Первая</title>${link}<img src="/missing.png">` : "<title>Вторая</title>")
   })
   const listen = (port: number) => once(server.listen(port, "127.0.0.1"), "listening")
@@ -92,6 +94,13 @@ journey("pages show beside the conversation, give way to menus, and are inspecte
   await shoot(page, "preview-offline")
   await site.start()
   await button("Повторить").click()
+  await liesOverViewport()
+
+  await go(`${site.url}loop`)
+  await expect(button("Петля")).toBeVisible()
+  await page.waitForTimeout(300) // from here on it hangs
+  await go(site.url)
+  await expect(button("Первая")).toBeVisible()
   await liesOverViewport()
 
   await button("Добавить вкладку").click()

@@ -239,6 +239,10 @@ export class PreviewTab {
     on("loadFailed", ({ url, code, description, mainFrame }) => {
       if (mainFrame && code !== aborted) this.#fail(description || `ERR_${code}`, isAllowed(url) ? { url } : {})
     })
+    on("keepsOut", ({ url }) => {
+      this.#view?.close()
+      void this.navigate(url)
+    })
     on("gone", ({ reason }) => this.#fail(reason || "render-process-gone"))
   }
 
