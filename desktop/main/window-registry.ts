@@ -18,6 +18,17 @@ export const createWindowRegistry = <Window>({ read, write, cleanup }: WindowRec
     const stored = read()
     return Array.isArray(stored) ? stored.filter((id) => typeof id === "string" && id !== "") : []
   }
+  /** Not at once: a system that ends the session closes our windows one by one before it tells us. */
+  const forget = (id: string) => {
+    const timer = setTimeout(() => {
+      closing.delete(timer)
+      if (open.has(id)) return
+      if (!open.size) return forget(id) // the last one comes back, unless a new one is on its way
+      write(persisted().filter((other) => other !== id))
+      cleanup(id)
+    }, settings.closedForGood)
+    closing.add(timer)
+  }
   return {
     persisted,
     /** From now on windows close to come back at the next start, and so do those that have just closed. */
@@ -31,19 +42,10 @@ export const createWindowRegistry = <Window>({ read, write, cleanup }: WindowRec
     },
     focused: (id: string) => void (last = id),
     lastFocused: () => (last === undefined ? undefined : open.get(last)),
-    /** The last window always comes back. */
     closed(id: string) {
       open.delete(id)
       if (last === id) last = open.keys().next().value
-      if (quitting || !open.size) return
-      // a system that ends the session closes our windows one by one before it tells us
-      const timer = setTimeout(() => {
-        closing.delete(timer)
-        if (open.has(id)) return
-        write(persisted().filter((other) => other !== id))
-        cleanup(id)
-      }, settings.closedForGood)
-      closing.add(timer)
+      if (!quitting) forget(id)
     },
   }
 }

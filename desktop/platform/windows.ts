@@ -312,7 +312,8 @@ export class BrowserWindows implements Windows, Scheme {
   #closed(window: BrowserWindow) {
     this.#windows.splice(this.#windows.indexOf(window), 1)
     window.closedNow()
-    if (!this.#windows.length) this.#events.emit("allClosed")
+    // one that is just opening counts
+    if (!this.#windows.length) void this.#opening.then(() => this.#windows.length || this.#events.emit("allClosed"))
   }
 
   #ended(exitCode: number) {
