@@ -120,7 +120,7 @@ export class BrowserWindow implements AppWindow {
     }
     // a value alone would also come from a hanging page, while its call stack is taken
     const expression = "Promise.resolve()"
-    this.page.send("Runtime.evaluate", { expression, awaitPromise: true }).then(answered, () => {})
+    this.page.send("Runtime.evaluate", { expression, awaitPromise: true }).then(answered, answered) // a new document refuses it
     void this.#opened.zoom.then((zoom) => zoom ?? this.moved()) // without the helper nothing else tells
   }
 
