@@ -12,7 +12,7 @@ export const settings = {
   lastWrites: 2_000,
   browserClose: 5_000,
   /** A previewed page that keeps out the next one for longer hangs. */
-  pageLeaves: 3_000,
+  pageLeaves: 5_000,
   /** How often a window's page shows that it lives; it hangs when it misses two. */
   heartbeat: 4_000,
   /** Window positions are reported once they have stood still for so long. */
