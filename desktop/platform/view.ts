@@ -108,6 +108,7 @@ export class BrowserView implements View {
 
   /** The window follows at once; the browser sizes a page that goes elsewhere only when it has got there. */
   #place() {
+    if (!this.page.alive) return // what it still waited for has failed
     const turn = ++this.#turn
     const { page } = this
     const rect = this.#rect
