@@ -1020,4 +1020,7 @@ export const dict = {
   "session.revertFiles.confirm": "መልስ",
   "settings.general.row.terminalReader.title": "ተርሚናል ለማያ ገጽ አንባቢዎች",
   "settings.general.row.terminalReader.description": "ውጤቱ ይነበባል። ረጅም ውጤት ይዘገያል።",
+  "corvane.update.byHand": "ይህ ግንባታ ራሱን አያዘምንም፦ በአዲስ ይተኩት።",
+  "corvane.dialog.archive.done": "በማህደር ውስጥ",
+  "corvane.dialog.archive.restore": "መልስ",
 }

@@ -1865,4 +1865,8 @@ export const dict = {
   "settings.general.row.terminalReader.description": "يُقرأ الخرج بصوت. يصبح الخرج الطويل أبطأ.",
   "corvane.report.logs": "يُرفق آخر السجل: فيه أسماء مجلداتك، دون مفاتيح أو كلمات مرور.",
   "prompt.error.busy": "ما زال الوكيل يجيب. انتظر الإجابة أو أوقفه.",
+  "corvane.update.byHand": "هذه النسخة لا تحدّث نفسها: استبدلها بنسخة أحدث.",
+  "corvane.dialog.archive.done": "في الأرشيف",
+  "corvane.dialog.archive.restore": "استعادة",
+  "corvane.strategy.goOn": "المتابعة من «{{title}}»",
 }

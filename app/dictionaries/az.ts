@@ -1081,4 +1081,7 @@ export const dict = {
   "session.revertFiles.confirm": "Geri qaytar",
   "settings.general.row.terminalReader.title": "Ekran oxuyucuları üçün terminal",
   "settings.general.row.terminalReader.description": "Çıxış səsləndirilir. Uzun çıxış yavaşlayır.",
+  "corvane.update.byHand": "Bu yığma özünü yeniləmir: onu daha yenisi ilə əvəz edin.",
+  "corvane.dialog.archive.done": "Arxivdədir",
+  "corvane.dialog.archive.restore": "Bərpa et",
 }

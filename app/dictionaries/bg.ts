@@ -1001,4 +1001,7 @@ export const dict = {
   "session.revertFiles.confirm": "Връщане",
   "settings.general.row.terminalReader.title": "Терминал за екранни четци",
   "settings.general.row.terminalReader.description": "Изходът се прочита на глас. Дългият изход става по-бавен.",
+  "corvane.update.byHand": "Тази версия не се обновява сама: заменете я с по-нова.",
+  "corvane.dialog.archive.done": "В архива",
+  "corvane.dialog.archive.restore": "Възстановяване",
 }

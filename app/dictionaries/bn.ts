@@ -947,4 +947,7 @@ export const dict = {
   "session.revertFiles.confirm": "ফিরিয়ে নিন",
   "settings.general.row.terminalReader.title": "স্ক্রিন রিডারের জন্য টার্মিনাল",
   "settings.general.row.terminalReader.description": "আউটপুট পড়ে শোনানো হয়। লম্বা আউটপুট ধীর হয়।",
+  "corvane.update.byHand": "এই বিল্ড নিজে থেকে আপডেট হয় না: নতুন একটি দিয়ে বদলে নিন।",
+  "corvane.dialog.archive.done": "আর্কাইভে আছে",
+  "corvane.dialog.archive.restore": "পুনরুদ্ধার করুন",
 }

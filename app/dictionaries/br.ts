@@ -1899,4 +1899,8 @@ export const dict = {
   "settings.general.row.terminalReader.description": "A saída é lida em voz alta. Saídas longas ficam mais lentas.",
   "corvane.report.logs": "O fim do registro vai junto: ele tem os nomes das suas pastas, mas nenhuma chave ou senha.",
   "prompt.error.busy": "O agente ainda está respondendo. Espere a resposta ou interrompa-o.",
+  "corvane.update.byHand": "Esta versão não se atualiza sozinha: substitua-a por uma mais nova.",
+  "corvane.dialog.archive.done": "Arquivada",
+  "corvane.dialog.archive.restore": "Restaurar",
+  "corvane.strategy.goOn": "Continuar de “{{title}}”",
 }

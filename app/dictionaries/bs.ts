@@ -1107,4 +1107,7 @@ export const dict = {
   "session.revertFiles.confirm": "Vrati",
   "settings.general.row.terminalReader.title": "Terminal za čitače ekrana",
   "settings.general.row.terminalReader.description": "Izlaz se čita naglas. Dugi izlaz postaje sporiji.",
+  "corvane.update.byHand": "Ova verzija se ne ažurira sama: zamijenite je novijom.",
+  "corvane.dialog.archive.done": "U arhivi",
+  "corvane.dialog.archive.restore": "Vrati",
 }

@@ -1105,4 +1105,7 @@ export const dict = {
   "settings.general.row.terminalReader.title": "Terminal per a lectors de pantalla",
   "settings.general.row.terminalReader.description":
     "La sortida es llegeix en veu alta. Les sortides llargues són més lentes.",
+  "corvane.update.byHand": "Aquesta versió no s'actualitza sola: substituïu-la per una de més nova.",
+  "corvane.dialog.archive.done": "A l'arxiu",
+  "corvane.dialog.archive.restore": "Restaura",
 }

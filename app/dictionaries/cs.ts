@@ -1101,4 +1101,7 @@ export const dict = {
   "session.revertFiles.confirm": "Vrátit",
   "settings.general.row.terminalReader.title": "Terminál pro čtečky obrazovky",
   "settings.general.row.terminalReader.description": "Výstup se čte nahlas. Dlouhý výstup se zpomalí.",
+  "corvane.update.byHand": "Toto sestavení se samo neaktualizuje: nahraďte ho novějším.",
+  "corvane.dialog.archive.done": "V archivu",
+  "corvane.dialog.archive.restore": "Obnovit",
 }

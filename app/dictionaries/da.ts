@@ -1232,4 +1232,7 @@ export const dict = {
   "session.revertFiles.confirm": "Før tilbage",
   "settings.general.row.terminalReader.title": "Terminal til skærmlæsere",
   "settings.general.row.terminalReader.description": "Output læses op. Langt output bliver langsommere.",
+  "corvane.update.byHand": "Denne version opdaterer ikke sig selv: erstat den med en nyere.",
+  "corvane.dialog.archive.done": "I arkivet",
+  "corvane.dialog.archive.restore": "Gendan",
 }

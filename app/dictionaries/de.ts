@@ -1953,4 +1953,8 @@ export const dict = {
   "corvane.report.logs":
     "Das Ende des Protokolls geht mit: Es enthält die Namen Ihrer Ordner, aber keine Schlüssel oder Passwörter.",
   "prompt.error.busy": "Der Agent antwortet noch. Warten Sie die Antwort ab, oder halten Sie ihn an.",
+  "corvane.update.byHand": "Diese Version aktualisiert sich nicht selbst: Ersetzen Sie sie durch eine neuere.",
+  "corvane.dialog.archive.done": "Im Archiv",
+  "corvane.dialog.archive.restore": "Wiederherstellen",
+  "corvane.strategy.goOn": "Weiter ab „{{title}}“",
 }

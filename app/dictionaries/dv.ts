@@ -975,4 +975,7 @@ export const dict = {
   "session.revertFiles.confirm": "އަނބުރާ ގެންދިއުން",
   "settings.general.row.terminalReader.title": "ސްކްރީން ރީޑަރަށް ޓާމިނަލް",
   "settings.general.row.terminalReader.description": "އައުޓްޕުޓް ކިޔައިދެއެވެ. ދިގު އައުޓްޕުޓް ލަސްވެއެވެ.",
+  "corvane.update.byHand": "މި ވަރޝަން އަމިއްލައަށް އަޕްޑޭޓެއް ނުވެއެވެ: އައު ވަރޝަނަކުން ބަދަލުކުރައްވާ.",
+  "corvane.dialog.archive.done": "އަރުޝީފުގައި",
+  "corvane.dialog.archive.restore": "އިޢާދަކުރުން",
 }

@@ -917,4 +917,7 @@ export const dict = {
   "session.revertFiles.confirm": "ལོག་བཏང་།",
   "settings.general.row.terminalReader.title": "གསལ་གཞི་ལྷག་འཕྲུལ་གྱི་དོན་ལུ་ཊར་མི་ནཱལ།",
   "settings.general.row.terminalReader.description": "ཐོན་འབྲས་སྐད་ཀྱིས་ལྷགཔ་ཨིན། ཐོན་འབྲས་རིངམ་ཚུ་དལཝ་འགྱོཝ་ཨིན།",
+  "corvane.update.byHand": "ཐོན་རིམ་འདི་རང་གིས་དུས་མཐུན་མི་བཟོ། གསརཔ་ཅིག་གིས་ཚབ་བཙུགས།",
+  "corvane.dialog.archive.done": "ཡིག་མཛོད་ནང་།",
+  "corvane.dialog.archive.restore": "སོར་ཆུད་འབད།",
 }

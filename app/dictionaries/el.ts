@@ -1006,4 +1006,7 @@ export const dict = {
   "session.revertFiles.confirm": "Επαναφορά",
   "settings.general.row.terminalReader.title": "Τερματικό για αναγνώστες οθόνης",
   "settings.general.row.terminalReader.description": "Η έξοδος διαβάζεται δυνατά. Η μεγάλη έξοδος γίνεται πιο αργή.",
+  "corvane.update.byHand": "Αυτή η έκδοση δεν ενημερώνεται μόνη της: αντικαταστήστε την με νεότερη.",
+  "corvane.dialog.archive.done": "Στην αρχειοθήκη",
+  "corvane.dialog.archive.restore": "Επαναφορά",
 }

@@ -1891,4 +1891,8 @@ export const dict = {
   "corvane.report.logs":
     "Se adjunta el final del registro: contiene los nombres de tus carpetas, pero ninguna clave ni contraseña.",
   "prompt.error.busy": "El agente aún está respondiendo. Espera la respuesta o detenlo.",
+  "corvane.update.byHand": "Esta versión no se actualiza sola: sustitúyala por una más reciente.",
+  "corvane.dialog.archive.done": "Archivada",
+  "corvane.dialog.archive.restore": "Restaurar",
+  "corvane.strategy.goOn": "Continuar desde «{{title}}»",
 }

@@ -1103,4 +1103,7 @@ export const dict = {
   "session.revertFiles.confirm": "Võta tagasi",
   "settings.general.row.terminalReader.title": "Terminal ekraanilugejatele",
   "settings.general.row.terminalReader.description": "Väljund loetakse ette. Pikk väljund muutub aeglasemaks.",
+  "corvane.update.byHand": "See versioon ei uuenda ennast ise: asendage see uuemaga.",
+  "corvane.dialog.archive.done": "Arhiivis",
+  "corvane.dialog.archive.restore": "Taasta",
 }

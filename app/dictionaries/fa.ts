@@ -1033,4 +1033,7 @@ export const dict = {
   "session.revertFiles.confirm": "برگرداندن",
   "settings.general.row.terminalReader.title": "ترمینال برای صفحه‌خوان‌ها",
   "settings.general.row.terminalReader.description": "خروجی خوانده می‌شود. خروجی طولانی کندتر می‌شود.",
+  "corvane.update.byHand": "این نسخه خودش به‌روز نمی‌شود: آن را با نسخهٔ جدیدتر جایگزین کنید.",
+  "corvane.dialog.archive.done": "در بایگانی",
+  "corvane.dialog.archive.restore": "بازگرداندن",
 }

@@ -1188,4 +1188,7 @@ export const dict = {
   "session.revertFiles.confirm": "Palauta",
   "settings.general.row.terminalReader.title": "Terminaali ruudunlukijoille",
   "settings.general.row.terminalReader.description": "Tuloste luetaan ääneen. Pitkä tuloste hidastuu.",
+  "corvane.update.byHand": "Tämä versio ei päivity itsestään: korvaa se uudemmalla.",
+  "corvane.dialog.archive.done": "Arkistossa",
+  "corvane.dialog.archive.restore": "Palauta",
 }

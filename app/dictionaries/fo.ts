@@ -1114,4 +1114,7 @@ export const dict = {
   "session.revertFiles.confirm": "Tak aftur",
   "settings.general.row.terminalReader.title": "Terminalur til skermlesarar",
   "settings.general.row.terminalReader.description": "Úttakið verður lisið upp. Langt úttak verður seinni.",
+  "corvane.update.byHand": "Henda útgávan dagførir ikki seg sjálva: skift hana út við eina nýggjari.",
+  "corvane.dialog.archive.done": "Í savninum",
+  "corvane.dialog.archive.restore": "Endurstovna",
 }

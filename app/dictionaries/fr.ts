@@ -1896,4 +1896,8 @@ export const dict = {
   "corvane.report.logs":
     "La fin du journal est jointe : elle contient les noms de vos dossiers, mais ni clé ni mot de passe.",
   "prompt.error.busy": "L'agent répond encore. Attendez la réponse ou arrêtez-le.",
+  "corvane.update.byHand": "Cette version ne se met pas à jour toute seule : remplacez-la par une plus récente.",
+  "corvane.dialog.archive.done": "Archivée",
+  "corvane.dialog.archive.restore": "Rétablir",
+  "corvane.strategy.goOn": "Reprendre à « {{title}} »",
 }

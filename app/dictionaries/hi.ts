@@ -955,4 +955,7 @@ export const dict = {
   "session.revertFiles.confirm": "वापस लें",
   "settings.general.row.terminalReader.title": "स्क्रीन रीडर के लिए टर्मिनल",
   "settings.general.row.terminalReader.description": "आउटपुट पढ़कर सुनाया जाता है। लंबा आउटपुट धीमा हो जाता है।",
+  "corvane.update.byHand": "यह बिल्ड ख़ुद अपडेट नहीं होता: इसे नए से बदलें।",
+  "corvane.dialog.archive.done": "संग्रह में",
+  "corvane.dialog.archive.restore": "बहाल करें",
 }

@@ -1175,4 +1175,7 @@ export const dict = {
   "session.revertFiles.confirm": "Vrati",
   "settings.general.row.terminalReader.title": "Terminal za čitače zaslona",
   "settings.general.row.terminalReader.description": "Izlaz se čita naglas. Dugi izlaz postaje sporiji.",
+  "corvane.update.byHand": "Ova se verzija ne ažurira sama: zamijenite je novijom.",
+  "corvane.dialog.archive.done": "U arhivi",
+  "corvane.dialog.archive.restore": "Vrati",
 }

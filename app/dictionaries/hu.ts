@@ -1164,4 +1164,7 @@ export const dict = {
   "session.revertFiles.confirm": "Visszaállítás",
   "settings.general.row.terminalReader.title": "Terminál képernyőolvasókhoz",
   "settings.general.row.terminalReader.description": "A kimenet felolvasásra kerül. A hosszú kimenet lassabb lesz.",
+  "corvane.update.byHand": "Ez a változat nem frissíti önmagát: cserélje újabbra.",
+  "corvane.dialog.archive.done": "Az archívumban",
+  "corvane.dialog.archive.restore": "Visszaállítás",
 }

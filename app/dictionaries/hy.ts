@@ -1009,4 +1009,7 @@ export const dict = {
   "session.revertFiles.confirm": "Հետ վերադարձնել",
   "settings.general.row.terminalReader.title": "Տերմինալ էկրանի ընթերցիչների համար",
   "settings.general.row.terminalReader.description": "Ելքը բարձրաձայն կարդացվում է։ Երկար ելքը դանդաղում է։",
+  "corvane.update.byHand": "Այս տարբերակն ինքն իրեն չի թարմացվում. փոխարինեք այն ավելի նորով։",
+  "corvane.dialog.archive.done": "Արխիվում է",
+  "corvane.dialog.archive.restore": "Վերականգնել",
 }

@@ -1107,4 +1107,7 @@ export const dict = {
   "session.revertFiles.confirm": "Kembalikan",
   "settings.general.row.terminalReader.title": "Terminal untuk pembaca layar",
   "settings.general.row.terminalReader.description": "Keluaran dibacakan. Keluaran panjang menjadi lebih lambat.",
+  "corvane.update.byHand": "Versi ini tidak memperbarui dirinya sendiri: gantilah dengan yang lebih baru.",
+  "corvane.dialog.archive.done": "Di arsip",
+  "corvane.dialog.archive.restore": "Pulihkan",
 }

@@ -1168,4 +1168,7 @@ export const dict = {
   "session.revertFiles.confirm": "Taka til baka",
   "settings.general.row.terminalReader.title": "Skjáhermir fyrir skjálesara",
   "settings.general.row.terminalReader.description": "Úttakið er lesið upp. Langt úttak verður hægara.",
+  "corvane.update.byHand": "Þessi útgáfa uppfærir sig ekki sjálf: skiptu henni út fyrir nýrri.",
+  "corvane.dialog.archive.done": "Í safninu",
+  "corvane.dialog.archive.restore": "Endurheimta",
 }

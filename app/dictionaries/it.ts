@@ -1190,4 +1190,7 @@ export const dict = {
   "settings.general.row.terminalReader.title": "Terminale per lettori di schermo",
   "settings.general.row.terminalReader.description":
     "L'output viene letto ad alta voce. L'output lungo diventa più lento.",
+  "corvane.update.byHand": "Questa versione non si aggiorna da sola: sostituiscila con una più recente.",
+  "corvane.dialog.archive.done": "In archivio",
+  "corvane.dialog.archive.restore": "Ripristina",
 }

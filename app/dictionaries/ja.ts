@@ -1842,4 +1842,8 @@ export const dict = {
   "settings.general.row.terminalReader.description": "出力が読み上げられます。長い出力は遅くなります。",
   "corvane.report.logs": "ログの末尾も送られます。フォルダー名は含まれますが、キーやパスワードは含まれません。",
   "prompt.error.busy": "エージェントはまだ回答中です。回答を待つか、停止してください。",
+  "corvane.update.byHand": "このビルドは自動では更新されません。新しいものに置き換えてください。",
+  "corvane.dialog.archive.done": "アーカイブ済み",
+  "corvane.dialog.archive.restore": "復元",
+  "corvane.strategy.goOn": "「{{title}}」から続ける",
 }

@@ -943,4 +943,7 @@ export const dict = {
   "session.revertFiles.confirm": "დაბრუნება",
   "settings.general.row.terminalReader.title": "ტერმინალი ეკრანის წამკითხველებისთვის",
   "settings.general.row.terminalReader.description": "შედეგი ხმამაღლა იკითხება. გრძელი შედეგი ნელდება.",
+  "corvane.update.byHand": "ეს ვერსია თავად არ ახლდება: შეცვალეთ უფრო ახლით.",
+  "corvane.dialog.archive.done": "არქივშია",
+  "corvane.dialog.archive.restore": "აღდგენა",
 }

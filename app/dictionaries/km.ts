@@ -936,4 +936,7 @@ export const dict = {
   "session.revertFiles.confirm": "ត្រឡប់វិញ",
   "settings.general.row.terminalReader.title": "ស្ថានីយសម្រាប់កម្មវិធីអានអេក្រង់",
   "settings.general.row.terminalReader.description": "លទ្ធផលត្រូវបានអានឱ្យស្ដាប់។ លទ្ធផលវែងនឹងយឺតជាង។",
+  "corvane.update.byHand": "កំណែនេះមិនធ្វើបច្ចុប្បន្នភាពដោយខ្លួនឯងទេ៖ សូមជំនួសវាដោយកំណែថ្មីជាង។",
+  "corvane.dialog.archive.done": "នៅក្នុងបណ្ណសារ",
+  "corvane.dialog.archive.restore": "ស្ដារ",
 }

@@ -1928,4 +1928,8 @@ export const dict = {
   "settings.general.row.terminalReader.description": "출력을 읽어 줍니다. 긴 출력은 느려집니다.",
   "corvane.report.logs": "로그의 끝부분이 함께 전송됩니다. 폴더 이름은 있지만 키나 비밀번호는 없습니다.",
   "prompt.error.busy": "에이전트가 아직 답하고 있습니다. 답을 기다리거나 중지하세요.",
+  "corvane.update.byHand": "이 빌드는 스스로 업데이트되지 않습니다. 새 버전으로 교체하세요.",
+  "corvane.dialog.archive.done": "보관됨",
+  "corvane.dialog.archive.restore": "복원",
+  "corvane.strategy.goOn": "“{{title}}”부터 계속",
 }

@@ -953,4 +953,7 @@ export const dict = {
   "session.revertFiles.confirm": "ກັບຄືນ",
   "settings.general.row.terminalReader.title": "Terminal ສຳລັບໂປຣແກຣມອ່ານໜ້າຈໍ",
   "settings.general.row.terminalReader.description": "ຜົນລັບຈະຖືກອ່ານອອກສຽງ. ຜົນລັບທີ່ຍາວຈະຊ້າລົງ.",
+  "corvane.update.byHand": "ເວີຊັນນີ້ບໍ່ອັບເດດຕົວເອງ: ປ່ຽນມັນດ້ວຍອັນທີ່ໃໝ່ກວ່າ.",
+  "corvane.dialog.archive.done": "ຢູ່ໃນຄັງເກັບ",
+  "corvane.dialog.archive.restore": "ກູ້ຄືນ",
 }

@@ -1182,4 +1182,7 @@ export const dict = {
   "session.revertFiles.confirm": "Grąžinti",
   "settings.general.row.terminalReader.title": "Terminalas ekrano skaitytuvams",
   "settings.general.row.terminalReader.description": "Išvestis skaitoma balsu. Ilga išvestis sulėtėja.",
+  "corvane.update.byHand": "Ši versija pati neatsinaujina: pakeiskite ją naujesne.",
+  "corvane.dialog.archive.done": "Archyve",
+  "corvane.dialog.archive.restore": "Atkurti",
 }

@@ -1094,4 +1094,7 @@ export const dict = {
   "session.revertFiles.confirm": "Atgriezt",
   "settings.general.row.terminalReader.title": "Terminālis ekrāna lasītājiem",
   "settings.general.row.terminalReader.description": "Izvade tiek nolasīta. Gara izvade kļūst lēnāka.",
+  "corvane.update.byHand": "Šī versija pati neatjauninās: aizstājiet to ar jaunāku.",
+  "corvane.dialog.archive.done": "Arhīvā",
+  "corvane.dialog.archive.restore": "Atjaunot",
 }

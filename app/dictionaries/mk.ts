@@ -1009,4 +1009,7 @@ export const dict = {
   "session.revertFiles.confirm": "Врати",
   "settings.general.row.terminalReader.title": "Терминал за читачи на екран",
   "settings.general.row.terminalReader.description": "Излезот се чита на глас. Долгиот излез станува побавен.",
+  "corvane.update.byHand": "Оваа верзија не се ажурира сама: заменете ја со понова.",
+  "corvane.dialog.archive.done": "Во архивата",
+  "corvane.dialog.archive.restore": "Обнови",
 }

@@ -1005,4 +1005,7 @@ export const dict = {
   "session.revertFiles.confirm": "Буцаах",
   "settings.general.row.terminalReader.title": "Дэлгэц уншигчид зориулсан терминал",
   "settings.general.row.terminalReader.description": "Гаралтыг уншиж өгнө. Урт гаралт удааширна.",
+  "corvane.update.byHand": "Энэ хувилбар өөрөө шинэчлэгддэггүй: шинэ хувилбараар солино уу.",
+  "corvane.dialog.archive.done": "Архивт байна",
+  "corvane.dialog.archive.restore": "Сэргээх",
 }

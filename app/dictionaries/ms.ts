@@ -1102,4 +1102,7 @@ export const dict = {
   "session.revertFiles.confirm": "Kembalikan",
   "settings.general.row.terminalReader.title": "Terminal untuk pembaca skrin",
   "settings.general.row.terminalReader.description": "Output dibacakan. Output panjang menjadi lebih perlahan.",
+  "corvane.update.byHand": "Versi ini tidak mengemas kini dirinya sendiri: gantikannya dengan yang lebih baharu.",
+  "corvane.dialog.archive.done": "Dalam arkib",
+  "corvane.dialog.archive.restore": "Pulihkan",
 }

@@ -909,4 +909,7 @@ export const dict = {
   "session.revertFiles.confirm": "ပြန်ပြောင်းရန်",
   "settings.general.row.terminalReader.title": "မျက်နှာပြင်ဖတ်စနစ်များအတွက် Terminal",
   "settings.general.row.terminalReader.description": "ရလဒ်ကို ဖတ်ပြသည်။ ရလဒ်ရှည်များ ပိုနှေးသည်။",
+  "corvane.update.byHand": "ဤဗားရှင်းသည် သူ့အလိုလို မွမ်းမံမှု မပြုလုပ်ပါ။ ပိုသစ်သော ဗားရှင်းဖြင့် အစားထိုးပါ။",
+  "corvane.dialog.archive.done": "မော်ကွန်းတွင် ရှိသည်",
+  "corvane.dialog.archive.restore": "ပြန်ယူရန်",
 }

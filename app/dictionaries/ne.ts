@@ -929,4 +929,7 @@ export const dict = {
   "session.revertFiles.confirm": "फर्काउनुहोस्",
   "settings.general.row.terminalReader.title": "स्क्रिन रिडरका लागि टर्मिनल",
   "settings.general.row.terminalReader.description": "नतिजा पढेर सुनाइन्छ। लामो नतिजा ढिलो हुन्छ।",
+  "corvane.update.byHand": "यो संस्करण आफैँ अद्यावधिक हुँदैन: यसलाई नयाँले बदल्नुहोस्।",
+  "corvane.dialog.archive.done": "अभिलेखमा",
+  "corvane.dialog.archive.restore": "पुनर्स्थापना गर्नुहोस्",
 }

@@ -1102,4 +1102,7 @@ export const dict = {
   "session.revertFiles.confirm": "Terugzetten",
   "settings.general.row.terminalReader.title": "Terminal voor schermlezers",
   "settings.general.row.terminalReader.description": "Uitvoer wordt voorgelezen. Lange uitvoer wordt trager.",
+  "corvane.update.byHand": "Deze versie werkt zichzelf niet bij: vervang haar door een nieuwere.",
+  "corvane.dialog.archive.done": "In het archief",
+  "corvane.dialog.archive.restore": "Herstellen",
 }

@@ -1208,4 +1208,7 @@ export const dict = {
   "session.revertFiles.confirm": "Tilbakestill",
   "settings.general.row.terminalReader.title": "Terminal for skjermlesere",
   "settings.general.row.terminalReader.description": "Utdata leses opp. Lange utdata blir tregere.",
+  "corvane.update.byHand": "Denne versjonen oppdaterer ikke seg selv: bytt den ut med en nyere.",
+  "corvane.dialog.archive.done": "I arkivet",
+  "corvane.dialog.archive.restore": "Gjenopprett",
 }

@@ -1032,4 +1032,7 @@ export const dict = {
   "session.revertFiles.confirm": "واپس کرو",
   "settings.general.row.terminalReader.title": "اسکرین ریڈر لئی ٹرمینل",
   "settings.general.row.terminalReader.description": "نتیجہ پڑھ کے سنایا جاندا اے۔ لما نتیجہ ہولی ہو جاندا اے۔",
+  "corvane.update.byHand": "ایہہ ورژن آپے اپڈیٹ نئیں ہوندا: ایہنوں نویں نال بدلو۔",
+  "corvane.dialog.archive.done": "آرکائیو وچ",
+  "corvane.dialog.archive.restore": "بحال کرو",
 }

@@ -1889,4 +1889,8 @@ export const dict = {
   "corvane.report.logs":
     "Dołączany jest koniec dziennika: zawiera nazwy Twoich folderów, ale żadnych kluczy ani haseł.",
   "prompt.error.busy": "Agent jeszcze odpowiada. Poczekaj na odpowiedź lub go zatrzymaj.",
+  "corvane.update.byHand": "Ta wersja nie aktualizuje się sama: zastąp ją nowszą.",
+  "corvane.dialog.archive.done": "W archiwum",
+  "corvane.dialog.archive.restore": "Przywróć",
+  "corvane.strategy.goOn": "Kontynuuj od „{{title}}”",
 }

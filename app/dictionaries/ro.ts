@@ -1108,4 +1108,7 @@ export const dict = {
   "settings.general.row.terminalReader.title": "Terminal pentru cititoare de ecran",
   "settings.general.row.terminalReader.description":
     "Rezultatul este citit cu voce tare. Rezultatele lungi devin mai lente.",
+  "corvane.update.byHand": "Această versiune nu se actualizează singură: înlocuiți-o cu una mai nouă.",
+  "corvane.dialog.archive.done": "În arhivă",
+  "corvane.dialog.archive.restore": "Restaurează",
 }

@@ -951,4 +951,7 @@ export const dict = {
   "session.revertFiles.confirm": "ආපසු හරවන්න",
   "settings.general.row.terminalReader.title": "තිර කියවන සඳහා පර්යන්තය",
   "settings.general.row.terminalReader.description": "ප්\u200Dරතිදානය කියවනු ලැබේ. දිගු ප්\u200Dරතිදානය මන්දගාමී වේ.",
+  "corvane.update.byHand": "මෙම අනුවාදය තමන්ම යාවත්කාලීන නොවේ: එය අලුත් එකකින් ප්\u200Dරතිස්ථාපනය කරන්න.",
+  "corvane.dialog.archive.done": "සංරක්ෂිතයේ ඇත",
+  "corvane.dialog.archive.restore": "ප්\u200Dරතිසාධනය කරන්න",
 }

@@ -1102,4 +1102,7 @@ export const dict = {
   "session.revertFiles.confirm": "Vrátiť",
   "settings.general.row.terminalReader.title": "Terminál pre čítačky obrazovky",
   "settings.general.row.terminalReader.description": "Výstup sa číta nahlas. Dlhý výstup sa spomalí.",
+  "corvane.update.byHand": "Táto verzia sa sama neaktualizuje: nahraďte ju novšou.",
+  "corvane.dialog.archive.done": "V archíve",
+  "corvane.dialog.archive.restore": "Obnoviť",
 }

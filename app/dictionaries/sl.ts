@@ -1117,4 +1117,7 @@ export const dict = {
   "session.revertFiles.confirm": "Povrni",
   "settings.general.row.terminalReader.title": "Terminal za bralnike zaslona",
   "settings.general.row.terminalReader.description": "Izpis se bere na glas. Dolg izpis postane počasnejši.",
+  "corvane.update.byHand": "Ta različica se ne posodablja sama: zamenjajte jo z novejšo.",
+  "corvane.dialog.archive.done": "V arhivu",
+  "corvane.dialog.archive.restore": "Obnovi",
 }

@@ -1099,4 +1099,7 @@ export const dict = {
   "session.revertFiles.confirm": "Ktheji",
   "settings.general.row.terminalReader.title": "Terminal për lexuesit e ekranit",
   "settings.general.row.terminalReader.description": "Rezultati lexohet me zë. Rezultati i gjatë bëhet më i ngadaltë.",
+  "corvane.update.byHand": "Ky version nuk përditësohet vetë: zëvendësojeni me një më të ri.",
+  "corvane.dialog.archive.done": "Në arkiv",
+  "corvane.dialog.archive.restore": "Rikthe",
 }

@@ -1014,4 +1014,7 @@ export const dict = {
   "session.revertFiles.confirm": "Врати",
   "settings.general.row.terminalReader.title": "Терминал за читаче екрана",
   "settings.general.row.terminalReader.description": "Излаз се чита наглас. Дугачак излаз постаје спорији.",
+  "corvane.update.byHand": "Ова верзија се не ажурира сама: замените је новијом.",
+  "corvane.dialog.archive.done": "У архиви",
+  "corvane.dialog.archive.restore": "Врати",
 }

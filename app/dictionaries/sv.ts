@@ -1104,4 +1104,7 @@ export const dict = {
   "session.revertFiles.confirm": "Återställ",
   "settings.general.row.terminalReader.title": "Terminal för skärmläsare",
   "settings.general.row.terminalReader.description": "Utdata läses upp. Långa utdata blir långsammare.",
+  "corvane.update.byHand": "Den här versionen uppdaterar inte sig själv: byt ut den mot en nyare.",
+  "corvane.dialog.archive.done": "I arkivet",
+  "corvane.dialog.archive.restore": "Återställ",
 }

@@ -1010,4 +1010,7 @@ export const dict = {
   "session.revertFiles.confirm": "Баргардондан",
   "settings.general.row.terminalReader.title": "Терминал барои хонандагони экран",
   "settings.general.row.terminalReader.description": "Натиҷа бо овоз хонда мешавад. Натиҷаи дароз сусттар мешавад.",
+  "corvane.update.byHand": "Ин версия худ аз худ нав намешавад: онро бо версияи навтар иваз кунед.",
+  "corvane.dialog.archive.done": "Дар бойгонӣ",
+  "corvane.dialog.archive.restore": "Барқарор кардан",
 }

@@ -945,4 +945,7 @@ export const dict = {
   "session.revertFiles.confirm": "ย้อนกลับ",
   "settings.general.row.terminalReader.title": "เทอร์มินัลสำหรับโปรแกรมอ่านหน้าจอ",
   "settings.general.row.terminalReader.description": "อ่านผลลัพธ์ออกเสียง ผลลัพธ์ที่ยาวจะช้าลง",
+  "corvane.update.byHand": "รุ่นนี้ไม่อัปเดตตัวเอง: ให้แทนที่ด้วยรุ่นที่ใหม่กว่า",
+  "corvane.dialog.archive.done": "อยู่ในคลังจัดเก็บ",
+  "corvane.dialog.archive.restore": "กู้คืน",
 }

@@ -1097,4 +1097,7 @@ export const dict = {
   "session.revertFiles.confirm": "Yzyna gaýtar",
   "settings.general.row.terminalReader.title": "Ekran okaýjylar üçin terminal",
   "settings.general.row.terminalReader.description": "Netije ses bilen okalýar. Uzyn netije haýallaýar.",
+  "corvane.update.byHand": "Bu wersiýa özüni täzelemeýär: ony has täzesi bilen çalşyň.",
+  "corvane.dialog.archive.done": "Arhiwde",
+  "corvane.dialog.archive.restore": "Dikeldiň",
 }

@@ -1869,4 +1869,8 @@ export const dict = {
   "settings.general.row.terminalReader.description": "Çıktı sesli okunur. Uzun çıktı yavaşlar.",
   "corvane.report.logs": "Günlüğün sonu da gider: klasörlerinizin adlarını içerir, anahtar veya parola içermez.",
   "prompt.error.busy": "Ajan hâlâ yanıtlıyor. Yanıtı bekleyin veya durdurun.",
+  "corvane.update.byHand": "Bu sürüm kendini güncellemez: yerine daha yenisini koyun.",
+  "corvane.dialog.archive.done": "Arşivde",
+  "corvane.dialog.archive.restore": "Geri getir",
+  "corvane.strategy.goOn": "“{{title}}” aşamasından devam et",
 }

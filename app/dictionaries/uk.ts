@@ -1842,4 +1842,8 @@ export const dict = {
   "settings.general.row.terminalReader.description": "Вивід зачитується. Довгий вивід сповільнюється.",
   "corvane.report.logs": "Разом піде кінець журналу: у ньому є назви ваших папок, але немає ключів і паролів.",
   "prompt.error.busy": "Агент ще відповідає. Дочекайтеся відповіді або зупиніть його.",
+  "corvane.update.byHand": "Ця збірка не оновлюється сама: замініть її новішою.",
+  "corvane.dialog.archive.done": "В архіві",
+  "corvane.dialog.archive.restore": "Відновити",
+  "corvane.strategy.goOn": "Продовжити з «{{title}}»",
 }

@@ -1018,4 +1018,7 @@ export const dict = {
   "session.revertFiles.confirm": "واپس کریں",
   "settings.general.row.terminalReader.title": "اسکرین ریڈر کے لیے ٹرمینل",
   "settings.general.row.terminalReader.description": "نتیجہ پڑھ کر سنایا جاتا ہے۔ لمبا نتیجہ سست ہو جاتا ہے۔",
+  "corvane.update.byHand": "یہ ورژن خود اپ ڈیٹ نہیں ہوتا: اسے نئے سے بدل دیں۔",
+  "corvane.dialog.archive.done": "آرکائیو میں",
+  "corvane.dialog.archive.restore": "بحال کریں",
 }

@@ -1098,4 +1098,7 @@ export const dict = {
   "session.revertFiles.confirm": "Qaytarish",
   "settings.general.row.terminalReader.title": "Ekran oʻquvchilar uchun terminal",
   "settings.general.row.terminalReader.description": "Natija ovoz chiqarib oʻqiladi. Uzun natija sekinlashadi.",
+  "corvane.update.byHand": "Bu versiya o'zini yangilamaydi: uni yangirog'i bilan almashtiring.",
+  "corvane.dialog.archive.done": "Arxivda",
+  "corvane.dialog.archive.restore": "Tiklash",
 }

@@ -1054,4 +1054,7 @@ export const dict = {
   "session.revertFiles.confirm": "Hoàn tác",
   "settings.general.row.terminalReader.title": "Terminal cho trình đọc màn hình",
   "settings.general.row.terminalReader.description": "Kết quả được đọc thành tiếng. Kết quả dài sẽ chậm hơn.",
+  "corvane.update.byHand": "Bản này không tự cập nhật: hãy thay bằng bản mới hơn.",
+  "corvane.dialog.archive.done": "Trong kho lưu trữ",
+  "corvane.dialog.archive.restore": "Khôi phục",
 }

@@ -1832,4 +1832,8 @@ export const dict = {
   "settings.general.row.terminalReader.description": "输出会被朗读。较长的输出会变慢。",
   "corvane.report.logs": "日志末尾会一并发送：其中有你的文件夹名称，但没有密钥或密码。",
   "prompt.error.busy": "代理仍在回答。请等待回答，或将其停止。",
+  "corvane.update.byHand": "此版本不会自动更新：请用新版本替换它。",
+  "corvane.dialog.archive.done": "已归档",
+  "corvane.dialog.archive.restore": "恢复",
+  "corvane.strategy.goOn": "从“{{title}}”继续",
 }

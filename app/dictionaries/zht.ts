@@ -1833,4 +1833,8 @@ export const dict = {
   "settings.general.row.terminalReader.description": "輸出會被朗讀。較長的輸出會變慢。",
   "corvane.report.logs": "記錄檔結尾會一併傳送：其中有你的資料夾名稱，但沒有金鑰或密碼。",
   "prompt.error.busy": "代理仍在回答。請等待回答，或將其停止。",
+  "corvane.update.byHand": "此版本不會自動更新：請以新版本取代。",
+  "corvane.dialog.archive.done": "已封存",
+  "corvane.dialog.archive.restore": "還原",
+  "corvane.strategy.goOn": "從「{{title}}」繼續",
 }

@@ -204,4 +204,8 @@ export const dict = {
   "ui.toolErrorCard.copyError": "ስህተቱን ቅዳ",
   "ui.toolErrorCard.failed": "አልተሳካም",
   "ui.basicTool.called": "መሣሪያ {{tool}}",
+  "ui.fileViewer.line": "መስመር {{line}}፦ {{text}}",
+  "ui.fileViewer.addedLine": "የታከለ መስመር {{line}}፦ {{text}}",
+  "ui.fileViewer.deletedLine": "የተሰረዘ መስመር {{line}}፦ {{text}}",
+  "ui.fileViewer.chosenLines": "ከመስመር {{start}} እስከ {{end}}",
 }

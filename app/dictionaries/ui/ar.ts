@@ -232,4 +232,8 @@ export const dict = {
   "ui.toolErrorCard.copyError": "نسخ الخطأ",
   "ui.toolErrorCard.failed": "فشل",
   "ui.basicTool.called": "الأداة {{tool}}",
+  "ui.fileViewer.line": "السطر {{line}}: {{text}}",
+  "ui.fileViewer.addedLine": "سطر مضاف {{line}}: {{text}}",
+  "ui.fileViewer.deletedLine": "سطر محذوف {{line}}: {{text}}",
+  "ui.fileViewer.chosenLines": "الأسطر من {{start}} إلى {{end}}",
 }

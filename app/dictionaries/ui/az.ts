@@ -204,4 +204,8 @@ export const dict = {
   "ui.toolErrorCard.copyError": "Xətanı kopyala",
   "ui.toolErrorCard.failed": "Uğursuz oldu",
   "ui.basicTool.called": "Alət {{tool}}",
+  "ui.fileViewer.line": "Sətir {{line}}: {{text}}",
+  "ui.fileViewer.addedLine": "Əlavə edilmiş sətir {{line}}: {{text}}",
+  "ui.fileViewer.deletedLine": "Silinmiş sətir {{line}}: {{text}}",
+  "ui.fileViewer.chosenLines": "{{start}}–{{end}} sətirləri",
 }

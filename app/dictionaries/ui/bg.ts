@@ -204,4 +204,8 @@ export const dict = {
   "ui.toolErrorCard.copyError": "Копиране на грешката",
   "ui.toolErrorCard.failed": "Неуспешно",
   "ui.basicTool.called": "Инструмент {{tool}}",
+  "ui.fileViewer.line": "Ред {{line}}: {{text}}",
+  "ui.fileViewer.addedLine": "Добавен ред {{line}}: {{text}}",
+  "ui.fileViewer.deletedLine": "Изтрит ред {{line}}: {{text}}",
+  "ui.fileViewer.chosenLines": "Редове от {{start}} до {{end}}",
 }

@@ -204,4 +204,8 @@ export const dict = {
   "ui.toolErrorCard.copyError": "ত্রুটি কপি করুন",
   "ui.toolErrorCard.failed": "ব্যর্থ হয়েছে",
   "ui.basicTool.called": "টুল {{tool}}",
+  "ui.fileViewer.line": "লাইন {{line}}: {{text}}",
+  "ui.fileViewer.addedLine": "যোগ করা লাইন {{line}}: {{text}}",
+  "ui.fileViewer.deletedLine": "মুছে ফেলা লাইন {{line}}: {{text}}",
+  "ui.fileViewer.chosenLines": "লাইন {{start}} থেকে {{end}}",
 }

@@ -211,4 +211,8 @@ export const dict = {
   "ui.toolErrorCard.copyError": "Copiar erro",
   "ui.toolErrorCard.failed": "Falhou",
   "ui.basicTool.called": "Ferramenta {{tool}}",
+  "ui.fileViewer.line": "Linha {{line}}: {{text}}",
+  "ui.fileViewer.addedLine": "Linha adicionada {{line}}: {{text}}",
+  "ui.fileViewer.deletedLine": "Linha excluída {{line}}: {{text}}",
+  "ui.fileViewer.chosenLines": "Linhas {{start}} a {{end}}",
 }

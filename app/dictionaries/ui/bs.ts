@@ -211,4 +211,8 @@ export const dict = {
   "ui.toolErrorCard.copyError": "Kopiraj grešku",
   "ui.toolErrorCard.failed": "Nije uspjelo",
   "ui.basicTool.called": "Alat {{tool}}",
+  "ui.fileViewer.line": "Red {{line}}: {{text}}",
+  "ui.fileViewer.addedLine": "Dodani red {{line}}: {{text}}",
+  "ui.fileViewer.deletedLine": "Obrisani red {{line}}: {{text}}",
+  "ui.fileViewer.chosenLines": "Redovi od {{start}} do {{end}}",
 }

@@ -212,4 +212,8 @@ export const dict = {
   "ui.toolErrorCard.copyError": "Copia l'error",
   "ui.toolErrorCard.failed": "Ha fallat",
   "ui.basicTool.called": "Eina {{tool}}",
+  "ui.fileViewer.line": "Línia {{line}}: {{text}}",
+  "ui.fileViewer.addedLine": "Línia afegida {{line}}: {{text}}",
+  "ui.fileViewer.deletedLine": "Línia suprimida {{line}}: {{text}}",
+  "ui.fileViewer.chosenLines": "Línies de la {{start}} a la {{end}}",
 }

@@ -218,4 +218,8 @@ export const dict = {
   "ui.toolErrorCard.copyError": "Kopírovat chybu",
   "ui.toolErrorCard.failed": "Nezdařilo se",
   "ui.basicTool.called": "Nástroj {{tool}}",
+  "ui.fileViewer.line": "Řádek {{line}}: {{text}}",
+  "ui.fileViewer.addedLine": "Přidaný řádek {{line}}: {{text}}",
+  "ui.fileViewer.deletedLine": "Smazaný řádek {{line}}: {{text}}",
+  "ui.fileViewer.chosenLines": "Řádky {{start}} až {{end}}",
 }

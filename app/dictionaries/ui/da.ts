@@ -205,4 +205,8 @@ export const dict = {
   "ui.toolErrorCard.copyError": "Kopier fejl",
   "ui.toolErrorCard.failed": "Mislykkedes",
   "ui.basicTool.called": "Værktøj {{tool}}",
+  "ui.fileViewer.line": "Linje {{line}}: {{text}}",
+  "ui.fileViewer.addedLine": "Tilføjet linje {{line}}: {{text}}",
+  "ui.fileViewer.deletedLine": "Slettet linje {{line}}: {{text}}",
+  "ui.fileViewer.chosenLines": "Linje {{start}} til {{end}}",
 }

@@ -205,4 +205,8 @@ export const dict = {
   "ui.toolErrorCard.copyError": "Fehler kopieren",
   "ui.toolErrorCard.failed": "Fehlgeschlagen",
   "ui.basicTool.called": "Werkzeug {{tool}}",
+  "ui.fileViewer.line": "Zeile {{line}}: {{text}}",
+  "ui.fileViewer.addedLine": "Hinzugefügte Zeile {{line}}: {{text}}",
+  "ui.fileViewer.deletedLine": "Gelöschte Zeile {{line}}: {{text}}",
+  "ui.fileViewer.chosenLines": "Zeilen {{start}} bis {{end}}",
 }

@@ -204,4 +204,8 @@ export const dict = {
   "ui.toolErrorCard.copyError": "އެރަރ ކޮޕީކުރުން",
   "ui.toolErrorCard.failed": "ނާކާމިޔާބުވެއްޖެ",
   "ui.basicTool.called": "ޓޫލް {{tool}}",
+  "ui.fileViewer.line": "ލައިން {{line}}: {{text}}",
+  "ui.fileViewer.addedLine": "އިތުރުކުރި ލައިން {{line}}: {{text}}",
+  "ui.fileViewer.deletedLine": "ފުހެލި ލައިން {{line}}: {{text}}",
+  "ui.fileViewer.chosenLines": "ލައިން {{start}} އިން {{end}} އަށް",
 }

@@ -197,4 +197,8 @@ export const dict = {
   "ui.toolErrorCard.copyError": "འཛོལ་བ་འདྲ་བཤུས་རྐྱབ།",
   "ui.toolErrorCard.failed": "འཐུས་ཤོར་བྱུང་ཡོདཔ།",
   "ui.basicTool.called": "ལག་ཆས་ {{tool}}",
+  "ui.fileViewer.line": "གྲལ་ཐིག་ {{line}}: {{text}}",
+  "ui.fileViewer.addedLine": "ཁ་སྐོང་འབད་ཡོད་པའི་གྲལ་ཐིག་ {{line}}: {{text}}",
+  "ui.fileViewer.deletedLine": "བཏོན་བཏང་ཡོད་པའི་གྲལ་ཐིག་ {{line}}: {{text}}",
+  "ui.fileViewer.chosenLines": "གྲལ་ཐིག་ {{start}} ལས་ {{end}} ཚུན།",
 }

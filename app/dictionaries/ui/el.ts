@@ -205,4 +205,8 @@ export const dict = {
   "ui.toolErrorCard.copyError": "Αντιγραφή σφάλματος",
   "ui.toolErrorCard.failed": "Απέτυχε",
   "ui.basicTool.called": "Εργαλείο {{tool}}",
+  "ui.fileViewer.line": "Γραμμή {{line}}: {{text}}",
+  "ui.fileViewer.addedLine": "Προστέθηκε η γραμμή {{line}}: {{text}}",
+  "ui.fileViewer.deletedLine": "Διαγράφηκε η γραμμή {{line}}: {{text}}",
+  "ui.fileViewer.chosenLines": "Γραμμές {{start}} έως {{end}}",
 }

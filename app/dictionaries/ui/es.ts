@@ -212,4 +212,8 @@ export const dict = {
   "ui.toolErrorCard.copyError": "Copiar error",
   "ui.toolErrorCard.failed": "Falló",
   "ui.basicTool.called": "Herramienta {{tool}}",
+  "ui.fileViewer.line": "Línea {{line}}: {{text}}",
+  "ui.fileViewer.addedLine": "Línea añadida {{line}}: {{text}}",
+  "ui.fileViewer.deletedLine": "Línea eliminada {{line}}: {{text}}",
+  "ui.fileViewer.chosenLines": "Líneas {{start}} a {{end}}",
 }

@@ -204,4 +204,8 @@ export const dict = {
   "ui.toolErrorCard.copyError": "Kopeeri viga",
   "ui.toolErrorCard.failed": "Ebaõnnestus",
   "ui.basicTool.called": "Tööriist {{tool}}",
+  "ui.fileViewer.line": "Rida {{line}}: {{text}}",
+  "ui.fileViewer.addedLine": "Lisatud rida {{line}}: {{text}}",
+  "ui.fileViewer.deletedLine": "Kustutatud rida {{line}}: {{text}}",
+  "ui.fileViewer.chosenLines": "Read {{start}} kuni {{end}}",
 }

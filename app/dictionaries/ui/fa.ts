@@ -205,4 +205,8 @@ export const dict = {
   "ui.toolErrorCard.copyError": "کپی خطا",
   "ui.toolErrorCard.failed": "انجام نشد",
   "ui.basicTool.called": "ابزار {{tool}}",
+  "ui.fileViewer.line": "خط {{line}}: {{text}}",
+  "ui.fileViewer.addedLine": "خط افزوده‌شدهٔ {{line}}: {{text}}",
+  "ui.fileViewer.deletedLine": "خط حذف‌شدهٔ {{line}}: {{text}}",
+  "ui.fileViewer.chosenLines": "خط‌های {{start}} تا {{end}}",
 }

@@ -205,4 +205,8 @@ export const dict = {
   "ui.toolErrorCard.copyError": "Kopioi virhe",
   "ui.toolErrorCard.failed": "Epäonnistui",
   "ui.basicTool.called": "Työkalu {{tool}}",
+  "ui.fileViewer.line": "Rivi {{line}}: {{text}}",
+  "ui.fileViewer.addedLine": "Lisätty rivi {{line}}: {{text}}",
+  "ui.fileViewer.deletedLine": "Poistettu rivi {{line}}: {{text}}",
+  "ui.fileViewer.chosenLines": "Rivit {{start}}–{{end}}",
 }

@@ -205,4 +205,8 @@ export const dict = {
   "ui.toolErrorCard.copyError": "Avrita feilin",
   "ui.toolErrorCard.failed": "Miseydnaðist",
   "ui.basicTool.called": "Amboð {{tool}}",
+  "ui.fileViewer.line": "Regla {{line}}: {{text}}",
+  "ui.fileViewer.addedLine": "Løgd afturat, regla {{line}}: {{text}}",
+  "ui.fileViewer.deletedLine": "Strikað, regla {{line}}: {{text}}",
+  "ui.fileViewer.chosenLines": "Reglur {{start}} til {{end}}",
 }

@@ -214,4 +214,8 @@ export const dict = {
   "ui.toolErrorCard.copyError": "Copier l'erreur",
   "ui.toolErrorCard.failed": "Échec",
   "ui.basicTool.called": "Outil {{tool}}",
+  "ui.fileViewer.line": "Ligne {{line}} : {{text}}",
+  "ui.fileViewer.addedLine": "Ligne ajoutée {{line}} : {{text}}",
+  "ui.fileViewer.deletedLine": "Ligne supprimée {{line}} : {{text}}",
+  "ui.fileViewer.chosenLines": "Lignes {{start}} à {{end}}",
 }

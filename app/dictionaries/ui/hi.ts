@@ -204,4 +204,8 @@ export const dict = {
   "ui.toolErrorCard.copyError": "त्रुटि कॉपी करें",
   "ui.toolErrorCard.failed": "विफल",
   "ui.basicTool.called": "टूल {{tool}}",
+  "ui.fileViewer.line": "पंक्ति {{line}}: {{text}}",
+  "ui.fileViewer.addedLine": "जोड़ी गई पंक्ति {{line}}: {{text}}",
+  "ui.fileViewer.deletedLine": "हटाई गई पंक्ति {{line}}: {{text}}",
+  "ui.fileViewer.chosenLines": "पंक्ति {{start}} से {{end}} तक",
 }

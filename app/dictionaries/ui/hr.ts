@@ -212,4 +212,8 @@ export const dict = {
   "ui.toolErrorCard.copyError": "Kopiraj pogrešku",
   "ui.toolErrorCard.failed": "Nije uspjelo",
   "ui.basicTool.called": "Alat {{tool}}",
+  "ui.fileViewer.line": "Redak {{line}}: {{text}}",
+  "ui.fileViewer.addedLine": "Dodani redak {{line}}: {{text}}",
+  "ui.fileViewer.deletedLine": "Izbrisani redak {{line}}: {{text}}",
+  "ui.fileViewer.chosenLines": "Retci od {{start}} do {{end}}",
 }

@@ -205,4 +205,8 @@ export const dict = {
   "ui.toolErrorCard.copyError": "Hiba másolása",
   "ui.toolErrorCard.failed": "Sikertelen",
   "ui.basicTool.called": "Eszköz: {{tool}}",
+  "ui.fileViewer.line": "{{line}}. sor: {{text}}",
+  "ui.fileViewer.addedLine": "{{line}}. sor, hozzáadva: {{text}}",
+  "ui.fileViewer.deletedLine": "{{line}}. sor, törölve: {{text}}",
+  "ui.fileViewer.chosenLines": "{{start}}–{{end}}. sor",
 }

@@ -204,4 +204,8 @@ export const dict = {
   "ui.toolErrorCard.copyError": "Պատճենել սխալը",
   "ui.toolErrorCard.failed": "Ձախողվեց",
   "ui.basicTool.called": "Գործիք {{tool}}",
+  "ui.fileViewer.line": "Տող {{line}}՝ {{text}}",
+  "ui.fileViewer.addedLine": "Ավելացված տող {{line}}՝ {{text}}",
+  "ui.fileViewer.deletedLine": "Ջնջված տող {{line}}՝ {{text}}",
+  "ui.fileViewer.chosenLines": "Տողեր {{start}}-ից {{end}}",
 }

@@ -198,4 +198,8 @@ export const dict = {
   "ui.toolErrorCard.copyError": "Salin kesalahan",
   "ui.toolErrorCard.failed": "Gagal",
   "ui.basicTool.called": "Alat {{tool}}",
+  "ui.fileViewer.line": "Baris {{line}}: {{text}}",
+  "ui.fileViewer.addedLine": "Baris ditambahkan {{line}}: {{text}}",
+  "ui.fileViewer.deletedLine": "Baris dihapus {{line}}: {{text}}",
+  "ui.fileViewer.chosenLines": "Baris {{start}} sampai {{end}}",
 }

@@ -204,4 +204,8 @@ export const dict = {
   "ui.toolErrorCard.copyError": "Afrita villu",
   "ui.toolErrorCard.failed": "Mistókst",
   "ui.basicTool.called": "Verkfæri {{tool}}",
+  "ui.fileViewer.line": "Lína {{line}}: {{text}}",
+  "ui.fileViewer.addedLine": "Viðbætt lína {{line}}: {{text}}",
+  "ui.fileViewer.deletedLine": "Eydd lína {{line}}: {{text}}",
+  "ui.fileViewer.chosenLines": "Línur {{start}} til {{end}}",
 }

@@ -213,4 +213,8 @@ export const dict = {
   "ui.toolErrorCard.copyError": "Copia errore",
   "ui.toolErrorCard.failed": "Fallito",
   "ui.basicTool.called": "Strumento {{tool}}",
+  "ui.fileViewer.line": "Riga {{line}}: {{text}}",
+  "ui.fileViewer.addedLine": "Riga aggiunta {{line}}: {{text}}",
+  "ui.fileViewer.deletedLine": "Riga eliminata {{line}}: {{text}}",
+  "ui.fileViewer.chosenLines": "Righe da {{start}} a {{end}}",
 }

@@ -198,4 +198,8 @@ export const dict = {
   "ui.toolErrorCard.copyError": "エラーをコピー",
   "ui.toolErrorCard.failed": "失敗",
   "ui.basicTool.called": "ツール {{tool}}",
+  "ui.fileViewer.line": "{{line}} 行目: {{text}}",
+  "ui.fileViewer.addedLine": "追加された {{line}} 行目: {{text}}",
+  "ui.fileViewer.deletedLine": "削除された {{line}} 行目: {{text}}",
+  "ui.fileViewer.chosenLines": "{{start}}～{{end}} 行目",
 }

@@ -204,4 +204,8 @@ export const dict = {
   "ui.toolErrorCard.copyError": "შეცდომის კოპირება",
   "ui.toolErrorCard.failed": "ვერ შესრულდა",
   "ui.basicTool.called": "ხელსაწყო {{tool}}",
+  "ui.fileViewer.line": "ხაზი {{line}}: {{text}}",
+  "ui.fileViewer.addedLine": "დამატებული ხაზი {{line}}: {{text}}",
+  "ui.fileViewer.deletedLine": "წაშლილი ხაზი {{line}}: {{text}}",
+  "ui.fileViewer.chosenLines": "ხაზები {{start}}-დან {{end}}-მდე",
 }

@@ -197,4 +197,8 @@ export const dict = {
   "ui.toolErrorCard.copyError": "ចម្លងកំហុស",
   "ui.toolErrorCard.failed": "បរាជ័យ",
   "ui.basicTool.called": "ឧបករណ៍ {{tool}}",
+  "ui.fileViewer.line": "បន្ទាត់ទី {{line}}៖ {{text}}",
+  "ui.fileViewer.addedLine": "បន្ទាត់ដែលបានបន្ថែម {{line}}៖ {{text}}",
+  "ui.fileViewer.deletedLine": "បន្ទាត់ដែលបានលុប {{line}}៖ {{text}}",
+  "ui.fileViewer.chosenLines": "បន្ទាត់ទី {{start}} ដល់ {{end}}",
 }

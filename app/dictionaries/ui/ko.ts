@@ -198,4 +198,8 @@ export const dict = {
   "ui.toolErrorCard.copyError": "오류 복사",
   "ui.toolErrorCard.failed": "실패",
   "ui.basicTool.called": "도구 {{tool}}",
+  "ui.fileViewer.line": "{{line}}행: {{text}}",
+  "ui.fileViewer.addedLine": "추가된 {{line}}행: {{text}}",
+  "ui.fileViewer.deletedLine": "삭제된 {{line}}행: {{text}}",
+  "ui.fileViewer.chosenLines": "{{start}}~{{end}}행",
 }

@@ -197,4 +197,8 @@ export const dict = {
   "ui.toolErrorCard.copyError": "ສຳເນົາຂໍ້ຜິດພາດ",
   "ui.toolErrorCard.failed": "ລົ້ມເຫລວ",
   "ui.basicTool.called": "ເຄື່ອງມື {{tool}}",
+  "ui.fileViewer.line": "ແຖວທີ {{line}}: {{text}}",
+  "ui.fileViewer.addedLine": "ແຖວທີ່ເພີ່ມ {{line}}: {{text}}",
+  "ui.fileViewer.deletedLine": "ແຖວທີ່ລຶບ {{line}}: {{text}}",
+  "ui.fileViewer.chosenLines": "ແຖວທີ {{start}} ຫາ {{end}}",
 }

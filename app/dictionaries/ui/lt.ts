@@ -219,4 +219,8 @@ export const dict = {
   "ui.toolErrorCard.copyError": "Kopijuoti klaidą",
   "ui.toolErrorCard.failed": "Nepavyko",
   "ui.basicTool.called": "Įrankis {{tool}}",
+  "ui.fileViewer.line": "Eilutė {{line}}: {{text}}",
+  "ui.fileViewer.addedLine": "Pridėta eilutė {{line}}: {{text}}",
+  "ui.fileViewer.deletedLine": "Ištrinta eilutė {{line}}: {{text}}",
+  "ui.fileViewer.chosenLines": "Eilutės nuo {{start}} iki {{end}}",
 }

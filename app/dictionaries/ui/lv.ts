@@ -211,4 +211,8 @@ export const dict = {
   "ui.toolErrorCard.copyError": "Kopēt kļūdu",
   "ui.toolErrorCard.failed": "Neizdevās",
   "ui.basicTool.called": "Rīks {{tool}}",
+  "ui.fileViewer.line": "Rinda {{line}}: {{text}}",
+  "ui.fileViewer.addedLine": "Pievienotā rinda {{line}}: {{text}}",
+  "ui.fileViewer.deletedLine": "Dzēstā rinda {{line}}: {{text}}",
+  "ui.fileViewer.chosenLines": "Rindas no {{start}} līdz {{end}}",
 }

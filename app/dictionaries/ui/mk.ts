@@ -204,4 +204,8 @@ export const dict = {
   "ui.toolErrorCard.copyError": "Копирај ја грешката",
   "ui.toolErrorCard.failed": "Не успеа",
   "ui.basicTool.called": "Алатка {{tool}}",
+  "ui.fileViewer.line": "Ред {{line}}: {{text}}",
+  "ui.fileViewer.addedLine": "Додаден ред {{line}}: {{text}}",
+  "ui.fileViewer.deletedLine": "Избришан ред {{line}}: {{text}}",
+  "ui.fileViewer.chosenLines": "Редови од {{start}} до {{end}}",
 }

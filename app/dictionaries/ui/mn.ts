@@ -205,4 +205,8 @@ export const dict = {
   "ui.toolErrorCard.copyError": "Алдааг хуулах",
   "ui.toolErrorCard.failed": "Амжилтгүй",
   "ui.basicTool.called": "Хэрэгсэл {{tool}}",
+  "ui.fileViewer.line": "{{line}}-р мөр: {{text}}",
+  "ui.fileViewer.addedLine": "Нэмсэн {{line}}-р мөр: {{text}}",
+  "ui.fileViewer.deletedLine": "Устгасан {{line}}-р мөр: {{text}}",
+  "ui.fileViewer.chosenLines": "{{start}}–{{end}}-р мөр",
 }

@@ -197,4 +197,8 @@ export const dict = {
   "ui.toolErrorCard.copyError": "Salin ralat",
   "ui.toolErrorCard.failed": "Gagal",
   "ui.basicTool.called": "Alat {{tool}}",
+  "ui.fileViewer.line": "Baris {{line}}: {{text}}",
+  "ui.fileViewer.addedLine": "Baris ditambah {{line}}: {{text}}",
+  "ui.fileViewer.deletedLine": "Baris dipadam {{line}}: {{text}}",
+  "ui.fileViewer.chosenLines": "Baris {{start}} hingga {{end}}",
 }

@@ -197,4 +197,8 @@ export const dict = {
   "ui.toolErrorCard.copyError": "အမှားကို ကူးယူရန်",
   "ui.toolErrorCard.failed": "မအောင်မြင်ပါ။",
   "ui.basicTool.called": "ကိရိယာ {{tool}}",
+  "ui.fileViewer.line": "စာကြောင်း {{line}}: {{text}}",
+  "ui.fileViewer.addedLine": "ထည့်ထားသော စာကြောင်း {{line}}: {{text}}",
+  "ui.fileViewer.deletedLine": "ဖျက်ထားသော စာကြောင်း {{line}}: {{text}}",
+  "ui.fileViewer.chosenLines": "စာကြောင်း {{start}} မှ {{end}} အထိ",
 }

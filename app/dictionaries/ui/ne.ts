@@ -204,4 +204,8 @@ export const dict = {
   "ui.toolErrorCard.copyError": "त्रुटि प्रतिलिपि गर्नुहोस्",
   "ui.toolErrorCard.failed": "असफल",
   "ui.basicTool.called": "उपकरण {{tool}}",
+  "ui.fileViewer.line": "लाइन {{line}}: {{text}}",
+  "ui.fileViewer.addedLine": "थपिएको लाइन {{line}}: {{text}}",
+  "ui.fileViewer.deletedLine": "मेटिएको लाइन {{line}}: {{text}}",
+  "ui.fileViewer.chosenLines": "लाइन {{start}} देखि {{end}} सम्म",
 }

@@ -205,4 +205,8 @@ export const dict = {
   "ui.toolErrorCard.copyError": "Fout kopiëren",
   "ui.toolErrorCard.failed": "Mislukt",
   "ui.basicTool.called": "Tool {{tool}}",
+  "ui.fileViewer.line": "Regel {{line}}: {{text}}",
+  "ui.fileViewer.addedLine": "Toegevoegde regel {{line}}: {{text}}",
+  "ui.fileViewer.deletedLine": "Verwijderde regel {{line}}: {{text}}",
+  "ui.fileViewer.chosenLines": "Regel {{start}} tot en met {{end}}",
 }

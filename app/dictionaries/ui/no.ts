@@ -205,4 +205,8 @@ export const dict = {
   "ui.toolErrorCard.copyError": "Kopier feilen",
   "ui.toolErrorCard.failed": "Mislyktes",
   "ui.basicTool.called": "Verktøy {{tool}}",
+  "ui.fileViewer.line": "Linje {{line}}: {{text}}",
+  "ui.fileViewer.addedLine": "Linje lagt til, {{line}}: {{text}}",
+  "ui.fileViewer.deletedLine": "Linje slettet, {{line}}: {{text}}",
+  "ui.fileViewer.chosenLines": "Linje {{start}} til {{end}}",
 }

@@ -204,4 +204,8 @@ export const dict = {
   "ui.toolErrorCard.copyError": "غلطی کاپی کرو",
   "ui.toolErrorCard.failed": "ناکام",
   "ui.basicTool.called": "ٹول {{tool}}",
+  "ui.fileViewer.line": "سطر {{line}}: {{text}}",
+  "ui.fileViewer.addedLine": "جوڑی گئی سطر {{line}}: {{text}}",
+  "ui.fileViewer.deletedLine": "مٹائی گئی سطر {{line}}: {{text}}",
+  "ui.fileViewer.chosenLines": "سطر {{start}} توں {{end}} تیکر",
 }

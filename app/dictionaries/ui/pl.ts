@@ -218,4 +218,8 @@ export const dict = {
   "ui.toolErrorCard.copyError": "Kopiuj błąd",
   "ui.toolErrorCard.failed": "Niepowodzenie",
   "ui.basicTool.called": "Narzędzie {{tool}}",
+  "ui.fileViewer.line": "Wiersz {{line}}: {{text}}",
+  "ui.fileViewer.addedLine": "Dodany wiersz {{line}}: {{text}}",
+  "ui.fileViewer.deletedLine": "Usunięty wiersz {{line}}: {{text}}",
+  "ui.fileViewer.chosenLines": "Wiersze od {{start}} do {{end}}",
 }

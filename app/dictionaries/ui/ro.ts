@@ -212,4 +212,8 @@ export const dict = {
   "ui.toolErrorCard.copyError": "Copiază eroarea",
   "ui.toolErrorCard.failed": "A eșuat",
   "ui.basicTool.called": "Instrumentul {{tool}}",
+  "ui.fileViewer.line": "Linia {{line}}: {{text}}",
+  "ui.fileViewer.addedLine": "Linie adăugată {{line}}: {{text}}",
+  "ui.fileViewer.deletedLine": "Linie ștearsă {{line}}: {{text}}",
+  "ui.fileViewer.chosenLines": "Liniile {{start}}–{{end}}",
 }

@@ -204,4 +204,8 @@ export const dict = {
   "ui.toolErrorCard.copyError": "දෝෂය පිටපත් කරන්න",
   "ui.toolErrorCard.failed": "අසාර්ථකයි",
   "ui.basicTool.called": "මෙවලම {{tool}}",
+  "ui.fileViewer.line": "පේළිය {{line}}: {{text}}",
+  "ui.fileViewer.addedLine": "එක් කළ පේළිය {{line}}: {{text}}",
+  "ui.fileViewer.deletedLine": "මැකූ පේළිය {{line}}: {{text}}",
+  "ui.fileViewer.chosenLines": "පේළි {{start}} සිට {{end}} දක්වා",
 }

@@ -218,4 +218,8 @@ export const dict = {
   "ui.toolErrorCard.copyError": "Kopírovať chybu",
   "ui.toolErrorCard.failed": "Zlyhalo",
   "ui.basicTool.called": "Nástroj {{tool}}",
+  "ui.fileViewer.line": "Riadok {{line}}: {{text}}",
+  "ui.fileViewer.addedLine": "Pridaný riadok {{line}}: {{text}}",
+  "ui.fileViewer.deletedLine": "Odstránený riadok {{line}}: {{text}}",
+  "ui.fileViewer.chosenLines": "Riadky {{start}} až {{end}}",
 }

@@ -219,4 +219,8 @@ export const dict = {
   "ui.toolErrorCard.copyError": "Kopiraj napako",
   "ui.toolErrorCard.failed": "Ni uspelo",
   "ui.basicTool.called": "Orodje {{tool}}",
+  "ui.fileViewer.line": "Vrstica {{line}}: {{text}}",
+  "ui.fileViewer.addedLine": "Dodana vrstica {{line}}: {{text}}",
+  "ui.fileViewer.deletedLine": "Izbrisana vrstica {{line}}: {{text}}",
+  "ui.fileViewer.chosenLines": "Vrstice od {{start}} do {{end}}",
 }

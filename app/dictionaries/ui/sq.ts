@@ -206,4 +206,8 @@ export const dict = {
   "ui.toolErrorCard.copyError": "Kopjo gabimin",
   "ui.toolErrorCard.failed": "Dështoi",
   "ui.basicTool.called": "Vegla {{tool}}",
+  "ui.fileViewer.line": "Rreshti {{line}}: {{text}}",
+  "ui.fileViewer.addedLine": "Rresht i shtuar {{line}}: {{text}}",
+  "ui.fileViewer.deletedLine": "Rresht i fshirë {{line}}: {{text}}",
+  "ui.fileViewer.chosenLines": "Rreshtat {{start}} deri në {{end}}",
 }

@@ -211,4 +211,8 @@ export const dict = {
   "ui.toolErrorCard.copyError": "Копирај грешку",
   "ui.toolErrorCard.failed": "Није успело",
   "ui.basicTool.called": "Алатка {{tool}}",
+  "ui.fileViewer.line": "Ред {{line}}: {{text}}",
+  "ui.fileViewer.addedLine": "Додат ред {{line}}: {{text}}",
+  "ui.fileViewer.deletedLine": "Обрисан ред {{line}}: {{text}}",
+  "ui.fileViewer.chosenLines": "Редови од {{start}} до {{end}}",
 }

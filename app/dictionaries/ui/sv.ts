@@ -205,4 +205,8 @@ export const dict = {
   "ui.toolErrorCard.copyError": "Kopiera felet",
   "ui.toolErrorCard.failed": "Misslyckades",
   "ui.basicTool.called": "Verktyg {{tool}}",
+  "ui.fileViewer.line": "Rad {{line}}: {{text}}",
+  "ui.fileViewer.addedLine": "Tillagd rad {{line}}: {{text}}",
+  "ui.fileViewer.deletedLine": "Borttagen rad {{line}}: {{text}}",
+  "ui.fileViewer.chosenLines": "Rad {{start}} till {{end}}",
 }

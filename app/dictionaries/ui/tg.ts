@@ -205,4 +205,8 @@ export const dict = {
   "ui.toolErrorCard.copyError": "Нусхабардории хатогӣ",
   "ui.toolErrorCard.failed": "Иҷро нашуд",
   "ui.basicTool.called": "Абзори {{tool}}",
+  "ui.fileViewer.line": "Сатри {{line}}: {{text}}",
+  "ui.fileViewer.addedLine": "Сатри иловашудаи {{line}}: {{text}}",
+  "ui.fileViewer.deletedLine": "Сатри несткардашудаи {{line}}: {{text}}",
+  "ui.fileViewer.chosenLines": "Сатрҳои {{start}} то {{end}}",
 }

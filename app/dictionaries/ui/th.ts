@@ -197,4 +197,8 @@ export const dict = {
   "ui.toolErrorCard.copyError": "คัดลอกข้อผิดพลาด",
   "ui.toolErrorCard.failed": "ล้มเหลว",
   "ui.basicTool.called": "เครื่องมือ {{tool}}",
+  "ui.fileViewer.line": "บรรทัดที่ {{line}}: {{text}}",
+  "ui.fileViewer.addedLine": "บรรทัดที่เพิ่ม {{line}}: {{text}}",
+  "ui.fileViewer.deletedLine": "บรรทัดที่ลบ {{line}}: {{text}}",
+  "ui.fileViewer.chosenLines": "บรรทัดที่ {{start}} ถึง {{end}}",
 }

@@ -204,4 +204,8 @@ export const dict = {
   "ui.toolErrorCard.copyError": "Ýalňyşlygy göçüriň",
   "ui.toolErrorCard.failed": "Şowsuz",
   "ui.basicTool.called": "Gural {{tool}}",
+  "ui.fileViewer.line": "Setir {{line}}: {{text}}",
+  "ui.fileViewer.addedLine": "Goşulan setir {{line}}: {{text}}",
+  "ui.fileViewer.deletedLine": "Pozulan setir {{line}}: {{text}}",
+  "ui.fileViewer.chosenLines": "{{start}}–{{end}} setirler",
 }

@@ -205,4 +205,8 @@ export const dict = {
   "ui.toolErrorCard.copyError": "Hatayı kopyala",
   "ui.toolErrorCard.failed": "Başarısız",
   "ui.basicTool.called": "Araç {{tool}}",
+  "ui.fileViewer.line": "Satır {{line}}: {{text}}",
+  "ui.fileViewer.addedLine": "Eklenen satır {{line}}: {{text}}",
+  "ui.fileViewer.deletedLine": "Silinen satır {{line}}: {{text}}",
+  "ui.fileViewer.chosenLines": "{{start}}–{{end}} arası satırlar",
 }

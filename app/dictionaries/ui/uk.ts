@@ -218,4 +218,8 @@ export const dict = {
   "ui.toolErrorCard.copyError": "Копіювати помилку",
   "ui.toolErrorCard.failed": "Не вдалося",
   "ui.basicTool.called": "Інструмент {{tool}}",
+  "ui.fileViewer.line": "Рядок {{line}}: {{text}}",
+  "ui.fileViewer.addedLine": "Доданий рядок {{line}}: {{text}}",
+  "ui.fileViewer.deletedLine": "Видалений рядок {{line}}: {{text}}",
+  "ui.fileViewer.chosenLines": "Рядки з {{start}} по {{end}}",
 }

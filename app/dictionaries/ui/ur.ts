@@ -205,4 +205,8 @@ export const dict = {
   "ui.toolErrorCard.copyError": "خرابی کاپی کریں",
   "ui.toolErrorCard.failed": "ناکام",
   "ui.basicTool.called": "ٹول {{tool}}",
+  "ui.fileViewer.line": "سطر {{line}}: {{text}}",
+  "ui.fileViewer.addedLine": "شامل کی گئی سطر {{line}}: {{text}}",
+  "ui.fileViewer.deletedLine": "حذف کی گئی سطر {{line}}: {{text}}",
+  "ui.fileViewer.chosenLines": "سطر {{start}} سے {{end}} تک",
 }

@@ -205,4 +205,8 @@ export const dict = {
   "ui.toolErrorCard.copyError": "Xatoni nusxalash",
   "ui.toolErrorCard.failed": "Bajarilmadi",
   "ui.basicTool.called": "{{tool}} vositasi",
+  "ui.fileViewer.line": "{{line}}-qator: {{text}}",
+  "ui.fileViewer.addedLine": "Qo'shilgan {{line}}-qator: {{text}}",
+  "ui.fileViewer.deletedLine": "O'chirilgan {{line}}-qator: {{text}}",
+  "ui.fileViewer.chosenLines": "{{start}}–{{end}}-qatorlar",
 }

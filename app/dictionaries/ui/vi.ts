@@ -197,4 +197,8 @@ export const dict = {
   "ui.toolErrorCard.copyError": "Sao chép lỗi",
   "ui.toolErrorCard.failed": "Thất bại",
   "ui.basicTool.called": "Công cụ {{tool}}",
+  "ui.fileViewer.line": "Dòng {{line}}: {{text}}",
+  "ui.fileViewer.addedLine": "Dòng được thêm {{line}}: {{text}}",
+  "ui.fileViewer.deletedLine": "Dòng bị xóa {{line}}: {{text}}",
+  "ui.fileViewer.chosenLines": "Dòng {{start}} đến {{end}}",
 }

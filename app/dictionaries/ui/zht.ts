@@ -197,4 +197,8 @@ export const dict = {
   "ui.toolErrorCard.copyError": "複製錯誤",
   "ui.toolErrorCard.failed": "失敗",
   "ui.basicTool.called": "工具 {{tool}}",
+  "ui.fileViewer.line": "第 {{line}} 行：{{text}}",
+  "ui.fileViewer.addedLine": "新增的第 {{line}} 行：{{text}}",
+  "ui.fileViewer.deletedLine": "刪除的第 {{line}} 行：{{text}}",
+  "ui.fileViewer.chosenLines": "第 {{start}} 至 {{end}} 行",
 }
