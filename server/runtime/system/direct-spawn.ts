@@ -77,7 +77,12 @@ export class DirectChild extends EventEmitter {
   }
 
   kill(signal: NodeJS.Signals = "SIGTERM"): boolean {
-    return living.has(this) && process.kill(this.pid, signal)
+    try {
+      return living.has(this) && process.kill(this.pid, signal)
+    } catch (error) {
+      this.emit("error", error) // it belongs to somebody else, as after "sudo"
+      return false
+    }
   }
 
   unref(): void {

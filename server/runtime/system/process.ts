@@ -98,10 +98,17 @@ const layer = Layer.effect(
         return exitCode
       }).pipe(Effect.scoped)
       const capture = Effect.acquireUseRelease(
-        Effect.sync(() => (options.combineOutput ? undefined : startDirectly(command, input))),
-        (child): Effect.Effect<number, unknown> =>
-          child ? Effect.tryPromise({ try: () => exitCodeOf(child, output, errors), catch: failure }) : throughNode,
-        (child) => (child ? Effect.promise(() => endDirectly(child)) : Effect.void),
+        Effect.sync(() => {
+          const child = options.combineOutput ? undefined : startDirectly(command, input)
+          if (!child) return undefined
+          // at once: others may run before the next effect, and the program may end meanwhile
+          const exitCode = exitCodeOf(child, output, errors)
+          exitCode.catch(() => {})
+          return { child, exitCode }
+        }),
+        (started): Effect.Effect<number, unknown> =>
+          started ? Effect.tryPromise({ try: () => started.exitCode, catch: failure }) : throughNode,
+        (started) => (started ? Effect.promise(() => endDirectly(started.child)) : Effect.void),
       ).pipe(
         Effect.map((exitCode): RunResult => {
           const empty = new Uint8Array()
