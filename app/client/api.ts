@@ -1,11 +1,18 @@
 // The API that the page calls, whatever generation a server is of, and its client for servers of the second.
-import { createClient, failureMessage, readEvents, type Client, type ClientOptions } from "../../contract/client.ts"
+import {
+  createClient,
+  failureMessage,
+  readEvents,
+  type Answer,
+  type Client,
+  type ClientOptions,
+  type Fields as RequestFields,
+} from "../../contract/client.ts"
 import type { Agent } from "../../contract/agent.ts"
 import type { Config } from "../../contract/config.ts"
-import type { FileDiff } from "../../contract/file-diff.ts"
 import type { ModelRef, PromptPart } from "../../contract/message.ts"
 import type { Paths, VcsInfo } from "../../contract/operations/instance.ts"
-import type { PermissionReply, PermissionRequest } from "../../contract/permission.ts"
+import type { PermissionRequest } from "../../contract/permission.ts"
 import type { Project } from "../../contract/project.ts"
 import type { ListResult } from "../../contract/provider.ts"
 import type { ShellEntry } from "../../contract/pty.ts"
@@ -16,23 +23,15 @@ import type { Session, SessionStatus } from "../../contract/session.ts"
 import { settings } from "./settings.ts"
 import { credentialHeaders, type Endpoint } from "./connection.ts"
 import type {
-  AdmittedInput,
   AgentV2,
   EventV2,
-  FileEntry,
-  IntegrationMethod,
   Located,
   Location,
-  Mention,
   ModelReference,
   ModelV2,
-  Page,
   PermissionRequestV2,
   ProviderV2,
-  SessionMessageV2,
   SessionV2,
-  SignInAttempt,
-  Terminal,
 } from "./records.ts"
 
 interface ApiOptions {
@@ -59,120 +58,154 @@ export class ClientError extends Error {
 type Gives = "answer" | "data" | "nothing" | "bytes" | "events"
 /** The contract's name for it. Those that our own server doesn't have stand here in full. */
 type RouteName = Extract<keyof typeof routes, `v2.${string}`> | `${Route["method"]} /${string}`
-interface Operation<Input = any, Output = any> {
-  readonly route: RouteName
+interface Operation<Name extends RouteName = RouteName, Given extends Gives = Gives> {
+  readonly route: Name
   readonly body: ReadonlyArray<string>
-  readonly gives: Gives
-  /** Never there: what the operation takes and gives. */
-  readonly types?: [Input, Output]
+  readonly gives: Given
 }
 type Fields = Record<string, unknown>
 
 const operation =
-  (gives: Gives) =>
-  <Input = Fields, Output = unknown>(route: RouteName, ...body: string[]): Operation<Input, Output> => ({
+  <Given extends Gives>(gives: Given) =>
+  <Name extends RouteName>(route: Name, ...body: (keyof Input<Name> & string)[]): Operation<Name, Given> => ({
     route,
     body,
     gives,
   })
 const answer = operation("answer")
 const data = operation("data")
-const nothing = <Input = Fields>(route: RouteName, ...body: string[]) =>
-  operation("nothing")<Input, void>(route, ...body)
-const bytes = <Input>(route: RouteName) => operation("bytes")<Input, Uint8Array<ArrayBuffer>>(route)
-const events = <Input, Event>(route: RouteName) => operation("events")<Input, AsyncGenerator<Event, void>>(route)
+const nothing = operation("nothing")
+const bytes = operation("bytes")
+const events = operation("events")
 
 interface At {
   location?: Location
 }
-interface Of {
-  sessionID: string
-}
-interface Submitted<Model = ModelReference> extends Of {
-  /** The message's. */
-  id?: string
-  agent?: string
-  model?: Model
-}
 /** Files by their address, which may be a data URL. */
-export interface PromptInput {
-  text: string
-  files?: { uri: string; name?: string; mention?: Mention }[]
-  agents?: { name: string; mention?: Mention }[]
+export type PromptInput = Pick<Input<"v2.session.prompt">, "text" | "files" | "agents">
+
+/** What the page says besides the contract's fields, or otherwise: mostly for servers of the first generation. */
+interface Takes {
+  /** Null: only sessions without a parent. */
+  "v2.session.list": { parentID?: string | null }
+  "v2.session.remove": Location
+  "v2.session.rename": Location
+  "v2.session.prompt": Location & {
+    agent?: string
+    model?: ModelRef | ModelReference
+    variant?: string
+    system?: string
+    /** In place of text, files and agents. */
+    parts?: PromptPart[]
+  }
+  "v2.session.shell": { agent?: string; model?: ModelRef | ModelReference }
+  "v2.session.compact": { model?: ModelRef | ModelReference }
+  "v2.session.permission.reply": At
 }
+
+/** A prompt or command that the server has taken. */
+export type Admitted = Plain<Answer<"v2.session.prompt">["data"]>
+/** Answers that are not the contract's, or not only. */
+interface Gets {
+  /** Only a server of the second generation tells its process. */
+  "v2.health.get": { healthy: boolean; version: string; pid?: number }
+  // the first generation's records come as they are
+  "v2.agent.list": Located<ReadonlyArray<Agent | AgentV2>>
+  "v2.provider.list": Located<ListResult | ReadonlyArray<ProviderV2>>
+  "v2.question.request.list": Located<ReadonlyArray<QuestionRequest>>
+  "v2.permission.request.list": Located<ReadonlyArray<PermissionRequest | PermissionRequestV2>>
+  // other servers tell settings and headers, which ours keeps to itself
+  "v2.model.list": Located<ReadonlyArray<ModelV2>>
+  /** The first generation tells nothing else of it. */
+  "v2.session.revert.stage": { data: { messageID: string } }
+  "v2.session.compact": { data: Omit<Admitted, "data" | "delivery"> }
+  /** Also those that only other servers have. */
+  "v2.event.subscribe": EventV2
+}
+
+/** With any text for an identifier: other servers have their own, and the page takes them from addresses. */
+type Plain<T> = T extends string
+  ? {} extends Record<T, true>
+    ? string
+    : T
+  : T extends object
+    ? { [Name in keyof T]: Plain<T[Name]> }
+    : T
+type Listed = Extract<RouteName, keyof typeof routes>
+/** A body that the contract names is no field of its own here. */
+type Flat<Name extends Listed, All> = (typeof routes)[Name] extends { body: infer Body extends keyof All }
+  ? Omit<All, Body> & All[Body]
+  : All
+/** As `addressOf` has it. */
+type Place<Name> = Name extends keyof typeof secondRoutes
+  ? (typeof secondRoutes)[Name]["path"] extends `${string}/:sessionID${string}`
+    ? {}
+    : At
+  : {}
+type Input<Name extends RouteName> = Name extends Listed
+  ? Place<Name> &
+      (Name extends keyof Takes
+        ? Omit<Plain<Flat<Name, RequestFields<Name>>>, keyof Takes[Name]> & Takes[Name]
+        : Plain<Flat<Name, RequestFields<Name>>>)
+  : Name extends `POST ${string}` | `${string}${":" | "?"}${string}`
+    ? Fields
+    : {}
+type Told<Name extends RouteName> = Name extends keyof Gets
+  ? Gets[Name]
+  : Name extends Listed
+    ? Plain<Answer<Name>>
+    : { data: unknown }
+type Output<Name extends RouteName, Given extends Gives> = {
+  answer: Promise<Told<Name>>
+  data: Promise<Told<Name> extends { readonly data: infer Data } ? Data : never>
+  nothing: Promise<void>
+  bytes: Promise<Uint8Array<ArrayBuffer>>
+  events: AsyncGenerator<Told<Name>, void>
+}[Given]
 
 /** The route, and the members of its body. Of an input only the fields that they name are sent. */
 const operations = {
   health: {
-    get: answer<void, { healthy: boolean; version: string; pid?: number }>("v2.health.get"),
+    get: answer("v2.health.get"),
     stop: answer("POST /api/service/stop", "instanceID"),
   },
-  server: { get: answer<void>("GET /api/server") },
+  server: { get: answer("GET /api/server") },
   location: { get: answer("v2.location.get") },
-  agent: { list: answer<At, Located<ReadonlyArray<Agent | AgentV2>>>("v2.agent.list") },
+  agent: { list: answer("v2.agent.list") },
   plugin: { list: answer("v2.plugin.list") },
   session: {
-    list: answer<
-      {
-        workspace?: string
-        limit?: number
-        order?: "asc" | "desc"
-        search?: string
-        /** Null: only sessions without a parent. */
-        parentID?: string | null
-        directory?: string
-        project?: string
-        subpath?: string
-        cursor?: string
-      },
-      Page<SessionV2>
-    >("v2.session.list"),
-    create: data<At & { id?: string; agent?: string; model?: ModelReference }, SessionV2>(
-      "v2.session.create",
+    list: answer("v2.session.list"),
+    create: data("v2.session.create", "id", "agent", "model", "location"),
+    active: data("v2.session.active"),
+    get: data("v2.session.get"),
+    remove: nothing("v2.session.remove"),
+    fork: data("v2.session.fork", "messageID"),
+    switchAgent: nothing("v2.session.switchAgent", "agent"),
+    switchModel: nothing("v2.session.switchModel", "model"),
+    rename: nothing("v2.session.rename", "title"),
+    move: nothing("v2.session.move", "directory", "workspaceID"),
+    prompt: data("v2.session.prompt", "id", "text", "files", "agents", "metadata", "delivery", "resume"),
+    command: data(
+      "v2.session.command",
       "id",
+      "command",
+      "arguments",
       "agent",
       "model",
-      "location",
+      "files",
+      "agents",
+      "delivery",
+      "resume",
     ),
-    active: data<void, Record<string, { type: string }>>("v2.session.active"),
-    get: data<Of, SessionV2>("v2.session.get"),
-    remove: nothing<Of & Location>("v2.session.remove"),
-    fork: data<Of & { messageID?: string }, SessionV2>("v2.session.fork", "messageID"),
-    switchAgent: nothing<Of & { agent: string }>("v2.session.switchAgent", "agent"),
-    switchModel: nothing<Of & { model: ModelReference }>("v2.session.switchModel", "model"),
-    rename: nothing<Of & Location & { title: string }>("v2.session.rename", "title"),
-    move: nothing("v2.session.move", "directory", "workspaceID"),
-    prompt: data<
-      Submitted<ModelRef | ModelReference> &
-        PromptInput &
-        Location & {
-          metadata?: Fields
-          delivery?: string
-          resume?: boolean
-          /** These three are for servers of the first generation. The parts stand in place of text, files and agents. */
-          variant?: string
-          system?: string
-          parts?: PromptPart[]
-        },
-      AdmittedInput
-    >("v2.session.prompt", "id", "text", "files", "agents", "metadata", "delivery", "resume"),
-    command: data<
-      Submitted & { command: string; arguments?: string; delivery?: string } & Pick<PromptInput, "files" | "agents">,
-      AdmittedInput
-    >("v2.session.command", "id", "command", "arguments", "agent", "model", "files", "agents", "delivery", "resume"),
     skill: nothing("v2.session.skill", "id", "skill", "resume"),
     synthetic: data("v2.session.synthetic", "id", "text", "description", "metadata", "delivery", "resume"),
-    shell: nothing<Submitted<ModelRef | ModelReference> & { command: string }>("v2.session.shell", "id", "command"),
-    compact: data<Submitted<ModelRef | ModelReference>, AdmittedInput>("v2.session.compact", "id"),
+    shell: nothing("v2.session.shell", "id", "command"),
+    compact: data("v2.session.compact", "id"),
     wait: nothing("v2.session.wait"),
     revert: {
-      stage: data<Of & { messageID: string; files?: boolean }, { messageID: string }>(
-        "v2.session.revert.stage",
-        "messageID",
-        "files",
-      ),
-      clear: nothing<Of>("v2.session.revert.clear"),
-      commit: nothing<Of>("v2.session.revert.commit"),
+      stage: data("v2.session.revert.stage", "messageID", "files"),
+      clear: nothing("v2.session.revert.clear"),
+      commit: nothing("v2.session.revert.commit"),
     },
     context: data("v2.session.context"),
     pending: { list: data("v2.session.pending") },
@@ -184,53 +217,35 @@ const operations = {
       },
     },
     generate: data("v2.session.generate", "prompt"),
-    log: events<Of & { after?: number; follow?: boolean }, unknown>("v2.session.log"),
-    interrupt: nothing<Of>("v2.session.interrupt"),
+    log: events("v2.session.log"),
+    interrupt: nothing("v2.session.interrupt"),
     background: nothing("v2.session.background"),
-    message: data<Of & { messageID: string }, SessionMessageV2>("v2.session.message"),
+    message: data("v2.session.message"),
   },
   message: {
-    list: answer<Of & { limit?: number; order?: "asc" | "desc"; cursor?: string }, Page<SessionMessageV2>>(
-      "v2.session.messages",
-    ),
+    list: answer("v2.session.messages"),
   },
   model: {
-    list: answer<At, Located<ModelV2[]>>("v2.model.list"),
-    default: answer<At, Located<ModelReference | null>>("v2.model.default"),
+    list: answer("v2.model.list"),
+    default: answer("v2.model.default"),
   },
   generate: { text: data("POST /api/generate?location", "prompt", "model") },
   provider: {
-    list: answer<At, Located<ListResult | ReadonlyArray<ProviderV2>>>("v2.provider.list"),
+    list: answer("v2.provider.list"),
     get: answer("v2.provider.get"),
   },
   integration: {
     list: answer("v2.integration.list"),
-    get: answer<
-      At & { integrationID: string },
-      Located<{ id: string; name: string; methods: IntegrationMethod[]; connections: unknown[] }>
-    >("v2.integration.get"),
+    get: answer("v2.integration.get"),
     wellknown: { add: nothing("POST /api/experimental/integration/wellknown?location", "url") },
     connect: {
-      key: nothing<At & { integrationID: string; key: string; label?: string }>(
-        "v2.integration.connect.key",
-        "key",
-        "label",
-      ),
+      key: nothing("v2.integration.connect.key", "key", "label"),
     },
     oauth: {
-      connect: answer<
-        At & { integrationID: string; methodID: string; inputs?: Record<string, string>; label?: string },
-        Located<SignInAttempt>
-      >("v2.integration.connect.oauth", "methodID", "inputs", "label"),
-      status: answer<
-        At & { integrationID: string; attemptID: string },
-        Located<{ status: string; message?: string; time?: SignInAttempt["time"] }>
-      >("v2.integration.oauth.status"),
-      complete: nothing<At & { integrationID: string; attemptID: string; code?: string }>(
-        "v2.integration.oauth.complete",
-        "code",
-      ),
-      cancel: nothing<At & { integrationID: string; attemptID: string }>("v2.integration.oauth.cancel"),
+      connect: answer("v2.integration.connect.oauth", "methodID", "inputs", "label"),
+      status: answer("v2.integration.oauth.status"),
+      complete: nothing("v2.integration.oauth.complete", "code"),
+      cancel: nothing("v2.integration.oauth.cancel"),
     },
     command: {
       connect: answer("POST /api/integration/:integrationID/connect/command?location", "methodID", "label"),
@@ -239,13 +254,13 @@ const operations = {
     },
   },
   mcp: {
-    list: answer<At, Located<{ name: string; status: { status: string } }[]>>("v2.mcp.list"),
+    list: answer("v2.mcp.list"),
     add: nothing("v2.mcp.add", "config"),
     remove: nothing("v2.mcp.remove"),
-    connect: nothing<At & { server: string }>("v2.mcp.connect"),
-    disconnect: nothing<At & { server: string }>("v2.mcp.disconnect"),
+    connect: nothing("v2.mcp.connect"),
+    disconnect: nothing("v2.mcp.disconnect"),
     resource: {
-      catalog: answer<At, Located<{ resources: { server: string; uri: string }[] }>>("v2.mcp.resource.catalog"),
+      catalog: answer("v2.mcp.resource.catalog"),
     },
   },
   credential: {
@@ -253,9 +268,9 @@ const operations = {
     remove: nothing("v2.credential.remove"),
   },
   project: {
-    list: answer<void, Project[]>("v2.project.list"),
-    current: answer<At, { id: string; directory: string }>("v2.project.current"),
-    directories: answer<At & { projectID: string }, { directory: string }[]>("v2.project.directories"),
+    list: answer("v2.project.list"),
+    current: answer("v2.project.current"),
+    directories: answer("v2.project.directories"),
   },
   form: {
     request: { list: answer("GET /api/form/request?location") },
@@ -268,7 +283,7 @@ const operations = {
   },
   permission: {
     request: {
-      list: answer<At, Located<ReadonlyArray<PermissionRequest | PermissionRequestV2>>>("v2.permission.request.list"),
+      list: answer("v2.permission.request.list"),
     },
     saved: {
       list: data("v2.permission.saved.list"),
@@ -277,36 +292,22 @@ const operations = {
     create: data("v2.session.permission.create", "id", "action", "resources", "save", "metadata", "source", "agent"),
     list: data("v2.session.permission.list"),
     get: data("v2.session.permission.get"),
-    reply: nothing<At & Of & { requestID: string; reply: PermissionReply; message?: string }>(
-      "v2.session.permission.reply",
-      "reply",
-      "message",
-    ),
+    reply: nothing("v2.session.permission.reply", "reply", "message"),
   },
   file: {
-    read: bytes<At & { path: string }>("v2.fs.read"),
-    list: answer<At & { path?: string }, Located<FileEntry[]>>("v2.fs.list"),
-    find: answer<
-      At & { query: string; type?: "file" | "directory"; limit?: number },
-      Located<{ path: string; type: string }[]>
-    >("v2.fs.find"),
+    read: bytes("v2.fs.read"),
+    list: answer("v2.fs.list"),
+    find: answer("v2.fs.find"),
   },
-  command: { list: answer<At, Located<unknown[]>>("v2.command.list") },
+  command: { list: answer("v2.command.list") },
   skill: { list: answer("v2.skill.list") },
-  event: { subscribe: events<void, EventV2>("v2.event.subscribe") },
+  event: { subscribe: events("v2.event.subscribe") },
   pty: {
-    list: answer<At, Located<Terminal[]>>("v2.pty.list"),
-    create: answer<
-      At & { command?: string; args?: string[]; cwd?: string; title?: string; env?: Record<string, string> },
-      Located<Terminal>
-    >("v2.pty.create", "command", "args", "cwd", "title", "env"),
-    get: answer<At & { ptyID: string }, Located<Terminal>>("v2.pty.get"),
-    update: answer<At & { ptyID: string; title?: string; size?: { rows: number; cols: number } }, Located<Terminal>>(
-      "v2.pty.update",
-      "title",
-      "size",
-    ),
-    remove: nothing<At & { ptyID: string }>("v2.pty.remove"),
+    list: answer("v2.pty.list"),
+    create: answer("v2.pty.create", "command", "args", "cwd", "title", "env"),
+    get: answer("v2.pty.get"),
+    update: answer("v2.pty.update", "title", "size"),
+    remove: nothing("v2.pty.remove"),
   },
   shell: {
     list: answer("GET /api/shell?location"),
@@ -317,40 +318,37 @@ const operations = {
     remove: nothing("DELETE /api/shell/:id?location"),
   },
   question: {
-    request: { list: answer<At, Located<ReadonlyArray<QuestionRequest>>>("v2.question.request.list") },
+    request: { list: answer("v2.question.request.list") },
     list: data("v2.session.question.list"),
-    reply: nothing<Of & { requestID: string; answers: ReadonlyArray<ReadonlyArray<string>> }>(
-      "v2.session.question.reply",
-      "answers",
-    ),
-    reject: nothing<Of & { requestID: string }>("v2.session.question.reject"),
+    reply: nothing("v2.session.question.reply", "answers"),
+    reject: nothing("v2.session.question.reject"),
   },
-  reference: { list: answer<At, Located<unknown[]>>("v2.reference.list") },
+  reference: { list: answer("v2.reference.list") },
   projectCopy: {
     create: answer("v2.projectCopy.create", "strategy", "directory", "name"),
     remove: nothing("v2.projectCopy.remove", "directory", "force"),
     refresh: nothing("v2.projectCopy.refresh"),
   },
   vcs: {
-    status: answer<At, Located<unknown[]>>("v2.vcs.status"),
-    diff: answer<At & { mode: "working" | "branch"; context?: number }, Located<FileDiff[]>>("v2.vcs.diff"),
+    status: answer("v2.vcs.status"),
+    diff: answer("v2.vcs.diff"),
   },
   debug: {
     location: {
-      list: answer<void>("GET /api/debug/location"),
+      list: answer("GET /api/debug/location"),
       evict: nothing("DELETE /api/debug/location?location"),
     },
   },
 }
 
-type Call<Input, Output> = [Input] extends [void]
+type Call<Input, Output> = keyof Input extends never
   ? (options?: RequestOptions) => Output
   : {} extends Input
     ? (input?: Input, options?: RequestOptions) => Output
     : (input: Input, options?: RequestOptions) => Output
 type Group<Operations> = {
-  [Name in keyof Operations]: Operations[Name] extends Operation<infer Input, infer Output>
-    ? Call<Input, Output extends AsyncGenerator ? Output : Promise<Output>>
+  [Name in keyof Operations]: Operations[Name] extends Operation<infer Route, infer Given>
+    ? Call<Input<Route>, Output<Route, Given>>
     : Group<Operations[Name]>
 }
 /** The operations by group: `api.session.get({ sessionID })`. Every failure rejects. */
@@ -360,7 +358,7 @@ export type Api = Group<typeof operations>
 export interface PageApi extends Api {
   readonly session: Api["session"] & {
     /** Rejects when the server doesn't say. */
-    isStored(input: Of & { messageID: string }, options?: RequestOptions): Promise<boolean>
+    isStored(input: { sessionID: string; messageID: string }, options?: RequestOptions): Promise<boolean>
     /** The newest ones of the directory that have no parent. */
     roots(input: { directory: string; limit: number }): Promise<{ data: SessionRecords; isWhole: boolean }>
     /** Those of the whole server, a page at a time: until there is no cursor. */
@@ -373,7 +371,7 @@ export interface PageApi extends Api {
     /** The sessions that work; `isWhole`: no other does. */
     working(): Promise<{ ids: ReadonlyArray<string>; isWhole: boolean }>
     /** False where the server has no archive. */
-    archive(input: Of): Promise<boolean>
+    archive(input: { sessionID: string }): Promise<boolean>
   }
   readonly provider: Api["provider"] & { signOut(input: { providerID: string }): Promise<void> }
   readonly vcs: Api["vcs"] & { get(input?: At): Promise<VcsInfo | undefined> }

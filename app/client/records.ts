@@ -1,5 +1,8 @@
 // What a second-generation server sends differently from the records in contract/.
-import type { ModelReference, RecordLocation } from "../../contract/history-v2.ts"
+import type { RecordLocation } from "../../contract/history-v2.ts"
+import type { AgentV2Info } from "../../contract/history-v2-schemas.ts"
+import type { Attempt, IntegrationMethod as Method } from "../../contract/integration.ts"
+import type { PermissionV2Request } from "../../contract/session-v2.ts"
 
 export type * from "../../contract/history-v2.ts"
 
@@ -12,34 +15,9 @@ export interface Located<Data> {
   location: RecordLocation & { project?: { id: string; directory: string } }
   data: Data
 }
-export interface Page<Item> {
-  data: Item[]
-  /** Without `next` this is the last page. */
-  cursor: { next?: string; previous?: string }
-}
 
-export interface PermissionRequestV2 {
-  id: string
-  sessionID: string
-  action: string
-  resources: string[]
-  save?: string[]
-  metadata?: Record<string, unknown>
-  source?: { type: string; messageID: string; callID: string }
-}
-
-export interface AgentV2 {
-  id: string
-  description?: string
-  mode: string
-  hidden?: boolean
-  color?: string
-  permissions: { action: string; resource: string; effect: "allow" | "deny" | "ask" }[]
-  model?: ModelReference
-  system?: string
-  request: { settings: Record<string, unknown> }
-  steps?: number
-}
+export type PermissionRequestV2 = PermissionV2Request
+export type AgentV2 = typeof AgentV2Info.Type
 
 export interface ProviderV2 {
   id: string
@@ -63,45 +41,9 @@ export interface ModelV2 {
   variants: { id: string; settings?: Record<string, unknown> }[]
 }
 
-export interface Terminal {
-  id: string
-  title: string
-  command: string
-  args: string[]
-  cwd: string
-  status: "running" | "exited"
-  pid: number
-  exitCode?: number
-}
-
-export interface FileEntry {
-  name: string
-  path: string
-  absolute: string
-  type: "file" | "directory"
-  ignored: boolean
-}
-
-/** A prompt, command or compaction that the server has taken. */
-export interface AdmittedInput {
-  admittedSeq: number
-  id: string
-  sessionID: string
-  timeCreated: number
-  type: string
-  data?: { text: string }
-  delivery?: string
-}
-
-/** One way to sign in to a provider. */
-export type IntegrationMethod =
-  | { type: "key"; label?: string }
-  | { type: "oauth"; id: string; label: string; prompts?: unknown[] }
-export interface SignInAttempt {
-  attemptID: string
-  url: string
-  instructions: string
-  /** "auto" ends by itself, "code" wants the code that the user was shown. */
-  mode: string
-  time: { created: number; expires: number }
+/** One way in which the user can sign in to a provider. */
+export type IntegrationMethod = Exclude<Method, { type: "env" }>
+/** Under the first generation `attemptID` names the provider and the method. */
+export interface SignInAttempt extends Omit<Attempt, "attemptID"> {
+  readonly attemptID: string
 }

@@ -4,17 +4,9 @@ import { CORVANE_PROVIDER_ID } from "../../contract/pelk.ts"
 import type { CommandInfo } from "../../contract/command.ts"
 import type { ModelRef, PromptPart } from "../../contract/message.ts"
 import type { Session } from "../../contract/session.ts"
-import { statusOf, type Api, type PageApi, type PromptInput } from "./api.ts"
+import { statusOf, type Admitted, type Api, type PageApi, type PromptInput } from "./api.ts"
 import type { EventStream } from "./event.ts"
-import type {
-  AdmittedInput,
-  FileEntry,
-  IntegrationMethod,
-  Location,
-  ModelReference,
-  SessionV2,
-  Terminal,
-} from "./records.ts"
+import type { Location, ModelReference, SessionV2 } from "./records.ts"
 import { settings } from "./settings.ts"
 import { messageIDOf, tellsOfCompaction, tellsOfMessage, untilStored } from "./until-stored.ts"
 
@@ -70,12 +62,12 @@ export const createV1Api = ({ current, legacy, listen, builtinSidecar, directory
     const directory = directoryOf(location) ?? ""
     return { location: { directory, project: { id: "", directory } }, data }
   }
-  const admitted = (value: { sessionID: string; id?: string }, more: Partial<AdmittedInput>): AdmittedInput => ({
+  const admitted = <More extends Partial<Admitted>>(value: { sessionID: string; id?: string }, more: More) => ({
     admittedSeq: 0,
     id: value.id ?? "",
     sessionID: value.sessionID,
     timeCreated: Date.now(),
-    type: "user",
+    type: "user" as const,
     ...more,
   })
 
@@ -144,7 +136,7 @@ export const createV1Api = ({ current, legacy, listen, builtinSidecar, directory
       resource: {
         catalog: async ({ location } = {}) => {
           const { data } = await at(location).experimental.resource.list()
-          const listed = Object.values((data ?? {}) as Record<string, { client: string; uri: string }>)
+          const listed = Object.values(data ?? {})
           return located({ resources: listed.map((resource) => ({ ...resource, server: resource.client })) }, location)
         },
       },
@@ -272,7 +264,7 @@ export const createV1Api = ({ current, legacy, listen, builtinSidecar, directory
       },
       directories: async ({ location }) => {
         const { data } = await at(location).worktree.list()
-        return ((data ?? []) as string[]).map((directory) => ({ directory }))
+        return (data ?? []).map((directory) => ({ directory }))
       },
     },
     vcs: {
@@ -294,14 +286,14 @@ export const createV1Api = ({ current, legacy, listen, builtinSidecar, directory
     file: {
       ...current.file,
       list: async ({ path = "", location } = {}) =>
-        located(((await at(location).file.list({ path })).data ?? []) as FileEntry[], location),
+        located((await at(location).file.list({ path })).data ?? [], location),
       find: async ({ query, type, limit, location }, options) => {
         const { data } = await at(location).find.files(
           { query, dirs: type === "file" ? "false" : undefined, type, limit },
           options,
         )
         return located(
-          ((data ?? []) as string[]).map((path) => ({ path, type: type ?? "file" })),
+          (data ?? []).map((path) => ({ path, type: type ?? "file" })),
           location,
         )
       },
@@ -310,9 +302,11 @@ export const createV1Api = ({ current, legacy, listen, builtinSidecar, directory
       ...current.integration,
       get: async ({ integrationID, location }) => {
         const { data } = await at(location).provider.auth()
-        const methods = (data as Record<string, { type: string; label: string; prompts?: unknown[] }[]>)[integrationID]
-        const found = (methods ?? []).map(({ type, label, prompts }, index): IntegrationMethod =>
-          type === "api" ? { type: "key", label } : { type: "oauth", id: String(index), label, prompts },
+        const methods = data[integrationID]
+        const found = (methods ?? []).map(({ type, label, prompts }, index) =>
+          type === "api"
+            ? { type: "key" as const, label }
+            : { type: "oauth" as const, id: String(index), label, prompts },
         )
         return located({ id: integrationID, name: integrationID, methods: found, connections: [] }, location)
       },
@@ -327,8 +321,7 @@ export const createV1Api = ({ current, legacy, listen, builtinSidecar, directory
         connect: async ({ integrationID, methodID, inputs, location }) => {
           const method = Number(methodID)
           const { data } = await at(location).provider.oauth.authorize({ providerID: integrationID, method, inputs })
-          const answer = expect(data, "Failed to start OAuth authorization")
-          const { url, instructions, method: mode } = answer as { url: string; instructions: string; method: string }
+          const { url, instructions, method: mode } = expect(data, "Failed to start OAuth authorization")
           const created = Date.now()
           const time = { created, expires: created + ATTEMPT_LIFE_MS }
           return located({ attemptID: `${integrationID}:${method}`, url, instructions, mode, time }, location)
@@ -344,18 +337,18 @@ export const createV1Api = ({ current, legacy, listen, builtinSidecar, directory
     pty: {
       ...current.pty,
       shells: async () => (await here().pty.shells()).data ?? [],
-      list: async ({ location } = {}) => located(((await at(location).pty.list()).data ?? []) as Terminal[], location),
+      list: async ({ location } = {}) => located((await at(location).pty.list()).data ?? [], location),
       create: async ({ location, command, args, cwd, title, env } = {}) => {
         const { data } = await at(location).pty.create({ command, args, cwd, title, env })
-        return located(expect(data, "Failed to create terminal") as Terminal, location)
+        return located(expect(data, "Failed to create terminal"), location)
       },
       get: async ({ ptyID, location }) => {
         const { data } = await at(location).pty.get({ ptyID: id(ptyID) })
-        return located(expect(data, `Terminal not found: ${ptyID}`) as Terminal, location)
+        return located(expect(data, `Terminal not found: ${ptyID}`), location)
       },
       update: async ({ ptyID, title, size, location }) => {
         const { data } = await at(location).pty.update({ ptyID: id(ptyID), title, size })
-        return located(expect(data, `Terminal not found: ${ptyID}`) as Terminal, location)
+        return located(expect(data, `Terminal not found: ${ptyID}`), location)
       },
       remove: async ({ ptyID, location }) => {
         await at(location).pty.remove({ ptyID: id(ptyID) })

@@ -61,14 +61,13 @@ export const makeQueryOptionsApi = ({ scope, api }: Sdk, clientFor: (directory: 
     /** Without them everything else still works, so no failure counts. */
     references: (directory: string): QueryOptions<ReadonlyArray<Reference>> => ({
       queryKey: keyOf(directory, "references"),
-      queryFn: () =>
-        load([], async () => (await api.reference.list(at(directory))).data as Reference[]).catch(() => []),
+      queryFn: () => load([], async () => (await api.reference.list(at(directory))).data).catch(() => []),
     }),
     mcp: (directory: string): QueryOptions<Record<string, McpStatus>> => ({
       queryKey: keyOf(directory, "mcp"),
       async queryFn() {
         const servers = await load([], async () => (await api.mcp.list(at(directory))).data)
-        return Object.fromEntries(servers.map(({ name, status }) => [name, status as McpStatus]))
+        return Object.fromEntries(servers.map(({ name, status }) => [name, status]))
       },
     }),
     mcpResources: (directory: string): QueryOptions<Record<string, McpResource>> => ({
@@ -87,4 +86,4 @@ export const makeQueryOptionsApi = ({ scope, api }: Sdk, clientFor: (directory: 
 export type QueryOptionsApi = ReturnType<typeof makeQueryOptionsApi>
 
 export const loadCommands = (directory: string, { api }: Sdk): Promise<ReadonlyArray<CommandEntry>> =>
-  load([], async () => (await api.command.list({ location: { directory } })).data as CommandEntry[])
+  load([], async () => (await api.command.list({ location: { directory } })).data)

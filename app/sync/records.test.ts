@@ -34,15 +34,15 @@ test("sessions", () => {
 })
 
 test("permission requests and agents", () => {
-  const request = { id: "per_1", sessionID: "ses_1", action: "edit", resources: ["a"] }
+  const request = { id: "per_1", sessionID: "ses_1", action: "edit", resources: ["a"] } as const
   expect(normalizePermissionRequest(request)).toEqual({
     ...{ id: "per_1", sessionID: "ses_1", permission: "edit", patterns: ["a"], always: [], metadata: {} },
   })
   const agent = {
     id: "plan",
     mode: "primary",
-    permissions: [{ action: "edit", resource: "*", effect: "deny" as const }],
-  }
+    permissions: [{ action: "edit", resource: "*", effect: "deny" }],
+  } as const
   const settings = { temperature: 0.5, topP: "high" }
   const [entry] = normalizeAgentList([{ ...agent, request: { settings }, model: { id: "m", providerID: "p" } }])
   expect(entry).toMatchObject({

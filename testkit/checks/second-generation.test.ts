@@ -110,7 +110,7 @@ test("after a kill the open call has failed, and every input is answered once", 
   })
   script.push(bash("true"), ...["a", "b", "c"].map(say))
   for (const text of ["1", "2"]) await api.session.prompt({ sessionID, text, delivery: "queue" })
-  await until(async () => ((await api.permission.list({ sessionID })) as unknown[]).length)
+  await until(async () => (await api.permission.list({ sessionID })).length)
   await killed.kill()
   const again = await startServerProcess({}, killed)
   onTestFinished(again.stop)
@@ -187,7 +187,7 @@ test("files that hold commands or secrets are guarded; a rejection ends the turn
   await answer("always")
   expect(await ask()).toMatchObject({ effect: "allow" })
   const { projectID } = await api.session.get({ sessionID })
-  const [saved] = (await api.permission.saved.list({ projectID })) as Array<{ id: string }>
+  const [saved] = await api.permission.saved.list({ projectID })
   await api.permission.saved.remove({ id: saved!.id })
   expect(await ask()).toMatchObject({ effect: "ask" })
 })

@@ -54,7 +54,7 @@ export const openSecond = async (
     expect(misfits).toEqual([])
   })
 
-  const messages = async (id = sessionID): Promise<SessionMessageV2[]> =>
+  const messages = async (id = sessionID): Promise<ReadonlyArray<SessionMessageV2>> =>
     (await api.message.list({ sessionID: id, order: "asc", limit: 200 })).data
   return {
     api,

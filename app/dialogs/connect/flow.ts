@@ -67,7 +67,7 @@ export const createSignIn = (
       setStep({ type: "pending" })
       const { data } = await integration.get(target())
       if (!isCurrent()) return
-      const offered = (data?.methods ?? []).filter(({ type }) => type === "key" || type === "oauth")
+      const offered = (data?.methods ?? []).filter((method) => method.type === "key" || method.type === "oauth")
       setMethods(offered.length ? offered : [{ type: "key" }])
       if (methods().length === 1) selectMethod(0)
       else showMethods()
@@ -85,7 +85,7 @@ export const createSignIn = (
     void run(async (isCurrent) => {
       const chosen = setMethod(methods()[index]!)
       if (chosen.type === "key") return void setStep({ type: "key" })
-      const prompts = (chosen.prompts ?? []) as SignInPrompt[]
+      const prompts = chosen.prompts ?? []
       if (!inputs && nextPrompt(prompts, {}, 0) >= 0) return void setStep({ type: "prompts", index, prompts })
       setStep({ type: "pending" })
       const { data } = await integration.oauth.connect({ ...target(), methodID: chosen.id, inputs: inputs ?? {} })

@@ -93,7 +93,7 @@ export const createHistories = (
       try {
         const fetched: SessionMessageV2[] = []
         let cursor = before
-        let page: SessionMessageV2[]
+        let page: ReadonlyArray<SessionMessageV2>
         do {
           const from = cursor === undefined ? { order: "desc" as const } : { cursor }
           const answer = await retry(() => messageApi!.list({ sessionID: id, limit, ...from }))
