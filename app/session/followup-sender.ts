@@ -2,6 +2,7 @@
 import { createEffect, createMemo, on, onCleanup, untrack } from "solid-js"
 import { createStore } from "solid-js/store"
 import { ServerConnection } from "../client/connection.ts"
+import { useServer } from "../client/server.ts"
 import { commandOf, messageLookup, sendFollowupDraft } from "../composer/send/draft.ts"
 import { showRequestFailure } from "../composer/send/failure.ts"
 import { dispatchFollowupDelivery, resolveFollowupDelivery } from "../composer/send/followup-delivery.ts"
@@ -11,6 +12,7 @@ import { settings } from "../composer/settings.ts"
 import { useLanguage } from "../i18n/language.tsx"
 import { useCorvaneNavigation } from "../navigation/navigation-context.ts"
 import { useComments } from "../state/comments.ts"
+import { useNotification } from "../state/notification.ts"
 import { promptContent } from "../state/prompt-state.ts"
 import { useSDK, useServerSDK, useServerSync, useSync } from "../sync/contexts.ts"
 import { isSessionNotFoundError } from "../sync/error-text.ts"
@@ -25,6 +27,8 @@ export const createFollowupSender = (mayLeave: (sessionID: string) => boolean) =
   const serverSDK = useServerSDK()
   const serverSync = useServerSync()
   const comments = useComments()
+  const servers = useServer()
+  const notification = useNotification()
   const navigation = useCorvaneNavigation()
   const { t } = useLanguage()
   const queue = untrack(() => createFollowupQueue(sdk().scope, sdk().directory))
@@ -38,6 +42,16 @@ export const createFollowupSender = (mayLeave: (sessionID: string) => boolean) =
   const remove = ({ sessionID, id, context }: FollowupItem, notes = comments.capture(sessionID)) => {
     for (const { path, commentID } of context) if (commentID) notes.remove(path, commentID)
     return queue.remove(sessionID, id)
+  }
+
+  /** Its queue has stopped: the session counts as unread until its page has been seen. */
+  const markUnread = (sessionID: string) => {
+    const server = ServerConnection.key(serverSDK().server)
+    if (!servers.find(server)) return // removed meanwhile
+    notification.ensureServerState(server).append({
+      ...{ id: `queue ${sessionID}`, type: "error", directory: sdk().directory, session: sessionID },
+      ...{ time: Date.now(), viewed: false },
+    })
   }
 
   /** What may leave by itself. */
@@ -56,6 +70,7 @@ export const createFollowupSender = (mayLeave: (sessionID: string) => boolean) =
     const assigned = strategyProjectMismatch(directory, assignment, navigation.home.project.forServer(server))
     if (!assigned) return true
     void queue.markFailed(sessionID, id)
+    markUnread(sessionID)
     showToast({
       title: t("corvane.strategy.workspaceMismatchTitle"),
       description: t("corvane.strategy.workspaceMismatch", { directory, assigned }),
@@ -74,6 +89,7 @@ export const createFollowupSender = (mayLeave: (sessionID: string) => boolean) =
   const mayGoOn = async (sessionID: string): Promise<boolean> => {
     if (queue.record.paused[sessionID] === false || !isCutOff(sessionID)) return true
     await queue.setPaused(sessionID, true)
+    markUnread(sessionID)
     return false
   }
 
@@ -146,6 +162,7 @@ export const createFollowupSender = (mayLeave: (sessionID: string) => boolean) =
       if (isSessionNotFoundError(error, sessionID)) void queue.drop(sessionID)
       else {
         void queue.markFailed(sessionID, id)
+        markUnread(sessionID)
         showRequestFailure(error, t)
       }
     } finally {

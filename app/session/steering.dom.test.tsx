@@ -7,6 +7,7 @@ import { FakeServer } from "../../testkit/fakes/fake-server.ts"
 import { conversation, text } from "../../testkit/fixtures/history.ts"
 import { useCommand } from "../settings/command.tsx"
 import { createCommentMetadata } from "../state/comment-note.ts"
+import { useNotification } from "../state/notification.ts"
 import { useTabs } from "../state/tabs.ts"
 import { Persist } from "../storage/keys.ts"
 import { useServerSync } from "../sync/contexts.ts"
@@ -21,7 +22,7 @@ const info = { id: "ses_a", title: "Mine", directory: "/project", projectID: "p"
 const see = (text: string) => vi.waitFor(() => expect(document.body.textContent).toContain(text))
 
 const open = async (server: FakeServer) => {
-  const use = () => ({ tabs: useTabs(), command: useCommand(), sync: useServerSync() })
+  const use = () => ({ tabs: useTabs(), command: useCommand(), sync: useServerSync(), notification: useNotification() })
   const { tabs, ...rest } = await useInApplication(use, { server })
   tabs.select(tabs.addSessionTab({ server: "sidecar", sessionId: info.id }))
   await see("Mine")
@@ -164,11 +165,14 @@ it("sends what waits in other sessions, nothing behind an answer that was cut of
     sent.push((await request.json()).parts[0].text)
     return Response.json(true)
   }
-  await open(server)
+  const { notification } = await open(server)
   await see("Paused")
   await vi.waitUntil(() => sent.length === 2)
   expect(sent.toSorted()).toEqual(["And then", "Go on"])
   expect(document.body.textContent).not.toContain("Request failed")
+  // who looks elsewhere sees where a queue has stopped
+  await vi.waitUntil(() => notification.session.unseenCount("ses_d"))
+  expect(["ses_a", "ses_b", "ses_c"].filter(notification.session.unseenCount)).toEqual([])
   screen.getByRole("button", { name: "Send now" }).click()
   await vi.waitUntil(() => sent.length === 3)
 })
