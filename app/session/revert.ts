@@ -79,6 +79,16 @@ export const createRevert = ({ page, followups }: { page: SessionPageState; foll
     return messageID ? revert.stage({ sessionID, messageID }) : revert.clear({ sessionID })
   }
 
+  /** Tells why when it doesn't. */
+  const succeeds = (request: Promise<unknown>) =>
+    request.then(
+      () => true,
+      (error) => {
+        showRequestFailure(error, t)
+        return false
+      },
+    )
+
   /** Shows the new state at once, and the old one again when the server refuses. */
   const moveMarker = async (sessionID: string, messageID: MessageID | undefined) => {
     const { session } = sync()
@@ -192,9 +202,3 @@ export const createRevert = ({ page, followups }: { page: SessionPageState; foll
   }
 }
 export type Revert = ReturnType<typeof createRevert>
-
-const succeeds = (request: Promise<unknown>) =>
-  request.then(
-    () => true,
-    () => false,
-  )

@@ -11,8 +11,10 @@ import { useNotification } from "../state/notification.ts"
 import { useTabs } from "../state/tabs.ts"
 import { Persist } from "../storage/keys.ts"
 import { useServerSync } from "../sync/contexts.ts"
+import { toasterV2 } from "../ui/overlays/toast-v2.tsx"
 
 afterEach(() => {
+  toasterV2.dismiss()
   cleanup()
   localStorage.clear()
   vi.restoreAllMocks()
@@ -38,18 +40,22 @@ it("loads older pages up to a marker that the first page doesn't hold, and undoe
   const ids = talk.messages.map(({ info }) => info.id)
   server.memory.store({ sessions: [{ ...info, revert: { messageID: ids[3] } } as never], messages: talk.messages })
   const staged: unknown[] = []
+  const answers = [Response.json({ message: "The disk is full" }, { status: 500 }), Response.json(info)]
   server.intercept = async (request, operation) =>
-    operation === "session.revert" ? (staged.push(await request.json()), Response.json(info)) : undefined
+    operation === "session.revert" ? (staged.push(await request.json()), answers.shift()) : undefined
   const { command, sync } = await open(server)
   await vi.waitUntil(() => server.requests.some((request) => request.includes("before=")))
   await vi.waitUntil(() => sync().session.data.message[info.id]?.length === 30)
   await vi.waitUntil(() => command.options.some(({ id, disabled }) => id === "session.undo" && !disabled))
   command.trigger("session.undo")
+  await see("The disk is full")
+  expect(document.querySelector("[data-component=prompt-input]")?.textContent).toBe("")
+  command.trigger("session.undo")
   await vi.waitFor(() =>
     expect(document.querySelector("[data-component=prompt-input]")?.textContent).toBe("Message 2."),
   )
   expect(document.querySelector("[data-slot=prompt-attachments]")?.textContent).toContain("Look here")
-  expect(staged).toEqual([{ messageID: ids[2] }])
+  expect(staged).toEqual([{ messageID: ids[2] }, { messageID: ids[2] }])
 })
 
 it("lists what a command has changed before that goes back, and tells what has stayed", async () => {
