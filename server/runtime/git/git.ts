@@ -448,7 +448,8 @@ const layer = Layer.effect(
       const { repository, scope, ignores, maximumUntrackedFileBytes: limit = Infinity } = input
       const operation = "refresh"
       const looking = ["status", "--porcelain", "-z", "--untracked-files=all", "--ignored=matching"]
-      const args = [...looking, "--ignore-submodules=all", "--no-renames", "--", scope]
+      // "all" would also hide a file that has taken a submodule's place
+      const args = [...looking, "--ignore-submodules=dirty", "--no-renames", "--", scope]
       // nobody else has this index, and what git learns of touched files it needn't read again
       const options = { operation, env: { GIT_OPTIONAL_LOCKS: "1" } }
       const listing = demand(repository, args, options).pipe(

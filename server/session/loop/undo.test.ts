@@ -264,6 +264,21 @@ test("what a command does in submodules goes back and comes again, also when it 
   expect(copyOf(directory)).toEqual(after)
 })
 
+test("a submodule comes back also from under a file that a command has put there", async () => {
+  const { directory, remote } = repository()
+  git(directory, "-c", "protocol.file.allow=always", "submodule", "add", "--quiet", remote, "library")
+  git(directory, "commit", "--quiet", "--message=Library")
+  writeFiles(directory, { "library/notes.txt": "mine\n" })
+  const { client, sessionID, prompt } = await agent.open({ directory })
+  const before = copyOf(directory)
+  const turn = await prompt("go", bash("rm -rf library; echo agent > library"), say("Done"))
+  const after = copyOf(directory)
+  const { data } = await client.session.revert({ sessionID, messageID: turn.parentID })
+  expect([data.revert?.kept, copyOf(directory)]).toEqual([undefined, before])
+  await client.session.unrevert({ sessionID })
+  expect(copyOf(directory)).toEqual(after)
+})
+
 test("several names of one file go back each for itself", async () => {
   const { directory } = repository()
   const { client, sessionID, prompt } = await agent.open({ directory })
