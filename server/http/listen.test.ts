@@ -6,12 +6,18 @@ import { startServer } from "../../testkit/drivers/server.ts"
 import { request } from "node:http"
 import { existsSync, mkdirSync, readFileSync, realpathSync, writeFileSync } from "node:fs"
 import { delimiter, join } from "node:path"
+import { setTimeout as sleep } from "node:timers/promises"
 import { build } from "../../contract/build.ts"
 import { recordStream } from "../../testkit/drivers/event-stream.ts"
+import { GlobalBus } from "../runtime/store/bus.ts"
 import { makeInstanceState } from "../runtime/project/instance-state.ts"
 import { handlers } from "./handlers.ts"
 
-vi.mock("./settings.ts", async (original) => ({ ...(await original<object>()), heartbeat: 200 }))
+vi.mock("./settings.ts", async (original) => ({
+  ...(await original<object>()),
+  heartbeat: 200,
+  mostWaiting: 5_000_000,
+}))
 
 const server = await startServer()
 const open = await startServer({ password: "" })
@@ -118,6 +124,20 @@ test("a folder's events reach those who listen to it, until its instance goes", 
   const created = all.events.filter(({ directory }) => directory === here).map(({ payload }) => payload.type)
   expect(created.slice(0, 2)).toEqual(["session.created", "sync"])
   leave.abort()
+})
+
+test("a page that is frozen doesn't fill the server's memory: its stream ends, and it connects again", async () => {
+  const { stream } = await server.client().global.event()
+  const frozen = stream[Symbol.asyncIterator]()
+  await frozen.next()
+  const text = "x".repeat(1_000_000)
+  for (let number = 0; number < 60; number++) {
+    GlobalBus.emit("event", { directory: "/elsewhere", payload: { type: "big", properties: { text } } })
+    if (number % 10 === 0) await sleep(5)
+  }
+  let received = 0
+  while (received < 60 && !(await frozen.next()).done) received++
+  expect(received).toBeLessThan(60)
 })
 
 test("what a slow answer needs of its folder is let go after it", async () => {

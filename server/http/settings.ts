@@ -7,6 +7,8 @@ export const stopGrace = 1000
 export const idleConnection = 300_000
 /** How often an event stream shows that it is alive, in milliseconds. */
 export const heartbeat = 10_000
+/** How much an event stream keeps for a client that doesn't read, in characters. */
+export const mostWaiting = 64_000_000
 /** Shorter answers leave uncompressed, in bytes. */
 export const compressFrom = 1024
 /** For how long a browser remembers that it may call, in seconds. */

@@ -8,8 +8,8 @@ import { Plugin, pluginNode } from "../plugin/plugin.ts"
 import { Config, configNode } from "../runtime/config/config.ts"
 import { errorMessage } from "../runtime/error.ts"
 import { makeGlobalNode } from "../runtime/node.ts"
-import { CurrentWorkspace, requireInstance } from "../runtime/project/instance.ts"
-import type { LocationRef } from "../runtime/project/instance.ts"
+import { CurrentInstance, CurrentWorkspace, requireInstance } from "../runtime/project/instance.ts"
+import type { InstanceContext, LocationRef } from "../runtime/project/instance.ts"
 import { EventV2Bridge, eventBridgeNode } from "../runtime/store/event-bridge.ts"
 import { childEnvironment } from "../runtime/system/child-environment.ts"
 import { Shell } from "../runtime/system/shell.ts"
@@ -71,6 +71,7 @@ interface Listener extends Omit<Watcher, "cursor"> {
 interface Terminal {
   info: PtyInfo
   readonly location: LocationRef
+  readonly instance: InstanceContext
   readonly device: Device
   readonly output: ReturnType<typeof createOutput>
   readonly listeners: Set<Listener>
@@ -106,13 +107,20 @@ const layer = Layer.effect(
       return (yield* here).find(({ info }) => info.id === ptyID) ?? (yield* new PtyNotFoundError({ ptyID }))
     })
 
-    const end = Effect.fnUntraced(function* ({ info: { id }, device }: Terminal) {
+    const end = Effect.fnUntraced(function* ({ info: { id }, device, instance, location }: Terminal) {
       terminals.delete(id)
       yield* Effect.promise(() => device.stop())
-      yield* events.publish(PtyDeleted, { id })
+      // who has it removed may stand elsewhere
+      yield* events
+        .publish(PtyDeleted, { id })
+        .pipe(
+          Effect.provideService(CurrentInstance, instance),
+          Effect.provideService(CurrentWorkspace, location.workspaceID),
+        )
     })
 
     const create = Effect.fn("Pty.create")(function* (input: PtyCreateInput) {
+      const instance = yield* requireInstance
       const location = yield* currentLocation
       const cwd = resolve(location.directory, input.cwd ?? "")
       if (!isDirectory(cwd)) return yield* new PtyStartError({ message: `Directory not found: ${cwd}` })
@@ -136,7 +144,7 @@ const layer = Layer.effect(
       const id = PtyID.ascending()
       const title = input.title || `Terminal ${id.slice(-4)}`
       const info: PtyInfo = { id, title, command, args, cwd, status: "running", pid: device.pid }
-      const terminal: Terminal = { info, location, device, output, listeners }
+      const terminal: Terminal = { info, location, instance, device, output, listeners }
       terminals.set(id, terminal)
       yield* events.publish(PtyCreated, { info })
       yield* Effect.forkDetach(awaitExit(terminal))

@@ -183,7 +183,7 @@ test("workspaces are recorded when they exist, and only then", async () => {
   const names = async () => (await run(workspaces.list(projectID))).map(({ name }) => name)
   const before = await names()
   await expect(run(workspaces.create({ type: "far", projectID }))).rejects.toThrow("No room")
-  await run(workspaces.syncList(projectID))
+  await Promise.all([1, 2].map(() => run(workspaces.syncList(projectID)))) // as two windows do
   await run(workspaces.syncList(projectID))
   expect(await names()).toEqual([...before, "linked"])
 

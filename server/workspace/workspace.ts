@@ -22,6 +22,7 @@ import { Slug } from "../runtime/slug.ts"
 import { GlobalBus } from "../runtime/store/bus.ts"
 import { Database, databaseNode } from "../runtime/store/database.ts"
 import { eventNode } from "../runtime/store/event.ts"
+import { withLock } from "../runtime/system/lock.ts"
 import { sessionRunStateNode } from "../session/run-state.ts"
 import { sessionNode } from "../session/session.ts"
 import { makeMirror } from "./mirror.ts"
@@ -67,6 +68,9 @@ interface Row extends Pick<Info, "id" | "type" | "branch" | "directory"> {
   readonly project_id: string
   readonly time_used: number | null
 }
+
+/** Two windows that open a project at once would each record what the other is just recording. */
+const alone = <A, E, R>(task: Effect.Effect<A, E, R>, projectID: string) => withLock(`workspaces:${projectID}`)(task)
 
 const forCollectors = ["OTEL_EXPORTER_OTLP_HEADERS", "OTEL_EXPORTER_OTLP_ENDPOINT", "OTEL_RESOURCE_ATTRIBUTES"]
 
@@ -179,9 +183,6 @@ const layer = Layer.effect(
       }),
       syncList: Effect.fn("Workspace.syncList")(function* (projectID) {
         const context = { instance: yield* requireInstance }
-        const known = yield* list(projectID)
-        const isKnown = ({ type, name, directory }: ListedWorkspace) =>
-          known.some((own) => own.type === type && (directory ? own.directory === directory : own.name === name))
         for (const [type, adapter] of yield* adaptersOf(projectID)) {
           const listed = yield* attempt(() => adapter.list?.(context) ?? []).pipe(
             Effect.tapError((error) =>
@@ -189,10 +190,14 @@ const layer = Layer.effect(
             ),
             Effect.orElseSucceed(() => []),
           )
+          // one that was created meanwhile is in both lists
+          const known = yield* list(projectID)
+          const isKnown = ({ type, name, directory }: ListedWorkspace) =>
+            known.some((own) => own.type === type && (directory ? own.directory === directory : own.name === name))
           for (const found of listed.map((found) => ({ ...found, type, projectID })))
             if (!isKnown(found)) yield* startSync(yield* insert(WorkspaceID.ascending(), found))
         }
-      }),
+      }, alone),
       remove: Effect.fn("Workspace.remove")(function* (id) {
         const workspace = yield* get(id)
         if (!workspace) return undefined

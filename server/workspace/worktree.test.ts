@@ -114,12 +114,13 @@ test("a terminal in a removed worktree ends, and what the agent left running the
   const { branch, directory } = await main.create("mine")
   expect(branch).toBe("corvane-mine")
   const inside = await agent.open({ directory })
-  const { pid } = (await inside.client.pty.create({ command: "sleep", args: ["1000"] })).data
+  const { pid, id } = (await inside.client.pty.create({ command: "sleep", args: ["1000"] })).data
   await inside.prompt("go", bash("sleep 1000 & echo $! > pid"), say("Done"))
   const left = read(directory, "pid")
   expect([pid, left].map(isRunning)).toEqual([true, true])
   await main.client.worktree.remove({ worktree: { directory } })
   expect([...[pid, left].map(isRunning), existsSync(directory)]).toEqual([false, false, false])
+  expect(inside.events("pty.deleted")).toEqual([{ id }])
 })
 
 test("only worktrees and what is left of ours are removed", async () => {
@@ -196,4 +197,8 @@ test("project copies are recorded, kept while they have changes, and follow git'
   git(sourceDirectory, "worktree", "remove", worktree)
   await AppRuntime.runPromise(copies.refresh({ projectID }))
   expect(await recorded()).toEqual([{ directory: sourceDirectory }])
+
+  await AppRuntime.runPromise(copies.create(input))
+  rmSync(directory, { recursive: true }) // by hand: git doesn't learn of it
+  expect(await AppRuntime.runPromise(copies.create(input))).toEqual({ directory })
 })

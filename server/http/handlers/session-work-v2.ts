@@ -9,6 +9,7 @@ import type { Delivery, Prompt } from "../../../contract/session-v2.ts"
 import { InstanceStore } from "../../runtime/project/instance-store.ts"
 import { Database } from "../../runtime/store/database.ts"
 import { EventV2Bridge } from "../../runtime/store/event-bridge.ts"
+import { withLock } from "../../runtime/system/lock.ts"
 import { CommandV2 } from "../../session/command-v2.ts"
 import { expandTemplate } from "../../session/command/template.ts"
 import { UserShell } from "../../session/command/user-shell.ts"
@@ -53,6 +54,10 @@ const start = Effect.fnUntraced(function* <E, R>(sessionID: SessionID, work: Eff
   )
 })
 
+/** A client that has lost its connection repeats its request while the first one still runs. */
+const onceEach = <A, E, R>(task: Effect.Effect<A, E, R>, { id }: { readonly id?: string | undefined }) =>
+  id === undefined ? task : withLock(`input:${id}`)(task)
+
 const shown = ({ prompt, ...input }: Admitted) => ({ ...input, ...prompt })
 
 /** `read` is left alone when the input is known already. */
@@ -69,7 +74,7 @@ const admit = Effect.fnUntraced(function* <E, R>(
   if (input.sessionID !== sessionID) return yield* new LifecycleConflict({ id })
   if (resume) yield* start(sessionID, pass(sessionID))
   return { data: shown(input) }
-})
+}, onceEach)
 
 const userPrompt = Effect.fnUntraced(function* (
   id: { readonly sessionID: SessionID; readonly messageID: MessageID },
@@ -128,21 +133,25 @@ export const sessionWorkV2Handlers = {
         return yield* userPrompt({ sessionID: input.sessionID, messageID: id }, { ...input, text })
       }, inLocation),
     ),
-  "v2.session.skill": Effect.fn("SessionV2HttpApi.skill")(function* (input) {
-    const { sessionID, id, skill: name, resume = true } = input
-    if (!(yield* isNew(input))) return noContent
-    const skill = (yield* (yield* SkillV2).list()).find((skill) => skill.name === name)
-    if (!skill) return yield* notFound(`Skill not found: ${name}`)
-    const activate = tell(
-      sessionID,
-      SessionEvent.SkillActivated,
-      { id: name, name, text: skillText(skill) },
-      asMessage(id),
-    )
-    yield* (yield* SessionExecution).whileIdle(sessionID, Effect.andThen(takeUp(sessionID), activate))
-    if (resume) yield* start(sessionID, pass(sessionID, true))
-    return noContent
-  }, inLocation),
+  "v2.session.skill": Effect.fn("SessionV2HttpApi.skill")(
+    function* (input) {
+      const { sessionID, id, skill: name, resume = true } = input
+      if (!(yield* isNew(input))) return noContent
+      const skill = (yield* (yield* SkillV2).list()).find((skill) => skill.name === name)
+      if (!skill) return yield* notFound(`Skill not found: ${name}`)
+      const activate = tell(
+        sessionID,
+        SessionEvent.SkillActivated,
+        { id: name, name, text: skillText(skill) },
+        asMessage(id),
+      )
+      yield* (yield* SessionExecution).whileIdle(sessionID, Effect.andThen(takeUp(sessionID), activate))
+      if (resume) yield* start(sessionID, pass(sessionID, true))
+      return noContent
+    },
+    inLocation,
+    onceEach,
+  ),
   "v2.session.shell": Effect.fn("SessionV2HttpApi.shell")(function* (input) {
     const { sessionID, id } = input
     if (!(yield* isNew({ sessionID, id: id && MessageID.ascending(id.replace(/^evt/, "msg")) }))) return noContent
@@ -160,7 +169,7 @@ export const sessionWorkV2Handlers = {
     // a line that was stopped has ended too
     yield* Effect.raceFirst(Deferred.await(done), execution.idle(sessionID))
     return noContent
-  }),
+  }, onceEach),
   "v2.session.generate": ({ sessionID, prompt }) =>
     inLocation(generate(sessionID, prompt)).pipe(
       Effect.map((text) => ({ data: { text } })),

@@ -565,8 +565,11 @@ const layer = Layer.effect(
         Effect.orElseSucceed(() => []),
       ),
       defaultBranch,
-      createWorktree: ({ repository, directory }) =>
-        Effect.asVoid(demand(repository, ["worktree", "add", "--detach", directory], { operation: "worktree create" })),
+      createWorktree: ({ repository, directory }) => {
+        // git still knows one whose folder was deleted by hand, and would refuse its place
+        const args = ["worktree", "add", "--force", "--detach", directory]
+        return Effect.asVoid(demand(repository, args, { operation: "worktree create" }))
+      },
       removeWorktree: ({ repository, directory, force }) => {
         const args = ["worktree", "remove", ...(force ? ["--force", "--force"] : []), directory]
         return Effect.asVoid(demand(mainOf(repository), args, { operation: "worktree remove" }))
