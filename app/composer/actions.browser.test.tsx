@@ -32,3 +32,28 @@ it.each<[string, () => Promise<BrowserBridgeState>, string, string]>([
   const { textContent } = await find("[data-component=prompt-input]")
   expect(textContent.includes(dict["corvane.quick.browserPrompt"])).toBe(place.includes("prompt-input"))
 })
+
+it("the field of a new session has the focus as soon as it is there, wherever that was before", async () => {
+  const tabs = await useInApplication(useTabs, { server: new FakeServer() })
+  const opener = document.body.appendChild(document.createElement("button"))
+  for (const before of [opener, document.body]) {
+    opener.focus()
+    if (before === document.body) opener.blur()
+    const focused = new Promise<Element | null>((resolve) => {
+      const observer = new MutationObserver((records) => {
+        const isNew = records.some(({ addedNodes }) =>
+          [...addedNodes].some(
+            (node) => node instanceof Element && node.querySelector("[data-component=prompt-input]"),
+          ),
+        )
+        if (!isNew) return
+        observer.disconnect()
+        resolve(document.activeElement)
+      })
+      observer.observe(document.body, { childList: true, subtree: true })
+    })
+    void tabs.newDraft({ server: "sidecar", directory: "/project" })
+    expect((await focused)?.getAttribute("data-component")).toBe("prompt-input")
+  }
+  opener.remove()
+})

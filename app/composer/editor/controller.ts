@@ -116,13 +116,14 @@ export const createPromptInputV2Controller = (input: EditorInput) => {
   let waiting: (() => void) | undefined
   const ids = () => suggestions().map(({ id }) => id)
 
-  const restoreFocus = (cursor?: number) =>
-    void requestAnimationFrame(() => {
-      // who has typed on meanwhile keeps the caret
-      if (!editor?.isConnected || (cursor === undefined && document.activeElement === editor)) return
-      editor.focus()
-      setCursorPosition(editor, cursor ?? draft.caret())
-    })
+  const takeFocus = (cursor?: number) => {
+    // who has typed on meanwhile keeps the caret
+    if (!editor?.isConnected || (cursor === undefined && document.activeElement === editor)) return
+    editor.focus()
+    setCursorPosition(editor, cursor ?? draft.caret())
+  }
+  /** In the next frame, when a menu or a dialog that closes has let go of the focus. */
+  const restoreFocus = (cursor?: number) => void requestAnimationFrame(() => takeFocus(cursor))
 
   const addPart = (part: PromptPart): boolean => {
     if (part.type === "image") return false
@@ -292,6 +293,7 @@ export const createPromptInputV2Controller = (input: EditorInput) => {
     /** What goes along: remarks, and lines of files. */
     context,
     attachments,
+    takeFocus,
     restoreFocus,
     resetHistory,
     attach,

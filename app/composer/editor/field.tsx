@@ -1,4 +1,4 @@
-import { createEffect, createSignal } from "solid-js"
+import { createEffect, createSignal, untrack } from "solid-js"
 import { promptContent } from "../../state/prompt-state.ts"
 import { useI18n } from "../../ui/i18n.tsx"
 import { promptInputV2Cursor, selectedRange, setCursorPosition } from "./caret.ts"
@@ -29,13 +29,15 @@ export const PromptField = (props: FieldProps) => {
     if (document.activeElement === editor) setCursorPosition(editor, props.controller.cursor())
   })
   // It takes a focus that nobody has: one that it lost while it couldn't be edited, or that went with the page before.
+  const takeFocus = () => {
+    if (document.activeElement !== document.body || !editor.isConnected) return
+    editor.focus({ preventScroll: true })
+    setCursorPosition(editor, props.controller.cursor())
+  }
   createEffect(() => {
     if (!props.editable) return
-    requestAnimationFrame(() => {
-      if (document.activeElement !== document.body || !editor.isConnected) return
-      editor.focus({ preventScroll: true })
-      setCursorPosition(editor, props.controller.cursor())
-    })
+    untrack(takeFocus) // at once: on a busy machine a key comes before the next frame
+    requestAnimationFrame(takeFocus)
   })
 
   /** What the editor last reported; a draft that differs from it was changed by somebody else. */

@@ -97,6 +97,7 @@ export const createNewSessionDraftController = (workspace: { worktree: () => str
       (isReady) => {
         if (!isReady) return
         prefill()
+        input.takeFocus() // the first key may come before the next frame
         input.restoreFocus()
       },
     ),
