@@ -1,7 +1,7 @@
 import { createComputed, createEffect, createSignal, onCleanup, untrack } from "solid-js"
 import { createStore, produce } from "solid-js/store"
 import { usePlatform } from "../platform/platform.ts"
-import { persisted } from "../storage/persisted.ts"
+import { persisted, type Ready } from "../storage/persisted.ts"
 import { applyCodeColors, type CodeColorPreset, type CodeColors, type CodeColorSlot } from "../theme/code-colors.ts"
 import { createSimpleContext } from "../ui/context.tsx"
 import { monoFontFamily, sansFontFamily } from "./fonts.ts"
@@ -104,14 +104,16 @@ const createSettings = () => {
     previous: undefined as string | undefined,
   })
 
+  /** Before a record was read, its defaults say nothing about this installation. */
+  const isRead = (ready: Ready) => ready() && !ready.unread?.()
   createComputed(() => {
-    if (!launchedReady() || launch.classified) return
+    if (!isRead(launchedReady) || launch.classified) return
     untrack(() => {
       setLaunch({ classified: true, previous: launched.version })
       if (platform.version && platform.version !== launched.version) setLaunched("version", platform.version)
     })
   })
-  const started = () => ready() && launch.classified
+  const started = () => isRead(ready) && launch.classified
   const layoutUpgrade = () =>
     launch.classified && !launch.migrationApplied && shouldEnableNewLayout(launch.previous, platform.version)
 
@@ -133,16 +135,23 @@ const createSettings = () => {
     if (!ready() && !retired()) return false
     return retired() || (record.general.newLayoutDesigns ?? record.general.layoutTransitionEligible === false)
   }
-  const setOldLayoutEligible = (eligible: boolean) => {
-    if (record.general.layoutTransitionEligible === undefined) setGeneral("layoutTransitionEligible", eligible)
-  }
-  const initializeAgentVisibility = (existing: boolean) => {
-    if (record.general.agentVisibilityInitialized) return
+  /** What is said of this installation waits until it is known what the record says. */
+  const [wasThere, setWasThere] = createStore<{ layout?: boolean; agents?: boolean }>({})
+  const setOldLayoutEligible = (eligible: boolean) => setWasThere("layout", eligible)
+  const initializeAgentVisibility = (existing: boolean) => setWasThere("agents", existing)
+  createEffect(() => {
+    const { layout } = wasThere
+    if (layout === undefined || !isRead(ready) || record.general.layoutTransitionEligible !== undefined) return
+    setGeneral("layoutTransitionEligible", layout)
+  })
+  createEffect(() => {
+    const { agents } = wasThere
+    if (agents === undefined || !started() || record.general.agentVisibilityInitialized) return
     setRecord("general", {
-      showCustomAgents: existing || launch.previous !== undefined,
+      showCustomAgents: agents || launch.previous !== undefined,
       agentVisibilityInitialized: true,
     })
-  }
+  })
 
   // on the desktop the first-launch onboarding knows whether this installation is an older one
   createEffect(() => {
