@@ -123,7 +123,7 @@ export const ToolTitle = (props: TriggerTitle & { busy?: boolean }) => (
     <Index each={props.args}>
       {(arg) => (
         <span data-slot="tool-arg" dir="ltr" translate="no">
-          {arg()}
+          {visibleText(arg())}
         </span>
       )}
     </Index>

@@ -5,6 +5,7 @@ import type { ToolState } from "../../../contract/message.ts"
 import type { Session } from "../../../contract/session.ts"
 import { taskCancelled, taskFailure, taskOutput, taskTitle } from "../../../contract/task.ts"
 import { taskOutcome } from "./agent-state.ts"
+import { GenericTool } from "./basic-tool.tsx"
 import { countWords } from "./counts.tsx"
 import { splitToolError } from "./tool-error.tsx"
 import { projectDirectoryLabel, taskSession } from "./tool-info.ts"
@@ -62,6 +63,16 @@ test("a folder is named as seen from the project, and a neighbour with a like na
     "/",
     "/w2/",
   ])
+})
+
+test("no character turns an address or an argument round", () => {
+  const call = { sessionID: "s", metadata: {}, output: "", status: "completed" } as const
+  const shown = (tool: string, input: Record<string, string>) => {
+    const Card = ToolRegistry.render(tool) ?? GenericTool
+    return render(() => <Card {...call} tool={tool} input={input} />).container.textContent
+  }
+  expect(shown("webfetch", { url: "https://a.test/\u202egpj.exe" })).toContain("https://a.test/\\u202egpj.exe")
+  expect(shown("other", { to: "a\u202eb" })).toContain("to=a\\u202eb")
 })
 
 test("a question that nobody could answer any more still says what was asked", () => {

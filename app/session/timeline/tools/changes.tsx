@@ -11,6 +11,7 @@ import { useFileComponent } from "../../../ui/file-component.tsx"
 import { useI18n } from "../../../ui/i18n.tsx"
 import { Icon$1 } from "../../../ui/icons/icon.tsx"
 import { Accordion, StickyAccordionHeader } from "../../../ui/layout/accordion.tsx"
+import { visibleText } from "../../../ui/visible-text.ts"
 import { BasicTool, ToolTitle } from "../basic-tool.tsx"
 import { fieldsOf, isBusy, textOf } from "../rows/tool-call.ts"
 import { relativizeProjectPath } from "../tool-info.ts"
@@ -189,8 +190,8 @@ const ToolFileAccordion = (props: ParentProps<{ value: string; path: string; act
       <Accordion.Trigger data-chat-file={props.path}>
         <FileIcon node={{ path: props.path, type: "file" }} mono />
         <span data-slot="change-tool-path" dir="ltr" translate="no">
-          <span>{props.path.includes("/") ? getDirectory(props.path) : ""}</span>
-          <span>{getFilename(props.path)}</span>
+          <span>{props.path.includes("/") ? visibleText(getDirectory(props.path)) : ""}</span>
+          <span>{visibleText(getFilename(props.path))}</span>
         </span>
         {props.actions}
         <Icon$1 name="chevron-grabber-vertical" size="small" />

@@ -1,6 +1,7 @@
 import { For, Show } from "solid-js"
 import { useI18n } from "../../../ui/i18n.tsx"
 import { Icon$1 } from "../../../ui/icons/icon.tsx"
+import { visibleText } from "../../../ui/visible-text.ts"
 import { BasicTool, ToolTitle } from "../basic-tool.tsx"
 import { isBusy, textOf } from "../rows/tool-call.ts"
 import { webSearchProviderLabel } from "../tool-info.ts"
@@ -23,7 +24,7 @@ const WebLink = (props: { url: string }) => (
     dir="ltr"
     translate="no"
   >
-    {props.url}
+    {visibleText(props.url)}
   </a>
 )
 
