@@ -38,7 +38,9 @@ export const restorePromptModel = (local: Local, prompt: Prompt): boolean => {
 export const useModelChoice = ({ sessionID, timeline }: SessionPageState): void => {
   const local = useLocal()
   const prompt = usePrompt()
-  createEffect(on(timeline.lastUserMessage, (message) => message && syncSessionModel(local, message)))
+  createEffect(
+    on([timeline.lastUserMessage, local.session.ready], ([message]) => message && syncSessionModel(local, message)),
+  )
 
   let restored: string | undefined
   createEffect(() => {

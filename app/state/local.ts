@@ -49,6 +49,8 @@ const createLocal = () => {
     },
     createStore<{ session: Record<string, ModelSelection> }>({ session: {} }),
   )
+  /** Until the choices were read, every session only seems to have none. */
+  const isRead = () => ready() && !ready.unread?.()
   const handoffKey = (sessionID: string, path = directory) => ScopedKey.from(scope, path, sessionID)
 
   const draftPrompts = useDraftPrompts()
@@ -123,7 +125,7 @@ const createLocal = () => {
       select: (model: StudioModel) => setStudio({ active: true, model }),
     },
     session: {
-      ready,
+      ready: isRead,
       /** Hands the draft's choice over to its new session. */
       promote(path: string, sessionID: string, given?: ModelSelection) {
         const current = {
@@ -138,7 +140,8 @@ const createLocal = () => {
       },
       /** A session without a choice of its own goes on as its last message was sent. */
       async restore(message: { sessionID: string; agent: string; model: ModelRef & { variant?: string } }) {
-        await ready.promise // before that the session only seems to have no choice
+        await ready.promise
+        if (!isRead()) return
         const { id } = params
         if (!id || message.sessionID !== id || stored.session[id] || handoff.has(handoffKey(id))) return
         const { providerID, modelID, variant = null } = message.model
