@@ -41,10 +41,12 @@ test("no session begins in a folder that doesn't exist", async () => {
 })
 
 test("what a client repeats while it still runs is done once", async () => {
-  const template = "Say !`sleep 0.3; echo ran >> runs; echo hello`"
-  const { session, v2 } = openFolder("repeated", { ...configuration(model.url), command: { greet: { template } } })
+  const { session, v2 } = openFolder("repeated")
   const directory = join(server.home, "repeated")
-  writeFiles(directory, { ".kestrune/skills/tidy/SKILL.md": "---\nname: tidy\ndescription: Tidies\n---\nTidy up." })
+  writeFiles(directory, {
+    ".kestrune/commands/greet.md": "Say !`sleep 0.3; echo ran >> runs; echo hello`",
+    ".kestrune/skills/tidy/SKILL.md": "---\nname: tidy\ndescription: Tidies\n---\nTidy up.",
+  })
   const { id: sessionID } = (await session.create()).data
   const request = { sessionID, resume: false }
   const twice = (send: () => Promise<unknown>) => Promise.all([send(), send()])

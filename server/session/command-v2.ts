@@ -9,6 +9,7 @@ import {
 } from "../llm/prompts/commands.ts"
 import type { ConfigEntry } from "../runtime/config/config-v2.ts"
 import { selectionOf } from "../runtime/config/document-v2.ts"
+import { loadCommandsV2 } from "../runtime/config/markdown.ts"
 import { makeLocationNode } from "../runtime/node.ts"
 import { Location } from "../runtime/project/instance.ts"
 import { State } from "../runtime/registry-state.ts"
@@ -80,14 +81,17 @@ export const commandPlugin = {
 
 export const configCommandPlugin = (entries: ReadonlyArray<ConfigEntry>) => ({
   id: "config-command",
-  effect: ({ command }: Host) =>
-    command.transform(({ update }) => {
-      for (const entry of entries)
-        for (const [name, { model, ...fields }] of Object.entries(
-          (entry.type === "document" && entry.info.commands) || {},
-        )) {
-          const { model: id, ...chosen } = model ? selectionOf(model) : {}
-          update(name, (record) => Object.assign(record, fields, id && { model: { id, ...chosen } }))
-        }
-    }),
+  effect: Effect.fnUntraced(function* ({ command }: Host) {
+    const configured = yield* Effect.forEach(entries, (entry) =>
+      entry.type === "document"
+        ? Effect.succeed(Object.entries(entry.info.commands ?? {}))
+        : loadCommandsV2(entry.path),
+    )
+    yield* command.transform(({ update }) => {
+      for (const [name, { model, ...fields }] of configured.flat()) {
+        const { model: id, ...chosen } = model ? selectionOf(model) : {}
+        update(name, (record) => Object.assign(record, fields, id && { model: { id, ...chosen } }))
+      }
+    })
+  }),
 })

@@ -4,7 +4,7 @@ import { parse } from "yaml"
 import { AgentConfig, CommandConfig } from "../../../contract/config.ts"
 import { FSUtil } from "../system/file-system.ts"
 import { refusePermissions } from "./lower.ts"
-import { AgentV2 } from "./document-v2.ts"
+import { AgentV2, CommandV2 } from "./document-v2.ts"
 import { migrateAgent } from "./migrate.ts"
 import { schema } from "./parse.ts"
 
@@ -130,4 +130,13 @@ export const loadCommands = Effect.fn("Config.loadCommands")(function* (director
     Effect.map(schema(CommandConfig, fields, file), (command) => [String(name), command] as const),
   )
   return Object.fromEntries(commands)
+})
+
+/** Second generation. One that can't be used is left out. */
+export const loadCommandsV2 = Effect.fn("Config.loadCommandsV2")(function* (directory: string) {
+  const files = yield* entriesOf(directory, ["command", "commands"], "**/*", "template")
+  const commands = yield* Effect.forEach(files, ({ file, entry: { name, ...fields } }) =>
+    Effect.option(Effect.map(schema(CommandV2, fields, file), (command) => [String(name), command] as const)),
+  )
+  return commands.flatMap(Option.toArray)
 })
