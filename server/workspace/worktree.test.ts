@@ -156,6 +156,15 @@ test("a removal that would lose commits is refused unless it is forced", async (
   await remove(directory, true)
   expect([existsSync(directory), git(main.directory, "branch", "--list", branch!)]).toEqual([false, ""])
 
+  const late = await main.create("late")
+  const inside = await agent.open({ directory: late.directory })
+  const commit = "git -c user.name=A -c user.email=a@b.c commit --quiet --allow-empty --message=Late"
+  const turn = inside.prompt("go", bash(`trap '${commit}; exit' TERM; touch ready; while :; do sleep 0.1; done`))
+  await expect.poll(() => existsSync(join(late.directory, "ready"))).toBe(true)
+  await expect(remove(late.directory)).rejects.toMatchObject(refusal("RemoveFailedError", '"force"'))
+  await turn
+  expect(git(main.directory, "log", "-1", "--format=%s", late.branch!)).toBe("Late\n")
+
   const merged = await main.create("merged")
   git(merged.directory, "commit", "--quiet", "--allow-empty", "--message=Merged")
   git(main.directory, "merge", "--quiet", merged.branch!)

@@ -222,18 +222,23 @@ const layer = Layer.effect(
       const listing = ["rev-list", "--max-count=1", tip, "--not", ...others]
       return (yield* demand(listing, "Failed to read the worktree's commits")) !== ""
     })
+    const refuseLoss = Effect.fnUntraced(function* (main: Repository, entry: Entry | undefined) {
+      if (entry && (yield* hasOwnCommits(main, entry)))
+        return yield* failure(
+          "RemoveFailedError",
+          `The worktree has commits that are on no other branch. Merge or push them first, or remove it with "force".`,
+        )
+    })
 
     const remove: Worktree["Service"]["remove"] = Effect.fn("Worktree.remove")(function* (place) {
       const { main, projectID, directory, isOwn, entry, isMain } = yield* find("RemoveFailedError", place.directory)
       if (isMain) return yield* failure("RemoveFailedError", "Cannot remove the primary workspace")
       if (!entry && !isOwn && existsSync(directory))
         return yield* failure("RemoveFailedError", `Not a worktree of this project: ${directory}`)
-      if (entry && !place.force && (yield* hasOwnCommits(main, entry)))
-        return yield* failure(
-          "RemoveFailedError",
-          `The worktree has commits that are on no other branch. Merge or push them first, or remove it with "force".`,
-        )
+      if (!place.force) yield* refuseLoss(main, entry)
       yield* vacate(directory)
+      // what was at work there may have committed last
+      if (!place.force) yield* refuseLoss(main, (yield* find("RemoveFailedError", place.directory)).entry)
       const linked = yield* Effect.promise(() => repositoryAt(directory))
       // git's own watcher would keep the folder open
       if (linked) yield* Effect.ignore(gitFor("RemoveFailedError", linked).run(["fsmonitor--daemon", "stop"]))
