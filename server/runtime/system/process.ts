@@ -397,6 +397,8 @@ export const stopGroup = async (pid: number, grace: number): Promise<void> => {
   signal("SIGTERM")
   while (groupExists(pid) && Date.now() < end) await setTimeout(20)
   signal("SIGKILL")
+  // the system needs a moment for it. What it has ended may stay listed for longer
+  if (grace > 0) while (groupExists(pid) && Date.now() < end + 500) await setTimeout(5)
 }
 
 const signalGroup = (child: Running, signal: NodeJS.Signals) => {
