@@ -214,7 +214,9 @@ const layer = Layer.effect(
       authenticate: Effect.fn("MCP.authenticate")((name) =>
         signingIn(name, (servers, target) => signIns.authenticate(servers, target)),
       ),
-      removeAuth: Effect.fn("MCP.removeAuth")((name) => signingIn(name, () => signIns.remove(name))),
+      removeAuth: Effect.fn("MCP.removeAuth")((name) =>
+        signingIn(name, (_, { entry }) => signIns.remove(name, entry.type === "remote" ? entry.url : undefined)),
+      ),
       forget: Effect.fn("MCP.forget")((name) => Effect.promise(() => signIns.remove(name))),
     })
   }),

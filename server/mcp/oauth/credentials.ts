@@ -38,7 +38,7 @@ export type Tokens = typeof Tokens.Type
 export type ClientInfo = typeof ClientInfo.Type
 type Entries = Readonly<Record<string, McpAuthEntry>>
 
-/** With another `serverUrl` than the entry's, the tokens and the registration of the old one go. */
+/** Of servers at several addresses under one name, `serverUrl` says which. */
 type Update<Value> = (name: string, value: Value, serverUrl?: string) => Effect.Effect<void>
 
 export class McpAuth extends Context.Service<
@@ -49,7 +49,8 @@ export class McpAuth extends Context.Service<
     readonly get: (name: string) => Effect.Effect<McpAuthEntry | undefined>
     readonly getForUrl: (name: string, serverUrl: string) => Effect.Effect<McpAuthEntry | undefined>
     readonly set: (name: string, entry: McpAuthEntry, serverUrl?: string) => Effect.Effect<void>
-    readonly remove: (name: string) => Effect.Effect<void>
+    /** Without a `serverUrl` whatever is signed in under the name. */
+    readonly remove: (name: string, serverUrl?: string) => Effect.Effect<void>
     readonly updateTokens: Update<Tokens>
     readonly updateClientInfo: Update<ClientInfo>
     readonly updateCodeVerifier: Update<string>
@@ -64,7 +65,16 @@ export const mcpAuthFile = join(Global.directories.data, "mcp-auth.json")
 const locked = withFileLock(`mcp-auth:${mcpAuthFile}`)
 // checked, not decoded: fields of later versions stay
 const isSound = Schema.is(Schema.Record(Schema.String, McpAuthEntry))
-const entryOf = (entries: Entries, name: string) => (Object.hasOwn(entries, name) ? entries[name] : undefined)
+const entryOf = (entries: Entries, key: string) => (Object.hasOwn(entries, key) ? entries[key] : undefined)
+
+/** The first address that is signed in under a name has the name as its key. Other projects may mean another server. */
+const keyOf = (entries: Entries, name: string, serverUrl: string | undefined) => {
+  if (serverUrl === undefined) return name
+  const { serverUrl: first = serverUrl } = entryOf(entries, name) ?? {}
+  const own = ownKey(name, serverUrl)
+  return first !== serverUrl || Object.hasOwn(entries, own) ? own : name
+}
+const ownKey = (name: string, serverUrl: string | undefined) => `${name} ${serverUrl}`
 
 const read = Effect.fn("McpAuth.read")(function* () {
   const entries = yield* readEntries(mcpAuthFile)
@@ -82,10 +92,12 @@ const get = Effect.fn("McpAuth.get")((name: string) => Effect.map(all(), (entrie
 const update = <Field extends keyof McpAuthEntry>(span: string, field: Field): Update<McpAuthEntry[Field]> =>
   Effect.fn(span)((name: string, value: McpAuthEntry[Field], serverUrl?: string) =>
     mutate((entries) => {
-      const before = entryOf(entries, name) ?? {}
-      const hasMoved = serverUrl !== undefined && serverUrl !== before.serverUrl
-      const entry = hasMoved ? { ...without(before, ["tokens", "clientInfo"]), serverUrl } : before
-      return { ...entries, [name]: { ...entry, [field]: value } }
+      const key = keyOf(entries, name, serverUrl)
+      const before = entryOf(entries, key) ?? {}
+      // tokens of nobody knows which server
+      const isStranger = serverUrl !== undefined && serverUrl !== before.serverUrl
+      const entry = isStranger ? { ...without(before, ["tokens", "clientInfo"]), serverUrl } : before
+      return { ...entries, [key]: { ...entry, [field]: value } }
     }),
   )
 
@@ -103,13 +115,26 @@ export const mcpAuthNode = makeGlobalNode({
     all,
     get,
     getForUrl: Effect.fn("McpAuth.getForUrl")((name, serverUrl) =>
-      Effect.map(get(name), (entry) => (entry?.serverUrl === serverUrl ? entry : undefined)),
+      Effect.map(all(), (entries) => {
+        const entry = entryOf(entries, keyOf(entries, name, serverUrl))
+        return entry?.serverUrl === serverUrl ? entry : undefined
+      }),
     ),
     set: Effect.fn("McpAuth.set")((name, entry, serverUrl) =>
-      mutate((entries) => ({ ...entries, [name]: { ...entry, ...(serverUrl !== undefined && { serverUrl }) } })),
+      mutate((entries) => ({
+        ...entries,
+        [keyOf(entries, name, serverUrl)]: { ...entry, ...(serverUrl !== undefined && { serverUrl }) },
+      })),
     ),
-    remove: Effect.fn("McpAuth.remove")((name) =>
-      mutate((entries) => entryOf(entries, name) && (without(entries, [name]) as Entries)),
+    remove: Effect.fn("McpAuth.remove")((name, serverUrl) =>
+      mutate((entries) => {
+        const keys = Object.keys(entries).filter((key) =>
+          serverUrl === undefined
+            ? key === name || key === ownKey(name, entries[key]!.serverUrl)
+            : key === keyOf(entries, name, serverUrl),
+        )
+        return keys.length ? (without(entries, keys) as Entries) : undefined
+      }),
     ),
     updateTokens: update("McpAuth.updateTokens", "tokens"),
     updateClientInfo: update("McpAuth.updateClientInfo", "clientInfo"),

@@ -120,12 +120,12 @@ export class McpOAuthProvider implements OAuthClientProvider {
   }
 
   async invalidateCredentials(scope: Scope): Promise<void> {
-    const { name, store } = this.options
+    const { name, serverUrl, store } = this.options
     const entry = await this.#entry()
     if (!entry) return
-    if (scope === "all") await store.use((auth) => auth.remove(name))
-    if (scope === "client") await store.use((auth) => auth.set(name, { ...entry, clientInfo: undefined }))
-    if (scope === "tokens") await store.use((auth) => auth.set(name, { ...entry, tokens: undefined }))
+    if (scope === "all") await store.use((auth) => auth.remove(name, serverUrl))
+    if (scope === "client") await store.use((auth) => auth.set(name, { ...entry, clientInfo: undefined }, serverUrl))
+    if (scope === "tokens") await store.use((auth) => auth.set(name, { ...entry, tokens: undefined }, serverUrl))
   }
 
   #entry() {
@@ -178,7 +178,7 @@ export class McpOAuthPendingProvider extends McpOAuthProvider {
     if (scope === "all" || scope === "tokens") this.#tokens = undefined
   }
 
-  /** With tokens, this sign-in takes the place of whatever the file holds under the name. */
+  /** With tokens, this sign-in takes the place of the server's last one. */
   async commit(): Promise<void> {
     const { name, serverUrl, config, store } = this.options
     if (!this.#tokens) return

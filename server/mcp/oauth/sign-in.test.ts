@@ -154,14 +154,27 @@ test("a server that lets everybody in and refuses only the call can be signed in
   expect(stub.calls()).toHaveLength(1)
 })
 
-test("another address under a name that is signed in gets nothing and changes nothing", async () => {
-  await (await open((await startStub()).url)).signIn()
+test("servers at two addresses under one name have a sign-in each", async () => {
+  const first = await startStub()
+  const place = await open(first.url)
+  await place.signIn()
   const before = stored()
   const stranger = await startStub()
-  const place = await open(stranger.url)
-  await place.client.mcp.connect({ name })
-  expect([await place.status(), stored()]).toEqual([needsAuth, before])
+  const other = await open(stranger.url)
+  await other.client.mcp.connect({ name })
+  expect([await other.status(), stored()]).toEqual([needsAuth, before])
   expect(stranger.signIn.log.filter(({ token }) => token)).toEqual([])
+
+  expect(await other.signIn()).toEqual(connected)
+  expect(stored()).toMatchObject(before)
+  const again = async () => [await (await open(first.url)).status(), await (await open(stranger.url)).status()]
+  expect(await again()).toEqual([connected, connected])
+  await place.client.mcp.auth.remove({ name })
+  expect([await place.status(), await other.status()]).toEqual([needsAuth, connected])
+  stranger.signIn.expire()
+  expect(await again()).toEqual([needsAuth, connected])
+  await other.client.mcp.auth.remove({ name })
+  expect([await other.status(), stored()]).toEqual([needsAuth, {}])
 })
 
 test("a server that registers no clients needs a configured one, which isn't stored", async () => {

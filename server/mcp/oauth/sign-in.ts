@@ -64,13 +64,13 @@ export class SignIns {
     }
   }
 
-  async remove(name: string): Promise<void> {
-    this.#cancel(({ target }) => target.name === name, "The sign-in was removed")
-    const url = await this.#store.alone(name, async () => {
-      const entry = await this.#store.use((auth) => auth.get(name))
-      await this.#store.use((auth) => auth.remove(name))
-      return entry?.serverUrl
-    })
+  /** Without a `url` whatever is signed in under the name. */
+  async remove(name: string, url?: string): Promise<void> {
+    this.#cancel(
+      ({ target }) => target.name === name && target.entry.url === (url ?? target.entry.url),
+      "The sign-in was removed",
+    )
+    await this.#store.alone(name, () => this.#store.use((auth) => auth.remove(name, url)))
     await Promise.all(this.#using(name, url, "connected").map((servers) => servers.connect(name)))
   }
 
@@ -119,11 +119,11 @@ export class SignIns {
     return servers.statusOf(name) ?? { status: "failed", error: "Connection closed" }
   }
 
-  /** The directories in which that very server has the status. */
+  /** The directories in which that very server has the status, or without a `url` any of the name. */
   #using(name: string, url: string | undefined, status: McpStatus["status"]): McpServers[] {
     return [...this.#directories].filter((servers) => {
       const entry = servers.target(name)?.entry
-      return entry?.type === "remote" && entry.url === url && servers.statusOf(name)?.status === status
+      return entry?.type === "remote" && entry.url === (url ?? entry.url) && servers.statusOf(name)?.status === status
     })
   }
 
