@@ -18,7 +18,7 @@ export const startSignInServer = async () => {
     polls: [] as string[],
     /** Nobody enters a device's code, which soon expires. */
     isAbandoned: false,
-    /** By path: answers in place of the usual ones. They may name their status. */
+    /** By path: answers in place of the usual ones. They may name their status, or be "hang up". */
     documents: {} as Record<string, (headers: Record<string, unknown>) => unknown>,
     /** What happens to the next answers on a socket, after their first words. */
     mishaps: [] as Array<(socket: WebSocket) => void>,
@@ -85,6 +85,7 @@ export const startSignInServer = async () => {
       if (request.headers.authorization) seen.authorizations.push(request.headers.authorization)
       return respond({ steps: [{ text: ["Hel", "lo"] }] }, pathname, fields, response)
     }
+    if (ordered === "hang up") return request.socket.destroy()
     const answer: any = ordered ?? answerTo(pathname, fields)
     response.writeHead(answer ? (answer.status ?? (answer.error ? 400 : 200)) : 404).end(JSON.stringify(answer))
   })

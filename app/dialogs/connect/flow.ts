@@ -6,6 +6,7 @@ import { useLanguage } from "../../i18n/language.tsx"
 import { usePlatform } from "../../platform/platform.ts"
 import { useServerSDK, useServerSync } from "../../sync/contexts.ts"
 import { changeCorvaneCreditAccount } from "../../sync/credit-account.ts"
+import { retry } from "../../sync/retry.ts"
 import { useDialog } from "../../ui/overlays/dialog-stack.tsx"
 import { showToast } from "../../ui/overlays/toast.tsx"
 import { useConnectedToast } from "./connected.ts"
@@ -105,7 +106,7 @@ export const createSignIn = (
   /** Our own server answers only when the user has approved, and finishes the sign-in also when the dialog has gone. */
   const follow = (attempt: SignInAttempt): void =>
     void run(async (isCurrent) => {
-      const { data } = await integration.oauth.status({ ...target(), attemptID: attempt.attemptID })
+      const { data } = await retry(() => integration.oauth.status({ ...target(), attemptID: attempt.attemptID }))
       if (!isCurrent()) return
       if (data.status === "complete") return complete()
       if (data.status === "failed" || data.status === "expired")

@@ -23,7 +23,7 @@ import {
 import { Credential, credentialNode } from "../store/credential.ts"
 import type { CredentialValue } from "../store/credential.ts"
 import { settings, signInService } from "./settings.ts"
-import { postJson, request, tokensOf } from "./tokens.ts"
+import { postJson, request, tokensOf, undecided } from "./tokens.ts"
 import type { Answer, TokenAnswer } from "./tokens.ts"
 
 export const consoleID = "kestrune"
@@ -142,7 +142,7 @@ const make = Effect.gen(function* () {
         grant_type: DEVICE_GRANT,
         device_code,
         ...client(),
-      })
+      }).pipe(Effect.orElseSucceed(() => undecided))
       if (json.access_token) return tokensOf(json as TokenAnswer)
       if (json.error === "slow_down") seconds += settings.device.slowDown
       else if (json.error !== "authorization_pending")

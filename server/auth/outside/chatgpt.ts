@@ -20,6 +20,7 @@ import {
   postJson,
   RefusedError,
   tokensOf,
+  undecided,
 } from "./tokens.ts"
 import type { TokenAnswer } from "./tokens.ts"
 
@@ -99,7 +100,8 @@ const beginHeadless = async (service: SignInService): Promise<Begun> => {
   const seconds = Math.max(shortest, Number.parseInt(interval) || usual) + margin
   const tokens = async (signal = AbortSignal.timeout(lifetime * 1000)) => {
     for (;;) {
-      const { ok, status, json } = await postJson(`${base}/token`, { device_auth_id, user_code })
+      const asked = postJson(`${base}/token`, { device_auth_id, user_code })
+      const { ok, status, json } = await asked.catch(() => undecided)
       const redirectUri = `${service.issuer}/deviceauth/callback`
       if (ok) return exchangeCodeForTokens(service, json.authorization_code, redirectUri, json.code_verifier)
       if (status !== 403 && status !== 404) throw new Error(`Device authorization failed: ${status}`)

@@ -123,6 +123,9 @@ export const bearerFetch =
     return withoutToken(await send(input, { ...init, headers }), own.token)
   }
 
+/** What whoever asks again and again makes of a connection that breaks. */
+export const undecided: Answer = { ok: false, status: 403, text: "", json: { error: "authorization_pending" } }
+
 export interface Clock {
   readonly sleep?: (milliseconds: number) => Promise<unknown>
   readonly now?: () => number
@@ -137,7 +140,7 @@ export const pollDevice = async (
   const { lifetime, interval: usual, shortest, slowDown, margin } = settings.device
   const deadline = now() + (device.expires_in ?? lifetime) * 1000
   for (let interval = Math.max(shortest, device.interval ?? usual); now() < deadline;) {
-    const answer = await ask()
+    const answer = await ask().catch(() => undecided)
     if (answer.json.error === "slow_down") interval += slowDown
     else if (answer.json.error !== "authorization_pending") return answer
     await wait(Math.min((interval + margin) * 1000, Math.max(0, deadline - now())))
