@@ -1,10 +1,12 @@
-import { render } from "@solidjs/testing-library"
+import { fireEvent, render } from "@solidjs/testing-library"
 import { batch, createResource, createSignal, onCleanup, Suspense } from "solid-js"
 import { createStore } from "solid-js/store"
 import { beforeEach, expect, test, vi } from "vitest"
 import { createPlatform, PlatformProvider, type Platform } from "../platform/platform.ts"
 import { draftStorage, windowStorage } from "../storage/keys.ts"
 import { localStoreWithPrefix } from "../storage/local.ts"
+import type { PromptSession } from "./prompt-session.ts"
+import { promptContent } from "./prompt-state.ts"
 import { MAX_PROMPT_SESSIONS } from "./settings.ts"
 import { tabHref, tabKey, type SessionTab, type Tab } from "./tab-list.ts"
 import { createTabs, type Tabs } from "./tabs.ts"
@@ -117,6 +119,27 @@ test("what is opened while a slow page is drawn doesn't undo the change that dra
   drawn.resolve()
   await promoted
   expect(shown()).toEqual(["new", "a", "b"])
+})
+
+test("what is typed before the page of a new session is there is for its prompt alone", async () => {
+  const drawn = Promise.withResolvers<void>()
+  const { tabs, slowDown } = open([session("a")], { recent: session("a") })
+  const field = document.body.appendChild(document.createElement("input"))
+  const heard = vi.fn()
+  field.addEventListener("keydown", heard)
+  const press = (key: string, ctrlKey = false) => fireEvent.keyDown(field, { key, ctrlKey })
+  slowDown(drawn.promise)
+  const opening = tabs.newDraft({ server: near, directory: "/p" }, "So: ")
+  for (const key of ["Shift", "П", "😀"]) press(key)
+  expect(heard).not.toHaveBeenCalled()
+  press("w", true)
+  drawn.resolve()
+  const draft = await opening
+  await new Promise((resolve) => setTimeout(resolve))
+  press("x")
+  expect(heard).toHaveBeenCalledTimes(2)
+  expect(promptContent(tabs.stateValue<PromptSession>(draft, "prompt")!.current())).toBe("So: П😀")
+  field.remove()
 })
 
 test("prompts of sessions without a tab stay in memory as long as they are among the last used", () => {

@@ -29,6 +29,7 @@ import {
   type Tab,
 } from "./tab-list.ts"
 import { createTabMemory } from "./tab-memory.ts"
+import { createTypeAhead } from "./type-ahead.ts"
 import { useWslServers } from "./wsl-servers.ts"
 
 /** What the tabs need to know of the window around them. */
@@ -51,6 +52,7 @@ export const createTabs = (window: TabsWindow) => {
   const platform = usePlatform()
   const memory = createTabMemory(getOwner())
   onCleanup(memory.dispose)
+  const typeAhead = createTypeAhead()
   const fallback = untrack(window.active)
   const [list, setList, , ready] = persisted(
     { ...Persist.window("tabs"), migrate: (value) => migrateTabs(value, fallback) },
@@ -192,13 +194,15 @@ export const createTabs = (window: TabsWindow) => {
     async newDraft(fields: DraftFields, initial?: string | SkillSelection, model?: PromptModel): Promise<DraftTab> {
       const tab: DraftTab = { type: "draft", draftID: uuid(), ...fields }
       const start = typeof initial === "string" ? { prompt: initial, model } : { skill: initial, model }
-      memory.ensure(tabKey(tab), "prompt", () =>
+      const prompt = memory.ensure(tabKey(tab), "prompt", () =>
         createPromptSession(window.scopeOf(tab.server), { draftID: tab.draftID }, start, platform),
       )
-      await startTransition(() => {
+      const shown = startTransition(() => {
         changeTabs((tabs) => [...tabs, tab])
         window.navigate(tabHref(tab))
       })
+      void typeAhead(prompt, Promise.all([shown, prompt.ready.promise]))
+      await shown
       return tab
     },
     updateDraft(draftID: string, fields: Partial<DraftFields>) {
