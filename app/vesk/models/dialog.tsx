@@ -16,7 +16,7 @@ import { useDialog } from "../../ui/overlays/dialog-stack.tsx"
 import { DialogHeader, DialogTitleGroup, DialogV2 } from "../../ui/overlays/dialog-v2.tsx"
 import { Chips } from "../chips.tsx"
 import { chatEntry, chatKey, compareEntries, compareGroups, mediaEntry, type Entry } from "./entries.ts"
-import { codeFilters, providerFilter, studioFilters, type Filter } from "./filters.ts"
+import { codeFilters, filterOf, providerFilter, studioFilters, type Filter } from "./filters.ts"
 import { createMediaCatalogue } from "./media-catalogue.ts"
 import { ChatRow, MediaRow } from "./rows.tsx"
 import { useStudioMcp } from "./studio-mcp.ts"
@@ -44,8 +44,8 @@ export const DialogCorvaneModels = (props: ModelsDialogProps) => {
   const openProviders = useSettingsDialog("providers")
   const openModels = useSettingsDialog("models")
   const [section, setSection] = createSignal(untrack(() => props.initialSection) ?? "code")
-  const [codeFilter, setCodeFilter] = createSignal("all")
-  const [studioFilter, setStudioFilter] = createSignal("mcp-all")
+  const [codeChoice, chooseCode] = createSignal("all")
+  const [studioChoice, chooseStudio] = createSignal("mcp-all")
 
   const selected = createMemo(() => {
     const model = props.model.current()
@@ -67,21 +67,20 @@ export const DialogCorvaneModels = (props: ModelsDialogProps) => {
     codeFilters(available(), { hasPelk: Boolean(pelk.provider()), recent: recent() }, language),
   )
   const forStudio = createMemo(() => studioFilters(media.list(), language))
-  const entries = createMemo((): Entry[] => {
-    if (section() === "studio") {
-      const filter = forStudio().find(({ id }) => id === studioFilter())
-      return mediaEntries().filter((entry) => filter?.keeps(entry.media))
-    }
-    const filter = forCode().find(({ id }) => id === codeFilter())
-    return chatEntries().filter((entry) => filter?.keeps(entry.model))
-  })
+  const codeFilter = createMemo(() => filterOf(forCode(), codeChoice()))
+  const studioFilter = createMemo(() => filterOf(forStudio(), studioChoice()))
+  const entries = createMemo((): Entry[] =>
+    section() === "studio"
+      ? mediaEntries().filter(({ media }) => studioFilter().keeps(media))
+      : chatEntries().filter(({ model }) => codeFilter().keeps(model)),
+  )
   const compare = (a: Entry, b: Entry) =>
-    section() === "code" && codeFilter() === "recent"
+    section() === "code" && codeFilter().id === "recent"
       ? recent().get(a.key)! - recent().get(b.key)!
       : compareEntries(a, b, selected())
 
   const pelkStatus = () =>
-    section() === "code" && ["all", providerFilter(CORVANE_PROVIDER_ID)].includes(codeFilter())
+    section() === "code" && ["all", providerFilter(CORVANE_PROVIDER_ID)].includes(codeFilter().id)
       ? pelk.message()
       : undefined
   const offersSignIn = () => Boolean(pelk.provider()) && pelk.needsSignIn()
@@ -131,7 +130,7 @@ export const DialogCorvaneModels = (props: ModelsDialogProps) => {
       </div>
       <Show
         when={section() === "studio"}
-        fallback={<FilterBar filters={forCode()} chosen={codeFilter()} onChoose={setCodeFilter} />}
+        fallback={<FilterBar filters={forCode()} chosen={codeFilter().id} onChoose={chooseCode} />}
       >
         <Show when={studio.status() === "connected"} fallback={<StudioCard studio={studio} />}>
           <Show when={props.onToggleStudio}>
@@ -139,7 +138,7 @@ export const DialogCorvaneModels = (props: ModelsDialogProps) => {
           </Show>
         </Show>
         <Show when={media.list().length}>
-          <FilterBar filters={forStudio()} chosen={studioFilter()} onChoose={setStudioFilter} />
+          <FilterBar filters={forStudio()} chosen={studioFilter().id} onChoose={chooseStudio} />
         </Show>
       </Show>
       <Show when={entries().length > 0 && pelkStatus()}>
@@ -205,7 +204,7 @@ const FilterBar = (props: {
     <Chips
       class="corvane-models-filters"
       label={t("corvane.models.filters")}
-      options={props.filters.filter(({ offered }) => offered)}
+      options={props.filters}
       text={({ label }) => label}
       isChosen={({ id }) => id === props.chosen}
       onChoose={({ id }) => props.onChoose(id)}

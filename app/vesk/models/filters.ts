@@ -7,12 +7,15 @@ export interface Filter<Model> {
   id: string
   label: string
   keeps: (model: Model) => boolean
-  /** Whether it has a button. One that has lost it can still be the chosen one. */
-  offered: boolean
 }
 
 export const providerFilter = (providerID: string) => `provider:${providerID}`
 
+/** The chosen one, or all when that has gone: its provider may have been removed meanwhile. */
+export const filterOf = <Model>(filters: ReadonlyArray<Filter<Model>>, chosen: string): Filter<Model> =>
+  filters.find(({ id }) => id === chosen) ?? filters[0]!
+
+/** Those that have a button, all first. */
 export const codeFilters = (
   models: ReadonlyArray<ChatModel>,
   { hasPelk, recent }: { hasPelk: boolean; recent: ReadonlyMap<string, number> },
@@ -27,7 +30,7 @@ export const codeFilters = (
   const providers = new Map(
     models.filter((model) => !isCorvane(model)).map(({ provider }) => [provider.id, provider.name]),
   )
-  return [
+  const filters = [
     filter("all", t("corvane.models.all"), () => true, true),
     filter("reasoning", t("corvane.models.reasoningFilter"), ({ capabilities }) => capabilities.reasoning),
     filter("image", t("corvane.models.images"), ({ capabilities }) => capabilities.input.image),
@@ -38,15 +41,11 @@ export const codeFilters = (
       filter(providerFilter(id), name, ({ provider }) => provider.id === id, hasPelk || providers.size > 1),
     ),
   ]
+  return filters.filter(({ offered }) => offered)
 }
 
 export const studioFilters = (models: ReadonlyArray<McpMediaModel>, { t }: Words): Array<Filter<McpMediaModel>> => {
-  const filter = (id: string, label: string, keeps: Filter<McpMediaModel>["keeps"]) => ({
-    id,
-    label,
-    keeps,
-    offered: models.some(keeps),
-  })
+  const filter = (id: string, label: string, keeps: Filter<McpMediaModel>["keeps"]) => ({ id, label, keeps })
   return [
     filter("mcp-all", t("corvane.models.mcpAll"), () => true),
     filter("mcp-image", t("corvane.models.mcpImage"), ({ kind }) => kind === "image" || kind === "both"),
@@ -55,5 +54,5 @@ export const studioFilters = (models: ReadonlyArray<McpMediaModel>, { t }: Words
     filter("mcp-audio", t("corvane.models.mcpAudio"), ({ kind }) => kind === "audio"),
     filter("mcp-3d", t("corvane.models.mcp3d"), ({ kind }) => kind === "3d"),
     filter("mcp-nsfw", t("corvane.models.mcpNsfw"), ({ nsfw }) => nsfw === true),
-  ]
+  ].filter(({ id, keeps }) => id === "mcp-all" || models.some(keeps))
 }

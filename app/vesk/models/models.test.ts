@@ -4,6 +4,7 @@ import { expect, test } from "vitest"
 import { studioMcpName, type McpMediaModel } from "../../../contract/mcp.ts"
 import { resolveChatProviderIconId, resolveStudioGlyph, STUDIO_SVGS } from "../../ui/models/glyphs.ts"
 import { chatEntry, compareEntries, compareGroups, mediaDescription, mediaEntry, type ChatModel } from "./entries.ts"
+import { codeFilters, filterOf } from "./filters.ts"
 
 test("the selected model leads, then ours, then the families; groups begin with ours", () => {
   const ids = [
@@ -27,6 +28,17 @@ test("the selected model leads, then ours, then the families; groups begin with 
   ])
   const groups = ["pelk", "a", "z", `mcp:${studioMcpName}`, "mcp:a"]
   expect(groups.toReversed().toSorted(compareGroups)).toEqual(groups)
+})
+
+test("all models are listed when the provider that was filtered by is removed", () => {
+  const models = ["near", "far", "gone"].map(
+    (id) => ({ id, provider: { id, name: id }, capabilities: { input: {} } }) as ChatModel,
+  )
+  const words = { t: (key: string) => key, locale: () => "en" }
+  const chosenOf = (left: ChatModel[]) =>
+    filterOf(codeFilters(left, { hasPelk: false, recent: new Map() }, words), "provider:gone")
+  expect(models.filter(chosenOf(models).keeps)).toEqual(models.slice(2))
+  expect(models.filter(chosenOf(models.slice(0, 2)).keeps)).toEqual(models)
 })
 
 test.each<[string, Partial<McpMediaModel>, string, string]>([
