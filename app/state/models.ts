@@ -22,7 +22,7 @@ const records = new WeakMap<Platform, ReturnType<typeof createPreferences>>()
 const createPreferences = (platform: Platform) =>
   createRoot(() =>
     persisted(
-      Persist.global("model", ["model.v1"]),
+      { ...Persist.global("model", ["model.v1"]), live: true },
       createStore<ModelPreferences>({ user: [], recent: [], variant: {} }),
       platform,
     ),
