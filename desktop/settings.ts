@@ -43,8 +43,8 @@ export const settings = {
   /** What it has written before its end is read by then. */
   shellOutput: 100,
   hostReady: 30_000,
-  /** The host closes the server's connections in less; afterwards it is ended. */
-  hostStop: 3_000,
+  /** The host needs less, also when a command of the agent tidies up until it is killed; afterwards it is ended. */
+  hostStop: 6_000,
   serverHealthy: 60_000,
   /** With fewer bytes free, that is why the server can't start. */
   diskLeast: 2 ** 20,

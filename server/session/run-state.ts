@@ -42,6 +42,8 @@ export class SessionRunState extends Context.Service<
     readonly assertNotBusy: (sessionID: SessionID) => Effect.Effect<void, SessionBusyError>
     /** Ends the session's work and its background jobs, also when they belong to another instance. */
     readonly cancel: (sessionID: SessionID) => Effect.Effect<void>
+    /** Until what was cancelled has ended: a command may tidy up for seconds, and its changes are stored after that. */
+    readonly ended: (sessionID: SessionID) => Effect.Effect<void>
     /** Starts a run or joins the one in flight. `onInterrupt` answers those who wait for a cancelled one. */
     readonly ensureRunning: (sessionID: SessionID, onInterrupt: Work, work: Work) => Work
     readonly runIfIdle: (sessionID: SessionID, onInterrupt: Work, work: Work) => Effect.Effect<Answer, RunnerBusy>
@@ -67,7 +69,7 @@ const layer = Layer.effect(
         const scope = yield* Effect.scope
         const end = ([sessionID, { runner }]: [SessionID, Entry]) => {
           entries.delete(sessionID)
-          return runner.cancel
+          return Effect.andThen(runner.cancel, runner.ended)
         }
         yield* Effect.addFinalizer(() => {
           const own = [...entries].filter(([, { place }]) => place.scope === scope)
@@ -118,6 +120,7 @@ const layer = Layer.effect(
         // the run first, or it would go on from the end of its tasks
         yield* Effect.all([own, jobs.cancelOf(sessionID)], { concurrency: 2 })
       }),
+      ended: (sessionID) => Effect.suspend(() => entries.get(sessionID)?.runner.ended ?? Effect.void),
       ensureRunning: Effect.fn("SessionRunState.ensureRunning")(function* (sessionID, onInterrupt, work) {
         return yield* (yield* runner(sessionID, onInterrupt)).ensureRunning(work)
       }),

@@ -1,4 +1,5 @@
 import { Cause, Deferred, Effect, Exit, Fiber, Schema, Scope, Semaphore } from "effect"
+import { settings } from "./settings.ts"
 
 /** The run or shell command was cancelled. */
 export class RunnerCancelled extends Schema.TaggedError<RunnerCancelled>()("RunnerCancelled", {}) {}
@@ -34,7 +35,10 @@ export interface Runner<A, E> {
   readonly runIfIdle: (work: Effect.Effect<A, E>) => Effect.Effect<A, E | RunnerBusy>
   /** `ready` opens once the command's records are written: it isn't interrupted before. */
   readonly startShell: (work: Effect.Effect<A, E>, ready?: Deferred.Deferred<void>) => Effect.Effect<A, E | RunnerBusy>
+  /** What takes longer to end goes on in the background, and the next work waits for it. */
   readonly cancel: Effect.Effect<void>
+  /** Until what was cancelled has ended. */
+  readonly ended: Effect.Effect<void>
 }
 
 /** One session's work: at most one run or shell command at a time. Runs live in a scope, not with their callers. */
@@ -42,7 +46,7 @@ export const makeRunner = <A, E>(options: {
   /** Of the next run. */
   readonly scope: () => Scope.Scope
   readonly onIdle: Effect.Effect<void>
-  /** Before a shell command starts. */
+  /** Before a shell command starts, or a run waits. */
   readonly onBusy: Effect.Effect<void>
   /** What those get who wait for something that is cancelled. */
   readonly onInterrupt: Effect.Effect<A, E>
@@ -52,6 +56,21 @@ export const makeRunner = <A, E>(options: {
   const lock = Semaphore.makeUnsafe(1)
   let state: State<A, E> = idle
   let counter = 0
+  const ending = new Set<Fiber.Fiber<unknown, unknown>>()
+
+  const ended = Effect.suspend(() => Effect.forEach(ending, (fiber) => Fiber.await(fiber), { discard: true }))
+  const afterEnding = <B, F>(work: Effect.Effect<B, F>) =>
+    Effect.suspend(() =>
+      ending.size
+        ? Effect.andThen(Effect.andThen(onBusy, Effect.timeoutOption(ended, settings.longestEnd)), work)
+        : work,
+    )
+  const interrupt = (fiber: Fiber.Fiber<unknown, unknown>) =>
+    Effect.suspend(() => {
+      ending.add(fiber)
+      fiber.addObserver(() => ending.delete(fiber))
+      return Effect.timeoutOption(Fiber.interrupt(fiber), settings.stopWait)
+    })
 
   const complete = (done: Done<A, E>, exit: Exit.Exit<A, E>) =>
     Exit.isFailure(exit) && Cause.hasInterruptsOnly(exit.cause)
@@ -76,7 +95,7 @@ export const makeRunner = <A, E>(options: {
     // a run that ends at once must find itself in the state
     const started = yield* Deferred.make<void>()
     const fiber = yield* Deferred.await(started).pipe(
-      Effect.andThen(work),
+      Effect.andThen(afterEnding(work)),
       Effect.onExit(finish),
       Effect.forkIn(scope()),
     )
@@ -139,7 +158,7 @@ export const makeRunner = <A, E>(options: {
           const cancelled = yield* Deferred.make<void>()
           const started = yield* Deferred.make<void>()
           const fiber = yield* Deferred.await(started).pipe(
-            Effect.andThen(work),
+            Effect.andThen(afterEnding(work)),
             Effect.ensuring(finishShell(id)),
             Effect.forkChild,
           )
@@ -163,7 +182,7 @@ export const makeRunner = <A, E>(options: {
           case "Idle":
             return Effect.void
           case "Running":
-            return Fiber.interrupt(before.run.fiber).pipe(
+            return interrupt(before.run.fiber).pipe(
               Effect.andThen(Deferred.fail(before.run.done, new RunnerCancelled())),
               Effect.andThen(idleIfCurrent),
             )
@@ -172,12 +191,13 @@ export const makeRunner = <A, E>(options: {
               const { shell } = before
               if (shell.ready) yield* Effect.exit(Deferred.await(shell.ready))
               yield* Deferred.succeed(shell.cancelled, undefined)
-              yield* Fiber.interrupt(shell.fiber)
+              yield* interrupt(shell.fiber)
               if (before.type === "ShellThenRun") yield* Deferred.fail(before.run.done, new RunnerCancelled())
               yield* idleIfCurrent
             })
         }
       }),
     ),
+    ended,
   }
 }

@@ -22,6 +22,10 @@ export const settings = {
   filteredText: "The provider's content filter has stopped the answer",
   modelErrorText: "The model ended its answer with an error",
   abortedText: "The answer was stopped",
+  /** Milliseconds that a stop waits for the end of what it stops. */
+  stopWait: 500,
+  /** Milliseconds that the next turn waits for it. */
+  longestEnd: 10_000,
   /** Milliseconds that a run waits at its end for the session's title. */
   titleWait: 1000,
   /** Milliseconds that a run's first snapshot leaves to the model's request: each git process holds the server. */

@@ -252,6 +252,19 @@ test("a revert is staged, cleared and committed with the right bytes on disk", a
   expect(await status(api.session.revert.stage({ sessionID, messageID: first }))).toBe(404)
 })
 
+test("what a stopped command still writes belongs to its turn", async () => {
+  const { api, sessionID, directory, script } = await openSecond(server)
+  script.push(call("bash", { command: "trap 'sleep 0.6; echo late > late; exit' TERM; touch new; sleep 60" }))
+  const { id: messageID } = await api.session.prompt({ sessionID, text: "go" })
+  const left = () => ["new", "late"].filter((name) => existsSync(join(directory, name)))
+  await until(() => left().length)
+  await api.session.interrupt({ sessionID })
+  await api.session.revert.stage({ sessionID, messageID })
+  expect(left()).toEqual([])
+  await api.session.revert.clear({ sessionID })
+  expect(left()).toEqual(["new", "late"])
+})
+
 test("a session moves with its changes, or not at all; one of the first generation too", async () => {
   const { api, sessionID, directory, repository, script, requests } = await openSecond(server)
   const { worktree } = repository

@@ -14,8 +14,12 @@ export interface LoggedChange extends Change {
   readonly sessionID: string
   /** Orders the changes. */
   readonly at: number
+  /** The end of the work that it belongs to, when it was found only later. */
+  readonly end?: number
   /** Found after a command: the user may have saved the file meanwhile. */
   readonly byCommand: boolean
+  /** The part of the work tree whose snapshots have told of it. Nothing when a tool has. */
+  readonly foundIn?: string
 }
 
 export class ChangeLog {
@@ -29,6 +33,9 @@ export class ChangeLog {
     this.#readers.add(reader)
     return {
       changes: (): ReadonlyArray<LoggedChange> => this.#changes.filter(({ at }) => at > reader.from),
+      /** Of work that has ended since, up to that place. */
+      workUntil: (last: number): ReadonlyArray<LoggedChange> =>
+        this.#changes.filter(({ at, end = at }) => end > reader.from && end <= last),
       close: () => {
         this.#readers.delete(reader)
         const from = Math.min(...[...this.#readers].map(({ from }) => from))

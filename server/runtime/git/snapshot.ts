@@ -74,8 +74,14 @@ export class Snapshot extends Context.Service<
   {
     /** The first snapshot of a work tree takes long: for a moment in which nobody waits. */
     readonly prepare: Effect.Effect<void>
-    /** For work that may change any file: what differs after it counts as the session's, unless it is known whose it is. */
-    readonly around: (sessionID: string) => <A, E, R>(work: Effect.Effect<A, E, R>) => Effect.Effect<A, E, R>
+    /**
+     * For work that may change any file: what differs after it counts as the session's, unless it is known whose it is.
+     * `leftOver` is what still goes on when the work has ended, as a command that was stopped and tidies up.
+     */
+    readonly around: (
+      sessionID: string,
+      leftOver?: () => Promise<void> | undefined,
+    ) => <A, E, R>(work: Effect.Effect<A, E, R>) => Effect.Effect<A, E, R>
     /**
      * For who changes these files himself. `wrote` takes what a file holds now; nothing for one that has gone. `isUnsure`
      * when some of it may be somebody else's.
@@ -121,21 +127,29 @@ export class Snapshot extends Context.Service<
   }
 >()("@kestrune/Snapshot") {}
 
-/** Something that may change any file, with the snapshot from before it. */
+/** Something that may change any file. */
 interface Window {
   readonly sessionID: string
-  readonly hash: string
-  readonly submodules: ReadonlyArray<Submodule>
-  readonly log: ReturnType<ChangeLog["open"]>
+  /** The part of the work tree that it is about. */
+  readonly scope: string
   /** When it ended, in the log: what comes after that may already belong to the session's next step. */
   end?: number
   closing?: Fiber.Fiber<void>
+}
+
+/** How the files of a scope were at one moment, and what has been logged since. */
+interface Look {
+  readonly hash: string
+  readonly submodules: ReadonlyArray<Submodule>
+  readonly log: ReturnType<ChangeLog["open"]>
 }
 
 /** What goes on in one work tree. */
 interface Place {
   readonly log: ChangeLog
   readonly windows: Set<Window>
+  /** The last one of each scope with open windows: whichever opens or ends, each change is found once. */
+  readonly looks: Map<string, Look>
   readonly writers: Set<{ readonly files: ReadonlyArray<string>; readonly done: Deferred.Deferred<void> }>
 }
 
@@ -155,7 +169,12 @@ const layer = Layer.effect(
         const { directory } = instance
         const found = yield* git.discover(directory)
         if (!found) return otherwise
-        const place = places.get(found.worktree) ?? { log: new ChangeLog(), windows: new Set(), writers: new Set() }
+        const place = places.get(found.worktree) ?? {
+          log: new ChangeLog(),
+          windows: new Set(),
+          looks: new Map(),
+          writers: new Set(),
+        }
         places.set(found.worktree, place)
         return yield* task(openStore(git, { project: found, directory, data }), place)
       }).pipe(Effect.catchDefect(Effect.fail))
@@ -171,47 +190,61 @@ const layer = Layer.effect(
         Effect.mapError((error) => (error instanceof SnapshotError ? error : failure(error))),
       )
 
-    /** Once, however many ask for it. */
-    const close = (window: Window, store: SnapshotStore, place: Place) =>
-      Effect.gen(function* () {
-        window.end ??= place.log.now()
-        window.closing ??= yield* Effect.forkIn(
-          store.locked(settle(window, store, place)).pipe(
-            Effect.catchCause((cause) => Effect.logWarning("snapshot failed", cause)),
-            Effect.ensuring(
-              Effect.sync(() => {
-                place.windows.delete(window)
-                window.log.close()
-              }),
-            ),
-          ),
-          scope,
-          { startImmediately: true },
-        )
-        return window.closing
+    /** Logs what has changed since the last look as the window's. */
+    const look = (store: SnapshotStore, place: Place, window: Pick<Window, "sessionID" | "end"> | undefined) =>
+      Effect.suspend(() => {
+        const log = place.log.open()
+        const before = place.looks.get(store.scope)
+        return Effect.gen(function* () {
+          const hash = yield* store.track
+          const now: Look = { hash, log, submodules: yield* openSubmodules(git, data, store, before?.submodules) }
+          if (before && window) yield* settle(store, place, { before, now, window })
+          place.looks.set(store.scope, now)
+          before?.log.close()
+        }).pipe(Effect.onError(() => Effect.sync(log.close)))
       })
+    const forget = (place: Place, window: Window) =>
+      Effect.sync(() => {
+        const { scope } = window
+        place.windows.delete(window)
+        if ([...place.windows].some((other) => other.scope === scope)) return
+        place.looks.get(scope)?.log.close()
+        place.looks.delete(scope)
+      })
+    const quietly = (task: Effect.Effect<void, unknown>) =>
+      Effect.catchCause(task, (cause) => Effect.logWarning("snapshot failed", cause))
 
     return Snapshot.of({
       prepare: looking(undefined, (store) =>
         store.isReady() ? Effect.void : Effect.asVoid(store.locked(store.track)),
       ),
 
-      around: (sessionID) => (work) =>
+      around: (sessionID, leftOver) => (work) =>
         Effect.gen(function* () {
           const opened = yield* looking(undefined, (store, place) => {
-            const log = place.log.open()
-            return store.locked(Effect.all([store.track, openSubmodules(git, data, store)])).pipe(
-              Effect.map(([hash, submodules]) => ({
-                window: { sessionID, hash, submodules, log } as Window,
-                store,
-                place,
-              })),
-              Effect.onError(() => Effect.sync(log.close)),
-            )
+            const window: Window = { sessionID, scope: store.scope }
+            // until now it was the work of those that are open
+            const others = Effect.suspend(() => {
+              const open = [...place.windows].filter(({ scope }) => scope === store.scope)
+              return look(store, place, open.at(-1))
+            })
+            const add = Effect.sync(() => place.windows.add(window))
+            return Effect.as(store.locked(Effect.andThen(others, add)), { window, store, place })
           })
           if (!opened) return yield* work
-          opened.place.windows.add(opened.window)
-          return yield* Effect.onExit(work, () => close(opened.window, opened.store, opened.place))
+          const { window, store, place } = opened
+          const forgetIt = forget(place, window)
+          const close = Effect.gen(function* () {
+            window.end = place.log.now()
+            const rest = Effect.promise(async () => leftOver?.())
+            const last = store.locked(Effect.ensuring(look(store, place, window), forgetIt))
+            window.closing = yield* Effect.forkIn(
+              Effect.ensuring(quietly(Effect.andThen(rest, last)), forgetIt), // without the lock too, when there is none
+              scope,
+              { startImmediately: true },
+            )
+          })
+          return yield* Effect.onExit(work, () => close)
         }),
 
       writing: Effect.fnUntraced(function* (sessionID, paths) {
@@ -234,17 +267,15 @@ const layer = Layer.effect(
             ),
         )
         const states = new Map<string, FileState>()
-        const note = (task: Effect.Effect<void, unknown>) =>
-          Effect.catchCause(task, (cause) => Effect.logWarning("snapshot failed", cause))
         for (const file of writer.files)
           if (!file.startsWith("../"))
-            yield* note(Effect.map(store.keepFile(file), (state) => void states.set(file, state)))
+            yield* quietly(Effect.map(store.keepFile(file), (state) => void states.set(file, state)))
         return {
           wrote: (path, content, isUnsure = false) => {
             const file = nameOf(path)
             if (!states.has(file)) return Effect.void
             const after = content === undefined ? Effect.succeed(undefined) : store.keepContent(file, content)
-            return note(
+            return quietly(
               Effect.map(after, (after) => {
                 const before = states.get(file)
                 states.set(file, after)
@@ -267,15 +298,13 @@ const layer = Layer.effect(
               known.set(sessionID, found)
               return found
             })
-            // what still runs counts as far as it has come
             const open = yield* Effect.filter([...place.windows], isMine)
-            const closing = yield* Effect.forEach(open, (window) => close(window, store, place))
             const end = place.log.now() // the session's next step begins while these are being looked at
-            yield* Effect.forEach(closing, Fiber.await)
-            const own = yield* Effect.filter(
-              log.changes().filter(({ at }) => at <= end),
-              isMine,
-            )
+            // what still runs counts as far as it has come
+            const running = open.findLast(({ closing }) => !closing)
+            if (running) yield* quietly(store.locked(look(store, place, { ...running, end })))
+            yield* Effect.forEach(open, ({ closing }) => (closing ? Fiber.await(closing) : Effect.void))
+            const own = yield* Effect.filter(log.workUntil(end), isMine)
             log.close()
             const patches = Effect.forEach(pieces(own), (changes) => patchOf(store, changes))
             return yield* Effect.catchCause(patches, (cause) =>
@@ -307,26 +336,27 @@ export const snapshotNode = makeGlobalNode({
   dependencies: [gitNode, configNode, globalNode],
 })
 
-/** Logs what nobody has told of. */
+/** Logs what no tool has told of. */
 const settle = Effect.fnUntraced(function* (
-  { sessionID, hash, submodules, log, end: at = Infinity }: Window,
   store: SnapshotStore,
   place: Place,
+  { before, now, window }: { before: Look; now: Look; window: Pick<Window, "sessionID" | "end"> },
 ) {
-  const end = yield* store.track
-  const further = yield* changesInSubmodules(store, submodules)
-  if (end === hash && !further.length) return
-  const isLeftOut = yield* store.leftOut(hash, end)
-  const own = (yield* store.changes([[hash, end]], store.scope)).flat().filter(({ file }) => !isLeftOut(file))
+  const { scope } = store
+  const { sessionID, end } = window
+  const further = yield* changesInSubmodules(store, before.submodules, now.submodules)
+  if (now.hash === before.hash && !further.length) return
+  const isLeftOut = yield* store.leftOut(before.hash, now.hash)
+  const own = (yield* store.changes([[before.hash, now.hash]], scope)).flat().filter(({ file }) => !isLeftOut(file))
   const found = [...own, ...further]
   const names = new Set(found.map(({ file }) => file))
   // a formatter may be at work on them
   for (const { files, done } of place.writers) if (files.some((file) => names.has(file))) yield* Deferred.await(done)
-  const logged = log.changes()
+  const logged = before.log.changes().filter(({ foundIn }) => foundIn !== scope)
   place.log.add(
     found
       .flatMap((change) => unlogged(change, logged))
-      .map((change) => ({ ...change, at: Math.min(change.at ?? at, at), sessionID, byCommand: true })),
+      .map((change) => ({ ...change, sessionID, byCommand: true, foundIn: scope, ...(end !== undefined && { end }) })),
   )
 })
 

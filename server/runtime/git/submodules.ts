@@ -29,9 +29,10 @@ const find = async (worktree: string): Promise<ReadonlyArray<Repository>> => {
   const found: Repository[] = []
   for (const [, path] of settings.matchAll(/^\s*path\s*=\s*(.+?)\s*$/gm)) {
     const place = join(worktree, path!)
-    if (place === worktree || !contains(worktree, place) || realPath(place) !== place) continue
+    if (place === worktree || !contains(worktree, place)) continue
     const repository = await repositoryAt(place)
-    if (repository && !contains(place, repository.gitDirectory)) found.push(repository, ...(await find(place)))
+    if (!repository || contains(place, repository.gitDirectory) || realPath(place) !== place) continue
+    found.push(repository, ...(await find(place)))
   }
   return found
 }
@@ -39,10 +40,15 @@ const find = async (worktree: string): Promise<ReadonlyArray<Repository>> => {
 const quietly = <A>(otherwise: A, task: Effect.Effect<A, unknown>) =>
   Effect.catchCause(task, (cause) => Effect.as(Effect.logWarning("snapshot of a submodule failed", cause), otherwise))
 
-/** Snapshots of the submodules in the store's directory. */
-export const openSubmodules = (git: Git["Service"], data: string, main: SnapshotStore) =>
+/** Snapshots of the submodules in the store's directory, and of those that had one before and are still there. */
+export const openSubmodules = (
+  git: Git["Service"],
+  data: string,
+  main: SnapshotStore,
+  before: ReadonlyArray<Submodule> = [],
+) =>
   Effect.gen(function* () {
-    const all = yield* Effect.promise(() => find(main.worktree))
+    const found = yield* Effect.promise(() => find(main.worktree))
     const open = ({ worktree, ...repository }: Repository) =>
       Effect.gen(function* () {
         const store = openStore(git, { project: { worktree, ...repository }, directory: worktree, data })
@@ -51,27 +57,39 @@ export const openSubmodules = (git: Git["Service"], data: string, main: Snapshot
         const submodule: Submodule = { store, folder, link, hash: yield* store.locked(store.track) }
         return [submodule]
       })
-    const own = all.filter(({ worktree }) => contains(main.directory, worktree))
+    const own = found.filter(({ worktree }) => contains(main.directory, worktree))
     const opened = yield* Effect.forEach(own, (one) => quietly([], open(one)), { concurrency: 4 })
-    return opened.flat()
+    const isKnown = ({ folder }: Submodule) => opened.flat().some((other) => other.folder === folder)
+    const others = before.filter((one) => !isKnown(one) && existsSync(join(one.store.worktree, ".git")))
+    const again = yield* Effect.forEach(others, (one) =>
+      quietly(
+        [],
+        Effect.map(one.store.locked(one.store.track), (hash) => [{ ...one, hash }]),
+      ),
+    )
+    return [...opened, ...again].flat()
   })
 
-/** What differs there now. The main store gets all that it takes to bring it back. */
-export const changesInSubmodules = (main: SnapshotStore, submodules: ReadonlyArray<Submodule>) => {
+/** What differs between the two. The main store gets all that it takes to bring it back. */
+export const changesInSubmodules = (
+  main: SnapshotStore,
+  before: ReadonlyArray<Submodule>,
+  after: ReadonlyArray<Submodule>,
+) => {
   const look = ({ store, hash, folder, link }: Submodule) =>
     Effect.gen(function* () {
       const file = `${folder}/.git`
-      const isThere = existsSync(join(store.worktree, ".git"))
-      const end = yield* isThere ? store.locked(store.track) : store.treeOf([])
+      const now = after.find((other) => other.folder === folder)
+      const end = now ? now.hash : yield* store.treeOf([])
       const isLeftOut = yield* store.leftOut(hash, end)
       const changes = (yield* store.changes([[hash, end]])).flat().filter((change) => !isLeftOut(change.file))
       const states = changes.flatMap(({ before, after }) => [before, after]).filter((state) => state !== undefined)
       if (states.length) yield* store.copyObjects(states.map(objectOf), main)
       const found = changes.map((change): Change => ({ ...change, file: `${folder}/${change.file}` }))
-      return isThere ? found : [...found, { file, before: link, after: undefined }]
+      return now ? found : [...found, { file, before: link, after: undefined }]
     })
   return Effect.map(
-    Effect.forEach(submodules, (submodule) => quietly([], look(submodule)), { concurrency: 4 }),
+    Effect.forEach(before, (submodule) => quietly([], look(submodule)), { concurrency: 4 }),
     (lists) => lists.flat(),
   )
 }

@@ -94,6 +94,7 @@ const layer = Layer.effect(
     const whileIdle = (sessionID: SessionID, change: (session: Info) => Effect.Effect<void, Refusal>) =>
       Effect.gen(function* () {
         yield* runs.assertNotBusy(sessionID)
+        yield* runs.ended(sessionID)
         const session = yield* sessions.get(sessionID)
         const { directory } = session
         // in a workspace the request has been brought to the right one

@@ -87,8 +87,13 @@ export const makeRunShell = Effect.gen(function* () {
   })
 
   /** Waits for the command's end, its time-out or an abort. */
-  const follow = (run: ReturnType<typeof startCommand>, log: OutputLog, limit: number, caller: ShellCaller) => {
-    const stop = Effect.sync(() => stopCommand(run.pid))
+  const follow = (
+    run: ReturnType<typeof startCommand>,
+    log: OutputLog,
+    limit: number,
+    caller: ShellCaller,
+    stop: () => Promise<void>,
+  ) => {
     let shown = 0
     const progress = Effect.suspend(() => {
       if (shown === log.size || !caller.report) return Effect.void
@@ -97,14 +102,20 @@ export const makeRunShell = Effect.gen(function* () {
     })
     return Effect.raceAllFirst([
       Effect.promise(() => run.ended),
-      aborted(caller.abort).pipe(Effect.andThen(stop), Effect.as("User aborted the command")),
-      Effect.sleep(limit).pipe(
-        Effect.andThen(stop),
-        Effect.as(`The command was stopped after ${limit} ms, its time-out`),
-      ),
+      Effect.as(aborted(caller.abort), "User aborted the command"),
+      Effect.as(Effect.sleep(limit), `The command was stopped after ${limit} ms, its time-out`),
       Effect.forever(Effect.delay(progress, settings.progressInterval)),
     ]).pipe(
-      Effect.onInterrupt(() => stop),
+      Effect.tap((end) => {
+        if (typeof end === "number") return Effect.void
+        const stopping = stop()
+        // the next command must not meet this one; only the user's stop waits for nothing
+        return Effect.raceFirst(
+          Effect.promise(() => stopping),
+          aborted(caller.abort),
+        )
+      }),
+      Effect.onInterrupt(() => Effect.sync(() => void stop())),
       Effect.ensuring(Effect.sync(run.close)),
     )
   }
@@ -137,9 +148,12 @@ export const makeRunShell = Effect.gen(function* () {
       })
       const longest = Math.max(settings.longestCommandTimeout, defaultTimeoutMs)
       const limit = caller.user === "line" ? Infinity : Math.min(timeout, longest)
-      const whole = Effect.flatMap(start, (run) => follow(run, log, limit, caller))
+      let stopping: Promise<void> | undefined
+      const whole = Effect.flatMap(start, (run) =>
+        follow(run, log, limit, caller, () => (stopping ??= stopCommand(run.pid))),
+      )
       // only now: whatever changed while the user was asked isn't the command's
-      const end = yield* caller.sessionID ? snapshots.around(caller.sessionID)(whole) : whole
+      const end = yield* caller.sessionID ? snapshots.around(caller.sessionID, () => stopping)(whole) : whole
       const { text, file } = yield* Effect.promise(() => log.finish())
       const exit = typeof end === "number" ? end : undefined
       const problem = typeof end === "string" ? note(end) : ""

@@ -11,8 +11,9 @@ process.once("exit", () => {
   for (const groups of all) for (const group of groups) void stopGroup(group, 0)
 })
 
-export const stopCommand = (group: number | undefined): void => {
-  if (group !== undefined) void stopGroup(group, settings.commandGrace)
+/** Ends when nothing of it is left: it may tidy up before. */
+export const stopCommand = async (group: number | undefined): Promise<void> => {
+  if (group !== undefined) await stopGroup(group, settings.commandGrace)
 }
 
 const makeCommands = () => {
