@@ -172,7 +172,8 @@ export const createFollowupSender = (mayLeave: (sessionID: string) => boolean) =
   }
 
   createEffect(() => {
-    if (!queue.ready()) return
+    // a server that isn't there yet is no reason to count a prompt as failed
+    if (!queue.ready() || !serverSync().connections()) return
     for (const sessionID of queue.sessions()) {
       const next = !sending[sessionID] && !isWorking(sessionID) && mayLeave(sessionID) && head(sessionID)
       if (next) void untrack(() => send(sessionID, next.id))

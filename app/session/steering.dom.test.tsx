@@ -234,13 +234,19 @@ it("learns that a prompt has arrived when the server is back that couldn't say i
   await vi.waitFor(() => expect(document.body.textContent).not.toContain("Not sent"), { timeout: 5000 })
 })
 
-it("goes on with a queue whose folder no page shows, also in a window that is new", async () => {
+it("goes on with a queue whose folder no page shows, also in a window that starts before the server", async () => {
   queued("First", "Second")
   const { server, sent, rest } = working()
   await open(server)
   await see("First")
   cleanup()
-  await useInApplication(() => ({}), { server })
+  const { intercept } = server
+  server.intercept = (request, operation) =>
+    operation === "global.health" ? undefined : Response.json({ name: "Away", data: {} }, { status: 503 })
+  const opened = useInApplication(() => ({}), { server })
+  await new Promise((resolve) => setTimeout(resolve, 500))
+  server.intercept = intercept
+  await opened
   rest()
   await vi.waitUntil(() => sent.length === 1)
   rest()
