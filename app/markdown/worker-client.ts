@@ -164,8 +164,12 @@ export const createMarkdownClient = (start: () => MarkdownWorker) => {
       const state = codes.get(key)?.state
       codes.delete(key)
       codes.set(key, { latest: id, state })
-      if (codes.size > liveCodeKeys) disposeStreamingCode(codes.keys().next().value!)
-      return ask<StreamingCodeState>({ type: "highlight", id, key, text, language, complete })
+      const answer = ask<StreamingCodeState>({ type: "highlight", id, key, text, language, complete })
+      for (const [old, { latest }] of codes) {
+        if (codes.size <= liveCodeKeys) break
+        if (!requests.has(latest)) disposeStreamingCode(old) // who still waits for an answer gets it
+      }
+      return answer
     },
     disposeStreamingCode,
   }

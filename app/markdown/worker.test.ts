@@ -57,10 +57,10 @@ it("skips the texts between the one at the worker and the latest, and fails thos
   disposeStreamingCode("k")
   await expect(disposed).rejects.toBeInstanceOf(MarkdownWorkerDisposedError)
 
-  const many = await Promise.allSettled(
-    Array.from({ length: liveCodeKeys + 1 }, (_, at) => highlight(`${at}`, "x", "text")),
-  )
-  expect(many.map(({ status }) => status).lastIndexOf("rejected")).toBe(0)
+  // more at once than are kept: each gets its answer first
+  await Promise.all(Array.from({ length: liveCodeKeys + 1 }, (_, at) => highlight(`${at}`, "x", "text")))
+  await highlight("last", "x", "text")
+  expect(posted.slice(-3)).toMatchObject([{ key: "last" }, ...["0", "1"].map((key) => ({ type: "dispose", key }))])
 })
 
 it("fails one request for a text that overflows the parser, and all of them for good once the worker fails", async () => {
