@@ -37,6 +37,7 @@ const watch = (id: string, ticket: () => Response | undefined = () => undefined,
   })
   const widget = openWidget({ cols: 40, rows: 8 })
   const ended = Promise.withResolvers<ConnectionEnd>()
+  const exited = Promise.withResolvers<void>()
   const opened = Promise.withResolvers<void>()
   const connection = connectTerminal({
     sdk: {
@@ -44,12 +45,12 @@ const watch = (id: string, ticket: () => Response | undefined = () => undefined,
       api,
       terminalAddress: createTerminalAddress({ protocol, directory, client, server: { type: "http", http } }),
     },
-    ...{ id, cursor: 0, onOpen: opened.resolve, onEnd: ended.resolve, onCaughtUp() {} },
+    ...{ id, cursor: 0, onOpen: opened.resolve, onEnd: ended.resolve, onExit: exited.resolve, onCaughtUp() {} },
     onOutput: (text) => widget.terminal.write(text),
   })
   onTestFinished(connection.close)
   const shows = (text: string) => expect.poll(() => widget.serializer.serializeAsText()).toContain(text)
-  return { ...widget, connection, shows, ended: ended.promise, opened: opened.promise }
+  return { ...widget, connection, shows, ended: ended.promise, exited: exited.promise, opened: opened.promise }
 }
 
 it("goes on after a cut in the middle of a line, as if there had been none", async () => {
@@ -91,13 +92,17 @@ it("reaches the same process after two tickets got no answer", async () => {
   expect(asked).toBe(3)
 })
 
-it("tells a refusal from a terminal that is gone, and connects to a server without tickets", async () => {
+it("tells a refusal from a terminal that is gone and from a program that ends, and connects to a server without tickets", async () => {
   const id = await run("echo here; read end")
   const answering = (status: number) => watch(id, () => Response.json({}, { status }))
   for (const status of [200, 403, 500]) expect(await answering(status).ended).toEqual({ reason: "refused", status })
   await answering(405).shows("here")
   await watch(id, undefined, "v2").shows("here")
   expect(await watch("pty_unknown").ended).toMatchObject({ reason: "gone" })
+  const last = watch(id)
+  await last.opened
+  last.connection.send("\n")
+  await last.exited
 })
 
 const place = { url: "http://host:1/", id: "pty_1", directory: "/a b", cursor: -1, sameOrigin: false, password: "p" }

@@ -2,6 +2,7 @@
 import type { DirectorySDK } from "../../client/server-sdk.ts"
 import { FIRST_TRIES, RECONNECT_MAX_MS, RECONNECT_MS, SIZE_MS } from "./settings.ts"
 
+/** The server closes so when the program has ended, and only then. */
 const NORMAL_CLOSURE = 1000
 
 /** Why no more sockets are opened. Only with "gone" has the program ended: else it runs on, and may be tried again. */
@@ -16,6 +17,8 @@ interface ConnectionOptions {
   onOutput(text: string): void
   /** What comes after this is new. */
   onCaughtUp(): void
+  /** The program has ended. */
+  onExit(): void
   onEnd(end: ConnectionEnd): void
 }
 
@@ -87,7 +90,7 @@ export const connectTerminal = (options: ConnectionOptions) => {
       options.onOpen()
     }
     socket.onmessage = onMessage
-    socket.onclose = ({ code }) => code !== NORMAL_CLOSURE && retry(code)
+    socket.onclose = ({ code }) => (code === NORMAL_CLOSURE ? options.onExit() : retry(code))
   }
 
   const connect = async () => {

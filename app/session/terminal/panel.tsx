@@ -222,6 +222,7 @@ const ActiveTerminal = (props: { pty: LocalPTY; recovered: Set<string> }) => {
               terminals.markSeen(id)
               terminals.trim(id)
             }}
+            onExit={() => terminals.exited(id)}
             onConnectError={(failure) => void recoverTerminal(failure)}
             onCleanup={(screen) => terminals.all().some((other) => other.id === id) && void terminals.update(screen)}
           />

@@ -31,6 +31,8 @@ interface TerminalProps {
   autoFocus: boolean
   onAutoFocus(): void
   onConnect(): void
+  /** The program has ended. */
+  onExit(): void
   /** The view has given up. */
   onConnectError(failure: TerminalFailure): void
   onCleanup(screen: TerminalChange): void
@@ -151,6 +153,7 @@ export const Terminal = (props: TerminalProps) => {
           // the scheme may have changed while nobody could tell the program
           if (modes.reportsScheme()) modes.reportScheme()
         },
+        onExit: () => props.onExit(),
         onOutput: output.push,
         onCaughtUp: output.endReplay,
         onEnd: (end) => props.onConnectError({ message: describe(end), gone: end.reason === "gone" }),

@@ -117,7 +117,8 @@ export const createWorkspaceTerminals = (sdk: DirectorySDK, legacyKeys: string[]
     replacing.set(id, task)
     return task
   }
-  const onGone = (id: string) => {
+  /** It is told twice, as an event and to who is connected: while one of the two is broken, the other is heard. */
+  const exited = (id: string) => {
     if (replacing.has(id)) return
     // who has just opened the panel still waits for a terminal
     if (id === awaited && state.all.length === 1) void clone(id)
@@ -126,7 +127,7 @@ export const createWorkspaceTerminals = (sdk: DirectorySDK, legacyKeys: string[]
   // "deleted" tells of one that another window has closed
   for (const type of ["pty.exited", "pty.deleted"])
     // oxlint-disable-next-line solid/reactivity -- an event handler
-    onCleanup(sdk.event.on(type, ({ properties }) => onGone((properties as { id: string }).id)))
+    onCleanup(sdk.event.on(type, ({ properties }) => exited((properties as { id: string }).id)))
 
   return {
     ...focus,
@@ -141,6 +142,7 @@ export const createWorkspaceTerminals = (sdk: DirectorySDK, legacyKeys: string[]
     trim,
     trimAll,
     clone,
+    exited,
     await: (id: string | undefined) => void (awaited = id),
     isUnseen: (id: string) => unseen.has(id),
     markSeen: (id: string) => void unseen.delete(id),
