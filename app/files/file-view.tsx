@@ -14,7 +14,6 @@ import { isInTerminal } from "../settings/command.tsx"
 import { normalizeKey } from "../settings/keybind.ts"
 import { useComments } from "../state/comments.ts"
 import { useFile } from "../state/file.ts"
-import { usePrompt } from "../state/prompt.ts"
 import { useFileComponent } from "../ui/file-component.tsx"
 import { ScrollView } from "../ui/layout/scroll-view.tsx"
 import { endSideOf, excerptOfText, type SelectedLineRange } from "../ui/line-range.ts"
@@ -49,11 +48,12 @@ export const SessionFileViewV2 = (props: { tab: string }) => {
       .list(path)
       .filter(({ selection }) => selection.side !== "deletions" || endSideOf(selection) !== "deletions"),
   )
+  const { ready, unfinished } = untrack(comments.capture)
   const { note, viewerProps } = createLineCommentControllerV2({
     comments: shownComments,
     draftKey: () => path,
     state: { ...createLineCommentSlots(), syncSelected: keep, hoverSelected: keep },
-    unfinished: untrack(usePrompt().capture).unfinished.file,
+    unfinished: { ready, ...unfinished("file", path) },
     labels: inPrompt.labels,
     mention: { items: file.searchFilesAndDirectories },
     clearSelectionOnSelectionEndNull: true,

@@ -155,7 +155,7 @@ it("a folder's page takes its prompt from the address, and hands its files to th
 it("a message that is taken back gives its line notes back, until the next one does", () => {
   const [typed, setTyped] = createStore(promptStore())
   const prompt = createPromptStateValue(typed, setTyped)
-  const [noted, setNoted] = createStore({ comments: {} })
+  const [noted, setNoted] = createStore({ comments: {}, unfinished: {} })
   const comments = createCommentSessionState(noted, setNoted)
   const selection = { startLine: 3, startChar: 0, endLine: 5, endChar: 0 }
   const removed = { startLine: 3, endLine: 5, text: "gone" }

@@ -4,7 +4,7 @@ import { expect, test } from "vitest"
 import { createCommentSessionState } from "./comments.ts"
 
 test("a file may have the name of something that every record inherits", () => {
-  const [store, setStore] = createStore({ comments: {} })
+  const [store, setStore] = createStore({ comments: {}, unfinished: {} })
   const comments = createRoot(() => createCommentSessionState(store, setStore))
   const file = "constructor"
   comments.remove(file, "gone")

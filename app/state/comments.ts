@@ -8,6 +8,7 @@ import { persisted } from "../storage/persisted.ts"
 import { useSDK } from "../sync/contexts.ts"
 import { createSimpleContext } from "../ui/context.tsx"
 import { cloneSelectedLineRange, type SelectedLineRange } from "../ui/line-range.ts"
+import type { Excerpt } from "./prompt-state.ts"
 import { createScopedCache } from "./scoped-cache.ts"
 import { MAX_COMMENT_SESSIONS } from "./settings.ts"
 
@@ -26,6 +27,23 @@ export interface CommentMarker {
 }
 /** By file, in the order in which they were added. */
 type CommentRecord = Record<string, LineComment[]>
+
+/** A note that is being written. */
+export interface UnfinishedNote {
+  text: string
+  /** The lines that it will stand under; null while it changes a comment. */
+  range: SelectedLineRange | null
+  /** What these lines held when they were chosen. */
+  excerpt: Excerpt
+  /** The comment that it changes, as it was. */
+  edited: { id: string; text: string; range: SelectedLineRange } | undefined
+}
+interface CommentStore {
+  comments: CommentRecord
+  /** By the kind of the view and the file. */
+  unfinished: Record<string, UnfinishedNote | undefined>
+}
+const inReview = "review "
 
 const WORKSPACE = "__workspace__"
 /** `dir` is the directory as routes carry it. */
@@ -48,12 +66,11 @@ const group = (comments: ReadonlyArray<LineComment>): CommentRecord => {
 }
 
 export const createCommentSessionState = (
-  store: Store<{ comments: CommentRecord }>,
-  setStore: SetStoreFunction<{ comments: CommentRecord }>,
+  store: Store<CommentStore>,
+  setStore: SetStoreFunction<CommentStore>,
 ) => {
   const [focus, setFocus] = createSignal<CommentMarker | null>(null)
   const [active, setActive] = createSignal<CommentMarker | null>(null)
-  const [writing, setWriting] = createSignal<ReadonlyArray<string>>([])
   const list = (file: string): ReadonlyArray<LineComment> => {
     const comments: unknown = store.comments[file]
     return Array.isArray(comments) ? comments : [] // a file may be called "constructor"
@@ -97,13 +114,14 @@ export const createCommentSessionState = (
     },
     replace,
     clear: () => replace([]),
-    /** The files of the review's notes that are half typed right now. */
-    writing,
-    /** Gives what ends it. */
-    beginWriting(file: string) {
-      setWriting((files) => [...files, file])
-      return () => void setWriting((files) => files.toSpliced(files.indexOf(file), 1))
-    },
+    /** What a view has left half typed on the file waits for the next view of the same kind. */
+    unfinished: (view: "review" | "file", file: string) => ({
+      get: () => store.unfinished[`${view} ${file}`],
+      keep: (note: UnfinishedNote | undefined) => setStore("unfinished", `${view} ${file}`, note),
+    }),
+    /** The files of the review's notes that are half typed. */
+    writing: (): ReadonlyArray<string> =>
+      Object.keys(store.unfinished).flatMap((key) => (key.startsWith(inReview) ? [key.slice(inReview.length)] : [])),
     /** The comment that a view shall bring into sight and open. */
     focus,
     setFocus,
@@ -122,7 +140,7 @@ export const createCommentSession = (scope: ServerScope, dir: string, id: string
   const target = { ...Persist.serverScoped(scope, decode64(dir) ?? dir, id, "comments", [legacy]), live: true as const }
   const [store, setStore, , ready] = persisted(
     target,
-    createStore<{ comments: CommentRecord }>({ comments: {} }),
+    createStore<CommentStore>({ comments: {}, unfinished: {} }),
     platform,
   )
   return { ...createCommentSessionState(store, setStore), ready }

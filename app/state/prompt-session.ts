@@ -4,32 +4,17 @@ import { decode64 } from "../../contract/encode.ts"
 import type { Platform } from "../platform/platform.ts"
 import { Persist, type PersistTarget, type ServerScope } from "../storage/keys.ts"
 import { persisted, type Ready } from "../storage/persisted.ts"
-import type { SelectedLineRange } from "../ui/line-range.ts"
 import {
   createPromptStateValue,
   joinPrompts,
-  type Excerpt,
   promptStore,
   type PromptStart,
   type PromptState,
   type PromptStateValue,
 } from "./prompt-state.ts"
 
-/** A note that is being written. */
-export interface UnfinishedNote {
-  text: string
-  /** The lines that it will stand under; null while it changes a comment. */
-  range: SelectedLineRange | null
-  /** What these lines held when they were chosen. */
-  excerpt: Excerpt
-  /** The comment that it changes, as it was. */
-  edited: { id: string; text: string; range: SelectedLineRange } | undefined
-}
-
 export interface PromptSession extends PromptStateValue {
   ready: Ready
-  /** By file: what a view has left there waits for the next view of the same kind. */
-  unfinished: Readonly<Record<"review" | "file", Map<string, UnfinishedNote>>>
 }
 
 /** The place of a prompt: a draft, or a session of a directory; without a session the directory itself. */
@@ -54,8 +39,5 @@ export const createPromptSession = (
   const target = { ...Persist.prompt(targetOf(serverScope, scope)), whole: true as const, live: true as const, join }
   const [store, setStore, , ready] = persisted(target, createStore(promptStore()), platform)
   if (initial) setStore(promptStore(initial)) // as a change: the defaults aren't stored
-  return Object.assign(createPromptStateValue(store, setStore), {
-    ready,
-    unfinished: { review: new Map(), file: new Map() },
-  })
+  return Object.assign(createPromptStateValue(store, setStore), { ready })
 }

@@ -118,6 +118,9 @@ journey("a note on lines of a file goes to the model with these lines, and stays
   await panelTab(page, "расписание.ts").click()
   await expect(note(page, "Далёкая")).toBeInViewport()
   await shoot(page, "file-notes")
+  await codeLine(viewer, 198).click()
+  await expect(noteField(page)).toBeFocused()
+  await page.keyboard.type("Недопис")
 
   await app.quit()
   const script = [{ steps: [{ text: "Работаю" }, { stop: "silence" as const }] }, { steps: [{ text: "Учёл" }] }]
@@ -126,6 +129,8 @@ journey("a note on lines of a file goes to the model with these lines, and stays
   await again.setViewportSize({ width: 1600, height: 900 })
   await expect(note(again, "Далёкая")).toBeInViewport()
   await expect(codeLine(viewerIn(tabView(again)), 200)).toBeInViewport()
+  await expect(noteField(again)).toHaveValue("Недопис")
+  await noteField(again).press("Escape")
 
   // with a prompt that is queued the note leaves when the prompt does, and says what it was about
   const { session } = await restarted.client()

@@ -4,14 +4,12 @@ import {
   createComputed,
   createEffect,
   on,
-  onCleanup,
   Show,
   untrack,
   type Accessor,
   type Component,
 } from "solid-js"
-import type { LineComment as Comment } from "../../state/comments.ts"
-import type { UnfinishedNote } from "../../state/prompt-session.ts"
+import type { LineComment as Comment, UnfinishedNote } from "../../state/comments.ts"
 import type { Excerpt } from "../../state/prompt-state.ts"
 import type { FileProps } from "../../ui/file-component.tsx"
 import { useI18n } from "../../ui/i18n.tsx"
@@ -36,8 +34,13 @@ export interface LineCommentOptions {
   comments: Accessor<readonly Comment[]>
   draftKey: Accessor<string>
   state: LineCommentSlots
-  /** By draft key. With it, what is typed here outlives the view. */
-  unfinished?: Map<string, UnfinishedNote>
+  /** Keeps what is typed here beyond the view. */
+  unfinished?: {
+    /** What is stored may come later than the view. */
+    ready(): boolean
+    get(): UnfinishedNote | undefined
+    keep(note: UnfinishedNote | undefined): void
+  }
   /** Of the "+" and of the draft's button. */
   label?: Accessor<string | undefined>
   /** With them each comment has a menu. */
@@ -75,13 +78,15 @@ const createController = (options: LineCommentOptions, skin: Skin) => {
   const isEnabled = () => options.enabled?.() ?? true
   const label = () => options.label?.() ?? t("ui.lineComment.submit")
 
-  const key = untrack(options.draftKey)
-  let resumed = options.unfinished?.get(key)
-  if (resumed) note.resume(resumed)
-  onCleanup(() => {
-    const left = note.unfinished()
-    if (left) options.unfinished?.set(key, left)
-    else options.unfinished?.delete(key)
+  let resumed: UnfinishedNote | undefined
+  createComputed(() => {
+    const { unfinished } = options
+    if (!unfinished?.ready()) return
+    untrack(() => {
+      if (!note.isUnfinished()) resumed = unfinished.get()
+      if (resumed) note.resume(resumed)
+    })
+    createEffect(() => unfinished.keep(note.unfinished()))
   })
   // the selection may have gone to another file
   createEffect(on(note.selected, (range) => range ?? note.cancelUntouchedDraft(), { defer: true }))

@@ -1,6 +1,6 @@
 // Which remark of one viewer is being written, changed or looked at.
 import { batch, createSignal, type Accessor } from "solid-js"
-import type { UnfinishedNote } from "../../state/prompt-session.ts"
+import type { UnfinishedNote } from "../../state/comments.ts"
 import type { Excerpt } from "../../state/prompt-state.ts"
 import { cloneSelectedLineRange, type SelectedLineRange } from "../../ui/line-range.ts"
 

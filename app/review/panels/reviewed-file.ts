@@ -2,7 +2,6 @@
 import { createMemo, createSignal, createEffect, onCleanup, untrack, type Accessor } from "solid-js"
 import { useComments, type CommentMarker, type LineComment } from "../../state/comments.ts"
 import type { Excerpt } from "../../state/prompt-state.ts"
-import { usePrompt } from "../../state/prompt.ts"
 import { useSDK } from "../../sync/contexts.ts"
 import type { FileMediaOptions } from "../../ui/file-component.tsx"
 import type { SelectedLineRange } from "../../ui/line-range.ts"
@@ -41,11 +40,12 @@ export const createReviewedFile = (input: {
   const { file, props } = input
   let excerpt: ((range: SelectedLineRange) => Excerpt) | undefined
   const comments = createMemo(() => props.comments?.filter((comment) => comment.file === file) ?? [])
+  const { ready, unfinished } = untrack(useComments().capture)
   const { note, viewerProps } = input.createController({
     comments,
     draftKey: () => file,
     state: input.state,
-    unfinished: untrack(usePrompt().capture).unfinished.review,
+    unfinished: { ready, ...unfinished("review", file) },
     enabled: () => props.onLineComment !== undefined,
     label: () => props.lineCommentLabel,
     labels: () => props.lineCommentActions,
@@ -55,9 +55,6 @@ export const createReviewedFile = (input: {
     onUpdate: (comment) => props.onLineCommentUpdate?.({ ...comment, file }),
     onDelete: ({ id }) => props.onLineCommentDelete?.({ id, file }),
   })
-  const { beginWriting } = untrack(useComments().capture)
-  const isWriting = createMemo(note.isUnfinished)
-  createEffect(() => isWriting() && onCleanup(beginWriting(file)))
   const finder = createCommentFinder(input.area)
   return {
     note,
