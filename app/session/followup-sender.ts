@@ -3,7 +3,7 @@ import { createEffect, createMemo, on, onCleanup, untrack } from "solid-js"
 import { createStore } from "solid-js/store"
 import { ServerConnection } from "../client/connection.ts"
 import { useServer } from "../client/server.ts"
-import { commandOf, messageLookup, sendFollowupDraft } from "../composer/send/draft.ts"
+import { commandOf, hasArrived, messageLookup, sendFollowupDraft } from "../composer/send/draft.ts"
 import { showRequestFailure } from "../composer/send/failure.ts"
 import { dispatchFollowupDelivery, resolveFollowupDelivery } from "../composer/send/followup-delivery.ts"
 import { strategyProjectMismatch } from "../composer/send/strategy-workspace.ts"
@@ -32,11 +32,11 @@ export const createFollowupSender = (mayLeave: (sessionID: string) => boolean) =
   const navigation = useCorvaneNavigation()
   const { t } = useLanguage()
   const queue = untrack(() => createFollowupQueue(sdk().scope, sdk().directory))
-  /** By session: the item that this window is delivering. */
+  /** By session: the item that this window is delivering, or asks the server about. */
   const [sending, setSending] = createStore<Record<string, string | undefined>>({})
 
   const isWorking = (sessionID: string) => sync().data.session_working(sessionID)
-  const find = (sessionID: string, id: string) => queue.items(sessionID).find((item) => item.id === id)
+  const find = (sessionID: string, id: string | undefined) => queue.items(sessionID).find((item) => item.id === id)
 
   /** Its notes on files go with it: until then they stand under their lines. */
   const remove = ({ sessionID, id, context }: FollowupItem, notes = comments.capture(sessionID)) => {
@@ -134,7 +134,7 @@ export const createFollowupSender = (mayLeave: (sessionID: string) => boolean) =
   const send = async (sessionID: string, id: string, { manual = false } = {}): Promise<boolean> => {
     const item = find(sessionID, id)
     if (!item || !mayLeave(sessionID) || sending[sessionID]) return false
-    let hasArrived = false
+    let isDelivered = false
     const notes = comments.capture(sessionID)
     setSending(sessionID, id)
     try {
@@ -156,7 +156,7 @@ export const createFollowupSender = (mayLeave: (sessionID: string) => boolean) =
         if (manual) void queue.setPaused(sessionID, false)
         if (!(await deliver(stored, manual, mode === "steer"))) return
         await remove(stored, notes)
-        hasArrived = true
+        isDelivered = true
       })
     } catch (error) {
       if (isSessionNotFoundError(error, sessionID)) void queue.drop(sessionID)
@@ -168,7 +168,7 @@ export const createFollowupSender = (mayLeave: (sessionID: string) => boolean) =
     } finally {
       setSending(sessionID, undefined)
     }
-    return hasArrived
+    return isDelivered
   }
 
   createEffect(() => {
@@ -180,17 +180,31 @@ export const createFollowupSender = (mayLeave: (sessionID: string) => boolean) =
     }
   })
 
-  /** A page has ended while it was on its way: only the server knows whether it has arrived. */
-  const settle = async (sessionID: string) => {
-    const [item] = queue.items(sessionID)
-    if (!item || queue.record.failed[sessionID] !== item.id) return
-    if (await messageLookup(sdk())(item.sessionID, item.id)) await remove(item)
+  /** Another window may be sending it right now, or has ended meanwhile: only the server knows whether it has arrived. */
+  const settle = async (item: FollowupItem) => {
+    const { sessionID, id } = item
+    const notes = comments.capture(sessionID)
+    const ask = async () => {
+      const isInDoubt = queue.record.failed[sessionID] === id
+      if (isInDoubt && (await hasArrived(messageLookup(sdk()), sessionID, id))) await remove(item, notes)
+    }
+    setSending(sessionID, id)
+    await queue.exclusively(sessionID, ask).catch(() => {})
+    setSending(sessionID, undefined)
   }
+  /** By session: what was asked last. */
+  const asked = new Map<string, string>()
   createEffect(() => {
     // again with each connection: the server may have been away when it was asked, or while the prompt left
-    serverSync().connections()
-    if (!queue.ready()) return
-    for (const id of untrack(queue.sessions)) queue.exclusively(id, () => settle(id)).catch(() => {})
+    const connection = serverSync().connections()
+    if (!queue.ready() || !connection) return
+    for (const sessionID of queue.sessions()) {
+      const item = find(sessionID, queue.record.failed[sessionID])
+      const question = `${connection} ${item?.id}`
+      if (!item || sending[sessionID] || asked.get(sessionID) === question) continue
+      asked.set(sessionID, question)
+      void untrack(() => settle(item))
+    }
   })
 
   // A deleted session's queue goes with it: at once, or when the directory is opened next.

@@ -214,6 +214,23 @@ it("never sends what another window has taken out of the queue", async () => {
   expect(sent).toEqual(["Kept"])
 })
 
+it("goes on where another window has ended with a prompt on its way", async () => {
+  const talk = conversation(info.id as SessionID)
+  talk.answer(talk.user(text("Asked.")), {}, text("Answered."))
+  const [lost, next] = waiting(info.id, ["Asked.", "Next"])
+  const id = talk.messages[0]!.info.id
+  const items = { [info.id]: [{ ...lost, id }, next] }
+  storeQueues({ items })
+  const { server, sent, rest } = working()
+  server.memory.store({ messages: talk.messages })
+  await open(server)
+  await see("2 messages queued")
+  storeQueues({ items, failed: { [info.id]: id } })
+  rest()
+  await vi.waitUntil(() => sent.length)
+  expect(sent).toEqual(["Next"])
+})
+
 it("learns that a prompt has arrived when the server is back that couldn't say it before", async () => {
   const talk = conversation(info.id as SessionID)
   talk.answer(talk.user(text("Asked.")), {}, text("Answered."))

@@ -144,7 +144,18 @@ export const messageLookup =
   (sessionID, messageID) =>
     api.session.isStored({ sessionID, messageID }, { signal: AbortSignal.timeout(settings.LOOKUP_TIMEOUT_MS) })
 
-/** A lost answer is no failure when the server has the message. It is asked twice: it may be storing it right now. */
+/** For a prompt whose answer was lost. The server is asked twice: it may be storing it right now. */
+export const hasArrived = async (
+  isStored: DraftDelivery["isStored"],
+  sessionID: SessionID,
+  messageID: MessageID,
+): Promise<boolean> => {
+  if (await isStored(sessionID, messageID)) return true
+  await new Promise((resolve) => setTimeout(resolve, settings.LOOKUP_AGAIN_MS))
+  return isStored(sessionID, messageID)
+}
+
+/** A lost answer is no failure when the server has the message. */
 export const unlessArrived = async (
   request: Promise<unknown>,
   isStored: DraftDelivery["isStored"],
@@ -155,12 +166,7 @@ export const unlessArrived = async (
     await request
   } catch (error) {
     if (statusOf(error) !== undefined) throw error
-    const ask = () => isStored(sessionID, messageID)
-    const askAgain = () => new Promise((resolve) => setTimeout(resolve, settings.LOOKUP_AGAIN_MS)).then(ask)
-    const hasArrived = await ask()
-      .then((isThere) => isThere || askAgain())
-      .catch(() => false)
-    if (!hasArrived) throw error
+    if (!(await hasArrived(isStored, sessionID, messageID).catch(() => false))) throw error
   }
 }
 
