@@ -269,6 +269,9 @@ journey(
       return asked[0]! < 390 && 400 - asked[0]! + 1 - asked.length
     }
     await expect.poll(gaps).toBe(0)
+    await page.getByText("Ответ 400, абзац 1.").click()
+    await page.keyboard.press("ControlOrMeta+A")
+    expect(await page.evaluate(() => getSelection()!.toString())).toContain("Ответ 400, абзац 1.")
 
     const hash = `#message-${messages[2 * 41]!.info.id}`
     await openSession(page, id, hash)

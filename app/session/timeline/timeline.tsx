@@ -6,6 +6,7 @@ import type { VirtualItem } from "@tanstack/virtual-core"
 import type { SessionStatus } from "../../../contract/session.ts"
 import { ServerConnection } from "../../client/connection.ts"
 import { useLanguage } from "../../i18n/language.tsx"
+import { normalizeKey } from "../../settings/keybind.ts"
 import { useSettings } from "../../settings/settings.tsx"
 import { useData } from "../../state/data.ts"
 import { useServerSDK } from "../../sync/contexts.ts"
@@ -88,6 +89,16 @@ export const MessageTimeline = (props: TimelineProps) => {
 
   const spoken = createSpokenEnd(() => props.page.sessionID() ?? "")
 
+  const onKeyDown = (event: KeyboardEvent) => {
+    const isSelectAll = (event.ctrlKey || event.metaKey) && normalizeKey(event) === "a"
+    if (event.key === "ContextMenu" || (event.key === "F10" && event.shiftKey)) menu.show(event)
+    else if (isSelectAll && event.target === viewport()) {
+      // the browser would select up to the composer, and then copy nothing
+      event.preventDefault()
+      getSelection()?.selectAllChildren(content()!)
+    }
+  }
+
   return (
     <CardsContext.Provider value={cards}>
       <p class="sr-only" role="status">
@@ -99,9 +110,7 @@ export const MessageTimeline = (props: TimelineProps) => {
         onPointerOver={menu.hover}
         onPointerOut={menu.leave}
         onContextMenu={menu.show}
-        onKeyDown={(event) =>
-          (event.key === "ContextMenu" || (event.key === "F10" && event.shiftKey)) && menu.show(event)
-        }
+        onKeyDown={onKeyDown}
       >
         <header data-session-title="">
           <TimelineHeader page={page} />
