@@ -38,7 +38,15 @@ export const createFollowupSender = (mayLeave: (sessionID: string) => boolean) =
   const isWorking = (sessionID: string) => sync().data.session_working(sessionID)
   const find = (sessionID: string, id: string | undefined) => queue.items(sessionID).find((item) => item.id === id)
 
-  /** Its notes on files go with it: until then they stand under their lines. */
+  /** With its notes on files as they are now: until it leaves they stand under their lines, where they can be changed. */
+  const withNotes = (item: FollowupItem, notes = comments.capture(item.sessionID)): FollowupItem => ({
+    ...item,
+    context: item.context.flatMap((entry) => {
+      const comment = entry.commentID && notes.textOf(entry.path, entry.commentID)
+      return comment === "" ? [] : { ...entry, ...(comment && { comment }) }
+    }),
+  })
+  /** Its notes go with it. */
   const remove = ({ sessionID, id, context }: FollowupItem, notes = comments.capture(sessionID)) => {
     for (const { path, commentID } of context) if (commentID) notes.remove(path, commentID)
     return queue.remove(sessionID, id)
@@ -154,7 +162,7 @@ export const createFollowupSender = (mayLeave: (sessionID: string) => boolean) =
         const stored = manual ? find(sessionID, id) : head(sessionID)
         if (stored?.id !== id || !mayRun(stored)) return
         if (manual) void queue.setPaused(sessionID, false)
-        if (!(await deliver(stored, manual, mode === "steer"))) return
+        if (!(await deliver(withNotes(stored, notes), manual, mode === "steer"))) return
         await remove(stored, notes)
         isDelivered = true
       })
@@ -237,5 +245,5 @@ export const createFollowupSender = (mayLeave: (sessionID: string) => boolean) =
   // only what was there before can be over: another window may still be writing what it has told of
   createEffect(on(waits, (waits, before) => before && !waits && places.mark(place, false)))
 
-  return { queue, place, sending, isWorking, find, remove, send }
+  return { queue, place, sending, isWorking, find, withNotes, remove, send }
 }

@@ -33,7 +33,7 @@ export const createFollowups = (input: {
   const shown = () => page.sessionID() ?? ""
   const isOpen = () => shown() !== "" && !page.isChild() && !composer.blocked()
   const sender = createFollowupSender((sessionID) => sessionID !== shown() || (isOpen() && page.timeline.ready()))
-  const { queue, sending, isWorking, find, remove } = sender
+  const { queue, sending, isWorking, find, withNotes, remove } = sender
   setShownPlace(sender.place)
   onCleanup(() => setShownPlace((place) => (place === sender.place ? undefined : place)))
 
@@ -49,7 +49,7 @@ export const createFollowups = (input: {
       prompt.skill.current() ||
       prompt.context.items().length > 0 ||
       prompt.current().some((part) => part.type !== "text" || part.content)
-    if (!isOccupied) return void queue.takeForEdit(item)
+    if (!isOccupied) return void queue.takeForEdit(withNotes(item))
     showToast({
       title: t("corvane.queue.draftOccupied.title"),
       description: t("corvane.queue.draftOccupied.description"),

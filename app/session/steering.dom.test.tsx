@@ -203,6 +203,36 @@ const working = () => {
   return { server, sent, rest }
 }
 
+it("sends a prompt that has waited with its notes as the user has left them", async () => {
+  const [item] = waiting(info.id, ["Fix"])
+  const selection = { startLine: 1, startChar: 0, endLine: 1, endChar: 0 }
+  const context = ["changed", "taken back", "untouched"].map((commentID) => {
+    return { type: "file", path: "a.ts", selection, commentID, comment: `${commentID} first`, key: commentID }
+  })
+  storeQueues({ items: { [info.id]: [{ ...item, context }] } })
+  const { storage, key } = Persist.session(info.directory, info.id, "comments")
+  const notes = { changed: "Now so", "taken back": "" }
+  const stored = Object.entries(notes).map(([id, comment]) => {
+    return { id, comment, file: "a.ts", time: 1, selection: { start: 1, end: 1 } }
+  })
+  localStorage.setItem(`${storage}:${key}`, JSON.stringify({ comments: { "a.ts": stored } }))
+  const { server, rest } = working()
+  const { intercept } = server
+  let body = ""
+  server.intercept = async (request, operation) => {
+    if (operation === "session.promptAsync") body = await request.clone().text()
+    return intercept(request, operation)
+  }
+  await open(server)
+  await see("Fix")
+  rest()
+  await vi.waitUntil(() => body)
+  expect(["Now so", "untouched first", "changed first", "taken back"].filter((text) => body.includes(text))).toEqual([
+    "Now so",
+    "untouched first",
+  ])
+})
+
 it("never sends what another window has taken out of the queue", async () => {
   queued("Removed elsewhere", "Kept")
   const { server, sent, rest } = working()

@@ -71,14 +71,16 @@ export const createCommentSessionState = (
 ) => {
   const [focus, setFocus] = createSignal<CommentMarker | null>(null)
   const [active, setActive] = createSignal<CommentMarker | null>(null)
-  const list = (file: string): ReadonlyArray<LineComment> => {
+  const stored = (file: string): ReadonlyArray<LineComment> => {
     const comments: unknown = store.comments[file]
     return Array.isArray(comments) ? comments : [] // a file may be called "constructor"
   }
+  const isThere = ({ comment }: LineComment) => comment !== ""
   const all = createMemo<ReadonlyArray<LineComment>>(
     () =>
       Object.values(store.comments)
         .flat()
+        .filter(isThere)
         .toSorted((a, b) => a.time - b.time),
     [],
     { equals: (a, b) => a.length === b.length && a.every((comment, index) => comment === b[index]) },
@@ -91,27 +93,32 @@ export const createCommentSessionState = (
       setFocus(null)
       setActive(null)
     })
+  const update = (file: string, id: string, comment: string) => {
+    const changed = stored(file).map((one) => (one.id === id ? { ...one, comment } : one))
+    if (changed.length) setStore("comments", file, changed)
+  }
   return {
-    list,
+    list: (file: string): ReadonlyArray<LineComment> => stored(file).filter(isThere),
     /** Of every file, the oldest first. */
     all,
     add(input: Pick<LineComment, "file" | "selection" | "comment"> & Partial<LineComment>): LineComment {
       const comment = clone({ id: uuid(), time: Date.now(), ...input })
       batch(() => {
-        setStore("comments", comment.file, [...list(comment.file), comment])
+        setStore("comments", comment.file, [...stored(comment.file), comment])
         setFocus({ file: comment.file, id: comment.id })
       })
       return comment
     },
     remove: (file: string, id: string) =>
       batch(() => {
-        if (list(file).length) setStore("comments", file, (comments) => comments.filter((one) => one.id !== id))
+        if (stored(file).length) setStore("comments", file, (comments) => comments.filter((one) => one.id !== id))
         setFocus((marker) => (marker?.file === file && marker.id === id ? null : marker))
       }),
-    update(file: string, id: string, comment: string) {
-      const changed = list(file).map((one) => (one.id === id ? { ...one, comment } : one))
-      if (changed.length) setStore("comments", file, changed)
-    },
+    update,
+    /** For one whose prompt waits: that one goes without it. */
+    withdraw: (file: string, id: string) => update(file, id, ""),
+    /** Also of one that was withdrawn: empty. */
+    textOf: (file: string, id: string) => stored(file).find((one) => one.id === id)?.comment,
     replace,
     clear: () => replace([]),
     /** What a view has left half typed on the file waits for the next view of the same kind. */
@@ -177,6 +184,7 @@ const createComments = () => {
     add: now("add"),
     remove: now("remove"),
     update: now("update"),
+    withdraw: now("withdraw"),
     replace: now("replace"),
     clear: now("clear"),
     writing: now("writing"),

@@ -139,13 +139,17 @@ journey("a note on lines of a file goes to the model with these lines, and stays
   await send(again, "Потом")
   const queue = foldingDock(again, "followup")
   await expect(queue).toContainText("Потом")
-  await expect(note(again, "Далёкая")).toBeAttached()
+  await note(again, "Далёкая").getByRole("button").click()
+  await again.getByRole("menuitem", { name: "Изменить" }).click()
+  await noteField(again).fill("Далёкая, но моя")
+  await again.getByRole("button", { name: "Сохранить" }).click()
   writeFiles(restarted.project, { [path]: ["// новое", "", "", ...lines].join("\r\n") })
   await queue.getByRole("button", { name: "Отправить сейчас" }).click()
   await expect(again.getByText("Учёл")).toBeVisible()
   await expect(note(again, "Далёкая")).toHaveCount(0)
   const queued = JSON.stringify(restarted.model.requests.at(-1)!.body.messages)
   expect(queued).toContain(String.raw`when the user chose them:\nconst show200 = `)
+  expect(queued).toContain("Далёкая, но моя")
   expect(queued).not.toContain("show197")
 
   // a message that is taken back gives its note back as well

@@ -40,6 +40,7 @@ export const useContextComments = (commentOrigin: "review" | "file") => {
       }),
     remove: ({ file, id }: CommentMarker) =>
       batch(() => {
+        if (!prompt.context.items().some(({ commentID }) => commentID === id)) return comments.withdraw(file, id)
         comments.remove(file, id)
         prompt.context.removeComment(file, id)
       }),
