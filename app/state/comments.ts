@@ -65,10 +65,7 @@ const group = (comments: ReadonlyArray<LineComment>): CommentRecord => {
   return Object.fromEntries(files)
 }
 
-export const createCommentSessionState = (
-  store: Store<CommentStore>,
-  setStore: SetStoreFunction<CommentStore>,
-) => {
+export const createCommentSessionState = (store: Store<CommentStore>, setStore: SetStoreFunction<CommentStore>) => {
   const [focus, setFocus] = createSignal<CommentMarker | null>(null)
   const [active, setActive] = createSignal<CommentMarker | null>(null)
   const stored = (file: string): ReadonlyArray<LineComment> => {
