@@ -120,6 +120,16 @@ test("a browser that was told to end takes the application with it, and one that
   }
 })
 
+test("a link that is opened while nobody answers for a crashed browser starts the application with it", async () => {
+  const fake = await start()
+  fake.answers.push(new Promise(() => {}))
+  fake.emit("gone", { kind: "page", name: "w", reason: "browser-ended", exitCode: 128 })
+  fake.emit("allWindowsClosed")
+  fake.emit("arguments", ["corvane://open-project?directory=/a"])
+  await vi.waitUntil(() => fake.ended === "relaunch")
+  expect(fake.added).toEqual(["corvane://open-project?directory=/a"])
+})
+
 test("the page's files are served, and no others", async () => {
   writeFileSync(join(folder, "secret"), "secret")
   const fake = await start()

@@ -73,21 +73,22 @@ export class BrowserApp implements App {
   }
 
   quit = () => this.end("user")
-  relaunch = () => this.end("user", true)
+  relaunch = (list: string[] = []) => this.end("user", list)
 
-  end(why: Why, again = false): Promise<void> {
+  /** With `again`, the application starts anew with these arguments beside its own. */
+  end(why: Why, again?: string[]): Promise<void> {
     this.#ending ??= this.#end(why, again)
     return this.#ending
   }
 
-  async #end(why: Why, again: boolean) {
+  async #end(why: Why, again: string[] | undefined) {
     await each(this.#quitting, why)
     await this.#parts.closeWindows()
     await each(this.#closed)
     await this.#parts.closeRest()
     if (again) {
       const list = process.argv.slice(1).filter((argument) => !argument.startsWith(`${this.#options.linkScheme}:`))
-      spawn(process.execPath, [...process.execArgv, ...list], {
+      spawn(process.execPath, [...process.execArgv, ...list, ...again], {
         env: carryNodeOptions(this.#environment),
         detached: true,
         stdio: "inherit",

@@ -64,8 +64,8 @@ export interface App {
   onProcessGone(f: (process: ProcessGone) => void): Off
   /** Ends the process. */
   quit(): Promise<void>
-  /** The new start waits until instance lock and profile are free. */
-  relaunch(): Promise<void>
+  /** The new start waits until instance lock and profile are free. It gets these arguments beside the usual ones. */
+  relaunch(list?: string[]): Promise<void>
 }
 
 export interface PageEvents {

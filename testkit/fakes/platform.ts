@@ -323,6 +323,8 @@ export const fakePlatform = (options: Partial<PlatformOptions> = {}) => {
     members,
     isFirstInstance: true,
     ended: undefined as "quit" | "relaunch" | undefined,
+    /** The arguments that a relaunch adds. */
+    added: undefined as string[] | undefined,
     emit: ((...event) => events.emit(...event)) as Events<AppEvents>["emit"],
     partition: (name: string) => {
       const found = partitions.get(name) ?? new FakePartition()
@@ -352,7 +354,10 @@ export const fakePlatform = (options: Partial<PlatformOptions> = {}) => {
       },
       onProcessGone: (f) => events.on("gone", f),
       quit: () => end("quit", "user"),
-      relaunch: () => end("relaunch", "user"),
+      relaunch(added) {
+        fake.added = added
+        return end("relaunch", "user")
+      },
     },
     windows: {
       systemFrame: true,
