@@ -63,7 +63,7 @@ export class BrowserPartition implements Partition {
 
   async #attach(page: BrowserPage) {
     const browser = await this.#running()
-    const { targetId } = await browser.root.send("Target.createTarget", { url: "about:blank" })
+    const { targetId } = await browser.root.send("Target.createTarget", { url: "about:blank", background: true })
     const { sessionId } = await browser.root.send("Target.attachToTarget", { targetId, flatten: true })
     this.#pages.set(targetId, page)
     page.onEnd(() => {

@@ -47,10 +47,9 @@ export class BrowserView implements View {
     this.#placing = this.page.attached.then(({ session }) => {
       session.on("Page.screencastFrame", async ({ data, sessionId }) => {
         const isSeen = await this.#inWindow("draw", data)
-        if (isSeen === false) session.tell("Page.stopScreencast")
+        if (isSeen === false) this.#rest()
         else session.tell("Page.screencastFrameAck", { sessionId })
       })
-      session.tell("Emulation.setFocusEmulationEnabled", { enabled: true })
       session.tell("Input.setInterceptDrags", { enabled: true }) // the system's own would wait for a real pointer
       session.on("Input.dragIntercepted", ({ data }) => {
         this.#dragged = { data, isNew: true }
@@ -113,7 +112,7 @@ export class BrowserView implements View {
     const { page } = this
     const rect = this.#rect
     if (!rect || !this.#visible || rect.width < 1 || rect.height < 1) {
-      page.tell("Page.stopScreencast")
+      this.#rest()
       return void this.#inWindow("hide")
     }
     const placed = this.#inWindow("place", rect, this.#window.zoom(), this.#background)
@@ -125,7 +124,8 @@ export class BrowserView implements View {
       await page.send("Emulation.setDeviceMetricsOverride", { width, height, deviceScaleFactor: ratio, mobile: false })
       if (turn !== this.#turn) return
       const [maxWidth, maxHeight] = [Math.round(width * ratio), Math.round(height * ratio)]
-      await page.send("Page.stopScreencast")
+      page.tell("Page.stopScreencast")
+      page.tell("Emulation.setFocusEmulationEnabled", { enabled: true })
       await page.send("Page.startScreencast", { format: "jpeg", quality: 85, maxWidth, maxHeight })
     })
     this.#placing = this.#placing.catch(() => {})
@@ -140,6 +140,12 @@ export class BrowserView implements View {
     const selected = `(() => {
       const { activeElement: field } = document
       return field?.selectionEnd ? field.value.slice(field.selectionStart, field.selectionEnd) : String(getSelection())
+  /** To itself the page is a tab behind another one now: it goes on, but draws nothing. */
+  #rest() {
+    this.page.tell("Page.stopScreencast")
+    this.page.tell("Emulation.setFocusEmulationEnabled", { enabled: false })
+  }
+
     })()`
     const text = await this.page.run(selected, "isolated").catch(() => "")
     if (text) await this.#window.page.run(`navigator.clipboard.writeText(${JSON.stringify(text)})`, "isolated")

@@ -12,20 +12,26 @@ import { changesToggle, openSession, storeSession } from "../drivers/screens/ses
 import { row, workbookParts } from "../fixtures/workbook.ts"
 
 const startSite = async () => {
-  const server = createServer(({ url }, response) => {
+  /** What its first page has told of itself: "visible" or "hidden". */
+  const states: string[] = []
+  const server = createServer(({ url, headers }, response) => {
     if (url === "/never") return
+    if (url === "/state") return response.end(String(states.push(String(headers["x-state"]))))
     response.writeHead(url === "/missing.png" ? 404 : 200, { "content-type": "text/html; charset=utf-8" })
     const link = `<a href="/next" style="position: fixed; inset: 0; background: teal"></a>`
     if (url === "/loop")
       return response.end("<title>Петля</title><script>setTimeout(() => { for (;;); }, 300)</script>")
-    response.end(url === "/" ? `<title>Первая</title>${link}<img src="/missing.png">` : "<title>Вторая</title>")
+    const tells = `<script>
+      document.onvisibilitychange = () => fetch("/state", { headers: { "x-state": document.visibilityState } })
+    </script>`
+    response.end(url === "/" ? `<title>Первая</title>${link}${tells}<img src="/missing.png">` : "<title>Вторая</title>")
   })
   const listen = (port: number) => once(server.listen(port, "127.0.0.1"), "listening")
   const stop = () => void server.close().closeAllConnections()
   await listen(0)
   onTestFinished(stop)
   const { port } = server.address() as AddressInfo
-  return { url: `http://127.0.0.1:${port}/`, stop, start: () => listen(port) }
+  return { url: `http://127.0.0.1:${port}/`, states, stop, start: () => listen(port) }
 }
 
 journey("pages show beside the conversation, give way to menus, and are inspected", async ({ start }) => {
@@ -63,8 +69,10 @@ journey("pages show beside the conversation, give way to menus, and are inspecte
   await page.getByRole("button", { name: "Выбрать программу" }).click()
   await expect(view).toHaveCount(0)
   await expect(viewport.locator("img")).toBeVisible()
+  await expect.poll(() => site.states.at(-1)).toBe("hidden") // or it would go on drawing for nobody
   await page.keyboard.press("Escape")
   await liesOverViewport()
+  await expect.poll(() => site.states.at(-1)).toBe("visible")
 
   await go(`${site.url}never`)
   await page.getByRole("button", { name: "Выбрать программу" }).click()
