@@ -1,6 +1,6 @@
 // An embedded view is a page of another, hidden browser, drawn into the window's page, which passes the input on.
 import type { Protocol } from "devtools-protocol"
-import type { Input } from "./in-page/canvas.ts"
+import type { Input, Question } from "./in-page/canvas.ts"
 import { watchPickers, type Picker } from "./in-page/picker.ts"
 import { watchPointer } from "./in-page/pointer.ts"
 import { worldName, type BrowserPage } from "./page.ts"
@@ -24,6 +24,8 @@ export class BrowserView implements View {
   #inputs: Promise<unknown> = Promise.resolve()
   /** What the user drags from one place of the page to another. */
   #dragged: { data: Protocol.Input.DragData; isNew: boolean } | undefined
+  /** The page waits for the answer to it, also while it is hidden. */
+  #question: Question | undefined
   /** How often the page has got a size. */
   #sizes = 0
 
@@ -40,6 +42,7 @@ export class BrowserView implements View {
       window.onInput((input) => {
         if (input.view !== this.page.id) return
         if (input.method === "Input.dispatchKeyEvent" && isReloadKey(input.params)) return this.page.emit("reloadKey")
+        if (input.method === "answer") return this.page.tell("Page.handleJavaScriptDialog", input.answer)
         // one after the other: the key that cuts a text would be faster than we read it
         this.#inputs = this.#inputs.then(() => this.#input(input)).catch(() => {})
       }),
@@ -54,10 +57,15 @@ export class BrowserView implements View {
       session.on("Input.dragIntercepted", ({ data }) => {
         this.#dragged = { data, isNew: true }
       })
-      // nobody could see these to answer them; a page that asks whether it may be left, may
-      session.on("Page.javascriptDialogOpening", ({ type }) =>
-        session.tell("Page.handleJavaScriptDialog", { accept: type === "beforeunload" }),
-      )
+      session.on("Page.javascriptDialogOpening", (question) => {
+        if (question.type === "beforeunload") return session.tell("Page.handleJavaScriptDialog", { accept: true })
+        this.#question = question
+        void this.#inWindow("ask", question)
+      })
+      session.on("Page.javascriptDialogClosed", () => {
+        this.#question = undefined
+        void this.#inWindow("answered")
+      })
       session.tell("Page.setInterceptFileChooserDialog", { enabled: true, cancel: true })
       session.on("Runtime.bindingCalled", ({ name, payload }) => {
         if (name === "corvanePointer") void this.#inWindow("point", payload)
@@ -116,6 +124,7 @@ export class BrowserView implements View {
       return void this.#inWindow("hide")
     }
     const placed = this.#inWindow("place", rect, this.#window.zoom(), this.#background)
+    if (this.#question) void this.#inWindow("ask", this.#question)
     this.#placing = this.#placing.then(async () => {
       const ratio = await placed
       if (typeof ratio !== "number" || turn !== this.#turn) return
@@ -131,21 +140,21 @@ export class BrowserView implements View {
     this.#placing = this.#placing.catch(() => {})
   }
 
-  async #input(input: Input) {
-    if (input.method === "Input.dispatchMouseEvent" && this.#dragged) return this.#drag(this.#dragged, input.params)
-    if ("params" in input) return this.page.tell(input.method as any, input.params as any)
-    if (input.method === "choose") return this.page.run(`corvaneChoose(${JSON.stringify(input.value)})`, "isolated")
-    if (input.method === "seen") return this.#place()
-    if (input.method !== "copy") return this.page.emit(input.method)
-    const selected = `(() => {
-      const { activeElement: field } = document
-      return field?.selectionEnd ? field.value.slice(field.selectionStart, field.selectionEnd) : String(getSelection())
   /** To itself the page is a tab behind another one now: it goes on, but draws nothing. */
   #rest() {
     this.page.tell("Page.stopScreencast")
     this.page.tell("Emulation.setFocusEmulationEnabled", { enabled: false })
   }
 
+  async #input(input: Input) {
+    if (input.method === "Input.dispatchMouseEvent" && this.#dragged) return this.#drag(this.#dragged, input.params)
+    if ("params" in input) return this.page.tell(input.method as any, input.params as any)
+    if (input.method === "choose") return this.page.run(`corvaneChoose(${JSON.stringify(input.value)})`, "isolated")
+    if (input.method === "seen") return this.#place()
+    if (input.method === "focus" || input.method === "blur") return this.page.emit(input.method)
+    const selected = `(() => {
+      const { activeElement: field } = document
+      return field?.selectionEnd ? field.value.slice(field.selectionStart, field.selectionEnd) : String(getSelection())
     })()`
     const text = await this.page.run(selected, "isolated").catch(() => "")
     if (text) await this.#window.page.run(`navigator.clipboard.writeText(${JSON.stringify(text)})`, "isolated")

@@ -39,8 +39,8 @@ const files = {
     onscroll = () => tell("scrolled")
     onbeforeunload = (event) => event.preventDefault()
     probe.onclick = async () => {
-      alert("?")
-      const found = [typeof api, confirm("?"), await Notification.requestPermission(), (await fetch("/.env")).status]
+      alert("Смотри")
+      const found = [typeof api, confirm("Удалить?"), prompt("Имя?", "Аня"), await Notification.requestPermission(), (await fetch("/.env")).status]
       try { location = "file:///etc/hosts" } catch {}
       tell(found.join())
     }`,
@@ -125,7 +125,16 @@ journey("a project's page is shown, used and inspected beside the conversation",
   await shows(new URL("second.html", url).href)
   await click(310) // a file chooser, which holds nothing up
   await click(270)
-  await shows("undefined,false,denied,404")
+  const answer = async (question: string, ...keys: string[]) => {
+    await expect(page.getByRole("alertdialog")).toContainText(question)
+    for (const key of keys) await page.keyboard.press(key)
+  }
+  await answer("Смотри", "Enter")
+  await answer("Удалить?")
+  await shoot(page, "preview-question")
+  await answer("", "Escape")
+  await answer("Имя?", "End", "!", "Enter")
+  await shows("undefined,false,Аня!,denied,404")
 
   for (const button of ["left", "middle"] as const) {
     await page.mouse.click(area.x + 50, area.y + 20, { button })

@@ -9,8 +9,16 @@ export type Input = { view: string } & (
   | { method: "Input.insertText"; params: Protocol.Input.InsertTextRequest }
   | { method: "Input.imeSetComposition"; params: Protocol.Input.ImeSetCompositionRequest }
   | { method: "choose"; value: string }
+  | { method: "answer"; answer: Protocol.Page.HandleJavaScriptDialogRequest }
   | { method: "copy" | "focus" | "blur" | "seen" }
 )
+
+/** What a view's page asks with "alert", "confirm" or "prompt". */
+export interface Question {
+  type: string
+  message: string
+  defaultPrompt?: string
+}
 
 /**
  * Shows embedded views in a window's page: each is a canvas that gets its pictures from outside and sends out what the
@@ -20,7 +28,7 @@ export type Input = { view: string } & (
 export const canvases = (page: any, send: (text: string) => void) => {
   if (page !== page.top) return
   const { document, Uint8Array, Blob, createImageBitmap } = page
-  const views = new Map<string, { canvas: any; field: any; scale: number; picker?: any }>()
+  const views = new Map<string, { canvas: any; field: any; scale: number; picker?: any; question?: any }>()
   const held = (event: any) =>
     (event.altKey ? 1 : 0) | (event.ctrlKey ? 2 : 0) | (event.metaKey ? 4 : 0) | (event.shiftKey ? 8 : 0)
 
@@ -87,9 +95,25 @@ export const canvases = (page: any, send: (text: string) => void) => {
     return made
   }
 
+  const settle = (view: { field: any; question?: any }) => {
+    const isUsed = document.activeElement === view.question
+    view.question.remove()
+    delete view.question
+    if (isUsed) view.field.focus()
+  }
+  const refuse = (view: string) => tell({ view, method: "answer", answer: { accept: false } })
+
   const key = (event: any) => {
-    const [view] = Array.from(views).find(([, { field }]) => field === event.target) ?? []
-    if (view === undefined) return
+    const { target } = event
+    const found = Array.from(views).find(([, { field, question }]) => target === field || target === question)
+    if (!found) return
+    const [view, { question }] = found
+    if (target === question) {
+      // without a command key it is an answer, and none of the window's shortcuts
+      if (!event.ctrlKey && !event.metaKey && !/^F\d/.test(event.key)) event.stopImmediatePropagation()
+      if (event.key === "Escape" && event.type === "keydown") refuse(view)
+      return
+    }
     event.stopImmediatePropagation()
     const command = event.ctrlKey || event.metaKey
     const letter = event.code.replace("Key", "")
@@ -131,8 +155,49 @@ export const canvases = (page: any, send: (text: string) => void) => {
     hide(id: string) {
       const view = views.get(id)
       if (view) view.canvas.style.display = "none"
+      if (view?.question) settle(view)
       view?.field.blur()
       view?.picker?.remove()
+    },
+    /** Shows a question of the view's page, which stands still until it is answered. */
+    ask(id: string, { type, message, defaultPrompt }: Question) {
+      const view = views.get(id)
+      if (!view || view.canvas.style.display === "none") return
+      const { left, top, width } = view.canvas.getBoundingClientRect()
+      const isKnown = view.question !== undefined
+      const question = (view.question ??= document.createElement("div"))
+      question.style.cssText = `all:initial;color-scheme:inherit;position:fixed;z-index:2147483647;
+        left:${left + width / 2}px;top:${top}px;transform:translateX(-50%);max-width:${width}px`
+      if (isKnown) return
+      const add = (to: any, tag: string, attributes: object) =>
+        to.appendChild(Object.assign(document.createElement(tag), attributes))
+      const root = question.attachShadow({ mode: "open" }) // out of reach of the window's own styles
+      add(root, "style", {
+        textContent: `form { box-sizing: border-box; width: max-content; max-width: min(400px, 100%); padding: 16px;
+            font: 14px/1.5 system-ui, sans-serif; background: canvas; color: canvastext;
+            border: 1px solid graytext; border-radius: 0 0 10px 10px }
+          p { margin: 0; max-height: 200px; overflow: auto; white-space: pre-wrap; overflow-wrap: anywhere }
+          input { box-sizing: border-box; width: 100%; margin-top: 12px; font: inherit }
+          footer { display: flex; gap: 8px; justify-content: end; margin-top: 16px }
+          button { font: inherit; padding: 4px 14px }`,
+      })
+      const form = add(root, "form", { role: "alertdialog", ariaLabel: message })
+      add(form, "p", { textContent: message })
+      const field = type === "prompt" ? add(form, "input", { value: defaultPrompt ?? "" }) : undefined
+      const buttons = add(form, "footer", {})
+      if (type !== "alert") add(buttons, "button", { type: "button", textContent: "✕", onclick: () => refuse(id) })
+      const accept = add(buttons, "button", { textContent: "OK" }) // these need no translation
+      form.onsubmit = (event: any) => {
+        event.preventDefault()
+        tell({ view: id, method: "answer", answer: { accept: true, ...(field && { promptText: field.value }) } })
+      }
+      const isUsed = document.activeElement === view.field // somebody who types elsewhere must not answer by that
+      document.documentElement.append(question)
+      if (isUsed) (field ?? accept).focus()
+    },
+    answered(id: string) {
+      const view = views.get(id)
+      if (view?.question) settle(view)
     },
     /** Opens a picker of the window's own where the view's page has the field. */
     pick(id: string, { type, place, attributes, options, scheme }: Picker) {
@@ -165,6 +230,7 @@ export const canvases = (page: any, send: (text: string) => void) => {
       view?.canvas.remove()
       view?.field.remove()
       view?.picker?.remove()
+      view?.question?.remove()
       views.delete(id)
     },
     /** Says whether somebody can see it: not in a minimised window, which tells when it is back. */
