@@ -257,6 +257,7 @@ const ServerKeyed = (props: { children: JSX.Element }) => {
 
 const loadSessionRoute = () => import("./session/route.tsx")
 const TargetSessionRouteContent = lazy(async () => ({ default: (await loadSessionRoute()).TargetSessionRouteContent }))
+export const preloadSessionPage = TargetSessionRouteContent.preload
 const DirectorySessionRouteContent = lazy(async () => ({
   default: (await loadSessionRoute()).DirectorySessionRouteContent,
 }))
@@ -270,7 +271,7 @@ const PreloadSessionPage = () => {
       void afterPaint()
         .then(() => servers.current && global.ensureServerCtx(servers.current).sync.homeSessions.arrived())
         .then(afterPaint)
-        .then(TargetSessionRouteContent.preload)
+        .then(preloadSessionPage)
         .then(() => import("./markdown/warm-up.ts"))
         .then(({ warmUpMarkdown }) => warmUpMarkdown())
         .catch(() => {}),
