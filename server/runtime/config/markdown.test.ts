@@ -10,4 +10,4 @@ test.each([
     { data: { description: "Use when: tests fail", mode: "all" }, content: "Hi" },
   ],
   ["a head that nobody can read", "---\na: [\n---\nHi", undefined],
-])("reads %s", (_, text, expected) => expect(readMarkdown(text)).toEqual(expected))
+])("reads %s", async (_, text, expected) => expect(await readMarkdown(text)).toEqual(expected))

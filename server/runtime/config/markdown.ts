@@ -1,6 +1,5 @@
 import { Effect, Option } from "effect"
 import { sep } from "node:path"
-import { parse } from "yaml"
 import { AgentConfig, CommandConfig } from "../../../contract/config.ts"
 import { FSUtil } from "../system/file-system.ts"
 import { refusePermissions } from "./lower.ts"
@@ -24,10 +23,13 @@ export const sanitize = (text: string): string => {
 }
 
 /** The fields at the head of a markdown file and the text below. Nothing when the head can't be read. */
-export const readMarkdown = (text: string): { data: Record<string, unknown>; content: string } | undefined => {
+export const readMarkdown = async (
+  text: string,
+): Promise<{ data: Record<string, unknown>; content: string } | undefined> => {
   const written = text.replace(/^\uFEFF/, "")
   const block = frontmatter.exec(written)
   if (!block) return { data: {}, content: written }
+  const { parse } = await import("yaml")
   const fields = (source: string): unknown => parse(frontmatter.exec(source)?.[1] ?? "")
   const read = () => {
     try {
@@ -67,7 +69,7 @@ const entriesOf = Effect.fnUntraced(function* (
       Effect.gen(function* () {
         const file = `${directory}${sep}${path}`
         const text = yield* Effect.orElseSucceed(fs.readFileString(file), () => undefined)
-        const markdown = text === undefined ? undefined : readMarkdown(text)
+        const markdown = text === undefined ? undefined : yield* Effect.promise(() => readMarkdown(text))
         if (!markdown) {
           yield* Effect.logWarning("configuration file skipped", { file })
           return []

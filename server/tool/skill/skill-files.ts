@@ -31,7 +31,7 @@ export const readSkills = Effect.fnUntraced(function* (
   const skills: SkillInfo[] = []
   for (const location of found.map((path) => join(folder, path)).toSorted()) {
     const text = yield* Effect.orElseSucceed(files.readFileString(location), () => "")
-    const markdown = /^\uFEFF?---/.test(text) ? readMarkdown(text) : undefined
+    const markdown = /^\uFEFF?---/.test(text) ? yield* Effect.promise(() => readMarkdown(text)) : undefined
     const fields = markdown && Option.getOrUndefined(readFrontMatter(markdown.data))
     const name = fields && (fields.name ?? nameOf(location))
     if (markdown && name) skills.push({ ...fields, name, location, content: markdown.content })
