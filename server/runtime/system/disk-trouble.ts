@@ -8,6 +8,7 @@ const bySystemCode = new Map<unknown, string>([
   ["EACCES", readOnly],
 ])
 const bySqliteCode = new Map([
+  [5, "Another program has locked the database"],
   [8, readOnly],
   [13, full],
 ])

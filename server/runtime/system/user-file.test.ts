@@ -89,5 +89,6 @@ test.for([
   [new Error("outer", { cause: { code: "ENOSPC" } }), "The disk is full"],
   [{ reason: { cause: { code: "ERR_SQLITE_ERROR", errcode: 13 } } }, "The disk is full"],
   [{ errcode: 1544 }, "The folder is read-only, or access to it is denied"],
+  [{ cause: { errcode: 5 } }, "Another program has locked the database"],
   [{ code: "ENOENT" }, undefined],
 ])("names the trouble of %j", ([failure, text]) => expect(diskTrouble(failure)).toBe(text))
