@@ -3,8 +3,10 @@ import { useNavigate } from "@solidjs/router"
 import { createEffect, ErrorBoundary, Match, on, Switch, untrack, type JSX, type ParentProps } from "solid-js"
 import { serverName, type ServerKey } from "../client/connection.ts"
 import { useServer } from "../client/server.ts"
+import { usePromptHistory } from "../composer/history.ts"
 import { useLanguage } from "../i18n/language.tsx"
 import { ErrorPage } from "../shell/error-page.tsx"
+import type { PromptSession } from "../state/prompt-session.ts"
 import { useTabs } from "../state/tabs.ts"
 import { useServerSync } from "../sync/contexts.ts"
 import { isLocalSessionNotFoundError, isSessionNotFoundError, isUnreachable } from "../sync/error-text.ts"
@@ -72,8 +74,12 @@ const SessionNotFound = (props: Place & { sessionID: string }) => {
   const { t } = useLanguage()
   const server = () => props.serverKey ?? servers.key
   const name = useServerName(server)
+  const session = untrack(() => ({ server: server(), sessionId: props.sessionID }))
+  const prompt = tabs.stateValue<PromptSession>({ type: "session", ...session }, "prompt")
+  // what was being written can be called back in another session
+  if (prompt) usePromptHistory().add(prompt.current(), prompt.mode.current())
+
   const close = () => {
-    const session = { server: server(), sessionId: props.sessionID }
     const tab = tabs.store.find(
       (tab) => tab.type === "session" && tab.server === session.server && tab.sessionId === session.sessionId,
     )

@@ -45,7 +45,7 @@ export const createCommentMetadata = ({ path, selection, comment, preview, origi
     comment,
     ...(preview !== undefined && { preview }),
     ...(origin && { origin }),
-    ...(diffLines && { diffLines: diffLines }),
+    ...(diffLines && { diffLines }),
   },
 })
 

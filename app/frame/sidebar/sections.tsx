@@ -7,6 +7,7 @@ import { tabKey, type DraftTab } from "../../state/tab-list.ts"
 import { useTabs } from "../../state/tabs.ts"
 import { ButtonV2 } from "../../ui/controls/button.tsx"
 import { Keyed } from "../../ui/keyed.tsx"
+import { useCloseTab } from "../close-tab.ts"
 import { groupKeys } from "./groups.ts"
 import { useSidebar } from "./model.ts"
 import { useNewChat } from "./new-chat.ts"
@@ -128,7 +129,7 @@ const DraftRow = (props: { draft: DraftTab }) => {
     studio.close()
     tabs.select(props.draft)
   }
-  const close = () => tabs.closeTab(tabs.store.findIndex((tab) => tabKey(tab) === tabKey(props.draft)))
+  const close = useCloseTab()
   return (
     <div data-slot="entry">
       <SidebarAction
@@ -137,7 +138,7 @@ const DraftRow = (props: { draft: DraftTab }) => {
         active={isShown()}
         onClick={open}
       />
-      <SidebarTool icon="close-small" label={t("command.tab.close")} onClick={close} />
+      <SidebarTool icon="close-small" label={t("command.tab.close")} onClick={() => void close(props.draft)} />
     </div>
   )
 }

@@ -72,7 +72,7 @@ export const Titlebar = (props: TitlebarProps) => {
               id: "tab.close",
               title: t("command.tab.close"),
               keybind: "mod+w",
-              onSelect: () => tabs.close(current),
+              onSelect: () => void tabs.close(current),
             },
           ]
         : []),

@@ -8,9 +8,10 @@ import { useOpenWithoutProject } from "../../navigation/without-project.ts"
 import { usePlatform } from "../../platform/platform.ts"
 import { useLayout } from "../../state/layout.ts"
 import type { PromptSession } from "../../state/prompt-session.ts"
-import { tabKey, type DraftTab, type Tab } from "../../state/tab-list.ts"
+import type { DraftTab, Tab } from "../../state/tab-list.ts"
 import { useTabs } from "../../state/tabs.ts"
 import { useGlobal } from "../../sync/global.ts"
+import { useCloseTab } from "../close-tab.ts"
 import { readSessionTabsRemovedDetail, SESSION_TABS_REMOVED } from "../tabs-removed.ts"
 
 type Place = Omit<DraftTab, "type" | "draftID">
@@ -94,8 +95,7 @@ export const createWindowTabs = (sessionAssignment: (server: string, sessionID: 
   return {
     current,
     openNewTab,
-    /** As the user closes it: a session's tab can be opened again. */
-    close: (tab: Tab) => tabs.closeTab(tabs.store.findIndex((other) => tabKey(other) === tabKey(tab))),
+    close: useCloseTab(),
     toggleHome: () => tabs.toggleHome({ home: route().type === "home", ...(current() && { current: current()! }) }),
   }
 }

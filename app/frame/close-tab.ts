@@ -1,0 +1,20 @@
+import { getOwner, runWithOwner } from "solid-js"
+import { usePromptHistory } from "../composer/history.ts"
+import { useDraftPrompts } from "../state/prompt.ts"
+import { tabKey, type Tab } from "../state/tab-list.ts"
+import { useTabs } from "../state/tabs.ts"
+
+/** As the user closes it: a session's tab can be opened again, and a draft's text called back in another prompt. */
+export const useCloseTab = () => {
+  const tabs = useTabs()
+  const promptOf = useDraftPrompts()
+  const owner = getOwner()
+  return async (tab: Tab): Promise<void> => {
+    if (tab.type === "draft") {
+      const prompt = promptOf(tab.draftID)
+      await prompt.ready.promise
+      runWithOwner(owner, usePromptHistory)?.add(prompt.current(), prompt.mode.current())
+    }
+    tabs.closeTab(tabs.store.findIndex((other) => tabKey(other) === tabKey(tab)))
+  }
+}
