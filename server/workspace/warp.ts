@@ -124,9 +124,11 @@ export const makeWarp = Effect.fnUntraced(function* (
     }
     if (after < 0)
       return yield* new SessionEventsNotFoundError({ message: `No events found for session: ${sessionID}`, sessionID })
-    yield* send("steal", "/sync/steal", { sessionID })
+    const stolen = yield* Effect.exit(send("steal", "/sync/steal", { sessionID }))
     // the remote has recorded the move as the next event: a second one of ours would take the number of its first word
     yield* Effect.ignore(catchUp(workspaceID, target, sessionID))
+    // an answer that was lost is no refusal
+    if ((yield* sessions.get(sessionID)).workspaceID !== workspaceID) yield* stolen
   })
 
   return Effect.fn("Workspace.sessionWarp")(function* ({ workspaceID, sessionID, ...options }: WarpInput) {

@@ -67,9 +67,19 @@ let second = await startServerProcess(environment)
 
 /** Every byte that the second server is sent by the first. */
 let overheard = ""
+/** The answer to the next request with this in it is lost. */
+let unanswered: string | undefined
 const wire = createServer((near) => {
   const far = connect(Number(new URL(second.url).port), "127.0.0.1")
   near.on("data", (data) => (overheard += data.toString("latin1")))
+  near.on("data", (data) => {
+    if (!unanswered || !data.includes(unanswered)) return
+    unanswered = undefined
+    far
+      .unpipe(near)
+      .resume()
+      .once("data", () => near.destroy())
+  })
   near.on("data", (data) => {
     if (!data.includes("path=broken-off")) return
     far.unpipe(near).destroy()
@@ -146,6 +156,28 @@ test("a session moves there with its changes, works there, and brings all of it 
   await expect
     .poll(async () => JSON.stringify((await client.sync.history.list({ known: {} })).data))
     .not.toContain(sessionID)
+})
+
+test("a move that breaks off late can be tried again, with all that came in between", async () => {
+  const { id: sessionID } = (await client.session.create()).data
+  const near = (await workspaces.create({ type: "worktree" })).data
+  await warp(sessionID, near.id)
+  writeFiles(near.directory!, { "late.txt": "near\n" })
+  for (const [path, words] of [
+    ["/vcs/apply", "One"],
+    ["/sync/replay", "Two"],
+  ] as const) {
+    unanswered = path
+    await expect(warp(sessionID, workspace, true)).rejects.toThrow()
+    await prompt(sessionID, words, say("Still here"))
+  }
+  // the answer is lost, the move is done
+  unanswered = "/sync/steal"
+  await warp(sessionID, workspace, true)
+  await prompt(sessionID, "There?", say("There"))
+  expect(await texts(sessionID)).toEqual(["One", "Still here", "Two", "Still here", "There?", "There"])
+  expect(readFileSync(join(clone, "late.txt"), "utf8")).toBe("near\n")
+  expect((await there.session.messages({ sessionID })).data).toHaveLength(6)
 })
 
 test("a session of the second generation is begun there, and told of here as it speaks", async () => {

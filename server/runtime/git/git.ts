@@ -85,6 +85,8 @@ export class Git extends Context.Service<
       changes: string
       /** Takes them back instead. */
       reverse?: boolean
+      /** Only says whether it would succeed. */
+      check?: boolean
     }) => Effect.Effect<void, PatchError>
     /** Takes the uncommitted changes under the path back and deletes new files. What only the index holds stays there. */
     readonly discardChanges: (input: {
@@ -318,11 +320,11 @@ const layer = Layer.effect(
       const { repository, path: directory, changes } = input
       if (!changes) return
       const operation = "apply"
-      const result = yield* run(
-        repository,
-        ["apply", "--whitespace=nowarn", ...(input.reverse ? ["--reverse"] : []), "-"],
-        { operation, stdin: changes },
-      ).pipe(Effect.mapError((cause) => new PatchError({ operation, directory, message: cause.message, cause })))
+      const options = [...(input.reverse ? ["--reverse"] : []), ...(input.check ? ["--check"] : [])]
+      const result = yield* run(repository, ["apply", "--whitespace=nowarn", ...options, "-"], {
+        operation,
+        stdin: changes,
+      }).pipe(Effect.mapError((cause) => new PatchError({ operation, directory, message: cause.message, cause })))
       if (result.exitCode !== 0)
         return yield* new PatchError({ operation, directory, message: said(result, "Failed to apply changes") })
     })
