@@ -1,5 +1,5 @@
-// A server answers a command, a line of the shell or a compaction when its turn has ended. The turn needs no connection, but the page
-// has only six to a host: with five turns and the event stream, nothing else would get through.
+// A server answers a command, a line of the shell or a compaction when its turn has ended. The turn needs no connection,
+// but the page has only six to a host: with five turns and the event stream, nothing else would get through.
 import type { EventStream, PageEvent } from "./event.ts"
 
 interface Stored {

@@ -160,7 +160,8 @@ export const createV1Api = ({ current, legacy, listen, builtinSidecar, directory
         try {
           const data = await list(limit)
           return { data, isWhole: data.length < limit }
-        } catch {
+        } catch (error) {
+          if (statusOf(error) === undefined) throw error
           // some servers know no limit
           return { data: await list(), isWhole: true }
         }

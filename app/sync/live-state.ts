@@ -94,29 +94,26 @@ export const createLiveState = ({ sdk, session, listener, onWaiting }: LiveState
     loadRequests,
     showWaiting,
     /**
-     * Which sessions of the whole server work, and what they wait for: also in folders that no project of the page has.
-     * To ask those folders starts nothing, since somebody works there.
+     * Who works, and what they wait for, in the directories and wherever else somebody works, also in folders that no
+     * project of the page has: to ask those starts nothing. What still counts as working may have ended unheard.
      */
-    loadActive: (): Promise<void> =>
+    recheck: (directories: ReadonlyArray<string>): Promise<void> =>
       listener.during(async (heard) => {
-        const { ids: active, isWhole } = await retry(sdk.api.session.working)
+        const known = Object.keys(data.session_status).filter(isWorking)
+        // some servers don't tell
+        const { ids: active, isWhole } = await retry(sdk.api.session.working).catch(() => ({ ids: [], isWhole: false }))
         const statusOf = (id: string): SessionStatus => (isWorking(id) ? data.session_status[id]! : { type: "busy" })
         setStatuses(Object.fromEntries(active.map((id) => [id, statusOf(id)])), () => isWhole, heard)
-        const found = await Promise.allSettled(active.map((id) => session.resolve(id)))
+        const found = await Promise.allSettled([...new Set([...known, ...active])].map((id) => session.resolve(id)))
         const folders = found.flatMap((result) => (result.status === "fulfilled" ? result.value.directory : []))
-        for (const directory of new Set(folders.map(pathKey)))
-          void Promise.allSettled([loadRequests("permission", directory), loadRequests("question", directory)])
+        await Promise.allSettled(
+          [...new Set([...directories, ...folders].map(pathKey))].flatMap((directory) => [
+            loadStatuses(directory),
+            loadRequests("permission", directory),
+            loadRequests("question", directory),
+          ]),
+        )
       }),
-    /** Statuses of the directories, and of whatever still counts as working: it may have ended unheard. */
-    async recheckStatuses(directories: ReadonlyArray<string>): Promise<void> {
-      const found = await Promise.allSettled(
-        Object.keys(data.session_status)
-          .filter(isWorking)
-          .map((id) => session.resolve(id)),
-      )
-      const working = found.flatMap((result) => (result.status === "fulfilled" ? result.value.directory : []))
-      await Promise.allSettled([...new Set([...directories, ...working].map(pathKey))].map(loadStatuses))
-    },
   }
 }
 export type LiveState = ReturnType<typeof createLiveState>

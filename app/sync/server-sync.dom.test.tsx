@@ -102,17 +102,26 @@ test("a turn that ends before the stream is connected doesn't go on for ever", a
 })
 
 test("what happened while the stream was lost is there soon, also right after a full load", async () => {
-  const { server, answers, shows, status } = open(session("ses_a"), session("ses_b"))
+  const { server, answers, seen, shows, status } = open(session("ses_a"), session("ses_b"))
   answers["session.status"] = { ses_a: { type: "busy" } }
   answers["permission.list"] = [request("per_1", "ses_b")]
   await shows("ses_a works", "ses_b waits")
   await vi.waitFor(() => expect(status()).toBe("complete"))
+  const far = session("ses_far", { directory: "/far" })
+  const tell = (type: string, properties: object) =>
+    server.send({ directory: far.directory, payload: { type, properties } })
+  tell("session.created", { info: far })
+  tell("session.status", { sessionID: far.id, status: { type: "busy" } })
+  tell("permission.asked", request("per_2", far.id))
+  const { data } = seen.sync.session
+  await vi.waitFor(() => expect(data.permission[far.id]).toHaveLength(1))
   answers["session.status"] = answers["permission.list"] = undefined
   answers["permission.list"] = []
   server.memory.apply({ type: "session.created", properties: { info: session("ses_c") } })
   server.memory.apply({ type: "session.deleted", properties: { info: session("ses_a") } })
   server.cut()
   await shows("ses_b", "ses_c")
+  await vi.waitFor(() => expect([data.permission[far.id], data.session_working(far.id)]).toEqual([[], false]))
 })
 
 test("who comes back from mending the configuration finds the folder loaded, and later changes are asked for", async () => {

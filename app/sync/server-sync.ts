@@ -303,7 +303,6 @@ export const createServerSyncContext = (sdk: ServerSDK): ServerSync => {
     const isStarting = booting !== undefined || Date.now() - untrack(bootedAt) < settings.BOOT_GRACE_MS
     const isFirst = !connections() && isStarting && wasThere
     setConnections((count) => count + 1)
-    const active = children.all().filter(({ isActive }) => isActive())
     if (!isFirst) {
       lists.forgetAll()
       reloadAll()
@@ -312,11 +311,9 @@ export const createServerSyncContext = (sdk: ServerSDK): ServerSync => {
       Promise.resolve(booting)
         .then(() => ask(cache, queryOptions.projects()))
         .then(setProjects, () => {})
-      for (const { directory } of active)
-        void Promise.allSettled([live.loadRequests("permission", directory), live.loadRequests("question", directory)])
     }
-    void live.loadActive().catch(() => {})
-    reloadConversations(live.recheckStatuses(isFirst ? active.map(({ directory }) => directory) : []))
+    const active = children.all().filter(({ isActive }) => isActive())
+    reloadConversations(live.recheck(active.map(({ directory }) => directory)))
   }
 
   const hear = (name: string, event: PageEvent) => {
