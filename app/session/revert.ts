@@ -66,12 +66,25 @@ export const createRevert = ({ page, followups }: { page: SessionPageState; foll
     return [...new Set(diffs.flatMap(({ file, byCommand }) => (byCommand ? [file] : [])))].toSorted()
   }
 
+  /** A stopped command may tidy up when the session is idle already: an interrupt waits for that too. */
+  const isUnfinished = (sessionID: string) => {
+    const { data } = sync()
+    const last = data.message[sessionID]?.findLast((message) => message.role === "assistant")
+    return data.session_working(sessionID) || last?.error?.name === "MessageAbortedError"
+  }
   /** The queue pauses first: its next prompt would make the revert final. */
   const halt = async (sessionID: string) => {
     const { session } = sdk().api
-    const isWorking = sync().data.session_working(sessionID)
+    const hasToWait = isUnfinished(sessionID)
     await followups.pause(sessionID)
-    if (isWorking) await session.interrupt({ sessionID }).catch(() => {})
+    if (hasToWait) await session.interrupt({ sessionID }).catch(() => {})
+  }
+  /** Only then it is known what the commands of the turn have changed. */
+  const finish = async (sessionID: string) => {
+    await halt(sessionID)
+    await sync()
+      .session.sync(sessionID, { force: true })
+      .catch(() => {})
   }
   /** Without a message everything is back. */
   const request = (sessionID: string, messageID: string | undefined) => {
@@ -148,6 +161,7 @@ export const createRevert = ({ page, followups }: { page: SessionPageState; foll
     /** The action of a user's message. */
     async revert({ sessionID, messageID }: { sessionID: string; messageID: string }) {
       if (reverting()) return
+      if (isUnfinished(sessionID)) await finish(sessionID)
       const files = filesInDoubt(messageID)
       if (files.length && !(await confirmFiles(files))) return
       await moveMarker(sessionID, messageID as MessageID)
@@ -168,6 +182,7 @@ export const createRevert = ({ page, followups }: { page: SessionPageState; foll
       const sessionID = page.sessionID()
       const message = userMessages()[boundary() - 1]
       if (!sessionID || !message) return
+      if (isUnfinished(sessionID)) await finish(sessionID)
       const files = filesInDoubt(message.id)
       if (files.length && !(await confirmFiles(files))) return
       const view = page.ownership.capture()

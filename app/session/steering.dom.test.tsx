@@ -58,7 +58,7 @@ it("loads older pages up to a marker that the first page doesn't hold, and undoe
   expect(staged).toEqual([{ messageID: ids[2] }, { messageID: ids[2] }])
 })
 
-it("lists what a command has changed before that goes back, and tells what has stayed", async () => {
+it("lists what a command has changed before that goes back, also of a running turn, and tells what has stayed", async () => {
   const server = new FakeServer()
   const talk = conversation(info.id as SessionID)
   talk.user(text("Build it."))
@@ -72,11 +72,18 @@ it("lists what a command has changed before that goes back, and tells what has s
     { parts: message!.parts, info: { ...message!.info, summary: { diffs } } },
     ...rest,
   ] as typeof talk.messages
-  server.memory.store({ sessions: [info as never], messages })
+  server.memory.store({ sessions: [info as never], messages: talk.messages })
   const revert = { messageID: message!.info.id, kept: ["mine.txt"] }
-  server.intercept = (_, operation) => (operation === "session.revert" ? Response.json({ ...info, revert }) : undefined)
+  server.intercept = (_, operation) => {
+    if (operation === "session.revert") return Response.json({ ...info, revert })
+    if (operation === "session.status") return Response.json({ [info.id]: { type: "busy" } })
+    if (operation !== "session.abort") return undefined
+    server.memory.store({ messages }) // known when the turn has ended
+    return Response.json(true)
+  }
   const { command, sync } = await open(server)
   await vi.waitUntil(() => command.options.some(({ id, disabled }) => id === "session.undo" && !disabled))
+  await vi.waitUntil(() => sync().session.data.session_working(info.id))
   const undo = () => {
     command.trigger("session.undo")
     return vi.waitFor(() => document.querySelector("[data-component=confirm-dialog]") ?? expect.fail("No question"))
