@@ -1,5 +1,6 @@
 import { Effect, Layer } from "effect"
 import { library } from "./llm/llm.ts"
+import { llmSettings } from "./llm/settings.ts"
 import { Plugin, pluginNode } from "./plugin/plugin.ts"
 import { FileWatcher, fileWatcherNode } from "./runtime/project/file-watcher.ts"
 import { InstanceBootstrap } from "./runtime/project/instance-store.ts"
@@ -21,7 +22,9 @@ export const bootstrapNode = makeGlobalNode({
           Effect.forkDetach(Effect.catchCause(plugins.init(), (cause) => Effect.logError("plug-ins", cause))),
         ),
         watcher.start,
-        flags.experimentalNativeLlm ? Effect.void : Effect.asVoid(Effect.forkDetach(library)),
+        flags.experimentalNativeLlm
+          ? Effect.void
+          : Effect.asVoid(Effect.forkDetach(Effect.delay(library, llmSettings.libraryPause))),
       ]
       return { run: Effect.forEach(starts, (start) => start, { discard: true }) }
     }),

@@ -111,7 +111,7 @@ export const llmNode = makeGlobalNode({
   dependencies: [providerNode, authNode, pluginNode, runtimeFlagsNode, environmentNode, llmClientNode],
 })
 
-/** Loaded when the first folder is opened: the server starts without it. */
+/** Loaded soon after the first folder was opened, or for the first answer: the server starts without it. */
 export const library = Effect.promise(async () => {
   Object.assign(globalThis, { AI_SDK_LOG_WARNINGS: false })
   return import("ai")

@@ -1,6 +1,8 @@
 // Values that nobody outside fixes: change them here.
 
 export const llmSettings = {
+  /** Milliseconds in which a folder that was just opened can give its first answers, before the library loads. */
+  libraryPause: 200,
   /** Tokens that one answer may have when its model could give more. */
   outputTokenMax: 32_000,
   /** Tokens that a thinking budget leaves for the visible answer. */
