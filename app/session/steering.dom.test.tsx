@@ -190,7 +190,7 @@ it("sends what waits in other sessions, nothing behind an answer that was cut of
   await vi.waitUntil(() => sent.length === 3)
 })
 
-/** The first session works until `rest`. */
+/** The first session works until `rest`, and again after each prompt. */
 const working = () => {
   const server = new FakeServer()
   server.memory.store({ sessions: [info as never] })
@@ -199,6 +199,7 @@ const working = () => {
   server.intercept = async (request, operation) => {
     if (operation === "session.status") return Response.json(isBusy ? { [info.id]: { type: "busy" } } : {})
     if (operation !== "session.promptAsync") return undefined
+    isBusy = true
     sent.push((await request.json()).parts[0].text)
     return Response.json(true)
   }

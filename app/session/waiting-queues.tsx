@@ -1,8 +1,8 @@
 // The queues of the folders that aren't on screen go on as well.
-import { createMemo, ErrorBoundary, For, Show } from "solid-js"
+import { createMemo, ErrorBoundary, For, Show, type ParentProps } from "solid-js"
 import { useServer } from "../client/server.ts"
 import { CommentsProvider } from "../state/comments.ts"
-import { SDKProvider, ServerSDKProvider, ServerSyncProvider } from "../sync/contexts.ts"
+import { SDKProvider, ServerSDKProvider, ServerSyncProvider, useServerSync } from "../sync/contexts.ts"
 import { createFollowupSender } from "./followup-sender.ts"
 import { placeOf, shownPlace } from "./waiting-places.ts"
 
@@ -24,15 +24,23 @@ const Queues = (props: { server: string; directory: string }) => {
     <Show when={connection()}>
       <ServerSDKProvider server={connection}>
         <ServerSyncProvider server={connection}>
-          <SDKProvider directory={props.directory}>
-            <CommentsProvider>
-              <Sender />
-            </CommentsProvider>
-          </SDKProvider>
+          <WhenConnected>
+            <SDKProvider directory={props.directory}>
+              <CommentsProvider>
+                <Sender />
+              </CommentsProvider>
+            </SDKProvider>
+          </WhenConnected>
         </ServerSyncProvider>
       </ServerSDKProvider>
     </Show>
   )
+}
+
+/** The folder of a server that is away would fail to load, and tell the user so. */
+const WhenConnected = (props: ParentProps) => {
+  const sync = useServerSync()
+  return <Show when={sync().connections()}>{props.children}</Show>
 }
 
 const Sender = () => {
