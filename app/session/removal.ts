@@ -57,7 +57,6 @@ export const useSessionArchive = () => {
   /** The neighbour is chosen before the request: the server's event may take the session off the list first. */
   const remove = async (session: Session, sessionIDs: string[], request: () => Promise<unknown>) => {
     const store = sync()
-    const { homeSessions } = serverSync()
     const { directory } = sdk()
     const server = ServerConnection.key(serverSDK().server)
     const { id, parentID } = session
@@ -67,7 +66,6 @@ export const useSessionArchive = () => {
     batch(() => {
       store.set("session", (list) => list.filter(({ id }) => !sessionIDs.includes(id)))
       for (const id of sessionIDs) store.session.evict(id)
-      homeSessions.remove(id)
     })
     notifySessionTabsRemoved({ server, directory, sessionIDs })
     return true
@@ -90,10 +88,12 @@ export const useSessionArchive = () => {
     async deleteSession(sessionID: string): Promise<boolean> {
       const session = sync().session.get(sessionID)
       if (!session) return false
+      const { homeSessions } = serverSync()
       try {
         await remove(session, withDescendants(sync().data.session, sessionID), () =>
           sdk().api.session.remove({ sessionID }),
         )
+        homeSessions.remove(sessionID)
         return true
       } catch (error) {
         showRequestFailure(error, t, "session.delete.failed.title")
