@@ -77,7 +77,9 @@ test('a request shows what it is for, how far "always" reaches, and no command i
     cleanup()
     return ask(...request).container.textContent
   }
-  expect(hints("bash", ["rm \u202e/crs"], { always: ["rm *"] })).toMatch(/rm \\u202e\/crs.*in this project: rm \*/)
+  expect(hints("bash", ["rm \u202e/crs"], { always: ["rm *"] })).toMatch(
+    /rm \\u202e\/crs.*in this project: \u2066rm \*\u2069/,
+  )
   expect(hints("edit", ["a"], { always: ["*"] })).toContain("everything of this kind")
   const outside = hints("external_directory", ["/x/*"], { always: ["/x/*"], metadata: { command: "rm /x/y" } })
   expect(outside).toContain("For the command: rm /x/y")

@@ -11,9 +11,10 @@ export type ShownRequest = Pick<PermissionRequest, "permission" | "patterns" | "
 export const alwaysText = (t: Translate, { permission, patterns, always }: ShownRequest): string | undefined => {
   const more = always.filter((pattern) => !patterns.includes(pattern))
   if (!more.length || permission.startsWith("desktop_")) return undefined
-  return more.includes("*")
-    ? t("corvane.permission.alwaysAll")
-    : t("corvane.permission.alwaysScope", { scope: more.map(visibleText).join(", ") })
+  if (more.includes("*")) return t("corvane.permission.alwaysAll")
+  // a pattern reads from left to right in every language
+  const scope = more.map((pattern) => `\u2066${visibleText(pattern)}\u2069`).join(", ")
+  return t("corvane.permission.alwaysScope", { scope })
 }
 
 /** The change that the request is about, as a diff for each file. */

@@ -37,7 +37,9 @@ export const SidebarSections = () => {
             <Show when={organization.folders(scope()).length || sidebar.group(group()).length}>
               <section aria-label={projects.project.name(project())}>
                 <header>
-                  <h2 translate="no">{projects.project.name(project())}</h2>
+                  <h2 translate="no">
+                    <bdi>{projects.project.name(project())}</bdi>
+                  </h2>
                 </header>
                 <FolderRows project={scope()} />
                 <SessionRows group={group()} />

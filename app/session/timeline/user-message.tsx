@@ -53,7 +53,7 @@ export const UserMessageDisplay = (props: {
   return (
     <div data-component="user-message">
       <Show when={text()}>
-        <p data-slot="user-message-text" role="heading" aria-level={3} dir="auto" translate="no">
+        <p data-slot="user-message-text" role="heading" aria-level={2} dir="auto" translate="no">
           <HighlightedText
             text={text()}
             references={files().filter(inline)}
