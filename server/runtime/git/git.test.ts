@@ -116,11 +116,14 @@ test("changes captured in one clone and applied in another give the same files, 
   const changes = await run((service) => service.captureChanges({ repository: source, path: from }))
   expect(status(from)).toBe(before)
   const target = await found(to)
-  await run((service) => service.applyChanges({ repository: target, path: to, changes }))
+  const apply = () => run((service) => service.applyChanges({ repository: target, path: to, changes }))
+  await apply()
   rmSync(join(from, "nested"), { recursive: true })
   expect(tree(to)).toEqual(tree(from))
-  const again = run((service) => service.applyChanges({ repository: target, path: to, changes }))
-  await expect(again).rejects.toMatchObject({ operation: "apply" })
+  await apply()
+  expect(tree(to)).toEqual(tree(from))
+  writeFiles(to, { "src/main.ts": "mine\n" })
+  await expect(apply()).rejects.toMatchObject({ operation: "apply" })
 })
 
 test("captures a repository without a commit, and one part of a repository", async () => {

@@ -79,14 +79,13 @@ export class Git extends Context.Service<
 
     /** The uncommitted changes under the path, new files included, as one patch. Empty when there are none. */
     readonly captureChanges: (input: { repository: Repository; path: string }) => Effect.Effect<string, PatchError>
+    /** What is there already counts as applied. */
     readonly applyChanges: (input: {
       repository: Repository
       path: string
       changes: string
       /** Takes them back instead. */
       reverse?: boolean
-      /** Only says whether it would succeed. */
-      check?: boolean
     }) => Effect.Effect<void, PatchError>
     /** Takes the uncommitted changes under the path back and deletes new files. What only the index holds stays there. */
     readonly discardChanges: (input: {
@@ -317,16 +316,18 @@ const layer = Layer.effect(
     })
 
     const applyChanges: Git["Service"]["applyChanges"] = Effect.fn("Git.applyChanges")(function* (input) {
-      const { repository, path: directory, changes } = input
+      const { repository, path: directory, changes, reverse = false } = input
       if (!changes) return
       const operation = "apply"
-      const options = [...(input.reverse ? ["--reverse"] : []), ...(input.check ? ["--check"] : [])]
-      const result = yield* run(repository, ["apply", "--whitespace=nowarn", ...options, "-"], {
-        operation,
-        stdin: changes,
-      }).pipe(Effect.mapError((cause) => new PatchError({ operation, directory, message: cause.message, cause })))
-      if (result.exitCode !== 0)
-        return yield* new PatchError({ operation, directory, message: said(result, "Failed to apply changes") })
+      const attempt = (...options: string[]) =>
+        run(repository, ["apply", "--whitespace=nowarn", ...options, "-"], { operation, stdin: changes }).pipe(
+          Effect.mapError((cause) => new PatchError({ operation, directory, message: cause.message, cause })),
+        )
+      const result = yield* attempt(...(reverse ? ["--reverse"] : []))
+      if (result.exitCode === 0) return
+      // a move that failed after this is tried again, with the same changes
+      if (!reverse && (yield* attempt("--reverse", "--check")).exitCode === 0) return
+      return yield* new PatchError({ operation, directory, message: said(result, "Failed to apply changes") })
     })
 
     const discardChanges: Git["Service"]["discardChanges"] = Effect.fn("Git.discardChanges")(

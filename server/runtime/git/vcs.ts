@@ -33,7 +33,6 @@ export class Vcs extends Context.Service<
     ) => Effect.Effect<ReadonlyArray<FileDiff>, VcsError>
     /** What isn't committed, as one patch that `apply` takes. */
     readonly diffRaw: () => Effect.Effect<string, VcsError>
-    /** What is there already counts as applied. */
     readonly apply: (input: { patch: string }) => Effect.Effect<{ readonly applied: boolean }, PatchApplyError>
   }
 >()("@kestrune/Vcs") {}
@@ -133,15 +132,10 @@ export const vcsNode = makeGlobalNode({
               message: "The directory is not in a Git repository",
               reason: "not-git",
             })
-          const input = { repository: current.repository, path: current.directory, changes: patch }
-          yield* git.applyChanges(input).pipe(
-            // a move that failed after this is tried again, with the same changes
-            Effect.catch(({ message }) =>
-              Effect.mapError(
-                git.applyChanges({ ...input, reverse: true, check: true }),
-                () => new PatchApplyError({ message, reason: "not-clean" }),
-              ),
-            ),
+          const { repository, directory: path } = current
+          yield* Effect.mapError(
+            git.applyChanges({ repository, path, changes: patch }),
+            ({ message }) => new PatchApplyError({ message, reason: "not-clean" }),
           )
           return { applied: patch !== "" }
         }),
