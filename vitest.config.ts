@@ -65,6 +65,7 @@ export default defineConfig({
         test: {
           name: "dom",
           environment: "happy-dom",
+          pool: "threads", // with two thirds of the work that processes make
           include: ["app/**/*.dom.test.tsx"],
           retry,
           setupFiles: [patience, home, "testkit/setup/page-setup.ts"],
