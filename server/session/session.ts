@@ -363,6 +363,7 @@ const layer = Layer.effect(
       }),
       fork: Effect.fn("Session.fork")(function* ({ sessionID, messageID }) {
         const source = yield* get(sessionID)
+        yield* runs.ended(sessionID) // or the fork's last turn couldn't be undone
         const all = yield* messages({ sessionID })
         const end = all.findIndex(({ info }) => info.id === messageID)
         const { projectID, directory, path, workspaceID, agent, model, metadata, permission } = source

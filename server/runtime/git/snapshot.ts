@@ -185,7 +185,7 @@ const layer = Layer.effect(
           Effect.as(Effect.logWarning("snapshot failed", { error: errorMessage(error) }), otherwise),
         ),
       )
-    const undoing = <A, E>(task: (store: SnapshotStore) => Effect.Effect<A, E>) =>
+    const undoing = <A, E>(task: (store: SnapshotStore, place: Place) => Effect.Effect<A, E>) =>
       withStore(undefined, task).pipe(
         Effect.mapError((error) => (error instanceof SnapshotError ? error : failure(error))),
       )
@@ -317,7 +317,12 @@ const layer = Layer.effect(
       planUndo: Effect.fn("Snapshot.planUndo")((input) => undoing((store) => plan(store, input))),
       carryOut: Effect.fn("Snapshot.carryOut")((way, options) =>
         // once files are being put back, it is done to the end
-        undoing((store) => store.locked(Effect.uninterruptible(carryOut(store, way, options)))),
+        undoing((store, { log }) => {
+          // no session has done it, also none whose command runs
+          const note = (changes: ReadonlyArray<Change>) =>
+            Effect.sync(() => log.add(changes.map((change) => ({ ...change, sessionID: "", byCommand: false }))))
+          return store.locked(Effect.uninterruptible(Effect.flatMap(carryOut(store, way, options), note)))
+        }),
       ),
       join: Effect.fn("Snapshot.join")((patches) =>
         looking(undefined, (store) =>
@@ -437,13 +442,14 @@ const signatureOf = (path: string) =>
     () => "",
   )
 
+/** Gives what it has changed. */
 const carryOut = Effect.fnUntraced(function* (
   store: SnapshotStore,
   { from, to }: Way,
   { since, goesOn = false }: { readonly since: number; readonly goesOn?: boolean },
 ) {
   const wanted = (yield* store.changes([[from, to]])).flat()
-  if (!wanted.length) return
+  if (!wanted.length) return []
   const staging = yield* store.makeStaging
   const work = Effect.gen(function* () {
     // by numbers: git writes no files whose names begin with ".git/", as a hook's does
@@ -470,8 +476,9 @@ const carryOut = Effect.fnUntraced(function* (
         }),
       catch: (cause) => (cause instanceof SnapshotError ? cause : failure(cause)),
     })
+    return moves.map(({ file, before, after }): Change => ({ file, before, after }))
   })
-  yield* Effect.ensuring(
+  return yield* Effect.ensuring(
     work,
     Effect.promise(() => rm(staging, { recursive: true, force: true })),
   )

@@ -96,6 +96,27 @@ test("a step's changes aren't also those of the step before it", async () => {
   expect(textsOf(directory)).toEqual(before)
 })
 
+test("what is undone while another session's command runs isn't that one's change", async () => {
+  const { directory, sessions, prompt, changed, undo, redo } = await openShared()
+  const [first, second] = sessions
+  const before = textsOf(directory)
+  const messageID = await prompt(
+    first,
+    call("write", { filePath: join(directory, "a"), content: "1" }),
+    bash("echo 1 > b"),
+  )
+  const running = prompt(second, bash("touch c; while [ ! -e go ]; do sleep 0.05; done; rm go"))
+  await until(() => textsOf(directory).c !== undefined)
+  await undo(first, messageID)
+  writeFiles(directory, { go: "" })
+  const theirs = await running
+  expect((await changed(second, theirs)).map(({ file }) => file)).toEqual(["c"])
+  await undo(second, theirs)
+  expect(textsOf(directory)).toEqual(before)
+  await redo(first)
+  expect(textsOf(directory)).toEqual({ ...before, a: "1", b: "1\n" })
+})
+
 test("what the user has put into the place of a file or a folder stays, and the rest goes back", async () => {
   const { directory, sessions, prompt, undo } = await openShared()
   const [sessionID] = sessions
@@ -124,7 +145,7 @@ test(
       seed = (seed * 48271) % 2147483647
       return seed % below
     }
-    const { directory, sessions, prompt, changed, undo, redo } = await openShared()
+    const { client, directory, sessions, prompt, changed, undo, redo } = await openShared()
     const names = ["a", "b", "c", "d", "e", "f"]
     const name = () => names[random(names.length)]!
     let count = 0
@@ -142,8 +163,9 @@ test(
         () => call("read", { filePath: file }),
         () => bash(`${pause}printf '${content}' > ${file}`),
         () => bash(`${pause}rm -f ${file}`),
+        () => bash(`trap "sleep 0.3; printf '${content}' > ${file}; exit" TERM; sleep 0.5`),
         () => call("apply_patch", { patchText: `*** Begin Patch\n*** Add File: ${file}\n+${content}\n*** End Patch` }),
-      ][random(5)]!()
+      ][random(6)]!()
     }
 
     for (let round = 0; round < rounds; round++) {
@@ -151,7 +173,12 @@ test(
       const turns = sessions.map((sessionID, index) => ({ sessionID, who: `agent${index} round${round}` }))
       const running = turns.map(async ({ sessionID, who }) => {
         await sleep(random(100))
-        return await prompt(sessionID, ...Array.from({ length: 1 + random(4) }, () => act(who)))
+        const turn = prompt(sessionID, ...Array.from({ length: 1 + random(4) }, () => act(who)))
+        if (random(4) === 0) {
+          await sleep(300 + random(300))
+          await client.session.abort({ sessionID })
+        }
+        return await turn
       })
       const all = Promise.all(running)
       let isOver = false

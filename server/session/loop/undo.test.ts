@@ -321,9 +321,9 @@ test("what one command found of another's on the way doesn't come back", async (
   expect(copyOf(directory)).toEqual(before)
 })
 
-/** Writes one file at once, and another one when it is stopped. */
+/** Writes a file at once, and another one when it is stopped. */
 const tidying = (name: string) =>
-  bash(`trap 'sleep 0.8; echo ${name} > late.txt; exit' TERM; echo new > ${name}.txt; while :; do sleep 0.05; done`)
+  bash(`trap 'sleep 1.5; echo ${name} > late.txt; exit' TERM; echo new > ${name}.txt; while :; do sleep 0.05; done`)
 test.each([
   ["the command", [tidying("first")]],
   ["its sub-agent", [call("task", { description: "x", prompt: "go", subagent_type: "general" }), tidying("first")]],
@@ -332,21 +332,24 @@ test.each([
   const { client, sessionID, prompt, script } = await agent.open({ directory })
   const before = copyOf(directory)
   const texts = () => ["first.txt", "late.txt"].map((name) => read(directory, name))
+  /** Comes back when the session is idle. */
   const stop = async (turn: ReturnType<typeof prompt>, name: string) => {
-    await until(() => existsSync(join(directory, name)))
-    await client.session.abort({ sessionID })
-    return (await turn).parentID
+    await until(() => existsSync(join(directory, `${name}.txt`)))
+    const stopped = client.session.abort({ sessionID })
+    await until(async () => !(await client.session.status()).data[sessionID])
+    expect(existsSync(join(directory, "late.txt")) && read(directory, "late.txt")).not.toBe(`${name}\n`)
+    return { messageID: (await turn).parentID, stopped }
   }
-  const messageID = await stop(prompt("go", ...answers), "first.txt")
-  expect(existsSync(join(directory, "late.txt"))).toBe(false)
+  const { messageID, stopped } = await stop(prompt("go", ...answers), "first")
   await client.session.revert({ sessionID, messageID })
+  await stopped
   expect(copyOf(directory)).toEqual(before)
   await client.session.unrevert({ sessionID })
   expect(texts()).toEqual(["new\n", "first\n"])
 
   // a prompt that comes at once waits for it
   script.length = 0
-  await stop(prompt("more", tidying("second")), "second.txt")
+  await stop(prompt("more", tidying("second")), "second")
   const next = await prompt("on", bash("cat late.txt > first.txt; rm late.txt"), say("Done"))
   expect(read(directory, "first.txt")).toBe("second\n")
   await client.session.revert({ sessionID, messageID: next.parentID })
