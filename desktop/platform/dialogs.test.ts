@@ -77,11 +77,13 @@ test.runIf(process.platform === "linux").for([
   })
   process.env.PATH = [folder, PATH].join(delimiter)
   vi.spyOn(process, "platform", "get").mockReturnValue(platform)
-  const { open, message } = dialogs(() => Promise.reject(new Error("the system has its own")))
+  const { open, save, message } = dialogs(() => Promise.reject(new Error("the system has its own")))
   const asked = { what: "directories", multiple: false, title: "Выберите папку" } as const
   const [answer = ""] = (await open(asked)) ?? []
   expect(answer).toMatch(/^[ -~]+$/)
   expect(JSON.parse(answer)).toMatchObject(asked)
+  await save({ title: "", path: "/дом/Итог.csv" })
+  expect(JSON.parse(readFileSync(given, "utf8"))).toMatchObject({ path: "/дом", name: "Итог.csv" })
   // a start that fails has no browser for a window of ours
   const said = { kind: "error", message: "Нет браузера" } as const
   expect(await message({ ...said, buttons: ["OK"], default: 0, cancel: 0 })).toBe(0)

@@ -257,11 +257,9 @@ class FakeUtility implements UtilityProcess {
 class FakePartition implements Partition {
   /** Set by the code under test; a test calls them as the browser would. */
   redirects: Parameters<Partition["redirect"]>[0] = () => undefined
-  downloads: Parameters<Partition["onDownload"]>[0] = () => null
   answer: Partition["fetch"] = async () => new Response("Not found", { status: 404 })
   fetch: Partition["fetch"] = (url, init) => this.answer(url, init)
   redirect: Partition["redirect"] = (f) => void (this.redirects = f)
-  onDownload: Partition["onDownload"] = (f) => void (this.downloads = f)
   clear = async () => {}
 }
 
