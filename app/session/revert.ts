@@ -156,6 +156,16 @@ export const createRevert = ({ page, followups }: { page: SessionPageState; foll
     (boundary() < 0 ? [] : userMessages().slice(boundary())).map(({ id }) => ({ id: id as string, text: line(id) })),
   )
 
+  /** Only git keeps what files were like before a turn. */
+  const filesStay = () => {
+    const { project, data } = sync()
+    const [first] = rolled()
+    if (!first || !project || project.vcs === "git" || page.info()?.revert?.snapshot) return false
+    const messages = data.message[page.sessionID()!] ?? []
+    const from = messages.findIndex(({ id }) => id === first.id)
+    return messages.slice(from).some(({ id }) => partsOf(id).some(({ type }) => type === "tool"))
+  }
+
   type Activate = (message: UserMessage | undefined) => void
   return {
     /** The action of a user's message. */
@@ -172,6 +182,7 @@ export const createRevert = ({ page, followups }: { page: SessionPageState; foll
         ? {
             items: rolled(),
             kept: page.info()?.revert?.kept ?? [],
+            filesStay: filesStay(),
             restoring: restoring(),
             disabled: reverting(),
             onRestore: (id: string) => void restore(id),

@@ -4,7 +4,7 @@ import type { SessionID } from "../../contract/identifier.ts"
 import "../../testkit/drivers/loaded-pages.tsx"
 import { useInApplication } from "../../testkit/drivers/render-application.tsx"
 import { FakeServer } from "../../testkit/fakes/fake-server.ts"
-import { conversation, text } from "../../testkit/fixtures/history.ts"
+import { conversation, text, tool } from "../../testkit/fixtures/history.ts"
 import { useCommand } from "../settings/command.tsx"
 import { createCommentMetadata } from "../state/comment-note.ts"
 import { useNotification } from "../state/notification.ts"
@@ -99,6 +99,27 @@ it("lists what a command has changed before that goes back, also of a running tu
   await vi.waitUntil(() => server.requests.join().includes("/revert"))
   sync().session.remember({ ...sync().session.get(info.id)!, revert } as never)
   await see("mine.txt")
+})
+
+it("says that an undo without git leaves the files of what the agent has done", async () => {
+  const server = new FakeServer()
+  const talk = conversation(info.id as SessionID)
+  talk.answer(talk.user(text("Build it.")), {}, tool("bash"))
+  const thanks = talk.user(text("Thanks."))
+  const undone = (messageID: string) => ({ ...info, revert: { messageID } }) as never
+  const project = { id: info.projectID, worktree: info.directory, sandboxes: [], time: { created: 1, updated: 1 } }
+  const answers = new Map<unknown, unknown>([
+    ["project.current", project],
+    ["project.list", [project]],
+  ])
+  server.intercept = (_, operation) => (answers.has(operation) ? Response.json(answers.get(operation)) : undefined)
+  server.memory.store({ sessions: [undone(thanks.id)], messages: talk.messages })
+  const { sync } = await open(server)
+  const dock = () => document.querySelector("[data-component=session-revert-dock]")
+  await vi.waitUntil(() => dock()?.textContent.includes("Thanks."))
+  expect(dock()?.querySelector("[role=status]")).toBe(null)
+  sync().session.remember(undone(talk.messages[0]!.info.id))
+  await vi.waitFor(() => expect(dock()?.querySelector("[role=status]")?.textContent).toContain("Git"))
 })
 
 it("offers every message to fork from, also those that aren't loaded yet", async () => {

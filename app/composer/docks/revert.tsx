@@ -10,6 +10,8 @@ export interface RevertDockProps {
   items: ReadonlyArray<{ readonly id: string; readonly text: string }>
   /** Files that have been changed since, and stayed. */
   kept: ReadonlyArray<string>
+  /** The messages are taken back without their files. */
+  filesStay: boolean
   restoring: string | undefined
   disabled: boolean
   onRestore: (id: string) => void
@@ -19,6 +21,10 @@ export interface RevertDockProps {
 export const SessionRevertDock = (props: RevertDockProps) => {
   const { t, plural } = useLanguage()
   const [collapsed, setCollapsed] = createSignal(true)
+  const status = () => {
+    if (props.filesStay) return t("session.revertDock.filesStay")
+    return props.kept.length > 0 && plural("session.revertDock.kept", props.kept.length)
+  }
   const shape = createMemo(() => `${props.items.length} ${props.items[0]?.id}`)
   createEffect(on(shape, () => setCollapsed(true)))
   return (
@@ -26,7 +32,7 @@ export const SessionRevertDock = (props: RevertDockProps) => {
       name="revert"
       icon={<Icon name="outline-reset" />}
       title={plural("session.revertDock.summary", props.items.length)}
-      status={props.kept.length > 0 && plural("session.revertDock.kept", props.kept.length)}
+      status={status()}
       preview={collapsed() && <bdi>{props.items[0]?.text}</bdi>}
       collapsed={collapsed()}
       onToggle={() => setCollapsed(!collapsed())}

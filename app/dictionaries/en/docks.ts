@@ -132,6 +132,7 @@ export const dict = {
   "session.followupDock.remove": "Remove from the queue",
   "session.revertDock.summary.one": "{{count}} message taken back",
   "session.revertDock.summary.other": "{{count}} messages taken back",
+  "session.revertDock.filesStay": "Without Git the files stay",
   "session.revertDock.kept.one": "{{count}} file changed since stays",
   "session.revertDock.kept.other": "{{count}} files changed since stay",
   "session.revertFiles.title": "Take these files back, too?",

@@ -136,6 +136,7 @@ export const dict = {
   "session.revertDock.summary.few": "Отменено {{count}} сообщения",
   "session.revertDock.summary.many": "Отменено {{count}} сообщений",
   "session.revertDock.summary.other": "Отменено {{count}} сообщения",
+  "session.revertDock.filesStay": "Без Git файлы остаются",
   "session.revertDock.kept.one": "{{count}} файл изменён позже и остался",
   "session.revertDock.kept.few": "{{count}} файла изменены позже и остались",
   "session.revertDock.kept.many": "{{count}} файлов изменены позже и остались",

@@ -38,7 +38,7 @@ export const dict = {
   "corvane.start.changes": "Изменения",
   "corvane.start.changesHint": "Правки в файлах проекта",
   "corvane.start.recent": "Изменённые файлы",
-  "corvane.context.dialogTotal": "Всего за диалог",
+  "corvane.context.dialogTotal": "Всего за сессию",
   "corvane.context.role.user": "Пользователь",
   "corvane.context.role.assistant": "Ассистент",
   "context.usage.view": "Показать, чем занят контекст",

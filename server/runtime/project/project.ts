@@ -383,8 +383,10 @@ export const projectNode = makeGlobalNode({
         const { id, directory: sandbox, vcs } = found
         if (vcs && id !== globalProjectID)
           return { project: yield* withLock(`project:${id}`)(record(found, vcs.store)), sandbox, store: vcs.store }
-        yield* Effect.orDie(insert({ id: globalProjectID, worktree: parse(sandbox).root }))
-        const project = (yield* get(globalProjectID))!
+        const known = yield* get(globalProjectID)
+        if (!known) yield* Effect.orDie(insert({ id: globalProjectID, worktree: parse(sandbox).root }))
+        const project = known ?? (yield* get(globalProjectID))!
+        if (!known) announce(project)
         // what was kept for a repository that is no more. A workspace belongs to its project, with git or without
         if (yield* files.isDir(directory))
           yield* Effect.orDie(db`update session set project_id = ${globalProjectID}
