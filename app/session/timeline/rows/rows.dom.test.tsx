@@ -93,6 +93,8 @@ test("a compaction is a divider, and its summary isn't shown", () => {
   }
   expect(project(compacted({})).shown()).toBe("UserMessage TurnGap compaction")
   expect(project(compacted(unfinished), "busy").shown()).toBe("UserMessage TurnGap compacting")
+  expect(project(compacted(failed)).shown()).toBe("UserMessage TurnGap Error")
+  expect(project(compacted(aborted)).shown()).toBe("UserMessage TurnGap interrupted")
 })
 
 test("growing text touches no turn, and a new call only its own, whose rows keep their keys", () => {

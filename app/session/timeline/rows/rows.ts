@@ -95,11 +95,12 @@ export const constructMessageRows = (turn: Turn): TimelineRow[] => {
 
   const previews = isComplete && turn.previewEnabled ? parts.filter(completedPreview) : []
   const result = isComplete && resultOf(turn, parts, previews)
-  const isThinking = status === "busy" && compaction !== "compacting" && !error && (!showReasoning || !parts.length)
+  const isThinking =
+    status === "busy" && compaction?.divider !== "compacting" && !error && (!showReasoning || !parts.length)
   const contents: ReadonlyArray<Content | false | undefined> = [
     { _tag: "TurnGap" },
     !(compaction && userParts.every(({ type }) => type === "compaction")) && { _tag: "UserMessage" },
-    compaction && { _tag: "TurnDivider", label: compaction },
+    compaction?.divider && { _tag: "TurnDivider", label: compaction.divider },
     ...assistantRows(items, parts, previews),
     isThinking && { _tag: "Thinking" },
     status === "retry" && { _tag: "Retry" },
@@ -109,14 +110,18 @@ export const constructMessageRows = (turn: Turn): TimelineRow[] => {
   return contents.flatMap((content) => (content ? [rowOf(content, user.id)] : []))
 }
 
-/** Nothing for an ordinary turn. */
-const compactionOf = (turn: Turn, userParts: ReadonlyArray<Part>): "compacting" | "compaction" | undefined => {
+/** Nothing for an ordinary turn. A compaction that has failed has no divider: its error tells. */
+const compactionOf = (turn: Turn, userParts: ReadonlyArray<Part>): { divider?: DividerLabel } | undefined => {
   const summaries = turn.assistants.filter(({ summary }) => summary)
   const statuses = userParts.filter(({ type }) => type === "compaction").map(({ id }) => turn.compactionStatus(id))
   if (!summaries.length && !statuses.length) return undefined
   const isWriting = !summaries.length || summaries.some(({ time }) => time.completed === undefined)
   const isRunning = statuses.some(Boolean) ? statuses.includes("running") : turn.status === "busy" && isWriting
-  return isRunning ? "compacting" : "compaction"
+  if (isRunning) return { divider: "compacting" }
+  const last = summaries.at(-1)
+  if (statuses.includes("completed") || (last?.time.completed !== undefined && !last.error))
+    return { divider: "compaction" }
+  return last && (!last.error || last.error.name === "MessageAbortedError") ? { divider: "interrupted" } : {}
 }
 
 const resultOf = (turn: Turn, parts: ReadonlyArray<Part>, opened: ReadonlyArray<Part>): Content | undefined => {
