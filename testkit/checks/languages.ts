@@ -12,7 +12,7 @@ import {
 } from "../../contract/native-texts.ts"
 import { fakeShell } from "../fakes/bridge.ts"
 import { launchChromium } from "../drivers/chromium.ts"
-import { startGallery } from "../commands/gallery-server.ts"
+import { startBuiltGallery } from "../commands/gallery-server.ts"
 import { assertTexts } from "../drivers/texts.ts"
 import { comesTrue } from "../drivers/until.ts"
 
@@ -39,7 +39,7 @@ export const checkLanguages = async (): Promise<{ problems: string[]; loaded: nu
   const expect = (holds: boolean, problem: string) => void (holds || problems.push(problem))
   const folder = mkdtempSync(join(tmpdir(), "languages-"))
   const shell = fakeShell(folder)
-  const { url, close } = await startGallery("languages")
+  const { url, close } = await startBuiltGallery()
   const browser = await launchChromium()
   try {
     const page = await browser.newPage({ locale: "de-DE" })
@@ -47,7 +47,7 @@ export const checkLanguages = async (): Promise<{ problems: string[]; loaded: nu
     page.on("console", (message) => message.type() === "error" && problems.push(`console: ${message.text()}`))
     const loaded: string[] = []
     page.on("request", (request) => {
-      const file = /\/dictionaries\/((?:ui\/)?\w+)\.ts/.exec(request.url())?.[1]
+      const file = /\/dictionaries\/((?:ui\/)?\w+)\.js/.exec(request.url())?.[1]
       if (file) loaded.push(file)
     })
     await shell.connect(page)
@@ -66,7 +66,7 @@ export const checkLanguages = async (): Promise<{ problems: string[]; loaded: nu
       expect(layout === direction, `${code}: the layout runs ${layout}`)
     }
 
-    await page.goto(url)
+    await page.goto(`${url}?rows=20`)
     await page.waitForSelector("[data-component=gallery]")
     await read("ru")
     await assertTexts(page, sampleNames).catch((error: Error) => problems.push(error.message))
@@ -75,7 +75,7 @@ export const checkLanguages = async (): Promise<{ problems: string[]; loaded: nu
       "something is stored before a language is chosen",
     )
     const first = [...new Set(loaded)].sort().join()
-    expect(first === "en,ru,ui/en,ui/ru", `the first start loads ${first}`)
+    expect(first === "ru,ui/ru", `beside English the first start loads ${first}`)
 
     for (const code of [...DESKTOP_NATIVE_LOCALES, "ru"] as const) {
       await page.selectOption("[data-test=language]", code)

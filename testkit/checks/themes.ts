@@ -9,7 +9,7 @@ import { contrastRatio, hexToOklch } from "../../app/theme/colour.ts"
 import { declarationsOf, ruleOf, type Mode } from "../../app/theme/css.ts"
 import type { DesktopTheme } from "../../app/theme/desktop-theme.ts"
 import { launchChromium } from "../drivers/chromium.ts"
-import { startBuiltGallery, startGallery } from "../commands/gallery-server.ts"
+import { startBuiltGallery } from "../commands/gallery-server.ts"
 import { comesTrue } from "../drivers/until.ts"
 
 const project = resolve(import.meta.dirname, "../..")
@@ -17,6 +17,8 @@ const project = resolve(import.meta.dirname, "../..")
 const reportedOnly = new Set(["catppuccin", "nord", "tokyonight"])
 const grounds = ["surface-desk", "surface-sunken", "surface-sheet", "surface-raised", "surface-float"]
 const syntax = Object.keys(CODE_COLOR_PRESETS.vivid.syntax) as (keyof typeof CODE_COLOR_PRESETS.vivid.syntax)[]
+/** For the gallery's address: the section that is drawn the fastest. */
+const smallest = "section=tones"
 /** The least difference between two themes, from `difference`. */
 const leastDifference = 0.1
 
@@ -218,12 +220,13 @@ const writeSheets = async (page: Page, themes: DesktopTheme[]) => {
 export const checkThemes = async (
   options: { sheets?: boolean } = {},
 ): Promise<{ lines: string[]; problems: string[] }> => {
-  const { url, close } = await startGallery("themes")
+  const { url, close } = await startBuiltGallery()
   const browser = await launchChromium()
   try {
     const themes = await readThemes()
     const page = await browser.newPage()
-    await page.goto(`${url}?language=ru`)
+    // to measure needs only the colours, and a page with all sections is restyled for seconds
+    await page.goto(`${url}?language=ru&${options.sheets ? "" : smallest}`)
     await page.waitForSelector("[data-component=gallery] section")
     await page.waitForSelector("#qv-theme", { state: "attached" })
     const measured: Measured[] = []
@@ -264,7 +267,7 @@ export const checkStart = async (): Promise<string[]> => {
     const open = async (options: { held?: boolean; fresh?: boolean } = {}) => {
       const page = await (options.fresh ? await browser.newContext() : context).newPage()
       if (options.held) await page.route("**/assets/*.js", () => {}) // never answered
-      await page.goto(url, { waitUntil: "commit" })
+      await page.goto(`${url}?${smallest}`, { waitUntil: "commit" })
       if (!options.held) await page.waitForSelector("[data-test=theme]")
       return page
     }

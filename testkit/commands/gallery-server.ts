@@ -4,32 +4,49 @@ import { build, createServer, preview, type InlineConfig } from "vite"
 import { page } from "../../vite.config.ts"
 
 const project = resolve(import.meta.dirname, "../..")
-const config = (cache: string): InlineConfig => ({
+const config: InlineConfig = {
   ...page(),
   configFile: false,
   root: resolve(project, "testkit/gallery"),
   publicDir: resolve(project, "app/public"),
-  cacheDir: resolve(project, "node_modules/.vite", cache),
-})
+  cacheDir: resolve(project, "node_modules/.vite/gallery"),
+}
 
 interface RunningGallery {
   url: string
   close: () => Promise<void>
 }
 
-/** Two that run at once need caches of their own: each moves its files while the other one serves them. */
-export const startGallery = async (cache = "gallery"): Promise<RunningGallery> => {
-  const server = await createServer({ ...config(cache), server: { host: "127.0.0.1", fs: { allow: [project] } } })
-  await server.listen()
-  return { url: server.resolvedUrls!.local[0]!, close: () => server.close() }
-}
+const outDir = resolve(project, "dist/gallery-page")
+let built: Promise<unknown> | undefined
+const buildGallery = () =>
+  build({
+    ...config,
+    logLevel: "error",
+    build: {
+      ...page().build,
+      outDir,
+      emptyOutDir: true,
+      rolldownOptions: {
+        ...page().build!.rolldownOptions,
+        output: {
+          // by their names the check of the languages sees which have been loaded
+          chunkFileNames: ({ facadeModuleId }) =>
+            `${/\bdictionaries\/(?:ui\/)?\w+(?=\.ts$)/.exec(facadeModuleId ?? "")?.[0] ?? "assets/[name]-[hash]"}.js`,
+        },
+      },
+    },
+  })
 
-/** The gallery as users would get it: built, from plain files. */
+/** The gallery as users would get it: from plain files, built once for all that a process does with it. */
 export const startBuiltGallery = async (): Promise<RunningGallery> => {
-  const outDir = resolve(project, "dist/gallery-page")
-  await build({ ...config("built"), logLevel: "error", build: { ...page().build, outDir, emptyOutDir: true } })
-  const server = await preview({ ...config("built"), build: { outDir }, preview: { host: "127.0.0.1" } })
+  await (built ??= buildGallery())
+  const server = await preview({ ...config, build: { outDir }, preview: { host: "127.0.0.1" } })
   return { url: server.resolvedUrls!.local[0]!, close: () => server.close() }
 }
 
-if (import.meta.main) console.log(`The gallery is at ${(await startGallery()).url}`)
+if (import.meta.main) {
+  const server = await createServer({ ...config, server: { host: "127.0.0.1", fs: { allow: [project] } } })
+  await server.listen()
+  console.log(`The gallery is at ${server.resolvedUrls!.local[0]}`)
+}

@@ -33,17 +33,15 @@ const findProblems = (texts: string[], allowed: readonly string[], language: str
 
 const visibleTexts = () => {
   const all: string[] = []
-  const add = (text: string | null) => {
-    const trimmed = text?.trim()
-    if (trimmed) all.push(trimmed)
-  }
   const untranslated = "code, pre, kbd, samp, script, style, [translate=no]"
   const swept = "[data-slot=text-reveal-leaving]" // what its successor has covered
   for (const element of document.body.querySelectorAll("*")) {
-    if (element.closest(`${untranslated}, ${swept}`)) continue
-    if (!element.checkVisibility({ opacityProperty: true, visibilityProperty: true })) continue
-    for (const name of ["aria-label", "title", "placeholder", "alt"]) add(element.getAttribute(name))
-    for (const node of element.childNodes) if (node.nodeType === Node.TEXT_NODE) add(node.textContent)
+    const attributes = ["aria-label", "title", "placeholder", "alt"].map((name) => element.getAttribute(name))
+    const nodes = [...element.childNodes].filter(({ nodeType }) => nodeType === Node.TEXT_NODE)
+    const texts = [...attributes, ...nodes.map((node) => node.textContent)].flatMap((text) => text?.trim() || [])
+    // most elements have none: to ask for their place and look would take the longest
+    if (!texts.length || element.closest(`${untranslated}, ${swept}`)) continue
+    if (element.checkVisibility({ opacityProperty: true, visibilityProperty: true })) all.push(...texts)
   }
   return { all, language: document.documentElement.lang || "en" }
 }

@@ -1,4 +1,5 @@
 // Every component of the kit in its states. The address chooses what to see: ?language=de&scheme=dark&section=buttons
+// With rows=20 the long lists are short, and the page light.
 import "../../app/styles.css"
 import { For, Show } from "solid-js"
 import { render } from "solid-js/web"

@@ -16,7 +16,8 @@ const say = samples({
   add: ["Свой провайдер…", "Your own provider…", "Eigener Anbieter …", "مزود خاص بك…"],
 })
 
-const rows = Array.from({ length: 2000 }, (_, index) => ({ id: `row-${index + 1}`, number: index + 1 }))
+const length = Number(new URLSearchParams(location.search).get("rows") ?? 2000)
+const rows = Array.from({ length }, (_, index) => ({ id: `row-${index + 1}`, number: index + 1 }))
 type Row = (typeof rows)[number]
 const titleOf = (row: Row) => `${say("session")} ${row.number}`
 
