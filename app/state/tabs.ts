@@ -29,7 +29,7 @@ import {
   type Tab,
 } from "./tab-list.ts"
 import { createTabMemory } from "./tab-memory.ts"
-import { createTypeAhead } from "./type-ahead.ts"
+import { addTyped, typedUntil } from "./type-ahead.ts"
 import { useWslServers } from "./wsl-servers.ts"
 
 /** What the tabs need to know of the window around them. */
@@ -52,7 +52,6 @@ export const createTabs = (window: TabsWindow) => {
   const platform = usePlatform()
   const memory = createTabMemory(getOwner())
   onCleanup(memory.dispose)
-  const typeAhead = createTypeAhead()
   const fallback = untrack(window.active)
   const [list, setList, , ready] = persisted(
     { ...Persist.window("tabs"), migrate: (value) => migrateTabs(value, fallback) },
@@ -201,7 +200,7 @@ export const createTabs = (window: TabsWindow) => {
         changeTabs((tabs) => [...tabs, tab])
         window.navigate(tabHref(tab))
       })
-      void typeAhead(prompt, Promise.all([shown, prompt.ready.promise]))
+      void typedUntil(Promise.all([shown, prompt.ready.promise])).then((text) => addTyped(prompt, text))
       await shown
       return tab
     },

@@ -1,26 +1,41 @@
-import { makeEventListener } from "@solid-primitives/event-listener"
-import { promptContent, type PromptStateValue } from "./prompt-state.ts"
+// What is typed while the field that it is for isn't there yet.
+import { isImagePart, promptLength, type PromptStateValue } from "./prompt-state.ts"
 
-/** What is typed before a new prompt's page is there is for that prompt, not for the page before. */
-export const createTypeAhead = () => {
-  let awaited: PromptStateValue | undefined
-  makeEventListener(
-    window,
-    "keydown",
-    (event) => {
-      const { key, ctrlKey, metaKey, altKey, isComposing } = event
-      if (!awaited || ctrlKey || metaKey || altKey || isComposing) return
-      event.preventDefault()
-      event.stopImmediatePropagation()
-      if (!/^.$/u.test(key)) return
-      const content = promptContent(awaited.current()) + key
-      awaited.set([{ type: "text", content, start: 0, end: content.length }], content.length)
-    },
-    { capture: true },
-  )
-  return async (prompt: PromptStateValue, shown: Promise<unknown>): Promise<void> => {
-    awaited = prompt
-    await shown.catch(() => {})
-    if (awaited === prompt) awaited = undefined
+/** Ends the wait before: what is typed now is for the newest page. */
+let end = () => {}
+
+/** Holds the keys back from the page until then. Who uses the mouse or a shortcut meanwhile has gone on elsewhere. */
+export const typedUntil = async (ready: Promise<unknown>): Promise<string> => {
+  end()
+  const { promise, resolve } = Promise.withResolvers<void>()
+  end = resolve
+  const listening = new AbortController()
+  const options = { capture: true, signal: listening.signal }
+  let text = ""
+  const onKeyDown = (event: KeyboardEvent) => {
+    const { key, ctrlKey, metaKey, altKey, isComposing } = event
+    if (ctrlKey || metaKey || altKey) return resolve()
+    if (isComposing) return
+    if (/^.$/u.test(key)) text += key
+    else if (key === "Backspace") text = text.replace(/.$/su, "")
+    else if (key === "Enter") text &&= `${text}\n`
+    else return
+    event.preventDefault()
+    event.stopImmediatePropagation()
   }
+  window.addEventListener("keydown", onKeyDown, options)
+  window.addEventListener("pointerdown", () => resolve(), options)
+  await Promise.race([ready.catch(() => {}), promise])
+  listening.abort()
+  return text
+}
+
+/** Behind what stands there. */
+export const addTyped = (prompt: PromptStateValue, content: string): void => {
+  if (!content) return
+  const parts = prompt.current()
+  const start = promptLength(parts)
+  const end = start + content.length
+  const written = parts.filter((part) => !isImagePart(part))
+  prompt.set([...written, { type: "text", content, start, end }, ...parts.filter(isImagePart)], end)
 }

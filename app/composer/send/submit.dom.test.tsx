@@ -176,14 +176,16 @@ it("gives the notes on files back with a prompt that can't be sent", async () =>
   await vi.waitFor(() => expect([duringSend, notes()]).toEqual([[], [note]]))
 })
 
-it("runs the first prompt in a new worktree, once, however often Enter is pressed", async () => {
+it("runs the first prompt in a new worktree, once, and what is typed meanwhile is the next one", async () => {
   const { server, sent } = working()
   choice.worktree = "create"
   const tabs = await useInApplication(useTabs, { server })
   await tabs.newDraft({ server: "sidecar", directory: "/project" })
   const editor = await type("Hello")
-  for (let press = 0; press < 2; press++) editor.dispatchEvent(new KeyboardEvent("keydown", { key: "Enter" }))
+  const press = (key: string) => editor.dispatchEvent(new KeyboardEvent("keydown", { key, bubbles: true }))
+  for (const key of ["Enter", "Enter", "N", "e", "x", "t"]) press(key)
   await vi.waitUntil(() => sent.some(({ operation }) => operation === "session.promptAsync") && !editor.isConnected)
+  await vi.waitFor(async () => expect((await field()).textContent).toBe("Next"))
   expect(sent).toMatchObject([
     { operation: "worktree.create", directory: "/project" },
     { operation: "session.create", directory: "/trees/one" },

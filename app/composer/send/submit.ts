@@ -12,7 +12,7 @@ import { useLanguage, type TextKey } from "../../i18n/language.tsx"
 import { CorvaneProjectPeers } from "../../navigation/navigation-context.ts"
 import { useLocal, type Local } from "../../state/local.ts"
 import type { StudioChoice } from "../../state/model-choice.ts"
-import type { PromptScope } from "../../state/prompt-session.ts"
+import type { PromptScope, PromptSession } from "../../state/prompt-session.ts"
 import {
   clonePrompt,
   cloneSkills,
@@ -24,6 +24,7 @@ import {
   type PromptStateValue,
   type SkillSelection,
 } from "../../state/prompt-state.ts"
+import { addTyped, typedUntil } from "../../state/type-ahead.ts"
 import { ScopedKey, type ServerScope } from "../../storage/keys.ts"
 import { useSDK, useServerSync, useSync } from "../../sync/contexts.ts"
 import { showToast } from "../../ui/overlays/toast.tsx"
@@ -37,8 +38,10 @@ import { until } from "./until.ts"
 import { corvaneWorkflow, slashWord, type Workflow } from "./workflows.ts"
 import { Worktree, type WorktreeOutcome } from "./worktree.ts"
 
+type WrittenPrompt = PromptStateValue & Partial<Pick<PromptSession, "ready">>
+
 interface PromptSubmitOptions extends NewSessionOptions {
-  readonly prompt: { capture(scope?: PromptScope): PromptStateValue }
+  readonly prompt: { capture(scope?: PromptScope): WrittenPrompt }
   readonly info: () => Session | undefined
   /** There is nothing to send. */
   readonly isBlank: () => boolean
@@ -106,7 +109,6 @@ export const createPromptSubmit = (options: PromptSubmitOptions) => {
     event?.preventDefault()
     if (creating()) return
     const target = options.prompt.capture()
-    const text = promptContent(target.current())
     const mode = target.mode.current()
     const strategy = mode === "normal" ? parseStrategyRequest(options.strategy?.()) : undefined
     if (options.isBlank()) {
@@ -115,6 +117,16 @@ export const createPromptSubmit = (options: PromptSubmitOptions) => {
     }
     if (strategy && options.beforeStrategy?.() === false) return
 
+    const submitting = submitWhenLoaded(target, mode, strategy)
+    // who writes on meanwhile writes the next message
+    const typed = await typedUntil(submitting)
+    const next = (await submitting) ?? target
+    addTyped(next, typed && promptContent(next.current()) ? `\n${typed}` : typed)
+  }
+
+  /** Gives the prompt of the session that it has made. */
+  const submitWhenLoaded = async (target: PromptStateValue, mode: PromptMode, strategy: PromptDraft["strategy"]) => {
+    const text = promptContent(target.current())
     // who writes faster than the folder loads needn't send twice
     const isLoaded = () =>
       (sync().status === "complete" || Boolean(local.agent.current() && selection().current())) &&
@@ -128,7 +140,7 @@ export const createPromptSubmit = (options: PromptSubmitOptions) => {
         await until(isOver, settings.PROMPT_PATIENCE_MS)
         if (hasLeft()) return tell("prompt.toast.promptSendFailed.title", t("prompt.toast.promptSendFailed.left"))
       }
-      await submit(target, mode, strategy)
+      return await submit(target, mode, strategy)
     } finally {
       setCreating(false)
     }
@@ -146,7 +158,7 @@ export const createPromptSubmit = (options: PromptSubmitOptions) => {
       isNormal && !commands.some(({ name }) => name === slashWord(text)) ? corvaneWorkflow(text, t) : undefined
     const studio = studioOf(options.studio?.())
     const choice = choose(workflow)
-    if (!choice) return
+    if (!choice) return undefined
     options.addToHistory(isNormal ? prompt : prompt.filter((part) => !isImagePart(part)), mode)
     options.resetHistoryNavigation()
 
@@ -154,10 +166,11 @@ export const createPromptSubmit = (options: PromptSubmitOptions) => {
     const isNew = !params.id && !options.info()
     setCreating(isNew)
     const started = isNew ? await startSession(choice) : undefined
-    if (isNew && !started) return
+    if (isNew && !started) return undefined
     const session = started?.session ?? options.info()
     if (!session) return tell("prompt.toast.promptSendFailed.title", t("prompt.toast.promptSendFailed.description"))
-    if (started) submission.retarget(options.prompt.capture({ dir: base64Encode(session.directory), id: session.id }))
+    const next = started && options.prompt.capture({ dir: base64Encode(session.directory), id: session.id })
+    if (next) submission.retarget(next)
 
     const whole = workflow ? withInstruction(prompt, t(workflow.prompt)) : prompt
     const isCommand = isNormal && commandOf({ prompt: whole, skill }, commands) !== undefined
@@ -182,7 +195,7 @@ export const createPromptSubmit = (options: PromptSubmitOptions) => {
     for (const { key } of taken) submission.target().context.remove(key)
     submission.clear({ isShellLine: !isNormal })
     options.setPopover(null)
-    if (isQueued) return
+    if (isQueued) return undefined
 
     const back = () => giveBack(submission, { mode, skill, context: taken, returnComments })
     const failed = (title: TextKey) => (error: unknown) => {
@@ -211,6 +224,8 @@ export const createPromptSubmit = (options: PromptSubmitOptions) => {
       )
     }
     await started?.show()
+    await next?.ready?.promise
+    return next
   }
 
   const choose = (workflow: Workflow | undefined): Pick<PromptDraft, "agent" | "model" | "variant"> | undefined => {
