@@ -1013,6 +1013,7 @@ export const dict = {
   "corvane.permission.forCommand": "ለትዕዛዙ፦",
   "corvane.permission.alwaysScope": "“ሁልጊዜ ፍቀድ” በዚህ ፕሮጀክት ውስጥ ይህን ይፈቅዳል፦ {{scope}}",
   "corvane.permission.alwaysAll": "“ሁልጊዜ ፍቀድ” በዚህ ፕሮጀክት ውስጥ የዚህ ዓይነት ሁሉንም ይፈቅዳል።",
+  "session.revertDock.filesStay": "ያለ Git ፋይሎቹ ይቀራሉ",
   "session.revertDock.kept.one": "ከዚያ ወዲህ የተቀየሩና የቀሩ ፋይሎች፦ {{count}}",
   "session.revertDock.kept.other": "ከዚያ ወዲህ የተቀየሩና የቀሩ ፋይሎች፦ {{count}}",
   "session.revertFiles.title": "እነዚህ ፋይሎችም ይመለሱ?",

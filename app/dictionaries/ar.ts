@@ -1844,6 +1844,7 @@ export const dict = {
   "corvane.permission.forCommand": "للأمر:",
   "corvane.permission.alwaysScope": "يسمح «السماح دائمًا» في هذا المشروع بما يلي: {{scope}}",
   "corvane.permission.alwaysAll": "يسمح «السماح دائمًا» في هذا المشروع بكل ما هو من هذا النوع.",
+  "session.revertDock.filesStay": "من دون Git تبقى الملفات كما هي",
   "session.revertDock.kept.zero": "ملفات تغيرت بعد ذلك وبقيت: {{count}}",
   "session.revertDock.kept.one": "ملفات تغيرت بعد ذلك وبقيت: {{count}}",
   "session.revertDock.kept.two": "ملفات تغيرت بعد ذلك وبقيت: {{count}}",

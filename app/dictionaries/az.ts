@@ -1074,6 +1074,7 @@ export const dict = {
   "corvane.permission.forCommand": "Əmr üçün:",
   "corvane.permission.alwaysScope": "“Həmişə icazə ver” bu layihədə bunlara icazə verir: {{scope}}",
   "corvane.permission.alwaysAll": "“Həmişə icazə ver” bu layihədə bu növdən olan hər şeyə icazə verir.",
+  "session.revertDock.filesStay": "Git olmadan fayllar qalır",
   "session.revertDock.kept.one": "Sonradan dəyişmiş və saxlanılmış fayllar: {{count}}",
   "session.revertDock.kept.other": "Sonradan dəyişmiş və saxlanılmış fayllar: {{count}}",
   "session.revertFiles.title": "Bu fayllar da geri qaytarılsın?",

@@ -994,6 +994,7 @@ export const dict = {
   "corvane.permission.forCommand": "За командата:",
   "corvane.permission.alwaysScope": "„Разрешаване винаги“ разрешава в този проект: {{scope}}",
   "corvane.permission.alwaysAll": "„Разрешаване винаги“ разрешава в този проект всичко от този вид.",
+  "session.revertDock.filesStay": "Без Git файловете остават",
   "session.revertDock.kept.one": "Файлове, променени след това и запазени: {{count}}",
   "session.revertDock.kept.other": "Файлове, променени след това и запазени: {{count}}",
   "session.revertFiles.title": "Да се върнат ли и тези файлове?",

@@ -940,6 +940,7 @@ export const dict = {
   "corvane.permission.forCommand": "এই কমান্ডের জন্য:",
   "corvane.permission.alwaysScope": "“সবসময় অনুমতি দিন” এই প্রকল্পে অনুমতি দেয়: {{scope}}",
   "corvane.permission.alwaysAll": "“সবসময় অনুমতি দিন” এই প্রকল্পে এই ধরনের সবকিছুর অনুমতি দেয়।",
+  "session.revertDock.filesStay": "Git ছাড়া ফাইলগুলো থেকে যায়",
   "session.revertDock.kept.one": "পরে বদলেছে বলে রাখা ফাইল: {{count}}",
   "session.revertDock.kept.other": "পরে বদলেছে বলে রাখা ফাইল: {{count}}",
   "session.revertFiles.title": "এই ফাইলগুলিও ফিরিয়ে নেবেন?",

@@ -1881,6 +1881,7 @@ export const dict = {
   "corvane.permission.forCommand": "Para o comando:",
   "corvane.permission.alwaysScope": "“Permitir sempre” permite neste projeto: {{scope}}",
   "corvane.permission.alwaysAll": "“Permitir sempre” permite tudo deste tipo neste projeto.",
+  "session.revertDock.filesStay": "Sem o Git, os arquivos permanecem",
   "session.revertDock.kept.one": "Arquivos alterados depois e mantidos: {{count}}",
   "session.revertDock.kept.many": "Arquivos alterados depois e mantidos: {{count}}",
   "session.revertDock.kept.other": "Arquivos alterados depois e mantidos: {{count}}",

@@ -1099,6 +1099,7 @@ export const dict = {
   "corvane.permission.forCommand": "Za naredbu:",
   "corvane.permission.alwaysScope": "„Uvijek dozvoli“ u ovom projektu dozvoljava: {{scope}}",
   "corvane.permission.alwaysAll": "„Uvijek dozvoli“ u ovom projektu dozvoljava sve ove vrste.",
+  "session.revertDock.filesStay": "Bez Gita datoteke ostaju",
   "session.revertDock.kept.one": "Datoteke izmijenjene poslije i zadržane: {{count}}",
   "session.revertDock.kept.few": "Datoteke izmijenjene poslije i zadržane: {{count}}",
   "session.revertDock.kept.other": "Datoteke izmijenjene poslije i zadržane: {{count}}",

@@ -1096,6 +1096,7 @@ export const dict = {
   "corvane.permission.forCommand": "Per a l'ordre:",
   "corvane.permission.alwaysScope": "«Permet sempre» permet en aquest projecte: {{scope}}",
   "corvane.permission.alwaysAll": "«Permet sempre» permet tot el d'aquest tipus en aquest projecte.",
+  "session.revertDock.filesStay": "Sense Git, els fitxers es queden",
   "session.revertDock.kept.one": "Fitxers canviats després i conservats: {{count}}",
   "session.revertDock.kept.many": "Fitxers canviats després i conservats: {{count}}",
   "session.revertDock.kept.other": "Fitxers canviats després i conservats: {{count}}",

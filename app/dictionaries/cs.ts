@@ -1092,6 +1092,7 @@ export const dict = {
   "corvane.permission.forCommand": "Pro příkaz:",
   "corvane.permission.alwaysScope": "„Vždy povolit“ v tomto projektu povolí: {{scope}}",
   "corvane.permission.alwaysAll": "„Vždy povolit“ v tomto projektu povolí vše tohoto druhu.",
+  "session.revertDock.filesStay": "Bez Gitu soubory zůstávají",
   "session.revertDock.kept.one": "Soubory změněné později a ponechané: {{count}}",
   "session.revertDock.kept.few": "Soubory změněné později a ponechané: {{count}}",
   "session.revertDock.kept.many": "Soubory změněné později a ponechané: {{count}}",

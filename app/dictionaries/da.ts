@@ -1225,6 +1225,7 @@ export const dict = {
   "corvane.permission.forCommand": "For kommandoen:",
   "corvane.permission.alwaysScope": "“Tillad altid” tillader i dette projekt: {{scope}}",
   "corvane.permission.alwaysAll": "“Tillad altid” tillader alt af denne slags i dette projekt.",
+  "session.revertDock.filesStay": "Uden Git bliver filerne",
   "session.revertDock.kept.one": "Filer ændret senere og beholdt: {{count}}",
   "session.revertDock.kept.other": "Filer ændret senere og beholdt: {{count}}",
   "session.revertFiles.title": "Skal disse filer også føres tilbage?",

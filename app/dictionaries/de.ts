@@ -1934,6 +1934,7 @@ export const dict = {
   "corvane.permission.forCommand": "Für den Befehl:",
   "corvane.permission.alwaysScope": "„Immer erlauben“ erlaubt in diesem Projekt: {{scope}}",
   "corvane.permission.alwaysAll": "„Immer erlauben“ erlaubt in diesem Projekt alles dieser Art.",
+  "session.revertDock.filesStay": "Ohne Git bleiben die Dateien",
   "session.revertDock.kept.one": "Seither geänderte Dateien, die bleiben: {{count}}",
   "session.revertDock.kept.other": "Seither geänderte Dateien, die bleiben: {{count}}",
   "session.revertFiles.title": "Auch diese Dateien zurücksetzen?",

@@ -968,6 +968,7 @@ export const dict = {
   "corvane.permission.forCommand": "މި ކޮމާންޑަށް:",
   "corvane.permission.alwaysScope": '"އަބަދުވެސް ހުއްދަ ދިނުން" އިން މި ޕްރޮޖެކްޓްގައި ހުއްދަވަނީ: {{scope}}',
   "corvane.permission.alwaysAll": '"އަބަދުވެސް ހުއްދަ ދިނުން" އިން މި ޕްރޮޖެކްޓްގައި މި ބާވަތުގެ ހުރިހާ ކަމެއް ހުއްދަވެއެވެ.',
+  "session.revertDock.filesStay": "ގިޓް ނެތިނަމަ ފައިލްތައް ހުންނާނެ",
   "session.revertDock.kept.one": "ފަހުން ބަދަލުވެގެން ބެހެއްޓި ފައިލް: {{count}}",
   "session.revertDock.kept.other": "ފަހުން ބަދަލުވެގެން ބެހެއްޓި ފައިލް: {{count}}",
   "session.revertFiles.title": "މި ފައިލްތައްވެސް އަނބުރާ ގެންދަންވީތަ؟",

@@ -911,6 +911,7 @@ export const dict = {
   "corvane.permission.forCommand": "བརྡ་བཀོད་འདི་གི་དོན་ལུ:",
   "corvane.permission.alwaysScope": "“ཨ་རྟག་ར་གནང་བ་བྱིན།” གིས་ ལས་འགུལ་འདི་ནང་ གནང་བ་བྱིནམ་ཨིན: {{scope}}",
   "corvane.permission.alwaysAll": "“ཨ་རྟག་ར་གནང་བ་བྱིན།” གིས་ ལས་འགུལ་འདི་ནང་ དབྱེ་བ་འདི་གི་ཆ་མཉམ་ལུ་གནང་བ་བྱིནམ་ཨིན།",
+  "session.revertDock.filesStay": "Git མེད་པ་ཅིན་ ཡིག་སྣོད་ཚུ་ ལུས་འོང་།",
   "session.revertDock.kept.other": "དེའི་ཤུལ་ལས་བསྒྱུར་ཏེ་བཞག་ཡོད་པའི་ཡིག་སྣོད: {{count}}",
   "session.revertFiles.title": "ཡིག་སྣོད་འདི་ཚུ་ཡང་ལོག་བཏང་ནི་ཨིན་ན?",
   "session.revertFiles.body": "བརྡ་བཀོད་ཅིག་གིས་བསྒྱུར་ནུག དེ་གཡོག་བཀོལ་བའི་སྐབས་ ཁྱོད་ཀྱིས་འདི་ཚུ་ནང་སྲུང་མི་ཡང་བྱང་འགྱོ་འོང་།",

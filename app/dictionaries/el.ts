@@ -999,6 +999,7 @@ export const dict = {
   "corvane.permission.forCommand": "Για την εντολή:",
   "corvane.permission.alwaysScope": "Το «Αποδοχή πάντα» επιτρέπει σε αυτό το έργο: {{scope}}",
   "corvane.permission.alwaysAll": "Το «Αποδοχή πάντα» επιτρέπει σε αυτό το έργο όλα αυτού του είδους.",
+  "session.revertDock.filesStay": "Χωρίς Git τα αρχεία μένουν",
   "session.revertDock.kept.one": "Αρχεία που άλλαξαν μετά και διατηρήθηκαν: {{count}}",
   "session.revertDock.kept.other": "Αρχεία που άλλαξαν μετά και διατηρήθηκαν: {{count}}",
   "session.revertFiles.title": "Να επανέλθουν και αυτά τα αρχεία;",

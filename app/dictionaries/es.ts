@@ -1871,6 +1871,7 @@ export const dict = {
   "corvane.permission.forCommand": "Para el comando:",
   "corvane.permission.alwaysScope": "«Permitir siempre» permite en este proyecto: {{scope}}",
   "corvane.permission.alwaysAll": "«Permitir siempre» permite todo lo de este tipo en este proyecto.",
+  "session.revertDock.filesStay": "Sin Git, los archivos se quedan",
   "session.revertDock.kept.one": "Archivos cambiados después y conservados: {{count}}",
   "session.revertDock.kept.many": "Archivos cambiados después y conservados: {{count}}",
   "session.revertDock.kept.other": "Archivos cambiados después y conservados: {{count}}",

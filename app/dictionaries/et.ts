@@ -1096,6 +1096,7 @@ export const dict = {
   "corvane.permission.forCommand": "Käsu jaoks:",
   "corvane.permission.alwaysScope": "„Luba alati“ lubab selles projektis: {{scope}}",
   "corvane.permission.alwaysAll": "„Luba alati“ lubab selles projektis kõik seda liiki.",
+  "session.revertDock.filesStay": "Ilma Gitita jäävad failid alles",
   "session.revertDock.kept.one": "Hiljem muudetud ja alles jäetud failid: {{count}}",
   "session.revertDock.kept.other": "Hiljem muudetud ja alles jäetud failid: {{count}}",
   "session.revertFiles.title": "Kas võtta ka need failid tagasi?",

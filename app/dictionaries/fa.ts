@@ -1025,6 +1025,7 @@ export const dict = {
   "corvane.permission.forCommand": "برای فرمان:",
   "corvane.permission.alwaysScope": "«همیشه اجازه دهید» در این پروژه اجازه می‌دهد: {{scope}}",
   "corvane.permission.alwaysAll": "«همیشه اجازه دهید» در این پروژه به همهٔ موارد از این نوع اجازه می‌دهد.",
+  "session.revertDock.filesStay": "بدون Git فایل‌ها می‌مانند",
   "session.revertDock.kept.one": "فایل‌هایی که بعداً تغییر کرده و مانده‌اند: {{count}}",
   "session.revertDock.kept.other": "فایل‌هایی که بعداً تغییر کرده و مانده‌اند: {{count}}",
   "session.revertFiles.title": "این فایل‌ها هم برگردانده شوند؟",

@@ -1181,6 +1181,7 @@ export const dict = {
   "corvane.permission.forCommand": "Komennolle:",
   "corvane.permission.alwaysScope": "”Salli aina” sallii tässä projektissa: {{scope}}",
   "corvane.permission.alwaysAll": "”Salli aina” sallii tässä projektissa kaiken tämänlaisen.",
+  "session.revertDock.filesStay": "Ilman Gitiä tiedostot jäävät",
   "session.revertDock.kept.one": "Myöhemmin muutetut, säilytetyt tiedostot: {{count}}",
   "session.revertDock.kept.other": "Myöhemmin muutetut, säilytetyt tiedostot: {{count}}",
   "session.revertFiles.title": "Palautetaanko myös nämä tiedostot?",

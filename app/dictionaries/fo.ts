@@ -1106,6 +1106,7 @@ export const dict = {
   "corvane.permission.forCommand": "Fyri boðið:",
   "corvane.permission.alwaysScope": "“Loyv altíð” loyvir í hesi verkætlanini: {{scope}}",
   "corvane.permission.alwaysAll": "“Loyv altíð” loyvir øllum av hesum slagi í hesi verkætlanini.",
+  "session.revertDock.filesStay": "Uttan Git verða fílurnar verandi",
   "session.revertDock.kept.one": "Fílur broyttar seinni og varðveittar: {{count}}",
   "session.revertDock.kept.other": "Fílur broyttar seinni og varðveittar: {{count}}",
   "session.revertFiles.title": "Skulu hesar fílurnar eisini takast aftur?",

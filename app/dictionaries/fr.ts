@@ -1875,6 +1875,7 @@ export const dict = {
   "corvane.permission.forCommand": "Pour la commande :",
   "corvane.permission.alwaysScope": "« Toujours autoriser » autorise dans ce projet : {{scope}}",
   "corvane.permission.alwaysAll": "« Toujours autoriser » autorise tout ce genre d'actions dans ce projet.",
+  "session.revertDock.filesStay": "Sans Git, les fichiers restent",
   "session.revertDock.kept.one": "Fichiers modifiés depuis et conservés : {{count}}",
   "session.revertDock.kept.many": "Fichiers modifiés depuis et conservés : {{count}}",
   "session.revertDock.kept.other": "Fichiers modifiés depuis et conservés : {{count}}",

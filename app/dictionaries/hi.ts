@@ -948,6 +948,7 @@ export const dict = {
   "corvane.permission.forCommand": "इस कमांड के लिए:",
   "corvane.permission.alwaysScope": "“हमेशा अनुमति दें” इस प्रोजेक्ट में अनुमति देता है: {{scope}}",
   "corvane.permission.alwaysAll": "“हमेशा अनुमति दें” इस प्रोजेक्ट में इस तरह की हर चीज़ की अनुमति देता है।",
+  "session.revertDock.filesStay": "Git के बिना फ़ाइलें बनी रहती हैं",
   "session.revertDock.kept.one": "बाद में बदली और रखी गई फ़ाइलें: {{count}}",
   "session.revertDock.kept.other": "बाद में बदली और रखी गई फ़ाइलें: {{count}}",
   "session.revertFiles.title": "ये फ़ाइलें भी वापस लें?",

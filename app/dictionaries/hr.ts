@@ -1167,6 +1167,7 @@ export const dict = {
   "corvane.permission.forCommand": "Za naredbu:",
   "corvane.permission.alwaysScope": "„Uvijek dopusti” u ovom projektu dopušta: {{scope}}",
   "corvane.permission.alwaysAll": "„Uvijek dopusti” u ovom projektu dopušta sve te vrste.",
+  "session.revertDock.filesStay": "Bez Gita datoteke ostaju",
   "session.revertDock.kept.one": "Datoteke promijenjene poslije i zadržane: {{count}}",
   "session.revertDock.kept.few": "Datoteke promijenjene poslije i zadržane: {{count}}",
   "session.revertDock.kept.other": "Datoteke promijenjene poslije i zadržane: {{count}}",

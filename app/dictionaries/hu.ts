@@ -1157,6 +1157,7 @@ export const dict = {
   "corvane.permission.forCommand": "A parancshoz:",
   "corvane.permission.alwaysScope": "Az „Engedélyezés mindig” ebben a projektben ezt engedélyezi: {{scope}}",
   "corvane.permission.alwaysAll": "Az „Engedélyezés mindig” ebben a projektben minden ilyet engedélyez.",
+  "session.revertDock.filesStay": "Git nélkül a fájlok maradnak",
   "session.revertDock.kept.one": "Azóta módosult, megtartott fájlok: {{count}}",
   "session.revertDock.kept.other": "Azóta módosult, megtartott fájlok: {{count}}",
   "session.revertFiles.title": "Ezeket a fájlokat is visszaállítja?",

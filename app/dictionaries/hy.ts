@@ -1002,6 +1002,7 @@ export const dict = {
   "corvane.permission.forCommand": "Հրամանի համար՝",
   "corvane.permission.alwaysScope": "«Միշտ թույլատրել»-ն այս նախագծում թույլատրում է՝ {{scope}}",
   "corvane.permission.alwaysAll": "«Միշտ թույլատրել»-ն այս նախագծում թույլատրում է այս տեսակի ամեն ինչ։",
+  "session.revertDock.filesStay": "Առանց Git-ի ֆայլերը մնում են",
   "session.revertDock.kept.one": "Հետո փոխված և պահպանված ֆայլեր՝ {{count}}",
   "session.revertDock.kept.other": "Հետո փոխված և պահպանված ֆայլեր՝ {{count}}",
   "session.revertFiles.title": "Հետ վերադարձնե՞լ նաև այս ֆայլերը",

@@ -1100,6 +1100,7 @@ export const dict = {
   "corvane.permission.forCommand": "Untuk perintah:",
   "corvane.permission.alwaysScope": "“Selalu izinkan” mengizinkan di proyek ini: {{scope}}",
   "corvane.permission.alwaysAll": "“Selalu izinkan” mengizinkan semua yang sejenis di proyek ini.",
+  "session.revertDock.filesStay": "Tanpa Git, berkas tetap ada",
   "session.revertDock.kept.other": "Berkas yang diubah setelahnya dan dipertahankan: {{count}}",
   "session.revertFiles.title": "Kembalikan juga berkas-berkas ini?",
   "session.revertFiles.body":

@@ -1161,6 +1161,7 @@ export const dict = {
   "corvane.permission.forCommand": "Fyrir skipunina:",
   "corvane.permission.alwaysScope": "„Leyfa alltaf“ leyfir í þessu verkefni: {{scope}}",
   "corvane.permission.alwaysAll": "„Leyfa alltaf“ leyfir allt af þessu tagi í þessu verkefni.",
+  "session.revertDock.filesStay": "Án Git haldast skrárnar",
   "session.revertDock.kept.one": "Skrár sem breyttust síðar og haldast: {{count}}",
   "session.revertDock.kept.other": "Skrár sem breyttust síðar og haldast: {{count}}",
   "session.revertFiles.title": "Taka þessar skrár líka til baka?",

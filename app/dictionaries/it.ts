@@ -1180,6 +1180,7 @@ export const dict = {
   "corvane.permission.forCommand": "Per il comando:",
   "corvane.permission.alwaysScope": "“Consenti sempre” consente in questo progetto: {{scope}}",
   "corvane.permission.alwaysAll": "“Consenti sempre” consente tutto di questo tipo in questo progetto.",
+  "session.revertDock.filesStay": "Senza Git i file restano",
   "session.revertDock.kept.one": "File modificati in seguito e mantenuti: {{count}}",
   "session.revertDock.kept.many": "File modificati in seguito e mantenuti: {{count}}",
   "session.revertDock.kept.other": "File modificati in seguito e mantenuti: {{count}}",

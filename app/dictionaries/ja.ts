@@ -1826,6 +1826,7 @@ export const dict = {
   "corvane.permission.forCommand": "対象のコマンド：",
   "corvane.permission.alwaysScope": "「常に許可」はこのプロジェクトで次を許可します：{{scope}}",
   "corvane.permission.alwaysAll": "「常に許可」はこのプロジェクトでこの種類のすべてを許可します。",
+  "session.revertDock.filesStay": "Gitがないため、ファイルはそのまま残ります",
   "session.revertDock.kept.other": "その後変更されて残ったファイル：{{count}}",
   "session.revertFiles.title": "これらのファイルも元に戻しますか？",
   "session.revertFiles.body": "コマンドが変更したファイルです。その実行中に保存した内容も失われます。",

@@ -936,6 +936,7 @@ export const dict = {
   "corvane.permission.forCommand": "ბრძანებისთვის:",
   "corvane.permission.alwaysScope": "„ყოველთვის დაშვება“ ამ პროექტში უშვებს: {{scope}}",
   "corvane.permission.alwaysAll": "„ყოველთვის დაშვება“ ამ პროექტში ამ სახის ყველაფერს უშვებს.",
+  "session.revertDock.filesStay": "Git-ის გარეშე ფაილები რჩება",
   "session.revertDock.kept.one": "შემდეგ შეცვლილი და დატოვებული ფაილები: {{count}}",
   "session.revertDock.kept.other": "შემდეგ შეცვლილი და დატოვებული ფაილები: {{count}}",
   "session.revertFiles.title": "დავაბრუნოთ ეს ფაილებიც?",

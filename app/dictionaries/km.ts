@@ -930,6 +930,7 @@ export const dict = {
   "corvane.permission.forCommand": "សម្រាប់ពាក្យបញ្ជា៖",
   "corvane.permission.alwaysScope": "“អនុញ្ញាតជានិច្ច” អនុញ្ញាតក្នុងគម្រោងនេះ៖ {{scope}}",
   "corvane.permission.alwaysAll": "“អនុញ្ញាតជានិច្ច” អនុញ្ញាតអ្វីៗទាំងអស់ប្រភេទនេះក្នុងគម្រោងនេះ។",
+  "session.revertDock.filesStay": "បើគ្មាន Git ឯកសារនៅដដែល",
   "session.revertDock.kept.other": "ឯកសារដែលបានប្ដូរក្រោយមក ហើយត្រូវបានរក្សាទុក៖ {{count}}",
   "session.revertFiles.title": "ត្រឡប់ឯកសារទាំងនេះវិញដែរឬ?",
   "session.revertFiles.body": "ពាក្យបញ្ជាមួយបានប្ដូរវា។ អ្វីដែលអ្នកបានរក្សាទុកក្នុងវាពេលពាក្យបញ្ជាដំណើរការ ក៏នឹងបាត់ដែរ។",

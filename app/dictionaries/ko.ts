@@ -1912,6 +1912,7 @@ export const dict = {
   "corvane.permission.forCommand": "대상 명령:",
   "corvane.permission.alwaysScope": "“항상 허용”은(는) 이 프로젝트에서 다음을 허용합니다: {{scope}}",
   "corvane.permission.alwaysAll": "“항상 허용”은(는) 이 프로젝트에서 이런 종류를 모두 허용합니다.",
+  "session.revertDock.filesStay": "Git이 없어 파일은 그대로 남습니다",
   "session.revertDock.kept.other": "이후 변경되어 유지된 파일: {{count}}",
   "session.revertFiles.title": "이 파일들도 되돌릴까요?",
   "session.revertFiles.body": "명령이 변경한 파일입니다. 명령이 실행되는 동안 저장한 내용도 사라집니다.",

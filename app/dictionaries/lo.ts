@@ -947,6 +947,7 @@ export const dict = {
   "corvane.permission.forCommand": "ສຳລັບຄຳສັ່ງ:",
   "corvane.permission.alwaysScope": "“ອະນຸຍາດສະເໝີ” ອະນຸຍາດໃນໂຄງການນີ້: {{scope}}",
   "corvane.permission.alwaysAll": "“ອະນຸຍາດສະເໝີ” ອະນຸຍາດທຸກຢ່າງປະເພດນີ້ໃນໂຄງການນີ້.",
+  "session.revertDock.filesStay": "ຖ້າບໍ່ມີ Git ໄຟລ໌ຈະຍັງຢູ່",
   "session.revertDock.kept.other": "ໄຟລ໌ທີ່ປ່ຽນພາຍຫຼັງ ແລະເກັບໄວ້: {{count}}",
   "session.revertFiles.title": "ກັບຄືນໄຟລ໌ເຫຼົ່ານີ້ນຳບໍ?",
   "session.revertFiles.body": "ຄຳສັ່ງໜຶ່ງໄດ້ປ່ຽນພວກມັນ. ສິ່ງທີ່ທ່ານບັນທຶກໄວ້ໃນນັ້ນຕອນມັນເຮັດວຽກກໍຈະຫາຍໄປ.",

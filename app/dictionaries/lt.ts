@@ -1173,6 +1173,7 @@ export const dict = {
   "corvane.permission.forCommand": "Komandai:",
   "corvane.permission.alwaysScope": "„Visada leisti“ šiame projekte leidžia: {{scope}}",
   "corvane.permission.alwaysAll": "„Visada leisti“ šiame projekte leidžia viską, kas yra šios rūšies.",
+  "session.revertDock.filesStay": "Be „Git“ failai lieka",
   "session.revertDock.kept.one": "Vėliau pakeisti ir palikti failai: {{count}}",
   "session.revertDock.kept.few": "Vėliau pakeisti ir palikti failai: {{count}}",
   "session.revertDock.kept.many": "Vėliau pakeisti ir palikti failai: {{count}}",

@@ -1086,6 +1086,7 @@ export const dict = {
   "corvane.permission.forCommand": "Komandai:",
   "corvane.permission.alwaysScope": "“Vienmēr atļaut” šajā projektā atļauj: {{scope}}",
   "corvane.permission.alwaysAll": "“Vienmēr atļaut” šajā projektā atļauj visu šāda veida.",
+  "session.revertDock.filesStay": "Bez Git faili paliek",
   "session.revertDock.kept.zero": "Vēlāk mainītie un paturētie faili: {{count}}",
   "session.revertDock.kept.one": "Vēlāk mainītie un paturētie faili: {{count}}",
   "session.revertDock.kept.other": "Vēlāk mainītie un paturētie faili: {{count}}",

@@ -1002,6 +1002,7 @@ export const dict = {
   "corvane.permission.forCommand": "За командата:",
   "corvane.permission.alwaysScope": "„Секогаш дозволувај“ во овој проект дозволува: {{scope}}",
   "corvane.permission.alwaysAll": "„Секогаш дозволувај“ во овој проект дозволува сѐ од овој вид.",
+  "session.revertDock.filesStay": "Без Git датотеките остануваат",
   "session.revertDock.kept.one": "Датотеки сменети потоа и задржани: {{count}}",
   "session.revertDock.kept.other": "Датотеки сменети потоа и задржани: {{count}}",
   "session.revertFiles.title": "Да се вратат и овие датотеки?",

@@ -997,6 +997,7 @@ export const dict = {
   "corvane.permission.forCommand": "Тушаалд:",
   "corvane.permission.alwaysScope": "“Үргэлж зөвшөөрөх” энэ төсөлд зөвшөөрнө: {{scope}}",
   "corvane.permission.alwaysAll": "“Үргэлж зөвшөөрөх” энэ төсөлд ийм төрлийн бүгдийг зөвшөөрнө.",
+  "session.revertDock.filesStay": "Git байхгүй бол файлууд үлдэнэ",
   "session.revertDock.kept.one": "Дараа нь өөрчлөгдөж, үлдсэн файл: {{count}}",
   "session.revertDock.kept.other": "Дараа нь өөрчлөгдөж, үлдсэн файл: {{count}}",
   "session.revertFiles.title": "Эдгээр файлыг бас буцаах уу?",

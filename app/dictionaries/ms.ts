@@ -1095,6 +1095,7 @@ export const dict = {
   "corvane.permission.forCommand": "Untuk perintah:",
   "corvane.permission.alwaysScope": "“Sentiasa benarkan” membenarkan dalam projek ini: {{scope}}",
   "corvane.permission.alwaysAll": "“Sentiasa benarkan” membenarkan semua jenis ini dalam projek ini.",
+  "session.revertDock.filesStay": "Tanpa Git, fail kekal",
   "session.revertDock.kept.other": "Fail yang diubah kemudian dan dikekalkan: {{count}}",
   "session.revertFiles.title": "Kembalikan fail-fail ini juga?",
   "session.revertFiles.body":

@@ -903,6 +903,7 @@ export const dict = {
   "corvane.permission.forCommand": "ဤအမိန့်အတွက်-",
   "corvane.permission.alwaysScope": "“အမြဲ ခွင့်ပြုရန်” က ဤပရောဂျက်တွင် ခွင့်ပြုသည်- {{scope}}",
   "corvane.permission.alwaysAll": "“အမြဲ ခွင့်ပြုရန်” က ဤပရောဂျက်တွင် ဤအမျိုးအစားအားလုံးကို ခွင့်ပြုသည်။",
+  "session.revertDock.filesStay": "Git မရှိလျှင် ဖိုင်များ ကျန်နေမည်",
   "session.revertDock.kept.other": "နောက်ပိုင်းပြောင်းလဲပြီး ဆက်ထားသော ဖိုင်များ- {{count}}",
   "session.revertFiles.title": "ဤဖိုင်များကိုလည်း ပြန်ပြောင်းမလား။",
   "session.revertFiles.body": "အမိန့်တစ်ခုက ၎င်းတို့ကို ပြောင်းခဲ့သည်။ ထိုအမိန့်လုပ်ဆောင်နေစဉ် သင်သိမ်းခဲ့သမျှလည်း ပျောက်မည်။",

@@ -922,6 +922,7 @@ export const dict = {
   "corvane.permission.forCommand": "यो आदेशका लागि:",
   "corvane.permission.alwaysScope": "“सधैँ अनुमति दिनुहोस्” ले यस परियोजनामा अनुमति दिन्छ: {{scope}}",
   "corvane.permission.alwaysAll": "“सधैँ अनुमति दिनुहोस्” ले यस परियोजनामा यस किसिमका सबैलाई अनुमति दिन्छ।",
+  "session.revertDock.filesStay": "Git बिना फाइलहरू रहन्छन्",
   "session.revertDock.kept.one": "पछि बदलिएका र राखिएका फाइल: {{count}}",
   "session.revertDock.kept.other": "पछि बदलिएका र राखिएका फाइल: {{count}}",
   "session.revertFiles.title": "यी फाइलहरू पनि फर्काउने?",

@@ -1094,6 +1094,7 @@ export const dict = {
   "corvane.permission.forCommand": "Voor de opdracht:",
   "corvane.permission.alwaysScope": "“Altijd toestaan” staat in dit project toe: {{scope}}",
   "corvane.permission.alwaysAll": "“Altijd toestaan” staat in dit project alles van deze soort toe.",
+  "session.revertDock.filesStay": "Zonder Git blijven de bestanden",
   "session.revertDock.kept.one": "Sindsdien gewijzigde bestanden die blijven: {{count}}",
   "session.revertDock.kept.other": "Sindsdien gewijzigde bestanden die blijven: {{count}}",
   "session.revertFiles.title": "Ook deze bestanden terugzetten?",

@@ -1201,6 +1201,7 @@ export const dict = {
   "corvane.permission.forCommand": "For kommandoen:",
   "corvane.permission.alwaysScope": "«Tillat alltid» tillater i dette prosjektet: {{scope}}",
   "corvane.permission.alwaysAll": "«Tillat alltid» tillater alt av dette slaget i dette prosjektet.",
+  "session.revertDock.filesStay": "Uten Git blir filene værende",
   "session.revertDock.kept.one": "Filer endret senere og beholdt: {{count}}",
   "session.revertDock.kept.other": "Filer endret senere og beholdt: {{count}}",
   "session.revertFiles.title": "Skal disse filene også tilbakestilles?",

@@ -1024,6 +1024,7 @@ export const dict = {
   "corvane.permission.forCommand": "ایس حکم لئی:",
   "corvane.permission.alwaysScope": "“ہمیشہ اجازت دیو” ایس پروجیکٹ وچ اجازت دیندا اے: {{scope}}",
   "corvane.permission.alwaysAll": "“ہمیشہ اجازت دیو” ایس پروجیکٹ وچ ایس قسم دی ہر شے دی اجازت دیندا اے۔",
+  "session.revertDock.filesStay": "Git توں بغیر فائلاں رہندیاں نیں",
   "session.revertDock.kept.one": "بعد وچ بدلیاں تے رکھیاں فائلاں: {{count}}",
   "session.revertDock.kept.other": "بعد وچ بدلیاں تے رکھیاں فائلاں: {{count}}",
   "session.revertFiles.title": "ایہہ فائلاں وی واپس کرنیاں نیں؟",

@@ -1868,6 +1868,7 @@ export const dict = {
   "corvane.permission.forCommand": "Dla polecenia:",
   "corvane.permission.alwaysScope": "„Zawsze zezwalaj” zezwala w tym projekcie na: {{scope}}",
   "corvane.permission.alwaysAll": "„Zawsze zezwalaj” zezwala w tym projekcie na wszystko tego rodzaju.",
+  "session.revertDock.filesStay": "Bez Gita pliki zostają",
   "session.revertDock.kept.one": "Pliki zmienione później i zachowane: {{count}}",
   "session.revertDock.kept.few": "Pliki zmienione później i zachowane: {{count}}",
   "session.revertDock.kept.many": "Pliki zmienione później i zachowane: {{count}}",

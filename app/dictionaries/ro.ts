@@ -1099,6 +1099,7 @@ export const dict = {
   "corvane.permission.forCommand": "Pentru comanda:",
   "corvane.permission.alwaysScope": "„Permite întotdeauna” permite în acest proiect: {{scope}}",
   "corvane.permission.alwaysAll": "„Permite întotdeauna” permite tot ce este de acest fel în acest proiect.",
+  "session.revertDock.filesStay": "Fără Git, fișierele rămân",
   "session.revertDock.kept.one": "Fișiere modificate ulterior și păstrate: {{count}}",
   "session.revertDock.kept.few": "Fișiere modificate ulterior și păstrate: {{count}}",
   "session.revertDock.kept.other": "Fișiere modificate ulterior și păstrate: {{count}}",

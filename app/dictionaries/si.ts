@@ -944,6 +944,7 @@ export const dict = {
   "corvane.permission.forCommand": "මෙම විධානය සඳහා:",
   "corvane.permission.alwaysScope": "“සැමවිටම ඉඩ දෙන්න” මෙම ව්\u200Dයාපෘතියේ ඉඩ දෙයි: {{scope}}",
   "corvane.permission.alwaysAll": "“සැමවිටම ඉඩ දෙන්න” මෙම ව්\u200Dයාපෘතියේ මෙවැනි සියල්ලට ඉඩ දෙයි.",
+  "session.revertDock.filesStay": "Git නැතිව ගොනු එලෙසම පවතී",
   "session.revertDock.kept.one": "පසුව වෙනස් වී තබා ගත් ගොනු: {{count}}",
   "session.revertDock.kept.other": "පසුව වෙනස් වී තබා ගත් ගොනු: {{count}}",
   "session.revertFiles.title": "මෙම ගොනුත් ආපසු හරවන්නද?",

@@ -1093,6 +1093,7 @@ export const dict = {
   "corvane.permission.forCommand": "Pre príkaz:",
   "corvane.permission.alwaysScope": "„Vždy povoliť“ v tomto projekte povolí: {{scope}}",
   "corvane.permission.alwaysAll": "„Vždy povoliť“ v tomto projekte povolí všetko tohto druhu.",
+  "session.revertDock.filesStay": "Bez Gitu súbory zostávajú",
   "session.revertDock.kept.one": "Súbory zmenené neskôr a ponechané: {{count}}",
   "session.revertDock.kept.few": "Súbory zmenené neskôr a ponechané: {{count}}",
   "session.revertDock.kept.many": "Súbory zmenené neskôr a ponechané: {{count}}",

@@ -1107,6 +1107,7 @@ export const dict = {
   "corvane.permission.forCommand": "Za ukaz:",
   "corvane.permission.alwaysScope": "»Vedno dovoli« v tem projektu dovoli: {{scope}}",
   "corvane.permission.alwaysAll": "»Vedno dovoli« v tem projektu dovoli vse te vrste.",
+  "session.revertDock.filesStay": "Brez Gita datoteke ostanejo",
   "session.revertDock.kept.one": "Pozneje spremenjene in ohranjene datoteke: {{count}}",
   "session.revertDock.kept.two": "Pozneje spremenjene in ohranjene datoteke: {{count}}",
   "session.revertDock.kept.few": "Pozneje spremenjene in ohranjene datoteke: {{count}}",

@@ -1091,6 +1091,7 @@ export const dict = {
   "corvane.permission.forCommand": "Për komandën:",
   "corvane.permission.alwaysScope": "“Lejo gjithmonë” lejon në këtë projekt: {{scope}}",
   "corvane.permission.alwaysAll": "“Lejo gjithmonë” lejon gjithçka të këtij lloji në këtë projekt.",
+  "session.revertDock.filesStay": "Pa Git skedarët mbeten",
   "session.revertDock.kept.one": "Skedarë të ndryshuar më pas dhe të mbajtur: {{count}}",
   "session.revertDock.kept.other": "Skedarë të ndryshuar më pas dhe të mbajtur: {{count}}",
   "session.revertFiles.title": "Të kthehen edhe këta skedarë?",

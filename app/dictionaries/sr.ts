@@ -1006,6 +1006,7 @@ export const dict = {
   "corvane.permission.forCommand": "За команду:",
   "corvane.permission.alwaysScope": "„Увек дозволи“ у овом пројекту дозвољава: {{scope}}",
   "corvane.permission.alwaysAll": "„Увек дозволи“ у овом пројекту дозвољава све ове врсте.",
+  "session.revertDock.filesStay": "Без Git-а датотеке остају",
   "session.revertDock.kept.one": "Датотеке измењене касније и задржане: {{count}}",
   "session.revertDock.kept.few": "Датотеке измењене касније и задржане: {{count}}",
   "session.revertDock.kept.other": "Датотеке измењене касније и задржане: {{count}}",

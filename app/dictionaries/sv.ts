@@ -1097,6 +1097,7 @@ export const dict = {
   "corvane.permission.forCommand": "För kommandot:",
   "corvane.permission.alwaysScope": "”Tillåt alltid” tillåter i det här projektet: {{scope}}",
   "corvane.permission.alwaysAll": "”Tillåt alltid” tillåter allt av det här slaget i det här projektet.",
+  "session.revertDock.filesStay": "Utan Git blir filerna kvar",
   "session.revertDock.kept.one": "Filer som ändrats senare och behållits: {{count}}",
   "session.revertDock.kept.other": "Filer som ändrats senare och behållits: {{count}}",
   "session.revertFiles.title": "Ska även de här filerna återställas?",

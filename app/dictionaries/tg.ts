@@ -1002,6 +1002,7 @@ export const dict = {
   "corvane.permission.forCommand": "Барои фармон:",
   "corvane.permission.alwaysScope": "«Ҳамеша иҷозат додан» дар ин лоиҳа иҷозат медиҳад: {{scope}}",
   "corvane.permission.alwaysAll": "«Ҳамеша иҷозат додан» дар ин лоиҳа ба ҳама чизи ин навъ иҷозат медиҳад.",
+  "session.revertDock.filesStay": "Бе Git файлҳо мемонанд",
   "session.revertDock.kept.one": "Файлҳои баъдан тағйирёфта ва нигоҳдошта: {{count}}",
   "session.revertDock.kept.other": "Файлҳои баъдан тағйирёфта ва нигоҳдошта: {{count}}",
   "session.revertFiles.title": "Ин файлҳо низ баргардонда шаванд?",

@@ -939,6 +939,7 @@ export const dict = {
   "corvane.permission.forCommand": "สำหรับคำสั่ง:",
   "corvane.permission.alwaysScope": "“อนุญาตเสมอ” อนุญาตในโปรเจกต์นี้: {{scope}}",
   "corvane.permission.alwaysAll": "“อนุญาตเสมอ” อนุญาตทุกอย่างประเภทนี้ในโปรเจกต์นี้",
+  "session.revertDock.filesStay": "หากไม่มี Git ไฟล์จะยังคงอยู่",
   "session.revertDock.kept.other": "ไฟล์ที่เปลี่ยนภายหลังและคงไว้: {{count}}",
   "session.revertFiles.title": "ย้อนไฟล์เหล่านี้ด้วยหรือไม่",
   "session.revertFiles.body": "คำสั่งหนึ่งได้เปลี่ยนไฟล์เหล่านี้ สิ่งที่คุณบันทึกไว้ระหว่างที่คำสั่งทำงานจะหายไปด้วย",

@@ -1090,6 +1090,7 @@ export const dict = {
   "corvane.permission.forCommand": "Buýruk üçin:",
   "corvane.permission.alwaysScope": "“Hemişe rugsat beriň” bu taslamada rugsat berýär: {{scope}}",
   "corvane.permission.alwaysAll": "“Hemişe rugsat beriň” bu taslamada şunuň ýaly ähli zada rugsat berýär.",
+  "session.revertDock.filesStay": "Git bolmasa faýllar galýar",
   "session.revertDock.kept.one": "Soň üýtgän we saklanan faýllar: {{count}}",
   "session.revertDock.kept.other": "Soň üýtgän we saklanan faýllar: {{count}}",
   "session.revertFiles.title": "Bu faýllar hem yzyna gaýtarylsynmy?",

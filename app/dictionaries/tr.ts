@@ -1852,6 +1852,7 @@ export const dict = {
   "corvane.permission.forCommand": "Şu komut için:",
   "corvane.permission.alwaysScope": "“Her zaman izin ver” bu projede şunlara izin verir: {{scope}}",
   "corvane.permission.alwaysAll": "“Her zaman izin ver” bu projede bu türden her şeye izin verir.",
+  "session.revertDock.filesStay": "Git olmadan dosyalar kalır",
   "session.revertDock.kept.one": "Sonradan değişen ve tutulan dosyalar: {{count}}",
   "session.revertDock.kept.other": "Sonradan değişen ve tutulan dosyalar: {{count}}",
   "session.revertFiles.title": "Bu dosyalar da geri alınsın mı?",

@@ -1823,6 +1823,7 @@ export const dict = {
   "corvane.permission.forCommand": "Для команди:",
   "corvane.permission.alwaysScope": "«Дозволяти завжди» у цьому проєкті дозволить: {{scope}}",
   "corvane.permission.alwaysAll": "«Дозволяти завжди» у цьому проєкті дозволить усе таке.",
+  "session.revertDock.filesStay": "Без Git файли залишаються",
   "session.revertDock.kept.one": "Файли, змінені пізніше й залишені: {{count}}",
   "session.revertDock.kept.few": "Файли, змінені пізніше й залишені: {{count}}",
   "session.revertDock.kept.many": "Файли, змінені пізніше й залишені: {{count}}",

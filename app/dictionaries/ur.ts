@@ -1010,6 +1010,7 @@ export const dict = {
   "corvane.permission.forCommand": "اس کمانڈ کے لیے:",
   "corvane.permission.alwaysScope": "“ہمیشہ اجازت دیں” اس پروجیکٹ میں اجازت دیتا ہے: {{scope}}",
   "corvane.permission.alwaysAll": "“ہمیشہ اجازت دیں” اس پروجیکٹ میں اس قسم کی ہر چیز کی اجازت دیتا ہے۔",
+  "session.revertDock.filesStay": "Git کے بغیر فائلیں رہتی ہیں",
   "session.revertDock.kept.one": "بعد میں بدلی اور رکھی گئی فائلیں: {{count}}",
   "session.revertDock.kept.other": "بعد میں بدلی اور رکھی گئی فائلیں: {{count}}",
   "session.revertFiles.title": "یہ فائلیں بھی واپس کریں؟",

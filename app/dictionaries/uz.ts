@@ -1091,6 +1091,7 @@ export const dict = {
   "corvane.permission.forCommand": "Buyruq uchun:",
   "corvane.permission.alwaysScope": "“Doim ruxsat berish” bu loyihada ruxsat beradi: {{scope}}",
   "corvane.permission.alwaysAll": "“Doim ruxsat berish” bu loyihada shu turdagi hamma narsaga ruxsat beradi.",
+  "session.revertDock.filesStay": "Git boʻlmasa, fayllar qoladi",
   "session.revertDock.kept.one": "Keyin oʻzgargan va saqlab qolingan fayllar: {{count}}",
   "session.revertDock.kept.other": "Keyin oʻzgargan va saqlab qolingan fayllar: {{count}}",
   "session.revertFiles.title": "Bu fayllar ham qaytarilsinmi?",

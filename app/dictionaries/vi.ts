@@ -1048,6 +1048,7 @@ export const dict = {
   "corvane.permission.forCommand": "Cho lệnh:",
   "corvane.permission.alwaysScope": "“Luôn cho phép” cho phép trong dự án này: {{scope}}",
   "corvane.permission.alwaysAll": "“Luôn cho phép” cho phép mọi thứ loại này trong dự án này.",
+  "session.revertDock.filesStay": "Không có Git, các tệp vẫn giữ nguyên",
   "session.revertDock.kept.other": "Tệp đã thay đổi sau đó và được giữ lại: {{count}}",
   "session.revertFiles.title": "Hoàn tác cả các tệp này?",
   "session.revertFiles.body": "Một lệnh đã thay đổi chúng. Những gì bạn lưu vào đó khi lệnh đang chạy cũng sẽ mất.",

@@ -1816,6 +1816,7 @@ export const dict = {
   "corvane.permission.forCommand": "针对命令：",
   "corvane.permission.alwaysScope": "“始终允许”在此项目中允许：{{scope}}",
   "corvane.permission.alwaysAll": "“始终允许”在此项目中允许所有此类操作。",
+  "session.revertDock.filesStay": "没有 Git，文件保持原样",
   "session.revertDock.kept.other": "之后更改并保留的文件：{{count}}",
   "session.revertFiles.title": "也要还原这些文件吗？",
   "session.revertFiles.body": "某个命令更改了它们。命令运行期间你保存的内容也会丢失。",

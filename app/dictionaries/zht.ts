@@ -1817,6 +1817,7 @@ export const dict = {
   "corvane.permission.forCommand": "針對命令：",
   "corvane.permission.alwaysScope": "「一律允許」在此專案中允許：{{scope}}",
   "corvane.permission.alwaysAll": "「一律允許」在此專案中允許所有此類操作。",
+  "session.revertDock.filesStay": "沒有 Git，檔案保持原樣",
   "session.revertDock.kept.other": "之後變更並保留的檔案：{{count}}",
   "session.revertFiles.title": "也要還原這些檔案嗎？",
   "session.revertFiles.body": "某個命令變更了它們。命令執行期間你儲存的內容也會遺失。",
