@@ -206,6 +206,29 @@ it("says that a prompt hasn't left when the user goes on before its folder has l
   expect(sent).toEqual([])
 })
 
+it("sends nothing that another window has written while a prompt waited for its folder", async () => {
+  const { server, sent } = working()
+  const loading = Promise.withResolvers<void>()
+  const answer = server.intercept!
+  server.intercept = async (request, operation) => {
+    if (operation === "app.agents") await loading.promise
+    return answer(request, operation)
+  }
+  const tabs = await useInApplication(useTabs, { server })
+  await tabs.newDraft({ server: "sidecar", directory: "/project" })
+  await enter("Hello")
+  const [key, stored] = await vi.waitUntil(() =>
+    Object.entries(localStorage).find(([key, text]) => key.endsWith("prompt") && text.includes("Hello")),
+  )
+  localStorage.setItem(key, stored.replace("Hello", ""))
+  window.dispatchEvent(new Event("focus"))
+  const editor = await field()
+  await vi.waitFor(() => expect(editor.textContent).toBe(""))
+  loading.resolve()
+  await vi.waitUntil(() => sent.length || editor.getAttribute("contenteditable") === "true")
+  expect(sent).toEqual([])
+})
+
 it("lists the new session where its own draft stood, also when the user has gone on to another draft", async () => {
   const { server } = working()
   const asked = Promise.withResolvers<void>()

@@ -17,6 +17,7 @@ import {
   clonePrompt,
   cloneSkills,
   isImagePart,
+  isPromptEqual,
   promptContent,
   promptLength,
   type Prompt,
@@ -126,7 +127,8 @@ export const createPromptSubmit = (options: PromptSubmitOptions) => {
 
   /** Gives the prompt of the session that it has made. */
   const submitWhenLoaded = async (target: PromptStateValue, mode: PromptMode, strategy: PromptDraft["strategy"]) => {
-    const text = promptContent(target.current())
+    const prompt = clonePrompt(target.current())
+    const text = promptContent(prompt)
     // who writes faster than the folder loads needn't send twice
     const isLoaded = () =>
       (sync().status === "complete" || Boolean(local.agent.current() && selection().current())) &&
@@ -139,6 +141,9 @@ export const createPromptSubmit = (options: PromptSubmitOptions) => {
         setCreating(true)
         await until(isOver, settings.PROMPT_PATIENCE_MS)
         if (hasLeft()) return tell("prompt.toast.promptSendFailed.title", t("prompt.toast.promptSendFailed.left"))
+        // another window has sent it, or goes on with it: what stands there now isn't what was to be sent
+        if (!isPromptEqual(target.current(), prompt) || target.mode.current() !== mode)
+          return options.addToHistory(prompt, mode)
       }
       return await submit(target, mode, strategy)
     } finally {
