@@ -37,7 +37,16 @@ export const createPromptSession = (
 ): PromptSession => {
   // windows that show the same session show one prompt
   const target = { ...Persist.prompt(targetOf(serverScope, scope)), whole: true as const, live: true as const, join }
-  const [store, setStore, , ready] = persisted(target, createStore(promptStore()), platform)
+  const [store, setStore, , ready, { flush }] = persisted(target, createStore(promptStore()), platform)
   if (initial) setStore(promptStore(initial)) // as a change: the defaults aren't stored
-  return Object.assign(createPromptStateValue(store, setStore), { ready })
+  const value = createPromptStateValue(store, setStore)
+  const { reset } = value
+  return Object.assign(value, {
+    ready,
+    /** Is stored at once: later it would take away what another window has written by then. */
+    reset(...options: Parameters<typeof reset>) {
+      reset(...options)
+      void flush()
+    },
+  })
 }

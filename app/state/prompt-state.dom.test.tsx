@@ -1,9 +1,14 @@
+import { mkdtempSync, rmSync } from "node:fs"
+import { tmpdir } from "node:os"
+import { join } from "node:path"
 import { createRoot } from "solid-js"
 import { createStore } from "solid-js/store"
-import { expect, test, vi } from "vitest"
+import { expect, onTestFinished, test, vi } from "vitest"
+import { fakeShell } from "../../testkit/fakes/bridge.ts"
 import { writtenPrompt } from "../../testkit/fixtures/prompts.ts"
 import { createPlatform } from "../platform/platform.ts"
-import { createPromptSession } from "./prompt-session.ts"
+import { settings } from "../storage/settings.ts"
+import { createPromptSession, type PromptSession } from "./prompt-session.ts"
 import { createPromptStateValue, joinPrompts, promptStore, type PromptStart } from "./prompt-state.ts"
 
 const start = (initial?: PromptStart) => {
@@ -81,4 +86,28 @@ test("what a draft begins with is still there after a restart", async () => {
   open({ prompt: "Describe it", model })
   await vi.waitFor(() => expect(open().current()).toMatchObject([{ content: "Describe it" }]))
   expect(open().model.current()).toEqual(model)
+})
+
+test("what is written in one window right after another one has sent its prompt stays", async () => {
+  const folder = mkdtempSync(join(tmpdir(), "prompt-"))
+  onTestFinished(() => rmSync(folder, { recursive: true }))
+  const shell = fakeShell(folder)
+  const open = () => {
+    const { id, bridge } = shell.window()
+    return createRoot(() =>
+      createPromptSession("local", { dir: "L3A", id: "a" }, undefined, createPlatform({ id }, bridge)),
+    )
+  }
+  const write = (prompt: PromptSession, text: string) =>
+    prompt.set([{ type: "text", content: text, start: 0, end: text.length }], text.length)
+  const [one, other] = [open(), open()]
+  await Promise.all([one.ready.promise, other.ready.promise])
+  write(one, "Sen")
+  await vi.waitFor(() => expect(other.current()).toMatchObject([{ content: "Sen" }]))
+  write(one, "Sent")
+  one.reset()
+  await new Promise((resolve) => setTimeout(resolve, 20))
+  write(other, "Next")
+  await new Promise((resolve) => setTimeout(resolve, 2 * settings.BURST_MS))
+  for (const prompt of [one, other]) expect(prompt.current()).toMatchObject([{ content: "Next" }])
 })
