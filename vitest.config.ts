@@ -8,6 +8,7 @@ const args = ["--disable-gpu", "--disable-quic", "--no-first-run", "--disable-ba
 const [patience, home] = ["testkit/setup/patience.ts", "testkit/setup/home-setup.ts"]
 const checks = ["testkit/checks/*.test.ts"]
 const journeys = ["testkit/journeys/*.test.ts"]
+const built = { CORVANE_TEST_BUILT: "yes" } // their servers too
 // On a busy machine a browser loses a key or a frame now and then, and a program is late. The closing line names each
 // test that needed its second try.
 const retry = 1
@@ -37,6 +38,7 @@ export default defineConfig({
           name: "checks",
           environment: "node",
           include: checks,
+          env: built,
           retry,
           setupFiles: [patience, home],
           testTimeout: 600_000,
@@ -49,6 +51,7 @@ export default defineConfig({
           name: "journeys",
           environment: "node",
           include: journeys,
+          env: built,
           retry,
           setupFiles: [patience, home],
           testTimeout: 300_000,

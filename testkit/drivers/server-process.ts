@@ -13,6 +13,9 @@ interface Killed {
   readonly password: string
 }
 
+/** What users have, where all around it is the built application too; it also starts in half the time. */
+const program = join(import.meta.dirname, "../..", process.env.CORVANE_TEST_BUILT ? "dist/cli.js" : "server/cli.ts")
+
 /**
  * "corvane serve" as a process of its own, with an empty home that is thrown away at the end. It can take the place of
  * one that was killed: home, address and password are the same.
@@ -25,7 +28,7 @@ export const startServerProcess = async (variables: Readonly<Record<string, stri
     `XDG_${name}_HOME`,
     join(home, name.toLowerCase()),
   ])
-  const child = spawn(process.execPath, [join(import.meta.dirname, "../../server/cli.ts"), "serve", "--port", port], {
+  const child = spawn(process.execPath, [program, "serve", "--port", port], {
     cwd: home,
     env: {
       ...process.env,
