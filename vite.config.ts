@@ -43,6 +43,8 @@ export const page = (): UserConfig => ({
       { find: /^solid-sonner$/, replacement: resolve(import.meta.dirname, "node_modules/solid-sonner/dist/index.js") },
     ],
   },
+  // in the other format a worker brings all that it could ever import, as each grammar
+  worker: { format: "es", rolldownOptions: withoutTimings },
   build: {
     target: "esnext",
     reportCompressedSize: false,
@@ -57,6 +59,5 @@ export default defineConfig({
   ...page(),
   root: resolve(import.meta.dirname, "app"),
   base: "./",
-  worker: { format: "es", rolldownOptions: withoutTimings },
   build: { ...page().build, outDir: resolve(import.meta.dirname, "dist/app"), emptyOutDir: true },
 })
