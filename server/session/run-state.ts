@@ -40,7 +40,10 @@ export class SessionRunState extends Context.Service<
   SessionRunState,
   {
     readonly assertNotBusy: (sessionID: SessionID) => Effect.Effect<void, SessionBusyError>
-    /** Ends the session's work and its background jobs, also when they belong to another instance. */
+    /**
+     * Ends the session's work and its background jobs, also when they belong to another instance. The session is idle soon;
+     * this returns when all has ended.
+     */
     readonly cancel: (sessionID: SessionID) => Effect.Effect<void>
     /** Until what was cancelled has ended: a command may tidy up for seconds, and its changes are stored after that. */
     readonly ended: (sessionID: SessionID) => Effect.Effect<void>
@@ -119,6 +122,7 @@ const layer = Layer.effect(
         const own = runner && runner.state !== "Idle" ? runner.cancel : statuses.set(sessionID, { type: "idle" })
         // the run first, or it would go on from the end of its tasks
         yield* Effect.all([own, jobs.cancelOf(sessionID)], { concurrency: 2 })
+        if (runner) yield* runner.ended
       }),
       ended: (sessionID) => Effect.suspend(() => entries.get(sessionID)?.runner.ended ?? Effect.void),
       ensureRunning: Effect.fn("SessionRunState.ensureRunning")(function* (sessionID, onInterrupt, work) {

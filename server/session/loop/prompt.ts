@@ -77,7 +77,7 @@ export class SessionPrompt extends Context.Service<
     readonly summarize: (
       input: ModelRef & { readonly sessionID: SessionID },
     ) => Effect.Effect<void, SummarizeError | SessionNotFoundError>
-    /** Ends whatever the session is doing, and waits until all of it is stored. */
+    /** Ends whatever the session is doing. */
     readonly cancel: (sessionID: SessionID) => Effect.Effect<void>
   }
 >()("@kestrune/SessionPrompt") {}
@@ -405,7 +405,6 @@ const layer = Layer.effect(
       cancel: Effect.fn("SessionPrompt.cancel")(function* (sessionID) {
         for (const prompt of coming) if (prompt.sessionID === sessionID) yield* Deferred.succeed(prompt.stop, undefined)
         yield* runs.cancel(sessionID)
-        yield* runs.ended(sessionID) // idle already: who asked may want to know what has changed
       }),
     })
     const promptOps: PromptOps = {
