@@ -99,11 +99,15 @@ test("the question about a window that hangs goes when it answers again, and Ent
   }
   const { buttons, default: first } = fake.shown[0] as unknown as MessageOptions
   expect(buttons[first]).toBe(DESKTOP_NATIVE_ENGLISH["desktop.recovery.action.keepWaiting"])
-  fake.answers.push(new Promise(() => {}), 0)
+  const answer = Promise.withResolvers<number>()
+  fake.answers.push(new Promise(() => {}), answer.promise)
   page.emit("unresponsive")
   page.emit("gone", { reason: "oom", exitCode: 1 }) // to wait would help no more
+  await vi.waitUntil(() => fake.shown.at(-1)!.message === DESKTOP_NATIVE_ENGLISH["desktop.recovery.terminated"])
+  fake.emit("arguments", ["corvane:/a"])
+  answer.resolve(0)
   await vi.waitUntil(() => fake.ended === "relaunch")
-  expect(fake.shown.at(-1)!.message).toBe(DESKTOP_NATIVE_ENGLISH["desktop.recovery.terminated"])
+  expect(fake.added).toEqual(["corvane:/a"])
   await end(fake)
 })
 

@@ -158,8 +158,5 @@ const restartWithBrowser = (services: Services, setQuitting: () => void) => {
     services.desktopLog.log("main", "the browser has ended", { reason, code }, "error")
     offerRecovery(services, "terminated", { window: app.name, reason, code }).catch(() => app.quit())
   })
-  app.onArguments((list) => {
-    if (crash?.exitCode) void app.relaunch(list) // who starts the application again has answered the question
-  })
   return () => crash !== undefined
 }

@@ -30,28 +30,38 @@ export const offerRecovery = async (
   const { platform, desktopLog, nativeText } = services
   const hangs = trouble === "unresponsive"
   const actions = ["relaunch", "export-logs", hangs ? "keep-waiting" : "quit"] as const
-  while ((!window || window.alive) && !signal?.aborted) {
-    const chosen = await platform.dialogs.message({
-      ...(window && { owner: window }),
-      kind: "warning",
-      title: platform.app.name,
-      message: nativeText(`desktop.recovery.${trouble}`),
-      detail: nativeText(`desktop.recovery.${trouble}.detail`, values),
-      buttons: actions.map((action) => nativeText(labels[action])),
-      default: hangs ? 2 : 0, // it may come while somebody types, and have their next Enter
-      cancel: 2,
-      ...(signal && { signal }),
-    })
-    const action = actions[chosen]
-    if (window && !window.alive) return // the dialog went with it: nobody has answered
-    if (!action || action === "keep-waiting") return
-    const wasSampling = sampler?.stopAndFlush()
-    if (action === "relaunch") return platform.app.relaunch()
-    if (action === "quit") return platform.app.quit()
-    await exportDebugLogArchive(services).catch((error: unknown) =>
-      desktopLog.log("main", "failed to export debug logs", { error }, "error"),
-    )
-    if (hangs && wasSampling && !signal?.aborted) sampler?.start()
+  /** Links that a page in trouble doesn't hear of. They lead somewhere and do nothing: twice is no harm. */
+  const links: string[] = []
+  const off = platform.app.onArguments((list) => {
+    links.push(...list)
+    if (!window) void platform.app.relaunch(links) // who starts the application again has answered
+  })
+  try {
+    while ((!window || window.alive) && !signal?.aborted) {
+      const chosen = await platform.dialogs.message({
+        ...(window && { owner: window }),
+        kind: "warning",
+        title: platform.app.name,
+        message: nativeText(`desktop.recovery.${trouble}`),
+        detail: nativeText(`desktop.recovery.${trouble}.detail`, values),
+        buttons: actions.map((action) => nativeText(labels[action])),
+        default: hangs ? 2 : 0, // it may come while somebody types, and have their next Enter
+        cancel: 2,
+        ...(signal && { signal }),
+      })
+      const action = actions[chosen]
+      if (window && !window.alive) return // the dialog went with it: nobody has answered
+      if (!action || action === "keep-waiting") return
+      const wasSampling = sampler?.stopAndFlush()
+      if (action === "relaunch") return platform.app.relaunch(links)
+      if (action === "quit") return platform.app.quit()
+      await exportDebugLogArchive(services).catch((error: unknown) =>
+        desktopLog.log("main", "failed to export debug logs", { error }, "error"),
+      )
+      if (hangs && wasSampling && !signal?.aborted) sampler?.start()
+    }
+  } finally {
+    off()
   }
 }
 
