@@ -1,4 +1,5 @@
 // One session's conversation as a scrolling list. The page makes a new one for each session.
+import { makeEventListener } from "@solid-primitives/event-listener"
 import { createEffect, createMemo, createSignal, For, on, onCleanup, onMount, Show, untrack } from "solid-js"
 import type { Accessor } from "solid-js"
 import { createStore, unwrap } from "solid-js/store"
@@ -6,7 +7,6 @@ import type { VirtualItem } from "@tanstack/virtual-core"
 import type { SessionStatus } from "../../../contract/session.ts"
 import { ServerConnection } from "../../client/connection.ts"
 import { useLanguage } from "../../i18n/language.tsx"
-import { normalizeKey } from "../../settings/keybind.ts"
 import { useSettings } from "../../settings/settings.tsx"
 import { useData } from "../../state/data.ts"
 import { useServerSDK } from "../../sync/contexts.ts"
@@ -90,14 +90,14 @@ export const MessageTimeline = (props: TimelineProps) => {
   const spoken = createSpokenEnd(() => props.page.sessionID() ?? "")
 
   const onKeyDown = (event: KeyboardEvent) => {
-    const isSelectAll = (event.ctrlKey || event.metaKey) && normalizeKey(event) === "a"
     if (event.key === "ContextMenu" || (event.key === "F10" && event.shiftKey)) menu.show(event)
-    else if (isSelectAll && event.target === viewport()) {
-      // the browser would select up to the composer, and then copy nothing
-      event.preventDefault()
-      getSelection()?.selectAllChildren(content()!)
-    }
   }
+  // "Select all", by key or from a menu: the browser would select up to the composer, and then copy nothing
+  makeEventListener(document, "selectstart", (event) => {
+    if (event.target !== document.body || document.activeElement !== viewport()) return
+    event.preventDefault()
+    getSelection()?.selectAllChildren(content()!)
+  })
 
   return (
     <CardsContext.Provider value={cards}>
