@@ -373,6 +373,7 @@ const writeSheets = async (browser: Browser, url: string) => {
 /** What is wrong with the kit; nothing when all is well. */
 export const checkGallery = async (options: { sheets?: boolean } = {}): Promise<string[]> => {
   problems.length = 0
+  process.env.NODE_ENV ??= "development" // in which libraries say on the console what they find wrong
   const { url, close } = await startBuiltGallery()
   const whole = `${url}?rows=20`
   const browser = await launchChromium()
