@@ -206,7 +206,7 @@ it("says that a prompt hasn't left when the user goes on before its folder has l
   expect(sent).toEqual([])
 })
 
-it("sends nothing that another window has written while a prompt waited for its folder", async () => {
+it("sends nothing that another window has written while a prompt waited for its folder, and can call it back", async () => {
   const { server, sent } = working()
   const loading = Promise.withResolvers<void>()
   const answer = server.intercept!
@@ -227,6 +227,10 @@ it("sends nothing that another window has written while a prompt waited for its 
   loading.resolve()
   await vi.waitUntil(() => sent.length || editor.getAttribute("contenteditable") === "true")
   expect(sent).toEqual([])
+  editor.focus()
+  getSelection()!.collapse(editor, 0)
+  editor.dispatchEvent(new KeyboardEvent("keydown", { key: "ArrowUp", cancelable: true }))
+  expect(editor.textContent).toBe("Hello")
 })
 
 it("lists the new session where its own draft stood, also when the user has gone on to another draft", async () => {
