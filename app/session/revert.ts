@@ -86,6 +86,20 @@ export const createRevert = ({ page, followups }: { page: SessionPageState; foll
       .session.sync(sessionID, { force: true })
       .catch(() => {})
   }
+  /** False when the user refuses, or has gone to another session meanwhile: its prompt would get the message. */
+  const mayGoBack = async (sessionID: string, messageID: string): Promise<boolean> => {
+    if (reverting()) return false
+    const { current } = page.ownership.capture()
+    setReverting(true)
+    try {
+      if (isUnfinished(sessionID)) await finish(sessionID)
+      if (!current()) return false
+      const files = filesInDoubt(messageID)
+      return (!files.length || (await confirmFiles(files))) && current()
+    } finally {
+      setReverting(false)
+    }
+  }
   /** Without a message everything is back. */
   const request = (sessionID: string, messageID: string | undefined) => {
     const { revert } = sdk().api.session
@@ -170,11 +184,7 @@ export const createRevert = ({ page, followups }: { page: SessionPageState; foll
   return {
     /** The action of a user's message. */
     async revert({ sessionID, messageID }: { sessionID: string; messageID: string }) {
-      if (reverting()) return
-      if (isUnfinished(sessionID)) await finish(sessionID)
-      const files = filesInDoubt(messageID)
-      if (files.length && !(await confirmFiles(files))) return
-      await moveMarker(sessionID, messageID as MessageID)
+      if (await mayGoBack(sessionID, messageID)) await moveMarker(sessionID, messageID as MessageID)
     },
     /** What the dock shows and does; nothing unless a message is taken back. */
     dock: () =>
@@ -192,10 +202,7 @@ export const createRevert = ({ page, followups }: { page: SessionPageState; foll
     async undo(activate: Activate) {
       const sessionID = page.sessionID()
       const message = userMessages()[boundary() - 1]
-      if (!sessionID || !message) return
-      if (isUnfinished(sessionID)) await finish(sessionID)
-      const files = filesInDoubt(message.id)
-      if (files.length && !(await confirmFiles(files))) return
+      if (!sessionID || !message || !(await mayGoBack(sessionID, message.id))) return
       const view = page.ownership.capture()
       const target = prompt.capture()
       const earlier = userMessages()[boundary() - 2]

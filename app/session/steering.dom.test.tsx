@@ -28,7 +28,7 @@ const open = async (server: FakeServer) => {
   const { tabs, ...rest } = await useInApplication(use, { server })
   tabs.select(tabs.addSessionTab({ server: "sidecar", sessionId: info.id }))
   await see("Mine")
-  return rest
+  return { tabs, ...rest }
 }
 
 it("loads older pages up to a marker that the first page doesn't hold, and undoes from there", async () => {
@@ -99,6 +99,38 @@ it("lists what a command has changed before that goes back, also of a running tu
   await vi.waitUntil(() => server.requests.join().includes("/revert"))
   sync().session.remember({ ...sync().session.get(info.id)!, revert } as never)
   await see("mine.txt")
+})
+
+it("takes nothing back when the user has gone to another session before the turn has ended", async () => {
+  const server = new FakeServer()
+  const talk = conversation(info.id as SessionID)
+  talk.user(text("Asked."))
+  const other = { ...info, id: "ses_b", title: "Other" }
+  server.memory.store({ sessions: [info, other] as never[], messages: talk.messages })
+  const ending = Promise.withResolvers<void>()
+  server.intercept = async (_, operation) => {
+    if (operation === "session.status") return Response.json({ [info.id]: { type: "busy" } })
+    if (operation !== "session.abort") return undefined
+    await ending.promise
+    return Response.json(true)
+  }
+  const { command, sync, tabs } = await open(server)
+  await vi.waitUntil(() => command.options.some(({ id, disabled }) => id === "session.undo" && !disabled))
+  await vi.waitUntil(() => sync().session.data.session_working(info.id))
+  const editor = () => document.querySelector<HTMLElement>("[data-component=prompt-input]")
+  command.trigger("session.undo")
+  ;(await screen.findByLabelText("Return to this message")).click()
+  await vi.waitUntil(() => server.requests.some((request) => request.includes("/abort")))
+  tabs.select(tabs.addSessionTab({ server: "sidecar", sessionId: other.id }))
+  await see("Other")
+  await vi.waitUntil(() => !document.body.textContent.includes("Asked."))
+  const field = await vi.waitUntil(editor)
+  field.textContent = "For the other one"
+  field.dispatchEvent(new Event("input"))
+  ending.resolve()
+  await new Promise((resolve) => setTimeout(resolve, 500))
+  expect(editor()?.textContent).toBe("For the other one")
+  expect(server.requests.join()).not.toContain("/revert")
 })
 
 it("says that an undo without git leaves the files of what the agent has done", async () => {
@@ -335,14 +367,19 @@ it("leaves the conversation and what is being written as they were when a messag
   const talk = conversation(info.id as SessionID)
   talk.user(text("Asked."))
   server.memory.store({ sessions: [info as never], messages: talk.messages })
-  server.intercept = (_, operation) =>
-    operation === "session.revert" ? Response.json({ name: "Broken", data: {} }, { status: 500 }) : undefined
+  const refusing = Promise.withResolvers<void>()
+  server.intercept = async (_, operation) => {
+    if (operation !== "session.revert") return undefined
+    await refusing.promise
+    return Response.json({ name: "Broken", data: {} }, { status: 500 })
+  }
   const { sync } = await open(server)
   const editor = await vi.waitUntil(() => document.querySelector<HTMLElement>("[data-component=prompt-input]"))
   editor.textContent = "Half written"
   editor.dispatchEvent(new Event("input"))
   ;(await screen.findByLabelText("Return to this message")).click()
   await vi.waitFor(() => expect(editor.textContent).toBe("Asked."))
+  refusing.resolve()
   await see("Request failed")
   expect(editor.textContent).toBe("Half written")
   expect(sync().session.get(info.id)?.revert).toBeUndefined()
