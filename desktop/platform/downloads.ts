@@ -58,13 +58,22 @@ export const ownDownloads =
     /^(data|blob):/.test(url) ? (file) => saveBeside(file, folder(), name) : undefined
 
 /** What others' pages offer goes where the user says. */
-export const askedDownloads =
-  (folder: () => string, save: Dialogs["save"]): Decide =>
-  ({ name }) =>
-  async (file) => {
+export const askedDownloads = (folder: () => string, save: Dialogs["save"]): Decide => {
+  // a page can offer files without end: one question at a time, and who refuses one refuses all that wait behind it
+  let last: Promise<unknown> = Promise.resolve()
+  let refusals = 0
+  const ask = async (name: string, file: string) => {
     const unused = placesFor(name, folder()).find((path) => !existsSync(path))!
     const path = await save({ title: name, path: unused })
-    if (!path) return
+    if (!path) return void refusals++
     await mkdir(dirname(path), { recursive: true })
     await copyFile(file, path)
   }
+  return ({ name }) =>
+    (file) => {
+      const before = refusals
+      const asked = last.then(() => (refusals === before ? ask(name, file) : undefined))
+      last = asked.catch(() => {})
+      return asked
+    }
+}
