@@ -141,6 +141,26 @@ test("what is typed before the page of a new session is there is for its prompt 
   field.remove()
 })
 
+test("who goes on elsewhere with Tab while a new session's page is drawn has the keyboard there", async () => {
+  const drawn = Promise.withResolvers<void>()
+  const { tabs, slowDown } = open([session("a")], { recent: session("a") })
+  const heard = vi.fn()
+  const button = document.body.appendChild(document.createElement("button"))
+  button.addEventListener("keydown", ({ key }) => heard(key))
+  slowDown(drawn.promise)
+  const opening = tabs.newDraft({ server: near, directory: "/p" })
+  const altGr = { key: "Control", ctrlKey: true } // as Windows tells of it
+  for (const press of [altGr, { key: "@" }, { key: "Tab" }, { key: "Enter" }]) {
+    fireEvent.keyDown(button, press)
+    await new Promise((resolve) => setTimeout(resolve))
+  }
+  expect(heard.mock.calls).toEqual([["Control"], ["Tab"], ["Enter"]])
+  drawn.resolve()
+  const prompt = tabs.stateValue<PromptSession>(await opening, "prompt")!
+  await vi.waitFor(() => expect(promptContent(prompt.current())).toBe("@"))
+  button.remove()
+})
+
 test("prompts of sessions without a tab stay in memory as long as they are among the last used", () => {
   const { tabs } = open([session("open")])
   const released: string[] = []

@@ -4,7 +4,7 @@ import { isImagePart, promptLength, type PromptStateValue } from "./prompt-state
 /** Ends the wait before: what is typed now is for the newest page. */
 let end = () => {}
 
-/** Holds the keys back from the page until then. Who uses the mouse or a shortcut meanwhile has gone on elsewhere. */
+/** Holds the keys back from the page until then. Who uses the mouse, Tab or a shortcut meanwhile has gone on elsewhere. */
 export const typedUntil = async (ready: Promise<unknown>): Promise<string> => {
   end()
   const { promise, resolve } = Promise.withResolvers<void>()
@@ -14,8 +14,8 @@ export const typedUntil = async (ready: Promise<unknown>): Promise<string> => {
   let text = ""
   const onKeyDown = (event: KeyboardEvent) => {
     const { key, ctrlKey, metaKey, altKey, isComposing } = event
-    if (ctrlKey || metaKey || altKey) return resolve()
-    if (isComposing) return
+    if (isComposing || /^(Control|Meta|Alt)$/.test(key)) return
+    if (ctrlKey || metaKey || altKey || key === "Tab") return resolve()
     if (/^.$/u.test(key)) text += key
     else if (key === "Backspace") text = text.replace(/.$/su, "")
     else if (key === "Enter") text &&= `${text}\n`
