@@ -5,6 +5,7 @@ import "../../testkit/drivers/loaded-pages.tsx"
 import { useInApplication } from "../../testkit/drivers/render-application.tsx"
 import { FakeServer } from "../../testkit/fakes/fake-server.ts"
 import { conversation, text, tool } from "../../testkit/fixtures/history.ts"
+import { setCursorPosition } from "../composer/editor/caret.ts"
 import { useCommand } from "../settings/command.tsx"
 import { createCommentMetadata } from "../state/comment-note.ts"
 import { useNotification } from "../state/notification.ts"
@@ -277,6 +278,13 @@ it("sends a prompt that has waited with its notes as the user has left them", as
     return { id, comment, file: "a.ts", time: 1, selection: { start: 1, end: 1 } }
   })
   localStorage.setItem(`${storage}:${key}`, JSON.stringify({ comments: { "a.ts": stored } }))
+  // the user looks at it once more in the history
+  const sentNotes = context.map(({ commentID: id, comment }) => {
+    return { id, comment, path: "a.ts", time: 1, selection: { start: 1, end: 1 } }
+  })
+  const history = Persist.global("prompt-history")
+  const entries = [{ prompt: item!.prompt, comments: sentNotes }]
+  localStorage.setItem(`${history.storage}:${history.key}`, JSON.stringify({ entries }))
   const { server, rest } = working()
   const { intercept } = server
   let body = ""
@@ -286,6 +294,14 @@ it("sends a prompt that has waited with its notes as the user has left them", as
   }
   await open(server)
   await see("Fix")
+  const editor = document.querySelector<HTMLElement>("[data-component=prompt-input]")!
+  editor.focus()
+  setCursorPosition(editor, 0)
+  const press = (key: string) => editor.dispatchEvent(new KeyboardEvent("keydown", { key, bubbles: true }))
+  press("ArrowUp")
+  await vi.waitFor(() => expect(editor.textContent).toBe("Fix"))
+  press("ArrowDown")
+  await vi.waitFor(() => expect(editor.textContent).toBe(""))
   rest()
   await vi.waitUntil(() => body)
   expect(["Now so", "untouched first", "changed first", "taken back"].filter((text) => body.includes(text))).toEqual([

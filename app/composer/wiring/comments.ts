@@ -1,5 +1,6 @@
 // The line comments of a prompt: how they go into the history and come back, and how one is opened.
 import { batch } from "solid-js"
+import { uuid } from "../../../contract/encode.ts"
 import { selectionFromLines } from "../../state/comment-note.ts"
 import type { useComments } from "../../state/comments.ts"
 import { cloneSelectedLineRange } from "../../ui/line-range.ts"
@@ -39,17 +40,24 @@ export const historyComments = (prompt: PromptStateValue, comments: Comments): H
     ]
   })
 
+/** Those of prompts that still wait stay as they are: an entry that has the same gets its own. */
 export const restoreHistoryComments = (
   entries: ReadonlyArray<HistoryComment>,
-  prompt: PromptStateValue,
+  { context }: PromptStateValue,
   comments: Comments,
 ) =>
   batch(() => {
-    comments.replace(
-      entries.map(({ id, path, selection, comment, time }) => ({ id, file: path, selection, comment, time })),
+    const session = comments.capture()
+    for (const { path, commentID } of context.items()) if (commentID) session.remove(path, commentID)
+    const restored = entries.map((entry) =>
+      session.textOf(entry.path, entry.id) === undefined ? entry : { ...entry, id: uuid() },
     )
-    prompt.context.replaceComments(
-      entries.map(({ id, path, selection, comment, origin, preview, quote, diffLines }) => ({
+    for (const { id, path, selection, comment, time } of restored)
+      session.add({ id, file: path, selection, comment, time })
+    session.clearFocus()
+    session.clearActive()
+    context.replaceComments(
+      restored.map(({ id, path, selection, comment, origin, preview, quote, diffLines }) => ({
         type: "file",
         path,
         selection: selectionFromLines(selection),
