@@ -63,11 +63,11 @@ export const openSubmodules = (
     const others = before.filter((one) => !isKnown(one) && existsSync(join(one.store.worktree, ".git")))
     const again = yield* Effect.forEach(others, (one) =>
       quietly(
-        [],
-        Effect.map(one.store.locked(one.store.track), (hash) => [{ ...one, hash }]),
+        one, // it isn't deleted
+        Effect.map(one.store.locked(one.store.track), (hash) => ({ ...one, hash })),
       ),
     )
-    return [...opened, ...again].flat()
+    return [...opened.flat(), ...again]
   })
 
 /** What differs between the two. The main store gets all that it takes to bring it back. */

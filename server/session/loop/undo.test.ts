@@ -266,6 +266,12 @@ test("what a command does in submodules goes back and comes again, also when it 
   const next = await prompt("on", bash("echo new > new.txt"), say("Done"))
   await client.session.revert({ sessionID, messageID: next.parentID })
   expect(copyOf(directory)).toEqual(after)
+  // one of which no snapshot can be taken isn't deleted
+  const [store] = globSync(join(agent.home, "**/snapshot", fastHash(join(directory, "library"))))
+  writeFiles(directory, { "break.sh": `rm -r '${store}/left-out'; touch '${store}/left-out' last.txt\n` })
+  const last = await prompt("again", bash("sh break.sh"), say("Done"))
+  const { data: found } = await client.session.diff({ sessionID, messageID: last.parentID })
+  expect(found.map(({ file }) => file)).toEqual(["last.txt"])
 })
 
 test("a submodule comes back also from under a file that a command has put there", async () => {
