@@ -1,5 +1,4 @@
 // Time limits around the requests of every adapter, so that a provider that stalls fails instead of hanging a turn.
-import "node:http" // loads Node's client
 import type { Dispatcher } from "undici"
 import { defaultChunkTimeout, defaultHeaderTimeout } from "../settings.ts"
 
@@ -35,6 +34,7 @@ let patient: Dispatcher | undefined
  * that Node itself uses, which also knows the environment's proxies; another copy of the client would take a moment to load.
  */
 const patientDispatcher = () => {
+  Reflect.get(globalThis, "Headers") // Node loads its client when one of the client's classes is read
   const own = (globalThis as Record<symbol, unknown>)[Symbol.for("undici.globalDispatcher.1")] as Dispatcher
   const Kind = own.constructor as new (options: object) => Dispatcher
   return (patient ??= new Kind({ headersTimeout: 0, bodyTimeout: 0 }))
