@@ -45,6 +45,9 @@ test("events that come while the list is loaded are in it; what the user removed
   expect(shown()).toEqual(["during"])
   home.refresh("server.connected")
   expect(shown()).toEqual([])
+  cache.setQueryData<HomeSessionIndex>(home.indexKey, { sessions: [session("old place")], eventSequence: 9 })
+  home.refresh("project.updated")
+  expect(shown()).toEqual([])
 })
 
 test("what an earlier context of the server has or could not load is asked for again by the next one", async () => {

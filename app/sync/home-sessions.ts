@@ -77,7 +77,8 @@ export const createHomeSessionIndexCache = (cache: QueryClient, server: ServerKe
     refresh(type: string) {
       const isBack = type === "server.connected" && connected
       connected ||= type === "server.connected"
-      const reloads = ["global.disposed", "session.moved", "session.next.moved"]
+      // the sessions of a folder that was found at another place have gone along
+      const reloads = ["global.disposed", "project.updated", "session.moved", "session.next.moved"]
       if (!isBack && !reloads.includes(type)) return
       // a closed home page loads it when it opens
       cache.removeQueries({ queryKey: indexKey, type: "inactive" })

@@ -9,6 +9,8 @@ import type { Statement } from "effect/sql"
 import { FSUtil, fsUtilNode } from "../system/file-system.ts"
 import { Git, gitNode } from "../git/git.ts"
 import { repositoryAt } from "../git/git-repository.ts"
+import { moveStore } from "../git/snapshot-store.ts"
+import { Global, globalNode } from "../global.ts"
 import { fastHash } from "../hash.ts"
 import { withLock } from "../system/lock.ts"
 import { resolve as realPath } from "../system/path.ts"
@@ -233,13 +235,14 @@ const fromRow = (row: ProjectRow): Info => {
 
 export const projectNode = makeGlobalNode({
   service: Project,
-  dependencies: [databaseNode, fsUtilNode, gitNode, projectV2Node, projectDirectoriesNode],
+  dependencies: [databaseNode, fsUtilNode, gitNode, globalNode, projectV2Node, projectDirectoriesNode],
   implementation: Layer.effect(
     Project,
     Effect.gen(function* () {
       const { db, transaction } = yield* Database
       const files = yield* FSUtil
       const git = yield* Git
+      const { data } = yield* Global
       const resolver = yield* ProjectV2
       const directories = yield* ProjectDirectories
 
@@ -292,13 +295,26 @@ export const projectNode = makeGlobalNode({
         return other && other !== realPath(store) ? clonePrefix + fastHash(store) : id
       })
 
-      const within = (root: string) => {
+      const within = (root: string, column = "directory") => {
         const inside = root.endsWith(sep) ? root : root + sep
-        return db`(directory = ${root} or substr(directory, 1, length(${inside})) = ${inside})`
+        return db`(${db(column)} = ${root} or substr(${db(column)}, 1, length(${inside})) = ${inside})`
       }
 
       /** A renamed folder takes along what was kept for it under its old name. */
       const follow = Effect.fnUntraced(function* (id: string, from: string, to: string) {
+        const own = db`session_id in (select id from session where project_id = ${id} and ${within(from)})`
+        yield* db`update or ignore seen_file set path = ${to} || substr(path, length(${from}) + 1)
+          where ${own} and ${within(from, "path")}`
+        // which files a session has changed; what was said about them stays as it was said
+        const [before, now] = [from, to].map((root) => JSON.stringify(root + sep).slice(0, -1))
+        yield* db`update part set data = replace(data, ${before}, ${now}) where ${own} and data ->> '$.type' = 'patch'`
+        yield* db`update session_message
+          set data = json_set(data, '$.snapshot', json(replace(data -> '$.snapshot', ${before}, ${now})))
+          where ${own} and data -> '$.snapshot.patches' is not null`
+        yield* Effect.catchCause(
+          Effect.promise(() => moveStore(data, from, to)),
+          (cause) => Effect.logWarning("snapshots stay behind", { from, to }, cause),
+        )
         for (const table of ["session", "workspace", "project_directory"])
           yield* db`update or ignore ${db(table)} set directory = ${to} || substr(directory, length(${from}) + 1)
             where project_id = ${id} and ${within(from)}`

@@ -159,6 +159,33 @@ test("a lost store deletes nothing, and a left lock stops nothing", async () => 
   expect(copyOf(directory)).toEqual(before)
 })
 
+test("a folder that was renamed can still be taken back and redone, and hides no edit of the user's", async () => {
+  const { directory } = repository()
+  const { client, sessionID, calls, prompt } = await agent.open({ directory })
+  const before = copyOf(directory)
+  const { parentID: messageID } = await prompt(
+    "go",
+    call("write", { filePath: "src/new.ts", content: "new\n" }),
+    bash("echo more >> i.tsx; rm picture.png"),
+    say("Done"),
+  )
+  const after = copyOf(directory)
+  await client.session.revert({ sessionID, messageID })
+  const moved = `${directory}-"2"`
+  renameSync(directory, moved)
+  await agent.server.client({ directory: moved }).session.list()
+  await client.session.unrevert({ sessionID })
+  expect(copyOf(moved)).toEqual(after)
+  const { data } = await client.session.revert({ sessionID, messageID })
+  expect([data.revert?.kept, copyOf(moved)]).toEqual([undefined, before])
+  await client.session.unrevert({ sessionID })
+
+  writeFiles(moved, { "src/new.ts": "mine\n" })
+  await prompt("again", call("write", { filePath: "src/new.ts", content: "agent\n" }), say("Done"))
+  expect((await calls()).at(-1)?.state).toMatchObject({ status: "error" })
+  expect([read(moved, "src/new.ts"), existsSync(directory)]).toEqual(["mine\n", false])
+})
+
 test("the user's edits outlast a second revert and the way back", async () => {
   const { directory } = repository()
   const { client, sessionID, prompt } = await agent.open({ directory })
