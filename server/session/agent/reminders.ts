@@ -35,13 +35,15 @@ const layer = Layer.effect(
     const atChange = Effect.fnUntraced(function* (session: Info, agent: string, before: string | undefined) {
       if (agent !== "plan" && before !== "plan") return undefined
       if (agent === "plan" && before === "plan") return undefined
-      const path = planPath(session, yield* requireInstance)
+      const instance = yield* requireInstance
+      const path = planPath(session, instance)
       const exists = yield* files.existsSafe(path)
       if (agent !== "plan") {
         const plan = `A plan file exists at ${path}. You should execute on the plan defined within it`
         return exists ? `${build_switch_default}\n${plan}` : build_switch_default
       }
-      if (!exists) yield* Effect.orDie(files.ensureDir(dirname(path)))
+      // a project's folder that has gone isn't made anew
+      if (!exists && (yield* files.isDir(instance.directory))) yield* Effect.orDie(files.ensureDir(dirname(path)))
       const info = exists
         ? `A plan file already exists at ${path}. You can read it and make incremental edits using the edit tool.`
         : `No plan file exists yet. You should create your plan at ${path} using the write tool.`
