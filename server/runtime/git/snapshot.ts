@@ -348,7 +348,6 @@ const settle = Effect.fnUntraced(function* (
   { before, now, window }: { before: Look; now: Look; window: Pick<Window, "sessionID" | "end"> },
 ) {
   const { scope } = store
-  const { sessionID, end } = window
   const further = yield* changesInSubmodules(store, before.submodules, now.submodules)
   if (now.hash === before.hash && !further.length) return
   const isLeftOut = yield* store.leftOut(before.hash, now.hash)
@@ -358,6 +357,7 @@ const settle = Effect.fnUntraced(function* (
   // a formatter may be at work on them
   for (const { files, done } of place.writers) if (files.some((file) => names.has(file))) yield* Deferred.await(done)
   const logged = before.log.changes().filter(({ foundIn }) => foundIn !== scope)
+  const { sessionID, end } = window // it may have ended meanwhile
   place.log.add(
     found
       .flatMap((change) => unlogged(change, logged))
