@@ -6,18 +6,20 @@ import { useInApplication } from "../../testkit/drivers/render-application.tsx"
 import { FakeServer } from "../../testkit/fakes/fake-server.ts"
 import { conversation, text, tool } from "../../testkit/fixtures/history.ts"
 import { setCursorPosition } from "../composer/editor/caret.ts"
+import { usePromptHistory } from "../composer/history.ts"
 import { useCommand } from "../settings/command.tsx"
 import { createCommentMetadata } from "../state/comment-note.ts"
 import { useNotification } from "../state/notification.ts"
 import { useTabs } from "../state/tabs.ts"
 import { Persist } from "../storage/keys.ts"
+import { localStoreDirect } from "../storage/local.ts"
 import { useServerSync } from "../sync/contexts.ts"
 import { toasterV2 } from "../ui/overlays/toast-v2.tsx"
 
 afterEach(() => {
   toasterV2.dismiss()
   cleanup()
-  localStorage.clear()
+  for (const key of Object.keys(localStorage)) localStoreDirect().removeItem(key) // also what it remembers of it
   vi.restoreAllMocks()
 })
 
@@ -25,7 +27,10 @@ const info = { id: "ses_a", title: "Mine", directory: "/project", projectID: "p"
 const see = (text: string) => vi.waitFor(() => expect(document.body.textContent).toContain(text))
 
 const open = async (server: FakeServer) => {
-  const use = () => ({ tabs: useTabs(), command: useCommand(), sync: useServerSync(), notification: useNotification() })
+  const use = () => {
+    const [tabs, command, sync] = [useTabs(), useCommand(), useServerSync()]
+    return { tabs, command, sync, notification: useNotification(), history: usePromptHistory() }
+  }
   const { tabs, ...rest } = await useInApplication(use, { server })
   tabs.select(tabs.addSessionTab({ server: "sidecar", sessionId: info.id }))
   await see("Mine")
@@ -278,13 +283,9 @@ it("sends a prompt that has waited with its notes as the user has left them", as
     return { id, comment, file: "a.ts", time: 1, selection: { start: 1, end: 1 } }
   })
   localStorage.setItem(`${storage}:${key}`, JSON.stringify({ comments: { "a.ts": stored } }))
-  // the user looks at it once more in the history
   const sentNotes = context.map(({ commentID: id, comment }) => {
     return { id, comment, path: "a.ts", time: 1, selection: { start: 1, end: 1 } }
   })
-  const history = Persist.global("prompt-history")
-  const entries = [{ prompt: item!.prompt, comments: sentNotes }]
-  localStorage.setItem(`${history.storage}:${history.key}`, JSON.stringify({ entries }))
   const { server, rest } = working()
   const { intercept } = server
   let body = ""
@@ -292,8 +293,10 @@ it("sends a prompt that has waited with its notes as the user has left them", as
     if (operation === "session.promptAsync") body = await request.clone().text()
     return intercept(request, operation)
   }
-  await open(server)
+  const { history } = await open(server)
+  history.add([{ type: "text", content: "Fix", start: 0, end: 3 }], "normal", sentNotes)
   await see("Fix")
+  // the user looks at it once more in the history
   const editor = document.querySelector<HTMLElement>("[data-component=prompt-input]")!
   editor.focus()
   setCursorPosition(editor, 0)
