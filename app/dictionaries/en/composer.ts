@@ -107,12 +107,12 @@ export const dict = {
   "corvane.strategy.runsAll": "The next message runs all stages",
   "corvane.strategy.goOn": "Go on from “{{title}}”",
   "corvane.models.cannotSee": "This model can't see pictures. Choose another one",
-  "corvane.workflow.auditDescription": "Review the project and list the issues you find",
+  "corvane.workflow.auditDescription": "Review the project and list the issues you find.",
   "corvane.workflow.auditPrompt":
     "Audit this project statically: read its code, its configuration and the results of local checks, and change nothing. For each defect give the file, the line, its impact and a remedy. List separately the hypotheses that need a check of their own.",
   "corvane.workflow.auditUnavailable": "Project audit requires planning mode",
   "corvane.workflow.finish": "Finish the task",
-  "corvane.workflow.finishDescription": "Continue working and verify the result",
+  "corvane.workflow.finishDescription": "Continue working and verify the result.",
   "corvane.workflow.finishPrompt":
     "Bring the current task in the selected folder to a verified result. If it takes several steps, keep a plan with their statuses. Decide ordinary, reversible matters yourself. Fix the defects you find and repeat the local checks. At the end, sum up what was done and name what is unfinished.",
   "prompt.action.attachFile": "Attach a file",
