@@ -205,9 +205,10 @@ export const createPromptInputV2Controller = (input: EditorInput) => {
 
   const showEntry = ({ prompt, metadata }: HistoryStop, at: "start" | "end") => {
     const cursor = at === "start" ? 0 : promptLength(prompt)
+    const isShell = draft.mode() === "shell" // files and comments stay for the next prompt
     batch(() => {
-      history?.restore(metadata)
-      const attached = draft.mode() === "shell" ? attachments() : prompt.filter(isImagePart)
+      if (!isShell) history?.restore(metadata)
+      const attached = isShell ? attachments() : prompt.filter(isImagePart)
       draft.setPrompt([...clonePrompt(prompt).filter((part) => !isImagePart(part)), ...attached], cursor)
     })
     if (editor) setCursorPosition(editor, cursor)

@@ -35,6 +35,7 @@ const open = async (parts: Prompt = [textPart("")], search = async (_query: stri
   const [store, setStore] = createStore({ ...promptStore(), prompt: withOffsets(parts) })
   const prompt = createPromptStateValue(store, setStore)
   const submit = { stopping: () => false, working: () => true, onSubmit: vi.fn(), onStop: vi.fn() }
+  const restore = vi.fn()
   let controller!: EditorController
   mountKit(() => {
     controller = createPromptInputV2Controller({
@@ -44,7 +45,7 @@ const open = async (parts: Prompt = [textPart("")], search = async (_query: stri
         entries: () => [{ prompt: [textPart("earlier")], metadata: [] }],
         add() {},
         capture: () => [],
-        restore() {},
+        restore,
       },
       commands: () => [{ id: "review", kind: "command", label: "/review", trigger: "review" }],
       context: () => [{ id: "guide", kind: "resource", label: "@guide", mention: guide }],
@@ -63,7 +64,7 @@ const open = async (parts: Prompt = [textPart("")], search = async (_query: stri
   /** The screen and the stored draft, which must say the same. */
   const holds = (text: string) =>
     expect([field.innerText.replace(/\n$/, ""), promptContent(prompt.current())]).toEqual([text, text])
-  return { prompt, controller, field, submit, paste, holds }
+  return { prompt, controller, field, submit, restore, paste, holds }
 }
 const undo = () => userEvent.keyboard("{Control>}z{/Control}")
 const redo = () => userEvent.keyboard("{Control>}{Shift>}z{/Shift}{/Control}")
@@ -213,11 +214,16 @@ test("while an input method composes, its keys are its own and no character doub
 })
 
 test("arrow up on an empty draft shows the last prompt, arrow down the draft again", async () => {
-  const { holds } = await open()
+  const { holds, restore } = await open()
   await userEvent.keyboard("{ArrowUp}")
   holds("earlier")
   await userEvent.keyboard("{ArrowDown}")
   holds("")
   await userEvent.keyboard("a{ArrowUp}{ArrowUp}")
   holds("a")
+  // a line of the shell leaves the draft its comments
+  restore.mockClear()
+  await userEvent.keyboard("{Delete}!{ArrowUp}")
+  holds("earlier")
+  expect(restore).not.toHaveBeenCalled()
 })
