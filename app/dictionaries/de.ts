@@ -755,7 +755,7 @@ export const dict = {
   "toast.context.noLineSelection.title": "Keine Zeilen ausgewählt",
   "toast.context.noLineSelection.description": "Wählen Sie zuerst Zeilen in einer Datei aus.",
   "session.review.mode": "Angezeigte Änderungen",
-  "session.review.mode.git": "Nicht committet",
+  "session.review.mode.git": "Ohne Commit",
   "session.review.mode.branch": "Branch",
   "session.review.mode.turn": "Diese Runde",
   "session.review.loadingChanges": "Änderungen werden geladen…",

@@ -700,7 +700,7 @@ export const dict = {
   "toast.context.noLineSelection.title": "Satır seçilmedi",
   "toast.context.noLineSelection.description": "Önce bir dosyada satır seçin.",
   "session.review.mode": "Gösterilecek değişiklikler",
-  "session.review.mode.git": "Commit edilmemiş",
+  "session.review.mode.git": "Commitsiz",
   "session.review.mode.branch": "Dal",
   "session.review.mode.turn": "Bu tur",
   "session.review.loadingChanges": "Değişiklikler yükleniyor...",

@@ -31,7 +31,7 @@ export const dict = {
   "ui.toast.region": "Уведомления",
 
   "ui.fileViewer.expandLine": "Показать строку целиком",
-  "ui.fileViewer.loadFailed": "Сейчас не получилось показать изменения. Откройте их ещё раз.",
+  "ui.fileViewer.loadFailed": "Сейчас не получилось показать изменения. Открой их ещё раз.",
   "ui.fileViewer.moreLines": "Дальше могут быть строки без изменений",
   "ui.fileViewer.noNewline": "В конце файла нет перевода строки",
   "ui.fileViewer.line": "Строка {{line}}: {{text}}",

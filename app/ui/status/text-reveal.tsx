@@ -19,7 +19,7 @@ interface TextRevealProps {
 
 const withUnit = (value: number | string, unit: string) => (typeof value === "number" ? `${value}${unit}` : value)
 
-/** A text that slides in over the one it replaces. */
+/** A text that slides in over the one it replaces. Each is cut at its own end, whichever way it runs. */
 export const TextReveal = (props: TextRevealProps) => {
   const [current, setCurrent] = createSignal("")
   const [old, setOld] = createSignal("")
@@ -99,10 +99,10 @@ export const TextReveal = (props: TextRevealProps) => {
       }}
     >
       <span data-slot="text-reveal-track" style={{ width: reserved() }}>
-        <span ref={entering} data-slot="text-reveal-entering">
+        <span ref={entering} data-slot="text-reveal-entering" dir="auto">
           {current() || "\u00a0"}
         </span>
-        <span ref={leaving} data-slot="text-reveal-leaving">
+        <span ref={leaving} data-slot="text-reveal-leaving" dir="auto">
           {old() || "\u00a0"}
         </span>
       </span>
