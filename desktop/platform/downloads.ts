@@ -10,6 +10,7 @@ import type { Dialogs } from "./types.ts"
 export type Decide = (download: { url: string; name: string }) => ((file: string) => Promise<unknown>) | undefined
 
 export const handleDownloads = async (root: Session, folder: string, decide: Decide) => {
+  await rm(folder, { recursive: true, force: true }) // what a process that ended in the middle has left
   await mkdir(folder, { recursive: true, mode: 0o700 })
   const wanted = new Map<string, ReturnType<Decide>>()
   root.on("Browser.downloadWillBegin", ({ guid, url, suggestedFilename: name }) => {
@@ -17,8 +18,11 @@ export const handleDownloads = async (root: Session, folder: string, decide: Dec
     if (!wanted.get(guid)) root.tell("Browser.cancelDownload", { guid })
   })
   const finish = async (file: string, keep: ReturnType<Decide>) => {
-    await keep?.(file)
-    await rm(file, { force: true }) // a refused one may have been faster than its cancel
+    try {
+      await keep?.(file)
+    } finally {
+      await rm(file, { force: true }) // a refused one may have been faster than its cancel
+    }
   }
   root.on("Browser.downloadProgress", ({ guid, state }) => {
     if (state === "inProgress") return
@@ -58,7 +62,7 @@ export const ownDownloads =
     /^(data|blob):/.test(url) ? (file) => saveBeside(file, folder(), name) : undefined
 
 /** What others' pages offer goes where the user says. */
-export const askedDownloads = (folder: () => string, save: Dialogs["save"]): Decide => {
+export const askedDownloads = (folder: () => string, { save, message }: Pick<Dialogs, "save" | "message">): Decide => {
   // a page can offer files without end: one question at a time, and who refuses one refuses all that wait behind it
   let last: Promise<unknown> = Promise.resolve()
   let refusals = 0
@@ -66,8 +70,13 @@ export const askedDownloads = (folder: () => string, save: Dialogs["save"]): Dec
     const unused = placesFor(name, folder()).find((path) => !existsSync(path))!
     const path = await save({ title: name, path: unused })
     if (!path) return void refusals++
-    await mkdir(dirname(path), { recursive: true })
-    await copyFile(file, path)
+    try {
+      await mkdir(dirname(path), { recursive: true })
+      await copyFile(file, path)
+    } catch (error) {
+      const [detail] = (error as Error).message.split(",") // what follows names our own folder
+      await message({ kind: "error", message: path, detail: detail!, buttons: ["OK"], default: 0, cancel: 0 })
+    }
   }
   return ({ name }) =>
     (file) => {

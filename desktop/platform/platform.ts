@@ -19,7 +19,7 @@ import { BrowserWindows } from "./windows.ts"
 /** The platform over an installed browser. Nothing starts before `app.start()` and the first window. */
 export const createPlatform = (options: PlatformOptions): Platform => {
   const questions = dialogs((asked, signal) => windows.ask(asked, signal))
-  const downloads = askedDownloads(() => personalFolder("downloads"), questions.save)
+  const downloads = askedDownloads(() => personalFolder("downloads"), questions)
   const partitions = new Map<string, BrowserPartition>()
   const partition = (name: string) => {
     const found = partitions.get(name) ?? new BrowserPartition(options.userData, name, downloads)
