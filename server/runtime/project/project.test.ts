@@ -99,6 +99,7 @@ test("checkouts of one project share its record, which outlives a move of the fo
       renameSync(root, `${root}-2`)
       const moved = yield* projects.fromDirectory(`${root}-2`)
       expect(moved.project).toMatchObject({ id: main.project.id, name: "App", worktree: `${root}-2` })
+      expect(git(made.worktree, "worktree", "list")).toContain(`${root}-2 `)
       yield* projects.removeSandbox(main.project.id, made.worktree)
       expect(yield* projects.sandboxes(main.project.id)).toEqual([])
     }),

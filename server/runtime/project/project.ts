@@ -318,6 +318,10 @@ export const projectNode = makeGlobalNode({
         for (const table of ["session", "workspace", "project_directory"])
           yield* db`update or ignore ${db(table)} set directory = ${to} || substr(directory, length(${from}) + 1)
             where project_id = ${id} and ${within(from)}`
+        // its worktrees still look for it under the old name
+        const repository = yield* git.discover(to)
+        if (repository)
+          yield* Effect.ignore(git.run(repository, ["worktree", "repair"], { operation: "worktree repair" }))
       })
 
       /** What the checkout had under an earlier identifier gets the new one. */
