@@ -57,6 +57,20 @@ test("a new file is born migrated, only its owner reads it, and a second start c
   expect(rows("select sandboxes, vcs from project")).toEqual([{ sandboxes: '["a"]', vcs: null }])
 })
 
+test("a transaction waits while another program holds the database, and the server goes on meanwhile", async () => {
+  await open(({ db, transaction }) =>
+    Effect.gen(function* () {
+      yield* db`pragma busy_timeout = 20`
+      const other = new DatabaseSync(path)
+      other.exec("begin immediate")
+      setTimeout(() => other.close(), 200)
+      const row = { id: "p", worktree: "/", sandboxes: [], time_created: 1, time_updated: 1 }
+      yield* transaction(db`insert into project ${db.insert(columns(row))}`)
+    }),
+  )
+  expect(rows("select id from project")).toEqual([{ id: "p" }])
+})
+
 test.each<Journal>(["named", "timed", "none"])("an old file opens with its rows: journal %s", async (journal) => {
   writeOldDatabase(path, journal)
   await open(() => Effect.void)
