@@ -1,8 +1,9 @@
 // The process groups of commands, for what they leave in the background.
 import { Context, Effect, Layer } from "effect"
+import type { Socket } from "node:net"
 import { makeGlobalNode } from "../../runtime/node.ts"
 import { contains } from "../../runtime/system/path.ts"
-import { groupExists, stopGroup } from "../../runtime/system/process.ts"
+import { groupExists, Process, stopGroup } from "../../runtime/system/process.ts"
 import { settings } from "../settings.ts"
 
 /** The groups of every scope: a server that ends without closing its scopes leaves no command behind either. */
@@ -10,6 +11,34 @@ const all = new Set<Set<number>>()
 process.once("exit", () => {
   for (const groups of all) for (const group of groups) void stopGroup(group, 0)
 })
+
+/** Reads which groups there are, and ends them when nobody can tell it any more. */
+const guardScript = `while read -r line; do groups=$line; done
+stop() { for group in $groups; do kill -s "$1" -- "-$group" 2>/dev/null && found=yes; done; }
+stop TERM
+[ "$found" ] || exit 0
+sleep ${settings.commandGrace / 1000}
+stop KILL`
+let guard: { readonly input: Socket; told: string } | undefined
+/** A server that is killed can't end them itself. On Windows the system ends the programs, though not what they have started. */
+const tellGuard = () => {
+  const groups = [...all].flatMap((groups) => [...groups]).join(" ")
+  if (groups === (guard?.told ?? "") || process.platform === "win32") return
+  if (!guard) {
+    const child = Process.spawn(["/bin/sh", "-c", guardScript], { cwd: "/", env: null, stdin: "pipe" })
+    if (!child.pid) return // the next look tries again
+    child.unref()
+    const own = { input: child.stdin as Socket, told: "" }
+    own.input.unref()
+    own.input.on("error", () => {}).once("close", () => void (guard === own && (guard = undefined)))
+    guard = own
+  }
+  guard.told = groups
+  guard.input.write(`${groups}\n`)
+  if (groups) return
+  guard.input.end()
+  guard = undefined
+}
 
 /** Ends when nothing of it is left: it may tidy up before. */
 export const stopCommand = async (group: number | undefined): Promise<void> => {
@@ -23,6 +52,7 @@ const makeCommands = () => {
   // the system gives the number of a group that has ended to somebody else
   const forget = () => {
     for (const group of groups) if (!groupExists(group)) groups.delete(group)
+    tellGuard()
     if (groups.size) return
     clearInterval(timer)
     timer = undefined
@@ -39,6 +69,7 @@ const makeCommands = () => {
       clearInterval(timer)
       await Promise.all([...groups].map((group) => stopGroup(group, settings.commandGrace)))
       all.delete(groups)
+      tellGuard()
     },
   }
 }
