@@ -43,7 +43,9 @@ export class BackgroundJobs extends Context.Service<
     readonly list: () => Effect.Effect<ReadonlyArray<BackgroundJob>>
     /** Harmless on one that has ended. */
     readonly cancel: (id: string) => Effect.Effect<void>
-    /** The running jobs of a session in any instance, those of the sessions that they have started, and so on. */
+    /** A session with those that its jobs have started in any instance, and so on. */
+    readonly sessionsOf: (sessionID: SessionID) => ReadonlySet<SessionID>
+    /** The running jobs of all these. */
     readonly cancelOf: (sessionID: SessionID) => Effect.Effect<void>
     /** Moves a running job to the background. Nothing when it was there already or has ended. */
     readonly promote: (id: string) => Effect.Effect<BackgroundJob | undefined>
@@ -73,6 +75,15 @@ const layer = Layer.effect(
       ),
     )
     const running = (id: string) => (entries.get(id)?.info.status === "running" ? entries.get(id) : undefined)
+
+    const sessionsOf = (sessionID: SessionID) => {
+      // a set also visits what is added on the way
+      const sessions = new Set([sessionID])
+      for (const id of sessions)
+        for (const { metadata } of [...entries.values()].map(({ info }) => info))
+          if (metadata.parentSessionId === id) sessions.add(metadata.sessionId)
+      return sessions
+    }
 
     const cancel = Effect.fn("BackgroundJobs.cancel")(function* (id: string) {
       const entry = running(id)
@@ -129,13 +140,12 @@ const layer = Layer.effect(
         return [...entries.values()].filter((entry) => entry.directory === directory).map(({ info }) => info)
       }),
       cancel,
+      sessionsOf,
       cancelOf: Effect.fn("BackgroundJobs.cancelOf")(function* (sessionID) {
-        const jobs = [...entries.values()].map(({ info }) => info)
-        // a set also visits what is added on the way
-        const sessions = new Set([sessionID])
-        for (const id of sessions)
-          for (const { metadata } of jobs) if (metadata.parentSessionId === id) sessions.add(metadata.sessionId)
-        const found = jobs.filter(({ metadata }) => sessions.has(metadata.sessionId))
+        const sessions = sessionsOf(sessionID)
+        const found = [...entries.values()]
+          .map(({ info }) => info)
+          .filter(({ metadata }) => sessions.has(metadata.sessionId))
         yield* Effect.forEach(found, ({ id }) => cancel(id), { concurrency: "unbounded", discard: true })
       }),
       promote,

@@ -8,6 +8,7 @@ import { makeInstanceState } from "../runtime/project/instance-state.ts"
 import { makeGlobalNode } from "../runtime/node.ts"
 import { makeRunner } from "./runner.ts"
 import type { Runner, RunnerBusy } from "./runner.ts"
+import { settings } from "./settings.ts"
 import { SessionStatus, sessionStatusNode } from "./status.ts"
 import { BackgroundJobs, backgroundJobsNode } from "./jobs.ts"
 
@@ -45,7 +46,12 @@ export class SessionRunState extends Context.Service<
      * this returns when all has ended.
      */
     readonly cancel: (sessionID: SessionID) => Effect.Effect<void>
-    /** Until what was cancelled has ended: a command may tidy up for seconds, and its changes are stored after that. */
+    /** For what goes on when the session's work was stopped, as a command that tidies up. */
+    readonly leave: (sessionID: string, end: Promise<unknown>) => void
+    /**
+     * Until all of that has ended, of its sub-agents too, and its changes are stored. The session's next work waits for it
+     * by itself.
+     */
     readonly ended: (sessionID: SessionID) => Effect.Effect<void>
     /** Starts a run or joins the one in flight. `onInterrupt` answers those who wait for a cancelled one. */
     readonly ensureRunning: (sessionID: SessionID, onInterrupt: Work, work: Work) => Work
@@ -67,12 +73,31 @@ const layer = Layer.effect(
     // One for each session, kept while the instance of its last work lives: a prompt that finds it just as it falls idle
     // must not start a second run.
     const entries = new Map<SessionID, Entry>()
+    const left = new Map<Promise<unknown>, string>()
+    const leave = (sessionID: string, end: Promise<unknown>) => {
+      const forget = () => left.delete(end)
+      left.set(end, sessionID)
+      end.then(forget, forget)
+    }
+    const leftOf = (sessionID: SessionID) => {
+      const own: ReadonlySet<string> = left.size ? jobs.sessionsOf(sessionID) : new Set()
+      return [...left].flatMap(([end, id]) => (own.has(id) ? [end] : []))
+    }
+    const ended = (sessionID: SessionID) => Effect.promise(() => Promise.allSettled(leftOf(sessionID)))
+    const afterIt = (sessionID: SessionID, work: Work): Work =>
+      Effect.suspend(() =>
+        leftOf(sessionID).length
+          ? statuses
+              .set(sessionID, { type: "busy" })
+              .pipe(Effect.andThen(Effect.timeoutOption(ended(sessionID), settings.longestEnd)), Effect.andThen(work))
+          : work,
+      )
     const scopes = yield* makeInstanceState(() =>
       Effect.gen(function* () {
         const scope = yield* Effect.scope
         const end = ([sessionID, { runner }]: [SessionID, Entry]) => {
           entries.delete(sessionID)
-          return Effect.andThen(runner.cancel, runner.ended)
+          return Effect.andThen(runner.cancel, ended(sessionID))
         }
         yield* Effect.addFinalizer(() => {
           const own = [...entries].filter(([, { place }]) => place.scope === scope)
@@ -105,6 +130,7 @@ const layer = Layer.effect(
           onInterrupt,
           onBusy: setStatus("busy"),
           onIdle: setStatus("idle"),
+          leave: (end) => leave(sessionID, end),
         }),
       }
       entries.set(sessionID, entry)
@@ -122,18 +148,19 @@ const layer = Layer.effect(
         const own = runner && runner.state !== "Idle" ? runner.cancel : statuses.set(sessionID, { type: "idle" })
         // the run first, or it would go on from the end of its tasks
         yield* Effect.all([own, jobs.cancelOf(sessionID)], { concurrency: 2 })
-        if (runner) yield* runner.ended
+        yield* ended(sessionID)
       }),
-      ended: (sessionID) => Effect.suspend(() => entries.get(sessionID)?.runner.ended ?? Effect.void),
+      leave,
+      ended,
       ensureRunning: Effect.fn("SessionRunState.ensureRunning")(function* (sessionID, onInterrupt, work) {
-        return yield* (yield* runner(sessionID, onInterrupt)).ensureRunning(work)
+        return yield* (yield* runner(sessionID, onInterrupt)).ensureRunning(afterIt(sessionID, work))
       }),
       runIfIdle: Effect.fn("SessionRunState.runIfIdle")(function* (sessionID, onInterrupt, work) {
-        return yield* (yield* runner(sessionID, onInterrupt)).runIfIdle(work)
+        return yield* (yield* runner(sessionID, onInterrupt)).runIfIdle(afterIt(sessionID, work))
       }),
       startShell: Effect.fn("SessionRunState.startShell")(function* (sessionID, onInterrupt, work, ready) {
         return yield* (yield* runner(sessionID, onInterrupt))
-          .startShell(work, ready)
+          .startShell(afterIt(sessionID, work), ready)
           .pipe(Effect.catchTag("RunnerBusy", () => Effect.fail(new SessionBusyError({ sessionID }))))
       }),
     })

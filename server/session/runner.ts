@@ -35,10 +35,8 @@ export interface Runner<A, E> {
   readonly runIfIdle: (work: Effect.Effect<A, E>) => Effect.Effect<A, E | RunnerBusy>
   /** `ready` opens once the command's records are written: it isn't interrupted before. */
   readonly startShell: (work: Effect.Effect<A, E>, ready?: Deferred.Deferred<void>) => Effect.Effect<A, E | RunnerBusy>
-  /** What takes longer to end goes on in the background, and the next work waits for it. */
+  /** What takes longer to end goes on in the background. */
   readonly cancel: Effect.Effect<void>
-  /** Until what was cancelled has ended. */
-  readonly ended: Effect.Effect<void>
 }
 
 /** One session's work: at most one run or shell command at a time. Runs live in a scope, not with their callers. */
@@ -46,29 +44,22 @@ export const makeRunner = <A, E>(options: {
   /** Of the next run. */
   readonly scope: () => Scope.Scope
   readonly onIdle: Effect.Effect<void>
-  /** Before a shell command starts, or a run waits. */
+  /** Before a shell command starts. */
   readonly onBusy: Effect.Effect<void>
   /** What those get who wait for something that is cancelled. */
   readonly onInterrupt: Effect.Effect<A, E>
+  /** Takes the end of what is being cancelled. */
+  readonly leave: (end: Promise<unknown>) => void
 }): Runner<A, E> => {
-  const { scope, onIdle, onBusy, onInterrupt } = options
+  const { scope, onIdle, onBusy, onInterrupt, leave } = options
   const idle: State<A, E> = { type: "Idle" }
   const lock = Semaphore.makeUnsafe(1)
   let state: State<A, E> = idle
   let counter = 0
-  const ending = new Set<Fiber.Fiber<unknown, unknown>>()
 
-  const ended = Effect.suspend(() => Effect.forEach(ending, (fiber) => Fiber.await(fiber), { discard: true }))
-  const afterEnding = <B, F>(work: Effect.Effect<B, F>) =>
-    Effect.suspend(() =>
-      ending.size
-        ? Effect.andThen(Effect.andThen(onBusy, Effect.timeoutOption(ended, settings.longestEnd)), work)
-        : work,
-    )
   const interrupt = (fiber: Fiber.Fiber<unknown, unknown>) =>
     Effect.suspend(() => {
-      ending.add(fiber)
-      fiber.addObserver(() => ending.delete(fiber))
+      leave(new Promise((done) => fiber.addObserver(done)))
       return Effect.timeoutOption(Fiber.interrupt(fiber), settings.stopWait)
     })
 
@@ -95,7 +86,7 @@ export const makeRunner = <A, E>(options: {
     // a run that ends at once must find itself in the state
     const started = yield* Deferred.make<void>()
     const fiber = yield* Deferred.await(started).pipe(
-      Effect.andThen(afterEnding(work)),
+      Effect.andThen(work),
       Effect.onExit(finish),
       Effect.forkIn(scope()),
     )
@@ -158,7 +149,7 @@ export const makeRunner = <A, E>(options: {
           const cancelled = yield* Deferred.make<void>()
           const started = yield* Deferred.make<void>()
           const fiber = yield* Deferred.await(started).pipe(
-            Effect.andThen(afterEnding(work)),
+            Effect.andThen(work),
             Effect.ensuring(finishShell(id)),
             Effect.forkChild,
           )
@@ -198,6 +189,5 @@ export const makeRunner = <A, E>(options: {
         }
       }),
     ),
-    ended,
   }
 }

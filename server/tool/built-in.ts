@@ -36,6 +36,7 @@ import { mcpCallNode } from "./mcp/call.ts"
 import { CodeModeTool } from "./mcp/code-mode.ts"
 import { truncateNode } from "./output/truncate.ts"
 import { bashTool } from "./shell/shell.ts"
+import { sessionRunStateNode } from "../session/run-state.ts"
 import { startedCommandsNode } from "./shell/started-commands.ts"
 import { instanceStoreNode } from "../runtime/project/instance-store.ts"
 import { questionNode } from "../session/asking/question.ts"
@@ -90,6 +91,7 @@ export const neededByTools = group([
   fileMutationNode,
   seenFilesNode,
   snapshotNode,
+  sessionRunStateNode,
   startedCommandsNode,
   formatNode,
   lspNode,

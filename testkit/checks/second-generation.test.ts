@@ -265,8 +265,8 @@ test("a revert is cleared and staged anew after its folder was renamed", async (
   expect([existsSync(join(moved, "note")), existsSync(directory)]).toEqual([false, false])
 })
 
-test("what a stopped command still writes belongs to its turn", async () => {
-  const { api, sessionID, directory, script } = await openSecond(server)
+test("what a stopped command still writes belongs to its turn, and a stopped line of the user's ends before the next one", async () => {
+  const { api, sessionID, directory, script, messages } = await openSecond(server)
   script.push(call("bash", { command: "trap 'sleep 0.6; echo late > late; exit' TERM; touch new; sleep 60" }))
   const { id: messageID } = await api.session.prompt({ sessionID, text: "go" })
   const left = () => ["new", "late"].filter((name) => existsSync(join(directory, name)))
@@ -276,6 +276,16 @@ test("what a stopped command still writes belongs to its turn", async () => {
   expect(left()).toEqual([])
   await api.session.revert.clear({ sessionID })
   expect(left()).toEqual(["new", "late"])
+
+  const line = api.session.shell({
+    sessionID,
+    command: "trap 'sleep 0.6; echo own > late; exit' TERM; rm new; sleep 60",
+  })
+  await until(() => !left().includes("new"))
+  await api.session.interrupt({ sessionID })
+  await line
+  await api.session.shell({ sessionID, command: "cat late" })
+  expect((await messages()).at(-1)).toMatchObject({ type: "shell", output: { output: "own\n" } })
 })
 
 test("a session moves with its changes, or not at all; one of the first generation too", async () => {

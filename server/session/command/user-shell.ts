@@ -14,6 +14,7 @@ import { Shell } from "../../runtime/system/shell.ts"
 import { Truncate, truncateNode } from "../../tool/output/truncate.ts"
 import { makeRunShell } from "../../tool/shell/shell-run.ts"
 import type { ShellCaller } from "../../tool/shell/shell-run.ts"
+import { sessionRunStateNode } from "../run-state.ts"
 import { startedCommandsNode } from "../../tool/shell/started-commands.ts"
 
 interface Line extends Pick<ShellCaller, "abort" | "report"> {
@@ -36,6 +37,7 @@ const make = Effect.gen(function* () {
       { command },
       {
         ...caller,
+        ...(sessionID && { sessionID }),
         user,
         ask: () => Effect.void,
         project: yield* requireInstance,
@@ -72,6 +74,7 @@ export const userShellNode = makeGlobalNode({
     fsUtilNode,
     globalNode,
     snapshotNode,
+    sessionRunStateNode,
     startedCommandsNode,
   ],
 })

@@ -391,6 +391,28 @@ test.each([
 
 test.each([
   ["without git", () => ({})],
+  ["with git", () => ({ directory: repository().directory })],
+])("%s the session's next work waits for whatever the user has stopped", async (_, place) => {
+  const { client, directory, sessionID, prompt } = await agent.open(place())
+  const line = (name: string) => tidying(name).steps!.flatMap((step) => ("call" in step ? [step.input] : []))[0]!
+  const works = [
+    () => prompt("go", tidying("0")),
+    () => prompt("go", call("task", { description: "x", prompt: "go", subagent_type: "general" }), tidying("1")),
+    () => client.session.shell({ sessionID, agent: "build", ...(line("2") as { command: string }) }),
+  ]
+  for (const [index, work] of works.entries()) {
+    const stopped = work()
+    await until(() => existsSync(join(directory, `${index}.txt`)))
+    const abort = client.session.abort({ sessionID })
+    await stopped
+    const { data } = await client.session.shell({ sessionID, agent: "build", command: "cat late.txt; rm late.txt" })
+    expect(data.parts[0]).toMatchObject({ state: { output: `${index}\n` } })
+    await abort
+  }
+})
+
+test.each([
+  ["without git", () => ({})],
   ["with snapshots off", () => ({ directory: repository().directory, config: { snapshot: false } })],
 ])("%s only the messages go, and only when a prompt is stored", async (_, place) => {
   const { client, sessionID, directory, prompt, requests, messages } = await agent.open(place())

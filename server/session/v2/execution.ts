@@ -17,7 +17,10 @@ const make = Effect.gen(function* () {
   const events = yield* Event
   const scopes = yield* makeInstanceState(() => Effect.scope)
   const waiting = new Map<SessionID, Array<Effect.Effect<unknown, unknown>>>()
-  const alone = (sessionID: SessionID) => withLock(`session-v2:${sessionID}`)
+  const alone =
+    (sessionID: SessionID) =>
+    <A, E, R>(work: Effect.Effect<A, E, R>) =>
+      Effect.andThen(firstGeneration.ended(sessionID), work).pipe(withLock(`session-v2:${sessionID}`))
 
   const logged = (sessionID: SessionID) => (cause: Cause.Cause<unknown>) =>
     Cause.hasInterruptsOnly(cause) || Cause.squash(cause) === gone

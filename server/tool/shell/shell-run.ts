@@ -11,6 +11,7 @@ import type { InstanceContext } from "../../runtime/project/instance.ts"
 import { pathFrom, realTarget, windowsPath } from "../../runtime/system/path.ts"
 import { Shell } from "../../runtime/system/shell.ts"
 import type { ShellClass } from "../../runtime/system/shell.ts"
+import { SessionRunState } from "../../session/run-state.ts"
 import { readCommandLine } from "./command-line.ts"
 import { OutputLog, startCommand } from "./command.ts"
 import { askForDirectories, isThere, namesInRules } from "../external-directory.ts"
@@ -45,7 +46,7 @@ export interface ShellCaller extends Pick<ToolContext, "ask"> {
   readonly user?: "line" | "embedded"
   /** Ends the command, which still answers with what it has said. */
   readonly abort?: AbortSignal
-  /** Whose work it is. */
+  /** For whose session it runs. */
   readonly sessionID?: string
   /** Variables for the command, beside those that the user has exported. */
   readonly environment?: (cwd: string) => Effect.Effect<Readonly<Record<string, string | undefined>>>
@@ -60,6 +61,7 @@ export const makeRunShell = Effect.gen(function* () {
   const files = yield* FSUtil
   const snapshots = yield* Snapshot
   const started = yield* StartedCommands
+  const runs = yield* SessionRunState
   const { home, tmp } = yield* Global
   const defaultTimeoutMs = flags.bashDefaultTimeoutMs ?? settings.commandTimeout
 
@@ -149,11 +151,16 @@ export const makeRunShell = Effect.gen(function* () {
       const longest = Math.max(settings.longestCommandTimeout, defaultTimeoutMs)
       const limit = caller.user === "line" ? Infinity : Math.min(timeout, longest)
       let stopping: Promise<void> | undefined
-      const whole = Effect.flatMap(start, (run) =>
-        follow(run, log, limit, caller, () => (stopping ??= stopCommand(run.pid))),
-      )
-      // only now: whatever changed while the user was asked isn't the command's
-      const end = yield* caller.sessionID ? snapshots.around(caller.sessionID, () => stopping)(whole) : whole
+      const stop = (pid: number | undefined) => {
+        stopping = stopCommand(pid)
+        if (caller.sessionID) runs.leave(caller.sessionID, stopping)
+        return stopping
+      }
+      const whole = Effect.flatMap(start, (run) => follow(run, log, limit, caller, () => stopping ?? stop(run.pid)))
+      // only now: whatever changed while the user was asked isn't the command's, and what he changes himself is his
+      const end = yield* caller.sessionID && !caller.user
+        ? snapshots.around(caller.sessionID, () => stopping)(whole)
+        : whole
       const { text, file } = yield* Effect.promise(() => log.finish())
       const exit = typeof end === "number" ? end : undefined
       const problem = typeof end === "string" ? note(end) : ""

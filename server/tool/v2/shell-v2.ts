@@ -14,6 +14,7 @@ import type { Limits } from "../output/lines.ts"
 import { ToolOutputStore, toolOutputStoreNode } from "../output/output-store.ts"
 import { Tools, toolsNode } from "./registry-v2.ts"
 import { makeRunShell, ShellParameters } from "../shell/shell-run.ts"
+import { sessionRunStateNode } from "../../session/run-state.ts"
 import { startedCommandsNode } from "../shell/started-commands.ts"
 import { ToolV2 } from "./tool-v2.ts"
 
@@ -38,6 +39,7 @@ export const bashToolV2Node = makeLocationNode({
     permissionV2Node,
     toolOutputStoreNode,
     snapshotNode,
+    sessionRunStateNode,
     startedCommandsNode,
     toolsNode,
     runtimeFlagsNode,
