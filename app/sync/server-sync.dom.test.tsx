@@ -72,6 +72,18 @@ test("a folder's sessions follow the server, and an answer that is older than an
   await vi.waitFor(() => expect(status()).toBe("complete"))
 })
 
+test("sessions that are known take the new place of their folder when it was renamed", async () => {
+  const { server, shows, seen } = open(session("ses_a"))
+  await shows("ses_a")
+  await vi.waitUntil(() => server.listeners)
+  const project = { id: "p", worktree: "/project", sandboxes: [], time: { created: 1, updated: 1 } }
+  server.publish({ type: "project.updated", properties: project })
+  await seen.sync.session.resolve("ses_a")
+  server.memory.store({ sessions: [session("ses_a", { directory: "/renamed" })] })
+  server.publish({ type: "project.updated", properties: { ...project, worktree: "/renamed" } })
+  await vi.waitFor(() => expect(seen.sync.session.get("ses_a")?.directory).toBe("/renamed"))
+})
+
 test("messages that are looked at come before the rest of their folder", async () => {
   const [healthy, messages] = [Promise.withResolvers<unknown>(), Promise.withResolvers<unknown>()]
   const { answers, asked, seen, status } = open(session("ses_a"))

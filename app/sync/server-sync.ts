@@ -230,6 +230,15 @@ export const createServerSyncContext = (sdk: ServerSDK): ServerSync => {
     if (child) applyTo(child, { type: "session.created", properties: { info: unwrap(info) } })
   }
 
+  /** The sessions of a folder that was found at another place have gone along. */
+  const followFolder = ({ id, worktree }: Project) => {
+    const before = unwrap(data).project.find((project) => project.id === id)?.worktree
+    if (before === undefined || before === worktree) return
+    for (const info of Object.values(unwrap(session.data).info))
+      if (info?.projectID === id && info.directory.startsWith(before))
+        session.resolve(info.id, { force: true }).then(indexSession, () => {})
+  }
+
   const toggleMcp = async (directory: string, name: string) => {
     const status = children.ensure(directory).store.mcp[name]?.status
     if (!status) return
@@ -330,6 +339,7 @@ export const createServerSyncContext = (sdk: ServerSDK): ServerSync => {
     if (type === "permission.asked" || type === "question.asked") live.showWaiting(properties.sessionID)
 
     if (name === "global") {
+      if (type === "project.updated") followFolder(properties)
       const refresh = type === "server.connected" ? onConnected : reloadAll
       applyGlobalEvent({ event, project: data.project, setGlobalProject: (change) => set("project", change), refresh })
       if (wholeServerEvents.has(type)) bootstrap()
