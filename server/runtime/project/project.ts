@@ -13,7 +13,7 @@ import { moveStore } from "../git/snapshot-store.ts"
 import { Global, globalNode } from "../global.ts"
 import { fastHash } from "../hash.ts"
 import { withLock } from "../system/lock.ts"
-import { resolve as realPath } from "../system/path.ts"
+import { contains, resolve as realPath } from "../system/path.ts"
 import { makeGlobalNode } from "../node.ts"
 
 export class ProjectNotFoundError extends Schema.TaggedError<ProjectNotFoundError>()("Project.NotFoundError", {
@@ -300,6 +300,20 @@ export const projectNode = makeGlobalNode({
         return db`(${db(column)} = ${root} or substr(${db(column)}, 1, length(${inside})) = ${inside})`
       }
 
+      /** git's linked worktrees and the repository name each other by their places. */
+      const repairWorktrees = Effect.fnUntraced(
+        function* (from: string, to: string) {
+          const repository = yield* Effect.promise(() => repositoryAt(to))
+          const linked = repository ? (yield* git.listWorktrees(repository)).slice(1) : []
+          if (!repository || !linked.length) return
+          const inside = linked.flatMap(({ directory }) =>
+            contains(from, directory) ? [to + directory.slice(from.length)] : [],
+          )
+          yield* git.run(repository, ["worktree", "repair", ...inside], { operation: "worktree repair" })
+        },
+        Effect.catch((error) => Effect.logWarning("worktrees stay cut off", error)),
+      )
+
       /** A renamed folder takes along what was kept for it under its old name. */
       const follow = Effect.fnUntraced(function* (id: string, from: string, to: string) {
         const own = db`session_id in (select id from session where project_id = ${id} and ${within(from)})`
@@ -318,10 +332,7 @@ export const projectNode = makeGlobalNode({
         for (const table of ["session", "workspace", "project_directory"])
           yield* db`update or ignore ${db(table)} set directory = ${to} || substr(directory, length(${from}) + 1)
             where project_id = ${id} and ${within(from)}`
-        // its worktrees still look for it under the old name
-        const repository = yield* git.discover(to)
-        if (repository)
-          yield* Effect.ignore(git.run(repository, ["worktree", "repair"], { operation: "worktree repair" }))
+        yield* db.afterCommit(repairWorktrees(from, to))
       })
 
       /** What the checkout had under an earlier identifier gets the new one. */
