@@ -6,11 +6,13 @@ import { ServerConnection } from "../client/connection.ts"
 import { showRequestFailure } from "../composer/send/failure.ts"
 import { useLanguage } from "../i18n/language.tsx"
 import { useCorvaneNavigation } from "../navigation/navigation-context.ts"
+import { useComments } from "../state/comments.ts"
 import { promptLength } from "../state/prompt-state.ts"
 import { usePrompt } from "../state/prompt.ts"
 import { useTabs } from "../state/tabs.ts"
 import { useSDK, useServerSDK, useSync } from "../sync/contexts.ts"
 import { extractPromptFromParts, isTyped } from "./extract-prompt.ts"
+import { returnNotes } from "./returned-notes.ts"
 
 export interface SessionForkChoice {
   readonly id: string
@@ -26,6 +28,7 @@ export const useSessionFork = (messages: Accessor<ReadonlyArray<UserMessage>>) =
   const sync = useSync()
   const tabs = useTabs()
   const prompt = usePrompt()
+  const comments = useComments()
   const navigation = useCorvaneNavigation()
   const { t, intl } = useLanguage()
   const partsOf = (id: string) => sync().data.part[id] ?? []
@@ -46,13 +49,16 @@ export const useSessionFork = (messages: Accessor<ReadonlyArray<UserMessage>>) =
     const { api, directory } = sdk()
     const { server } = serverSDK()
     const source = sync().session.get(sessionID)
-    const parts = extractPromptFromParts(partsOf(messageID), { directory, attachmentName: t("common.attachment") })
+    const parts = partsOf(messageID)
+    const written = extractPromptFromParts(parts, { directory, attachmentName: t("common.attachment") })
     try {
       const { id } = await api.session.fork({ sessionID, messageID })
       if (source) navigation.recordFork(server, source, id)
       if (!active()) return true
       const tab = tabs.addSessionTab({ server: ServerConnection.key(server), sessionId: id })
-      prompt.set(parts, promptLength(parts), { dir: base64Encode(directory), id })
+      const target = prompt.capture({ dir: base64Encode(directory), id })
+      target.set(written, promptLength(written))
+      returnNotes(parts, target, comments.capture(id))
       tabs.select(tab)
       return true
     } catch (error) {

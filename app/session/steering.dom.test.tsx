@@ -160,15 +160,24 @@ it("says that an undo without git leaves the files of what the agent has done", 
   await vi.waitFor(() => expect(dock()?.querySelector("[role=status]")?.textContent).toContain("Git"))
 })
 
-it("offers every message to fork from, also those that aren't loaded yet", async () => {
+it("offers every message to fork from, also those that aren't loaded yet, and takes its notes along", async () => {
   const server = new FakeServer()
   const talk = conversation(info.id as SessionID)
-  for (let number = 0; number < 30; number++) talk.user(text(`Message ${number}.`))
-  server.memory.store({ sessions: [info as never], messages: talk.messages })
+  const metadata = createCommentMetadata({ path: "src/a.ts", comment: "Look here" })
+  talk.user(text("Message 0."), { ...text("A note"), synthetic: true, metadata })
+  for (let number = 1; number < 30; number++) talk.user(text(`Message ${number}.`))
+  const fork = { ...info, id: "ses_fork", title: "The fork" }
+  server.memory.store({ sessions: [info, fork] as never[], messages: talk.messages })
+  server.intercept = (_, operation) => (operation === "session.fork" ? Response.json(fork) : undefined)
   const { command } = await open(server)
   await vi.waitUntil(() => command.options.some(({ id, disabled }) => id === "session.fork" && !disabled))
   command.trigger("session.fork")
-  await vi.waitFor(() => expect(document.querySelector(".fork-dialog")?.textContent).toContain("Message 0."))
+  ;(await vi.waitFor(() => screen.getByText("Message 0.", { selector: ".fork-dialog *" }))).click()
+  await see("The fork")
+  await vi.waitFor(() =>
+    expect(document.querySelector("[data-component=prompt-input]")?.textContent).toBe("Message 0."),
+  )
+  expect(document.querySelector("[data-slot=prompt-attachments]")?.textContent).toContain("Look here")
 })
 
 const waiting = (sessionID: string, texts: ReadonlyArray<string>) =>
