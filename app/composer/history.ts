@@ -1,4 +1,5 @@
 // The prompts that the user has sent, the newest first: one list for prompts, one for shell lines.
+import { createRoot } from "solid-js"
 import { createStore, type SetStoreFunction } from "solid-js/store"
 import { usePlatform, type Platform } from "../platform/platform.ts"
 import {
@@ -40,16 +41,21 @@ export interface PromptHistory {
 
 const histories = new WeakMap<Platform, PromptHistory>()
 
-/** The window's one history: composers come and go with their sessions. */
-export const usePromptHistory = (): PromptHistory => {
-  const platform = usePlatform()
-  if (!histories.has(platform)) histories.set(platform, createPersistedPromptInputHistory())
-  return histories.get(platform)!
+/** The window's one history: composers come and go with their sessions. It is read at its first use. */
+export const promptHistoryOf = (platform: Platform): PromptHistory => {
+  const history = histories.get(platform) ?? createRoot(() => createPersistedPromptInputHistory(platform))
+  histories.set(platform, history)
+  return history
 }
+export const usePromptHistory = (): PromptHistory => promptHistoryOf(usePlatform())
 
-export const createPersistedPromptInputHistory = (): PromptHistory => {
+export const createPersistedPromptInputHistory = (platform: Platform): PromptHistory => {
   const open = (key: string) =>
-    persisted(Persist.prompt(Persist.global(key, [`${key}.v1`])), createStore<StoredList>({ entries: [] }))
+    persisted(
+      { ...Persist.prompt(Persist.global(key, [`${key}.v1`])), live: true },
+      createStore<StoredList>({ entries: [] }),
+      platform,
+    )
   const [normal, setNormal, , normalReady] = open("prompt-history")
   const [shell, setShell, , shellReady] = open("prompt-history-shell")
   const { entries, add } = createPromptInputHistoryStore(normal, setNormal, shell, setShell)

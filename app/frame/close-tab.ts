@@ -1,5 +1,5 @@
-import { getOwner, runWithOwner } from "solid-js"
-import { usePromptHistory } from "../composer/history.ts"
+import { promptHistoryOf } from "../composer/history.ts"
+import { usePlatform } from "../platform/platform.ts"
 import { useDraftPrompts } from "../state/prompt.ts"
 import { tabKey, type Tab } from "../state/tab-list.ts"
 import { useTabs } from "../state/tabs.ts"
@@ -8,12 +8,12 @@ import { useTabs } from "../state/tabs.ts"
 export const useCloseTab = () => {
   const tabs = useTabs()
   const promptOf = useDraftPrompts()
-  const owner = getOwner()
+  const platform = usePlatform()
   return async (tab: Tab): Promise<void> => {
     if (tab.type === "draft") {
       const prompt = promptOf(tab.draftID)
       await prompt.ready.promise
-      runWithOwner(owner, usePromptHistory)?.add(prompt.current(), prompt.mode.current())
+      promptHistoryOf(platform).add(prompt.current(), prompt.mode.current())
     }
     tabs.closeTab(tabs.store.findIndex((other) => tabKey(other) === tabKey(tab)))
   }
