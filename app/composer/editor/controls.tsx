@@ -205,6 +205,7 @@ export const PromptInputV2SubmitButton = (props: SubmitProps) => {
   const onClick = (event: MouseEvent) => {
     event.preventDefault()
     event.stopPropagation()
+    if (event.detail > 1) return // the second half of a double click would stop what the first has sent
     if (props.stopping) props.onStop()
     else props.onSubmit()
   }

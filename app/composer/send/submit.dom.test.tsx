@@ -155,6 +155,30 @@ it.each([
   await vi.waitFor(() => expect(stops()).toBe(2))
 })
 
+it("takes a double press for one: the second half finds an empty field and a stop button", async () => {
+  vi.spyOn(settings, "DOUBLE_PRESS_MS", "get").mockReturnValue(60_000)
+  const { server, sent } = working()
+  const tabs = await useInApplication(useTabs, { server })
+  await tabs.newDraft({ server: "sidecar", directory: "/project" })
+  const drafting = await field()
+  await enter("Hello")
+  await vi.waitUntil(() => !drafting.isConnected)
+  await enter("By key")
+  await see("1 message queued")
+  await enter("")
+  await type("By mouse")
+  const click = async (label: string, detail: number) => {
+    const selector = `[data-action=prompt-submit][aria-label=${label}]:not([disabled])`
+    const button = await vi.waitUntil(() => document.querySelector(selector))
+    button.dispatchEvent(new MouseEvent("click", { detail, bubbles: true }))
+  }
+  await click("Send", 1)
+  await see("2 messages queued")
+  await click("Stop", 2)
+  await new Promise((resolve) => setTimeout(resolve, 100))
+  expect(sent.map(({ operation }) => operation)).toEqual(["session.create", "session.promptAsync"])
+})
+
 it("gives the notes on files back with a prompt that can't be sent", async () => {
   const { server } = working()
   const { storage, key } = Persist.scoped("/project", undefined, "comments")

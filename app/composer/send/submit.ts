@@ -76,6 +76,9 @@ interface SentAlong {
 /** By session: prompts that wait for their worktree. A stop in any composer ends the wait. */
 const worktreeWaits = new Map<string, () => void>()
 
+/** When a composer of this window was last emptied by sending. */
+let sentAt = -Infinity
+
 export const createPromptSubmit = (options: PromptSubmitOptions) => {
   const params = useParams<{ id?: string }>()
   const sdk = useSDK()
@@ -113,7 +116,9 @@ export const createPromptSubmit = (options: PromptSubmitOptions) => {
     const mode = target.mode.current()
     const strategy = mode === "normal" ? parseStrategyRequest(options.strategy?.()) : undefined
     if (options.isBlank()) {
-      if (options.working()) return abort()
+      // the second half of a double press would stop what the first has sent, or the turn that it waits for
+      const isRepeated = performance.now() - sentAt < settings.DOUBLE_PRESS_MS
+      if (options.working()) return isRepeated ? undefined : abort()
       if (!strategy) return
     }
     if (strategy && options.beforeStrategy?.() === false) return
@@ -199,6 +204,7 @@ export const createPromptSubmit = (options: PromptSubmitOptions) => {
     const returnComments = isPrompt && !isQueued ? options.takeComments() : undefined
     for (const { key } of taken) submission.target().context.remove(key)
     submission.clear({ isShellLine: !isNormal })
+    sentAt = performance.now()
     options.setPopover(null)
     if (isQueued) return undefined
 
