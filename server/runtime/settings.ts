@@ -46,6 +46,8 @@ export const defaultChunkTimeout = 300_000
 export const largestSnapshotFile = 2 * 1024 * 1024
 /** How long a snapshot may take, in milliseconds. After that the work tree has none until the server starts again. */
 export const snapshotLimit = 120_000
+/** Objects that may lie in a store of snapshots as files of their own, each taking the disk a block. */
+export const looseObjects = 7000
 /** Files that one git command puts back. */
 export const revertBatch = 100
 /** Above this many characters a file's patch shows three lines around each change instead of the whole file. */

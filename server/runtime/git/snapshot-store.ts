@@ -5,8 +5,8 @@ import { lstat, mkdir, readdir, readFile, rename, rm, stat, writeFile } from "no
 import { dirname, join, relative, sep } from "node:path"
 import { errorMessage } from "../error.ts"
 import { fastHash } from "../hash.ts"
-import { largestSnapshotFile, snapshotLimit } from "../settings.ts"
-import { withFileLock } from "../system/lock.ts"
+import { largestSnapshotFile, looseObjects, snapshotLimit } from "../settings.ts"
+import { withFileLock, withLock } from "../system/lock.ts"
 import type { Repository } from "./git-repository.ts"
 import { items, OperationError, shareObjects } from "./git.ts"
 import type { Git } from "./git.ts"
@@ -22,6 +22,9 @@ const submodule = "160000"
 
 /** Work trees that git never comes to the end of, such as one with a pipe in the place of an ignore file. */
 const endless = new Set<string>()
+
+/** Stores with an object that nobody can read, as a power failure leaves one. */
+const unpackable = new Set<string>()
 
 /** The tree of each store's index, as long as that is the same file. */
 const written = new Map<string, { readonly signature: string; readonly hash: string }>()
@@ -105,6 +108,11 @@ export const openStore = (git: Git["Service"], place: { project: Repository; dir
     if (signature !== undefined) written.set(gitDirectory, { signature, hash })
     return hash
   })
+
+  const copyObjects = (ids: ReadonlyArray<string>, to: { readonly gitDirectory: string }) =>
+    run(["pack-objects", "--quiet", "--threads=1", join(to.gitDirectory, "objects/pack/pack")], {
+      stdin: `${ids.join("\n")}\n`,
+    })
 
   return {
     worktree,
@@ -201,8 +209,23 @@ export const openStore = (git: Git["Service"], place: { project: Repository; dir
         const id = await (await writer()).writeBlob(Buffer.from(content as Uint8Array))
         return `${mode & 0o100 ? executableMode : plainMode} ${id}`
       }),
-    copyObjects: (ids: ReadonlyArray<string>, to: { readonly gitDirectory: string }) =>
-      run(["pack-objects", "--quiet", join(to.gitDirectory, "objects/pack/pack")], { stdin: `${ids.join("\n")}\n` }),
+    copyObjects,
+    /** Brings objects together that many snapshots have left. Whoever reads or adds some needn't wait. */
+    pack: Effect.gen(function* () {
+      const objects = join(gitDirectory, "objects")
+      const sample = yield* Effect.promise(() => readdir(join(objects, "17")).catch(() => [])) // they lie evenly in 256 folders
+      if (sample.length * 256 < looseObjects) return
+      const files = yield* Effect.promise(() => readdir(objects, { recursive: true }))
+      const ids = files
+        .map((file) => file.replace(sep, ""))
+        .filter((name) => /^(?:[\da-f]{40}|[\da-f]{64})$/.test(name))
+      yield* copyObjects(ids, { gitDirectory })
+      yield* run(["prune-packed", "--quiet"])
+    }).pipe(
+      Effect.tapError(() => Effect.sync(() => unpackable.add(gitDirectory))),
+      (pack) => Effect.suspend(() => (unpackable.has(gitDirectory) ? Effect.void : pack)),
+      withLock(`pack:${gitDirectory}`),
+    ),
     /** As git sees them: what lies behind a link to a folder isn't there, but where the link leads. */
     readStates: (files: Iterable<string>) => {
       const links = new Map<string, Promise<boolean>>()

@@ -72,7 +72,7 @@ const failure = (cause: unknown) =>
 export class Snapshot extends Context.Service<
   Snapshot,
   {
-    /** The first snapshot of a work tree takes long: for a moment in which nobody waits. */
+    /** What takes long, as the first snapshot of a work tree does: for a moment in which nobody waits. */
     readonly prepare: Effect.Effect<void>
     /**
      * For work that may change any file: what differs after it counts as the session's, unless it is known whose it is.
@@ -215,9 +215,7 @@ const layer = Layer.effect(
       Effect.catchCause(task, (cause) => Effect.logWarning("snapshot failed", cause))
 
     return Snapshot.of({
-      prepare: looking(undefined, (store) =>
-        store.isReady() ? Effect.void : Effect.asVoid(store.locked(store.track)),
-      ),
+      prepare: looking(undefined, (store) => (store.isReady() ? store.pack : Effect.asVoid(store.locked(store.track)))),
 
       around: (sessionID, leftOver) => (work) =>
         Effect.gen(function* () {
