@@ -48,6 +48,8 @@ export const largestSnapshotFile = 2 * 1024 * 1024
 export const snapshotLimit = 120_000
 /** Objects that may lie in a store of snapshots as files of their own, each taking the disk a block. */
 export const looseObjects = 7000
+/** Milliseconds for which a store knows at least what a snapshot has left out. */
+export const leftOutKept = 7 * 24 * 60 * 60 * 1000
 /** Files that one git command puts back. */
 export const revertBatch = 100
 /** Above this many characters a file's patch shows three lines around each change instead of the whole file. */

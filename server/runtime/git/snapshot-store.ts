@@ -5,7 +5,7 @@ import { lstat, mkdir, readdir, readFile, rename, rm, stat, writeFile } from "no
 import { dirname, join, relative, sep } from "node:path"
 import { errorMessage } from "../error.ts"
 import { fastHash } from "../hash.ts"
-import { largestSnapshotFile, looseObjects, snapshotLimit } from "../settings.ts"
+import { largestSnapshotFile, leftOutKept, looseObjects, snapshotLimit } from "../settings.ts"
 import { withFileLock, withLock } from "../system/lock.ts"
 import type { Repository } from "./git-repository.ts"
 import { items, OperationError, shareObjects } from "./git.ts"
@@ -44,7 +44,8 @@ export const openStore = (git: Git["Service"], place: { project: Repository; dir
   const gitDirectory = storeOf(place.data, worktree)
   const repository: Repository = { worktree, gitDirectory, commonDirectory: gitDirectory }
   const scope = relative(worktree, directory).replaceAll(sep, "/") || "."
-  const leftOutFile = (hash: string) => join(gitDirectory, "left-out", fastHash(`${hash} ${scope}`))
+  const leftOutFolder = join(gitDirectory, "left-out")
+  const leftOutFile = (hash: string) => join(leftOutFolder, fastHash(`${hash} ${scope}`))
 
   const attempt = <A>(work: () => Promise<A>) =>
     Effect.tryPromise({
@@ -136,7 +137,7 @@ export const openStore = (git: Git["Service"], place: { project: Repository; dir
       })
       const hash = yield* writeTree
       yield* Effect.promise(async () => {
-        await mkdir(dirname(leftOutFile(hash)), { recursive: true })
+        await mkdir(leftOutFolder, { recursive: true })
         await writeFile(leftOutFile(hash), [...ignored, ...skipped].join("\0"))
       })
       return hash
@@ -221,6 +222,13 @@ export const openStore = (git: Git["Service"], place: { project: Repository; dir
         .filter((name) => /^(?:[\da-f]{40}|[\da-f]{64})$/.test(name))
       yield* copyObjects(ids, { gitDirectory })
       yield* run(["prune-packed", "--quiet"])
+      // who compares two snapshots does it soon
+      yield* attempt(async () => {
+        for (const name of await readdir(leftOutFolder)) {
+          const path = join(leftOutFolder, name)
+          if ((await stat(path)).mtimeMs < Date.now() - leftOutKept) await rm(path)
+        }
+      })
     }).pipe(
       Effect.tapError(() => Effect.sync(() => unpackable.add(gitDirectory))),
       (pack) => Effect.suspend(() => (unpackable.has(gitDirectory) ? Effect.void : pack)),
