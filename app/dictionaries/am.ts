@@ -797,6 +797,7 @@ export const dict = {
   "sound.option.none": "ያለ ድምፅ",
   "command.palette": "የትእዛዝ ቤተ-ስዕል",
   "corvane.review.changes": "ለውጦች",
+  "session.error.folderNotFound": "አቃፊው አልተገኘም: {{path}}",
   "session.error.notFound": "ክፍለ ጊዜው አልተገኘም",
   "session.error.notFound.description": "ተሰርዟል፣ ወይም የሌላ አገልጋይ ነው።",
   "session.error.notFound.closeTab": "ትር ዝጋ",

@@ -1644,6 +1644,7 @@ export const dict = {
   "sound.option.yup06": "نعم 6",
   "command.palette": "لوحة الأوامر",
   "corvane.review.changes": "التغييرات",
+  "session.error.folderNotFound": "المجلد غير موجود: {{path}}",
   "session.error.notFound": "الجلسة غير موجودة",
   "session.error.notFound.description": "تم حذفها أو أنها تتبع خادمًا آخر.",
   "session.error.notFound.closeTab": "إغلاق علامة التبويب",

@@ -844,6 +844,7 @@ export const dict = {
   "sound.option.none": "Səssiz",
   "command.palette": "Əmr paneli",
   "corvane.review.changes": "Dəyişikliklər",
+  "session.error.folderNotFound": "Qovluq tapılmadı: {{path}}",
   "session.error.notFound": "Sessiya tapılmadı",
   "session.error.notFound.description": "O silinib və ya başqa serverə aiddir.",
   "session.error.notFound.closeTab": "Tabı bağla",

@@ -770,6 +770,7 @@ export const dict = {
   "sound.option.none": "Без звук",
   "command.palette": "Командна палитра",
   "corvane.review.changes": "Промени",
+  "session.error.folderNotFound": "Папката не е намерена: {{path}}",
   "session.error.notFound": "Сесията не е намерена",
   "session.error.notFound.description": "Изтрита е или принадлежи на друг сървър.",
   "session.error.notFound.closeTab": "Затваряне на раздела",

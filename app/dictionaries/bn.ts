@@ -723,6 +723,7 @@ export const dict = {
   "sound.option.none": "শব্দ ছাড়া",
   "command.palette": "কমান্ড প্যালেট",
   "corvane.review.changes": "পরিবর্তন",
+  "session.error.folderNotFound": "ফোল্ডার পাওয়া যায়নি: {{path}}",
   "session.error.notFound": "সেশন পাওয়া যায়নি",
   "session.error.notFound.description": "এটি মুছে ফেলা হয়েছে, অথবা অন্য সার্ভারের।",
   "session.error.notFound.closeTab": "ট্যাব বন্ধ করুন",

@@ -1682,6 +1682,7 @@ export const dict = {
   "sound.option.yup06": "Sim 6",
   "command.palette": "Paleta de comandos",
   "corvane.review.changes": "Alterações",
+  "session.error.folderNotFound": "Pasta não encontrada: {{path}}",
   "session.error.notFound": "Sessão não encontrada",
   "session.error.notFound.description": "Ela foi excluída ou pertence a outro servidor.",
   "session.error.notFound.closeTab": "Fechar aba",

@@ -872,6 +872,7 @@ export const dict = {
   "sound.option.none": "Bez zvuka",
   "command.palette": "Paleta komandi",
   "corvane.review.changes": "Izmjene",
+  "session.error.folderNotFound": "Fascikla nije pronađena: {{path}}",
   "session.error.notFound": "Sesija nije pronađena",
   "session.error.notFound.description": "Izbrisana je ili pripada drugom serveru.",
   "session.error.notFound.closeTab": "Zatvori karticu",

@@ -862,6 +862,7 @@ export const dict = {
   "sound.option.none": "Sense so",
   "command.palette": "Paleta de comandaments",
   "corvane.review.changes": "Canvis",
+  "session.error.folderNotFound": "No s'ha trobat la carpeta: {{path}}",
   "session.error.notFound": "No s'ha trobat la sessió",
   "session.error.notFound.description": "S'ha suprimit o pertany a un altre servidor.",
   "session.error.notFound.closeTab": "Tanca la pestanya",

@@ -859,6 +859,7 @@ export const dict = {
   "sound.option.none": "Bez zvuku",
   "command.palette": "Paleta příkazů",
   "corvane.review.changes": "Změny",
+  "session.error.folderNotFound": "Složka nebyla nalezena: {{path}}",
   "session.error.notFound": "Relace nebyla nalezena",
   "session.error.notFound.description": "Byla odstraněna nebo patří jinému serveru.",
   "session.error.notFound.closeTab": "Zavřít kartu",

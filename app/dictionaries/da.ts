@@ -995,6 +995,7 @@ export const dict = {
   "sound.option.none": "Ingen lyd",
   "command.palette": "Kommandopalette",
   "corvane.review.changes": "Ændringer",
+  "session.error.folderNotFound": "Mappen blev ikke fundet: {{path}}",
   "session.error.notFound": "Sessionen blev ikke fundet",
   "session.error.notFound.description": "Den er slettet eller hører til en anden server.",
   "session.error.notFound.closeTab": "Luk fane",

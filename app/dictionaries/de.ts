@@ -1737,6 +1737,7 @@ export const dict = {
   "sound.option.yup06": "Jep 6",
   "command.palette": "Befehlspalette",
   "corvane.review.changes": "Änderungen",
+  "session.error.folderNotFound": "Ordner nicht gefunden: {{path}}",
   "session.error.notFound": "Sitzung nicht gefunden",
   "session.error.notFound.description": "Sie wurde gelöscht oder gehört zu einem anderen Server.",
   "session.error.notFound.closeTab": "Tab schließen",

@@ -751,6 +751,7 @@ export const dict = {
   "sound.option.none": "އަޑެއް ނެތި",
   "command.palette": "ކޮމާންޑް ޕެލެޓް",
   "corvane.review.changes": "ބަދަލުތައް",
+  "session.error.folderNotFound": "ފޯލްޑަރ ނުފެނުނެވެ: {{path}}",
   "session.error.notFound": "ސެޝަން ނުފެނުނެވެ",
   "session.error.notFound.description": "އެ ވަނީ ޑިލީޓްކޮށްފައެވެ، ނުވަތަ އެއީ އެހެން ސަރވަރއެއްގެ ސެޝަނެކެވެ.",
   "session.error.notFound.closeTab": "ޓެބް ބަންދުކުރުން",

@@ -692,6 +692,7 @@ export const dict = {
   "sound.option.none": "སྒྲ་མེད།",
   "command.palette": "བརྡ་བཀོད་པེ་ལེཊི།",
   "corvane.review.changes": "བསྒྱུར་བཅོས་ཚུ།",
+  "session.error.folderNotFound": "སྣོད་འཛིན་མ་ཐོབ། {{path}}",
   "session.error.notFound": "ལཱ་ཡུན་མ་ཐོབ།",
   "session.error.notFound.description": "འདི་བཏོན་གཏང་ཡོདཔ་ ཡང་ན་སར་བར་གཞན་གྱི་ཨིན།",
   "session.error.notFound.closeTab": "མཆོང་ལྡེ་ཁ་བསྡམས།",

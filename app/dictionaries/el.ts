@@ -768,6 +768,7 @@ export const dict = {
   "sound.option.none": "Χωρίς ήχο",
   "command.palette": "Παλέτα εντολών",
   "corvane.review.changes": "Αλλαγές",
+  "session.error.folderNotFound": "Ο φάκελος δεν βρέθηκε: {{path}}",
   "session.error.notFound": "Η συνεδρία δεν βρέθηκε",
   "session.error.notFound.description": "Διαγράφηκε ή ανήκει σε άλλον διακομιστή.",
   "session.error.notFound.closeTab": "Κλείσιμο καρτέλας",

@@ -1673,6 +1673,7 @@ export const dict = {
   "sound.option.yup06": "Sí 6",
   "command.palette": "Paleta de comandos",
   "corvane.review.changes": "Cambios",
+  "session.error.folderNotFound": "No se encontró la carpeta: {{path}}",
   "session.error.notFound": "No se encontró la sesión",
   "session.error.notFound.description": "Se eliminó o pertenece a otro servidor.",
   "session.error.notFound.closeTab": "Cerrar pestaña",

@@ -869,6 +869,7 @@ export const dict = {
   "sound.option.none": "Helita",
   "command.palette": "Käsupalett",
   "corvane.review.changes": "Muudatused",
+  "session.error.folderNotFound": "Kausta ei leitud: {{path}}",
   "session.error.notFound": "Seanssi ei leitud",
   "session.error.notFound.description": "See on kustutatud või kuulub teisele serverile.",
   "session.error.notFound.closeTab": "Sule vahekaart",

@@ -798,6 +798,7 @@ export const dict = {
   "sound.option.none": "بدون صدا",
   "command.palette": "پالت فرمان",
   "corvane.review.changes": "تغییرات",
+  "session.error.folderNotFound": "پوشه پیدا نشد: {{path}}",
   "session.error.notFound": "جلسه پیدا نشد",
   "session.error.notFound.description": "حذف شده یا متعلق به سرور دیگری است.",
   "session.error.notFound.closeTab": "بستن برگه",

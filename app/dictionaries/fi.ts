@@ -954,6 +954,7 @@ export const dict = {
   "sound.option.none": "Ei ääntä",
   "command.palette": "Komentopaletti",
   "corvane.review.changes": "Muutokset",
+  "session.error.folderNotFound": "Kansiota ei löytynyt: {{path}}",
   "session.error.notFound": "Istuntoa ei löytynyt",
   "session.error.notFound.description": "Se on poistettu tai kuuluu toiselle palvelimelle.",
   "session.error.notFound.closeTab": "Sulje välilehti",

@@ -873,6 +873,7 @@ export const dict = {
   "sound.option.none": "Einki ljóð",
   "command.palette": "Skipanarpaletta",
   "corvane.review.changes": "Broytingar",
+  "session.error.folderNotFound": "Mappan varð ikki funnin: {{path}}",
   "session.error.notFound": "Setan varð ikki funnin",
   "session.error.notFound.description": "Hon er strikað ella hoyrir til ein annan ambætara.",
   "session.error.notFound.closeTab": "Lat flipan aftur",

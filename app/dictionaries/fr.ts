@@ -1676,6 +1676,7 @@ export const dict = {
   "sound.option.yup06": "Oui 6",
   "command.palette": "Palette de commandes",
   "corvane.review.changes": "Modifications",
+  "session.error.folderNotFound": "Dossier introuvable : {{path}}",
   "session.error.notFound": "Session introuvable",
   "session.error.notFound.description": "Elle a été supprimée ou appartient à un autre serveur.",
   "session.error.notFound.closeTab": "Fermer l'onglet",

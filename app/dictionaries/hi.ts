@@ -730,6 +730,7 @@ export const dict = {
   "sound.option.none": "कोई ध्वनि नहीं",
   "command.palette": "कमांड पैलेट",
   "corvane.review.changes": "बदलाव",
+  "session.error.folderNotFound": "फ़ोल्डर नहीं मिला: {{path}}",
   "session.error.notFound": "सेशन नहीं मिला",
   "session.error.notFound.description": "यह हटा दिया गया है, या किसी दूसरे सर्वर का है।",
   "session.error.notFound.closeTab": "टैब बंद करें",

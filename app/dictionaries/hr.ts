@@ -937,6 +937,7 @@ export const dict = {
   "sound.option.none": "Bez zvuka",
   "command.palette": "Paleta naredbi",
   "corvane.review.changes": "Promjene",
+  "session.error.folderNotFound": "Mapa nije pronađena: {{path}}",
   "session.error.notFound": "Sesija nije pronađena",
   "session.error.notFound.description": "Izbrisana je ili pripada drugom poslužitelju.",
   "session.error.notFound.closeTab": "Zatvori karticu",

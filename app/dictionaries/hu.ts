@@ -925,6 +925,7 @@ export const dict = {
   "sound.option.none": "Nincs hang",
   "command.palette": "Parancspaletta",
   "corvane.review.changes": "Változások",
+  "session.error.folderNotFound": "A mappa nem található: {{path}}",
   "session.error.notFound": "A munkamenet nem található",
   "session.error.notFound.description": "Törölték, vagy másik szerverhez tartozik.",
   "session.error.notFound.closeTab": "Lap bezárása",

@@ -777,6 +777,7 @@ export const dict = {
   "sound.option.none": "Առանց ձայնի",
   "command.palette": "Հրամանների ներկապնակ",
   "corvane.review.changes": "Փոփոխություններ",
+  "session.error.folderNotFound": "Թղթապանակը չի գտնվել՝ {{path}}",
   "session.error.notFound": "Նիստը չի գտնվել",
   "session.error.notFound.description": "Այն ջնջված է կամ պատկանում է այլ սերվերի։",
   "session.error.notFound.closeTab": "Փակել ներդիրը",

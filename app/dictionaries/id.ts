@@ -874,6 +874,7 @@ export const dict = {
   "sound.option.none": "Tanpa suara",
   "command.palette": "Palet perintah",
   "corvane.review.changes": "Perubahan",
+  "session.error.folderNotFound": "Folder tidak ditemukan: {{path}}",
   "session.error.notFound": "Sesi tidak ditemukan",
   "session.error.notFound.description": "Sesi telah dihapus atau berada di server lain.",
   "session.error.notFound.closeTab": "Tutup tab",

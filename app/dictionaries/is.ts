@@ -931,6 +931,7 @@ export const dict = {
   "sound.option.none": "Ekkert hljóð",
   "command.palette": "Skipanaspjald",
   "corvane.review.changes": "Breytingar",
+  "session.error.folderNotFound": "Mappan fannst ekki: {{path}}",
   "session.error.notFound": "Setan fannst ekki",
   "session.error.notFound.description": "Henni var eytt eða hún tilheyrir öðrum netþjóni.",
   "session.error.notFound.closeTab": "Loka flipa",

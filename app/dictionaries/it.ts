@@ -943,6 +943,7 @@ export const dict = {
   "sound.option.none": "Nessun suono",
   "command.palette": "Palette dei comandi",
   "corvane.review.changes": "Modifiche",
+  "session.error.folderNotFound": "Cartella non trovata: {{path}}",
   "session.error.notFound": "Sessione non trovata",
   "session.error.notFound.description": "È stata eliminata o appartiene a un altro server.",
   "session.error.notFound.closeTab": "Chiudi scheda",

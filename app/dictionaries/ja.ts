@@ -1633,6 +1633,7 @@ export const dict = {
   "sound.option.yup06": "ピンポン6",
   "command.palette": "コマンドパレット",
   "corvane.review.changes": "変更",
+  "session.error.folderNotFound": "フォルダが見つかりません: {{path}}",
   "session.error.notFound": "セッションが見つかりません",
   "session.error.notFound.description": "削除されたか、別のサーバーのセッションです。",
   "session.error.notFound.closeTab": "タブを閉じる",

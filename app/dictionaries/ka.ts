@@ -714,6 +714,7 @@ export const dict = {
   "sound.option.none": "ხმის გარეშე",
   "command.palette": "ბრძანებების პალიტრა",
   "corvane.review.changes": "ცვლილებები",
+  "session.error.folderNotFound": "საქაღალდე არ მოიძებნა: {{path}}",
   "session.error.notFound": "სესია არ მოიძებნა",
   "session.error.notFound.description": "ის წაშლილია ან სხვა სერვერს ეკუთვნის.",
   "session.error.notFound.closeTab": "ჩანართის დახურვა",

@@ -716,6 +716,7 @@ export const dict = {
   "sound.option.none": "គ្មានសំឡេង",
   "command.palette": "ផ្ទាំងពាក្យបញ្ជា",
   "corvane.review.changes": "ការផ្លាស់ប្តូរ",
+  "session.error.folderNotFound": "រកមិនឃើញថតឯកសារ៖ {{path}}",
   "session.error.notFound": "រកមិនឃើញសម័យទេ។",
   "session.error.notFound.description": "វាត្រូវបានលុប ឬជារបស់ម៉ាស៊ីនមេផ្សេង។",
   "session.error.notFound.closeTab": "បិទផ្ទាំង",

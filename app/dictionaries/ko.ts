@@ -1725,6 +1725,7 @@ export const dict = {
   "sound.option.yup06": "응 6",
   "command.palette": "명령어 팔레트",
   "corvane.review.changes": "변경 사항",
+  "session.error.folderNotFound": "폴더를 찾을 수 없음: {{path}}",
   "session.error.notFound": "세션을 찾을 수 없습니다",
   "session.error.notFound.description": "삭제되었거나 다른 서버의 세션입니다.",
   "session.error.notFound.closeTab": "탭 닫기",

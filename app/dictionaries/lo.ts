@@ -733,6 +733,7 @@ export const dict = {
   "sound.option.none": "ບໍ່ມີສຽງ",
   "command.palette": "ແຜງຄຳສັ່ງ",
   "corvane.review.changes": "ການປ່ຽນແປງ",
+  "session.error.folderNotFound": "ບໍ່ພົບໂຟນເດີ: {{path}}",
   "session.error.notFound": "ບໍ່ພົບເຊດຊັນ",
   "session.error.notFound.description": "ມັນຖືກລຶບແລ້ວ ຫຼືເປັນຂອງເຊີບເວີອື່ນ.",
   "session.error.notFound.closeTab": "ປິດແທັບ",

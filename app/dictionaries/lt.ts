@@ -939,6 +939,7 @@ export const dict = {
   "sound.option.none": "Be garso",
   "command.palette": "Komandų paletė",
   "corvane.review.changes": "Pakeitimai",
+  "session.error.folderNotFound": "Aplankas nerastas: {{path}}",
   "session.error.notFound": "Seansas nerastas",
   "session.error.notFound.description": "Jis ištrintas arba priklauso kitam serveriui.",
   "session.error.notFound.closeTab": "Uždaryti skirtuką",

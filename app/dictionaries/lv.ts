@@ -856,6 +856,7 @@ export const dict = {
   "sound.option.none": "Bez skaņas",
   "command.palette": "Komandu palete",
   "corvane.review.changes": "Izmaiņas",
+  "session.error.folderNotFound": "Mape nav atrasta: {{path}}",
   "session.error.notFound": "Sesija nav atrasta",
   "session.error.notFound.description": "Tā ir dzēsta vai pieder citam serverim.",
   "session.error.notFound.closeTab": "Aizvērt cilni",

@@ -774,6 +774,7 @@ export const dict = {
   "sound.option.none": "Без звук",
   "command.palette": "Палета на команди",
   "corvane.review.changes": "Промени",
+  "session.error.folderNotFound": "Папката не е пронајдена: {{path}}",
   "session.error.notFound": "Сесијата не е пронајдена",
   "session.error.notFound.description": "Избришана е или припаѓа на друг сервер.",
   "session.error.notFound.closeTab": "Затвори картичка",

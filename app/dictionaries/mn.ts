@@ -774,6 +774,7 @@ export const dict = {
   "sound.option.none": "Дуугүй",
   "command.palette": "Командын самбар",
   "corvane.review.changes": "Өөрчлөлтүүд",
+  "session.error.folderNotFound": "Фолдер олдсонгүй: {{path}}",
   "session.error.notFound": "Сесс олдсонгүй",
   "session.error.notFound.description": "Устгагдсан эсвэл өөр серверийнх байна.",
   "session.error.notFound.closeTab": "Таб хаах",

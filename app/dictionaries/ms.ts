@@ -869,6 +869,7 @@ export const dict = {
   "sound.option.none": "Tiada bunyi",
   "command.palette": "Palet arahan",
   "corvane.review.changes": "Perubahan",
+  "session.error.folderNotFound": "Folder tidak ditemui: {{path}}",
   "session.error.notFound": "Sesi tidak ditemui",
   "session.error.notFound.description": "Ia telah dipadam, atau milik pelayan lain.",
   "session.error.notFound.closeTab": "Tutup tab",

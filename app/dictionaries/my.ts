@@ -688,6 +688,7 @@ export const dict = {
   "sound.option.none": "အသံမပါ",
   "command.palette": "ညွှန်ကြားချက်စာရင်း",
   "corvane.review.changes": "ပြောင်းလဲမှုများ",
+  "session.error.folderNotFound": "ဖိုင်တွဲကို မတွေ့ပါ။ {{path}}",
   "session.error.notFound": "ဆက်ရှင်ကို မတွေ့ပါ။",
   "session.error.notFound.description": "၎င်းကို ဖျက်လိုက်ပြီ သို့မဟုတ် အခြားဆာဗာတွင် ရှိသည်။",
   "session.error.notFound.closeTab": "တဘ်ကို ပိတ်ပါ။",

@@ -705,6 +705,7 @@ export const dict = {
   "sound.option.none": "ध्वनि छैन",
   "command.palette": "आदेश प्यालेट",
   "corvane.review.changes": "परिवर्तनहरू",
+  "session.error.folderNotFound": "फोल्डर भेटिएन: {{path}}",
   "session.error.notFound": "सत्र भेटिएन",
   "session.error.notFound.description": "यो मेटिएको छ, वा अर्कै सर्भरको हो।",
   "session.error.notFound.closeTab": "ट्याब बन्द गर्नुहोस्",

@@ -861,6 +861,7 @@ export const dict = {
   "sound.option.none": "Geen geluid",
   "command.palette": "Commandopalet",
   "corvane.review.changes": "Wijzigingen",
+  "session.error.folderNotFound": "Map niet gevonden: {{path}}",
   "session.error.notFound": "Sessie niet gevonden",
   "session.error.notFound.description": "De sessie is verwijderd of hoort bij een andere server.",
   "session.error.notFound.closeTab": "Tabblad sluiten",

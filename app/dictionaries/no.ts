@@ -972,6 +972,7 @@ export const dict = {
   "sound.option.none": "Ingen lyd",
   "command.palette": "Kommandopalett",
   "corvane.review.changes": "Endringer",
+  "session.error.folderNotFound": "Fant ikke mappen: {{path}}",
   "session.error.notFound": "Fant ikke sesjonen",
   "session.error.notFound.description": "Den er slettet eller hører til en annen server.",
   "session.error.notFound.closeTab": "Lukk fane",

@@ -802,6 +802,7 @@ export const dict = {
   "sound.option.none": "کوئی آواز نئیں",
   "command.palette": "کمانڈ پیلیٹ",
   "corvane.review.changes": "تبدیلیاں",
+  "session.error.folderNotFound": "فولڈر نئیں لبھیا: {{path}}",
   "session.error.notFound": "سیشن نئیں لبھیا",
   "session.error.notFound.description": "ایہہ مٹا دتا گیا اے، یا کسے ہور سرور دا اے۔",
   "session.error.notFound.closeTab": "ٹیب بند کرو",

@@ -1668,6 +1668,7 @@ export const dict = {
   "sound.option.yup06": "Tak 6",
   "command.palette": "Paleta poleceń",
   "corvane.review.changes": "Zmiany",
+  "session.error.folderNotFound": "Nie znaleziono folderu: {{path}}",
   "session.error.notFound": "Nie znaleziono sesji",
   "session.error.notFound.description": "Została usunięta lub należy do innego serwera.",
   "session.error.notFound.closeTab": "Zamknij kartę",

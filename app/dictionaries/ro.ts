@@ -864,6 +864,7 @@ export const dict = {
   "sound.option.none": "Fără sunet",
   "command.palette": "Paletă de comenzi",
   "corvane.review.changes": "Modificări",
+  "session.error.folderNotFound": "Folderul nu a fost găsit: {{path}}",
   "session.error.notFound": "Sesiunea nu a fost găsită",
   "session.error.notFound.description": "A fost ștearsă sau aparține altui server.",
   "session.error.notFound.closeTab": "Închide fila",

@@ -725,6 +725,7 @@ export const dict = {
   "sound.option.none": "ශබ්දයක් නැත",
   "command.palette": "විධාන පුවරුව",
   "corvane.review.changes": "වෙනස්කම්",
+  "session.error.folderNotFound": "ෆෝල්ඩරය හමු නොවීය: {{path}}",
   "session.error.notFound": "සැසිය හමු නොවීය",
   "session.error.notFound.description": "එය මකා ඇත, නැතහොත් වෙනත් සේවාදායකයකට අයත්ය.",
   "session.error.notFound.closeTab": "ටැබ් වසන්න",

@@ -861,6 +861,7 @@ export const dict = {
   "sound.option.none": "Bez zvuku",
   "command.palette": "Paleta príkazov",
   "corvane.review.changes": "Zmeny",
+  "session.error.folderNotFound": "Priečinok sa nenašiel: {{path}}",
   "session.error.notFound": "Relácia sa nenašla",
   "session.error.notFound.description": "Bola odstránená alebo patrí inému serveru.",
   "session.error.notFound.closeTab": "Zavrieť kartu",

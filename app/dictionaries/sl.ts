@@ -875,6 +875,7 @@ export const dict = {
   "sound.option.none": "Brez zvoka",
   "command.palette": "Paleta ukazov",
   "corvane.review.changes": "Spremembe",
+  "session.error.folderNotFound": "Mape ni mogoče najti: {{path}}",
   "session.error.notFound": "Seje ni mogoče najti",
   "session.error.notFound.description": "Izbrisana je ali pa pripada drugemu strežniku.",
   "session.error.notFound.closeTab": "Zapri zavihek",

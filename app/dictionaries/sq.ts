@@ -858,6 +858,7 @@ export const dict = {
   "sound.option.none": "Pa tingull",
   "command.palette": "Paleta e komandave",
   "corvane.review.changes": "Ndryshimet",
+  "session.error.folderNotFound": "Dosja nuk u gjet: {{path}}",
   "session.error.notFound": "Sesioni nuk u gjet",
   "session.error.notFound.description": "Është fshirë, ose i përket një serveri tjetër.",
   "session.error.notFound.closeTab": "Mbyll skedën",

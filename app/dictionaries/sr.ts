@@ -784,6 +784,7 @@ export const dict = {
   "sound.option.none": "Без звука",
   "command.palette": "Командна палета",
   "corvane.review.changes": "Измене",
+  "session.error.folderNotFound": "Фасцикла није пронађена: {{path}}",
   "session.error.notFound": "Сесија није пронађена",
   "session.error.notFound.description": "Избрисана је или припада другом серверу.",
   "session.error.notFound.closeTab": "Затвори картицу",

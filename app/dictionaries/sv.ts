@@ -866,6 +866,7 @@ export const dict = {
   "sound.option.none": "Inget ljud",
   "command.palette": "Kommandopalett",
   "corvane.review.changes": "Ändringar",
+  "session.error.folderNotFound": "Mappen hittades inte: {{path}}",
   "session.error.notFound": "Sessionen hittades inte",
   "session.error.notFound.description": "Den har raderats eller hör till en annan server.",
   "session.error.notFound.closeTab": "Stäng flik",

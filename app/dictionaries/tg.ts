@@ -777,6 +777,7 @@ export const dict = {
   "sound.option.none": "Бе садо",
   "command.palette": "Палитраи фармон",
   "corvane.review.changes": "Тағйирот",
+  "session.error.folderNotFound": "Папка ёфт нашуд: {{path}}",
   "session.error.notFound": "Сессия ёфт нашуд",
   "session.error.notFound.description": "Он нест карда шудааст ё ба сервери дигар тааллуқ дорад.",
   "session.error.notFound.closeTab": "Варақаро пӯшед",

@@ -725,6 +725,7 @@ export const dict = {
   "sound.option.none": "ไม่มีเสียง",
   "command.palette": "ชุดคำสั่ง",
   "corvane.review.changes": "การเปลี่ยนแปลง",
+  "session.error.folderNotFound": "ไม่พบโฟลเดอร์: {{path}}",
   "session.error.notFound": "ไม่พบเซสชัน",
   "session.error.notFound.description": "เซสชันถูกลบไปแล้ว หรือเป็นของเซิร์ฟเวอร์อื่น",
   "session.error.notFound.closeTab": "ปิดแท็บ",

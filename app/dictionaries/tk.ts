@@ -861,6 +861,7 @@ export const dict = {
   "sound.option.none": "Sessiz",
   "command.palette": "Buýruk palitrasy",
   "corvane.review.changes": "Üýtgeşmeler",
+  "session.error.folderNotFound": "Bukja tapylmady: {{path}}",
   "session.error.notFound": "Sessiýa tapylmady",
   "session.error.notFound.description": "Ol pozulan ýa-da başga serwere degişli.",
   "session.error.notFound.closeTab": "Goýmany ýapyň",

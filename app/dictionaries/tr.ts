@@ -1661,6 +1661,7 @@ export const dict = {
   "sound.option.yup06": "Evet 6",
   "command.palette": "Komut paleti",
   "corvane.review.changes": "Değişiklikler",
+  "session.error.folderNotFound": "Klasör bulunamadı: {{path}}",
   "session.error.notFound": "Oturum bulunamadı",
   "session.error.notFound.description": "Silinmiş veya başka bir sunucuya ait.",
   "session.error.notFound.closeTab": "Sekmeyi kapat",

@@ -1624,6 +1624,7 @@ export const dict = {
   "sound.option.yup06": "Так 6",
   "command.palette": "Палітра команд",
   "corvane.review.changes": "Зміни",
+  "session.error.folderNotFound": "Папку не знайдено: {{path}}",
   "session.error.notFound": "Сесію не знайдено",
   "session.error.notFound.description": "Її видалено, або вона належить іншому серверу.",
   "session.error.notFound.closeTab": "Закрити вкладку",

@@ -786,6 +786,7 @@ export const dict = {
   "sound.option.none": "کوئی آواز نہیں",
   "command.palette": "کمانڈ پیلیٹ",
   "corvane.review.changes": "تبدیلیاں",
+  "session.error.folderNotFound": "فولڈر نہیں ملا: {{path}}",
   "session.error.notFound": "سیشن نہیں ملا",
   "session.error.notFound.description": "یہ حذف ہو چکا ہے یا کسی اور سرور کا ہے۔",
   "session.error.notFound.closeTab": "ٹیب بند کریں",

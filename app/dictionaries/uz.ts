@@ -858,6 +858,7 @@ export const dict = {
   "sound.option.none": "Tovushsiz",
   "command.palette": "Buyruqlar palitrasi",
   "corvane.review.changes": "O'zgarishlar",
+  "session.error.folderNotFound": "Jild topilmadi: {{path}}",
   "session.error.notFound": "Seans topilmadi",
   "session.error.notFound.description": "U o'chirilgan yoki boshqa serverga tegishli.",
   "session.error.notFound.closeTab": "Tabni yoping",

@@ -820,6 +820,7 @@ export const dict = {
   "sound.option.none": "Không có âm thanh",
   "command.palette": "Bảng lệnh",
   "corvane.review.changes": "Thay đổi",
+  "session.error.folderNotFound": "Không tìm thấy thư mục: {{path}}",
   "session.error.notFound": "Không tìm thấy phiên",
   "session.error.notFound.description": "Phiên đã bị xóa hoặc thuộc về máy chủ khác.",
   "session.error.notFound.closeTab": "Đóng tab",

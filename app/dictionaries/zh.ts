@@ -1632,6 +1632,7 @@ export const dict = {
   "sound.option.yup06": "肯定音 6",
   "command.palette": "命令面板",
   "corvane.review.changes": "更改",
+  "session.error.folderNotFound": "未找到文件夹：{{path}}",
   "session.error.notFound": "未找到会话",
   "session.error.notFound.description": "它已被删除，或属于另一台服务器。",
   "session.error.notFound.closeTab": "关闭标签页",

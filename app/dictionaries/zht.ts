@@ -1633,6 +1633,7 @@ export const dict = {
   "sound.option.yup06": "好喔 6",
   "command.palette": "命令面板",
   "corvane.review.changes": "變更",
+  "session.error.folderNotFound": "找不到資料夾：{{path}}",
   "session.error.notFound": "找不到工作階段",
   "session.error.notFound.description": "它已遭刪除，或屬於其他伺服器。",
   "session.error.notFound.closeTab": "關閉分頁",

@@ -45,6 +45,7 @@ test.each<[string, unknown, string]>([
     answer("ProviderModelNotFoundError", { providerID: "p", modelID: "m", suggestions: [], reason: "Why" }),
     "Model not found: p/m\nWhy",
   ],
+  ["a folder that has gone", new Error("Directory not found: /a b"), "Folder not found: /a b"],
   ["another body", answer("Other", {}), "raw"],
   ["a text", "as it is", "as it is"],
   ["nothing", new Error(""), "Unknown error"],

@@ -24,6 +24,8 @@ export const formatServerError = (error: unknown, translate?: Translate, fallbac
   if (isConfigInvalidErrorLike(inner)) return parseReadableConfigInvalidError(inner, translate)
   if (isProviderModelNotFoundErrorLike(inner)) return parseReadableProviderModelNotFoundError(inner, translate)
   const text = error instanceof Error ? error.message : typeof error === "string" ? error : ""
+  const [, path] = /^Directory not found: (.+)$/s.exec(text) ?? []
+  if (path) return tr(translate, "session.error.folderNotFound", { path })
   return text || fallback || tr(translate, "error.chain.unknown")
 }
 

@@ -1,6 +1,7 @@
 export const dict = {
   "command.palette": "Command palette",
   "corvane.review.changes": "Changes",
+  "session.error.folderNotFound": "Folder not found: {{path}}",
   "session.error.notFound": "Session not found",
   "session.error.notFound.description": "It was deleted, or it belongs to another server.",
   "session.error.notFound.closeTab": "Close tab",

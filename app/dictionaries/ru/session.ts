@@ -1,6 +1,7 @@
 export const dict = {
   "command.palette": "Палитра команд",
   "corvane.review.changes": "Изменения",
+  "session.error.folderNotFound": "Папка не найдена: {{path}}",
   "session.error.notFound": "Сессия не найдена",
   "session.error.notFound.description": "Она удалена или находится на другом сервере.",
   "session.error.notFound.closeTab": "Закрыть вкладку",
