@@ -6,6 +6,7 @@ import { pageBridge } from "./platform/platform.ts"
 import { RenderRoot } from "./root.tsx"
 import { listenForDeepLinks } from "./shell/deep-links.ts"
 import { listenForMenuCommands } from "./shell/menu-trigger.ts"
+import { typeAheadFromStart } from "./state/type-ahead.ts"
 
 const root = document.getElementById("root")
 if (!root) throw new Error(english["error.dev.rootNotFound"])
@@ -15,4 +16,5 @@ if (bridge) {
   listenForMenuCommands(bridge)
   listenForDeepLinks(bridge)
 }
+typeAheadFromStart()
 render(() => <RenderRoot />, root)

@@ -4,6 +4,8 @@ interface TabMemory {
   get<T>(tabKey: string, name: string): T | undefined
   /** The value under the name, made on first demand in a reactive scope that lasts as long as the tab. */
   ensure<T>(tabKey: string, name: string, init: () => T): T
+  /** The value, as soon as somebody has asked for it. */
+  made<T>(tabKey: string, name: string): Promise<T>
   remove(tabKey: string): void
   dispose(): void
 }
@@ -11,6 +13,7 @@ interface TabMemory {
 /** Values that live exactly as long as a tab, whichever component asked for them first. */
 export const createTabMemory = (owner: Owner | null): TabMemory => {
   const tabs = new Map<string, Map<string, { value: unknown; release: () => void }>>()
+  const awaited = new Map<string, PromiseWithResolvers<unknown>>()
   const remove = (tabKey: string) => {
     const states = tabs.get(tabKey)
     tabs.delete(tabKey)
@@ -23,7 +26,17 @@ export const createTabMemory = (owner: Owner | null): TabMemory => {
       tabs.set(tabKey, states)
       const state = states.get(name) ?? createRoot((release) => ({ value: init(), release }), owner)
       states.set(name, state)
+      awaited.get(`${tabKey}\0${name}`)?.resolve(state.value)
+      awaited.delete(`${tabKey}\0${name}`)
       return state.value as T
+    },
+    async made<T>(tabKey: string, name: string) {
+      const made = tabs.get(tabKey)?.get(name)
+      if (made) return made.value as T
+      const id = `${tabKey}\0${name}`
+      const waiting = awaited.get(id) ?? Promise.withResolvers<unknown>()
+      awaited.set(id, waiting)
+      return waiting.promise as Promise<T>
     },
     remove,
     dispose() {

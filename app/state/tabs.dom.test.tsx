@@ -5,7 +5,7 @@ import { beforeEach, expect, test, vi } from "vitest"
 import { createPlatform, PlatformProvider, type Platform } from "../platform/platform.ts"
 import { draftStorage, windowStorage } from "../storage/keys.ts"
 import { localStoreWithPrefix } from "../storage/local.ts"
-import type { PromptSession } from "./prompt-session.ts"
+import { createPromptSession, type PromptSession } from "./prompt-session.ts"
 import { promptContent } from "./prompt-state.ts"
 import { MAX_PROMPT_SESSIONS } from "./settings.ts"
 import { tabHref, tabKey, type SessionTab, type Tab } from "./tab-list.ts"
@@ -139,6 +139,21 @@ test("what is typed before the page of a new session is there is for its prompt 
   expect(heard).toHaveBeenCalledOnce()
   expect(promptContent(tabs.stateValue<PromptSession>(draft, "prompt")!.current())).toBe("So: П😀")
   field.remove()
+})
+
+test("what is typed before an old session's page asks for its prompt is for that one", async () => {
+  const [a, b] = [session("a"), session("b")]
+  const { tabs } = open([a, b], { recent: a })
+  const type = (text: string) => Array.from(text, (key) => fireEvent.keyDown(document.body, { key }))
+  const promptOf = (tab: Tab) =>
+    tabs.state(tab, "prompt", () => createPromptSession("local", { dir: "", id: idOf(tab) }, undefined, platform))
+  const platform = createPlatform({})
+  tabs.select(b)
+  type(" one")
+  tabs.select(a) // the first didn't come
+  type("two")
+  const prompts = [promptOf(a), promptOf(b)]
+  await vi.waitFor(() => expect(prompts.map((prompt) => promptContent(prompt.current()))).toEqual(["two", "one"]))
 })
 
 test("who goes on elsewhere with Tab while a new session's page is drawn has the keyboard there", async () => {

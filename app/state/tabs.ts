@@ -8,7 +8,7 @@ import { usePlatform } from "../platform/platform.ts"
 import { draftPersistedKeys, Persist, ServerScope } from "../storage/keys.ts"
 import { persisted, removePersisted } from "../storage/persisted.ts"
 import { createSimpleContext } from "../ui/context.tsx"
-import { createPromptSession } from "./prompt-session.ts"
+import { createPromptSession, type PromptSession } from "./prompt-session.ts"
 import type { PromptModel, SkillSelection } from "./prompt-state.ts"
 import { MAX_PROMPT_SESSIONS } from "./settings.ts"
 import {
@@ -29,7 +29,7 @@ import {
   type Tab,
 } from "./tab-list.ts"
 import { createTabMemory } from "./tab-memory.ts"
-import { addTyped, typedUntil } from "./type-ahead.ts"
+import { beginWith, typeAhead } from "./type-ahead.ts"
 import { useWslServers } from "./wsl-servers.ts"
 
 /** What the tabs need to know of the window around them. */
@@ -87,11 +87,23 @@ export const createTabs = (window: TabsWindow) => {
     })
   const makeRecent = (tab: Tab | undefined) => setRecent("key", tab && tabKey(tab))
 
-  const select = (tab: Tab) =>
-    void startTransition(() => {
+  const show = (tab: Tab) =>
+    startTransition(() => {
       makeRecent(tab)
       window.navigate(tabHref(tab))
     })
+  /** The tab's prompt, when its page is there. */
+  const shownPrompt = async (tab: Tab, shown?: Promise<unknown>) => {
+    const prompt = await memory.made<PromptSession>(tabKey(tab), "prompt")
+    await Promise.all([shown, prompt.ready.promise])
+    return prompt
+  }
+  const select = (tab: Tab) => void typeAhead(shownPrompt(tab, show(tab)))
+  untrack(() => {
+    const route = currentRoute(window.location.pathname, window.location.search)
+    if (route.type === "session") beginWith(shownPrompt({ server: window.active(), ...route }))
+    else beginWith(route.type === "draft" ? shownPrompt({ ...route, server: "", directory: "" }) : undefined)
+  })
 
   const forget = (tabs: ReadonlyArray<Tab>) => {
     for (const tab of tabs) {
@@ -193,14 +205,14 @@ export const createTabs = (window: TabsWindow) => {
     async newDraft(fields: DraftFields, initial?: string | SkillSelection, model?: PromptModel): Promise<DraftTab> {
       const tab: DraftTab = { type: "draft", draftID: uuid(), ...fields }
       const start = typeof initial === "string" ? { prompt: initial, model } : { skill: initial, model }
-      const prompt = memory.ensure(tabKey(tab), "prompt", () =>
+      memory.ensure(tabKey(tab), "prompt", () =>
         createPromptSession(window.scopeOf(tab.server), { draftID: tab.draftID }, start, platform),
       )
       const shown = startTransition(() => {
         changeTabs((tabs) => [...tabs, tab])
         window.navigate(tabHref(tab))
       })
-      void typedUntil(Promise.all([shown, prompt.ready.promise])).then((text) => addTyped(prompt, text))
+      void typeAhead(shownPrompt(tab, shown))
       await shown
       return tab
     },
@@ -216,7 +228,7 @@ export const createTabs = (window: TabsWindow) => {
       await startTransition(() => {
         changeTabs((tabs) => tabs.map((other) => (tabKey(other) === draftKey ? tab : other)))
         if (recent.key === draftKey) makeRecent(tab)
-        if (onScreen) select(tab)
+        if (onScreen) void show(tab)
       })
       memory.remove(draftKey)
       removeDraftRecords(draftID)

@@ -1,4 +1,5 @@
 // What is typed while the field that it is for isn't there yet.
+import { IS_MAC } from "../settings/keybind.ts"
 import { isImagePart, promptLength, type PromptStateValue } from "./prompt-state.ts"
 
 /** Ends the wait before: what is typed now is for the newest page. */
@@ -8,27 +9,42 @@ let end = () => {}
 export const typedUntil = async (ready: Promise<unknown>): Promise<string> => {
   end()
   const { promise, resolve } = Promise.withResolvers<void>()
-  end = resolve
   const listening = new AbortController()
   const options = { capture: true, signal: listening.signal }
+  const stop = (end = () => {
+    listening.abort()
+    resolve()
+  })
   let text = ""
   const onKeyDown = (event: KeyboardEvent) => {
-    const { key, ctrlKey, metaKey, altKey, isComposing } = event
+    const { key, ctrlKey, metaKey, altKey, isComposing, target } = event
     if (isComposing || /^(Control|Meta|Alt)$/.test(key)) return
-    if (ctrlKey || metaKey || altKey || key === "Tab") return resolve()
-    if (/^.$/u.test(key)) text += key
+    const isLetter = /^.$/u.test(key)
+    if (ctrlKey || metaKey || (altKey && !(IS_MAC && isLetter)) || key === "Tab") return stop()
+    if (isLetter || key === "Enter") text = (text + (isLetter ? key : "\n")).trimStart()
     else if (key === "Backspace") text = text.replace(/.$/su, "")
-    else if (key === "Enter") text &&= `${text}\n`
     else return
+    if (text && target instanceof HTMLButtonElement) target.blur() // the field takes a focus that nobody has
     event.preventDefault()
     event.stopImmediatePropagation()
   }
   window.addEventListener("keydown", onKeyDown, options)
-  window.addEventListener("pointerdown", () => resolve(), options)
-  await Promise.race([ready.catch(() => {}), promise])
-  listening.abort()
+  window.addEventListener("pointerdown", stop, options)
+  ready.then(stop, stop)
+  await promise
   return text
 }
+
+/** What is typed until the prompt is on the screen is for that one. */
+export const typeAhead = async (shown: Promise<PromptStateValue>): Promise<void> => {
+  const text = await typedUntil(shown)
+  addTyped(await shown, text)
+}
+
+const first = Promise.withResolvers<PromptStateValue>()
+/** From the window's first moment, for the prompt that it then begins with. */
+export const typeAheadFromStart = (): void => void typeAhead(first.promise)
+export const beginWith = (shown: Promise<PromptStateValue> | undefined): void => (shown ? first.resolve(shown) : end())
 
 /** Behind what stands there. */
 export const addTyped = (prompt: PromptStateValue, content: string): void => {

@@ -36,8 +36,9 @@ journey("an answer grows, a command waits for its permission, a half-typed promp
   await write(page, "половина мысли")
   await quit()
   const again = await start()
+  await again.page.keyboard.type("; more") // the window doesn't have its field yet
   await expect(again.page.getByText("Заметка записана")).toBeVisible()
-  await expect.poll(() => written(again.page)).toBe("половина мысли")
+  await expect.poll(() => written(again.page)).toBe("половина мысли; more")
   await assertTexts(again.page, ["my-project"])
 })
 
