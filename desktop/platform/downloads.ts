@@ -55,11 +55,25 @@ const saveBeside = async (file: string, folder: string, wanted: string) => {
     }
 }
 
+type Tell = Dialogs["message"]
+/** Names the place when nothing can be saved there. */
+const saveAt = async (path: string, save: () => Promise<unknown>, tell: Tell) => {
+  try {
+    await save()
+  } catch (error) {
+    const [detail] = (error as Error).message.split(",") // what follows names our own folder
+    await tell({ kind: "error", message: path, detail: detail!, buttons: ["OK"], default: 0, cancel: 0 })
+  }
+}
+
 /** An application's window saves only what its page has made itself. */
 export const ownDownloads =
-  (folder: () => string): Decide =>
-  ({ url, name }) =>
-    /^(data|blob):/.test(url) ? (file) => saveBeside(file, folder(), name) : undefined
+  (folder: () => string, tell: Tell): Decide =>
+  ({ url, name }) => {
+    const save = (file: string, place = folder()) =>
+      saveAt(join(place, name), () => saveBeside(file, place, name), tell)
+    return /^(data|blob):/.test(url) ? save : undefined
+  }
 
 /** What others' pages offer goes where the user says. */
 export const askedDownloads = (folder: () => string, { save, message }: Pick<Dialogs, "save" | "message">): Decide => {
@@ -70,13 +84,8 @@ export const askedDownloads = (folder: () => string, { save, message }: Pick<Dia
     const unused = placesFor(name, folder()).find((path) => !existsSync(path))!
     const path = await save({ title: name, path: unused })
     if (!path) return void refusals++
-    try {
-      await mkdir(dirname(path), { recursive: true })
-      await copyFile(file, path)
-    } catch (error) {
-      const [detail] = (error as Error).message.split(",") // what follows names our own folder
-      await message({ kind: "error", message: path, detail: detail!, buttons: ["OK"], default: 0, cancel: 0 })
-    }
+    const copy = () => mkdir(dirname(path), { recursive: true }).then(() => copyFile(file, path))
+    await saveAt(path, copy, message)
   }
   return ({ name }) =>
     (file) => {

@@ -9,7 +9,7 @@ import { fromBrowser } from "./address.ts"
 import { personalFolder } from "./app.ts"
 import { handleDownloads, ownDownloads } from "./downloads.ts"
 import { engineArguments, findEngine, isStrayLink, passOnLinks, prepareProfile } from "./engine.ts"
-import type { AskInWindow } from "./dialogs.ts"
+import { dialogs, type AskInWindow } from "./dialogs.ts"
 import { Events } from "./events.ts"
 import { canvases } from "./in-page/canvas.ts"
 import { dialog } from "./in-page/dialog.ts"
@@ -295,7 +295,7 @@ export class BrowserWindows implements Windows, Scheme {
     await handleDownloads(
       root,
       arrivals,
-      ownDownloads(() => personalFolder("downloads")),
+      ownDownloads(() => personalFolder("downloads"), dialogs(this.ask).message),
     )
     passOnLinks(root, program)
     await root.send("Target.setDiscoverTargets", { discover: true })
