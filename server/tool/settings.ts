@@ -123,8 +123,8 @@ export const settings = {
   progressInterval: 250,
   /** Milliseconds in which the last output arrives when a background process keeps the pipe open. */
   lastOutput: 50,
-  /** Milliseconds between two looks at which commands there are, with what they have left in the background. */
-  backgroundCheck: 1000,
+  /** Milliseconds between two looks at what commands have left in the background. */
+  backgroundCheck: 5000,
 
   /** Milliseconds after which two texts count as wholly different. */
   diffTimeout: 300,

@@ -19,25 +19,23 @@ stop TERM
 [ "$found" ] || exit 0
 sleep ${settings.commandGrace / 1000}
 stop KILL`
-let guard: { readonly input: Socket; told: string } | undefined
-/** A server that is killed can't end them itself. On Windows the system ends the programs, though not what they have started. */
+let guard: Socket | undefined
+/**
+ * A server that is killed can't end them itself. On Windows the system ends the programs, though not what they have
+ * started.
+ */
 const tellGuard = () => {
-  const groups = [...all].flatMap((groups) => [...groups]).join(" ")
-  if (groups === (guard?.told ?? "") || process.platform === "win32") return
+  if (process.platform === "win32") return
   if (!guard) {
     const child = Process.spawn(["/bin/sh", "-c", guardScript], { cwd: "/", env: null, stdin: "pipe" })
     if (!child.pid) return // the next look tries again
     child.unref()
-    const own = { input: child.stdin as Socket, told: "" }
-    own.input.unref()
-    own.input.on("error", () => {}).once("close", () => void (guard === own && (guard = undefined)))
-    guard = own
+    const input = child.stdin as Socket
+    input.unref()
+    input.on("error", () => {}).once("close", () => (guard = undefined))
+    guard = input
   }
-  guard.told = groups
-  guard.input.write(`${groups}\n`)
-  if (groups) return
-  guard.input.end()
-  guard = undefined
+  guard.write(`${[...all].flatMap((groups) => [...groups]).join(" ")}\n`)
 }
 
 /** Ends when nothing of it is left: it may tidy up before. */
@@ -61,6 +59,7 @@ const makeCommands = () => {
     started: (group: number | undefined, exited: Promise<unknown>) => {
       if (group === undefined) return
       groups.add(group)
+      tellGuard()
       // there the number is only the program's own, and soon somebody else's
       if (process.platform === "win32") void exited.finally(() => groups.delete(group)).catch(() => {})
       timer ??= setInterval(forget, settings.backgroundCheck).unref()
