@@ -46,6 +46,8 @@ export class SessionRunState extends Context.Service<
      * this returns when all has ended.
      */
     readonly cancel: (sessionID: SessionID) => Effect.Effect<void>
+    /** For work that is done elsewhere: `cancel` ends that too. */
+    readonly onCancel: (end: (sessionID: SessionID) => Effect.Effect<void>) => void
     /** For what goes on when the session's work was stopped, as a command that tidies up. */
     readonly leave: (sessionID: string, end: Promise<unknown>) => void
     /**
@@ -73,6 +75,7 @@ const layer = Layer.effect(
     // One for each session, kept while the instance of its last work lives: a prompt that finds it just as it falls idle
     // must not start a second run.
     const entries = new Map<SessionID, Entry>()
+    const others: Array<(sessionID: SessionID) => Effect.Effect<void>> = []
     const left = new Map<Promise<unknown>, string>()
     const leave = (sessionID: string, end: Promise<unknown>) => {
       const forget = () => left.delete(end)
@@ -147,9 +150,11 @@ const layer = Layer.effect(
         // also tells a page that has missed the end of a run
         const own = runner && runner.state !== "Idle" ? runner.cancel : statuses.set(sessionID, { type: "idle" })
         // the run first, or it would go on from the end of its tasks
-        yield* Effect.all([own, jobs.cancelOf(sessionID)], { concurrency: 2 })
+        const all = [own, jobs.cancelOf(sessionID), ...others.map((end) => end(sessionID))]
+        yield* Effect.all(all, { concurrency: "unbounded", discard: true })
         yield* ended(sessionID)
       }),
+      onCancel: (end) => void others.push(end),
       leave,
       ended,
       ensureRunning: Effect.fn("SessionRunState.ensureRunning")(function* (sessionID, onInterrupt, work) {

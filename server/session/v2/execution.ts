@@ -1,12 +1,10 @@
 // Which sessions of the second generation are at work. Each does one thing at a time.
 import { Cause, Context, Effect, Fiber, Layer } from "effect"
 import type { SessionID } from "../../../contract/identifier.ts"
-import { SessionDeleted } from "../../../contract/session.ts"
 import { makeKeyedDrainRunner } from "../../runtime/keyed-drain.ts"
 import { makeGlobalNode } from "../../runtime/node.ts"
 import { makeInstanceState } from "../../runtime/project/instance-state.ts"
 import { AfterAnswer } from "../../runtime/project/instance.ts"
-import { Event, eventNode } from "../../runtime/store/event.ts"
 import { withLock } from "../../runtime/system/lock.ts"
 import { gone } from "../projectors.ts"
 import { SessionBusyError, SessionRunState, sessionRunStateNode } from "../run-state.ts"
@@ -14,7 +12,6 @@ import { sessionProjectionsV2Node } from "./projections.ts"
 
 const make = Effect.gen(function* () {
   const firstGeneration = yield* SessionRunState
-  const events = yield* Event
   const scopes = yield* makeInstanceState(() => Effect.scope)
   const waiting = new Map<SessionID, Array<Effect.Effect<unknown, unknown>>>()
   const alone =
@@ -58,10 +55,7 @@ const make = Effect.gen(function* () {
         : firstGeneration.assertNotBusy(sessionID),
     )
 
-  const stop = yield* events.listen(({ type, data }) =>
-    type === SessionDeleted.type ? Effect.asVoid(Effect.forkDetach(interrupt(data.sessionID))) : Effect.void,
-  )
-  yield* Effect.addFinalizer(() => stop)
+  firstGeneration.onCancel(interrupt)
 
   return {
     /** Has the work done after what the session is doing, and doesn't wait for it. */
@@ -89,5 +83,5 @@ export class SessionExecution extends Context.Service<SessionExecution, Effect.S
 export const sessionExecutionNode = makeGlobalNode({
   service: SessionExecution,
   implementation: Layer.effect(SessionExecution, make),
-  dependencies: [eventNode, sessionRunStateNode, sessionProjectionsV2Node],
+  dependencies: [sessionRunStateNode, sessionProjectionsV2Node],
 })
