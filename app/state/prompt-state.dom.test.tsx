@@ -77,6 +77,9 @@ test("letters typed while another window stores the prompt are there once", () =
   const model = { providerID: "p", modelID: "m" }
   expect(joinPrompts({ ...base, cursor: 2, model }, typed, base)).toEqual({ ...typed, model })
   expect(joinPrompts(writtenPrompt({ text: "Hell" }), typed, base)).toEqual(typed)
+  const sent = writtenPrompt({ text: "See @a.ts", files: ["a.ts"], pictures: ["p"] })
+  const more = writtenPrompt({ text: "See @a.ts Next", files: ["a.ts"], pictures: ["p"] })
+  expect(joinPrompts(promptStore(), more, sent)).toEqual(writtenPrompt({ text: " Next" }))
 })
 
 test("what a draft begins with is still there after a restart", async () => {
