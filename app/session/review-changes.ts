@@ -113,9 +113,12 @@ export const createReviewChanges = (page: SessionPageState) => {
   const fromWorkspace = (file: string) => (hasGit() ? pathFromWorkspace(file, gitRoot(), sdk().directory) : file)
   const summaryOf = (message: { summary?: { diffs: unknown } | undefined } | undefined) =>
     validDiffs(message?.summary?.diffs)
-  const turn = createMemo(() =>
-    summaryOf(page.timeline.lastUserMessage()).map((diff) => ({ ...diff, file: fromWorkspace(diff.file) })),
-  )
+  /** Of a turn that still runs, what it has changed so far. */
+  const soFar = () => (status() === "idle" ? none : validDiffs(sync().data.session_diff[page.sessionID() ?? ""]))
+  const turn = createMemo(() => {
+    const recorded = summaryOf(page.timeline.lastUserMessage())
+    return (recorded.length ? recorded : soFar()).map((diff) => ({ ...diff, file: fromWorkspace(diff.file) }))
+  })
   const failure = () => (mode() === "turn" ? undefined : (list().error ?? undefined))
   const diffs = createMemo(() => snapshot() ?? (mode() === "turn" ? turn() : (!failure() && list().data) || none))
 

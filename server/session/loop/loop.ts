@@ -4,7 +4,7 @@ import type { Agent as AgentInfo } from "../../../contract/agent.ts"
 import type { MessageID, SessionID } from "../../../contract/identifier.ts"
 import type { AssistantMessage, MessageError, UserMessage, WithParts } from "../../../contract/message.ts"
 import type { ProviderModel } from "../../../contract/model.ts"
-import { SessionError } from "../../../contract/session.ts"
+import { SessionDiff, SessionError } from "../../../contract/session.ts"
 import { LLM, llmNode } from "../../llm/llm.ts"
 import { lastRoundReminder, lateServersReminder } from "../../llm/prompts/reminders.ts"
 import { Provider, providerNode } from "../../llm/provider/provider.ts"
@@ -199,7 +199,12 @@ const layer = Layer.effect(
         ...{ sessions, statuses, model, message },
         // the model's next request waits for none of this
         closeStep: Effect.fnUntraced(function* (step) {
-          run.closing.push(yield* Effect.forkIn(closeFrame(sessions, frame, step), yield* background.get))
+          const { sessionID } = run
+          const tell = summaries.announce({ sessionID, messageID: user.info.id })
+          const close = Effect.flatMap(closeFrame(sessions, frame, step), (hasChanged) =>
+            hasChanged ? tell : Effect.void,
+          )
+          run.closing.push(yield* Effect.forkIn(close, yield* background.get))
         }),
       })
       // once, however often the request is sent: some reminders are stored
@@ -431,6 +436,7 @@ const layer = Layer.effect(
 
     const run = Effect.fn("SessionLoop.run")(function* (sessionID: SessionID, promptOps: PromptOps) {
       const run: Run = { sessionID, promptOps, turns: new Set(), closing: [], earlierRounds: 0 }
+      yield* events.publish(SessionDiff, { sessionID, diff: [] }) // an undo has left there what it took back
       return yield* steps(run).pipe(
         Effect.scoped,
         // a title that takes longer comes when it comes

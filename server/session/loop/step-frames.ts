@@ -28,11 +28,14 @@ export const isOwnOf = (sessions: Session["Service"], own: string) =>
     return false
   })
 
-/** Writes the step's patches, and its snapshots into its other parts. One that broke off gets those that it lacks. */
+/**
+ * Writes the step's patches, and its snapshots into its other parts. One that broke off gets those that it lacks. True
+ * when there are any.
+ */
 export const closeFrame = Effect.fnUntraced(function* (sessions: Session["Service"], frame: StepFrame, step: Step) {
   const { message, stepStart, stepFinish } = step
   const patches = yield* frame.end(isOwnOf(sessions, message.sessionID))
-  if (!patches.length) return
+  if (!patches.length) return false
   const ids = () => partOf(message)
   yield* sessions.updatePart({ ...(stepStart ?? { ...ids(), type: "step-start" }), snapshot: patches[0]!.hash })
   yield* sessions.updatePart({
@@ -46,6 +49,7 @@ export const closeFrame = Effect.fnUntraced(function* (sessions: Session["Servic
     snapshot: patches.at(-1)!.to,
   })
   for (const patch of patches) yield* sessions.updatePart({ ...ids(), type: "patch", ...patch })
+  return true
 })
 
 /** In their order. Older ones end with their step's last snapshot. */

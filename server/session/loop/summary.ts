@@ -20,6 +20,8 @@ export class SessionSummary extends Context.Service<
     readonly computeDiff: (input: {
       readonly messages: ReadonlyArray<WithParts>
     }) => Effect.Effect<ReadonlyArray<FileDiff>>
+    /** Tells the windows what a turn has changed so far. */
+    readonly announce: (input: { readonly sessionID: SessionID; readonly messageID: MessageID }) => Effect.Effect<void>
     /** Stores the changes of a turn with the message of the user that began it. */
     readonly summarize: (input: { readonly sessionID: SessionID; readonly messageID: MessageID }) => Effect.Effect<void>
     /** What `summarize` has stored. */
@@ -51,18 +53,28 @@ const layer = Layer.effect(
       )
     })
 
+    const turnOf = Effect.fnUntraced(function* (sessionID: SessionID, messageID: MessageID) {
+      const [first, ...later] = yield* sessions.since({ sessionID, messageID })
+      if (first?.info.role !== "user") return undefined
+      const messages = later.filter(({ info }) => info.role === "assistant" && info.parentID === messageID)
+      return { user: first.info, diffs: yield* computeDiff({ messages }) }
+    })
+
     return SessionSummary.of({
       computeDiff,
+      announce: Effect.fn("SessionSummary.announce")(function* ({ sessionID, messageID }) {
+        const turn = yield* turnOf(sessionID, messageID)
+        yield* events.publish(SessionDiff, { sessionID, diff: turn?.diffs ?? [] })
+      }),
       summarize: Effect.fn("SessionSummary.summarize")(function* ({ sessionID, messageID }) {
         // the session may have been deleted meanwhile
         yield* Effect.ignore(sessions.setSummary({ sessionID, summary: { additions: 0, deletions: 0, files: 0 } }))
         yield* events.publish(SessionDiff, { sessionID, diff: [] })
-        const [first, ...later] = yield* sessions.since({ sessionID, messageID })
-        if (first?.info.role !== "user") return
-        const messages = later.filter(({ info }) => info.role === "assistant" && info.parentID === messageID)
-        const diffs = yield* computeDiff({ messages })
-        const { summary } = first.info
-        if (diffs.length || summary) yield* sessions.updateMessage({ ...first.info, summary: { ...summary, diffs } })
+        const turn = yield* turnOf(sessionID, messageID)
+        if (!turn) return
+        const { user, diffs } = turn
+        if (diffs.length || user.summary)
+          yield* sessions.updateMessage({ ...user, summary: { ...user.summary, diffs } })
       }),
       diff: Effect.fn("SessionSummary.diff")(function* ({ sessionID, messageID }) {
         const info = messageID && (yield* sessions.message({ sessionID, messageID }))?.info

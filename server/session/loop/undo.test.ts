@@ -81,7 +81,7 @@ test.each([
   mkdirSync(join(directory, "empty"))
   mkdirSync(join(directory, "inner"))
   git(join(directory, "inner"), "init", "--quiet")
-  const { client, sessionID, prompt } = await agent.open({ directory })
+  const { client, sessionID, prompt, events } = await agent.open({ directory })
   const history = () => [git(root, "log", "--all", "--format=%H"), git(root, "ls-files", "--stage", "--debug")]
   const before = copyOf(root)
   const historyBefore = history()
@@ -98,6 +98,9 @@ test.each([
   )
   const after = copyOf(root)
   const messageID = turn.parentID
+  // while it ran, the windows were told what it had changed so far
+  const told = events("session.diff").map(({ diff }) => diff.length)
+  expect(told.slice(-2)).toEqual([11, 0])
   const { data: diffs } = await client.session.diff({ sessionID, messageID })
   expect(Object.fromEntries(diffs.map(({ file, status }) => [relative(folder, file), status]))).toEqual({
     "Отчёт.txt": "modified",
