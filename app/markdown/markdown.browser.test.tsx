@@ -40,10 +40,17 @@ it.each([
   ['<svg><image href="//x"/><use href="//x"/></svg><style>a{}</style><script>a()</script>', "<svg></svg>"],
 ])("sanitises %s", (html, clean) => expect(sanitizeMarkdown(html)).toBe(clean))
 
-it("shows a text as it was written until it is parsed, and a preloaded one at once", async () => {
+it("shows a text as a document while the worker loads, then as it was written until it is parsed", async () => {
+  const early = mount("**a**\n\n```ts\nlet b\n```")
+  expect(early.root.querySelector("strong")!.textContent).toBe("a")
+  expect(early.root.querySelector("pre")!.textContent).toBe("let b")
+  await early.find("pre span[style]")
   const { root, find } = mount("**a** <b\nc")
   expect(root.querySelector("p")!.innerHTML).toBe("**a** &lt;b<br>c")
   await find("strong")
+})
+
+it("shows a preloaded text at once", async () => {
   await preloadMarkdown("# a\n\n\\(x^2\\)", "part")
   expect(mount("# a\n\n\\(x^2\\)", { cacheKey: "part" }).root.querySelector("h1 + p .katex")).not.toBeNull()
 })

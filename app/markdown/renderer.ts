@@ -3,7 +3,8 @@ import { cacheEntry, takeCachedMarkdown, touchCachedMarkdown, type MarkdownCache
 import { createMarkdownParser, plainText } from "./parser.ts"
 import type { MarkdownProjection, MarkdownProjectionBlock } from "./projection.ts"
 import type { RenderedBlock, RenderedCodeBlock, RenderedTextBlock } from "./rendered.ts"
-import { SYNC_BLOCK_MAX_CHARS } from "./settings.ts"
+import { canSanitizeMarkdownSync } from "./sanitize.ts"
+import { shortWait, SYNC_BLOCK_MAX_CHARS } from "./settings.ts"
 import {
   disposeStreamingCode,
   highlightStreamingCode,
@@ -30,6 +31,8 @@ interface Placed {
 }
 
 const pageParser = createMarkdownParser()
+/** Until then it loads itself and its highlighter, which takes long. */
+let hasWorkerAnswered = false
 
 /**
  * Turns one view's projections into what it shows. `show` answers at once with the best that there is, and asks the
@@ -42,6 +45,7 @@ export const createRenderer = (owner: string, changed: () => void) => {
   let codeKeys = new Set<string>()
   let passing = false
   let disposed = false
+  let isWorkerSlow = !hasWorkerAnswered
   /** The last projection whose pass failed, until a later one succeeds. */
   let failed: MarkdownProjection | undefined
 
@@ -53,7 +57,7 @@ export const createRenderer = (owner: string, changed: () => void) => {
       const done = finished(one) ?? renderAtOnce(one, input.synchronous)
       if (done) return (rendered[one.index] = done)
       missing.push(one)
-      return meanwhile(one, rendered[one.index])
+      return meanwhile(one, rendered[one.index], isWorkerSlow)
     })
     rendered.length = placed.length
     keepCodeKeys(new Set(placed.filter(({ block }) => block.mode === "code").map(({ key }) => key)))
@@ -72,11 +76,16 @@ export const createRenderer = (owner: string, changed: () => void) => {
 
   const pass = async (projection: MarkdownProjection, missing: readonly Placed[]) => {
     passing = true
+    const wait = setTimeout(() => {
+      isWorkerSlow = true
+      if (!disposed) changed()
+    }, shortWait)
     const results = await Promise.allSettled(
       missing.map(async (one) => {
         rendered[one.index] = await (one.block.mode === "code" ? highlight(one) : parse(one))
       }),
     )
+    clearTimeout(wait)
     passing = false
     failed = results.some(({ status }) => status === "rejected") ? projection : undefined
     if (!disposed) changed()
@@ -121,7 +130,11 @@ const renderAtOnce = (one: Placed, synchronous: boolean): RenderedTextBlock | un
   }
 }
 
-const parse = async (one: Placed) => store(one, await parseMarkdown(one.block.src))
+const parse = async (one: Placed) => {
+  const html = await parseMarkdown(one.block.src)
+  hasWorkerAnswered = true
+  return store(one, html)
+}
 
 const store = (one: Placed, unsafeHtml: string) => {
   const entry = cacheEntry(one.block.raw, unsafeHtml)
@@ -153,14 +166,30 @@ const highlight = async (one: Placed): Promise<RenderedCodeBlock> => {
   }
 }
 
-/** What stands for a block until the worker has answered: its last rendering while it only grows, else its text. */
-const meanwhile = (one: Placed, last: RenderedBlock | undefined): RenderedBlock => {
+/**
+ * What stands for a block until the worker has answered: its last rendering while it only grows, else its text, which a
+ * slow worker leaves to the page's parser.
+ */
+const meanwhile = (one: Placed, last: RenderedBlock | undefined, isWorkerSlow: boolean): RenderedBlock => {
   const { block } = one
   const grown = last !== undefined && block.raw.startsWith(last.raw)
   if (block.mode === "code") return grown && last.mode === "code" ? withPendingCode(last, block) : plainCode(one)
   // a tail gives its last characters to the next block when that begins
   const reusable = last && last.mode !== "code" && (grown || (last.mode === "live" && last.raw.startsWith(block.raw)))
-  return reusable ? last : plainBlock(one.key, block.mode, block.src)
+  if (reusable) return last
+  return (isWorkerSlow && uncoloured(one)) || plainBlock(one.key, block.mode, block.src)
+}
+
+/** Nothing for a block that is too much for the page's thread. */
+const uncoloured = (one: Placed): RenderedTextBlock | undefined => {
+  const { raw, src } = one.block
+  if (src.length > SYNC_BLOCK_MAX_CHARS || !canSanitizeMarkdownSync()) return undefined
+  try {
+    const entry = cacheEntry(raw, pageParser.parse(src, { async: false }))
+    return textBlock(one, { ...entry, hash: `uncoloured:${entry.hash}` })
+  } catch {
+    return undefined // nested too deeply for the parser's stack
+  }
 }
 
 const withPendingCode = (last: RenderedCodeBlock, block: MarkdownProjectionBlock): RenderedCodeBlock => {

@@ -2,6 +2,8 @@
 export const SYNC_STREAM_MAX_CHARS = 24_000
 /** The longest block that the page's own thread parses. */
 export const SYNC_BLOCK_MAX_CHARS = 8000
+/** Milliseconds for which a text may stand there as it was written. */
+export const shortWait = 50
 /** Characters by which a view grows in one frame, in whole blocks. */
 export const portionLength = 800
 /** Rendered blocks that the page keeps. */
