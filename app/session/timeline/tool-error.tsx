@@ -25,8 +25,10 @@ const displayName = (ui: UiText, tool: string) => (names.has(tool) ? ui.t(names.
 /** An error such as "File not found: /w/readme" in its two halves. One without a colon has no heading. */
 export const splitToolError = (tool: string, error: string): { heading: string; body: string } => {
   const cleaned = cleanError(error)
-  const [first = "", ...rest] = (cleaned.startsWith(`${tool} `) ? cleaned.slice(tool.length + 1) : cleaned).split(": ")
-  return { heading: rest.length ? capitalize(first.trim()) : "", body: rest.join(": ").trim() || cleaned }
+  const [start = "", ...rest] = (cleaned.startsWith(`${tool} `) ? cleaned.slice(tool.length + 1) : cleaned).split(": ")
+  const first = start.trim()
+  const heading = /[\\/]|\.\w/.test(first) ? first : capitalize(first) // a path keeps its letters
+  return { heading: rest.length ? heading : "", body: rest.join(": ").trim() || cleaned }
 }
 
 /** A call that has failed. */

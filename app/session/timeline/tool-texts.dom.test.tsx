@@ -17,6 +17,7 @@ import { urls } from "./tools/web.tsx"
 test.for([
   ["Error: read file not found: /w/a: b", "File not found", "/w/a: b"],
   ["It went wrong", "", "It went wrong"],
+  ["test/late.ts: changed since", "test/late.ts", "changed since"],
 ])("the error %s", ([error, heading, body]) => expect(splitToolError("read", error!)).toEqual({ heading, body }))
 
 test.for([
