@@ -47,7 +47,8 @@ export const createFollowupSender = (mayLeave: (sessionID: string) => boolean) =
     }),
   })
   /** Its notes go with it. */
-  const remove = ({ sessionID, id, context }: FollowupItem, notes = comments.capture(sessionID)) => {
+  const remove = async ({ sessionID, id, context }: FollowupItem, notes = comments.capture(sessionID)) => {
+    await notes.ready.promise // after a start the queue may be there first
     for (const { path, commentID } of context) if (commentID) notes.remove(path, commentID)
     return queue.remove(sessionID, id)
   }
@@ -149,7 +150,7 @@ export const createFollowupSender = (mayLeave: (sessionID: string) => boolean) =
       // after a reload the queue is there first: a command would leave as mere text
       const isRead = () => sync().data.command_ready || !promptContent(item.prompt).startsWith("/")
       if (!isRead()) await until(isRead, settings.PROMPT_PATIENCE_MS)
-      await sync().session.sync(sessionID)
+      await Promise.all([sync().session.sync(sessionID), notes.ready.promise])
       const mode = resolveFollowupDelivery({
         working: isWorking(sessionID),
         canSteer: serverSDK().canSteer(),

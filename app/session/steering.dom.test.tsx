@@ -431,3 +431,28 @@ it("tells of a usage limit once, and of the other kind apart from that", async (
   retry("free_tier_limit", "kestrune-brisk", "Free limit")
   await see("Free limit")
 })
+
+it("goes on with the agent that carries a plan out once that is accepted", async () => {
+  const server = new FakeServer()
+  const talk = conversation(info.id as SessionID)
+  talk.answer(talk.user(text("Plan it.")), {}, tool("plan_exit", { status: "running" }))
+  const [call] = talk.messages.at(-1)!.parts
+  const messages = talk.messages.map(({ info, parts }) => ({ info: { ...info, agent: "plan" }, parts }))
+  server.memory.store({ sessions: [info as never], messages })
+  const options = ["Yes", "No"].map((label) => ({ label, description: "" }))
+  const questions = [{ question: "Carry it out?", header: "Plan", custom: false, options }]
+  const request = { id: "que_1", sessionID: info.id, questions, tool: call }
+  server.intercept = (_, operation) => {
+    if (operation === "question.list") return Response.json([request])
+    if (operation === "app.agents")
+      return Response.json(["build", "plan"].map((name) => ({ name, mode: "primary", permission: [], options: {} })))
+    return operation === "question.reply" ? Response.json(true) : undefined
+  }
+  await open(server)
+  await see("Carry it out?")
+  screen.getByRole("radio", { name: "Yes" }).click()
+  const chosen = () => /"ses_a":{"agent":"(\w+)"/.exec(Object.values(localStorage).join())?.[1]
+  await vi.waitFor(() => expect(chosen()).toBe("plan"))
+  screen.getByRole("button", { name: "Submit" }).click()
+  await vi.waitFor(() => expect(chosen()).toBe("build"))
+})

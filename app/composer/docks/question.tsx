@@ -3,7 +3,8 @@ import type { QuestionOption, QuestionRequest } from "../../../contract/question
 import { statusOf } from "../../client/api.ts"
 import { useLanguage } from "../../i18n/language.tsx"
 import { ScopedKey } from "../../storage/keys.ts"
-import { useSDK } from "../../sync/contexts.ts"
+import { useLocal } from "../../state/local.ts"
+import { useSDK, useSync } from "../../sync/contexts.ts"
 import { ButtonV2 } from "../../ui/controls/button.tsx"
 import { Icon$1 } from "../../ui/icons/icon.tsx"
 import { marks } from "../../ui/icons/marks.ts"
@@ -42,6 +43,8 @@ const isNextKey = (event: KeyboardEvent) => event.key === "Enter" && (event.ctrl
 
 const createQuestionController = (props: QuestionDockProps, rows: () => ReadonlyArray<HTMLElement>) => {
   const sdk = useSDK()
+  const sync = useSync()
+  const local = useLocal()
   const { t } = useLanguage()
   const { id: requestID, sessionID, questions } = untrack(() => props.request)
   const key = ScopedKey.from(untrack(sdk).scope, requestID)
@@ -79,7 +82,17 @@ const createQuestionController = (props: QuestionDockProps, rows: () => Readonly
     if (cache.has(key) && document.activeElement === document.body) takeFocus()
   }
   const reject = () => void send(() => sdk().api.question.reject({ sessionID, requestID }))
-  const submit = () => void send(() => sdk().api.question.reply({ sessionID, requestID, answers: choices.all() }))
+  const submit = () => {
+    const { messageID, callID } = untrack(() => props.request.tool) ?? {}
+    const asker = sync().data.part[messageID ?? ""]?.find((part) => part.type === "tool" && part.callID === callID)
+    const answers = choices.all()
+    // who accepts a plan has chosen the agent that carries it out
+    const isAccepted = asker?.type === "tool" && asker.tool === "plan_exit" && answers[0]?.[0] === "Yes"
+    void send(async () => {
+      await sdk().api.question.reply({ sessionID, requestID, answers })
+      if (isAccepted) local.agent.set("build")
+    })
+  }
 
   const last = () => choices.tab() >= questions.length - 1
   const jump = (tab: number) => {
