@@ -386,6 +386,10 @@ const patchOf = Effect.fnUntraced(function* (
   return patch
 })
 
+/** The session may have come from another work tree. */
+const changesBetween = (store: SnapshotStore, pairs: Parameters<SnapshotStore["changes"]>[0]) =>
+  store.changes(pairs).pipe(Effect.catch(() => Effect.andThen(store.adopt(pairs.flat()), store.changes(pairs))))
+
 /** Nothing of a snapshot that the store has lost: nobody knows what it held. Its files are `lost`. */
 const changesOf = Effect.fnUntraced(function* (store: SnapshotStore, patches: ReadonlyArray<Patch>) {
   const pairs = patches.map(({ hash, to }) => [hash, to] as const)
@@ -399,19 +403,33 @@ const changesOf = Effect.fnUntraced(function* (store: SnapshotStore, patches: Re
           ]),
         ),
       )
-  const found = yield* store
-    .changes(pairs)
-    .pipe(Effect.catch(() => Effect.map(Effect.forEach(pairs, one), (lists) => lists.flat())))
+  const found = yield* changesBetween(store, pairs).pipe(
+    Effect.catch(() => Effect.map(Effect.forEach(pairs, one), (lists) => lists.flat())),
+  )
   const changes: Change[] = []
   const lost: string[] = []
   for (const [index, { files }] of patches.entries()) {
-    const names = new Set(files.map((path) => relative(store.worktree, path).replaceAll(sep, "/")))
+    const names = files.map((path) => relative(store.worktree, path).replaceAll(sep, "/"))
     const known = found[index]
-    if (known) changes.push(...known.filter(({ file }) => names.has(file)))
-    else lost.push(...names)
+    if (!known) {
+      lost.push(...names)
+      continue
+    }
+    const among = (names: ReadonlyArray<string>) => {
+      const own = new Set(names)
+      return known.filter(({ file }) => own.has(file))
+    }
+    const own = among(names)
+    // the folder had another name then, or the session another folder
+    changes.push(...(own.length ? own : among(files.flatMap(endingsOf))))
   }
   return { changes, lost }
 })
+/** "/a/b/c" ends with "a/b/c", "b/c" and "c". */
+const endingsOf = (path: string) => {
+  const name = path.replaceAll(sep, "/")
+  return [...name.matchAll(/\//g)].map(({ index }) => name.slice(index + 1))
+}
 
 const plan = Effect.fnUntraced(function* (
   store: SnapshotStore,
@@ -420,7 +438,7 @@ const plan = Effect.fnUntraced(function* (
   yield* store.isReady() ? Effect.void : store.locked(Effect.void)
   const { changes, lost } = yield* changesOf(store, patches)
   const found = undone
-    ? yield* Effect.orElseSucceed(store.changes([[undone.snapshot, undone.reverted]]), () => undefined)
+    ? yield* Effect.orElseSucceed(changesBetween(store, [[undone.snapshot, undone.reverted]]), () => undefined)
     : []
   // older ones are snapshots of the whole folder: what these left out may lie there all the same
   const isLeftOut = yield* store.leftOut(...(undone ? [undone.snapshot] : []))

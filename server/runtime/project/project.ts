@@ -319,12 +319,6 @@ export const projectNode = makeGlobalNode({
         const own = db`session_id in (select id from session where project_id = ${id} and ${within(from)})`
         yield* db`update or ignore seen_file set path = ${to} || substr(path, length(${from}) + 1)
           where ${own} and ${within(from, "path")}`
-        // which files a session has changed; what was said about them stays as it was said
-        const [before, now] = [from, to].map((root) => JSON.stringify(root + sep).slice(0, -1))
-        yield* db`update part set data = replace(data, ${before}, ${now}) where ${own} and data ->> '$.type' = 'patch'`
-        yield* db`update session_message
-          set data = json_set(data, '$.snapshot', json(replace(data -> '$.snapshot', ${before}, ${now})))
-          where ${own} and data -> '$.snapshot.patches' is not null`
         yield* Effect.catchCause(
           Effect.promise(() => moveStore(data, from, to)),
           (cause) => Effect.logWarning("snapshots stay behind", { from, to }, cause),
