@@ -7,6 +7,7 @@ import { useInApplication } from "../../testkit/drivers/render-application.tsx"
 import { conversation, text } from "../../testkit/fixtures/history.ts"
 import type { SessionID } from "../../contract/identifier.ts"
 import { base64Encode } from "../../contract/encode.ts"
+import { settings as clientSettings } from "../client/settings.ts"
 import { useCommand } from "../settings/command.tsx"
 import { sessionStateKey } from "../state/layout-record.ts"
 import { useLayout } from "../state/layout.ts"
@@ -40,7 +41,10 @@ it("says that a conversation on the screen was deleted elsewhere", async () => {
   await see("Close tab")
 })
 
-it("tells of a server that is off, and shows the conversation when it is back", async () => {
+it("tells of a server that is off, also during a turn, and shows the conversation when it is back", async () => {
+  const { HEALTH_POLL_MS } = clientSettings
+  clientSettings.HEALTH_POLL_MS = 200
+  onTestFinished(() => void Object.assign(clientSettings, { HEALTH_POLL_MS }))
   const server = new FakeServer()
   const tabs = await useInApplication(useTabs, { server })
   server.intercept = () => Promise.reject(new TypeError("Failed to fetch"))
@@ -51,6 +55,11 @@ it("tells of a server that is off, and shows the conversation when it is back", 
   server.memory.store({ sessions: [info as never] })
   server.publish({ type: "server.connected", properties: {} })
   await see("Mine")
+
+  server.publish({ type: "session.status", properties: { sessionID: "ses_a", status: { type: "busy" } } }, "/project")
+  await see("Waiting for the model")
+  server.intercept = () => Promise.reject(new TypeError("Failed to fetch"))
+  await see("Could not reach")
 })
 
 it("doesn't pass a conversation that can't be loaded off as an empty one", async () => {

@@ -1,19 +1,26 @@
 import { useParams } from "@solidjs/router"
 import { createMemo, createSignal, onCleanup, Show } from "solid-js"
+import { ServerConnection, serverName } from "../../client/connection.ts"
 import { useLanguage } from "../../i18n/language.tsx"
-import { useSync } from "../../sync/contexts.ts"
+import { useServerSDK, useSync } from "../../sync/contexts.ts"
+import { useGlobal } from "../../sync/global.ts"
 import { LoaderV2 } from "../../ui/status/progress.tsx"
 import { settings } from "../settings.ts"
 import { activityKey, clockText, type Waiting } from "./activity-label.ts"
 import { latestTurn } from "./plan.ts"
 
-/** What the agent is doing, and since when. A screen reader hears the words, never the clock. */
+/** What the agent is doing, and since when; or that its server doesn't answer. A screen reader hears the words, never the clock. */
 export const SessionActivity = (props: { waiting: Waiting }) => {
   const params = useParams<{ id?: string }>()
   const sync = useSync()
+  const sdk = useServerSDK()
+  const { servers } = useGlobal()
   const { t, intl } = useLanguage()
   const turn = createMemo(() => latestTurn(sync().data.message[params.id ?? ""] ?? []))
   const label = createMemo(() => {
+    const { server } = sdk()
+    if (servers.health[ServerConnection.key(server)]?.healthy === false)
+      return t("app.server.unreachable", { server: serverName(server) })
     const { part, session_status } = sync().data
     const [answer] = turn().answers
     const isRetrying = session_status[params.id ?? ""]?.type === "retry"
