@@ -20,12 +20,16 @@ export type DraftStore = ReturnType<typeof createDraftStore>
 export const createDraftStore = (driver: DraftDriver) => {
   /** Per key, the latest write that hasn't reached the driver. `base` is where its changes begin. */
   const preparing = new Map<string, { base?: string }>()
+  /** By key, what was last read, and its record: a window that gets the focus reads all again, and few have changed. */
+  const read = new Map<string, { text: string; record: string }>()
 
   return {
     /** The record with an address for each image that is still there. */
     async getItem(key: string): Promise<string | null> {
       const text = await driver.get(key)
       if (!text?.includes('"blob":')) return text
+      const last = read.get(key)
+      if (last?.text === text) return last.record
       const references: BlobReference[] = []
       let record: unknown
       try {
@@ -43,7 +47,9 @@ export const createDraftStore = (driver: DraftDriver) => {
         if (url) reference.url = url
       }
       await Promise.all(references.map(load))
-      return JSON.stringify(record)
+      const complete = JSON.stringify(record)
+      if (references.every(({ url }) => url)) read.set(key, { text, record: complete })
+      return complete
     },
 
     /**
@@ -70,6 +76,7 @@ export const createDraftStore = (driver: DraftDriver) => {
 
     async removeItem(key: string): Promise<void> {
       preparing.delete(key)
+      read.delete(key)
       await driver.remove(key)
     },
 
