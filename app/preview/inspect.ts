@@ -3,7 +3,6 @@ import { createSignal, onCleanup, type Accessor } from "solid-js"
 import { useLanguage } from "../i18n/language.tsx"
 import { usePlatform } from "../platform/platform.ts"
 import type { PreviewSource } from "../state/browser-pages.ts"
-import { promptLength } from "../state/prompt-state.ts"
 import { usePrompt } from "../state/prompt.ts"
 import { showToast } from "../ui/overlays/toast.tsx"
 
@@ -40,13 +39,8 @@ export const createInspection = (
       return void showToast({ variant: "success", title: t("session.preview.inspectClean") })
     const { findings } = found
     const details = [...(findings?.images ?? []), ...(findings?.errors ?? [])].map((line) => `\n- ${line}`).join("")
-    const start = promptLength(prompt.current())
-    const content =
-      (start ? "\n\n" : "") +
-      t("session.preview.inspectDraft", { page, width, height, overflow, images, errors, http }) +
-      details
-    const end = start + content.length
-    prompt.set([...prompt.current(), { type: "text", content, start, end }], end)
+    const figures = t("session.preview.inspectDraft", { page, width, height, overflow, images, errors, http })
+    prompt.append(figures + details, "\n\n")
     showToast({ title: t("session.preview.inspectAdded") })
   }
   return { running, run }

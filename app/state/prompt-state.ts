@@ -293,6 +293,14 @@ export const createPromptStateValue = (store: Store<PromptState>, setStore: SetS
         setStore("prompt", clonePrompt(prompt))
         if (cursor !== undefined) setStore("cursor", cursor)
       }),
+    /** Puts a text behind what stands there and a separator, and the caret at its end. */
+    append(content: string, separator = "") {
+      const written = store.prompt.filter((part) => !isImagePart(part))
+      const start = promptLength(written)
+      const text = (start ? separator : "") + content
+      const end = start + text.length
+      value.set([...written, { type: "text", content: text, start, end }, ...store.prompt.filter(isImagePart)], end)
+    },
     /** Empties the text. What goes along with it and the model stay. */
     reset: (options: { keepSkill?: boolean } = {}) =>
       batch(() => {

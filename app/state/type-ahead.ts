@@ -1,6 +1,6 @@
 // What is typed while the field that it is for isn't there yet.
 import { IS_MAC } from "../settings/keybind.ts"
-import { isImagePart, promptLength, type PromptStateValue } from "./prompt-state.ts"
+import type { PromptStateValue } from "./prompt-state.ts"
 
 /** Ends the wait before: what is typed now is for the newest page. */
 let end = () => {}
@@ -38,20 +38,10 @@ export const typedUntil = async (ready: Promise<unknown>): Promise<string> => {
 /** What is typed until the prompt is on the screen is for that one. */
 export const typeAhead = async (shown: Promise<PromptStateValue>): Promise<void> => {
   const text = await typedUntil(shown)
-  addTyped(await shown, text)
+  if (text) (await shown).append(text)
 }
 
 const first = Promise.withResolvers<PromptStateValue>()
 /** From the window's first moment, for the prompt that it then begins with. */
 export const typeAheadFromStart = (): void => void typeAhead(first.promise)
 export const beginWith = (shown: Promise<PromptStateValue> | undefined): void => (shown ? first.resolve(shown) : end())
-
-/** Behind what stands there. */
-export const addTyped = (prompt: PromptStateValue, content: string): void => {
-  if (!content) return
-  const parts = prompt.current()
-  const start = promptLength(parts)
-  const end = start + content.length
-  const written = parts.filter((part) => !isImagePart(part))
-  prompt.set([...written, { type: "text", content, start, end }, ...parts.filter(isImagePart)], end)
-}

@@ -25,7 +25,7 @@ import {
   type PromptStateValue,
   type SkillSelection,
 } from "../../state/prompt-state.ts"
-import { addTyped, typedUntil } from "../../state/type-ahead.ts"
+import { typedUntil } from "../../state/type-ahead.ts"
 import { ScopedKey, type ServerScope } from "../../storage/keys.ts"
 import { useSDK, useServerSync, useSync } from "../../sync/contexts.ts"
 import { showToast } from "../../ui/overlays/toast.tsx"
@@ -127,7 +127,7 @@ export const createPromptSubmit = (options: PromptSubmitOptions) => {
     // who writes on meanwhile writes the next message
     const typed = await typedUntil(submitting)
     const next = (await submitting) ?? target
-    addTyped(next, typed && promptContent(next.current()) ? `\n${typed}` : typed)
+    if (typed) next.append(typed, "\n")
   }
 
   /** Gives the prompt of the session that it has made. */

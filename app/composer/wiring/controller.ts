@@ -13,7 +13,6 @@ import { usePrompt } from "../../state/prompt.ts"
 import { useSync } from "../../sync/contexts.ts"
 import type { ComposerControls } from "../controls.ts"
 import { createPromptInputV2Controller, type EditorController, type PromptSelectControl } from "../editor/controller.ts"
-import { textPart, withOffsets } from "../editor/parts.ts"
 import { normalizePromptHistoryEntry, usePromptHistory, type PromptHistory } from "../history.ts"
 import type { PromptDraft } from "../send/draft.ts"
 import { createPromptSubmit } from "../send/submit.ts"
@@ -231,13 +230,7 @@ export const usePromptInputV2Controller = (input: ComposerInput) => {
     skill: { current: () => prompt().skill.current(), set: (skill?: SkillSelection) => prompt().skill.set(skill) },
     activeFilePath,
     /** Appends an instruction as a paragraph of its own. */
-    insertText(instruction: string) {
-      const parts = withOffsets([
-        ...controller.parts(),
-        textPart(`${controller.value() ? "\n\n" : ""}${instruction}\n\n`),
-      ])
-      prompt().set(parts, promptLength(parts))
-    },
+    insertText: (instruction: string) => prompt().append(`${instruction}\n\n`, "\n\n"),
   }
 }
 export type ComposerController = ReturnType<typeof usePromptInputV2Controller>
