@@ -8,6 +8,7 @@ import { useLanguage } from "../i18n/language.tsx"
 import { ErrorPage } from "../shell/error-page.tsx"
 import type { PromptSession } from "../state/prompt-session.ts"
 import { useTabs } from "../state/tabs.ts"
+import { endTypeAhead } from "../state/type-ahead.ts"
 import { useServerSync } from "../sync/contexts.ts"
 import { isLocalSessionNotFoundError, isSessionNotFoundError, isUnreachable } from "../sync/error-text.ts"
 import { ButtonV2 } from "../ui/controls/button.tsx"
@@ -35,16 +36,19 @@ export const SessionErrorBoundary = (props: ParentProps<Place & { frame?: (view:
 export const isCurrentSessionNotFoundError = (error: unknown, sessionID: string | undefined): boolean =>
   sessionID !== undefined && (isSessionNotFoundError(error, sessionID) || isLocalSessionNotFoundError(error, sessionID))
 
-const SessionErrorFallback = (props: Place & { error: unknown }) => (
-  <Switch fallback={<ErrorPage error={props.error} />}>
-    <Match when={isCurrentSessionNotFoundError(props.error, props.sessionID) && props.sessionID} keyed>
-      {(sessionID) => <SessionNotFound sessionID={sessionID} serverKey={props.serverKey} />}
-    </Match>
-    <Match when={isUnreachable(props.error)}>
-      <ServerUnreachable serverKey={props.serverKey} />
-    </Match>
-  </Switch>
-)
+const SessionErrorFallback = (props: Place & { error: unknown }) => {
+  endTypeAhead()
+  return (
+    <Switch fallback={<ErrorPage error={props.error} />}>
+      <Match when={isCurrentSessionNotFoundError(props.error, props.sessionID) && props.sessionID} keyed>
+        {(sessionID) => <SessionNotFound sessionID={sessionID} serverKey={props.serverKey} />}
+      </Match>
+      <Match when={isUnreachable(props.error)}>
+        <ServerUnreachable serverKey={props.serverKey} />
+      </Match>
+    </Switch>
+  )
+}
 
 const useServerName = (key: () => ServerKey | undefined) => {
   const servers = useServer()

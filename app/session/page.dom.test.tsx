@@ -51,6 +51,7 @@ it("tells of a server that is off, also during a turn, and shows the conversatio
   tabs.select(tabs.addSessionTab({ server: "sidecar", sessionId: "ses_a" }))
   await see("Could not reach")
   expect(document.body.textContent).not.toContain("Something went wrong")
+  expect(fireEvent.keyDown(document.body, { key: "a" })).toBe(true) // not held back for a prompt
   server.intercept = () => undefined
   server.memory.store({ sessions: [info as never] })
   server.publish({ type: "server.connected", properties: {} })

@@ -44,4 +44,8 @@ export const typeAhead = async (shown: Promise<PromptStateValue>): Promise<void>
 const first = Promise.withResolvers<PromptStateValue>()
 /** From the window's first moment, for the prompt that it then begins with. */
 export const typeAheadFromStart = (): void => void typeAhead(first.promise)
-export const beginWith = (shown: Promise<PromptStateValue> | undefined): void => (shown ? first.resolve(shown) : end())
+export const beginWith = (shown: Promise<PromptStateValue> | undefined): void =>
+  shown ? first.resolve(shown) : endTypeAhead()
+
+/** There is no field to come: the keys are the page's again. */
+export const endTypeAhead = (): void => end()
