@@ -81,7 +81,7 @@ export const createRoutes = (options: ListenOptions, security: ListenerSecurity)
     const response = yield* Effect.catchCause(answer(request, url), (cause) =>
       Cause.hasInterruptsOnly(cause) ? Effect.interrupt : Effect.map(errorAnswer(url.pathname, cause), errorResponse),
     )
-    return withCors(compressed(response, request, url), request.headers, options.cors)
+    return forBrowsers(compressed(response, request, url), request.headers, options.cors)
   }).pipe(Effect.provideService(CorsConfig, options.cors ?? []))
 }
 
@@ -220,8 +220,11 @@ const preflight = (headers: Request["headers"]): Response =>
     },
   })
 
-const withCors = (response: Response, { origin }: Request["headers"], cors: ReadonlyArray<string> | undefined) =>
+const forBrowsers = (response: Response, { origin }: Request["headers"], cors: ReadonlyArray<string> | undefined) =>
   HttpServerResponse.setHeaders(response, {
+    // or the browser's cache keeps conversations, and the keys in the user's configuration, when they are long deleted
+    "cache-control": "no-store",
+    ...response.headers,
     vary: "Origin, Accept-Encoding",
     ...(origin !== undefined &&
       isPageOrigin(origin, cors) && {

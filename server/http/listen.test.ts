@@ -71,7 +71,11 @@ test("pages of ours may call, others may not", async () => {
   expect((await preflight("https://evil.example")).headers["access-control-allow-origin"]).toBeUndefined()
   expect(await raw(`${server.url}/session`, { origin: "qv://renderer" })).toMatchObject({
     status: 401,
-    headers: { "access-control-allow-origin": "qv://renderer", "access-control-expose-headers": "x-next-cursor" },
+    headers: {
+      "access-control-allow-origin": "qv://renderer",
+      "access-control-expose-headers": "x-next-cursor",
+      "cache-control": "no-store",
+    },
   })
 })
 
