@@ -8,6 +8,7 @@ import type { Operation } from "../../contract/routes.ts"
 import { globalRoutes, isSecondGeneration } from "../../contract/routes.ts"
 import { Provider } from "../llm/provider/provider.ts"
 import { Config } from "../runtime/config/config.ts"
+import { findRepository } from "../runtime/git/git-repository.ts"
 import { InstanceStore } from "../runtime/project/instance-store.ts"
 import { AfterAnswer, CurrentInstance, CurrentWorkspace } from "../runtime/project/instance.ts"
 import type { InstanceContext } from "../runtime/project/instance.ts"
@@ -156,12 +157,14 @@ const takesChanges: ReadonlySet<Operation> = new Set([
   "v2.session.shell",
 ])
 
-/** The instance as the files of its configuration are now, whoever has changed them: rules must act once they are saved. */
+/** The instance as its files are now, whoever has changed them: rules must act once they are saved. */
 const withSavedChanges = Effect.fnUntraced(function* (instance: InstanceContext) {
   const config = yield* Config
-  if (!(yield* Effect.provideService(config.refresh(), CurrentInstance, instance))) return instance
-  yield* (yield* Provider).invalidateCatalog()
-  return yield* (yield* InstanceStore).renew(instance)
+  const isConfigured = yield* Effect.provideService(config.refresh(), CurrentInstance, instance)
+  if (isConfigured) yield* (yield* Provider).invalidateCatalog()
+  // who begins a project makes a repository of its folder: so do agents
+  const hasRepository = !instance.project.vcs && (yield* Effect.promise(() => findRepository(instance.directory)))
+  return isConfigured || hasRepository ? yield* (yield* InstanceStore).renew(instance) : instance
 })
 
 const holdsNothing: ReadonlySet<Operation> = new Set([

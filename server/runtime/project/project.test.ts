@@ -314,15 +314,18 @@ test("two clones can be opened where the first one is no repository any more", (
     }),
   ))
 
-test("a repository without a commit has changes to show, and no identifier to keep", () =>
+test("a repository without a commit has changes to show, and no identifier until somebody asks for one", () =>
   run(
     Effect.gen(function* () {
       const folder = join(root, "../fresh")
       mkdirSync(folder)
       git(folder, "init", "--quiet")
-      const { project } = yield* (yield* Project).fromDirectory(folder)
+      const projects = yield* Project
+      const { project } = yield* projects.fromDirectory(folder)
       expect(project).toMatchObject({ id: "global", vcs: "git", worktree: folder })
       expect(existsSync(join(folder, ".git/kestrune"))).toBe(false)
+      // who asks for a repository gets one that pages can tell from all folders without
+      expect((yield* projects.initGit({ directory: folder, project })).id).not.toBe("global")
     }),
   ))
 

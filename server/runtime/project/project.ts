@@ -443,7 +443,7 @@ export const projectNode = makeGlobalNode({
           ),
         ),
         initGit: Effect.fn("Project.initGit")(function* ({ directory, project }) {
-          if (project.vcs) return project
+          if (project.vcs && project.id !== globalProjectID) return project
           yield* Effect.mapError(
             git.init(directory),
             (cause) => new ProjectError({ directory, message: cause.message, cause }),

@@ -414,6 +414,14 @@ test.each([
   }
 })
 
+test("once the agent has made a repository of the folder, its turns can be taken back", async () => {
+  const { client, directory, sessionID, prompt } = await agent.open()
+  await prompt("begin", bash("git init --quiet"), say("Done"))
+  const { parentID: messageID } = await prompt("go", bash("echo new > new"), say("Done"))
+  await client.session.revert({ sessionID, messageID })
+  expect(existsSync(join(directory, "new"))).toBe(false)
+})
+
 test.each([
   ["without git", () => ({})],
   ["with snapshots off", () => ({ directory: repository().directory, config: { snapshot: false } })],
