@@ -146,7 +146,10 @@ const layer = Layer.effect(
         const found = [...entries.values()]
           .map(({ info }) => info)
           .filter(({ metadata }) => sessions.has(metadata.sessionId))
-        yield* Effect.forEach(found, ({ id }) => cancel(id), { concurrency: "unbounded", discard: true })
+        // the session's own job may be the one that asks: it would wait for itself
+        const end = ({ id, metadata }: BackgroundJob) =>
+          metadata.sessionId === sessionID ? Effect.forkDetach(cancel(id), { startImmediately: true }) : cancel(id)
+        yield* Effect.forEach(found, end, { concurrency: "unbounded", discard: true })
       }),
       promote,
     })
