@@ -415,17 +415,15 @@ const changesOf = Effect.fnUntraced(function* (store: SnapshotStore, patches: Re
       lost.push(...names)
       continue
     }
-    const among = (names: ReadonlyArray<string>) => {
-      const own = new Set(names)
-      return known.filter(({ file }) => own.has(file))
-    }
-    const own = among(names)
+    const changed = new Set(known.map(({ file }) => file))
+    const here = names.filter((name) => changed.has(name))
     // the folder had another name then, or the session another folder
-    changes.push(...(own.length ? own : among(files.flatMap(endingsOf))))
+    const own = here.length ? here : files.map((path) => endingsOf(path).find((name) => changed.has(name)))
+    changes.push(...known.filter(({ file }) => own.includes(file)))
   }
   return { changes, lost }
 })
-/** "/a/b/c" ends with "a/b/c", "b/c" and "c". */
+/** "/a/b/c" ends with "a/b/c", "b/c" and "c". The longest one that is known is meant: "c" may be somebody else's. */
 const endingsOf = (path: string) => {
   const name = path.replaceAll(sep, "/")
   return [...name.matchAll(/\//g)].map(({ index }) => name.slice(index + 1))
