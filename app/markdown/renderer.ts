@@ -194,7 +194,7 @@ const uncoloured = (one: Placed): RenderedTextBlock | undefined => {
 
 const withPendingCode = (last: RenderedCodeBlock, block: MarkdownProjectionBlock): RenderedCodeBlock => {
   const source = [...last.stable, ...last.unstable].map(([text]) => text).join("")
-  if (block.complete || block.src.length <= source.length || !block.src.startsWith(source)) return last
+  if (block.src.length <= source.length || !block.src.startsWith(source)) return last
   const unstable = [...last.unstable, [block.src.slice(source.length), ""] as const]
   return { ...last, raw: block.raw, hash: String(block.raw.length), unstable }
 }
