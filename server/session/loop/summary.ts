@@ -69,12 +69,13 @@ const layer = Layer.effect(
       summarize: Effect.fn("SessionSummary.summarize")(function* ({ sessionID, messageID }) {
         // the session may have been deleted meanwhile
         yield* Effect.ignore(sessions.setSummary({ sessionID, summary: { additions: 0, deletions: 0, files: 0 } }))
-        yield* events.publish(SessionDiff, { sessionID, diff: [] })
         const turn = yield* turnOf(sessionID, messageID)
-        if (!turn) return
-        const { user, diffs } = turn
-        if (diffs.length || user.summary)
+        if (turn && (turn.diffs.length || turn.user.summary)) {
+          const { user, diffs } = turn
           yield* sessions.updateMessage({ ...user, summary: { ...user.summary, diffs } })
+        }
+        // last: a window goes from what was announced to what is stored without a gap
+        yield* events.publish(SessionDiff, { sessionID, diff: [] })
       }),
       diff: Effect.fn("SessionSummary.diff")(function* ({ sessionID, messageID }) {
         const info = messageID && (yield* sessions.message({ sessionID, messageID }))?.info
