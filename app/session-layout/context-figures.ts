@@ -1,6 +1,7 @@
 // How full the model's context is, and how the credit stands: for the context tab and the composer's chips.
 import type { AssistantMessage, Message } from "../../contract/message.ts"
 import type { ProviderInfo } from "../../contract/provider.ts"
+import type { Session } from "../../contract/session.ts"
 
 export const tokenTotal = ({ tokens: { input, output, reasoning, cache } }: Pick<AssistantMessage, "tokens">): number =>
   input + output + reasoning + cache.read + cache.write
@@ -9,6 +10,15 @@ const hasTokens = (message: Message): message is AssistantMessage =>
   message.role === "assistant" && tokenTotal(message) > 0
 
 export const lastAssistantWithTokens = (messages: readonly Message[]) => messages.findLast(hasTokens)
+
+/** What was taken back is no longer part of the context: the next prompt removes it. */
+export const countedMessages = (
+  messages: readonly Message[] = [],
+  session: Pick<Session, "revert"> | undefined,
+): readonly Message[] => {
+  const end = session?.revert ? messages.findIndex(({ id }) => id === session.revert!.messageID) : -1
+  return end < 0 ? messages : messages.slice(0, end)
+}
 
 export type SessionContextUsageInfo = NonNullable<ReturnType<typeof getSessionContext>>
 

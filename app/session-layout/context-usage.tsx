@@ -9,7 +9,7 @@ import { useSDK, useSync } from "../sync/contexts.ts"
 import { IconButtonV2 } from "../ui/controls/button.tsx"
 import { TooltipV2 } from "../ui/overlays/tooltip.tsx"
 import { ProgressCircle, ProgressCircleV2 } from "../ui/status/progress.tsx"
-import { getSessionContext } from "./context-figures.ts"
+import { countedMessages, getSessionContext } from "./context-figures.ts"
 import { useSessionLayout } from "./session-layout.ts"
 import "./context-usage.css"
 
@@ -44,7 +44,7 @@ export const useSessionContextFigures = () => {
   const { intl } = useLanguage()
   const providers = useProviders(() => sdk().directory)
   const session = () => sync().session.get(params.id ?? "")
-  const messages = () => sync().data.message[params.id ?? ""] ?? []
+  const messages = () => countedMessages(sync().data.message[params.id ?? ""], session())
   const context = createMemo(() => getSessionContext(messages(), [...providers.all().values()]))
   /** In dollars. Nothing once the maker's service has answered, which counts in credits. */
   const cost = createMemo(() =>

@@ -1,6 +1,6 @@
 import { createMemo, type Accessor } from "solid-js"
 import { useLanguage } from "../../i18n/language.tsx"
-import { getSessionContext } from "../../session-layout/context-figures.ts"
+import { countedMessages, getSessionContext } from "../../session-layout/context-figures.ts"
 import { useProviders } from "../../state/providers.ts"
 import { useSDK, useSync } from "../../sync/contexts.ts"
 import { getSessionTokenSummary } from "../../session-layout/token-figures.ts"
@@ -11,7 +11,10 @@ export const useChatTokens = (sessionID: Accessor<string | undefined>) => {
   const sdk = useSDK()
   const sync = useSync()
   const providers = useProviders(() => sdk().directory)
-  const messages = () => sync().data.message[sessionID() ?? ""] ?? []
+  const messages = () => {
+    const id = sessionID() ?? ""
+    return countedMessages(sync().data.message[id], sync().session.get(id))
+  }
   const summary = createMemo(() => getSessionTokenSummary(messages()))
   const context = createMemo(() => getSessionContext(messages(), [...providers.all().values()]))
 
