@@ -4,14 +4,15 @@ import { HttpServerRequest, HttpServerResponse } from "effect/http"
 import type { ErrorAnswer } from "../../contract/errors.ts"
 import { ForbiddenError } from "../../contract/errors.ts"
 import { SessionID } from "../../contract/identifier.ts"
+import { globalProjectID } from "../../contract/project.ts"
 import type { Operation } from "../../contract/routes.ts"
 import { globalRoutes, isSecondGeneration } from "../../contract/routes.ts"
 import { Provider } from "../llm/provider/provider.ts"
 import { Config } from "../runtime/config/config.ts"
-import { findRepository } from "../runtime/git/git-repository.ts"
 import { InstanceStore } from "../runtime/project/instance-store.ts"
 import { AfterAnswer, CurrentInstance, CurrentWorkspace } from "../runtime/project/instance.ts"
 import type { InstanceContext } from "../runtime/project/instance.ts"
+import { ProjectV2 } from "../runtime/project/project.ts"
 import { resolve } from "../runtime/system/path.ts"
 import { Session } from "../session/session.ts"
 import { PtyTicket } from "../terminal/tickets.ts"
@@ -162,9 +163,11 @@ const withSavedChanges = Effect.fnUntraced(function* (instance: InstanceContext)
   const config = yield* Config
   const isConfigured = yield* Effect.provideService(config.refresh(), CurrentInstance, instance)
   if (isConfigured) yield* (yield* Provider).invalidateCatalog()
-  // who begins a project makes a repository of its folder: so do agents
-  const hasRepository = !instance.project.vcs && (yield* Effect.promise(() => findRepository(instance.directory)))
-  return isConfigured || hasRepository ? yield* (yield* InstanceStore).renew(instance) : instance
+  // who begins a project makes a repository of its folder, and then the first commit: so do agents
+  const { id, vcs } = instance.project
+  const found = id === globalProjectID ? yield* (yield* ProjectV2).resolve(instance.directory) : undefined
+  const isOther = found && (found.id !== id || found.vcs?.type !== vcs)
+  return isConfigured || isOther ? yield* (yield* InstanceStore).renew(instance) : instance
 })
 
 const holdsNothing: ReadonlySet<Operation> = new Set([

@@ -420,6 +420,10 @@ test("once the agent has made a repository of the folder, its turns can be taken
   const { parentID: messageID } = await prompt("go", bash("echo new > new"), say("Done"))
   await client.session.revert({ sessionID, messageID })
   expect(existsSync(join(directory, "new"))).toBe(false)
+  expect((await client.project.current()).data.id).toBe("global")
+  await prompt("keep it", bash("git -c user.name=a -c user.email=a commit --allow-empty --message=First"), say("Done"))
+  await prompt("go on", say("Done"))
+  expect((await client.project.current()).data).toMatchObject({ vcs: "git", worktree: directory })
 })
 
 test.each([
