@@ -262,3 +262,14 @@ describe.each([0, 300])("a shell that answers after %i ms", (delay) => {
     ])
   })
 })
+
+test("what was written last is stored as soon as the user leaves the window: another one may show it", async () => {
+  const shell = fakeShell(mkdtempSync(join(folder, "left-")))
+  const { setState, ready } = open(shell.window(), "left", { text: "" })
+  await ready.promise
+  setState("text", "a")
+  await vi.waitFor(() => expect(writes(shell)).toHaveLength(1))
+  setState("text", "ab")
+  window.dispatchEvent(new Event("blur"))
+  expect(writes(shell)).toHaveLength(2)
+})

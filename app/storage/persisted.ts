@@ -188,6 +188,7 @@ const watchHide = () => {
   // a browser may cut the page off from the shell before "pagehide"
   window.addEventListener("beforeunload", leave)
   window.addEventListener("pagehide", leave)
+  window.addEventListener("blur", leave) // who goes to another window goes on there with what he has just written
   document.addEventListener("visibilitychange", () => document.visibilityState === "hidden" && leave())
 }
 
