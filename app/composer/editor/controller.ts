@@ -70,7 +70,8 @@ type HistoryStop = NonNullable<InteractionState["savedHistory"]>
 interface EditorHistory {
   /** The newest first. */
   entries(mode: PromptMode): ReadonlyArray<HistoryStop>
-  add(prompt: Prompt, mode: PromptMode): void
+  /** Without `metadata` with the comments that the draft has now. */
+  add(prompt: Prompt, mode: PromptMode, metadata?: ReadonlyArray<HistoryComment>): void
   /** The line comments of the draft, and how others take their place. */
   capture(): ReadonlyArray<HistoryComment>
   restore(metadata: ReadonlyArray<HistoryComment>): void
@@ -341,6 +342,9 @@ export const createPromptInputV2Controller = (input: EditorInput) => {
     },
     stop: () => view.submit.onStop(),
     addHistory(prompt: Prompt, mode: PromptMode) {
+      const { savedHistory: left } = state
+      // files and comments that gave way to an earlier prompt can be called back as well
+      if (left && mode === "normal") history?.add(left.prompt, mode, left.metadata)
       history?.add(prompt, mode)
       resetHistory()
     },

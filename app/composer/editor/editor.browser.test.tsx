@@ -8,6 +8,7 @@ import {
   promptContent,
   promptStore,
   type FilePart,
+  type ImagePart,
   type Prompt,
 } from "../../state/prompt-state.ts"
 import { createPromptInputV2Controller, type EditorController } from "./controller.ts"
@@ -36,6 +37,7 @@ const open = async (parts: Prompt = [textPart("")], search = async (_query: stri
   const prompt = createPromptStateValue(store, setStore)
   const submit = { stopping: () => false, working: () => true, onSubmit: vi.fn(), onStop: vi.fn() }
   const restore = vi.fn()
+  const add = vi.fn()
   let controller!: EditorController
   mountKit(() => {
     controller = createPromptInputV2Controller({
@@ -43,7 +45,7 @@ const open = async (parts: Prompt = [textPart("")], search = async (_query: stri
       view: { submit },
       history: {
         entries: () => [{ prompt: [textPart("earlier")], metadata: [] }],
-        add() {},
+        add,
         capture: () => [],
         restore,
       },
@@ -64,7 +66,7 @@ const open = async (parts: Prompt = [textPart("")], search = async (_query: stri
   /** The screen and the stored draft, which must say the same. */
   const holds = (text: string) =>
     expect([field.innerText.replace(/\n$/, ""), promptContent(prompt.current())]).toEqual([text, text])
-  return { prompt, controller, field, submit, restore, paste, holds }
+  return { prompt, controller, field, submit, restore, add, paste, holds }
 }
 const undo = () => userEvent.keyboard("{Control>}z{/Control}")
 const redo = () => userEvent.keyboard("{Control>}{Shift>}z{/Shift}{/Control}")
@@ -124,13 +126,12 @@ test("mentions and commands leave the rest of the text where it is", async () =>
   expect(controller.parts().map(({ type }) => type)).toEqual(["text", "file", "text"])
 })
 
+const attached: ImagePart = { type: "image", id: "1", filename: "a.txt", mime: "text/plain", blob: { id: "", url: "" } }
+
 test("a picture that arrives in mid-sentence leaves the caret alone", async () => {
   const { prompt, holds } = await open()
   await userEvent.keyboard("ac{ArrowLeft}")
-  prompt.set([
-    ...prompt.current(),
-    { type: "image", id: "1", filename: "a.txt", mime: "text/plain", blob: { id: "", url: "" } },
-  ])
+  prompt.set([...prompt.current(), attached])
   await userEvent.keyboard("b")
   holds("abc")
   expect(prompt.current()).toHaveLength(2)
@@ -226,4 +227,15 @@ test("arrow up on an empty draft shows the last prompt, arrow down the draft aga
   await userEvent.keyboard("{Delete}!{ArrowUp}")
   holds("earlier")
   expect(restore).not.toHaveBeenCalled()
+})
+
+test("a file that gave way to an earlier prompt can be called back when that one has been sent", async () => {
+  const { controller, prompt, holds, add } = await open([textPart(""), attached])
+  await userEvent.keyboard("{ArrowUp}")
+  holds("earlier")
+  controller.addHistory(prompt.current(), "normal")
+  expect(add.mock.calls).toMatchObject([
+    [[{ content: "" }, attached], "normal", []],
+    [[{ content: "earlier" }], "normal"],
+  ])
 })

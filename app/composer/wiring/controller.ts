@@ -104,7 +104,8 @@ export const usePromptInputV2Controller = (input: ComposerInput) => {
           const { prompt, comments } = normalizePromptHistoryEntry(entry)
           return { prompt, metadata: comments }
         }),
-      add: (parts, mode) => history.add(parts, mode, mode === "shell" ? [] : historyComments(prompt(), comments)),
+      add: (parts, mode, notes = mode === "shell" ? [] : historyComments(prompt(), comments)) =>
+        history.add(parts, mode, notes),
       capture: () => historyComments(prompt(), comments),
       restore: (entries) => restoreHistoryComments(entries, prompt(), comments),
     },
