@@ -2,7 +2,7 @@ import { Context, Effect, Layer, Schema } from "effect"
 import type { Deferred, Scope } from "effect"
 import type { SessionID, WorkspaceID } from "../../contract/identifier.ts"
 import type { WithParts } from "../../contract/message.ts"
-import { CurrentInstance, CurrentWorkspace } from "../runtime/project/instance.ts"
+import { CurrentInstance, CurrentWorkspace, requireInstance } from "../runtime/project/instance.ts"
 import type { InstanceContext } from "../runtime/project/instance.ts"
 import { makeInstanceState } from "../runtime/project/instance-state.ts"
 import { makeGlobalNode } from "../runtime/node.ts"
@@ -36,6 +36,11 @@ interface Entry {
   }
 }
 
+interface Others {
+  readonly cancel: (sessionID: SessionID) => Effect.Effect<void>
+  readonly workingIn: (directory: string) => ReadonlyArray<SessionID>
+}
+
 /** At most one run of the agent loop, or one command of the user's own, in each session. */
 export class SessionRunState extends Context.Service<
   SessionRunState,
@@ -46,8 +51,10 @@ export class SessionRunState extends Context.Service<
      * this returns when all has ended.
      */
     readonly cancel: (sessionID: SessionID) => Effect.Effect<void>
-    /** For work that is done elsewhere: `cancel` ends that too. */
-    readonly onCancel: (end: (sessionID: SessionID) => Effect.Effect<void>) => void
+    /** The sessions at work in the current instance. */
+    readonly working: Effect.Effect<ReadonlyArray<SessionID>>
+    /** For sessions whose work is done elsewhere: `cancel` and `working` count them in. */
+    readonly include: (others: Others) => void
     /** For what goes on when the session's work was stopped, as a command that tidies up. */
     readonly leave: (sessionID: string, end: Promise<unknown>) => void
     /**
@@ -75,7 +82,7 @@ const layer = Layer.effect(
     // One for each session, kept while the instance of its last work lives: a prompt that finds it just as it falls idle
     // must not start a second run.
     const entries = new Map<SessionID, Entry>()
-    const others: Array<(sessionID: SessionID) => Effect.Effect<void>> = []
+    const others: Others[] = []
     const left = new Map<Promise<unknown>, string>()
     const leave = (sessionID: string, end: Promise<unknown>) => {
       const forget = () => left.delete(end)
@@ -150,11 +157,16 @@ const layer = Layer.effect(
         // also tells a page that has missed the end of a run
         const own = runner && runner.state !== "Idle" ? runner.cancel : statuses.set(sessionID, { type: "idle" })
         // the run first, or it would go on from the end of its tasks
-        const all = [own, jobs.cancelOf(sessionID), ...others.map((end) => end(sessionID))]
+        const all = [own, jobs.cancelOf(sessionID), ...others.map(({ cancel }) => cancel(sessionID))]
         yield* Effect.all(all, { concurrency: "unbounded", discard: true })
         yield* ended(sessionID)
       }),
-      onCancel: (end) => void others.push(end),
+      working: Effect.gen(function* () {
+        const { directory } = yield* requireInstance
+        const own = Object.keys(yield* statuses.list()) as SessionID[]
+        return [...own, ...others.flatMap(({ workingIn }) => workingIn(directory))]
+      }),
+      include: (more) => void others.push(more),
       leave,
       ended,
       ensureRunning: Effect.fn("SessionRunState.ensureRunning")(function* (sessionID, onInterrupt, work) {

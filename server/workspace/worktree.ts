@@ -3,7 +3,6 @@ import { existsSync } from "node:fs"
 import { mkdir, rm } from "node:fs/promises"
 import { basename, dirname, join } from "node:path"
 import { worktreeFailures } from "../../contract/errors.ts"
-import type { SessionID } from "../../contract/identifier.ts"
 import { WorktreeStartFailed } from "../../contract/workspace.ts"
 import type { Worktree as Info } from "../../contract/workspace.ts"
 import { Config, configNode } from "../runtime/config/config.ts"
@@ -23,7 +22,6 @@ import { withLock } from "../runtime/system/lock.ts"
 import { contains, resolve } from "../runtime/system/path.ts"
 import { Shell } from "../runtime/system/shell.ts"
 import { SessionRunState, sessionRunStateNode } from "../session/run-state.ts"
-import { SessionStatus, sessionStatusNode } from "../session/status.ts"
 import { Pty, ptyNode } from "../terminal/pty.ts"
 import { StartedCommands, startedCommandsNode } from "../tool/shell/started-commands.ts"
 import { runStartScript } from "./start-script.ts"
@@ -79,7 +77,6 @@ const layer = Layer.effect(
     const projects = yield* Project
     const directories = yield* ProjectDirectories
     const instances = yield* InstanceStore
-    const statuses = yield* SessionStatus
     const runs = yield* SessionRunState
     const events = yield* EventV2Bridge
     const config = yield* Config
@@ -176,10 +173,8 @@ const layer = Layer.effect(
     const stopWork = Effect.fnUntraced(function* (directory: string) {
       yield* FiberMap.remove(scripts, directory)
       for (const instance of yield* instancesIn(directory))
-        yield* statuses.list().pipe(
-          Effect.flatMap((busy) =>
-            Effect.forEach(Object.keys(busy) as SessionID[], runs.cancel, { concurrency: "unbounded" }),
-          ),
+        yield* runs.working.pipe(
+          Effect.flatMap((busy) => Effect.forEach(busy, runs.cancel, { concurrency: "unbounded" })),
           Effect.provideService(CurrentInstance, instance),
         )
     })
@@ -321,7 +316,6 @@ export const worktreeNode = makeGlobalNode({
     projectNode,
     projectDirectoriesNode,
     instanceStoreNode,
-    sessionStatusNode,
     sessionRunStateNode,
     eventBridgeNode,
     configNode,

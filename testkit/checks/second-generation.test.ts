@@ -156,22 +156,29 @@ test("an interrupt leaves no process, request or question, and keeps what was sa
   expect((await calls()).at(-1)!.state).toMatchObject({ metadata: { answers: [["A"]] } })
 })
 
-test("one that is archived or deleted stops its work", async () => {
-  const { api, sessionID, directory, script, messages } = await openSecond(server)
-  const { session } = server.client({ directory })
-  const run = async () => {
+test("a session that is archived or deleted stops its work, and one whose worktree is removed", async () => {
+  const { api, sessionID, directory, repository, script, messages } = await openSecond(server)
+  const { session, worktree } = server.client({ directory })
+  const run = async (id = sessionID, folder = directory) => {
+    rmSync(join(folder, "pid"), { force: true })
     script.push(bash("echo $$ > pid; sleep 600"))
-    await api.session.prompt({ sessionID, text: "Go" })
-    return until(() => existsSync(join(directory, "pid")) && Number(readFileSync(join(directory, "pid"))))
+    await api.session.prompt({ sessionID: id, text: "Go" })
+    return until(() => (existsSync(join(folder, "pid")) ? Number(readFileSync(join(folder, "pid"))) : undefined))
   }
+  const hasStopped = async (pid: number) =>
+    expect([existsSync(`/proc/${pid}`), await api.session.active()]).toEqual([false, {}])
   const first = await run()
   await session.update({ sessionID: sessionID as SessionID, time: { archived: Date.now() } })
-  expect([existsSync(`/proc/${first}`), await api.session.active()]).toEqual([false, {}])
+  await hasStopped(first)
   expect((await messages()).at(-1)).toMatchObject({ type: "assistant", error: { type: "aborted" } })
-  rmSync(join(directory, "pid"))
   const second = await run()
   await api.session.remove({ sessionID })
-  expect([existsSync(`/proc/${second}`), await api.session.active()]).toEqual([false, {}])
+  await hasStopped(second)
+  const { id } = await api.session.create({ location: { directory: repository.worktree } })
+  const third = await run(id, repository.worktree)
+  await worktree.remove({ worktree: { directory: repository.worktree, force: true } })
+  await hasStopped(third)
+  expect(existsSync(repository.worktree)).toBe(false)
 })
 
 test("files that hold commands or secrets are guarded; a rejection ends the turn unless it says why", async () => {

@@ -43,7 +43,7 @@ interface Sent {
 const start = Effect.fnUntraced(function* <E, R>(sessionID: SessionID, work: Effect.Effect<unknown, E, R>) {
   const execution = yield* SessionExecution
   const instances = yield* InstanceStore
-  const there = instances.holdInstance(execution.withinInstance(inLocation(work)))
+  const there = instances.holdInstance(execution.withinInstance(sessionID, inLocation(work)))
   const session = (yield* Session).get(sessionID)
   yield* execution.wake(
     sessionID,

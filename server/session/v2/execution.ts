@@ -4,7 +4,7 @@ import type { SessionID } from "../../../contract/identifier.ts"
 import { makeKeyedDrainRunner } from "../../runtime/keyed-drain.ts"
 import { makeGlobalNode } from "../../runtime/node.ts"
 import { makeInstanceState } from "../../runtime/project/instance-state.ts"
-import { AfterAnswer } from "../../runtime/project/instance.ts"
+import { AfterAnswer, requireInstance } from "../../runtime/project/instance.ts"
 import { withLock } from "../../runtime/system/lock.ts"
 import { gone } from "../projectors.ts"
 import { SessionBusyError, SessionRunState, sessionRunStateNode } from "../run-state.ts"
@@ -55,7 +55,12 @@ const make = Effect.gen(function* () {
         : firstGeneration.assertNotBusy(sessionID),
     )
 
-  firstGeneration.onCancel(interrupt)
+  /** Where each of them works. */
+  const places = new Map<SessionID, string>()
+  firstGeneration.include({
+    cancel: interrupt,
+    workingIn: (directory) => [...places].flatMap(([id, place]) => (place === directory ? [id] : [])),
+  })
 
   return {
     /** Has the work done after what the session is doing, and doesn't wait for it. */
@@ -69,9 +74,15 @@ const make = Effect.gen(function* () {
     whileIdle: <A, E, R>(sessionID: SessionID, task: Effect.Effect<A, E, R>) =>
       Effect.andThen(assertIdle(sessionID), alone(sessionID)(task)),
     /** When the server ends, its instances go without waiting: the work is stopped then, and can still store how far it came. */
-    withinInstance: Effect.fnUntraced(function* <A, E, R>(work: Effect.Effect<A, E, R>) {
+    withinInstance: Effect.fnUntraced(function* <A, E, R>(sessionID: SessionID, work: Effect.Effect<A, E, R>) {
       const scope = yield* scopes.get
-      return yield* Effect.acquireUseRelease(Effect.forkIn(work, scope), Fiber.join, Fiber.interrupt)
+      places.set(sessionID, (yield* requireInstance).directory)
+      return yield* Effect.acquireUseRelease(Effect.forkIn(work, scope), Fiber.join, (fiber) =>
+        Effect.ensuring(
+          Fiber.interrupt(fiber),
+          Effect.sync(() => places.delete(sessionID)),
+        ),
+      )
     }),
   }
 })
