@@ -24,8 +24,10 @@ export const longestRetryWait = 10_000
 export const locationIdle = "60 minutes"
 /** Milliseconds that a starting server waits for another one that is preparing the same database. */
 export const databaseWait = 5000
-/** How often a transaction tries again for the database that another program has locked. Each try waits for 5 seconds. */
-export const transactionRetries = 11
+/** How often a statement tries again for the database that another program has locked: for a minute or more. */
+export const databaseRetries = 2000
+/** Milliseconds that each try waits: the whole server stands still meanwhile. */
+export const databaseTry = 10
 /** Changes of a file within this time are reported as one, in milliseconds. */
 export const watchPause = 50
 /** How many folders of one folder are entered side by side when watching begins. */

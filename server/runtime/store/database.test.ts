@@ -57,18 +57,19 @@ test("a new file is born migrated, only its owner reads it, and a second start c
   expect(rows("select sandboxes, vcs from project")).toEqual([{ sandboxes: '["a"]', vcs: null }])
 })
 
-test("a transaction waits while another program holds the database, and the server goes on meanwhile", async () => {
+test("statements and transactions wait while another program holds the database, and the server goes on meanwhile", async () => {
   await open(({ db, transaction }) =>
     Effect.gen(function* () {
-      yield* db`pragma busy_timeout = 20`
-      const other = new DatabaseSync(path)
-      other.exec("begin immediate")
-      setTimeout(() => other.close(), 200)
-      const row = { id: "p", worktree: "/", sandboxes: [], time_created: 1, time_updated: 1 }
-      yield* transaction(db`insert into project ${db.insert(columns(row))}`)
+      for (const run of [transaction, Effect.orDie]) {
+        const other = new DatabaseSync(path)
+        other.exec("begin immediate")
+        setTimeout(() => other.close(), 200)
+        const row = { id: run.name, worktree: "/", sandboxes: [], time_created: 1, time_updated: 1 }
+        yield* run(db`insert into project ${db.insert(columns(row))}`)
+      }
     }),
   )
-  expect(rows("select id from project")).toEqual([{ id: "p" }])
+  expect(rows("select id from project")).toHaveLength(2)
 })
 
 test.each<Journal>(["named", "timed", "none"])("an old file opens with its rows: journal %s", async (journal) => {

@@ -10,7 +10,7 @@ import { Flag } from "../flag.ts"
 import { Global, globalNode } from "../global.ts"
 import { apply, notOurs } from "./migrations.ts"
 import { makeGlobalNode } from "../node.ts"
-import { databaseWait, lockRetry, transactionRetries } from "../settings.ts"
+import { databaseRetries, databaseTry, databaseWait, lockRetry } from "../settings.ts"
 
 /** The server's SQLite file, at the newest schema: `tables.ts` shows it. */
 export class Database extends Context.Service<
@@ -78,6 +78,25 @@ const aboutFile = (filename: string) => (cause: Cause.Cause<unknown>) => {
   return Effect.die(isDamaged ? Object.assign(told, { damagedDatabase: filename }) : told)
 }
 
+const isLocked = ({ reason }: SqlError.SqlError) => reason._tag === "LockTimeoutError"
+/** What meets a lock has done nothing yet: a transaction meets it as it begins. */
+const untilFree = <A>(statement: Effect.Effect<A, SqlError.SqlError>) =>
+  Effect.catchIf(statement, isLocked, () =>
+    Effect.retry(statement, { while: isLocked, times: databaseRetries, schedule: Schedule.spaced(lockRetry) }),
+  )
+
+/** Another program may hold the database for long, as a backup does. SQLite's own wait would hold the whole server. */
+const waitBesideOthers = Effect.fnUntraced(function* (db: SqlClient.SqlClient) {
+  const connection = yield* db.reserve // there is only this one
+  const { execute, executeRaw, executeUnprepared } = connection
+  Object.assign(connection, {
+    execute: (...call: Parameters<typeof execute>) => untilFree(execute(...call)),
+    executeRaw: (...call: Parameters<typeof executeRaw>) => untilFree(executeRaw(...call)),
+    executeUnprepared: (...call: Parameters<typeof executeUnprepared>) => untilFree(executeUnprepared(...call)),
+  })
+  yield* connection.executeUnprepared(`pragma busy_timeout = ${databaseTry}`, [], undefined)
+}, Effect.scoped)
+
 const layer = Layer.effect(
   Database,
   Effect.gen(function* () {
@@ -88,20 +107,15 @@ const layer = Layer.effect(
       // a crash of the computer may take the last writes along, never what was there before
       yield* opened`pragma synchronous = normal`
       yield* apply(opened)
+      yield* waitBesideOthers(opened)
       return opened
     }).pipe(Effect.catchCause(aboutFile(filename)))
     return Database.of({
       db,
       transaction: <A, E, R>(body: Effect.Effect<A, E, R>) =>
-        db.withTransaction(body).pipe(
-          // a backup may hold the lock; only who begins can meet it, so nothing has been done yet
-          Effect.retry({
-            while: (error) => SqlError.isSqlError(error) && error.reason._tag === "LockTimeoutError",
-            times: transactionRetries,
-            schedule: Schedule.spaced(lockRetry),
-          }),
-          // what the database says is for the user: its disk may be full
-          Effect.catchIf(SqlError.isSqlError, ({ reason }) => Effect.die(reason.cause)),
+        // what the database says is for the user: its disk may be full
+        Effect.catchIf(db.withTransaction(body), SqlError.isSqlError, ({ reason }) =>
+          Effect.die(reason.cause),
         ) as Effect.Effect<A, Exclude<E, SqlError.SqlError>, R>,
     })
   }).pipe(Effect.orDie),

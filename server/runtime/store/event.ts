@@ -1,4 +1,4 @@
-import { Cause, Context, Effect, Layer, Option, PubSub, Queue, Schema, Stream } from "effect"
+import { Cause, Context, Effect, Layer, Option, PubSub, Queue, References, Schema, Stream } from "effect"
 import type { SqlClient } from "effect/sql"
 import { isDeepStrictEqual } from "node:util"
 import { durableManifest, versionedType } from "../../../contract/event.ts"
@@ -216,7 +216,10 @@ const layer = Layer.effect(
       return stored
     })
 
-    /** A caller that goes away leaves neither half an event nor one that nobody has heard of. */
+    /**
+     * A caller that goes away leaves neither half an event nor one that nobody has heard of. Nobody else gets his turn
+     * between the two, or listeners would hear of his event first.
+     */
     const commit = (tell: boolean, ...event: Parameters<typeof store>) =>
       Effect.gen(function* () {
         const stored = yield* Effect.orDie(transaction(store(...event)))
@@ -229,7 +232,7 @@ const layer = Layer.effect(
           }),
         )
         return stored
-      }).pipe(Effect.uninterruptible)
+      }).pipe(Effect.provideService(References.PreventSchedulerYield, true), Effect.uninterruptible)
 
     const publish = Effect.fn("EventV2.publish")(function* <D extends Definition>(
       definition: D,
