@@ -178,9 +178,9 @@ test("whoever stops a session can wait for the prompt that is on its way to it",
 })
 
 test("a command, a line of the shell and a compaction hold no connection for their turn, which goes on", async () => {
-  const connections: AbortSignal[] = []
+  const connections: Request[] = [] // their signals alone would not live
   const { api, send, follow, script, client, sessionID, directory, messages } = await open((answer, request) => {
-    connections.push(request.signal)
+    connections.push(request)
     return answer()
   })
   const go = Promise.withResolvers<void>()
@@ -188,7 +188,7 @@ test("a command, a line of the shell and a compaction hold no connection for the
   await follow()
   const status = async () => (await client.session.status()).data[sessionID]?.type ?? "idle"
   expect(await send([textPart("/greet Ada")])).toBe(true)
-  expect([connections.map(({ aborted }) => aborted), await status()]).toEqual([[true], "busy"])
+  expect([connections.map(({ signal }) => signal.aborted), await status()]).toEqual([[true], "busy"])
   go.resolve()
   await expect.poll(status).toBe("idle")
   expect((await messages()).at(-1)!.parts).toContainEqual(expect.objectContaining({ text: "Hello Ada" }))
