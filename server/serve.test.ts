@@ -7,12 +7,12 @@ import { join } from "node:path"
 import { expect, onTestFinished, test } from "vitest"
 import { createClient } from "../contract/client.ts"
 import { recordStream } from "../testkit/drivers/event-stream.ts"
-import { startServerProcess } from "../testkit/drivers/server-process.ts"
+import { program, startServerProcess } from "../testkit/drivers/server-process.ts"
 import { configuration, startModelServer } from "../testkit/fakes/model-server.ts"
 import { home } from "../testkit/setup/home.ts"
 
 const corvane = (args: ReadonlyArray<string>, env: NodeJS.ProcessEnv = {}) => {
-  const child = spawn(process.execPath, ["server/cli.ts", ...args], {
+  const child = spawn(process.execPath, [program, ...args], {
     stdio: ["ignore", "pipe", "pipe"],
     env: { ...process.env, KESTRUNE_TEST_HOME: home, ...env },
   })

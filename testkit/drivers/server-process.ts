@@ -13,8 +13,12 @@ interface Killed {
   readonly password: string
 }
 
-/** What users have, where all around it is the built application too; it also starts in half the time. */
-const program = join(import.meta.dirname, "../..", process.env.CORVANE_TEST_BUILT ? "dist/cli.js" : "server/cli.ts")
+/** What users have, where it has just been built; it also starts in a third of the time. */
+export const program = join(
+  import.meta.dirname,
+  "../..",
+  process.env.CORVANE_TEST_BUILT ? "dist/cli.js" : "server/cli.ts",
+)
 
 /**
  * "corvane serve" as a process of its own, with an empty home that is thrown away at the end. It can take the place of
