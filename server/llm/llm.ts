@@ -114,7 +114,9 @@ export const llmNode = makeGlobalNode({
 /** Loaded soon after the first folder was opened, or for the first answer: the server starts without it. */
 export const library = Effect.promise(async () => {
   Object.assign(globalThis, { AI_SDK_LOG_WARNINGS: false })
-  return import("ai")
+  // by name, so that the bundle leaves out all the rest
+  const { jsonSchema, streamText, wrapLanguageModel } = await import("ai")
+  return { jsonSchema, streamText, wrapLanguageModel }
 })
 
 /** The calls of an answer are made when it is complete, and only then. */

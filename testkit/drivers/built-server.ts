@@ -22,8 +22,9 @@ export const commands = (lines: ReadonlyArray<string>): Answer[] => [
 export const startBuiltServer = async (answers: ReadonlyArray<Answer>, env: Readonly<Record<string, string>> = {}) => {
   const model = await startModelServer([{ when: "Generate a title", steps: [{ text: "A title" }] }, ...answers])
   const config = { ...configuration(model.url), permission: "allow", compaction: { auto: false } }
-  const startedAt = now()
   const traces = mkdtempSync(join(home, "git-"))
+  const { directory, remove } = makeRepository()
+  const startedAt = now()
   const child = spawn(process.execPath, [...process.execArgv, join(import.meta.dirname, "../../dist/server.js")], {
     stdio: ["ignore", "pipe", "inherit"],
     env: {
@@ -36,7 +37,6 @@ export const startBuiltServer = async (answers: ReadonlyArray<Answer>, env: Read
   })
   const [output] = await once(child.stdout, "data")
   const url = /http:\S+/.exec(String(output))![0]
-  const { directory, remove } = makeRepository()
   const client = createClient({ baseUrl: url, throwOnError: true, directory })
   return {
     url,
