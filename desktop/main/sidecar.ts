@@ -102,8 +102,8 @@ export const startSidecar = async (
 
   const healthy = async () => {
     while (!hasExited) {
-      await sleep(100)
       if (await checkServerHealth(`http://${hostname}:${port}`, password)) return
+      await sleep(100)
     }
   }
   const diedEarly = exited.then((code) => {
