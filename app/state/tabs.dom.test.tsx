@@ -7,7 +7,7 @@ import { draftStorage, windowStorage } from "../storage/keys.ts"
 import { localStoreWithPrefix } from "../storage/local.ts"
 import { createPromptSession, type PromptSession } from "./prompt-session.ts"
 import { promptContent } from "./prompt-state.ts"
-import { MAX_PROMPT_SESSIONS } from "./settings.ts"
+import { DOUBLE_CLICK_MS, MAX_PROMPT_SESSIONS } from "./settings.ts"
 import { tabHref, tabKey, type SessionTab, type Tab } from "./tab-list.ts"
 import { createTabs, type Tabs } from "./tabs.ts"
 
@@ -139,6 +139,17 @@ test("what is typed before the page of a new session is there is for its prompt 
   expect(heard).toHaveBeenCalledOnce()
   expect(promptContent(tabs.stateValue<PromptSession>(draft, "prompt")!.current())).toBe("So: П😀")
   field.remove()
+})
+
+test("a double click on what begins a session makes one", async () => {
+  const { tabs, shown } = open([])
+  const begin = () => tabs.newDraft({ server: near, directory: "/p" }, "")
+  const first = await begin()
+  expect(await begin()).toBe(first)
+  vi.spyOn(Date, "now").mockReturnValue(Date.now() + DOUBLE_CLICK_MS)
+  const third = await begin()
+  vi.restoreAllMocks()
+  expect(shown()).toEqual([first.draftID, third.draftID])
 })
 
 test("what is typed before an old session's page asks for its prompt is for that one", async () => {

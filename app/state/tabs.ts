@@ -10,7 +10,7 @@ import { persisted, removePersisted } from "../storage/persisted.ts"
 import { createSimpleContext } from "../ui/context.tsx"
 import { createPromptSession, type PromptSession } from "./prompt-session.ts"
 import type { PromptModel, SkillSelection } from "./prompt-state.ts"
-import { MAX_PROMPT_SESSIONS } from "./settings.ts"
+import { DOUBLE_CLICK_MS, MAX_PROMPT_SESSIONS } from "./settings.ts"
 import {
   currentRoute,
   legacySessionHref,
@@ -152,6 +152,9 @@ export const createTabs = (window: TabsWindow) => {
     if (!newest().some((other) => tabKey(other) === last)) memory.remove(last)
   }
 
+  /** The last new draft: the second half of a double click asks for the same. */
+  let made: { wanted: string; time: number; tab: DraftTab } | undefined
+
   /** Tabs whose server left the list. Only when the user has removed it, their drafts go too. */
   const dropped: Tab[] = []
   createEffect(() => {
@@ -205,6 +208,9 @@ export const createTabs = (window: TabsWindow) => {
     async newDraft(fields: DraftFields, initial?: string | SkillSelection, model?: PromptModel): Promise<DraftTab> {
       const tab: DraftTab = { type: "draft", draftID: uuid(), ...fields }
       const start = typeof initial === "string" ? { prompt: initial, model } : { skill: initial, model }
+      const wanted = JSON.stringify([fields, initial ?? ""])
+      if (wanted === made?.wanted && Date.now() - made.time < DOUBLE_CLICK_MS && findTab(made.tab)) return made.tab
+      made = { wanted, time: Date.now(), tab }
       memory.ensure(tabKey(tab), "prompt", () =>
         createPromptSession(window.scopeOf(tab.server), { draftID: tab.draftID }, start, platform),
       )

@@ -36,7 +36,7 @@ journey("the sidebar shows who works and waits, and is arranged by dragging", as
   await expect(page.locator("[data-component=composer]")).toBeVisible()
   await page.keyboard.type("Ветка\n")
   await expect(own()).toHaveText(["Программка", "Афиша", "Ветка", "Постеры"])
-  await sidebar(page).getByRole("button", { name: "Новая сессия", exact: true }).click()
+  await sidebar(page).getByRole("button", { name: "Новая сессия", exact: true }).dblclick()
   await expect(rowsOf(section(page, "История"))).toHaveText(["Черновик"])
 
   const current = () => sidebar(page).locator("[data-dialog-id] [aria-current=page]")
