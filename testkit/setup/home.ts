@@ -11,6 +11,8 @@ export const home = given ?? mkdtempSync(join(tmpdir(), "corvane-home-"))
 for (const name of Object.keys(process.env)) if (!given && name.startsWith("KESTRUNE_")) delete process.env[name]
 // one within the other would be too long for the names of a browser's sockets
 const temporary = given ? tmpdir() : join(home, "tmp")
+// What Node makes of our modules outlives the home: hundreds of processes load the same ones in a run.
+process.env.NODE_COMPILE_CACHE ??= join(import.meta.dirname, "../../node_modules/.cache/compiled")
 mkdirSync(temporary, { recursive: true })
 Object.assign(process.env, {
   KESTRUNE_TEST_HOME: home,
