@@ -21,8 +21,8 @@ const talk =
 const column = (page: Page) => page.locator("[data-slot=session-column]")
 const model = (page: Page) => page.locator("[data-action=prompt-model]")
 
-journey("each session keeps its own prompt and model, and a child opens under its root's tab", async ({ start }) => {
-  const app = await start()
+journey("each session keeps its own prompt and model, and a child opens under its root's tab", async ({ share }) => {
+  const app = await share()
   const { page, home } = app
   const directory = join(home, "elsewhere")
   mkdirSync(directory)
@@ -132,8 +132,8 @@ journey("the side pane opens, is dragged, and is back after a restart", async ({
   await shoot(page, "session-page-narrow")
 })
 
-journey("a deleted session says so, and one that couldn't be loaded comes by itself", async ({ start }) => {
-  const app = await start()
+journey("a deleted session says so, and one that couldn't be loaded comes by itself", async ({ share }) => {
+  const app = await share()
   const { page } = app
   const gone = await storeSession(app, { title: "Лишняя" }, talk("Раз"))
   await storeSession(app, { title: "Следующая" }, talk("Два"))
