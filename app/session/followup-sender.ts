@@ -97,6 +97,11 @@ export const createFollowupSender = (mayLeave: (sessionID: string) => boolean) =
    */
   const mayGoOn = async (sessionID: string): Promise<boolean> => {
     if (queue.record.paused[sessionID] === false || !isCutOff(sessionID)) return true
+    // the answer may have ended unheard, as while the page started
+    await sync()
+      .session.sync(sessionID, { force: true })
+      .catch(() => {})
+    if (!isCutOff(sessionID)) return true
     await queue.setPaused(sessionID, true)
     markUnread(sessionID)
     return false

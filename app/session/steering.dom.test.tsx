@@ -322,6 +322,25 @@ it("sends a prompt that has waited with its notes as the user has left them", as
   ])
 })
 
+it("goes on behind an answer of whose end the page hasn't heard", async () => {
+  queued("Next")
+  const talk = conversation(info.id as SessionID)
+  const asked = talk.user(text("Asked."))
+  const { id } = talk.answer(asked, { time: { created: asked.time.created } }, text("Answered."))
+  const { server, sent, rest } = working()
+  server.memory.store({ messages: talk.messages })
+  await open(server)
+  await see("Answered.")
+  const ended = talk.messages.map(({ info, parts }) => ({
+    info: info.id === id ? { ...info, time: { ...info.time, completed: 1 } } : info,
+    parts,
+  }))
+  server.memory.store({ messages: ended as typeof talk.messages })
+  rest()
+  await vi.waitUntil(() => sent.length)
+  expect(sent).toEqual(["Next"])
+})
+
 it("never sends what another window has taken out of the queue", async () => {
   queued("Removed elsewhere", "Kept")
   const { server, sent, rest } = working()
