@@ -71,10 +71,10 @@ test("several processes with one expired token refresh it once", async () => {
   const release = fake.hold("/api/pelk/token")
   // the window's server has a directory of its own for its state
   const env = { ...home.env, XDG_STATE_HOME: join(home.file, "../../window") }
-  const status = run(process.execPath, [program, "status"], { env })
   const others = [tokens(home, "20"), tokens(home, "20")]
   await Promise.all(others.map((other) => says(other, "asking")))
-  await sleep(1000) // time enough for all to ask
+  const status = run(process.execPath, [program, "status"], { env }) // last: it doesn't wait for ever
+  await sleep(2000) // time enough for all to ask
   release()
   for (const { stdout } of await Promise.all(others)) expect(stdout).toContain('{"result":{"answered":20,"others":[]}}')
   expect((await status).stdout).toContain("claude-fake")
