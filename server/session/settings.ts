@@ -30,6 +30,8 @@ export const settings = {
   titleWait: 1000,
   /** Milliseconds that a run's first snapshot leaves to the model's request: each git process holds the server. */
   snapshotDelay: 150,
+  /** Milliseconds at least between two reports of what a running turn has changed. */
+  newsPause: 2000,
   /** The same for the request for a title. */
   titleDelay: 50,
 

@@ -72,6 +72,11 @@ interface Run {
   readonly closing: Array<Fiber.Fiber<void>>
   system?: ReadonlyArray<string>
   titling?: Fiber.Fiber<void>
+  /** Tells the windows what it has changed so far. */
+  telling?: Fiber.Fiber<void>
+  isTelling?: boolean
+  /** The turn that has changed more since. */
+  news?: MessageID | undefined
   /** The answer that it writes. */
   current?: MessageID
   /** Why the newest compaction was asked for. */
@@ -152,6 +157,23 @@ const layer = Layer.effect(
       run.titling = yield* Effect.forkIn(Effect.delay(title, settings.titleDelay), yield* background.get)
     })
 
+    /** One after the other and with pauses: a long turn has many steps, and each time it is all that it has changed. */
+    const announceNews = Effect.fnUntraced(function* (run: Run) {
+      while (run.news) {
+        const messageID = run.news
+        run.news = undefined
+        yield* Effect.uninterruptible(summaries.announce({ sessionID: run.sessionID, messageID }))
+        yield* Effect.sleep(settings.newsPause)
+      }
+      run.isTelling = false
+    })
+    const tell = Effect.fnUntraced(function* (run: Run, messageID: MessageID) {
+      run.news = messageID
+      if (run.isTelling) return
+      run.isTelling = true
+      run.telling = yield* Effect.forkIn(announceNews(run), yield* background.get)
+    })
+
     const open = Effect.fnUntraced(function* (run: Run, message: AssistantMessage) {
       run.current = message.id
       return yield* sessions.updateMessage(message)
@@ -199,10 +221,8 @@ const layer = Layer.effect(
         ...{ sessions, statuses, model, message },
         // the model's next request waits for none of this
         closeStep: Effect.fnUntraced(function* (step) {
-          const { sessionID } = run
-          const tell = summaries.announce({ sessionID, messageID: user.info.id })
           const close = Effect.flatMap(closeFrame(sessions, frame, step), (hasChanged) =>
-            hasChanged ? tell : Effect.void,
+            hasChanged ? tell(run, user.info.id) : Effect.void,
           )
           run.closing.push(yield* Effect.forkIn(close, yield* background.get))
         }),
@@ -445,6 +465,7 @@ const layer = Layer.effect(
         ),
         Effect.onExit((exit) => (Exit.isFailure(exit) ? failed(run, exit.cause) : Effect.void)),
         Effect.onExit(() => Effect.forEach(run.closing, Fiber.await)),
+        Effect.onExit(() => (run.telling ? Fiber.interrupt(run.telling) : Effect.void)),
         Effect.onExit(() => Effect.forEach(run.turns, (messageID) => summaries.summarize({ sessionID, messageID }))),
       )
     })

@@ -100,7 +100,7 @@ test.each([
   const messageID = turn.parentID
   // while it ran, the windows were told what it had changed so far
   const told = events("session.diff").map(({ diff }) => diff.length)
-  expect(told.slice(-2)).toEqual([11, 0])
+  expect([Math.max(...told) > 0, told.at(-1)]).toEqual([true, 0])
   const { data: diffs } = await client.session.diff({ sessionID, messageID })
   expect(Object.fromEntries(diffs.map(({ file, status }) => [relative(folder, file), status]))).toEqual({
     "Отчёт.txt": "modified",
