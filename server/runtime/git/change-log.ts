@@ -56,8 +56,8 @@ export class ChangeLog {
   /** Those without a place of their own come last. */
   add(changes: ReadonlyArray<Omit<LoggedChange, "at"> & { readonly at?: number }>) {
     if (!this.#readers.size) return
-    this.#changes.push(...changes.map((change) => ({ ...change, at: change.at ?? this.now() })))
-    this.#changes.sort((a, b) => a.at - b.at)
+    const added = changes.map((change) => ({ ...change, at: change.at ?? this.now() }))
+    this.#changes = this.#changes.concat(added).sort((a, b) => a.at - b.at)
   }
 }
 

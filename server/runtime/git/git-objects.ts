@@ -83,7 +83,9 @@ export const readState = async (path: string, format: ObjectFormat): Promise<Fil
   if (!info?.isFile()) return undefined
   const hash = createHash(format).update(`blob ${info.size}\0`)
   try {
-    for await (const chunk of createReadStream(path, { highWaterMark: 2 ** 20 })) hash.update(chunk as Buffer)
+    // a stream costs more than a small file
+    if (info.size < 2 ** 20) hash.update(await readFile(path))
+    else for await (const chunk of createReadStream(path, { highWaterMark: 2 ** 20 })) hash.update(chunk as Buffer)
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code === "EACCES") return `${fileMode(info)} unreadable`
     throw error

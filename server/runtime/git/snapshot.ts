@@ -406,22 +406,22 @@ const changesOf = Effect.fnUntraced(function* (store: SnapshotStore, patches: Re
   const found = yield* changesBetween(store, pairs).pipe(
     Effect.catch(() => Effect.map(Effect.forEach(pairs, one), (lists) => lists.flat())),
   )
-  const changes: Change[] = []
-  const lost: string[] = []
+  const changes: Change[][] = []
+  const lost: string[][] = []
   for (const [index, { files }] of patches.entries()) {
     const names = files.map((path) => relative(store.worktree, path).replaceAll(sep, "/"))
     const known = found[index]
     if (!known) {
-      lost.push(...names)
+      lost.push(names)
       continue
     }
     const changed = new Set(known.map(({ file }) => file))
     const here = names.filter((name) => changed.has(name))
     // the folder had another name then, or the session another folder
-    const own = here.length ? here : files.map((path) => endingsOf(path).find((name) => changed.has(name)))
-    changes.push(...known.filter(({ file }) => own.includes(file)))
+    const own = new Set(here.length ? here : files.map((path) => endingsOf(path).find((name) => changed.has(name))))
+    changes.push(known.filter(({ file }) => own.has(file)))
   }
-  return { changes, lost }
+  return { changes: changes.flat(), lost: lost.flat() }
 })
 /** "/a/b/c" ends with "a/b/c", "b/c" and "c". The longest one that is known is meant: "c" may be somebody else's. */
 const endingsOf = (path: string) => {
