@@ -36,9 +36,9 @@ it.each<[string, () => Promise<BrowserBridgeState>, string, string]>([
 it("the field of a new session has the focus as soon as it is there, wherever that was before", async () => {
   const tabs = await useInApplication(useTabs, { server: new FakeServer() })
   const opener = document.body.appendChild(document.createElement("button"))
-  for (const before of [opener, document.body]) {
+  for (const directory of ["/project", "/other"]) {
     opener.focus()
-    if (before === document.body) opener.blur()
+    if (directory === "/other") opener.blur()
     const focused = new Promise<Element | null>((resolve) => {
       const observer = new MutationObserver((records) => {
         const isNew = records.some(({ addedNodes }) =>
@@ -52,7 +52,7 @@ it("the field of a new session has the focus as soon as it is there, wherever th
       })
       observer.observe(document.body, { childList: true, subtree: true })
     })
-    void tabs.newDraft({ server: "sidecar", directory: "/project" })
+    void tabs.newDraft({ server: "sidecar", directory })
     expect((await focused)?.getAttribute("data-component")).toBe("prompt-input")
   }
   opener.remove()
