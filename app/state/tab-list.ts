@@ -70,6 +70,14 @@ export const currentRoute = (pathname: string, search: string): Route => {
   if (!dir || second !== "session") return { type: "home" }
   return third ? { type: "session", sessionId: third } : { type: "dir-new-sesssion", dir, dirBase64: first }
 }
+/** The window's route. An address that can't be read is on its way home. */
+export const shownRoute = ({ pathname, search }: { readonly pathname: string; readonly search: string }): Route => {
+  try {
+    return currentRoute(pathname, search)
+  } catch {
+    return { type: "home" }
+  }
+}
 
 // ---- the stored list ----
 

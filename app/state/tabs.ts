@@ -12,7 +12,6 @@ import { createPromptSession, type PromptSession } from "./prompt-session.ts"
 import type { PromptModel, SkillSelection } from "./prompt-state.ts"
 import { DOUBLE_CLICK_MS, MAX_PROMPT_SESSIONS } from "./settings.ts"
 import {
-  currentRoute,
   legacySessionHref,
   legacySessionServer,
   migrateTabs,
@@ -20,6 +19,7 @@ import {
   pushClosedTab,
   removeClosedTabs,
   sessionHref,
+  shownRoute,
   tabHref,
   tabKey,
   takeClosedTab,
@@ -100,7 +100,7 @@ export const createTabs = (window: TabsWindow) => {
   }
   const select = (tab: Tab) => void typeAhead(shownPrompt(tab, show(tab)))
   untrack(() => {
-    const route = currentRoute(window.location.pathname, window.location.search)
+    const route = shownRoute(window.location)
     if (route.type === "session") beginWith(shownPrompt({ server: window.active(), ...route }))
     else beginWith(route.type === "draft" ? shownPrompt({ ...route, server: "", directory: "" }) : undefined)
   })
@@ -227,7 +227,7 @@ export const createTabs = (window: TabsWindow) => {
     },
     /** The draft's session exists: its tab becomes the session's, in its place. */
     async promoteDraft(draftID: string, session: SessionFields): Promise<void> {
-      const route = currentRoute(window.location.pathname, window.location.search)
+      const route = shownRoute(window.location)
       const onScreen = route.type === "draft" && route.draftID === draftID
       const tab: SessionTab = { type: "session", server: session.server, sessionId: session.sessionId }
       const draftKey = `draft:${draftID}`
