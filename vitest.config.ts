@@ -15,7 +15,7 @@ const built = { CORVANE_TEST_BUILT: "yes" } // their servers too
 const retry = 1
 
 /** On a fresh clone the largest file begins first. These are small, and would go on when all others have ended. */
-const longest = /\/(gallery|languages|other-servers|window)\.test\.ts$/
+const longest = /\/(gallery|languages|other-servers|platform|window)\.test\.ts$/
 class LongestFirst extends BaseSequencer {
   override async sort(files: TestSpecification[]) {
     const sorted = await super.sort(files)

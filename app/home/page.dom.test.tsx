@@ -25,7 +25,7 @@ it("keeps the home page's buttons while conversations go on: a press on one isn'
   const renamed = { ...info, title: "Renamed", time: { created: 1, updated: 2 } }
   server.publish({ type: "session.updated", properties: { info: renamed } }, "/project")
   await see("Renamed")
-  for (const button of document.querySelectorAll("button")) expect(buttons).toContain(button)
+  expect(buttons.filter(({ isConnected }) => !isConnected)).toEqual([])
 })
 
 it("shows a skeleton while the list loads, and off the desktop the product's bar and the way to the settings", async () => {
