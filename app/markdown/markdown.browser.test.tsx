@@ -14,7 +14,7 @@ const mount = (first: string, props: Partial<MarkdownProps> = {}) => {
   const [streaming, setStreaming] = createSignal(props.streaming)
   const { container } = mountKit(() => <Markdown {...props} text={text()} streaming={streaming()} />)
   const root = container.querySelector<HTMLElement>('[data-component="markdown"]')!
-  const find = (selector: string) => vi.waitUntil(() => root.querySelector<HTMLElement>(selector), 15_000)
+  const find = (selector: string) => vi.waitUntil(() => root.querySelector<HTMLElement>(selector))
   return { root, find, setText, setStreaming }
 }
 
