@@ -316,8 +316,8 @@ test("what a stopped command still writes belongs to its turn, and a stopped lin
 test("a session moves with its changes, or not at all; one of the first generation too", async () => {
   const { api, sessionID, directory, repository, script, requests } = await openSecond(server)
   const { worktree } = repository
-  const move = (body: object) =>
-    fetch(`${server.url}/api/session/${sessionID}/move`, {
+  const move = (body: object, id = sessionID) =>
+    fetch(`${server.url}/api/session/${id}/move`, {
       method: "POST",
       headers: server.headers,
       body: JSON.stringify(body),
@@ -362,6 +362,14 @@ test("a session moves with its changes, or not at all; one of the first generati
   expect(systemOf(requests.at(-1))).toContain(`Working directory: ${worktree}`)
   await api.session.move({ sessionID, directory: join(worktree, "src") })
   expect(await api.session.get({ sessionID })).toMatchObject({ subpath: "src" })
+
+  // of two sessions that move at once, one takes the changes along
+  const others = ["a", "b"].map((name) => `${worktree}-${name}`)
+  for (const folder of others) git(directory, "worktree", "add", "--quiet", folder)
+  const movers = await Promise.all(others.map(() => api.session.create({ location: { directory } })))
+  await Promise.all(movers.map(({ id }, at) => move({ directory: others[at], moveChanges: true }, id)))
+  const carried = [directory, ...others].filter((folder) => git(folder, "status", "--short").includes("new.txt"))
+  expect([carried.length, others]).toEqual([1, expect.arrayContaining(carried)])
 })
 
 test("commands, skills and configured agents; lists go page by page", async () => {

@@ -9,6 +9,7 @@ import { Git, gitNode } from "../../runtime/git/git.ts"
 import { makeGlobalNode } from "../../runtime/node.ts"
 import { Project, projectNode } from "../../runtime/project/project.ts"
 import { EventV2Bridge, eventBridgeNode } from "../../runtime/store/event-bridge.ts"
+import { withLock } from "../../runtime/system/lock.ts"
 import { Session, sessionNode } from "../session.ts"
 import { sessionProjectionsV2Node } from "./projections.ts"
 
@@ -77,27 +78,31 @@ const make = Effect.gen(function* () {
   )
 
   return {
-    moveSession: Effect.fn("MoveSession.moveSession")(function* (input: {
-      readonly sessionID: SessionID
-      readonly destination: { readonly directory: string }
-      readonly moveChanges?: boolean | undefined
-    }) {
-      const { sessionID, destination: location } = input
-      const session = yield* sessions.get(sessionID)
-      if (session.directory === location.directory) return
-      const from = yield* projects.fromDirectory(session.directory)
-      const to = yield* projects.fromDirectory(location.directory)
-      // looking them up may have given the session's project another identifier
-      const { projectID: expected } = yield* sessions.get(sessionID)
-      if (to.project.id !== expected)
-        return yield* new DestinationProjectMismatchError({ expected, actual: to.project.id })
+    moveSession: Effect.fn("MoveSession.moveSession")(
+      function* (input: {
+        readonly sessionID: SessionID
+        readonly destination: { readonly directory: string }
+        readonly moveChanges?: boolean | undefined
+      }) {
+        const { sessionID, destination: location } = input
+        const session = yield* sessions.get(sessionID)
+        if (session.directory === location.directory) return
+        const from = yield* projects.fromDirectory(session.directory)
+        const to = yield* projects.fromDirectory(location.directory)
+        // looking them up may have given the session's project another identifier
+        const { projectID: expected } = yield* sessions.get(sessionID)
+        if (to.project.id !== expected)
+          return yield* new DestinationProjectMismatchError({ expected, actual: to.project.id })
 
-      const source = input.moveChanges && from.sandbox !== to.sandbox ? yield* capture(session.directory) : undefined
-      if (source?.changes) yield* apply(location.directory, source)
-      const subpath = relative(to.sandbox, location.directory).replaceAll(sep, "/")
-      yield* events.publish(SessionEvent.Moved, { sessionID, timestamp: Date.now(), location, subpath })
-      if (source?.changes) yield* discard(source)
-    }, Effect.uninterruptible),
+        const source = input.moveChanges && from.sandbox !== to.sandbox ? yield* capture(session.directory) : undefined
+        if (source?.changes) yield* apply(location.directory, source)
+        const subpath = relative(to.sandbox, location.directory).replaceAll(sep, "/")
+        yield* events.publish(SessionEvent.Moved, { sessionID, timestamp: Date.now(), location, subpath })
+        if (source?.changes) yield* discard(source)
+      },
+      Effect.uninterruptible,
+      withLock("session.move"), // or two at once would take the same changes to two places
+    ),
   }
 })
 
