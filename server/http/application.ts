@@ -9,8 +9,9 @@ import type { Operation } from "../../contract/routes.ts"
 import { globalRoutes, isSecondGeneration } from "../../contract/routes.ts"
 import { Provider } from "../llm/provider/provider.ts"
 import { Config } from "../runtime/config/config.ts"
+import { findRepository } from "../runtime/git/git-repository.ts"
 import { InstanceStore } from "../runtime/project/instance-store.ts"
-import { AfterAnswer, CurrentInstance, CurrentWorkspace } from "../runtime/project/instance.ts"
+import { AfterAnswer, CurrentInstance, CurrentWorkspace, placeIn } from "../runtime/project/instance.ts"
 import type { InstanceContext } from "../runtime/project/instance.ts"
 import { ProjectV2 } from "../runtime/project/project.ts"
 import { resolve } from "../runtime/system/path.ts"
@@ -163,10 +164,12 @@ const withSavedChanges = Effect.fnUntraced(function* (instance: InstanceContext)
   const config = yield* Config
   const isConfigured = yield* Effect.provideService(config.refresh(), CurrentInstance, instance)
   if (isConfigured) yield* (yield* Provider).invalidateCatalog()
-  // who begins a project makes a repository of its folder, and then the first commit: so do agents
-  const { id, vcs } = instance.project
-  const found = id === globalProjectID ? yield* (yield* ProjectV2).resolve(instance.directory) : undefined
-  const isOther = found && (found.id !== id || found.vcs?.type !== vcs)
+  // a folder becomes a repository, gets its first commit, or is none any more: by its user or by an agent
+  const { directory, worktree, project } = instance
+  const repository = yield* Effect.promise(() => findRepository(directory))
+  const isOther =
+    placeIn(directory, repository?.worktree).worktree !== worktree ||
+    (repository && project.id === globalProjectID && (yield* (yield* ProjectV2).resolve(directory)).id !== project.id)
   return isConfigured || isOther ? yield* (yield* InstanceStore).renew(instance) : instance
 })
 

@@ -156,14 +156,15 @@ const layer = Layer.effect(
     const unrevert = Effect.fnUntraced(function* (session: Info) {
       const { revert } = session
       if (!revert) return
-      const undo = yield* snapshots.planUndo({ patches: [], undone: undoneBy(session) })
-      if (!undo) return yield* sessions.clearRevert(session.id)
-      const { way, isLost } = undo
-      if (isLost) {
+      const undone = undoneBy(session)
+      const undo = yield* snapshots.planUndo({ patches: [], undone })
+      if (undo ? undo.isLost : undone) {
         const { messageID, partID } = revert
         yield* sessions.setRevert({ sessionID: session.id, revert: { messageID, ...(partID && { partID }) } })
         return yield* new SnapshotError({ message: lostText })
       }
+      if (!undo) return yield* sessions.clearRevert(session.id)
+      const { way } = undo
       yield* carryOut(session, {
         during: { ...revert, unsettled: { from: way.to, to: way.from } },
         way,

@@ -424,6 +424,12 @@ test("once the agent has made a repository of the folder, its turns can be taken
   await prompt("keep it", bash("git -c user.name=a -c user.email=a commit --allow-empty --message=First"), say("Done"))
   await prompt("go on", say("Done"))
   expect((await client.project.current()).data).toMatchObject({ vcs: "git", worktree: directory })
+  const { parentID } = await prompt("go", bash("echo newer > new"), say("Done"))
+  await client.session.revert({ sessionID, messageID: parentID })
+  rmSync(join(directory, ".git"), { recursive: true })
+  await expect(client.session.unrevert({ sessionID })).rejects.toThrow("no longer stored")
+  await prompt("on", say("Done"))
+  expect((await client.project.current()).data).not.toHaveProperty("vcs")
 })
 
 test.each([

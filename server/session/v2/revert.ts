@@ -71,8 +71,9 @@ export const SessionRevert = {
   clear: Effect.fn("SessionRevert.clear")(function* (session: Info) {
     if (!session.revert) return
     yield* settle(session)
-    const undo = yield* (yield* Snapshot).planUndo({ patches: [], undone: undoneBy(session) })
-    if (undo?.isLost) {
+    const undone = undoneBy(session)
+    const undo = yield* (yield* Snapshot).planUndo({ patches: [], undone })
+    if (undo ? undo.isLost : undone) {
       yield* tell(session.id, SessionEvent.RevertStaged, { revert: { messageID: session.revert.messageID } })
       return yield* new SnapshotError({ message: lostText })
     }
