@@ -82,7 +82,7 @@ test("a text that goes on only grows, another one swaps, and the place never shr
 test.for(["ltr", "rtl"] as const)("struck through, a text is whole at both ends of the sweep (%s)", async (dir) => {
   const [active, setActive] = createSignal(false)
   const { container } = mountKit(() => (
-    <div dir={dir} style={{ width: "400px" }}>
+    <div dir={dir} style={{ width: "400.4px" }}>
       <TextStrikethrough text="a task" active={active()} visualDuration={0.05} />
     </div>
   ))

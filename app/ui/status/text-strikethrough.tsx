@@ -23,7 +23,7 @@ export const TextStrikethrough = (props: TextStrikethroughProps) => {
     const measure = () =>
       setSize({
         text: base.scrollWidth,
-        container: root.offsetWidth,
+        container: root.getBoundingClientRect().width, // a whole number would leave a bit of the line
         mirrored: getComputedStyle(root).direction === "rtl",
       })
     measure()
