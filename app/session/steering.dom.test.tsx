@@ -451,13 +451,14 @@ it("tells of a usage limit once, and of the other kind apart from that", async (
   await see("Free limit")
 })
 
-it("goes on with the agent that carries a plan out once that is accepted", async () => {
+it("goes on with the agent that carries a plan out once that is accepted, also when the user has left meanwhile", async () => {
   const server = new FakeServer()
   const talk = conversation(info.id as SessionID)
   talk.answer(talk.user(text("Plan it.")), {}, tool("plan_exit", { status: "running" }))
   const [call] = talk.messages.at(-1)!.parts
   const messages = talk.messages.map(({ info, parts }) => ({ info: { ...info, agent: "plan" }, parts }))
-  server.memory.store({ sessions: [info as never], messages })
+  server.memory.store({ sessions: [info, { ...info, id: "ses_b", title: "Other" }] as never[], messages })
+  const accepted = Promise.withResolvers<void>()
   const options = ["Yes", "No"].map((label) => ({ label, description: "" }))
   const questions = [{ question: "Carry it out?", header: "Plan", custom: false, options }]
   const request = { id: "que_1", sessionID: info.id, questions, tool: call }
@@ -465,13 +466,16 @@ it("goes on with the agent that carries a plan out once that is accepted", async
     if (operation === "question.list") return Response.json([request])
     if (operation === "app.agents")
       return Response.json(["build", "plan"].map((name) => ({ name, mode: "primary", permission: [], options: {} })))
-    return operation === "question.reply" ? Response.json(true) : undefined
+    return operation === "question.reply" ? accepted.promise.then(() => Response.json(true)) : undefined
   }
-  await open(server)
+  const { tabs } = await open(server)
   await see("Carry it out?")
   screen.getByRole("radio", { name: "Yes" }).click()
   const chosen = () => /"ses_a":{"agent":"(\w+)"/.exec(Object.values(localStorage).join())?.[1]
   await vi.waitFor(() => expect(chosen()).toBe("plan"))
   screen.getByRole("button", { name: "Submit" }).click()
+  tabs.select(tabs.addSessionTab({ server: "sidecar", sessionId: "ses_b" }))
+  await vi.waitUntil(() => !screen.queryByText("Carry it out?"))
+  accepted.resolve()
   await vi.waitFor(() => expect(chosen()).toBe("build"))
 })

@@ -57,19 +57,19 @@ const createLocal = () => {
   /** A draft's choice lies in its prompt: it outlives this page, and the application. */
   const draft = createMemo(() => (!params.id && search.draftId ? draftPrompts(search.draftId) : undefined))
 
-  const selection = createMemo<ModelSelection | undefined>(() =>
-    params.id ? (stored.session[params.id] ?? handoff.get(handoffKey(params.id))) : draft()?.choice.current(),
-  )
+  const selectionOf = (sessionID: string | undefined): ModelSelection | undefined =>
+    sessionID ? (stored.session[sessionID] ?? handoff.get(handoffKey(sessionID))) : draft()?.choice.current()
+  const selection = createMemo(() => selectionOf(params.id))
   const store = (sessionID: string, selection: ModelSelection) =>
     setStored(
       produce((record) => {
         record.session[sessionID] = clone(selection) // whole: the store would merge the old one into it
       }),
     )
-  const write = (change: ModelSelection) => {
-    if (!params.id) return draft()?.choice.change(change)
+  const write = (change: ModelSelection, sessionID = params.id) => {
+    if (!sessionID) return draft()?.choice.change(change)
     const first = agents()[0]?.name
-    store(params.id, { ...(selection() ?? (first !== undefined && { agent: first })), ...change })
+    store(sessionID, { ...(selectionOf(sessionID) ?? (first !== undefined && { agent: first })), ...change })
   }
 
   // ---- agents ----
@@ -80,11 +80,11 @@ const createLocal = () => {
     const name = selection()?.agent ?? agents()[0]?.name
     return resolveAgent(agents(), agentsVisible() || name === "plan" ? name : "build")
   })
-  const setAgent = (name: string | undefined) => {
+  const setAgent = (name: string | undefined, sessionID = params.id) => {
     const chosen = resolveAgent(agents(), name)
     if (!chosen) return
     const { model, variant } = chosen
-    write({ agent: chosen.name, ...(model && { model }), ...(variant && { variant }) })
+    write({ agent: chosen.name, ...(model && { model }), ...(variant && { variant }) }, sessionID)
   }
 
   const model = createModelSelection({ selection, write, agent })
@@ -109,6 +109,7 @@ const createLocal = () => {
       /** Whether the user sees that there are agents to choose from. */
       visible: agentsVisible,
       current: agent,
+      /** For the session on the screen, unless another one is named. */
       set: setAgent,
       move(direction: 1 | -1) {
         const list = agents()

@@ -90,7 +90,7 @@ const createQuestionController = (props: QuestionDockProps, rows: () => Readonly
     const isAccepted = asker?.type === "tool" && asker.tool === "plan_exit" && answers[0]?.[0] === "Yes"
     void send(async () => {
       await sdk().api.question.reply({ sessionID, requestID, answers })
-      if (isAccepted) local.agent.set("build")
+      if (isAccepted) local.agent.set("build", sessionID)
     })
   }
 
