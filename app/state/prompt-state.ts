@@ -301,6 +301,13 @@ export const createPromptStateValue = (store: Store<PromptState>, setStore: SetS
       const end = start + text.length
       value.set([...written, { type: "text", content: text, start, end }, ...store.prompt.filter(isImagePart)], end)
     },
+    /** The same with the user's own letters: they go on with what he has begun, also with a line for the shell. */
+    appendTyped: (content: string, separator?: string) =>
+      batch(() => {
+        const { mode } = store
+        value.append(content, separator)
+        setStore("mode", mode)
+      }),
     /** Empties the text. What goes along with it and the model stay. */
     reset: (options: { keepSkill?: boolean } = {}) =>
       batch(() => {

@@ -154,7 +154,7 @@ test("a double click on what begins a session makes one", async () => {
 
 test("what is typed before an old session's page asks for its prompt is for that one", async () => {
   const [a, b] = [session("a"), session("b")]
-  const { tabs } = open([a, b], { recent: a })
+  const { tabs, navigate } = open([a, b], { recent: a })
   const type = (text: string) => Array.from(text, (key) => fireEvent.keyDown(document.body, { key }))
   const promptOf = (tab: Tab) =>
     tabs.state(tab, "prompt", () => createPromptSession("local", { dir: "", id: idOf(tab) }, undefined, platform))
@@ -164,7 +164,13 @@ test("what is typed before an old session's page asks for its prompt is for that
   tabs.select(a) // the first didn't come
   type("two")
   const prompts = [promptOf(a), promptOf(b)]
+  for (const prompt of prompts) prompt.mode.set("shell")
   await vi.waitFor(() => expect(prompts.map((prompt) => promptContent(prompt.current()))).toEqual(["two", "one"]))
+  expect(prompts.map(({ mode }) => mode.current())).toEqual(["shell", "shell"])
+  // one that is gone: the window goes home, which has no field
+  tabs.select(session("gone"))
+  navigate("/")
+  await vi.waitFor(() => expect(fireEvent.keyDown(document.body, { key: "a" })).toBe(true))
 })
 
 test("who goes on elsewhere with Tab while a new session's page is drawn has the keyboard there", async () => {

@@ -29,7 +29,7 @@ import {
   type Tab,
 } from "./tab-list.ts"
 import { createTabMemory } from "./tab-memory.ts"
-import { beginWith, typeAhead } from "./type-ahead.ts"
+import { beginWith, endTypeAhead, typeAhead } from "./type-ahead.ts"
 import { useWslServers } from "./wsl-servers.ts"
 
 /** What the tabs need to know of the window around them. */
@@ -102,8 +102,10 @@ export const createTabs = (window: TabsWindow) => {
   untrack(() => {
     const route = shownRoute(window.location)
     if (route.type === "session") beginWith(shownPrompt({ server: window.active(), ...route }))
-    else beginWith(route.type === "draft" ? shownPrompt({ ...route, server: "", directory: "" }) : undefined)
+    if (route.type === "draft") beginWith(shownPrompt({ ...route, server: "", directory: "" }))
   })
+  // also where a draft or a session that has gone was to be shown
+  createEffect(() => shownRoute(window.location).type === "home" && endTypeAhead())
 
   const forget = (tabs: ReadonlyArray<Tab>) => {
     for (const tab of tabs) {

@@ -38,14 +38,13 @@ export const typedUntil = async (ready: Promise<unknown>): Promise<string> => {
 /** What is typed until the prompt is on the screen is for that one. */
 export const typeAhead = async (shown: Promise<PromptStateValue>): Promise<void> => {
   const text = await typedUntil(shown)
-  if (text) (await shown).append(text)
+  if (text) (await shown).appendTyped(text)
 }
 
 const first = Promise.withResolvers<PromptStateValue>()
 /** From the window's first moment, for the prompt that it then begins with. */
 export const typeAheadFromStart = (): void => void typeAhead(first.promise)
-export const beginWith = (shown: Promise<PromptStateValue> | undefined): void =>
-  shown ? first.resolve(shown) : endTypeAhead()
+export const beginWith = (shown: Promise<PromptStateValue>): void => first.resolve(shown)
 
 /** There is no field to come: the keys are the page's again. */
 export const endTypeAhead = (): void => end()

@@ -127,7 +127,7 @@ export const createPromptSubmit = (options: PromptSubmitOptions) => {
     // who writes on meanwhile writes the next message
     const typed = await typedUntil(submitting)
     const next = (await submitting) ?? target
-    if (typed) next.append(typed, "\n")
+    if (typed) next.appendTyped(typed, "\n")
   }
 
   /** Gives the prompt of the session that it has made. */
