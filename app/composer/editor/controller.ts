@@ -1,5 +1,5 @@
 // The one object through which the editor's view reads and changes the composer.
-import { batch, createComputed, createEffect, on, untrack } from "solid-js"
+import { batch, createComputed, createEffect, on, onCleanup, untrack } from "solid-js"
 import { reconcile } from "solid-js/store"
 import { normalizeKey } from "../../settings/keybind.ts"
 import {
@@ -144,6 +144,7 @@ export const createPromptInputV2Controller = (input: EditorInput) => {
   const carryOut = (command: InteractionCommand): void => {
     switch (command.type) {
       case "draft.setMode":
+        endBrowsing() // the other mode has a history of its own
         return draft.setMode(command.mode)
       case "draft.setText":
         return draft.setText(command.value)
@@ -187,10 +188,12 @@ export const createPromptInputV2Controller = (input: EditorInput) => {
     waiting = undefined
     if (type !== "closed") choose?.()
   })
-  if (input.identity)
-    createComputed(
-      on(input.identity, () => setState(reconcile(createPromptInputV2InteractionState())), { defer: true }),
-    )
+  const beginAnew = () => {
+    endBrowsing()
+    setState(reconcile(createPromptInputV2InteractionState()))
+  }
+  if (input.identity) createComputed(on(input.identity, beginAnew, { defer: true }))
+  onCleanup(() => untrack(endBrowsing))
   // whoever opens another session may begin to write
   createEffect(
     on(
@@ -203,6 +206,12 @@ export const createPromptInputV2Controller = (input: EditorInput) => {
   // ---- history ----
 
   const resetHistory = () => setState({ historyIndex: -1, savedHistory: undefined })
+  /** An earlier prompt stays in the draft's place: files and comments that gave way to it can be called back as well. */
+  const endBrowsing = () => {
+    const { savedHistory: left } = state
+    if (left) history?.add(left.prompt, "normal", left.metadata)
+    resetHistory()
+  }
 
   const showEntry = ({ prompt, metadata }: HistoryStop, at: "start" | "end") => {
     const cursor = at === "start" ? 0 : promptLength(prompt)
@@ -225,7 +234,8 @@ export const createPromptInputV2Controller = (input: EditorInput) => {
     if (direction === "up") {
       const older = entries[index + 1]
       if (!older) return false
-      if (index < 0) setState({ savedHistory: { prompt: clonePrompt(parts()), metadata: history.capture() } })
+      if (index < 0 && draft.mode() === "normal")
+        setState({ savedHistory: { prompt: clonePrompt(parts()), metadata: history.capture() } })
       setState("historyIndex", index + 1)
       showEntry(older, "start")
       return true
@@ -297,7 +307,6 @@ export const createPromptInputV2Controller = (input: EditorInput) => {
     attachments,
     takeFocus,
     restoreFocus,
-    resetHistory,
     attach,
     /** Whether the controller has taken the key. While an input method composes it takes none. */
     onKeyDown(event: KeyboardEvent): boolean {
@@ -342,11 +351,8 @@ export const createPromptInputV2Controller = (input: EditorInput) => {
     },
     stop: () => view.submit.onStop(),
     addHistory(prompt: Prompt, mode: PromptMode) {
-      const { savedHistory: left } = state
-      // files and comments that gave way to an earlier prompt can be called back as well
-      if (left && mode === "normal") history?.add(left.prompt, mode, left.metadata)
+      endBrowsing()
       history?.add(prompt, mode)
-      resetHistory()
     },
     addAttachments: (files: ReadonlyArray<File>) => void intake?.addAttachments(files),
     onPaste(event: ClipboardEvent) {

@@ -229,7 +229,7 @@ test("arrow up on an empty draft shows the last prompt, arrow down the draft aga
   expect(restore).not.toHaveBeenCalled()
 })
 
-test("a file that gave way to an earlier prompt can be called back when that one has been sent", async () => {
+test("a file that gave way to an earlier prompt can be called back when that one has been sent or left", async () => {
   const { controller, prompt, holds, add } = await open([textPart(""), attached])
   await userEvent.keyboard("{ArrowUp}")
   holds("earlier")
@@ -238,4 +238,10 @@ test("a file that gave way to an earlier prompt can be called back when that one
     [[{ content: "" }, attached], "normal", []],
     [[{ content: "earlier" }], "normal"],
   ])
+  prompt.set([textPart(""), attached], 0)
+  await userEvent.keyboard("{ArrowUp}")
+  holds("earlier")
+  add.mockClear()
+  cleanup()
+  expect(add.mock.calls).toMatchObject([[[{ content: "" }, attached], "normal", []]])
 })

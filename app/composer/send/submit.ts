@@ -55,7 +55,6 @@ interface PromptSubmitOptions extends NewSessionOptions {
   readonly editor: () => HTMLElement | undefined
   readonly queueScroll: () => void
   readonly addToHistory: (prompt: Prompt, mode: PromptMode) => void
-  readonly resetHistoryNavigation: () => void
   readonly setPopover: (popover: null) => void
   readonly shouldQueue?: (() => boolean) | undefined
   readonly onQueue?: ((draft: PromptDraft) => void) | undefined
@@ -170,7 +169,6 @@ export const createPromptSubmit = (options: PromptSubmitOptions) => {
     const choice = choose(workflow)
     if (!choice) return undefined
     options.addToHistory(isNormal ? prompt : prompt.filter((part) => !isImagePart(part)), mode)
-    options.resetHistoryNavigation()
 
     const place = { sdk: sdk(), sync: sync(), serverSync: serverSync() }
     const isNew = !params.id && !options.info()

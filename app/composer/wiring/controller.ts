@@ -151,7 +151,6 @@ export const usePromptInputV2Controller = (input: ComposerInput) => {
     editor: () => editor,
     queueScroll: () => requestAnimationFrame(() => editor?.scrollIntoView({ block: "nearest" })),
     addToHistory: controller.addHistory,
-    resetHistoryNavigation: controller.resetHistory,
     setPopover: () => controller.dispatch({ type: "popover.close" }),
     newSessionWorktree: () => input.newSessionWorktree,
     onNewSessionWorktreeReset: () => input.onNewSessionWorktreeReset?.(),
