@@ -1,8 +1,9 @@
 // Takes turns back and brings them back, and keeps the composer in step with that.
 import { batch, createMemo, createSignal } from "solid-js"
 import type { MessageID } from "../../contract/identifier.ts"
-import type { UserMessage } from "../../contract/message.ts"
+import type { Part, UserMessage } from "../../contract/message.ts"
 import type { SessionRevert } from "../../contract/session.ts"
+import { calledByUser } from "../../contract/task.ts"
 import { historyComments } from "../composer/wiring/comments.ts"
 import { usePromptHistory } from "../composer/history.ts"
 import { showRequestFailure } from "../composer/send/failure.ts"
@@ -24,6 +25,16 @@ import type { Followups } from "./followups.ts"
 import { useOlderMessages } from "./older-messages.ts"
 import type { SessionPageState } from "./page-state.ts"
 import { returnNotes } from "./returned-notes.ts"
+import { MessageComment } from "./timeline/rows/comment.ts"
+
+/** What the server has written in the user's name, to go on after a summary for example: it goes with the prompt before. */
+const isServersOwn = (parts: ReadonlyArray<Part>) =>
+  parts.length > 0 &&
+  parts.every((part) =>
+    part.type === "text"
+      ? part.synthetic && part.text !== calledByUser && !MessageComment.fromPart(part)
+      : part.type === "compaction" && part.auto,
+  )
 
 export const createRevert = ({ page, followups }: { page: SessionPageState; followups: Followups }) => {
   const sdk = useSDK()
@@ -33,14 +44,17 @@ export const createRevert = ({ page, followups }: { page: SessionPageState; foll
   const comments = useComments()
   const { t } = useLanguage()
   const confirmFiles = useConfirmFiles()
-  const { userMessages } = page.timeline
   const [reverting, setReverting] = createSignal(false)
   const [restoring, setRestoring] = createSignal<string>()
 
-  const indexOf = (id: string | undefined) => userMessages().findIndex((message) => message.id === id)
-  /** How many of the user's messages count; -1 while the marker's message isn't loaded. */
-  const boundary = () => (page.revertMessageID() ? indexOf(page.revertMessageID()) : userMessages().length)
   const partsOf = (id: string | undefined) => (id && sync().data.part[id]) || []
+  /** The steps in which it goes back and forth. */
+  const prompts = createMemo(() =>
+    page.timeline.userMessages().filter(({ id }) => id === page.revertMessageID() || !isServersOwn(partsOf(id))),
+  )
+  const indexOf = (id: string | undefined) => prompts().findIndex((message) => message.id === id)
+  /** How many of the prompts count; -1 while the marker's message isn't loaded. */
+  const boundary = () => (page.revertMessageID() ? indexOf(page.revertMessageID()) : prompts().length)
   const draft = (id: string): Prompt =>
     extractPromptFromParts(partsOf(id), {
       directory: sdk().directory,
@@ -60,8 +74,9 @@ export const createRevert = ({ page, followups }: { page: SessionPageState; foll
 
   /** What commands have changed from the message on: the user may have saved it himself meanwhile. */
   const filesInDoubt = (messageID: string) => {
-    const first = indexOf(messageID)
-    const taken = first < 0 ? [] : userMessages().slice(first, Math.max(first, boundary()))
+    const messages = page.timeline.visibleUserMessages()
+    const first = messages.findIndex(({ id }) => id === messageID)
+    const taken = first < 0 ? [] : messages.slice(first)
     const diffs = taken.flatMap(({ summary }) => summary?.diffs ?? [])
     return [...new Set(diffs.flatMap(({ file, byCommand }) => (byCommand ? [file] : [])))].toSorted()
   }
@@ -158,16 +173,27 @@ export const createRevert = ({ page, followups }: { page: SessionPageState; foll
     const sessionID = page.sessionID()
     if (!sessionID || reverting() || indexOf(id) < 0) return
     setRestoring(id)
-    await moveMarker(sessionID, userMessages()[indexOf(id) + 1]?.id)
+    await moveMarker(sessionID, prompts()[indexOf(id) + 1]?.id)
     setRestoring(undefined)
   }
 
+  /** What the user has had done without a word to the agent. */
+  const ownAction = (id: string) => {
+    if (partsOf(id).some(({ type }) => type === "compaction")) return t("command.session.compact")
+    const answers = page.timeline
+      .messages()
+      .filter((message) => message.role === "assistant" && message.parentID === id)
+    const call = answers.flatMap((answer) => partsOf(answer.id)).find((part) => part.type === "tool")
+    return partsOf(id).some((part) => part.type === "text" && part.text === calledByUser) && call
+      ? `!${call.state.input.command}`
+      : undefined
+  }
   const line = (id: string) => {
     const pieces = draft(id).map((part) => (part.type === "image" ? `[image:${part.filename}]` : part.content))
-    return pieces.join("").replace(/\s+/g, " ").trim() || `[${t("common.attachment")}]`
+    return pieces.join("").replace(/\s+/g, " ").trim() || ownAction(id) || `[${t("common.attachment")}]`
   }
   const rolled = createMemo(() =>
-    (boundary() < 0 ? [] : userMessages().slice(boundary())).map(({ id }) => ({ id: id as string, text: line(id) })),
+    (boundary() < 0 ? [] : prompts().slice(boundary())).map(({ id }) => ({ id: id as string, text: line(id) })),
   )
 
   /** Only git keeps what files were like before a turn. */
@@ -201,11 +227,11 @@ export const createRevert = ({ page, followups }: { page: SessionPageState; foll
     /** These two ask the server first, and change nothing when it refuses. */
     async undo(activate: Activate) {
       const sessionID = page.sessionID()
-      const message = userMessages()[boundary() - 1]
+      const message = prompts()[boundary() - 1]
       if (!sessionID || !message || !(await mayGoBack(sessionID, message.id))) return
       const view = page.ownership.capture()
       const target = prompt.capture()
-      const earlier = userMessages()[boundary() - 2]
+      const earlier = prompts()[boundary() - 2]
       const notes = comments.capture(sessionID)
       const parts = sync().data.part[message.id]
       const next = parts && extractPromptFromParts(parts, { directory: sdk().directory })
@@ -219,12 +245,12 @@ export const createRevert = ({ page, followups }: { page: SessionPageState; foll
     },
     async redo(activate: Activate) {
       const sessionID = page.sessionID()
-      const message = userMessages()[boundary()]
+      const message = prompts()[boundary()]
       if (!sessionID || !message) return
       const view = page.ownership.capture()
       const target = prompt.capture()
       const notes = comments.capture(sessionID)
-      const next = userMessages()[boundary() + 1]
+      const next = prompts()[boundary() + 1]
       if (!(await succeeds(request(sessionID, next?.id)))) return
       if (!next) {
         replace(target, undefined)

@@ -1,6 +1,7 @@
 import { cleanup, screen } from "@solidjs/testing-library"
 import { afterEach, expect, it, vi } from "vitest"
 import type { SessionID } from "../../contract/identifier.ts"
+import { calledByUser } from "../../contract/task.ts"
 import "../../testkit/drivers/loaded-pages.tsx"
 import { useInApplication } from "../../testkit/drivers/render-application.tsx"
 import { FakeServer } from "../../testkit/fakes/fake-server.ts"
@@ -137,6 +138,35 @@ it("takes nothing back when the user has gone to another session before the turn
   await new Promise((resolve) => setTimeout(resolve, 500))
   expect(editor()?.textContent).toBe("For the other one")
   expect(server.requests.join()).not.toContain("/revert")
+})
+
+it("takes back what the server has written to go on together with the prompt before, and names a command", async () => {
+  const server = new FakeServer()
+  const talk = conversation(info.id as SessionID)
+  const said = (words: string) => ({ ...text(words), synthetic: true })
+  const [first, second] = ["First.", "Second."].map((words) => talk.user(text(words)))
+  talk.answer(talk.user({ type: "compaction", auto: true }), { summary: true }, text("What was said"))
+  talk.user(said("Continue with the latest request."))
+  const shell = talk.user(said(calledByUser))
+  talk.answer(shell, {}, tool("bash", { input: { command: "npm test" } }))
+  server.memory.store({ sessions: [info as never], messages: talk.messages })
+  const staged: string[] = []
+  server.intercept = async (request, operation) => {
+    if (operation !== "session.revert") return undefined
+    const { messageID } = (await request.json()) as { messageID: string }
+    staged.push(messageID)
+    return Response.json({ ...info, revert: { messageID } })
+  }
+  const { command, sync } = await open(server)
+  await vi.waitUntil(() => command.options.some(({ id, disabled }) => id === "session.undo" && !disabled))
+  for (const { id } of [shell, second!, first!]) {
+    command.trigger("session.undo")
+    await vi.waitUntil(() => staged.at(-1) === id)
+    sync().session.remember({ ...info, revert: { messageID: id } } as never)
+  }
+  await see("3 messages")
+  const lines = Array.from(document.querySelectorAll("[data-slot=dock-row-text]"), ({ textContent }) => textContent)
+  expect(lines).toEqual(["First.", "Second.", "!npm test"])
 })
 
 it("says that an undo without git leaves the files of what the agent has done", async () => {
