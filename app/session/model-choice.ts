@@ -38,9 +38,8 @@ export const restorePromptModel = (local: Local, prompt: Prompt): boolean => {
 export const useModelChoice = ({ sessionID, timeline }: SessionPageState): void => {
   const local = useLocal()
   const prompt = usePrompt()
-  createEffect(
-    on([timeline.lastUserMessage, local.session.ready], ([message]) => message && syncSessionModel(local, message)),
-  )
+  const lastMessage = () => (timeline.history.loaded() ? timeline.lastUserMessage() : undefined)
+  createEffect(on([lastMessage, local.session.ready], ([message]) => message && syncSessionModel(local, message)))
 
   let restored: string | undefined
   createEffect(() => {

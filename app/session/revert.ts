@@ -26,6 +26,7 @@ import { useOlderMessages } from "./older-messages.ts"
 import type { SessionPageState } from "./page-state.ts"
 import { returnNotes } from "./returned-notes.ts"
 import { MessageComment } from "./timeline/rows/comment.ts"
+import { inputOf, isToolPart, textOf } from "./timeline/rows/tool-call.ts"
 
 /** What the server has written in the user's name, to go on after a summary for example: it goes with the prompt before. */
 const isServersOwn = (parts: ReadonlyArray<Part>) =>
@@ -178,15 +179,13 @@ export const createRevert = ({ page, followups }: { page: SessionPageState; foll
   }
 
   /** What the user has had done without a word to the agent. */
-  const ownAction = (id: string) => {
-    if (partsOf(id).some(({ type }) => type === "compaction")) return t("command.session.compact")
-    const answers = page.timeline
-      .messages()
-      .filter((message) => message.role === "assistant" && message.parentID === id)
-    const call = answers.flatMap((answer) => partsOf(answer.id)).find((part) => part.type === "tool")
-    return partsOf(id).some((part) => part.type === "text" && part.text === calledByUser) && call
-      ? `!${call.state.input.command}`
-      : undefined
+  const ownAction = (id: string): string | undefined => {
+    const parts = partsOf(id)
+    if (parts.some(({ type }) => type === "compaction")) return t("command.session.compact")
+    if (!parts.some((part) => part.type === "text" && part.text === calledByUser)) return undefined
+    const answer = page.timeline.messages().find((message) => message.role === "assistant" && message.parentID === id)
+    const call = partsOf(answer?.id).find(isToolPart)
+    return call && `!${textOf(inputOf(call.state).command)}`
   }
   const line = (id: string) => {
     const pieces = draft(id).map((part) => (part.type === "image" ? `[image:${part.filename}]` : part.content))

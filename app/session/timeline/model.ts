@@ -75,6 +75,7 @@ export const createTimelineModel = (input: {
     history: {
       more,
       loading,
+      loaded: () => sync().session.history.loaded(sessionID() ?? ""),
       /** Loads one older page, if there is one and none is on its way. */
       loadOlder: (): Promise<void> => untrack(() => sync().session.history.loadMore(sessionID() ?? "")),
     },

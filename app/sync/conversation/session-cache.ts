@@ -57,6 +57,8 @@ export interface SessionCache {
     /** Whether the server has older messages. */
     more(id: string): boolean
     loading(id: string): boolean
+    /** Whether the newest messages were loaded: until then events may have brought some of the others. */
+    loaded(id: string): boolean
     loadMore(id: string, count?: number): Promise<void>
   }
   /** Forgets the content, unless somebody needs it. */
@@ -396,6 +398,7 @@ export const createServerSession = (
   const history: SessionCache["history"] = {
     more: (id) => data.message[id] !== undefined && !meta[id]?.complete && Boolean(meta[id]?.limit && meta[id].cursor),
     loading: (id) => meta[id]?.loading ?? false,
+    loaded: (id) => meta[id]?.limit !== undefined,
     async loadMore(id, count = settings.HISTORY_MESSAGE_PAGE_SIZE) {
       touch(id)
       const { complete, cursor } = windows[id] ?? {}
