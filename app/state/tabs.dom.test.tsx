@@ -193,6 +193,32 @@ test("who goes on elsewhere with Tab while a new session's page is drawn has the
   button.remove()
 })
 
+test("who clicks while a new session's page is drawn writes on in its prompt, unless there is another field", async () => {
+  const drawn = Promise.withResolvers<void>()
+  const { tabs, slowDown } = open([session("a")], { recent: session("a") })
+  const heard = vi.fn()
+  const [button, field] = (["button", "input"] as const).map((name) => {
+    const element = document.body.appendChild(document.createElement(name))
+    element.addEventListener("keydown", (event) => heard((event as KeyboardEvent).key))
+    return element
+  })
+  slowDown(drawn.promise)
+  const opening = tabs.newDraft({ server: near, directory: "/p" })
+  const click = (element: HTMLElement, ...keys: string[]) => {
+    fireEvent.pointerDown(element)
+    element.focus()
+    for (const key of keys) fireEvent.keyDown(document.activeElement!, { key })
+  }
+  click(button!, "Enter", "o", "n")
+  click(field!, "a")
+  expect(heard.mock.calls).toEqual([["Enter"], ["a"]])
+  drawn.resolve()
+  const prompt = tabs.stateValue<PromptSession>(await opening, "prompt")!
+  await vi.waitFor(() => expect(promptContent(prompt.current())).toBe("on"))
+  button!.remove()
+  field!.remove()
+})
+
 test("prompts of sessions without a tab stay in memory as long as they are among the last used", () => {
   const { tabs } = open([session("open")])
   const released: string[] = []

@@ -1,11 +1,15 @@
 // What is typed while the field that it is for isn't there yet.
 import { IS_MAC } from "../settings/keybind.ts"
+import { isFocusTaken } from "../ui/taken-focus.ts"
 import type { PromptStateValue } from "./prompt-state.ts"
 
 /** Ends the wait before: what is typed now is for the newest page. */
 let end = () => {}
 
-/** Holds the keys back from the page until then. Who uses the mouse, Tab or a shortcut meanwhile has gone on elsewhere. */
+/**
+ * Holds the keys back from the page until then. Who uses Tab or a shortcut meanwhile, or clicks where there is something
+ * to write in, has gone on elsewhere.
+ */
 export const typedUntil = async (ready: Promise<unknown>): Promise<string> => {
   end()
   const { promise, resolve } = Promise.withResolvers<void>()
@@ -16,8 +20,11 @@ export const typedUntil = async (ready: Promise<unknown>): Promise<string> => {
     resolve()
   })
   let text = ""
+  let hasClicked = false
   const onKeyDown = (event: KeyboardEvent) => {
     const { key, ctrlKey, metaKey, altKey, isComposing, target } = event
+    if (hasClicked && isFocusTaken()) return stop()
+    if (hasClicked && !text && (key === "Enter" || key === " ")) return // for the button that was clicked
     if (isComposing || /^(Control|Meta|Alt)$/.test(key)) return
     const isLetter = /^.$/u.test(key)
     if (ctrlKey || metaKey || (altKey && !(IS_MAC && isLetter)) || key === "Tab") return stop()
@@ -29,7 +36,7 @@ export const typedUntil = async (ready: Promise<unknown>): Promise<string> => {
     event.stopImmediatePropagation()
   }
   window.addEventListener("keydown", onKeyDown, options)
-  window.addEventListener("pointerdown", stop, options)
+  window.addEventListener("pointerdown", () => (hasClicked = true), options)
   ready.then(stop, stop)
   await promise
   return text

@@ -8,6 +8,7 @@ import { useSDK, useSync } from "../../sync/contexts.ts"
 import { ButtonV2 } from "../../ui/controls/button.tsx"
 import { Icon$1 } from "../../ui/icons/icon.tsx"
 import { marks } from "../../ui/icons/marks.ts"
+import { isFocusTaken } from "../../ui/taken-focus.ts"
 import { showRequestFailure } from "../send/failure.ts"
 import { DockPrompt, Fold, FoldButton } from "./frame.tsx"
 import { createQuestionChoices, type QuestionChoices } from "./question-choices.ts"
@@ -24,14 +25,6 @@ interface QuestionDockProps {
 
 /** The choices outlast a visit to another session. */
 const cache = new Map<string, QuestionChoices>()
-
-/** Who writes in another field, the terminal for one, would dismiss the question unread with their next Escape. */
-const isFocusTaken = () => {
-  const focused = document.activeElement
-  if (!(focused instanceof HTMLElement)) return false
-  const field = `input, textarea, select, iframe, ${marks.preventAutofocus}, ${marks.overlay}`
-  return focused.isContentEditable || focused.shadowRoot !== null || focused.closest(field) !== null
-}
 
 /** The prompt gives way to the question: who is writing there would go on in the answers. */
 const isPromptWritten = () => {
@@ -57,6 +50,7 @@ const createQuestionController = (props: QuestionDockProps, rows: () => Readonly
   const focus = (row: number) => rows()[Math.min(Math.max(row, 0), rows().length - 1)]?.focus()
   const focusPreferred = () => void (minimized() || focus(choices.pickFocus()))
   const takeFocus = () => {
+    // who writes elsewhere would dismiss the question unread with their next Escape
     if (!isFocusTaken()) focusPreferred()
   }
   const interrupts = isPromptWritten() // still in the page while this dock is being made
