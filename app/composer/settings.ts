@@ -1,9 +1,10 @@
+import { DOUBLE_CLICK_MS } from "../state/settings.ts"
+
 /** Limits and times of the composer that nobody sets from outside. Tests may replace them. */
 export const settings = {
   /** How long a prompt that is sent waits for its directory's agents and models. */
   PROMPT_PATIENCE_MS: 5000,
-  /** Two presses of Enter that count as one. */
-  DOUBLE_PRESS_MS: 500,
+  DOUBLE_CLICK_MS,
   /** How long a first prompt waits for its new worktree. */
   WORKTREE_WAIT_MS: 300_000,
   /** Asking whether a message has arrived whose answer was lost, and the pause before asking once more. */

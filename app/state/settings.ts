@@ -34,7 +34,7 @@ export const RESPONDED_TTL_MS = 60 * 60 * 1000
 
 /** Before each look whether an MCP server that was just added has a status. */
 export const NEW_SERVER_PAUSES_MS = [0, 200, 400, 800, 1600]
-/** What is asked for twice within this time is meant once. */
+/** What is clicked or pressed twice within this time is meant once. */
 export const DOUBLE_CLICK_MS = 500
 /** A draft is called by so many letters of its text. */
 export const DRAFT_TITLE_LENGTH = 60

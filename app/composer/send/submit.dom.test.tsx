@@ -156,7 +156,7 @@ it.each([
 })
 
 it("takes a double press for one: the second half finds an empty field and a stop button", async () => {
-  vi.spyOn(settings, "DOUBLE_PRESS_MS", "get").mockReturnValue(60_000)
+  vi.spyOn(settings, "DOUBLE_CLICK_MS", "get").mockReturnValue(60_000)
   const { server, sent } = working()
   const tabs = await useInApplication(useTabs, { server })
   await tabs.newDraft({ server: "sidecar", directory: "/project" })

@@ -116,7 +116,7 @@ export const createPromptSubmit = (options: PromptSubmitOptions) => {
     const strategy = mode === "normal" ? parseStrategyRequest(options.strategy?.()) : undefined
     if (options.isBlank()) {
       // the second half of a double press would stop what the first has sent, or the turn that it waits for
-      const isRepeated = performance.now() - sentAt < settings.DOUBLE_PRESS_MS
+      const isRepeated = performance.now() - sentAt < settings.DOUBLE_CLICK_MS
       if (options.working()) return isRepeated ? undefined : abort()
       if (!strategy) return
     }
