@@ -1,7 +1,9 @@
-// What the home page looks at. It keeps nothing of its own: the selection is the layout's, the projects the servers'.
+// What the home page and the sidebar look at. It keeps nothing of its own: the selection is the layout's, the projects
+// the servers'.
 import { createEffect, createMemo } from "solid-js"
 import { ServerConnection } from "../client/connection.ts"
 import { useServer } from "../client/server.ts"
+import type { HomeSelection } from "../state/layout-record.ts"
 import { useLayout } from "../state/layout.ts"
 import { toggleHomeProjectSelection } from "../state/projects.ts"
 import type { SkillSelection } from "../state/prompt-state.ts"
@@ -15,12 +17,19 @@ export const createHomeController = () => {
   const layout = useLayout()
   const tabs = useTabs()
   const activeSync = useServerSync()
-  const { selection, setSelection } = layout.home
+  const { setSelection } = layout.home
 
   const context = (server: ServerConnection) => global.ensureServerCtx(server)
   const health = (server: ServerConnection) => global.servers.health[ServerConnection.key(server)]
   /** Unknown health is not unreachable. */
   const unreachable = (server: ServerConnection) => health(server)?.healthy === false
+  /** Beside a session or a draft of another server stands what belongs to that one. */
+  const selection = createMemo((): HomeSelection => {
+    const selected = layout.home.selection()
+    const route = layout.route()
+    const isElsewhere = route.type !== "home" && route.server !== selected.server && servers.find(route.server)
+    return isElsewhere ? { server: route.server } : selected
+  })
   const selectedServer = createMemo(() => servers.find(selection().server))
   const focused = createMemo(() => selectedServer() ?? servers.current)
   const focusedContext = createMemo(() => focused() && context(focused()!))

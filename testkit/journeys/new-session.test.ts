@@ -173,6 +173,9 @@ journey("with two servers the picker groups the projects, and the prompt runs on
     await expect(picker(page)).toHaveAccessibleName("Проект сессии: blue")
     await send(page)
     await expect(main(page).getByText("Со второго")).toBeVisible()
+    // the sidebar belongs to the server of what is shown
+    await page.reload()
+    await expect(row(page, "Там").locator("[aria-current]")).toBeVisible()
     expect(model.requests).toEqual([])
   } finally {
     await servers.close()
