@@ -226,6 +226,25 @@ test("kinds of parts that no view shows are left out; requests come and go", () 
   expect(cache.data.session_diff.ses_a).toEqual([{ file: "a" }])
 })
 
+test("what a running turn had changed before the page heard of it is asked for, unless events are newer", async () => {
+  const answer = { id: "msg_2", role: "assistant", parentID: "msg_1", sessionID: "ses_a", time: { created: 2 } }
+  server.memory.store({ messages: [user("msg_1", 1), answer as never].map((info) => ({ info, parts: [] })) })
+  const told = Promise.withResolvers<void>()
+  server.intercept = async (_, operation) => {
+    if (operation !== "session.diff") return undefined
+    await told.promise
+    return Response.json([{ file: "old" }])
+  }
+  await cache.sync("ses_a")
+  await vi.waitFor(() => expect(countRequests("/diff?messageID=msg_1")).toBe(1))
+  publish("session.diff", { sessionID: "ses_a", diff: [{ file: "new" }] })
+  told.resolve()
+  await new Promise((resolve) => setTimeout(resolve, 20))
+  expect(cache.data.session_diff.ses_a).toEqual([{ file: "new" }])
+  await cache.sync("ses_a", { force: true })
+  await vi.waitFor(() => expect(cache.data.session_diff.ses_a).toEqual([{ file: "old" }]))
+})
+
 test("40 conversations stay in memory, and those in use; being renamed is no use", async () => {
   const ids = Array.from({ length: 45 }, (_, index) => `ses_${index + 10}`)
   server.memory.store({ sessions: ids.map((id) => session(id)) })

@@ -1,6 +1,7 @@
 // All that the page knows about the conversations of one server.
 import { batch } from "solid-js"
 import { createStore, produce, reconcile, unwrap, type SetStoreFunction } from "solid-js/store"
+import { isAnswer } from "../../../contract/answer.ts"
 import type { Client } from "../../../contract/client.ts"
 import type { MessageID, SessionID } from "../../../contract/identifier.ts"
 import type { Message, WithParts } from "../../../contract/message.ts"
@@ -369,7 +370,19 @@ export const createServerSession = (
   ) => {
     // also those that events have brought since the last load: a shorter page may not reach back to them
     const limit = messageLimit ?? Math.max(known.message[id]?.length ?? 0, settings.INITIAL_MESSAGE_PAGE_SIZE)
-    await Promise.all([resolve(id, { force }), (force || !isCached(id)) && load(id, limit, undefined, edge)])
+    const isNeeded = force || !isCached(id)
+    await Promise.all([resolve(id, { force }), isNeeded && load(id, limit, undefined, edge)])
+    if (isNeeded) void loadDiff(id).catch(() => {})
+  }
+
+  /** What a turn that runs has changed so far. Events tell of it only when it changes more. */
+  const loadDiff = async (id: string) => {
+    const last = known.message[id]?.at(-1)
+    if (last?.role !== "assistant" || isAnswer(last) || (await tellsHistory)) return
+    const isLive = liveOf(id)
+    const before = known.session_diff[id]
+    const { data } = await client.session.diff({ sessionID: id as SessionID, messageID: last.parentID })
+    if (isLive() && known.session_diff[id] === before) set("session_diff", id, data)
   }
 
   const sync: SessionCache["sync"] = async (id, options = {}) => {
@@ -438,7 +451,7 @@ export const createServerSession = (
         return drop([id])
       }
       case "session.diff":
-        return set("session_diff", properties.sessionID, reconcile([...copy(properties.diff)], { key: "file" }))
+        return set("session_diff", properties.sessionID, copy(properties.diff))
       case "session.status":
         return set("session_status", properties.sessionID, reconcile(copy(properties.status)))
       case "todo.updated":

@@ -1,4 +1,5 @@
 // What a run does next, read from the conversation alone.
+import { isAnswer } from "../../../contract/answer.ts"
 import type {
   AssistantMessage,
   CompactionPart,
@@ -20,10 +21,6 @@ export type NextStep = { readonly user: WithParts<UserMessage> } & (
   /** `rounds`: how often the model was asked for this message so far. `isClosing`: it sums up a strategy's stages. */
   | { readonly type: "answer"; readonly rounds: number; readonly isClosing?: boolean }
 )
-
-/** Whether nothing follows it in its turn. */
-export const isAnswer = ({ finish, error }: AssistantMessage): boolean =>
-  error !== undefined || (finish !== undefined && finish !== "tool-calls")
 
 /**
  * `user` is the newest message of the user; without one there is no step. A compaction that failed, or that a later

@@ -24,7 +24,7 @@ export class SessionSummary extends Context.Service<
     readonly announce: (input: { readonly sessionID: SessionID; readonly messageID: MessageID }) => Effect.Effect<void>
     /** Stores the changes of a turn with the message of the user that began it. */
     readonly summarize: (input: { readonly sessionID: SessionID; readonly messageID: MessageID }) => Effect.Effect<void>
-    /** What `summarize` has stored. */
+    /** What `summarize` has stored, or what a turn that still runs has changed so far. */
     readonly diff: (input: {
       readonly sessionID: SessionID
       readonly messageID?: MessageID | undefined
@@ -79,7 +79,8 @@ const layer = Layer.effect(
       }),
       diff: Effect.fn("SessionSummary.diff")(function* ({ sessionID, messageID }) {
         const info = messageID && (yield* sessions.message({ sessionID, messageID }))?.info
-        const diffs = info?.role === "user" ? (info.summary?.diffs ?? []) : []
+        if (info?.role !== "user") return []
+        const diffs = info.summary?.diffs ?? (yield* turnOf(sessionID, info.id))?.diffs ?? []
         return diffs.map((diff) => ({ ...diff, file: unquoteGitPath(diff.file) }))
       }),
     })

@@ -81,7 +81,7 @@ test.each([
   mkdirSync(join(directory, "empty"))
   mkdirSync(join(directory, "inner"))
   git(join(directory, "inner"), "init", "--quiet")
-  const { client, sessionID, prompt, events } = await agent.open({ directory })
+  const { client, sessionID, prompt } = await agent.open({ directory })
   const history = () => [git(root, "log", "--all", "--format=%H"), git(root, "ls-files", "--stage", "--debug")]
   const before = copyOf(root)
   const historyBefore = history()
@@ -98,9 +98,6 @@ test.each([
   )
   const after = copyOf(root)
   const messageID = turn.parentID
-  // while it ran, the windows were told what it had changed so far
-  const told = events("session.diff").map(({ diff }) => diff.length)
-  expect([Math.max(...told) > 0, told.at(-1)]).toEqual([true, 0])
   const { data: diffs } = await client.session.diff({ sessionID, messageID })
   expect(Object.fromEntries(diffs.map(({ file, status }) => [relative(folder, file), status]))).toEqual({
     "Отчёт.txt": "modified",
@@ -125,6 +122,21 @@ test.each([
   expect((await client.session.unrevert({ sessionID })).data.revert).toBeUndefined()
   expect(copyOf(root)).toEqual(after)
   expect(history()).toEqual(historyBefore)
+})
+
+test("what a turn has changed is told and can be asked for while it still runs", async () => {
+  const { client, sessionID, prompt, events } = await agent.open(repository())
+  const seen = Promise.withResolvers<void>()
+  const turn = prompt("go", bash("echo 1 > one.txt"), { steps: [{ pause: seen.promise }, { text: "Done" }] })
+  const told = await until(() => events("session.diff").findLast(({ diff }) => diff.length))
+  expect(told.diff).toMatchObject([{ file: "one.txt", status: "added" }])
+  const messageID = (await client.session.messages({ sessionID })).data[0]!.info.id
+  const asked = async () => (await client.session.diff({ sessionID, messageID })).data
+  expect(await asked()).toEqual(told.diff)
+  seen.resolve()
+  await turn
+  expect(events("session.diff").at(-1).diff).toEqual([])
+  expect(await asked()).toEqual(told.diff)
 })
 
 test("what no snapshot held before the step is neither listed nor deleted", async () => {
