@@ -1,7 +1,7 @@
 import { createMemo, Show } from "solid-js"
 import { useI18n, type UiText, type UiTextKey } from "../../ui/i18n.tsx"
 import { CopyButton } from "./action-button.tsx"
-import { BasicTool, type BasicToolProps } from "./basic-tool.tsx"
+import { BasicTool, ToolTitle, type BasicToolProps } from "./basic-tool.tsx"
 import { cleanError } from "./rows/tool-call.ts"
 import { capitalize } from "./tool-info.ts"
 import "./tool-error.css"
@@ -33,10 +33,13 @@ export const splitToolError = (tool: string, error: string): { heading: string; 
 
 /** A call that has failed. */
 export const ToolErrorCard = (
-  props: { tool: string; error: string; title?: string | undefined } & Pick<
-    BasicToolProps,
-    "defaultOpen" | "open" | "onOpenChange"
-  >,
+  props: {
+    tool: string
+    error: string
+    title?: string | undefined
+    /** What it was to work on: the command, the file. */
+    subject?: string | undefined
+  } & Pick<BasicToolProps, "defaultOpen" | "open" | "onOpenChange">,
 ) => {
   const ui = useI18n()
   const error = createMemo(() => splitToolError(props.tool, props.error))
@@ -49,7 +52,10 @@ export const ToolErrorCard = (
         onOpenChange={props.onOpenChange}
         trigger={
           <>
-            <span class="tool-title">{props.title ?? displayName(ui, props.tool)}</span>
+            <ToolTitle
+              title={props.title ?? displayName(ui, props.tool)}
+              subtitle={props.subject && error().heading.includes(props.subject) ? undefined : props.subject}
+            />
             <span data-slot="tool-failure" dir="auto" translate="no">
               {error().heading || ui.t("ui.toolErrorCard.failed")}
             </span>

@@ -99,6 +99,7 @@ export const ToolPartDisplay = (props: {
             tool={tool}
             error={error()}
             title={tool === "websearch" ? webSearchProviderLabel(ui, metadata().provider) : undefined}
+            subject={getToolInfo(ui, tool, input()).subtitle}
             defaultOpen={props.defaultOpen}
             open={open()}
             onOpenChange={setOpen}
