@@ -102,6 +102,18 @@ test("two tasks run side by side, and a child's permission request can be answer
   expect([description.includes("- general:"), description.includes("- explore:")]).toEqual([true, false])
 })
 
+test("who has given a task learns that the user has refused its call", async () => {
+  const remove = { steps: [{ text: "Removing it" }, { call: "bash", input: { command: "rm a" } }] }
+  const session = await agent.open({ config: { permission: { bash: "ask" } }, answer: byPrompt({ one: [remove] }) })
+  const { client, prompt, calls } = session
+  const turn = prompt("go", call("task", task("one")), say("Done"))
+  const asked = await until(async () => (await client.permission.list()).data[0])
+  await client.permission.reply({ requestID: asked.id, reply: "reject" })
+  await turn
+  const [{ state }] = (await calls()) as any[]
+  expect(taskResult(state.output)).toMatch(/^Removing it\n\n.*The user rejected permission/)
+})
+
 test("a task is continued only in a child of the caller, and a child of plan mode changes nothing", async () => {
   const session = await agent.open({ answer: byPrompt({ one: [say("First"), say("Second")] }) })
   const { client, sessionID, prompt, script, requests, calls } = session

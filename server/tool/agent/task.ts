@@ -160,7 +160,12 @@ export const taskTool = define(
         const { info, parts } = yield* ops.prompt(request)
         if (info.role === "user" || info.error?.name === "MessageAbortedError") return yield* Effect.interrupt
         if (info.error) return yield* new ToolError({ message: info.error.data.message })
-        return textOf(parts) || "The sub-agent ended without an answer."
+        // a call that the user refuses is the last that a sub-agent does, whatever it has just announced
+        const refusal = parts
+          .slice(parts.findLastIndex(({ type }) => type === "text") + 1)
+          .flatMap((part) => (part.type === "tool" && part.state.status === "error" ? [part.state.error] : []))[0]
+        const end = refusal && `The sub-agent ended here: ${refusal}`
+        return [textOf(parts), end].filter(Boolean).join("\n\n") || "The sub-agent ended without an answer."
       }).pipe(
         Effect.onInterrupt(() => ops.cancel(request.sessionID)),
         instances.holdInstance,
