@@ -16,7 +16,7 @@ import {
   rmdir,
   symlink,
 } from "node:fs/promises"
-import { dirname, join, relative, sep } from "node:path"
+import { basename, dirname, join, relative, sep } from "node:path"
 import { whenFree } from "../../../contract/when-free.ts"
 import { errorMessage } from "../error.ts"
 import { temporaryBeside } from "../system/file-system.ts"
@@ -97,11 +97,15 @@ export const exchange = async ({ worktree, directory, staging, moves, since, che
     })
   }
 
+  const arriving = Map.groupBy(
+    moves.filter(({ after }) => after),
+    ({ file }) => basename(file),
+  )
   /** A folder is as old as before it was moved: what goes from it then comes back elsewhere, into one that isn't there. */
   const hasArrived = (folder: string, path: string) => {
     const inside = `/${relative(folder, path).replaceAll(sep, "/")}`
-    return moves.some(
-      ({ file, after }) => after && file.endsWith(inside) && !existsSync(join(worktree, file.slice(0, -inside.length))),
+    return (arriving.get(basename(path)) ?? []).some(
+      ({ file }) => file.endsWith(inside) && !existsSync(join(worktree, file.slice(0, -inside.length))),
     )
   }
 
