@@ -30,10 +30,11 @@ export const settings = {
   titleWait: 1000,
   /** Milliseconds that a run's first snapshot leaves to the model's request: each git process holds the server. */
   snapshotDelay: 150,
-  /** Milliseconds at least between two reports of what a running turn has changed. */
-  newsPause: 2000,
   /** The same for the request for a title. */
   titleDelay: 50,
+  /** Milliseconds at least between two reports of what a running turn has changed, and times as long as one has taken. */
+  newsPause: 2000,
+  newsPauseFactor: 20,
 
   /** Tokens; both shrink with a small context. What stays word for word after a summary, and what is left free. */
   keptTokens: 20_000,

@@ -1,5 +1,5 @@
 // One run of a session: asks the model, round by round, until the newest message of the user has its answer.
-import { Cause, Context, Effect, Exit, Fiber, Layer, Stream } from "effect"
+import { Cause, Context, Duration, Effect, Exit, Fiber, Layer, Stream } from "effect"
 import type { Agent as AgentInfo } from "../../../contract/agent.ts"
 import { isAnswer } from "../../../contract/answer.ts"
 import type { MessageID, SessionID } from "../../../contract/identifier.ts"
@@ -158,13 +158,18 @@ const layer = Layer.effect(
       run.titling = yield* Effect.forkIn(Effect.delay(title, settings.titleDelay), yield* background.get)
     })
 
-    /** One after the other and with pauses: a long turn has many steps, and each time it is all that it has changed. */
+    /**
+     * One after the other and with pauses, longer ones when there is much to tell: a long turn has many steps, and each
+     * time it is all that it has changed.
+     */
     const announceNews = Effect.fnUntraced(function* (run: Run) {
       while (run.news) {
         const messageID = run.news
         run.news = undefined
-        yield* Effect.uninterruptible(summaries.announce({ sessionID: run.sessionID, messageID }))
-        yield* Effect.sleep(settings.newsPause)
+        const [taken] = yield* Effect.timed(
+          Effect.uninterruptible(summaries.announce({ sessionID: run.sessionID, messageID })),
+        )
+        yield* Effect.sleep(Math.max(settings.newsPause, settings.newsPauseFactor * Duration.toMillis(taken)))
       }
       run.isTelling = false
     })
