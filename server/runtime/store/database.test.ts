@@ -57,13 +57,18 @@ test("a new file is born migrated, only its owner reads it, and a second start c
   expect(rows("select sandboxes, vcs from project")).toEqual([{ sandboxes: '["a"]', vcs: null }])
 })
 
-test("statements and transactions wait while another program holds the database, and the server goes on meanwhile", async () => {
+test("starts, statements and transactions wait while another program holds the database, and the server goes on meanwhile", async () => {
+  const hold = () => {
+    const other = new DatabaseSync(path)
+    other.exec("begin immediate")
+    setTimeout(() => other.close(), 200)
+  }
+  await open(() => Effect.void)
+  hold()
   await open(({ db, transaction }) =>
     Effect.gen(function* () {
       for (const run of [transaction, Effect.orDie]) {
-        const other = new DatabaseSync(path)
-        other.exec("begin immediate")
-        setTimeout(() => other.close(), 200)
+        hold()
         const row = { id: run.name, worktree: "/", sandboxes: [], time_created: 1, time_updated: 1 }
         yield* run(db`insert into project ${db.insert(columns(row))}`)
       }

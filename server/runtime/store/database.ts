@@ -106,8 +106,8 @@ const layer = Layer.effect(
       const opened = yield* SqliteClient.make({ filename })
       // a crash of the computer may take the last writes along, never what was there before
       yield* opened`pragma synchronous = normal`
-      yield* apply(opened)
       yield* waitBesideOthers(opened)
+      yield* apply(opened)
       return opened
     }).pipe(Effect.catchCause(aboutFile(filename)))
     return Database.of({
