@@ -504,6 +504,26 @@ test("the request for a title names a picture instead of sending it again", () =
     }),
   ))
 
+test("a session whose first prompt has failed is named with the next one, and once", () =>
+  run(
+    Effect.gen(function* () {
+      const { id } = yield* create
+      const { get, setTitle } = yield* Session
+      const { title } = yield* get(id)
+      titleFound = Promise.reject(new Error("Wrong key"))
+      titleFound.catch(() => {}) // it is waited for later
+      answers = [() => Stream.fail({ name: "APIError", data: { message: "Wrong key", isRetryable: false } })]
+      yield* prompt(id, "one")
+      expect((yield* get(id)).title).toBe(title)
+      titleFound = Promise.resolve()
+      yield* prompt(id, "two")
+      expect((yield* get(id)).title).toBe("A short title")
+      yield* setTitle({ sessionID: id, title })
+      yield* prompt(id, "three")
+      expect((yield* get(id)).title).toBe(title)
+    }),
+  ))
+
 test("a title that the user gives while the model looks for one stays", () =>
   run(
     Effect.gen(function* () {

@@ -6,7 +6,7 @@ import type { LLM } from "../../llm/llm.ts"
 import type { Provider } from "../../llm/provider/provider.ts"
 import { toModelMessages } from "../../llm/to-model-messages.ts"
 import type { Agent } from "../agent/agent.ts"
-import { isUser } from "../history.ts"
+import { isAssistant, isUser } from "../history.ts"
 import { isDefaultTitle } from "../session.ts"
 import type { Session } from "../session.ts"
 
@@ -38,7 +38,7 @@ const withNamesOfFiles = ({ info, parts }: WithParts): WithParts => ({
   }),
 })
 
-/** Names a session after its first real message. */
+/** Names a session after its first real message, with the first turn that isn't in vain: a key may be wrong at first. */
 export const generateTitle = Effect.fn("SessionPrompt.generateTitle")(function* (
   { sessions, agents, providers, llm }: Services,
   input: {
@@ -54,8 +54,9 @@ export const generateTitle = Effect.fn("SessionPrompt.generateTitle")(function* 
     .filter(isUser)
     .filter(({ parts }) => parts.some((part) => !(part.type === "text" && part.synthetic)))
   const [user] = real
+  const isAnswered = history.filter(isAssistant).some(({ info }) => !info.error)
   const agent = yield* agents.get("title")
-  if (!user || real.length > 1 || !agent) return
+  if (!user || (real.length > 1 && isAnswered) || !agent) return
 
   const model = agent.model
     ? yield* providers.getModel(agent.model.providerID, agent.model.modelID)
