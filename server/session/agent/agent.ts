@@ -14,6 +14,7 @@ export class Agent extends Context.Service<
   Agent,
   {
     readonly get: (name: string) => Effect.Effect<Info | undefined>
+    /** That of a prompt that names none comes first: pages begin with it. */
     readonly list: () => Effect.Effect<ReadonlyArray<Info>>
     /** What tells the agent from others: its rules without those that all have, ours or configured. */
     readonly ownRules: (name: string) => Effect.Effect<ReadonlyArray<PermissionRule>>
@@ -99,7 +100,9 @@ const layer = Layer.effect(
         if (entry.disable) agents.delete(name)
         else agents.set(name, configureAgent(agents.get(name) ?? own, entry, directories.home))
       }
-      return { agents, ownRules, preferred: document.default_agent }
+      const selectable = [...agents.values()].filter(isSelectable)
+      const preferred = [document.default_agent, "build"].map((name) => selectable.find((agent) => agent.name === name))
+      return { agents, ownRules, first: preferred.find(Boolean) ?? selectable[0] }
     })
 
     return Agent.of({
@@ -107,17 +110,15 @@ const layer = Layer.effect(
         return (yield* read).agents.get(name)
       }),
       list: Effect.fn("Agent.list")(function* () {
-        return [...(yield* read).agents.values()]
+        const { agents, first } = yield* read
+        return [...new Set([...(first ? [first] : []), ...agents.values()])]
       }),
       ownRules: Effect.fn("Agent.ownRules")(function* (name) {
         return (yield* read).ownRules(name)
       }),
       defaultInfo: Effect.fn("Agent.defaultInfo")(function* () {
-        const { agents, preferred } = yield* read
-        const selectable = [...agents.values()].filter(isSelectable)
-        const found = [preferred, "build"].map((name) => selectable.find((agent) => agent.name === name))
-        const agent = found.find(Boolean) ?? selectable[0]
-        return agent ?? (yield* Effect.die(new Error("The configuration leaves no agent that can be chosen")))
+        const { first } = yield* read
+        return first ?? (yield* Effect.die(new Error("The configuration leaves no agent that can be chosen")))
       }),
     })
   }),

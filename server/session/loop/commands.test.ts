@@ -46,6 +46,15 @@ test("the user's line prints what a terminal would, shows while it runs, and rea
   expect(text(requests[0].messages)).toMatch(/executed by the user.*привет.*And now/)
 })
 
+test.for([
+  ["plan", "plan"],
+  ["explore", "build"],
+] as const)("with %s as the default, prompts begin with %s, also where a page chooses", async ([name, first]) => {
+  const { client, prompt } = await open({ config: { default_agent: name } })
+  expect((await prompt("go", say("Done"))).agent).toBe(first)
+  expect((await client.app.agents()).data[0]!.name).toBe(first)
+})
+
 test("a line that is sent again under its identifier runs once", async () => {
   const { client, sessionID, directory } = await open()
   const line = {
