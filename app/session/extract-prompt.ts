@@ -12,11 +12,17 @@ export const isTyped = (part: Part): part is TextPart => part.type === "text" &&
 export const textPartValue = (parts: ReadonlyArray<Part>): TextPart | undefined =>
   parts.filter(isTyped).toSorted((a, b) => b.text.length - a.text.length)[0]
 
+/** The command that has given a sub-agent its prompt; empty for other messages. What followed its name isn't known. */
+export const commandText = (parts: ReadonlyArray<Part>): string => {
+  const subtask = parts.find((part) => part.type === "subtask")
+  return subtask?.command ? `/${subtask.command}` : ""
+}
+
 export const extractPromptFromParts = (
   parts: ReadonlyArray<Part>,
   { directory, attachmentName = "attachment" }: { directory?: string; attachmentName?: string } = {},
 ): Prompt => {
-  const text = textPartValue(parts)?.text ?? ""
+  const text = textPartValue(parts)?.text ?? commandText(parts)
   const mentions = parts.flatMap((part) => mentionOf(part, directory) ?? [])
   const written: WrittenPart[] = []
   let cursor = 0

@@ -144,7 +144,8 @@ it("takes back what the server has written to go on together with the prompt bef
   const server = new FakeServer()
   const talk = conversation(info.id as SessionID)
   const said = (words: string) => ({ ...text(words), synthetic: true })
-  const [first, second] = ["First.", "Second."].map((words) => talk.user(text(words)))
+  const first = talk.user({ type: "subtask", agent: "build", description: "", command: "review", prompt: "Review it" })
+  const second = talk.user(text("Second."))
   talk.answer(talk.user({ type: "compaction", auto: true }), { summary: true }, text("What was said"))
   talk.user(said("Continue with the latest request."))
   const shell = talk.user(said(calledByUser))
@@ -158,15 +159,17 @@ it("takes back what the server has written to go on together with the prompt bef
     return Response.json({ ...info, revert: { messageID } })
   }
   const { command, sync } = await open(server)
+  expect(await screen.findByRole("heading", { name: "/review" })).toBeTruthy()
   await vi.waitUntil(() => command.options.some(({ id, disabled }) => id === "session.undo" && !disabled))
-  for (const { id } of [shell, second!, first!]) {
+  for (const { id } of [shell, second, first]) {
     command.trigger("session.undo")
     await vi.waitUntil(() => staged.at(-1) === id)
     sync().session.remember({ ...info, revert: { messageID: id } } as never)
   }
   await see("3 messages")
   const lines = Array.from(document.querySelectorAll("[data-slot=dock-row-text]"), ({ textContent }) => textContent)
-  expect(lines).toEqual(["First.", "Second.", "!npm test"])
+  expect(lines).toEqual(["/review", "Second.", "!npm test"])
+  expect(document.querySelector("[data-component=prompt-input]")?.textContent).toBe("/review")
 })
 
 it("says that an undo without git leaves the files of what the agent has done", async () => {

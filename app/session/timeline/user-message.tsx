@@ -8,6 +8,7 @@ import { ButtonV2 } from "../../ui/controls/button.tsx"
 import { useI18n } from "../../ui/i18n.tsx"
 import { useDialog } from "../../ui/overlays/dialog-stack.tsx"
 import { ImagePreview } from "../../ui/overlays/image-preview.tsx"
+import { commandText } from "../extract-prompt.ts"
 import { CopyButton, MessageActionButton } from "./action-button.tsx"
 import { useAuthors } from "./context.ts"
 import { segmentsOf } from "./highlight.ts"
@@ -29,7 +30,9 @@ export const UserMessageDisplay = (props: {
   const authors = useAuthors()
   const [busy, setBusy] = createSignal(false)
   const text = createMemo(
-    () => props.parts.filter((part) => part.type === "text").find(({ synthetic }) => !synthetic)?.text ?? "",
+    () =>
+      props.parts.filter((part) => part.type === "text").find(({ synthetic }) => !synthetic)?.text ??
+      commandText(props.parts),
   )
   const files = createMemo(() => props.parts.filter((part) => part.type === "file"))
   const attachments = createMemo(() => files().filter(attached))
