@@ -324,8 +324,11 @@ test("a repository without a commit has changes to show, and no identifier until
       const { project } = yield* projects.fromDirectory(folder)
       expect(project).toMatchObject({ id: "global", vcs: "git", worktree: folder })
       expect(existsSync(join(folder, ".git/kestrune"))).toBe(false)
-      // who asks for a repository gets one that pages can tell from all folders without
-      expect((yield* projects.initGit({ directory: folder, project })).id).not.toBe("global")
+      // who asks for a repository gets one that pages can tell from all folders without, each window the same
+      const ask = projects.initGit({ directory: folder, project })
+      const asked = yield* Effect.all([ask, ask, ask, ask, ask, ask], { concurrency: "unbounded" })
+      const ids = new Set(asked.map(({ id }) => id))
+      expect([ids.size, ids.has("global")]).toEqual([1, false])
     }),
   ))
 

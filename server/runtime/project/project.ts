@@ -442,17 +442,20 @@ export const projectNode = makeGlobalNode({
             Effect.map((rows) => rows.map(fromRow)),
           ),
         ),
-        initGit: Effect.fn("Project.initGit")(function* ({ directory, project }) {
-          if (project.vcs && project.id !== globalProjectID) return project
-          yield* Effect.mapError(
-            git.init(directory),
-            (cause) => new ProjectError({ directory, message: cause.message, cause }),
-          )
-          // there is no commit yet that could name it
-          const { id, vcs } = yield* resolver.resolve(directory)
-          if (vcs && id === globalProjectID) yield* resolver.commit({ store: vcs.store, id: fastHash(randomUUID()) })
-          return (yield* fromDirectory(directory)).project
-        }),
+        initGit: Effect.fn("Project.initGit")(
+          function* ({ directory, project }) {
+            if (project.vcs && project.id !== globalProjectID) return project
+            yield* Effect.mapError(
+              git.init(directory),
+              (cause) => new ProjectError({ directory, message: cause.message, cause }),
+            )
+            // there is no commit yet that could name it
+            const { id, vcs } = yield* resolver.resolve(directory)
+            if (vcs && id === globalProjectID) yield* resolver.commit({ store: vcs.store, id: fastHash(randomUUID()) })
+            return (yield* fromDirectory(directory)).project
+          },
+          (effect, { directory }) => withLock(`git-init:${directory}`)(effect),
+        ),
         update: Effect.fn("Project.update")(function* ({ projectID, name, icon, commands }) {
           const { url: icon_url, override: icon_url_override, color: icon_color } = icon ?? {}
           const given = present({ name, icon_url, icon_url_override, icon_color, commands })
