@@ -1,10 +1,10 @@
 // Which of the project's files differ from what they were, whoever changed them: a command, the user's editor, git.
 import { readdirSync, statSync } from "node:fs"
 import { dirname, join, relative } from "node:path"
-import { setImmediate } from "node:timers/promises"
 import { ignoring } from "../runtime/project/watch-tree.ts"
 import { protecteds } from "../runtime/project/watch-lists.ts"
-import { FILE_CHANGE_CHANGED, FILE_CHANGE_CREATED, FILE_CHANGE_DELETED, now } from "./documents.ts"
+import { makePause } from "../runtime/system/pause.ts"
+import { FILE_CHANGE_CHANGED, FILE_CHANGE_CREATED, FILE_CHANGE_DELETED } from "./documents.ts"
 import type { FileChange } from "./documents.ts"
 import type { Instance } from "./definition.ts"
 import { extensionOf, LANGUAGE_EXTENSIONS } from "./languages.ts"
@@ -63,15 +63,11 @@ export class ProjectChanges {
     const stamps = new Map<string, string>()
     let left = settings.mostProjectFiles
 
-    // synchronous calls cost a fifth of the others; the pauses let everybody else have their turn
-    let pause = now() + settings.lookAtOnce
+    const pause = makePause()
     for (const folder of folders)
       for (const entry of entriesOf(folder)) {
         if (--left < 0) return undefined
-        if (now() > pause) {
-          await setImmediate()
-          pause = now() + settings.lookAtOnce
-        }
+        await pause()
         const path = join(folder, entry.name)
         if (entry.name === "node_modules") packages.push(path)
         else if (entry.isDirectory()) {

@@ -17,8 +17,6 @@ export const settings = {
   stopGrace: 1000,
   /** Files and folders, beyond which a folder isn't compared with what it was. */
   mostProjectFiles: 200_000,
-  /** After which looking at them lets others have their turn. */
-  lookAtOnce: 8,
   /** What an edit waits for that. */
   compareWait: 1000,
   /** After which a server that wasn't there is looked for again: a command may have installed it. */

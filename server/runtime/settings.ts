@@ -6,6 +6,8 @@ export const downloadTimeout = 15 * 60 * 1000
 export const disposeLimit = 10_000
 /** How long a request waits for others to let go an instance whose configuration has changed, in milliseconds. */
 export const renewWait = 500
+/** Milliseconds after which a loop of synchronous steps lets others have their turn. */
+export const longestStretch = 8
 /** How many stored events a stream of a history reads at once. */
 export const eventPage = 500
 /** How long a server waits before it tries again for a lock that another one holds, in milliseconds. */

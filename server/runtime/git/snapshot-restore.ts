@@ -1,38 +1,32 @@
 // Exchanges files of a work tree, all of them or none. What is to come lies ready on the same disk, and what goes waits
 // beside it until everything has its place: only names change in between, which needs no room.
-import { constants, existsSync } from "node:fs"
+import { chmodSync, constants, existsSync, linkSync, lstatSync, mkdirSync, renameSync, rmdirSync } from "node:fs"
 import type { Stats } from "node:fs"
-import {
-  chmod,
-  copyFile,
-  cp,
-  link,
-  lstat,
-  mkdir,
-  readdir,
-  readlink,
-  rename,
-  rm,
-  rmdir,
-  symlink,
-} from "node:fs/promises"
+import { copyFile, cp, mkdir, readdir, readlink, rename, rm, rmdir, symlink } from "node:fs/promises"
 import { basename, dirname, join, relative, sep } from "node:path"
 import { whenFree } from "../../../contract/when-free.ts"
 import { errorMessage } from "../error.ts"
 import { temporaryBeside } from "../system/file-system.ts"
 import { contains } from "../system/path.ts"
+import { makePause } from "../system/pause.ts"
 import { copyIntoUserFile } from "../system/user-file.ts"
 import type { Change } from "./change-log.ts"
 import { executableMode, linkMode, modeOf } from "./git-objects.ts"
 import type { FileState } from "./git-objects.ts"
 
 const codeOf = (error: unknown) => (error as NodeJS.ErrnoException).code ?? ""
-const lookUp = (path: string) => lstat(path).catch(() => undefined)
+const lookUp = (path: string) => {
+  try {
+    return lstatSync(path)
+  } catch {
+    return undefined
+  }
+}
 
 /** Also to another disk, as a folder of the project may be. */
 const move = async (from: string, to: string) => {
   try {
-    await whenFree(process.platform, () => rename(from, to))
+    await whenFree(process.platform, async () => renameSync(from, to))
   } catch (error) {
     if (codeOf(error) !== "EXDEV") throw error
     const beside = temporaryBeside(to)
@@ -47,7 +41,13 @@ const move = async (from: string, to: string) => {
 }
 
 /** Another name for the same file, or where the disk has none, a copy. */
-const keep = (from: string, to: string) => link(from, to).catch(() => copyFile(from, to, constants.COPYFILE_FICLONE))
+const keep = async (from: string, to: string) => {
+  try {
+    linkSync(from, to)
+  } catch {
+    await copyFile(from, to, constants.COPYFILE_FICLONE)
+  }
+}
 
 /** Fails when a file lies anywhere in the folder. */
 const removeEmpty = async (folder: string) => {
@@ -56,12 +56,12 @@ const removeEmpty = async (folder: string) => {
 }
 
 /** False when only the present file itself can keep what it is. */
-const becomesAlike = async (fresh: string, present: Stats, before: FileState, after: string) => {
+const becomesAlike = (fresh: string, present: Stats, before: FileState, after: string) => {
   // git knows only whether a file may be run: one that was private stays so
   const isSwitched = before !== undefined && modeOf(before) !== modeOf(after)
   const runs = modeOf(after) === executableMode ? (present.mode & 0o444) >> 2 : 0
-  await chmod(fresh, isSwitched ? (present.mode & 0o666) | runs : present.mode & 0o777)
-  const { uid, gid } = await lstat(fresh)
+  chmodSync(fresh, isSwitched ? (present.mode & 0o666) | runs : present.mode & 0o777)
+  const { uid, gid } = lstatSync(fresh)
   // its other names stay as they are: the agent may have made them of one file, and what they hold is somebody's
   return present.uid === uid && present.gid === gid
 }
@@ -89,8 +89,8 @@ export const exchange = async ({ worktree, directory, staging, moves, since, che
   const steps: Array<() => Promise<unknown>> = []
   const old = join(staging, "old")
   await mkdir(old, { recursive: true })
-  const makeFolder = async (folder: string) => {
-    const first = await mkdir(folder, { recursive: true })
+  const makeFolder = (folder: string) => {
+    const first = mkdirSync(folder, { recursive: true })
     if (first === undefined) return
     steps.push(async () => {
       for (let made = folder; contains(first, made); made = dirname(made)) await rmdir(made).catch(() => {})
@@ -117,33 +117,31 @@ export const exchange = async ({ worktree, directory, staging, moves, since, che
       await move(backup, path)
     })
     for (let folder = dirname(path); folder !== directory && contains(directory, folder); folder = dirname(folder)) {
-      const { birthtimeMs, mode } = await lstat(folder)
+      const { birthtimeMs, mode } = lstatSync(folder)
       if (birthtimeMs > 0 && birthtimeMs < since && !hasArrived(folder, path)) return
-      if (
-        !(await rmdir(folder).then(
-          () => true,
-          () => false,
-        ))
-      )
+      try {
+        rmdirSync(folder)
+      } catch {
         return
+      }
       steps.push(() => mkdir(folder, { recursive: true, mode }))
     }
   }
 
   const put = async ({ file, fresh, before, after }: Move, backup: string) => {
     const path = join(worktree, file)
-    const present = await lookUp(path)
+    const present = lookUp(path)
     if (before || (present && !present.isDirectory())) await check(path)
     if (!present || present.isDirectory()) {
       if (present) {
         await removeEmpty(path)
         steps.push(() => mkdir(path, { mode: present.mode }))
-      } else await makeFolder(dirname(path))
+      } else makeFolder(dirname(path))
       await move(fresh, path)
       steps.push(() => move(path, fresh))
       return
     }
-    if (present.isFile() && modeOf(after!) !== linkMode && !(await becomesAlike(fresh, present, before, after!))) {
+    if (present.isFile() && modeOf(after!) !== linkMode && !becomesAlike(fresh, present, before, after!)) {
       await copyFile(path, backup)
       steps.push(() => copyIntoUserFile(path, backup))
       return await copyIntoUserFile(path, fresh)
@@ -154,10 +152,16 @@ export const exchange = async ({ worktree, directory, staging, moves, since, che
   }
 
   try {
+    const pause = makePause()
     // first, because a new folder may stand where a file has to come back
-    for (const [index, { file, after }] of moves.entries())
+    for (const [index, { file, after }] of moves.entries()) {
       if (!after) await remove(join(worktree, file), join(old, `${index}`))
-    for (const [index, move] of moves.entries()) if (move.after) await put(move, join(old, `${index}`))
+      await pause()
+    }
+    for (const [index, move] of moves.entries()) {
+      if (move.after) await put(move, join(old, `${index}`))
+      await pause()
+    }
   } catch (error) {
     const failures: unknown[] = []
     for (const step of steps.toReversed()) await step().catch((failure) => failures.push(failure))

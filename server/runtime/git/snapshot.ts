@@ -1,12 +1,14 @@
 import { Array, Context, Deferred, Effect, Fiber, Layer, Schema } from "effect"
 import type { Scope } from "effect"
-import { lstat, rm } from "node:fs/promises"
+import { lstatSync } from "node:fs"
+import { rm } from "node:fs/promises"
 import { join, relative, sep } from "node:path"
 import type { FileDiff } from "../../../contract/file-diff.ts"
 import { Config, configNode } from "../config/config.ts"
 import { errorMessage } from "../error.ts"
 import { Global, globalNode } from "../global.ts"
 import { makeGlobalNode } from "../node.ts"
+import { makePause } from "../system/pause.ts"
 import { CurrentInstance } from "../project/instance.ts"
 import { largestDiff, largestSnapshotDiff, largestWholePatch, revertBatch } from "../settings.ts"
 import { ChangeLog, joined, pieces, unlogged } from "./change-log.ts"
@@ -443,18 +445,22 @@ const plan = Effect.fnUntraced(function* (
   const earlier = (found ?? []).flat().filter(({ file }) => !isLeftOut(file))
   const files = new Set([...changes, ...earlier].map(({ file }) => file))
   const now = yield* store.readStates(new Set([...files, ...[...files].flatMap(foldersOf)]))
-  const { moves, whole, kept } = planUndo({ changes, undone: earlier }, now, yield* store.readFolders(files))
+  const missing = [...files].filter((file) => !now.get(file))
+  const { moves, whole, kept } = planUndo({ changes, undone: earlier }, now, yield* store.readFolders(missing))
   const { from: snapshot, to: reverted } = yield* wayOf(store, whole)
   const way = yield* wayOf(store, moves)
   const undo: Undo = { snapshot, reverted, way, kept: [...new Set([...kept, ...lost])], isLost: !found }
   return undo
 })
 
-const signatureOf = (path: string) =>
-  lstat(path, { bigint: true }).then(
-    ({ ino, size, mtimeNs }) => `${ino} ${size} ${mtimeNs}`,
-    () => "",
-  )
+const signatureOf = (path: string) => {
+  try {
+    const { ino, size, mtimeNs } = lstatSync(path, { bigint: true })
+    return `${ino} ${size} ${mtimeNs}`
+  } catch {
+    return ""
+  }
+}
 
 /** Gives what it has changed. */
 const carryOut = Effect.fnUntraced(function* (
@@ -471,9 +477,14 @@ const carryOut = Effect.fnUntraced(function* (
     const files = wanted.map(({ after }, index) => [`${index}`, after] as const)
     if (wanted.some(({ after }) => after)) yield* store.checkOut(yield* store.treeOf(files), fresh)
     const paths = wanted.map(({ file }) => join(store.worktree, file))
-    const signatures = new Map(
-      yield* Effect.promise(() => Promise.all(paths.map(async (path) => [path, await signatureOf(path)] as const))),
-    )
+    const signatures = new Map<string, string>()
+    yield* Effect.promise(async () => {
+      const pause = makePause()
+      for (const path of paths) {
+        signatures.set(path, signatureOf(path))
+        await pause()
+      }
+    })
     const now = yield* store.readStates(wanted.map(({ file }) => file))
     const stale = new SnapshotError({ message: "The files have changed meanwhile: try again.", isStale: true })
     const moves = wanted
@@ -485,7 +496,7 @@ const carryOut = Effect.fnUntraced(function* (
         exchange({
           ...{ worktree: store.worktree, directory: store.directory, staging, moves, since },
           check: async (path) => {
-            if ((await signatureOf(path)) !== signatures.get(path)) throw stale
+            if (signatureOf(path) !== signatures.get(path)) throw stale
           },
         }),
       catch: (cause) => (cause instanceof SnapshotError ? cause : failure(cause)),
