@@ -96,7 +96,8 @@ test("a text that grows for long is stored as far as it has come, in case the pr
       const part = yield* sessions.appendToPart(yield* sessions.updatePart(begun), "So far")
       yield* sessions.appendToPart(part, ", and on")
       const rows = yield* db<{ data: string }>`select data from part where id = ${part.id}`
-      expect(JSON.parse(rows[0]!.data)).toEqual({ type: "text", text: "So far", time: begun.time })
+      const time = { ...begun.time, end: expect.any(Number) } // of an answer that breaks off, the last that is known
+      expect(JSON.parse(rows[0]!.data)).toEqual({ type: "text", text: "So far", time })
     }),
   ))
 

@@ -494,7 +494,9 @@ const layer = Layer.effect(
         const now = Date.now()
         if (now - (keptAt.get(partID) ?? longer.time?.start ?? now) < settings.textKept) return longer
         keptAt.set(partID, now)
-        const { id: _, sessionID: _session, messageID: _message, ...data } = longer
+        // if nothing follows, this is when it broke off
+        const soFar = { ...longer, time: { start: now, ...longer.time, end: now } }
+        const { id: _, sessionID: _session, messageID: _message, ...data } = soFar
         yield* Effect.ignore(db`update part set data = ${JSON.stringify(data)} where id = ${partID}`)
         return longer
       }),
