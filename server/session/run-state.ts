@@ -65,6 +65,7 @@ export class SessionRunState extends Context.Service<
     /** Starts a run or joins the one in flight. `onInterrupt` answers those who wait for a cancelled one. */
     readonly ensureRunning: (sessionID: SessionID, onInterrupt: Work, work: Work) => Work
     readonly runIfIdle: (sessionID: SessionID, onInterrupt: Work, work: Work) => Effect.Effect<Answer, RunnerBusy>
+    /** This work waits for what was left by itself, once its records are written. */
     readonly startShell: (
       sessionID: SessionID,
       onInterrupt: Work,
@@ -177,7 +178,7 @@ const layer = Layer.effect(
       }),
       startShell: Effect.fn("SessionRunState.startShell")(function* (sessionID, onInterrupt, work, ready) {
         return yield* (yield* runner(sessionID, onInterrupt))
-          .startShell(afterIt(sessionID, work), ready)
+          .startShell(work, ready)
           .pipe(Effect.catchTag("RunnerBusy", () => Effect.fail(new SessionBusyError({ sessionID }))))
       }),
     })

@@ -6,7 +6,9 @@ import type { ModelRef, ToolPart, WithParts } from "../../../contract/message.ts
 import { calledByUser } from "../../../contract/task.ts"
 import { UserShell } from "../command/user-shell.ts"
 import { newAnswer, partOf, storeMessage, syntheticMessage } from "../records.ts"
+import { SessionRunState } from "../run-state.ts"
 import { Session } from "../session.ts"
+import { settings } from "../settings.ts"
 import { SessionRevert } from "./revert.ts"
 
 export interface ShellRequest {
@@ -22,6 +24,7 @@ export const makeShellTurn = Effect.gen(function* () {
   const sessions = yield* Session
   const reverts = yield* SessionRevert
   const shell = yield* UserShell
+  const runs = yield* SessionRunState
 
   const begin = Effect.fnUntraced(function* ({ sessionID, messageID, agent, command }: ShellRequest, model: ModelRef) {
     const content = {
@@ -49,6 +52,9 @@ export const makeShellTurn = Effect.gen(function* () {
         const abort = new AbortController()
         const report = (output: string) =>
           Effect.asVoid(sessions.progressPart({ ...part, state: { ...state, metadata: { output } } }))
+        // what the user has stopped before may still tidy up
+        const before = Effect.timeoutOption(runs.ended(sessionID), settings.longestEnd)
+        if (Exit.isFailure(yield* Effect.exit(restore(before)))) abort.abort()
         const running = yield* Effect.forkChild(
           Effect.interruptible(shell.run({ command, sessionID, callID: part.callID, abort: abort.signal, report })),
         )

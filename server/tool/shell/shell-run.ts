@@ -55,6 +55,7 @@ export interface ShellCaller extends Pick<ToolContext, "ask"> {
 
 /** Added to an output, for the model and the user. */
 const note = (text: string) => `\n\n<metadata>\n${text}\n</metadata>`
+const stoppedByUser = "User aborted the command"
 
 export const makeRunShell = Effect.gen(function* () {
   const flags = yield* RuntimeFlags
@@ -104,7 +105,7 @@ export const makeRunShell = Effect.gen(function* () {
     })
     return Effect.raceAllFirst([
       Effect.promise(() => run.ended),
-      Effect.as(aborted(caller.abort), "User aborted the command"),
+      Effect.as(aborted(caller.abort), stoppedByUser),
       Effect.as(Effect.sleep(limit), `The command was stopped after ${limit} ms, its time-out`),
       Effect.forever(Effect.delay(progress, settings.progressInterval)),
     ]).pipe(
@@ -156,7 +157,11 @@ export const makeRunShell = Effect.gen(function* () {
         if (caller.sessionID) runs.leave(caller.sessionID, stopping)
         return stopping
       }
-      const whole = Effect.flatMap(start, (run) => follow(run, log, limit, caller, () => stopping ?? stop(run.pid)))
+      const whole = Effect.suspend(() =>
+        caller.abort?.aborted
+          ? Effect.succeed(stoppedByUser)
+          : Effect.flatMap(start, (run) => follow(run, log, limit, caller, () => stopping ?? stop(run.pid))),
+      )
       // only now: whatever changed while the user was asked isn't the command's, and what he changes himself is his
       const end = yield* caller.sessionID && !caller.user
         ? snapshots.around(caller.sessionID, () => stopping)(whole)
