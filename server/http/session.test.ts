@@ -170,6 +170,21 @@ test("an archived session stops, and each prompt that was stopped answers for it
   expect((await client.session.status()).data).toEqual({})
 })
 
+test("of two prompts that one run answers each gets its own answer", async () => {
+  const client = openFolder("two clients")
+  const { id: sessionID } = (await client.session.create()).data
+  const asked = model.requests.length
+  const thought = Promise.withResolvers<void>()
+  script.push({ steps: [{ pause: thought.promise }, { text: "First answer" }] }, { steps: [{ text: "Second answer" }] })
+  const first = client.session.prompt({ sessionID, parts: text("one") })
+  await model.request(asked + 1)
+  const second = client.session.prompt({ sessionID, parts: text("two") })
+  await expect.poll(async () => (await client.session.messages({ sessionID })).data).toHaveLength(3)
+  thought.resolve()
+  const said = (await Promise.all([first, second])).map(({ data }) => data.parts.find(({ type }) => type === "text"))
+  expect(said).toMatchObject([{ text: "First answer" }, { text: "Second answer" }])
+})
+
 test("a turn goes on when the client that asked for it has left", async () => {
   const client = openFolder("left")
   const { id: sessionID } = (await client.session.create()).data

@@ -20,6 +20,7 @@ import { SeenFiles, seenFilesNode } from "../../tool/change/seen-files.ts"
 import { Truncate, truncateNode } from "../../tool/output/truncate.ts"
 import { Agent, agentNode, requireAgent } from "../agent/agent.ts"
 import { Instruction, instructionNode } from "../agent/instruction.ts"
+import { isAssistant, isPrompt } from "../history.ts"
 import { SessionLoop, sessionLoopNode } from "./loop.ts"
 import { SessionRunState, sessionRunStateNode } from "../run-state.ts"
 import { Session, sessionNode } from "../session.ts"
@@ -276,6 +277,14 @@ const layer = Layer.effect(
     const run = (sessionID: SessionID): Effect.Effect<WithParts> =>
       Effect.orDie(instances.holdInstance(loop.run(sessionID, promptOps)))
 
+    /** One run can answer several prompts: what came before the next one, if that was a whole answer. */
+    const ownAnswer = Effect.fnUntraced(function* ({ id, sessionID }: Message) {
+      const messages = yield* sessions.since({ sessionID, messageID: id })
+      const next = messages.findIndex((other, index) => index > 0 && isPrompt(other))
+      const last = next < 0 ? undefined : messages.slice(0, next).findLast(isAssistant)
+      return last && isAnswer(last.info) ? last : undefined
+    })
+
     /** A run that was ending while the message arrived has not read it any more: then there is another one. */
     const answer = Effect.fnUntraced(function* (message: Message) {
       const { sessionID } = message
@@ -286,6 +295,8 @@ const layer = Layer.effect(
       for (;;) {
         const { cancelled, ...result } = yield* runs.ensureRunning(sessionID, lastAnswer(sessionID), work)
         if (cancelled) return (yield* sessions.findMessage(sessionID, answers(message))) ?? result
+        const own = answers(message)(result.info) ? result : yield* ownAnswer(message)
+        if (own) return own
         if (yield* isSeen(message)) return result
       }
     })

@@ -6,7 +6,7 @@ import type { LLM } from "../../llm/llm.ts"
 import type { Provider } from "../../llm/provider/provider.ts"
 import { toModelMessages } from "../../llm/to-model-messages.ts"
 import type { Agent } from "../agent/agent.ts"
-import { isAssistant, isUser } from "../history.ts"
+import { isAssistant, isPrompt } from "../history.ts"
 import { isDefaultTitle } from "../session.ts"
 import type { Session } from "../session.ts"
 
@@ -50,9 +50,7 @@ export const generateTitle = Effect.fn("SessionPrompt.generateTitle")(function* 
 ) {
   const { session, history, providerID, modelID } = input
   if (session.parentID || !isDefaultTitle(session.title)) return
-  const real = history
-    .filter(isUser)
-    .filter(({ parts }) => parts.some((part) => !(part.type === "text" && part.synthetic)))
+  const real = history.filter(isPrompt)
   const [user] = real
   const isAnswered = history.filter(isAssistant).some(({ info }) => !info.error)
   const agent = yield* agents.get("title")
