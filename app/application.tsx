@@ -257,7 +257,12 @@ const ServerKeyed = (props: { children: JSX.Element }) => {
 
 const loadSessionRoute = () => import("./session/route.tsx")
 const TargetSessionRouteContent = lazy(async () => ({ default: (await loadSessionRoute()).TargetSessionRouteContent }))
-export const preloadSessionPage = TargetSessionRouteContent.preload
+const preloadSessionPage = TargetSessionRouteContent.preload
+/** The code of the page at the address: what is typed for its prompt waits for it. */
+export const preloadPage = (address: string) => {
+  if (address.startsWith("/new-session")) return NewSessionPage.preload()
+  return address.includes("/session/") ? preloadSessionPage() : undefined
+}
 const DirectorySessionRouteContent = lazy(async () => ({
   default: (await loadSessionRoute()).DirectorySessionRouteContent,
 }))

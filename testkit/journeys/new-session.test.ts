@@ -51,7 +51,9 @@ journey(
 
     const second = await start()
     page = second.page
-    await expect.poll(() => written(page)).toBe("Переведи стаканы")
+    let more = ""
+    for (; !(await editor(page).isVisible()); more += "a") await page.keyboard.press("a")
+    await expect.poll(() => written(page)).toBe(`Переведи стаканы${more}`)
     await expect(main(page).getByText("gpt-scripted")).toBeVisible()
     await expect(execution(page)).toHaveText("План · По правилам")
     await send(page)
