@@ -107,6 +107,17 @@ it("keeps what was written when a click beside it closes the dialog", async () =
   await expect.element(page.getByLabelText("Description")).toHaveValue("Half a report")
 })
 
+it("tells of a failure also when the dialog was closed meanwhile", async () => {
+  const answer = Promise.withResolvers<Awaited<ReturnType<Submit>>>()
+  await open(() => answer.promise)
+  await page.getByLabelText("Description").fill("Slow")
+  await send()
+  await userEvent.keyboard("{Escape}")
+  await expect.element(page.getByRole("dialog")).not.toBeInTheDocument()
+  answer.resolve({ ok: false, error: "HTTP 500" })
+  await expect.element(page.getByText("Couldn't send. Try again.")).toBeVisible()
+})
+
 it("leaves another dialog open when its answer comes after Escape", async () => {
   const answer = Promise.withResolvers<Awaited<ReturnType<Submit>>>()
   const dialog = await open(() => answer.promise)
