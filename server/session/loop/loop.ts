@@ -122,7 +122,7 @@ const layer = Layer.effect(
     const runSubtask = yield* makeRunSubtask
     const background = yield* makeInstanceState(() => Effect.scope)
 
-    /** Ends answers that nobody works on any more. True when there were any. */
+    /** Ends answers that nobody works on any more, and gives the prompts that they are for. */
     const closeLeftovers = Effect.fnUntraced(function* (messages: ReadonlyArray<WithParts>) {
       const left = messages.filter(isAssistant).filter(({ info }) => info.time.completed === undefined)
       for (const message of left) {
@@ -133,7 +133,7 @@ const layer = Layer.effect(
         )
         yield* sessions.updateMessage(info)
       }
-      return left.length > 0
+      return left.map(({ info }) => info.parentID)
     })
 
     const prepareSnapshots = Effect.gen(function* () {
@@ -417,8 +417,12 @@ const layer = Layer.effect(
         // taken first: a prompt that comes while the history is read stands after the answer, and gets its own
         const now = yield* sessions.nextTime(sessionID)
         let all = yield* readHistory
-        // a process may have died
-        if (since === undefined && (yield* closeLeftovers(all))) all = yield* readHistory
+        if (since === undefined) {
+          // a process may have died: what it has changed is still to be listed
+          const left = yield* closeLeftovers(all)
+          for (const messageID of left) run.turns.add(messageID)
+          if (left.length) all = yield* readHistory
+        }
         since ??= latest(all).user?.info.time.created ?? now
         const { history, created } = overtakenStrategy(all, since) ?? { history: all, created: now }
         const next = nextStep(history)

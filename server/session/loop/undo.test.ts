@@ -139,6 +139,17 @@ test("what a turn has changed is told and can be asked for while it still runs",
   expect(await asked()).toEqual(told.diff)
 })
 
+test("what a turn had changed when its server died is listed as soon as the conversation has gone on", async () => {
+  const { sessionID, prompt, messages } = await agent.open(repository())
+  await prompt("go", bash("echo 1 > one.txt"), say("Done"))
+  const database = new DatabaseSync(globSync(join(agent.home, "**/kestrune*.db"))[0]!)
+  const end = "'$.summary', '$.finish', '$.time.completed'"
+  database.prepare(`update message set data = json_remove(data, ${end}) where session_id = ?`).run(sessionID)
+  database.close()
+  await prompt("on", say("Done"))
+  expect((await messages())[0]!.info.summary).toMatchObject({ diffs: [{ file: "one.txt" }] })
+})
+
 test("what no snapshot held before the step is neither listed nor deleted", async () => {
   const { directory } = repository()
   writeFiles(directory, { "large.log": "x".repeat(3_000_000) })
