@@ -2,7 +2,8 @@ import { home } from "../../testkit/setup/home.ts"
 import { openApp } from "../../testkit/drivers/app.ts"
 import { editor, write } from "../../testkit/drivers/screens/composer.ts"
 import { homeButton, homeTitle, newSession, sessionRow } from "../../testkit/drivers/screens/home.ts"
-import { conversation, histories, storeBeside, text } from "../../testkit/fixtures/history.ts"
+import { conversation, histories, text } from "../../testkit/fixtures/history.ts"
+import { storeBeside } from "../../testkit/fixtures/store-beside.ts"
 
 const log = (what: string, value: number, unit = "ms") => console.log(`${what}: ${Math.round(value)} ${unit}`)
 const names = (count: number, name: string) => Array.from({ length: count }, (_, index) => `${name} ${index}`)
@@ -16,7 +17,7 @@ for (const title of [...long, ...short]) {
   const talk = conversation(data.id)
   histories.long(talk, long.includes(title) ? 9_999 : 200)
   talk.user(text(`The end of ${title}.`))
-  await storeBeside(talk.messages)
+  storeBeside(home, talk.messages)
 }
 await first.quit()
 

@@ -1,6 +1,7 @@
 import "../../testkit/setup/home.ts"
 import { Effect } from "effect"
-import { conversation, histories, store } from "../../testkit/fixtures/history.ts"
+import { conversation, histories } from "../../testkit/fixtures/history.ts"
+import { store } from "../../testkit/fixtures/store-history.ts"
 import { inInstance } from "../../testkit/drivers/instance.ts"
 
 const { AppRuntime } = await import("../app.ts")
