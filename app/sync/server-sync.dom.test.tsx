@@ -136,8 +136,8 @@ test("what happened while the stream was lost is there soon, also right after a 
   await vi.waitFor(() => expect([data.permission[far.id], data.session_working(far.id)]).toEqual([[], false]))
 })
 
-test("who comes back from mending the configuration finds the folder loaded, and later changes are asked for", async () => {
-  const { answers, asked, status } = open(session("ses_a"))
+test("who comes back from mending the configuration finds the folder loaded, and later changes are asked for, also the agent's", async () => {
+  const { server, answers, asked, status } = open(session("ses_a"))
   vi.spyOn(console, "error").mockImplementation(() => {})
   answers["config.get"] = new Response("{}", { status: 400 })
   await vi.waitFor(() =>
@@ -150,6 +150,8 @@ test("who comes back from mending the configuration finds the folder loaded, and
   asked.length = 0
   window.dispatchEvent(new Event("focus"))
   await vi.waitFor(() => expect(asked).toEqual(["config.get"]))
+  server.publish({ type: "session.idle", properties: { sessionID: "ses_a" } }, "/project")
+  await vi.waitFor(() => expect(asked).toEqual(["config.get", "config.get"]))
 })
 
 test("a server that was gone while the page began is loaded when it is back", async () => {

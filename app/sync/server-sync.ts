@@ -354,17 +354,22 @@ export const createServerSyncContext = (sdk: ServerSDK): ServerSync => {
     if (!child) return
     children.mark(name)
     if (isMoved || isForked || directoryEvents.has(type)) queue.push(name)
+    // the agent, too, may have written a command or a rule
+    if (type === "session.idle" && !session.get(properties.sessionID)?.parentID) lookForChanges(name)
     if (type === "mcp.status.changed") invalidate(queryOptions.mcp(name))
     if (type === "mcp.resources.changed") invalidate(queryOptions.mcpResources(name))
     applyTo(child, event)
   }
 
-  /** The user comes back, perhaps from changing the configuration: when asked for it, the server tells of a change. */
+  /** When it is asked for the configuration, the server tells of a change. */
+  const lookForChanges = (directory: string) =>
+    void sdk.api.config.get({ location: { directory } }).catch(console.error)
+  /** The user comes back, perhaps from changing the configuration. */
   const lookAgain = () => {
     for (const { directory, store, isActive } of children.all()) {
       if (!isActive()) continue
       if (unwrap(store).status === "partial") queue.push(directory)
-      else sdk.api.config.get({ location: { directory } }).catch(console.error)
+      else lookForChanges(directory)
     }
   }
   makeEventListener(window, "focus", lookAgain)
