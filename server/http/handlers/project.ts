@@ -74,7 +74,7 @@ export const projectHandlers = {
     const { directory, project: before } = instance
     const project = yield* (yield* Project).initGit({ directory, project: before })
     if (project.id !== before.id || project.vcs !== before.vcs || project.worktree !== before.worktree)
-      yield* (yield* InstanceStore).markInstanceForReload(instance, { directory, worktree: directory, project })
+      yield* (yield* InstanceStore).markInstanceForReload(instance, { directory })
     return project
   }),
   "project.update": Effect.fn("ProjectHttpApi.update")(function* ({ projectID, name, icon, commands }) {

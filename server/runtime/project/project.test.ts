@@ -1,5 +1,5 @@
 import { Effect, Layer } from "effect"
-import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs"
+import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs"
 import { dirname, join } from "node:path"
 import { afterEach, beforeEach, expect, test, vi } from "vitest"
 import type { GlobalEvent } from "../../../contract/event.ts"
@@ -329,6 +329,11 @@ test("a repository without a commit has changes to show, and no identifier until
       const asked = yield* Effect.all([ask, ask, ask, ask, ask, ask], { concurrency: "unbounded" })
       const ids = new Set(asked.map(({ id }) => id))
       expect([ids.size, ids.has("global")]).toEqual([1, false])
+      // and none inside the other
+      const inside = join(folder, "src")
+      mkdirSync(inside)
+      const { id } = yield* projects.initGit({ directory: inside, project })
+      expect([ids.has(id), readdirSync(inside)]).toEqual([true, []])
     }),
   ))
 

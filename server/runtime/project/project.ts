@@ -445,10 +445,11 @@ export const projectNode = makeGlobalNode({
         initGit: Effect.fn("Project.initGit")(
           function* ({ directory, project }) {
             if (project.vcs && project.id !== globalProjectID) return project
-            yield* Effect.mapError(
-              git.init(directory),
-              (cause) => new ProjectError({ directory, message: cause.message, cause }),
-            )
+            if (!(yield* git.discover(directory)))
+              yield* Effect.mapError(
+                git.init(directory),
+                (cause) => new ProjectError({ directory, message: cause.message, cause }),
+              )
             // there is no commit yet that could name it
             const { id, vcs } = yield* resolver.resolve(directory)
             if (vcs && id === globalProjectID) yield* resolver.commit({ store: vcs.store, id: fastHash(randomUUID()) })
