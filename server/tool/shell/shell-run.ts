@@ -118,8 +118,13 @@ export const makeRunShell = Effect.gen(function* () {
           aborted(caller.abort),
         )
       }),
-      Effect.onInterrupt(() => Effect.sync(() => void stop())),
       Effect.ensuring(Effect.sync(run.close)),
+      Effect.onInterrupt(() =>
+        Effect.sync(() => {
+          void stop()
+          void log.finish() // nobody else closes its file
+        }),
+      ),
     )
   }
 
