@@ -139,6 +139,15 @@ interface Window {
   closing?: Fiber.Fiber<void>
 }
 
+/** Somebody who changes files himself. */
+interface Writer {
+  readonly sessionID: string
+  readonly files: ReadonlyArray<string>
+  readonly done: Deferred.Deferred<void>
+  /** The end of the step that it belongs to, when that came first: a stopped call writes to its end. */
+  end?: number
+}
+
 /** How the files of a scope were at one moment, and what has been logged since. */
 interface Look {
   readonly hash: string
@@ -152,7 +161,7 @@ interface Place {
   readonly windows: Set<Window>
   /** The last one of each scope with open windows: whichever opens or ends, each change is found once. */
   readonly looks: Map<string, Look>
-  readonly writers: Set<{ readonly files: ReadonlyArray<string>; readonly done: Deferred.Deferred<void> }>
+  readonly writers: Set<Writer>
 }
 
 const layer = Layer.effect(
@@ -257,7 +266,7 @@ const layer = Layer.effect(
         if (!found) return { wrote: () => Effect.void }
         const { store, place } = found
         const nameOf = (path: string) => relative(store.worktree, path).replaceAll(sep, "/")
-        const writer = { files: paths.map(nameOf), done: yield* Deferred.make<void>() }
+        const writer: Writer = { sessionID, files: paths.map(nameOf), done: yield* Deferred.make<void>() }
         yield* Effect.acquireRelease(
           Effect.sync(() => place.writers.add(writer)),
           () =>
@@ -279,7 +288,11 @@ const layer = Layer.effect(
               Effect.map(after, (after) => {
                 const before = states.get(file)
                 states.set(file, after)
-                if (before !== after) place.log.add([{ sessionID, file, before, after, byCommand: isUnsure }])
+                if (before === after) return
+                const { end } = writer
+                place.log.add([
+                  { sessionID, file, before, after, byCommand: isUnsure, ...(end !== undefined && { end }) },
+                ])
               }),
             )
           },
@@ -299,11 +312,14 @@ const layer = Layer.effect(
               return found
             })
             const open = yield* Effect.filter([...place.windows], isMine)
+            const writing = yield* Effect.filter([...place.writers], isMine)
             const end = place.log.now() // the session's next step begins while these are being looked at
+            for (const writer of writing) writer.end ??= end
             // what still runs counts as far as it has come
             const running = open.findLast(({ closing }) => !closing)
             if (running) yield* quietly(store.locked(look(store, place, { ...running, end })))
             yield* Effect.forEach(open, ({ closing }) => (closing ? Fiber.await(closing) : Effect.void))
+            yield* Effect.forEach(writing, ({ done }) => Deferred.await(done))
             const own = yield* Effect.filter(log.workUntil(end), isMine)
             log.close()
             const patches = Effect.forEach(pieces(own), (changes) => patchOf(store, changes))
