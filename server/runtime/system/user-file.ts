@@ -24,14 +24,26 @@ export const createUserFile = async (file: string, content: Content): Promise<vo
   }
 }
 
-/** By a rename where that changes nothing else, in place where it would. A missing file is made. */
-export const writeUserFile = async (file: string, content: Content): Promise<void> => {
+/**
+ * By a rename where that changes nothing else, in place where it would. A missing file is made. `check` is the last that
+ * happens before: what it throws leaves the file as it is.
+ */
+export const writeUserFile = async (
+  file: string,
+  content: Content,
+  check: () => Promise<void> = async () => {},
+): Promise<void> => {
   const target = await realpath(file).catch((error: unknown) => {
     if (codeOf(error) !== "ENOENT") throw error
   })
-  if (target === undefined) return replaceFile(file, content)
+  if (target === undefined) {
+    await check()
+    return replaceFile(file, content)
+  }
   await access(target, constants.W_OK)
-  if (!(await renameOver(target, content))) await writeInPlace(target, content)
+  if (await renameOver(target, content, check)) return
+  await check()
+  await writeInPlace(target, content)
 }
 
 /** In place, for a file that must stay the same one. */
@@ -44,7 +56,7 @@ export const removeUserFile = async (file: string): Promise<void> => {
   await whenFree(process.platform, () => rm(file))
 }
 
-const renameOver = async (target: string, content: Content): Promise<boolean> => {
+const renameOver = async (target: string, content: Content, check: () => Promise<void>): Promise<boolean> => {
   const { nlink, uid, gid, mode } = await stat(target)
   if (nlink > 1) return false
   const temporary = temporaryBeside(target)
@@ -53,6 +65,7 @@ const renameOver = async (target: string, content: Content): Promise<boolean> =>
     const made = await stat(temporary)
     if (made.uid !== uid || made.gid !== gid) return false
     await chmod(temporary, mode)
+    await check()
     await whenFree(process.platform, () => rename(temporary, target))
     return true
   } catch (error) {

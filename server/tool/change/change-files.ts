@@ -163,11 +163,13 @@ export const makeChangeFiles = Effect.gen(function* () {
 
       if (!existsSync(directory))
         return yield* new ToolError({ message: `The working directory does not exist: ${directory}` })
-      for (const [path, now] of yield* readAll) {
+      const { wrote } = yield* snapshots.writing(sessionID, touched)
+      const isStale = (path: string, now: Found | undefined) => {
         const found = before.get(path)
-        if (now && found ? !sameBytes(now.bytes, found.bytes) : now !== found)
-          return yield* new ToolError({ message: staleText })
+        return now && found ? !sameBytes(now.bytes, found.bytes) : now !== found
       }
+      for (const [path, now] of yield* readAll)
+        if (isStale(path, now)) return yield* new ToolError({ message: staleText })
       const target = (path: string): MutationTarget => ({ canonical: realTarget(path), resource: nameOf(path) })
       const put = (path: string, text: string, bom: boolean) => {
         const found = before.get(path)
@@ -179,11 +181,12 @@ export const makeChangeFiles = Effect.gen(function* () {
         })
       }
       const removed = new Set<string>()
-      const remove = (path: string) =>
-        Effect.map(
-          files.remove({ target: { ...target(path), canonical: ownPlace(path) } }),
-          () => void removed.add(path),
-        )
+      const remove = Effect.fnUntraced(function* (path: string) {
+        // the files before it took their time
+        if (isStale(path, yield* attempt(() => readFound(path)))) return yield* new ToolError({ message: staleText })
+        yield* files.remove({ target: { ...target(path), canonical: ownPlace(path) } })
+        removed.add(path)
+      })
 
       const write = Effect.fnUntraced(function* ({ path, text, movePath }: Plan) {
         const bom = before.get(path)?.bom ?? false
@@ -195,7 +198,6 @@ export const makeChangeFiles = Effect.gen(function* () {
         yield* remove(path)
         return content
       })
-      const { wrote } = yield* snapshots.writing(sessionID, touched)
       const remember = Effect.fnUntraced(function* (
         { path, movePath, keepsRest }: Plan,
         content: Content | undefined,

@@ -143,8 +143,9 @@ const layer = Layer.succeed(FileMutation, {
   ),
   writeIfUnchanged: Effect.fn("FileMutation.writeIfUnchanged")(({ target, expected, content }) =>
     operation<StaleContentError>(target, "write", async (path) => {
-      if (!sameBytes(await readFile(path), expected)) throw new StaleContentError({ path })
-      await writeUserFile(path, content)
+      await writeUserFile(path, content, async () => {
+        if (!sameBytes(await readFile(path), expected)) throw new StaleContentError({ path })
+      })
       return true
     }),
   ),
