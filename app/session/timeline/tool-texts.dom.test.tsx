@@ -44,6 +44,12 @@ test("output loses colours, links, titles and an escape that is cut in two", () 
   expect(plainOutput(output)).toBe("red\nlink\n50%")
 })
 
+test.for([
+  ["late\n\n\n<metadata>\nExit code: 1\n</metadata>", "late\n\nExit code: 1"],
+  ["\n\n<metadata>\nExit code: 1\n</metadata>", "Exit code: 1"],
+  ["<metadata>\n  <a/>\n</metadata>\n", "<metadata>\n  <a/>\n</metadata>\n"],
+])("how a command has ended stands below its output: %j", ([output, shown]) => expect(plainOutput(output!)).toBe(shown))
+
 test("a search result's links come once each, without the sentence's end", () => {
   expect(urls("See (https://a.test/x). Or https://a.test/x, http://b.test?q=1! javascript:x")).toEqual([
     "https://a.test/x",
