@@ -191,9 +191,11 @@ export const createRevert = ({ page, followups }: { page: SessionPageState; foll
     const pieces = draft(id).map((part) => (part.type === "image" ? `[image:${part.filename}]` : part.content))
     return pieces.join("").replace(/\s+/g, " ").trim() || ownAction(id) || `[${t("common.attachment")}]`
   }
-  const rolled = createMemo(() =>
-    (boundary() < 0 ? [] : prompts().slice(boundary())).map(({ id }) => ({ id: id as string, text: line(id) })),
-  )
+  const rolled = createMemo(() => {
+    const visible = new Set(page.timeline.visibleUserMessages())
+    const hidden = boundary() < 0 ? [] : prompts().slice(boundary())
+    return hidden.filter((message) => !visible.has(message)).map(({ id }) => ({ id: id as string, text: line(id) }))
+  })
 
   /** Only git keeps what files were like before a turn. */
   const filesStay = () => {

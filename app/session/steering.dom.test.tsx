@@ -65,6 +65,24 @@ it("loads older pages up to a marker that the first page doesn't hold, and undoe
   expect(staged).toEqual([{ messageID: ids[2] }, { messageID: ids[2] }])
 })
 
+it("shows a prompt that goes on after an undo at once, and not among what was taken back", async () => {
+  const server = new FakeServer()
+  const talk = conversation(info.id as SessionID)
+  for (const words of ["Stays.", "Taken back."]) talk.user(text(words))
+  const revert = { messageID: talk.messages[1]!.info.id }
+  server.memory.store({ sessions: [{ ...info, revert } as never], messages: talk.messages })
+  const { sync } = await open(server)
+  const dock = () => document.querySelector("[data-component=session-revert-dock]")?.textContent
+  await vi.waitFor(() => expect(dock()).toContain("1 message"))
+  const next = conversation(info.id as SessionID)
+  next.user(text("Goes on."))
+  const { info: message, parts } = next.messages[0]!
+  sync().session.optimistic.add({ sessionID: info.id, message, parts: [...parts] })
+  await vi.waitFor(() => expect(document.querySelector("[role=log]")?.textContent).toContain("Goes on."))
+  expect(document.querySelector("[role=log]")?.textContent).not.toContain("Taken back.")
+  expect(dock()).toContain("1 message")
+})
+
 it("lists what a command has changed before that goes back, also of a running turn, and tells what has stayed", async () => {
   const server = new FakeServer()
   const talk = conversation(info.id as SessionID)

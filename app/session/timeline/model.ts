@@ -57,7 +57,12 @@ export const createTimelineModel = (input: {
   const lists = { equals: sameElements }
   const userMessages = createMemo(() => selectUserMessages(messages()), emptyUserMessages, lists)
   const visibleUserMessages = createMemo(
-    () => selectVisibleUserMessages(userMessages(), input.revertMessageID()),
+    () => {
+      const visible = selectVisibleUserMessages(userMessages(), input.revertMessageID())
+      // behind what was taken back stands the prompt that goes on from there, until the server has it
+      const isNext = ({ id }: Message) => sync().session.optimistic.has(sessionID() ?? "", id)
+      return [...visible, ...userMessages().slice(visible.length).filter(isNext)]
+    },
     emptyUserMessages,
     lists,
   )

@@ -315,7 +315,11 @@ export const createConversations = (
     updatePart,
     removePart,
     appendText,
-    optimistic: { add, remove },
+    optimistic: {
+      add,
+      remove,
+      has: (sessionID: string, messageID: string) => optimistic.get(sessionID)?.has(messageID) ?? false,
+    },
     /** Whether the user waits for the server to take a message. */
     isSending: (sessionID: string) => optimistic.has(sessionID),
     sending: () => optimistic.keys(),

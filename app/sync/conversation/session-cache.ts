@@ -52,6 +52,7 @@ export interface SessionCache {
   readonly optimistic: {
     add(input: OptimisticInput): void
     remove(input: { sessionID: string; messageID: string }): void
+    has(sessionID: string, messageID: string): boolean
   }
   todo(id: string, request?: { force?: boolean }): Promise<void>
   readonly history: {
