@@ -253,7 +253,9 @@ const ProjectTrigger = (props: { controller: PromptProjectController; size: "sma
       <Show when={props.controller.place()} fallback={<Icon name="folder-add-left" size={props.size} />}>
         {(project) => <AvatarOfProject project={project()} />}
       </Show>
-      <span translate="no">{name()}</span>
+      <span translate="no" dir="auto">
+        {name()}
+      </span>
       <Icon name="chevron-down" size="small" />
     </MenuV2.Trigger>
   )
