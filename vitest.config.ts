@@ -13,6 +13,9 @@ const built = { CORVANE_TEST_BUILT: "yes" } // their servers too
 // On a busy machine a browser loses a key or a frame now and then, and a program is late. The closing line names each
 // test that needed its second try.
 const retry = 1
+// A process runs one file after the other: to start it and to load the packages takes longer than most tests do.
+// next-file.ts keeps them apart.
+const shared = { isolate: false, setupFiles: [patience, "testkit/setup/next-file.ts"] }
 
 /** On a fresh clone the largest file begins first. These are small, and would go on when all others have ended. */
 const longest = /\/(gallery|languages|other-servers|platform|window)\.test\.ts$/
@@ -41,7 +44,7 @@ export default defineConfig({
           include: ["{contract,desktop,scripts,server,testkit}/**/*.test.ts"],
           exclude: [...checks, ...journeys],
           retry,
-          setupFiles: [patience, home],
+          ...shared,
         },
       },
       {
@@ -78,7 +81,7 @@ export default defineConfig({
           environment: "node",
           include: ["app/**/*.test.ts"],
           retry,
-          setupFiles: [patience, home],
+          ...shared,
         },
       },
       {

@@ -140,11 +140,14 @@ test("one that hangs is left out", async () => {
   limit.pluginTimeout = 2000
   onTestFinished(() => void (limit.pluginTimeout = 30_000))
   const never = "new Promise(() => {})"
+  const loading = globalThis as { endLoading?: () => void }
+  onTestFinished(() => loading.endLoading?.()) // the next test file waits for what is still being loaded
   const { client, directory, prompt, errors } = await openFolder(
     "hang",
     ["./module.js", "./start.js", "./late.js", "./good.js"],
     {
-      "module.js": `await ${never}; export default { id: "module", server: () => ({}) }`,
+      "module.js": `await new Promise((resolve) => (globalThis.endLoading = resolve))
+        export default { id: "module", server: () => ({}) }`,
       "start.js": `export default { id: "start", server: () => ${never} }`,
       // it has begun something all the same
       "late.js": `import { writeFileSync } from "node:fs"

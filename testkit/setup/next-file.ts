@@ -1,0 +1,39 @@
+// For test files that share a process: each begins as if it were the first. It has modules, a home and an environment of
+// its own, and what the one before has begun is over.
+import { afterAll, expect, vi } from "vitest"
+import { killProcessesOf } from "../drivers/running.ts"
+import { until } from "../drivers/until.ts"
+import { home, isGiven, leaveHome } from "./home.ts"
+
+const listeners = new Map(process.eventNames().map((name) => [name, process.rawListeners(name)]))
+
+/** Servers, connections, programs. Timers don't count: the application has some that wait for hours. */
+const running = () => process.getActiveResourcesInfo().filter((kind) => kind !== "Timeout")
+const before = running()
+
+/** Whoever begins something ends it as well: what goes wrong with it later would be blamed on the next file. */
+const allEnded = () => {
+  const left = running()
+  for (const kind of before) if (left.includes(kind)) left.splice(left.indexOf(kind), 1)
+  expect(left, "what this file has left running").toEqual([])
+  return true
+}
+
+afterAll(async () => {
+  vi.useRealTimers()
+  vi.unstubAllGlobals()
+  vi.unstubAllEnvs()
+  if (!isGiven) killProcessesOf(home) // those of a failed test
+  try {
+    await vi.dynamicImportSettled() // its modules would get into the next file
+    await until(allEnded)
+  } finally {
+    // a forgotten listener would answer for the next file, and hide its errors
+    for (const name of process.eventNames())
+      for (const listener of process.rawListeners(name))
+        if (!listeners.get(name)?.includes(listener)) process.off(name, listener as () => void)
+    vi.resetModules()
+    Reflect.deleteProperty(globalThis, "Solid$$") // by which the next copy of the framework would complain of this one
+    if (!isGiven) leaveHome()
+  }
+})
