@@ -52,6 +52,8 @@ export const largestSnapshotFile = 2 * 1024 * 1024
 export const snapshotLimit = 120_000
 /** Objects that may lie in a store of snapshots as files of their own, each taking the disk a block. */
 export const looseObjects = 7000
+/** Stores that git looks into at once: their paths stand in one variable, which may hold 32,767 characters on Windows. */
+export const storesAtOnce = 100
 /** Milliseconds for which a store knows at least what a snapshot has left out. */
 export const leftOutKept = 7 * 24 * 60 * 60 * 1000
 /** Files that one git command puts back. */
