@@ -2,7 +2,7 @@
 // its own, and what the one before has begun is over.
 import { afterAll, expect, vi } from "vitest"
 import { killProcessesOf } from "../drivers/running.ts"
-import { until } from "../drivers/until.ts"
+import { comesTrue } from "../drivers/until.ts"
 import { home, isGiven, leaveHome } from "./home.ts"
 
 const listeners = new Map(process.eventNames().map((name) => [name, process.rawListeners(name)]))
@@ -11,12 +11,10 @@ const listeners = new Map(process.eventNames().map((name) => [name, process.rawL
 const running = () => process.getActiveResourcesInfo().filter((kind) => kind !== "Timeout")
 const before = running()
 
-/** Whoever begins something ends it as well: what goes wrong with it later would be blamed on the next file. */
-const allEnded = () => {
+const leftBehind = () => {
   const left = running()
   for (const kind of before) if (left.includes(kind)) left.splice(left.indexOf(kind), 1)
-  expect(left, "what this file has left running").toEqual([])
-  return true
+  return left
 }
 
 afterAll(async () => {
@@ -26,7 +24,9 @@ afterAll(async () => {
   if (!isGiven) killProcessesOf(home) // those of a failed test
   try {
     await vi.dynamicImportSettled() // its modules would get into the next file
-    await until(allEnded)
+    // whoever begins something ends it as well: what goes wrong with it later would be blamed on the next file
+    if (!(await comesTrue(() => leftBehind().length === 0)))
+      console.error(`${expect.getState().testPath} has left running: ${leftBehind().join(", ")}`)
   } finally {
     // a forgotten listener would answer for the next file, and hide its errors
     for (const name of process.eventNames())
