@@ -22,6 +22,10 @@ it.each([
   ['<button data-workspace-file="x" popovertarget="a" role="alert">Go</button>', "Go"],
   ['<form action="//x"><input name="a"><input type="checkbox"></form><dialog open>a</dialog>', "a"],
   [
+    '<li><input type="checkbox" disabled checked> a<ul><li>b</li></ul></li>',
+    '<li><input type="checkbox" disabled="" checked="" aria-label="a"> a<ul><li>b</li></ul></li>',
+  ],
+  [
     '<p class="sr-only" style="position:fixed;background:url(//x);color:red" tabindex="0">a</p>',
     '<p style="color:red">a</p>',
   ],

@@ -44,7 +44,7 @@ export const sanitizeMarkdown = (html: string): string => {
     if (element.localName !== "a") element.removeAttribute("href")
     element.removeAttribute("src")
   }
-  for (const input of body.querySelectorAll("input")) if (input.type !== "checkbox" || !input.disabled) input.remove()
+  for (const input of body.querySelectorAll("input")) restrictField(input)
   for (const image of body.querySelectorAll("img")) restrictImage(image)
   for (const anchor of body.querySelectorAll("a")) hardenLink(anchor)
   return body.innerHTML
@@ -66,6 +66,15 @@ const restrictLook = (element: HTMLElement) => {
   })
   if (kept.length) element.setAttribute("style", kept.join(";"))
   else element.removeAttribute("style")
+}
+
+/** Only the ticks of a list of tasks stay. Each is called like its task. */
+const restrictField = (input: HTMLInputElement) => {
+  if (input.type !== "checkbox" || !input.disabled) return input.remove()
+  let task = ""
+  for (let node = input.nextSibling; node && !/^[ou]l$/i.test(node.nodeName); node = node.nextSibling)
+    task += node.textContent ?? ""
+  input.setAttribute("aria-label", task.trim())
 }
 
 /** Fetching a picture would tell its address's owner whatever the address spells out. So the user has to ask for it. */
