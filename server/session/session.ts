@@ -128,6 +128,8 @@ export class Session extends Context.Service<
     readonly nextTime: (sessionID: SessionID) => Effect.Effect<number>
 
     readonly updateMessage: <M extends Message>(message: M) => Effect.Effect<M>
+    /** Shows how an answer stands without storing it; `updateMessage` ends that. */
+    readonly progressMessage: (message: AssistantMessage) => Effect.Effect<AssistantMessage>
     readonly updatePart: <P extends Part>(part: P) => Effect.Effect<P>
     /** Shows a part in progress without storing it; `updatePart` ends that. */
     readonly progressPart: <P extends Part>(part: P) => Effect.Effect<P>
@@ -201,6 +203,8 @@ const layer = Layer.effect(
     const lastMessage = new Map<SessionID, number>()
     /** Parts that somebody is still working on, as far as they are. */
     const inProgress = new Map<PartID, Part>()
+    /** Answers that stand otherwise than they are stored. */
+    const unstored = new Map<MessageID, AssistantMessage>()
 
     /** What comes after its session or message was deleted is dropped. */
     const publish: typeof events.publish = (definition, data, options) =>
@@ -253,8 +257,11 @@ const layer = Layer.effect(
 
     const load = Effect.fnUntraced(function* (rows: ReadonlyArray<MessageRow>) {
       const messages = yield* hydrate(db, rows)
-      if (inProgress.size === 0) return messages
-      return messages.map(({ info, parts }) => ({ info, parts: parts.map((part) => inProgress.get(part.id) ?? part) }))
+      if (inProgress.size === 0 && unstored.size === 0) return messages
+      return messages.map(({ info, parts }) => ({
+        info: unstored.get(info.id) ?? info,
+        parts: parts.map((part) => inProgress.get(part.id) ?? part),
+      }))
     })
     const isRunning = (sessionID: SessionID) => Effect.isFailure(runs.assertNotBusy(sessionID))
     /** What users see of them: an answer that no run owns has ended, also when that could not be stored. */
@@ -307,6 +314,7 @@ const layer = Layer.effect(
 
     const updateMessage = Effect.fn("Session.updateMessage")(function* <M extends Message>(message: M) {
       yield* publish(MessageUpdated, { sessionID: message.sessionID, info: message })
+      unstored.delete(message.id)
       return message
     })
     /** When the texts in progress were last stored. */
@@ -319,8 +327,9 @@ const layer = Layer.effect(
       if (inProgress.get(part.id) === part) inProgress.delete(part.id)
       return part
     })
-    const forget = (belongs: (part: Part) => boolean) => {
+    const forget = (belongs: (of: Pick<Part, "sessionID" | "messageID">) => boolean) => {
       for (const part of inProgress.values()) if (belongs(part)) inProgress.delete(part.id)
+      for (const { id, sessionID } of unstored.values()) if (belongs({ sessionID, messageID: id })) unstored.delete(id)
     }
 
     const copy = Effect.fnUntraced(function* (sessionID: SessionID, messages: ReadonlyArray<WithParts>) {
@@ -480,6 +489,11 @@ const layer = Layer.effect(
       }),
 
       updateMessage,
+      progressMessage: Effect.fnUntraced(function* (message) {
+        unstored.set(message.id, message)
+        yield* events.publish(MessageUpdated, { sessionID: message.sessionID, info: message }, { live: true })
+        return message
+      }),
       updatePart,
       progressPart: Effect.fnUntraced(function* (part) {
         inProgress.set(part.id, part)

@@ -339,21 +339,37 @@ test("a session that is deleted while a prompt is read ends it without a word", 
     }),
   ))
 
-test("a run that can't store anything any more says so", () =>
+test("an answer that a full disk has ended says so, and is stored once there is room", () =>
   run(
     Effect.gen(function* () {
       const { id } = yield* create
-      const { events } = yield* recordEvents
+      const { events, waitFor } = yield* recordEvents
       const { db } = yield* Database
       const full = Promise.withResolvers<void>()
-      answers = [after(full.promise, say("Hello"))]
+      const rest = () => Stream.make(LLMEvent.textDelta({ id: "t", text: " there" }), LLMEvent.textEnd({ id: "t" }))
+      answers = [
+        (input) =>
+          Stream.make(LLMEvent.textDelta({ id: "t", text: "Hello" })).pipe(
+            Stream.concat(after(full.promise, rest)(input)),
+          ),
+      ]
       const waiting = yield* Effect.forkChild(Effect.exit(prompt(id, "go")))
-      yield* untilAsked(1)
+      yield* waitFor("message.part.delta")
       yield* db`create trigger full before insert on event begin select raise(abort, 'database or disk is full'); end`
       full.resolve()
       yield* Fiber.join(waiting)
+      const error = { name: "UnknownError", data: { message: "database or disk is full" } }
+      const told = (type: string) => events.findLast((event) => event.type === type)?.data
+      expect([told("session.error").error, told("message.updated").info.error]).toEqual([error, error])
+      const ended = { info: { error, time: { completed: expect.any(Number) } }, parts: [{ text: "Hello there" }] }
+      expect((yield* messagesOf(id))[1]).toMatchObject(ended)
+
       yield* db`drop trigger full`
-      expect(events.find(({ type }) => type === "session.error")?.data.error.data.message).toContain("disk is full")
+      yield* prompt(id, "more")
+      const { info } = (yield* messagesOf(id))[1]!
+      const stored = yield* db<{ data: string }>`select data from message where id = ${info.id}
+        union all select data from part where message_id = ${info.id}`
+      expect(stored.map(({ data }) => JSON.parse(data))).toMatchObject([ended.info, ...ended.parts])
     }),
   ))
 

@@ -123,15 +123,14 @@ const layer = Layer.effect(
     const background = yield* makeInstanceState(() => Effect.scope)
 
     /** Ends answers that nobody works on any more, and gives the prompts that they are for. */
-    const closeLeftovers = Effect.fnUntraced(function* (messages: ReadonlyArray<WithParts>) {
+    const closeLeftovers = Effect.fnUntraced(function* (messages: ReadonlyArray<WithParts>, error?: MessageError) {
       const left = messages.filter(isAssistant).filter(({ info }) => info.time.completed === undefined)
-      for (const message of left) {
-        const { info, parts } = closeAnswer(message)
-        yield* Effect.forEach(
-          parts.filter((part) => !message.parts.includes(part)),
-          sessions.updatePart,
-        )
-        yield* sessions.updateMessage(info)
+      for (const { info, parts } of left) {
+        // told first: the disk may be full, and then the next run stores it
+        const told = error ? yield* sessions.progressMessage({ ...info, error }) : info
+        const closed = closeAnswer({ info: told, parts })
+        yield* Effect.forEach(closed.parts, sessions.updatePart) // also those that had ended, but weren't stored
+        yield* sessions.updateMessage(closed.info)
       }
       return left.map(({ info }) => info.parentID)
     })
@@ -456,12 +455,13 @@ const layer = Layer.effect(
     })
 
     const failed = Effect.fnUntraced(function* ({ sessionID, current }: Run, cause: Cause.Cause<never>) {
-      if (!Cause.hasInterruptsOnly(cause)) {
-        const error: MessageError = { name: "UnknownError", data: { message: errorMessage(Cause.squash(cause)) } }
-        yield* events.publish(SessionError, { sessionID, error })
-      }
+      const error: MessageError | undefined = Cause.hasInterruptsOnly(cause)
+        ? undefined
+        : { name: "UnknownError", data: { message: errorMessage(Cause.squash(cause)) } }
+      if (error) yield* events.publish(SessionError, { sessionID, error })
       // only its own: after a cancel the next run may have begun
-      if (current) yield* closeLeftovers((yield* sessions.history(sessionID)).filter(({ info }) => info.id === current))
+      const own = current && (yield* sessions.history(sessionID)).filter(({ info }) => info.id === current)
+      if (own) yield* closeLeftovers(own, error)
     })
 
     const run = Effect.fn("SessionLoop.run")(function* (sessionID: SessionID, promptOps: PromptOps) {
