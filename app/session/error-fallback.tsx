@@ -1,6 +1,16 @@
 // What stands in place of a session that is gone or can't be shown.
 import { useNavigate } from "@solidjs/router"
-import { createEffect, ErrorBoundary, Match, on, Switch, untrack, type JSX, type ParentProps } from "solid-js"
+import {
+  createEffect,
+  ErrorBoundary,
+  Match,
+  on,
+  onCleanup,
+  Switch,
+  untrack,
+  type JSX,
+  type ParentProps,
+} from "solid-js"
 import { serverName, type ServerKey } from "../client/connection.ts"
 import { useServer } from "../client/server.ts"
 import { usePromptHistory } from "../composer/history.ts"
@@ -11,6 +21,8 @@ import { useTabs } from "../state/tabs.ts"
 import { endTypeAhead } from "../state/type-ahead.ts"
 import { useServerSync } from "../sync/contexts.ts"
 import { isLocalSessionNotFoundError, isSessionNotFoundError, isUnreachable } from "../sync/error-text.ts"
+import { useGlobal } from "../sync/global.ts"
+import { settings } from "../sync/settings.ts"
 import { ButtonV2 } from "../ui/controls/button.tsx"
 import "./error-fallback.css"
 
@@ -20,11 +32,18 @@ interface Place {
   serverKey?: ServerKey | undefined
 }
 
-/** Tries its children again for another session, and when the server's stream has connected again. */
+/** Tries its children again for another session, and when the server is back: its stream may have lasted meanwhile. */
 export const SessionErrorBoundary = (props: ParentProps<Place & { frame?: (view: JSX.Element) => JSX.Element }>) => {
   const sync = useServerSync()
+  const servers = useServer()
+  const { health } = useGlobal().servers
   const fallback = (error: unknown, reset: () => void) => {
     createEffect(on([() => props.sessionID, () => sync().connections()], reset, { defer: true }))
+    createEffect(() => {
+      if (!isUnreachable(error) || !health[props.serverKey ?? servers.key]?.healthy) return
+      const timer = setTimeout(reset, settings.REBUILD_DELAY_MS)
+      onCleanup(() => clearTimeout(timer))
+    })
     const view = (
       <SessionErrorFallback error={error} sessionID={untrack(() => props.sessionID)} serverKey={props.serverKey} />
     )

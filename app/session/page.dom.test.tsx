@@ -55,9 +55,9 @@ it("tells of a server that is off, also during a turn, and shows the conversatio
   expect(fireEvent.keyDown(document.body, { key: "a" })).toBe(true) // not held back for a prompt
   server.intercept = () => undefined
   server.memory.store({ sessions: [info as never] })
-  server.publish({ type: "server.connected", properties: {} })
-  await see("Mine")
+  await see("Mine") // though nothing broke the stream of events
 
+  await vi.waitUntil(() => server.listeners)
   server.publish({ type: "session.status", properties: { sessionID: "ses_a", status: { type: "busy" } } }, "/project")
   await see("Waiting for the model")
   server.intercept = () => Promise.reject(new TypeError("Failed to fetch"))

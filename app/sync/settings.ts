@@ -27,7 +27,7 @@ export const settings = {
   JUST_ASKED_MS: 1000,
   /** How long a directory waits for its MCP servers before it counts as loaded. */
   MCP_PATIENCE_MS: 3000,
-  /** Between two attempts to reach a server that is healthy, but hasn't told its generation. */
+  /** Between two attempts to reach a server that is healthy, but hasn't told its generation, or a session. */
   REBUILD_DELAY_MS: 1000,
 
   /** How many closed projects are shown. */
