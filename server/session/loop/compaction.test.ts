@@ -103,17 +103,23 @@ test("a summary on request stops there; one that fails leaves no trace in later 
   expect(JSON.stringify(requests.at(-1).messages)).not.toContain("many words")
 })
 
-test("a summary that the user asks for while the agent works doesn't end its task", async () => {
+test.each([
+  ["", say("In short"), undefined],
+  [", not even when it fails", { status: 400, body: { error: { message: "No" } } }, "No"],
+])("a summary that the user asks for while the agent works doesn't end its task%s", async (_, given, failure) => {
   const held = Promise.withResolvers<void>()
   const { client, sessionID, requests, script } = await agent.open()
-  script.push({ steps: [{ pause: held.promise }, ...bash("true").steps!] }, say("In short"), say("All done"))
+  script.push({ steps: [{ pause: held.promise }, ...bash("true").steps!] }, given, say("All done"))
   const turn = client.session.prompt({ sessionID, system: "Be brief", parts: [{ type: "text", text: "long task" }] })
   await until(() => requests.length === 1)
-  const summary = client.session.summarize({ sessionID, providerID: "local", modelID: "scripted" })
+  const summary = client.session.summarize({ sessionID, providerID: "local", modelID: "scripted" }).then(
+    () => undefined,
+    ({ message }: Error) => message,
+  )
   await until(async () => (await client.session.messages({ sessionID })).data.length === 3)
   held.resolve()
   const { parts } = (await turn).data
-  await summary
+  expect(await summary).toBe(failure)
   expect(JSON.stringify(parts)).toContain("All done")
   expect(requests.map(isSummary)).toEqual([false, true, false])
   expect(JSON.stringify(requests.at(-1).messages[0])).toContain("Be brief")

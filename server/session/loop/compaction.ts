@@ -45,16 +45,21 @@ export class SessionCompaction extends Context.Service<
       readonly part: CompactionPart
       readonly model: ProviderModel
       readonly message: AssistantMessage
-      /** The prompt whose turn the request has come into: it goes on after the summary. */
-      readonly prompt?: UserMessage | undefined
       /** The provider has refused the conversation: it takes less than the model's limits say. */
       readonly overflowed: boolean
     }) => Effect.Effect<AssistantMessage>
+    /** After `user`, a request for a summary, has come into the turn of `prompt`. */
+    readonly goOn: (input: {
+      readonly history: History
+      readonly user: UserMessage
+      readonly prompt: UserMessage
+      readonly isSummarised: boolean
+    }) => Effect.Effect<void>
   }
 >()("@kestrune/SessionCompaction") {}
 
-const continueText =
-  "The conversation was summarized to save space. Continue with the latest request from where you stopped."
+const summarisedText = "The conversation was summarized to save space."
+const continueText = "Continue with the latest request from where you stopped."
 /** When the configuration has switched ours off. */
 const plainAgent: AgentInfo = {
   name: "compaction",
@@ -103,16 +108,6 @@ const layer = Layer.effect(
       }))
     })
 
-    const goOn = Effect.fnUntraced(function* (history: History, user: UserMessage, prompt: UserMessage) {
-      // a prompt that has come meanwhile leads on by itself
-      if ((yield* sessions.findInfo(user.sessionID, ({ role }) => role === "user"))?.id !== user.id) return
-      const created = yield* sessions.nextTime(user.sessionID)
-      yield* storeMessage(
-        sessions,
-        syntheticMessage(prompt, { text: continueText, created, metadata: promptMetadata(history) }),
-      )
-    })
-
     return SessionCompaction.of({
       prepare: Effect.fn("SessionCompaction.prepare")(function* (given, model) {
         const { auto = true, prune: wanted = true } = yield* configured
@@ -132,7 +127,6 @@ const layer = Layer.effect(
         part,
         model: turnModel,
         message,
-        prompt,
         overflowed,
       }) {
         const { sessionID } = user
@@ -175,9 +169,14 @@ const layer = Layer.effect(
             ...answer,
             error: { name: "UnknownError", data: { message: settings.emptySummaryText } },
           })
-        const summary = answer.finish === "stop" ? answer : yield* sessions.updateMessage({ ...answer, finish: "stop" })
-        if (prompt) yield* goOn(history, user, prompt)
-        return summary
+        return answer.finish === "stop" ? answer : yield* sessions.updateMessage({ ...answer, finish: "stop" })
+      }),
+      goOn: Effect.fn("SessionCompaction.goOn")(function* ({ history, user, prompt, isSummarised }) {
+        // a prompt that has come meanwhile leads on by itself
+        if ((yield* sessions.findInfo(user.sessionID, ({ role }) => role === "user"))?.id !== user.id) return
+        const text = isSummarised ? `${summarisedText} ${continueText}` : continueText
+        const created = yield* sessions.nextTime(user.sessionID)
+        yield* storeMessage(sessions, syntheticMessage(prompt, { text, created, metadata: promptMetadata(history) }))
       }),
     })
   }),

@@ -350,7 +350,11 @@ const layer = Layer.effect(
       if (own) run.earlierRounds += own.rounds
       const prompt = part.auto ? user : own?.prompt
       run.isCompacted = prompt !== undefined
-      if (model) yield* report(yield* compactions.compact({ history, user, part, model, message, prompt, overflowed }))
+      const summary = model && (yield* compactions.compact({ history, user, part, model, message, overflowed }))
+      if (summary) yield* report(summary)
+      const isSummarised = summary !== undefined && !summary.error
+      // the task needs no summary that only the user has asked for
+      if (prompt && (isSummarised || own)) yield* compactions.goOn({ history, user, prompt, isSummarised })
     })
 
     const subtask = Effect.fnUntraced(function* (

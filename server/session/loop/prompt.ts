@@ -406,12 +406,15 @@ const layer = Layer.effect(
           { sessionID, agent, model: { providerID, modelID } },
           { auto: false, created: 0 },
         )
-        const turn = Effect.flatMap(store(request), ({ info }) => answer(info))
+        // the run may go on with the task that it was at
+        const turn = Effect.flatMap(store(request), ({ info }) =>
+          Effect.andThen(answer(info), sessions.findInfo(sessionID, answers(info))),
+        )
         // like a prompt it goes on when nobody waits for the answer any more
         const running = yield* turn.pipe(Effect.provideService(AfterAnswer, undefined), Effect.forkDetach)
-        const { info } = yield* Fiber.join(running)
-        if (info.role === "assistant" && info.summary && info.error && info.error.name !== "MessageAbortedError")
-          return yield* new SummarizeError({ message: info.error.data.message })
+        const summary = yield* Fiber.join(running)
+        if (summary?.role === "assistant" && summary.error && summary.error.name !== "MessageAbortedError")
+          return yield* new SummarizeError({ message: summary.error.data.message })
       }),
       cancel: Effect.fn("SessionPrompt.cancel")(function* (sessionID) {
         for (const prompt of coming) if (prompt.sessionID === sessionID) yield* Deferred.succeed(prompt.stop, undefined)
