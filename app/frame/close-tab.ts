@@ -1,4 +1,5 @@
 import { promptHistoryOf } from "../composer/history.ts"
+import { keepInHistory } from "../composer/wiring/comments.ts"
 import { usePlatform } from "../platform/platform.ts"
 import { useDraftPrompts } from "../state/prompt.ts"
 import { tabKey, type Tab } from "../state/tab-list.ts"
@@ -13,7 +14,7 @@ export const useCloseTab = () => {
     if (tab.type === "draft") {
       const prompt = promptOf(tab.draftID)
       await prompt.ready.promise
-      promptHistoryOf(platform).add(prompt.current(), prompt.mode.current())
+      keepInHistory(promptHistoryOf(platform), prompt)
     }
     tabs.closeTab(tabs.store.findIndex((other) => tabKey(other) === tabKey(tab)))
   }

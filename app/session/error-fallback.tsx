@@ -14,6 +14,7 @@ import {
 import { serverName, type ServerKey } from "../client/connection.ts"
 import { useServer } from "../client/server.ts"
 import { usePromptHistory } from "../composer/history.ts"
+import { keepInHistory } from "../composer/wiring/comments.ts"
 import { useLanguage } from "../i18n/language.tsx"
 import { ErrorPage } from "../shell/error-page.tsx"
 import type { PromptSession } from "../state/prompt-session.ts"
@@ -99,8 +100,7 @@ const SessionNotFound = (props: Place & { sessionID: string }) => {
   const name = useServerName(server)
   const session = untrack(() => ({ server: server(), sessionId: props.sessionID }))
   const prompt = tabs.stateValue<PromptSession>({ type: "session", ...session }, "prompt")
-  // what was being written can be called back in another session
-  if (prompt) usePromptHistory().add(prompt.current(), prompt.mode.current())
+  if (prompt) keepInHistory(usePromptHistory(), prompt)
 
   const close = () => {
     const tab = tabs.store.find(

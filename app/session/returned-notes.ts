@@ -1,7 +1,7 @@
 // The line notes of a message that is taken back: like its text they lie in the composer again, and on their lines.
 import { batch } from "solid-js"
 import type { Part } from "../../contract/message.ts"
-import { readCommentMetadata } from "../state/comment-note.ts"
+import { linesFromSelection, readCommentMetadata } from "../state/comment-note.ts"
 import type { useComments } from "../state/comments.ts"
 import type { PromptStateValue } from "../state/prompt-state.ts"
 
@@ -31,13 +31,7 @@ export const returnNotes = (
         ...(origin && { commentOrigin: origin }),
       })
       if (!selection) continue
-      const side = diffLines && !diffLines.current ? ({ side: "deletions" } as const) : {}
-      comments.add({
-        id,
-        file: path,
-        comment,
-        selection: { start: selection.startLine, end: selection.endLine, ...side },
-      })
+      comments.add({ id, file: path, comment, selection: linesFromSelection(selection, diffLines) })
     }
     comments.clearFocus()
   })

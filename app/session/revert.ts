@@ -4,7 +4,7 @@ import type { MessageID } from "../../contract/identifier.ts"
 import type { Part, UserMessage } from "../../contract/message.ts"
 import type { SessionRevert } from "../../contract/session.ts"
 import { calledByUser } from "../../contract/task.ts"
-import { historyComments } from "../composer/wiring/comments.ts"
+import { keepInHistory } from "../composer/wiring/comments.ts"
 import { usePromptHistory } from "../composer/history.ts"
 import { showRequestFailure } from "../composer/send/failure.ts"
 import { useLanguage } from "../i18n/language.tsx"
@@ -67,8 +67,7 @@ export const createRevert = ({ page, followups }: { page: SessionPageState; foll
 
   /** What the user had typed there can be called back from the history. */
   const replace = (target: PromptStateValue, next: Prompt | undefined) => {
-    const mode = target.mode.current()
-    history.add(target.current(), mode, mode === "shell" ? [] : historyComments(target, comments))
+    keepInHistory(history, target, comments)
     if (next) target.set(next, promptLength(next))
     else target.reset()
   }

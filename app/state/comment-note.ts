@@ -1,5 +1,6 @@
 // How a line comment travels inside a message: as a sentence for the model, and as metadata for the timeline.
 import { isRecord } from "../../contract/record.ts"
+import type { SelectedLineRange } from "../ui/line-range.ts"
 import type { DiffLines, FileSelection } from "./prompt-state.ts"
 
 export interface CommentMetadata {
@@ -18,6 +19,12 @@ export const selectionFromLines = ({ start, end }: { start: number; end: number 
   endLine: Math.max(start, end),
   endChar: 0,
 })
+
+/** The way back. Lines that only the old file has are known by what they held. */
+export const linesFromSelection = (
+  { startLine: start, endLine: end }: FileSelection,
+  diffLines: DiffLines | undefined,
+): SelectedLineRange => ({ start, end, ...(diffLines && !diffLines.current && { side: "deletions" }) })
 
 /** A selection out of stored data. */
 export const selection = (value: unknown): FileSelection | undefined => {

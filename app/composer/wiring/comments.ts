@@ -1,7 +1,7 @@
 // The line comments of a prompt: how they go into the history and come back, and how one is opened.
 import { batch } from "solid-js"
 import { uuid } from "../../../contract/encode.ts"
-import { selectionFromLines } from "../../state/comment-note.ts"
+import { linesFromSelection, selectionFromLines } from "../../state/comment-note.ts"
 import type { useComments } from "../../state/comments.ts"
 import { cloneSelectedLineRange } from "../../ui/line-range.ts"
 import type { FileContext } from "../../state/file.ts"
@@ -9,20 +9,20 @@ import type { Layout } from "../../state/layout.ts"
 import type { ContextItem, PromptStateValue } from "../../state/prompt-state.ts"
 import type { DirectorySync } from "../../sync/directory/directory-sync.ts"
 import type { ComposerControls } from "../controls.ts"
-import type { HistoryComment } from "../history.ts"
+import type { HistoryComment, PromptHistory } from "../history.ts"
 
 type Comments = ReturnType<typeof useComments>
 
 /** So many frames long a viewer that is still opening is told which comment to show. */
 const focusRepetitions = 6
 
-export const historyComments = (prompt: PromptStateValue, comments: Comments): HistoryComment[] =>
+/** Where the files' comments aren't at hand, the prompt says enough of its own. */
+export const historyComments = (prompt: PromptStateValue, comments?: Pick<Comments, "list">): HistoryComment[] =>
   prompt.context.items().flatMap((item) => {
     const { key, path, commentID, commentOrigin: origin, preview, quote, diffLines } = item
     const comment = item.comment?.trim()
-    const stored = comments.list(path).find(({ id }) => id === commentID)
-    const lines =
-      stored?.selection ?? (item.selection && { start: item.selection.startLine, end: item.selection.endLine })
+    const stored = comments?.list(path).find(({ id }) => id === commentID)
+    const lines = stored?.selection ?? (item.selection && linesFromSelection(item.selection, diffLines))
     if (!comment || !lines) return []
     const time = stored?.time ?? Date.now()
     return [
@@ -39,6 +39,16 @@ export const historyComments = (prompt: PromptStateValue, comments: Comments): H
       },
     ]
   })
+
+/** For a prompt that goes: what is written there can be called back in another one. */
+export const keepInHistory = (
+  history: PromptHistory,
+  prompt: PromptStateValue,
+  comments?: Pick<Comments, "list">,
+): void => {
+  const mode = prompt.mode.current()
+  history.add(prompt.current(), mode, mode === "shell" ? [] : historyComments(prompt, comments))
+}
 
 /** Those of prompts that still wait stay as they are: an entry that has the same gets its own. */
 export const restoreHistoryComments = (
