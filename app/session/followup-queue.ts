@@ -70,6 +70,12 @@ export const createFollowupQueue = (scope: ServerScope, directory: string) => {
         record.items[item.sessionID] = [...(record.items[item.sessionID] ?? []), item]
         record.paused[item.sessionID] = isWorking ? undefined : false
       }),
+    /** It has left before all others, and nobody knows whether it has arrived. */
+    addDeparted: (item: FollowupItem) =>
+      change((record) => {
+        record.items[item.sessionID] = [item, ...(record.items[item.sessionID] ?? [])]
+        record.failed[item.sessionID] = item.id
+      }),
     remove: (sessionID: string, id: string) => change((record) => without(record, sessionID, id)),
     move(sessionID: string, id: string, delta: number) {
       const list = items(sessionID)

@@ -1,9 +1,10 @@
 // Sends what waits in the queues of one directory's sessions, whichever is shown.
+import { makeEventListener } from "@solid-primitives/event-listener"
 import { createEffect, createMemo, on, onCleanup, untrack } from "solid-js"
 import { createStore } from "solid-js/store"
 import { ServerConnection } from "../client/connection.ts"
 import { useServer } from "../client/server.ts"
-import { commandOf, hasArrived, messageLookup, sendFollowupDraft } from "../composer/send/draft.ts"
+import { commandOf, departures, hasArrived, messageLookup, sendFollowupDraft } from "../composer/send/draft.ts"
 import { showRequestFailure } from "../composer/send/failure.ts"
 import { dispatchFollowupDelivery, resolveFollowupDelivery } from "../composer/send/followup-delivery.ts"
 import { strategyProjectMismatch } from "../composer/send/strategy-workspace.ts"
@@ -220,6 +221,20 @@ export const createFollowupSender = (mayLeave: (sessionID: string) => boolean) =
       void untrack(() => settle(item))
     }
   })
+
+  /** What the composer has sent would end with the page, if the server hasn't taken it yet. */
+  const keepDeparted = () => {
+    for (const { draft, messageID: id, arrival } of departures()) {
+      const { sessionID } = draft
+      if (!sync().session.get(sessionID) || find(sessionID, id)) continue
+      const item = { ...draft, id }
+      void queue.addDeparted(item)
+      void arrival.then(() => settle(item)) // the page may have stayed
+    }
+  }
+  // in the capture phase: before the storage makes its last write
+  makeEventListener(window, "beforeunload", keepDeparted, { capture: true })
+  makeEventListener(window, "pagehide", keepDeparted, { capture: true })
 
   // A deleted session's queue goes with it: at once, or when the directory is opened next.
   createEffect(() => {

@@ -8,6 +8,7 @@ import { FakeServer } from "../../testkit/fakes/fake-server.ts"
 import { conversation, text, tool } from "../../testkit/fixtures/history.ts"
 import { setCursorPosition } from "../composer/editor/caret.ts"
 import { usePromptHistory } from "../composer/history.ts"
+import { sendFollowupDraft } from "../composer/send/draft.ts"
 import { useCommand } from "../settings/command.tsx"
 import { createCommentMetadata } from "../state/comment-note.ts"
 import { useNotification } from "../state/notification.ts"
@@ -437,6 +438,33 @@ it("learns that a prompt has arrived when the server is back that couldn't say i
   await new Promise((resolve) => setTimeout(resolve, 100))
   isAway = false
   server.cut()
+  await vi.waitFor(() => expect(document.body.textContent).not.toContain("Not sent"), { timeout: 5000 })
+})
+
+it("keeps a prompt on its way when the page ends, until the server has it", async () => {
+  const talk = conversation(info.id as SessionID)
+  talk.answer(talk.user(text("Asked.")), {}, text("Answered."))
+  const messageID = talk.messages[0]!.info.id
+  const server = new FakeServer()
+  server.memory.store({ sessions: [info as never] })
+  const { sync } = await open(server)
+  await screen.findByRole("textbox")
+  const answer = Promise.withResolvers<void>()
+  const request = () => answer.promise as Promise<never>
+  const sending = sendFollowupDraft({
+    api: { prompt: request, command: request },
+    sync: { data: { command: [] }, session: sync().session } as never,
+    serverSync: sync(),
+    isStored: async () => false,
+    draft: waiting(info.id, ["Asked."])[0] as never,
+    messageID,
+  })
+  dispatchEvent(new Event("pagehide"))
+  expect(Object.values(localStorage).join()).toContain(`"failed":{"${info.id}":"${messageID}"}`)
+  await see("Not sent")
+  server.memory.store({ messages: talk.messages })
+  answer.resolve()
+  await sending
   await vi.waitFor(() => expect(document.body.textContent).not.toContain("Not sent"), { timeout: 5000 })
 })
 

@@ -69,23 +69,30 @@ export const commandOf = (
   return !skill && command && commands.some(({ name }) => name === command) ? { command, arguments: rest } : undefined
 }
 
+interface Departure {
+  readonly draft: PromptDraft
+  readonly messageID: MessageID
+  readonly arrival: Promise<void>
+}
 /** By session: the prompt that the server doesn't have yet. */
-const onTheirWay = new Map<string, Promise<void>>()
+const onTheirWay = new Map<string, Departure>()
+export const departures = (): ReadonlyArray<Departure> => [...onTheirWay.values()]
 /** Settles when the prompt on its way to the session has arrived or failed. Nothing when there is none. */
-export const arrivalAt = (sessionID: string): Promise<void> | undefined => onTheirWay.get(sessionID)
+export const arrivalAt = (sessionID: string): Promise<void> | undefined => onTheirWay.get(sessionID)?.arrival
 
 /** True when it was sent, false when `before` held it back. What it has shown is taken back unless it was sent. */
 export const sendFollowupDraft = (input: DraftDelivery): Promise<boolean> => {
-  const { sessionID } = input.draft
-  const sending = deliverDraft(input)
-  const end = () => void (onTheirWay.get(sessionID) === arrival && onTheirWay.delete(sessionID))
-  const arrival = sending.then(end, end)
-  onTheirWay.set(sessionID, arrival)
+  const { draft, messageID = Identifier.ascending("message") } = input
+  const { sessionID } = draft
+  const sending = deliverDraft({ ...input, messageID })
+  const end = () => void (onTheirWay.get(sessionID) === departure && onTheirWay.delete(sessionID))
+  const departure = { draft, messageID, arrival: sending.then(end, end) }
+  onTheirWay.set(sessionID, departure)
   return sending
 }
 
-const deliverDraft = async (input: DraftDelivery): Promise<boolean> => {
-  const { api, sync, serverSync, draft, delivery, messageID = Identifier.ascending("message") } = input
+const deliverDraft = async (input: DraftDelivery & Pick<Departure, "messageID">): Promise<boolean> => {
+  const { api, sync, serverSync, draft, delivery, messageID } = input
   const { sessionID, agent, model, variant } = draft
   // a turn that ran before goes on, whatever becomes of this prompt
   const marks = input.optimisticBusy && !serverSync.session.data.session_working(sessionID)
