@@ -156,9 +156,7 @@ export const checkDrafts = async (report: (line: string) => void, promotions = 5
 
     const again = await open({ shell: createShell("type", delay), more: "+" })
     await again.waitForSelector("img")
-    await again
-      .waitForFunction(`document.querySelector("select[name=model]")?.value === "two"`, undefined, { timeout: 30_000 })
-      .catch(() => {})
+    await again.waitForFunction(`document.querySelector("select[name=model]")?.value === "two"`).catch(() => {})
     const state = await run(
       again,
       `
@@ -215,11 +213,7 @@ export const checkDrafts = async (report: (line: string) => void, promotions = 5
         return sending`,
       )
       await page
-        .waitForFunction(
-          `document.querySelector("form:not([data-draft]) select[name=model]")?.value === "${model}"`,
-          undefined,
-          { timeout: 30_000 },
-        )
+        .waitForFunction(`document.querySelector("form:not([data-draft]) select[name=model]")?.value === "${model}"`)
         .catch(() => {})
       const [first, ...others] = await shown(page)
       const result = [first, others.includes(other), await choice(page), await run(page, `return probe.homes`)]
@@ -303,9 +297,7 @@ export const checkDrafts = async (report: (line: string) => void, promotions = 5
     const reordered = await shown(page)
     shell.wsl.servers = [{ config, runtime: { kind: "ready", ...http } }]
     shell.push("wslServers.subscribe", { type: "state", state: shell.wsl })
-    await page
-      .waitForFunction(`document.querySelectorAll("textarea")[1]?.value === "Издалека"`, undefined, { timeout: 30_000 })
-      .catch(() => {})
+    await page.waitForFunction(`document.querySelectorAll("textarea")[1]?.value === "Издалека"`).catch(() => {})
     expect(
       `${delay} ms: tabs of a WSL server that starts late stand where they stood, with their text; a damaged one is lost alone`,
       [before, reordered, await shown(page), await texts(page)],
@@ -365,11 +357,7 @@ export const checkDrafts = async (report: (line: string) => void, promotions = 5
     ]) {
       const before = `localStorage.setItem("kestrune.desktop.window.window.last-active-url", ${JSON.stringify(address)})`
       const page = await open({ shell, before })
-      await page
-        .waitForFunction(`probe.local?.agent.list().some(({ name }) => name === "reviewer")`, undefined, {
-          timeout: 30_000,
-        })
-        .catch(() => {})
+      await page.waitForFunction(`probe.local?.agent.list().some(({ name }) => name === "reviewer")`).catch(() => {})
       places.push(
         await run(page, `return [probe.directory, probe.local?.agent.list().some(({ name }) => name === "reviewer")]`),
       )

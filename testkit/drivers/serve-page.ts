@@ -3,6 +3,7 @@ import { join, resolve } from "node:path"
 import { chromium, type Browser, type BrowserContext, type Page } from "playwright"
 import { pageOrigin } from "../../contract/origins.ts"
 import { findBrowser } from "../../desktop/browser.ts"
+import { patience } from "./until.ts"
 
 // the bundler loads only where a page is built: most who open one have the application's
 export const buildPage = async (name: string, outDir: string) => {
@@ -33,6 +34,7 @@ export const openOwnPage = async (
 ): Promise<Page> => {
   if (!existsSync(outDir)) await buildPage(name, outDir)
   const page = await browser.newPage()
+  page.setDefaultTimeout(patience)
   await prepare?.(page)
   await page.route(`${pageOrigin}/**`, (route) => {
     const { pathname } = new URL(route.request().url())

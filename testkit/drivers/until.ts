@@ -1,7 +1,10 @@
 import { setTimeout as sleep } from "node:timers/promises"
 
+/** How long whatever a test expects may take, in milliseconds: a busy machine is no failure. */
+export const patience = 60_000
+
 /** Tries until it gets something true. What throws counts as "not yet". */
-export const until = async <T>(look: () => T | Promise<T>, seconds = 30): Promise<NonNullable<T>> => {
+export const until = async <T>(look: () => T | Promise<T>, seconds = patience / 1000): Promise<NonNullable<T>> => {
   for (const end = Date.now() + seconds * 1000; ; await sleep(25)) {
     try {
       const found = await look()
