@@ -293,7 +293,19 @@ const narrow = async (page: Page, where: string) => {
   for (const problem of found) problems.push(`${where}: ${problem}`)
 }
 
+/** They come late, and move all that stands below them. */
+const viewersDrawn = async (page: Page) => {
+  await page.waitForFunction(
+    () =>
+      [...document.querySelectorAll("diffs-container")].filter(({ shadowRoot }) =>
+        shadowRoot?.querySelector("[data-line] span"),
+      ).length === 3,
+  )
+  await rest(page)
+}
+
 const accessibility = async (page: Page, where: string) => {
+  await viewersDrawn(page)
   const source = await readFile(createRequire(import.meta.url).resolve("axe-core/axe.min.js"), "utf8")
   await page.evaluate(source)
   const found = await page.evaluate(async () => {
@@ -316,14 +328,7 @@ const accessibility = async (page: Page, where: string) => {
 /** With high contrast colours backgrounds and shadows are gone: controls and choices must be seen without them. */
 const highContrast = async (page: Page) => {
   await page.emulateMedia({ forcedColors: "active" })
-  // the viewers come late, and move all that stands below them
-  await page.waitForFunction(
-    () =>
-      [...document.querySelectorAll("diffs-container")].filter(({ shadowRoot }) =>
-        shadowRoot?.querySelector("[data-line] span"),
-      ).length === 3,
-  )
-  await rest(page)
+  await viewersDrawn(page)
   const look = async (selector: string) => sharp(await page.locator(selector).first().screenshot()).stats()
   const controls = ["slot=switch-control", "slot=checkbox-checkbox-control", "slot=radio-v2-item-control"]
   for (const control of [...controls, "component=text-input-v2"]) {

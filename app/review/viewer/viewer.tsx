@@ -146,14 +146,16 @@ export const Viewer = (props: FileProps) => {
       if (!shown || !last) return
       markCommentedLines(shown.root, last.rows, props.commentedLines ?? [])
       find.refresh()
-      // the widget gives these no name
-      for (const button of shown.root.querySelectorAll("[data-expand-button]:not([aria-label])"))
-        if (!button.textContent.trim()) button.setAttribute("aria-label", texts.t("ui.fileViewer.unfold"))
       // the frame is there before the lines, which wait for the workers
       const hasLines = !("hunks" in last.drawn) || last.drawn.hunks.length > 0
       if (pending && (!hasLines || shown.root.querySelector("[data-line], [data-placeholder]")))
         settle(shown, last, pending)
     })
+  }
+  /** The widget gives these no name. They have it before anybody can meet them. */
+  const nameButtons = ({ root }: View) => {
+    for (const button of root.querySelectorAll("[data-expand-button]:not([aria-label])"))
+      if (!button.textContent.trim()) button.setAttribute("aria-label", texts.t("ui.fileViewer.unfold"))
   }
   const settle = (shown: View, { rows }: Content, { place, ready }: NonNullable<typeof pending>) => {
     pending = undefined
@@ -212,8 +214,10 @@ export const Viewer = (props: FileProps) => {
     const shown = view()
     if (!shown) return
     const keepFocusable = () => shown.keepFocusable()
+    untrack(() => nameButtons(shown))
     const lines = new MutationObserver(() => {
       keepFocusable()
+      nameButtons(shown)
       onDrawn()
     })
     lines.observe(shown.root, { childList: true, subtree: true })
