@@ -87,6 +87,9 @@ export const settings = {
   highlight: 950,
 
   previewInspection: 2_500,
+  /** How often the files of a previewed page are looked at, and how many of them. */
+  previewLook: 1_000,
+  previewFiles: 100,
   /** For an answer of the studio's API, for one of its files, and for the metadata of its MCP server. */
   studioRequest: 15_000,
   studioDownload: 25_000,

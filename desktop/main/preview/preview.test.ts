@@ -54,8 +54,8 @@ test("a rectangle is zoomed and cut to the window", () => {
 
 test("the server gives a project's open files, to its own address alone", async () => {
   for (const file of ["a.htm.txt", "missing.html", "../outside.html", "out.html"])
-    await expect(createPreviewServer(root, file)).rejects.toThrow("INVALID_FILE")
-  const { base, url, stop } = await createPreviewServer(root, "./A b.HTML")
+    await expect(createPreviewServer(root, file, () => {})).rejects.toThrow("INVALID_FILE")
+  const { base, url, stop } = await createPreviewServer(root, "./A b.HTML", () => {})
   onTestFinished(stop)
   const page = await fetch(url)
   expect([await page.text(), page.headers.get("content-type")]).toEqual(["page", "text/html; charset=utf-8"])
@@ -140,6 +140,16 @@ test("only a served page's root-relative requests go into its prefix, and only i
   await tab.navigate("http://localhost:1/")
   page.emit("loaded")
   expect([redirect("/a.css"), (await tab.reload("http://localhost:1/")).status]).toEqual([undefined, "ready"])
+})
+
+test.each(["index.html", "late.css"])("a served page is loaded anew when its %s changes", async (name) => {
+  settings.previewLook = 20
+  const { page, url } = await (await make()).show("tab")
+  await fetch(new URL(name, url))
+  await vi.waitFor(() => {
+    writeFiles(root, { [`docs/${name}`]: "docs" })
+    expect(page.asked).toContain("reload")
+  })
 })
 
 test("what comes late, or after a failure, changes nothing; a stop goes back to the page that is there", async () => {

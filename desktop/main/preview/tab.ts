@@ -105,7 +105,8 @@ export class PreviewTab {
 
   async openFile(directory: string, file: string): Promise<PreviewState> {
     const navigation = ++this.#navigation
-    const server = await createPreviewServer(directory, file).catch(() => undefined)
+    const onChange = () => void (this.#isServed(this.#state.url) && this.reload())
+    const server = await createPreviewServer(directory, file, onChange).catch(() => undefined)
     if (navigation !== this.#navigation) {
       server?.stop()
       return emptyState
