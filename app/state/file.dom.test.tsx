@@ -1,5 +1,6 @@
 import { cleanup } from "@solidjs/testing-library"
 import { once } from "node:events"
+import { rmSync } from "node:fs"
 import { get, type IncomingMessage } from "node:http"
 import { join } from "node:path"
 import { Readable } from "node:stream"
@@ -8,8 +9,10 @@ import { useInApplication } from "../../testkit/drivers/render-application.tsx"
 import { startServerProcess } from "../../testkit/drivers/server-process.ts"
 import { FakeServer } from "../../testkit/fakes/fake-server.ts"
 import { git, writeFiles } from "../../testkit/fixtures/repository.ts"
-import { SDKProvider } from "../sync/contexts.ts"
+import { SDKProvider, useSDK } from "../sync/contexts.ts"
 import { FileProvider, useFile, type FileContext } from "./file.ts"
+import { sessionStateKey } from "./layout-record.ts"
+import { useLayout } from "./layout.ts"
 import { MAX_FILE_CONTENT_ENTRIES } from "./settings.ts"
 
 const real = await startServerProcess({ KESTRUNE_EXPERIMENTAL_FILEWATCHER: "true" })
@@ -34,8 +37,14 @@ const askReal = async ({ url, headers, signal }: Request) => {
 const open = (intercept: FakeServer["intercept"] = askReal) =>
   useInApplication(
     () => {
-      let file!: FileContext
-      const Probe = () => ((file = useFile()), null)
+      let file!: FileContext & { show(path: string): void }
+      const Probe = () => {
+        const context = useFile()
+        const sdk = useSDK()
+        const tabs = useLayout().tabs(() => sessionStateKey(sdk().scope, directory, undefined))
+        file = { ...context, show: (path) => tabs.open(context.tab(path)) }
+        return null
+      }
       const children = () => (
         <FileProvider>
           <Probe />
@@ -86,4 +95,24 @@ test("a file and its folder follow the disk, also when it changes while it is re
   await vi.waitFor(() => expect(names()).toContain("src/later.ts"))
   release.resolve()
   await vi.waitFor(() => expect(file.get("src/a.ts")?.content?.content).toBe("changed"))
+})
+
+test("what nobody watches is read again when the window gets the focus, and a file also when its tab does", async () => {
+  const file = await open()
+  const shown = () => file.get("logs/a.log")?.content?.content
+  writeFiles(directory, { "logs/a.log": "first" })
+  await file.tree.list("")
+  await file.tree.list("logs")
+  await file.load("logs/a.log")
+  writeFiles(directory, { "logs/a.log": "second" })
+  file.show("logs/a.log")
+  await vi.waitFor(() => expect(shown()).toBe("second"))
+
+  rmSync(join(directory, "logs/a.log"))
+  dispatchEvent(new Event("focus"))
+  await vi.waitFor(() => expect(file.get("logs/a.log")).toMatchObject({ loaded: false }))
+  writeFiles(directory, { "logs/a.log": "third", "logs/b.log": "" })
+  dispatchEvent(new Event("focus"))
+  await vi.waitFor(() => expect(shown()).toBe("third"))
+  await vi.waitFor(() => expect(file.tree.children("logs")).toHaveLength(2))
 })

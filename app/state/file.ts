@@ -1,6 +1,7 @@
 // The files of one directory as the page has read them. They follow the server's watcher.
+import { makeEventListener } from "@solid-primitives/event-listener"
 import { useParams } from "@solidjs/router"
-import { createMemo, on, onCleanup, untrack } from "solid-js"
+import { createEffect, createMemo, on, onCleanup, untrack } from "solid-js"
 import { createStore, unwrap } from "solid-js/store"
 import { getDirectory, getFilename } from "../../contract/file-name.ts"
 import { isRecord } from "../../contract/record.ts"
@@ -177,6 +178,27 @@ const createDirectoryFiles = (
   }
   const watched = { paths, tree, reload }
   onCleanup(sdk.event.on("file.watcher.updated", (event) => untrack(() => invalidateFromWatcher(event, watched))))
+
+  // folders without git, logs and what a build makes are not watched
+  /** Not while it is read for the first time, nor when it couldn't be. */
+  const lookAtShown = () => {
+    const path = untrack(shown.active)
+    if (path && peek(path)?.loaded !== undefined) void reload(path)
+  }
+  const lookAtFolder = async (directory: string): Promise<void> => {
+    if (!untrack(() => tree.state(directory))?.loaded) return
+    await tree.refresh(directory)
+    if (untrack(() => tree.state(directory))?.error) return
+    for (const { path, type } of untrack(() => tree.children(directory)))
+      if (type === "directory") void lookAtFolder(path)
+  }
+  const lookAgain = () => {
+    lookAtShown()
+    void lookAtFolder("")
+  }
+  createEffect(on(shown.active, lookAtShown, { defer: true }))
+  makeEventListener(window, "focus", lookAgain)
+  onCleanup(sdk.event.on("session.idle", lookAgain))
 
   return {
     tree,
