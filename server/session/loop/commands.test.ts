@@ -56,8 +56,9 @@ test.for([
   expect((await client.app.agents()).data[0]!.name).toBe(first)
 })
 
-test("a line that is sent again under its identifier runs once", async () => {
-  const { client, sessionID, directory } = await open()
+test("a line or a command that is sent again under its identifier runs once", async () => {
+  const template = "!`echo embedded >> log; sleep 0.2`Go"
+  const { client, sessionID, directory, script } = await open({ config: { command: { mine: { template } } } })
   const line = {
     sessionID,
     messageID: MessageID.ascending(),
@@ -66,7 +67,12 @@ test("a line that is sent again under its identifier runs once", async () => {
   }
   const send = async () => ((await client.session.shell(line)).data.parts[0] as any).state.output
   expect([...(await Promise.all([send(), send()])), await send()]).toEqual(["ok\n", "ok\n", "ok\n"])
-  expect(readFileSync(join(directory, "log"), "utf8")).toBe("ran\n")
+
+  script.push(say("Done"))
+  const command = { sessionID, messageID: MessageID.ascending(), command: "mine", arguments: "" }
+  const order = async () => text((await client.session.command(command)).data.parts)
+  for (const answer of [...(await Promise.all([order(), order()])), await order()]) expect(answer).toContain("Done")
+  expect(readFileSync(join(directory, "log"), "utf8")).toBe("ran\nembedded\n")
 })
 
 test("an endless line is stopped with its process; a prompt waits behind a line, and a line refuses a turn", async () => {

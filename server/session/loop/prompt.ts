@@ -113,6 +113,28 @@ const giveUpAfter = Effect.fnUntraced(function* (stop: Deferred.Deferred<void>) 
   return yield* new PromptStoppedError({ message: settings.abortedText })
 })
 
+/**
+ * What a client, or its browser, repeats under the same identifier joins the first one. Like a turn it goes on when the
+ * page that sent it is reloaded.
+ */
+const onceEach = <Request extends { readonly messageID?: MessageID | undefined }, A, E>(
+  run: (request: Request) => Effect.Effect<A, E>,
+) => {
+  const running = new Map<MessageID, Fiber.Fiber<A, E>>()
+  return Effect.fnUntraced(function* (request: Request) {
+    const { messageID } = request
+    const known = messageID && running.get(messageID)
+    if (known) return yield* Fiber.join(known)
+    const own = yield* run(request).pipe(
+      Effect.ensuring(Effect.sync(() => messageID && running.delete(messageID))),
+      Effect.provideService(AfterAnswer, undefined),
+      Effect.forkDetach,
+    )
+    if (messageID) running.set(messageID, own)
+    return yield* Fiber.join(own)
+  })
+}
+
 const layer = Layer.effect(
   SessionPrompt,
   Effect.gen(function* () {
@@ -351,8 +373,27 @@ const layer = Layer.effect(
       const { info, parts } = yield* runs.startShell(sessionID, lastAnswer(sessionID), work, gate)
       return { info, parts }
     })
-    /** The lines that run, by their messages. */
-    const lines = new Map<MessageID, Fiber.Fiber<WithParts, Effect.Error<ReturnType<typeof runLine>>>>()
+    const runCommand = Effect.fnUntraced(function* (request: CommandRequest) {
+      const { sessionID, messageID, command: name, agent } = request
+      yield* Effect.logInfo("command", { "session.id": sessionID, command: name, agent })
+      const session = yield* sessions.get(sessionID)
+      // a client's repetition: its embedded commands have run
+      if (messageID && (yield* sessions.message({ sessionID, messageID })))
+        return yield* service.prompt({ sessionID, messageID, parts: [] })
+      const { value: prompt, stop } = yield* whileComing(sessionID, (stop) =>
+        Effect.raceFirst(commandPrompt(request, lastModel(session)), giveUpAfter(stop)),
+      )
+      if (Deferred.isDoneUnsafe(stop))
+        return yield* refuse(sessionID, Cause.fail(new PromptStoppedError({ message: settings.abortedText })))
+      const result = yield* service.prompt(prompt)
+      yield* events.publish(CommandExecuted, {
+        name,
+        sessionID,
+        arguments: request.arguments,
+        messageID: result.info.id,
+      })
+      return result
+    })
 
     const service: SessionPrompt["Service"] = SessionPrompt.of({
       prompt: Effect.fn("SessionPrompt.prompt")(function* (request, stored = Effect.void) {
@@ -364,41 +405,8 @@ const layer = Layer.effect(
         if (request.noReply || Deferred.isDoneUnsafe(stop)) return message
         return yield* repeated ? answerAgain(message.info) : answer(message.info)
       }, Effect.scoped),
-      command: Effect.fn("SessionPrompt.command")(function* (request) {
-        const { sessionID, messageID, command: name, agent } = request
-        yield* Effect.logInfo("command", { "session.id": sessionID, command: name, agent })
-        const session = yield* sessions.get(sessionID)
-        // a client's repetition: its embedded commands have run
-        if (messageID && (yield* sessions.message({ sessionID, messageID })))
-          return yield* service.prompt({ sessionID, messageID, parts: [] })
-        const { value: prompt, stop } = yield* whileComing(sessionID, (stop) =>
-          Effect.raceFirst(commandPrompt(request, lastModel(session)), giveUpAfter(stop)),
-        )
-        if (Deferred.isDoneUnsafe(stop))
-          return yield* refuse(sessionID, Cause.fail(new PromptStoppedError({ message: settings.abortedText })))
-        const result = yield* service.prompt(prompt)
-        yield* events.publish(CommandExecuted, {
-          name,
-          sessionID,
-          arguments: request.arguments,
-          messageID: result.info.id,
-        })
-        return result
-      }),
-      shell: Effect.fn("SessionPrompt.shell")(function* (request) {
-        const { messageID } = request
-        // a client's repetition, or its browser's
-        const known = messageID && lines.get(messageID)
-        if (known) return yield* Fiber.join(known)
-        // like a turn it goes on when the page that sent it is reloaded
-        const running = yield* runLine(request).pipe(
-          Effect.ensuring(Effect.sync(() => messageID && lines.delete(messageID))),
-          Effect.provideService(AfterAnswer, undefined),
-          Effect.forkDetach,
-        )
-        if (messageID) lines.set(messageID, running)
-        return yield* Fiber.join(running)
-      }),
+      command: Effect.fn("SessionPrompt.command")(onceEach(runCommand)),
+      shell: Effect.fn("SessionPrompt.shell")(onceEach(runLine)),
       summarize: Effect.fn("SessionPrompt.summarize")(function* ({ sessionID, providerID, modelID }) {
         const session = yield* sessions.get(sessionID)
         const agent = session.agent ?? (yield* agents.defaultInfo()).name
