@@ -215,7 +215,9 @@ export const createFollowupSender = (mayLeave: (sessionID: string) => boolean) =
     if (!queue.ready() || !connection) return
     for (const sessionID of queue.sessions()) {
       const item = find(sessionID, queue.record.failed[sessionID])
-      const question = `${connection} ${item?.id}`
+      // and when the message comes after all: a command may take its time before that
+      const isHere = sync().data.message[sessionID]?.some(({ id }) => id === item?.id) === true
+      const question = `${connection} ${item?.id} ${isHere}`
       if (!item || sending[sessionID] || asked.get(sessionID) === question) continue
       asked.set(sessionID, question)
       void untrack(() => settle(item))

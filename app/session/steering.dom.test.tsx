@@ -421,25 +421,32 @@ it("goes on where another window has ended with a prompt on its way", async () =
   expect(sent).toEqual(["Next"])
 })
 
-it("learns that a prompt has arrived when the server is back that couldn't say it before", async () => {
-  const talk = conversation(info.id as SessionID)
-  talk.answer(talk.user(text("Asked.")), {}, text("Answered."))
-  const arrived = talk.messages[0]!.info.id
-  const [lost] = waiting(info.id, ["Asked."])
-  storeQueues({ items: { [info.id]: [{ ...lost, id: arrived }] }, failed: { [info.id]: arrived } })
-  const server = new FakeServer()
-  server.memory.store({ sessions: [info as never], messages: talk.messages })
-  let isAway = true
-  server.intercept = (_, operation) =>
-    isAway && operation === "session.message" ? Response.json({ name: "Away", data: {} }, { status: 503 }) : undefined
-  await open(server)
-  await see("Not sent")
-  await vi.waitUntil(() => server.requests.some((request) => request.includes(arrived)))
-  await new Promise((resolve) => setTimeout(resolve, 100))
-  isAway = false
-  server.cut()
-  await vi.waitFor(() => expect(document.body.textContent).not.toContain("Not sent"), { timeout: 5000 })
-})
+it.each(["when the server is back that couldn't say it before", "that the server took its time for"])(
+  "learns that a prompt has arrived %s",
+  async (how) => {
+    const isLate = how.includes("time")
+    const talk = conversation(info.id as SessionID)
+    const asked = talk.user(text("Asked."))
+    talk.answer(asked, {}, text("Answered."))
+    const [lost] = waiting(info.id, ["Asked."])
+    storeQueues({ items: { [info.id]: [{ ...lost, id: asked.id }] }, failed: { [info.id]: asked.id } })
+    const server = new FakeServer()
+    server.memory.store({ sessions: [info as never], messages: isLate ? [] : talk.messages })
+    let isAway = !isLate
+    server.intercept = (_, operation) =>
+      isAway && operation === "session.message" ? Response.json({ name: "Away", data: {} }, { status: 503 }) : undefined
+    await open(server)
+    await see("Not sent")
+    const questions = () => server.requests.filter((request) => request.includes(asked.id)).length
+    await vi.waitUntil(() => questions() >= (isLate ? 2 : 1))
+    await new Promise((resolve) => setTimeout(resolve, 100))
+    isAway = false
+    server.memory.store({ messages: talk.messages })
+    if (isLate) server.publish({ type: "message.updated", properties: { sessionID: info.id, info: asked } }, "/project")
+    else server.cut()
+    await vi.waitFor(() => expect(document.body.textContent).not.toContain("Not sent"), { timeout: 5000 })
+  },
+)
 
 it("keeps a prompt on its way when the page ends, until the server has it", async () => {
   const talk = conversation(info.id as SessionID)
