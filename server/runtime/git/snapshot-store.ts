@@ -1,12 +1,13 @@
 // The private repository in which the snapshots of one work tree lie.
 import { Array, Effect } from "effect"
-import { existsSync, readFileSync, statSync } from "node:fs"
+import { existsSync, lstatSync, readFileSync, statSync } from "node:fs"
 import { lstat, mkdir, readdir, readFile, rename, rm, stat, writeFile } from "node:fs/promises"
 import { delimiter, dirname, join, relative, sep } from "node:path"
 import { errorMessage } from "../error.ts"
 import { fastHash } from "../hash.ts"
 import { largestSnapshotFile, leftOutKept, looseObjects, snapshotLimit, storesAtOnce } from "../settings.ts"
 import { withFileLock, withLock } from "../system/lock.ts"
+import { makePause } from "../system/pause.ts"
 import type { Repository } from "./git-repository.ts"
 import { items, OperationError, shareObjects } from "./git.ts"
 import type { Git } from "./git.ts"
@@ -252,22 +253,25 @@ export const openStore = (git: Git["Service"], place: { project: Repository; dir
       withLock(`pack:${gitDirectory}`),
     ),
     /** As git sees them: what lies behind a link to a folder isn't there, but where the link leads. */
-    readStates: (files: Iterable<string>) => {
-      const links = new Map<string, Promise<boolean>>()
-      const isLink = (folder: string) => {
-        const found = links.get(folder) ?? isLinkAt(join(worktree, folder))
-        links.set(folder, found)
-        return found
-      }
-      const read = async (file: string) => {
-        const isElsewhere = (await Promise.all(foldersOf(file).map(isLink))).includes(true)
-        return [file, isElsewhere ? undefined : await readState(join(worktree, file), await format())] as const
-      }
-      return Effect.map(
-        Effect.forEach(files, (file) => attempt(() => read(file)), { concurrency: 8 }),
-        (states): ReadonlyMap<string, FileState> => new Map(states),
-      )
-    },
+    readStates: (files: Iterable<string>) =>
+      attempt(async (): Promise<ReadonlyMap<string, FileState>> => {
+        const links = new Map<string, boolean>()
+        const isLink = (folder: string) => {
+          const found = links.get(folder) ?? isLinkAt(join(worktree, folder))
+          links.set(folder, found)
+          return found
+        }
+        const states = new Map<string, FileState>()
+        const pause = makePause()
+        for (const file of files) {
+          states.set(
+            file,
+            foldersOf(file).some(isLink) ? undefined : await readState(join(worktree, file), await format()),
+          )
+          await pause()
+        }
+        return states
+      }),
 
     /** What lies in folders of these names. */
     readFolders: (names: Iterable<string>) =>
@@ -308,11 +312,13 @@ export const openStore = (git: Git["Service"], place: { project: Repository; dir
   }
 }
 
-const isLinkAt = (path: string) =>
-  lstat(path).then(
-    (info) => info.isSymbolicLink(),
-    () => false,
-  )
+const isLinkAt = (path: string) => {
+  try {
+    return lstatSync(path).isSymbolicLink()
+  } catch {
+    return false
+  }
+}
 
 /** "a/b/c" lies in "a" and "a/b". */
 export const foldersOf = (file: string): string[] => [...file.matchAll(/\//g)].map(({ index }) => file.slice(0, index))
