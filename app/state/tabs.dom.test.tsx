@@ -146,7 +146,7 @@ test("a double click on what begins a session makes one", async () => {
   const begin = () => tabs.newDraft({ server: near, directory: "/p" }, "")
   const first = await begin()
   expect(await begin()).toBe(first)
-  vi.spyOn(Date, "now").mockReturnValue(Date.now() + DOUBLE_CLICK_MS)
+  vi.spyOn(performance, "now").mockReturnValue(performance.now() + DOUBLE_CLICK_MS)
   const third = await begin()
   vi.restoreAllMocks()
   expect(shown()).toEqual([first.draftID, third.draftID])

@@ -127,7 +127,7 @@ export const createServerSyncContext = (sdk: ServerSDK): ServerSync => {
         wasThere = await bootstrapGlobal({ cache, queryOptions, setProjects })
       }
       booting = undefined
-      setBootedAt(Date.now())
+      setBootedAt(performance.now())
     })()
   }
 
@@ -269,7 +269,7 @@ export const createServerSyncContext = (sdk: ServerSDK): ServerSync => {
   let later: ReturnType<typeof setTimeout> | undefined
   const reloadAll = () => {
     clearTimeout(later)
-    const wait = untrack(bootedAt) + settings.BOOT_GRACE_MS - Date.now()
+    const wait = untrack(bootedAt) + settings.BOOT_GRACE_MS - performance.now()
     if (wasThere && wait > 0) return void (later = setTimeout(reloadAll, wait))
     bootstrap()
     for (const { directory, isActive } of children.all()) if (isActive()) queue.push(directory)
@@ -309,7 +309,7 @@ export const createServerSyncContext = (sdk: ServerSDK): ServerSync => {
   }
   /** Whatever happened before was not heard. */
   const onConnected = () => {
-    const isStarting = booting !== undefined || Date.now() - untrack(bootedAt) < settings.BOOT_GRACE_MS
+    const isStarting = booting !== undefined || performance.now() - untrack(bootedAt) < settings.BOOT_GRACE_MS
     const isFirst = !connections() && isStarting && wasThere
     setConnections((count) => count + 1)
     if (!isFirst) {
