@@ -132,3 +132,10 @@ export const policy =
       const wait = delay(attempt, error.name === "APIError" ? error : undefined)
       return Effect.as(options.set({ type: "retry", attempt, ...verdict, next: Date.now() + wait }), wait)
     })
+
+/** Waits for so many milliseconds. Timers stand still while the computer sleeps: what it has slept through counts too. */
+export const waitOut = Effect.fnUntraced(function* (milliseconds: number) {
+  const end = Date.now() + milliseconds
+  for (let left = milliseconds; left > 0 && Date.now() < end; left -= llmSettings.retryLook)
+    yield* Effect.sleep(Math.min(left, llmSettings.retryLook))
+})

@@ -15,6 +15,8 @@ export const llmSettings = {
   retryJitter: 0.25,
   retryMaxWithoutHeaders: 30_000,
   retryMax: 600_000,
+  /** Milliseconds after which one who waits looks at the clock again. */
+  retryLook: 2000,
   /** The web service of the gateway: a reserved name until a release puts its own in its place. */
   gatewaySite: "https://corvane.example",
   /** Milliseconds for fetching the list of models. */

@@ -16,7 +16,7 @@ import type {
 import type { ProviderModel } from "../../../contract/model.ts"
 import { isRecord } from "../../../contract/record.ts"
 import type { LLMEvent } from "../../llm/event.ts"
-import { policy, retryable } from "../../llm/retry.ts"
+import { policy, retryable, waitOut } from "../../llm/retry.ts"
 import { closePart } from "../close.ts"
 import { fromError } from "../error.ts"
 import { blockKinds } from "../asking/permission.ts"
@@ -318,7 +318,7 @@ export const makeProcessor = (input: {
         return
       }
       yield* drop()
-      yield* Effect.sleep(wait)
+      yield* waitOut(wait)
       yield* statuses.set(sessionID, { type: "busy" })
     }
   })

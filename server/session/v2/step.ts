@@ -13,7 +13,7 @@ import { LLMClient } from "../../llm/native/client.ts"
 import { withToolResults } from "../../llm/native/tool-runtime.ts"
 import type { Tool } from "../../llm/native/tool-runtime.ts"
 import type { LLMRequest } from "../../llm/request.ts"
-import { policy } from "../../llm/retry.ts"
+import { policy, waitOut } from "../../llm/retry.ts"
 import { ToolFailure } from "../../llm/tool.ts"
 import { errorMessage } from "../../runtime/error.ts"
 import { Snapshot } from "../../runtime/git/snapshot.ts"
@@ -228,7 +228,7 @@ export const runStep = Effect.fn("SessionRunner.step")(function* (step: Step) {
     for (let { retry } = step; ;) {
       if (retry) {
         yield* tell(sessionID, SessionEvent.RetryScheduled, { assistantMessageID, ...retry })
-        yield* Effect.sleep(Math.max(0, retry.at - Date.now()))
+        yield* waitOut(retry.at - Date.now())
         yield* begin
       }
       const error = yield* listen
