@@ -1,9 +1,9 @@
 // Turns what an adapter streams into our own events.
 import type { LanguageModelUsage, TextStreamPart, ToolSet } from "ai"
 import { isRecord } from "../../contract/record.ts"
-import { errorMessage } from "../runtime/error.ts"
 import { LLMEvent } from "./event.ts"
 import type { FinishReason, Usage } from "./event.ts"
+import { explained } from "../runtime/system/disk-trouble.ts"
 import { ResponseStreamError } from "../runtime/system/timeout-fetch.ts"
 
 interface BridgeState {
@@ -94,7 +94,7 @@ export const toLLMEvents = (state: BridgeState, part: Part): ReadonlyArray<LLMEv
       const { toolCallId: id, error } = part
       const known = state.toolNames.get(id) ?? part.toolName ?? "unknown"
       state.toolNames.delete(id)
-      return [LLMEvent.toolError({ id, name: known, message: errorMessage(error), error, ...metadata })]
+      return [LLMEvent.toolError({ id, name: known, message: explained(error), error, ...metadata })]
     }
     case "error": {
       const { toolChoice, finishReason } = (part.error ?? {}) as Readonly<Record<string, unknown>>

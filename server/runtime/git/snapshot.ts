@@ -8,6 +8,7 @@ import { Config, configNode } from "../config/config.ts"
 import { errorMessage } from "../error.ts"
 import { Global, globalNode } from "../global.ts"
 import { makeGlobalNode } from "../node.ts"
+import { explained } from "../system/disk-trouble.ts"
 import { makePause } from "../system/pause.ts"
 import { CurrentInstance } from "../project/instance.ts"
 import { largestDiff, largestSnapshotDiff, largestWholePatch, revertBatch } from "../settings.ts"
@@ -65,7 +66,7 @@ export const lostText =
   "The files could not be restored: what they held is no longer stored. Once more restores only the messages."
 
 const failure = (cause: unknown) =>
-  new SnapshotError({ message: `The files could not be restored: ${errorMessage(cause)}` })
+  new SnapshotError({ message: `The files could not be restored: ${explained(cause)}` })
 
 /**
  * Knows what each session has changed in the files of the instance's work tree, and takes that back, without touching

@@ -1,3 +1,5 @@
+import { errorMessage } from "../error.ts"
+
 const full = "The disk is full"
 const readOnly = "The folder is read-only, or access to it is denied"
 
@@ -21,3 +23,7 @@ export const diskTrouble = (failure: unknown, depth = 8): string | undefined => 
   const own = typeof errcode === "number" ? bySqliteCode.get(errcode & 0xff) : bySystemCode.get(code)
   return own ?? diskTrouble(cause ?? reason, depth - 1)
 }
+
+/** The failure's own words, behind that: the system's begin with a code such as "ENOSPC". */
+export const explained = (failure: unknown): string =>
+  [diskTrouble(failure), errorMessage(failure)].filter(Boolean).join(": ")

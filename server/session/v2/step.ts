@@ -18,6 +18,7 @@ import { ToolFailure } from "../../llm/tool.ts"
 import { errorMessage } from "../../runtime/error.ts"
 import { Snapshot } from "../../runtime/git/snapshot.ts"
 import { namingRoot, requireInstance } from "../../runtime/project/instance.ts"
+import { explained } from "../../runtime/system/disk-trouble.ts"
 import type { Settled, ToolRegistryV2 } from "../../tool/v2/registry-v2.ts"
 import { PermissionV2 } from "../asking/permission-v2.ts"
 import { blockKinds } from "../asking/permission.ts"
@@ -200,7 +201,7 @@ export const runStep = Effect.fn("SessionRunner.step")(function* (step: Step) {
     if (Exit.isSuccess(exit) && exit.value.output) return exit.value.output
     const reason = refusal ?? (Exit.isSuccess(exit) ? exit.value.result.value : Cause.squash(exit.cause))
     isRejected ||= reason instanceof RejectedError || (refusal !== undefined && blockKinds[refusal._tag] === "rejected")
-    return yield* new ToolFailure({ message: errorMessage(reason) })
+    return yield* new ToolFailure({ message: explained(reason) })
   })
   const tools = new Map(
     request.tools.map(({ name, description, inputSchema }) => [
