@@ -211,7 +211,8 @@ export const createTabs = (window: TabsWindow) => {
       const tab: DraftTab = { type: "draft", draftID: uuid(), ...fields }
       const start = typeof initial === "string" ? { prompt: initial, model } : { skill: initial, model }
       const wanted = JSON.stringify([fields, initial ?? ""])
-      if (wanted === made?.wanted && performance.now() - made.time < DOUBLE_CLICK_MS && findTab(made.tab)) return made.tab
+      if (wanted === made?.wanted && performance.now() - made.time < DOUBLE_CLICK_MS && findTab(made.tab))
+        return made.tab
       made = { wanted, time: performance.now(), tab }
       memory.ensure(tabKey(tab), "prompt", () =>
         createPromptSession(window.scopeOf(tab.server), { draftID: tab.draftID }, start, platform),

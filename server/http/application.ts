@@ -1,6 +1,7 @@
 // The way of a request through the server, from its first header to the last byte of the answer.
 import { Cause, Deferred, Effect, Fiber, Schema } from "effect"
 import { HttpServerRequest, HttpServerResponse } from "effect/http"
+import { CommandUpdated } from "../../contract/command.ts"
 import type { ErrorAnswer } from "../../contract/errors.ts"
 import { ForbiddenError } from "../../contract/errors.ts"
 import { SessionID } from "../../contract/identifier.ts"
@@ -14,6 +15,7 @@ import { InstanceStore } from "../runtime/project/instance-store.ts"
 import { AfterAnswer, CurrentInstance, CurrentWorkspace, placeIn } from "../runtime/project/instance.ts"
 import type { InstanceContext } from "../runtime/project/instance.ts"
 import { ProjectV2 } from "../runtime/project/project.ts"
+import { EventV2Bridge } from "../runtime/store/event-bridge.ts"
 import { resolve } from "../runtime/system/path.ts"
 import { Session } from "../session/session.ts"
 import { PtyTicket } from "../terminal/tickets.ts"
@@ -170,7 +172,12 @@ const withSavedChanges = Effect.fnUntraced(function* (instance: InstanceContext)
   const isOther =
     placeIn(directory, repository?.worktree).worktree !== worktree ||
     (repository && project.id === globalProjectID && (yield* (yield* ProjectV2).resolve(directory)).id !== project.id)
-  return isConfigured || isOther ? yield* (yield* InstanceStore).renew(instance) : instance
+  if (!isConfigured && !isOther) return instance
+  const renewed = yield* (yield* InstanceStore).renew(instance)
+  // a turn still needs it as it is: nobody else would tell the pages of new commands, agents and models
+  if (isConfigured && renewed === instance)
+    yield* Effect.provideService((yield* EventV2Bridge).publish(CommandUpdated, {}), CurrentInstance, instance)
+  return renewed
 })
 
 const holdsNothing: ReadonlySet<Operation> = new Set([

@@ -274,6 +274,7 @@ test("what the user saves acts from the next prompt on, also while another sessi
   save({ bash: { "*": "allow", "echo third": "deny" } })
   await prompt("go", bash("echo third"), bash("echo fourth"), say("Done"))
   expect((await calls()).slice(-2).map(({ state }) => state.status)).toEqual(["error", "completed"])
+  expect([events("command.updated").length, events("server.instance.disposed").length]).toEqual([1, 1]) // pages ask anew
   held.resolve()
   await work
   await until(() => events("server.instance.disposed").length === 2)
