@@ -19,7 +19,9 @@ export const SessionV2Info: Schema.Codec<SessionV2> = Struct({
   cost: Finite,
   tokens: Tokens,
   time: Struct({ created: Finite, updated: Finite, archived: number }),
-  revert: optional(Struct({ messageID: String, partID: text, snapshot: text, kept: optional(Array(String)) })),
+  revert: optional(
+    Struct({ messageID: String, partID: text, snapshot: text, kept: optional(Array(String)), unsure: flag }),
+  ),
 }).annotate({ identifier: "SessionV2.Info" })
 
 export const Mention = Struct({ text: String, start: Finite, end: Finite })

@@ -28,8 +28,9 @@ export interface SessionV2 {
     messageID: string
     partID?: string
     snapshot?: string
-    /** Files that somebody has changed since, and that stayed. */
+    /** Files that have stayed as they were. */
     kept?: ReadonlyArray<string>
+    unsure?: boolean
   }
 }
 

@@ -21,8 +21,13 @@ export const SessionRevert = Schema.Struct({
   /** The files as the revert has left them. */
   reverted: Schema.optional(Schema.String),
   diff: Schema.optional(Schema.String),
-  /** Files that somebody has changed since the turns: they stay as they are, or go back only as far as that. */
+  /**
+   * Files that stay as they are, or go back only as far as that: somebody has changed them since the turns, or nobody
+   * knows how they were. Those outside the project have their whole path.
+   */
   kept: Schema.optional(Schema.Array(Schema.String)),
+  /** Other files may stay as the turns have left them: no snapshot tells which. */
+  unsure: Schema.optional(Schema.Boolean),
   /** When the files went back. */
   time: Schema.optional(Time),
   /** Files on their way from one snapshot to another. Where a server died in that, the next one goes on. */

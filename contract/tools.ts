@@ -42,3 +42,7 @@ export const toolDoes = (name: string, ...kinds: ReadonlyArray<ToolKind>): boole
   const nature = toolNature(name)
   return nature !== undefined && kinds.includes(nature.does)
 }
+
+/** Those of plug-ins and MCP servers may, too. */
+export const mayChangeFiles = (name: string): boolean =>
+  !toolDoes(name, "look", "analyse", "web", "ask", "plan", "load", "show")

@@ -1936,8 +1936,9 @@ export const dict = {
   "corvane.permission.alwaysScope": "„Immer erlauben“ erlaubt in diesem Projekt: {{scope}}",
   "corvane.permission.alwaysAll": "„Immer erlauben“ erlaubt in diesem Projekt alles dieser Art.",
   "session.revertDock.filesStay": "Ohne Git bleiben die Dateien",
-  "session.revertDock.kept.one": "Seither geänderte Dateien, die bleiben: {{count}}",
-  "session.revertDock.kept.other": "Seither geänderte Dateien, die bleiben: {{count}}",
+  "session.revertDock.kept.one": "Dateien, die bleiben, wie sie sind: {{count}}",
+  "session.revertDock.kept.other": "Dateien, die bleiben, wie sie sind: {{count}}",
+  "session.revertDock.unsure": "Änderungen an Dateien können geblieben sein",
   "session.revertFiles.title": "Auch diese Dateien zurücksetzen?",
   "session.revertFiles.body":
     "Ein Befehl hat sie geändert. Was Sie darin gespeichert haben, während er lief, geht mit verloren.",

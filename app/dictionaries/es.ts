@@ -1873,9 +1873,10 @@ export const dict = {
   "corvane.permission.alwaysScope": "«Permitir siempre» permite en este proyecto: {{scope}}",
   "corvane.permission.alwaysAll": "«Permitir siempre» permite todo lo de este tipo en este proyecto.",
   "session.revertDock.filesStay": "Sin Git, los archivos se quedan",
-  "session.revertDock.kept.one": "Archivos cambiados después y conservados: {{count}}",
-  "session.revertDock.kept.many": "Archivos cambiados después y conservados: {{count}}",
-  "session.revertDock.kept.other": "Archivos cambiados después y conservados: {{count}}",
+  "session.revertDock.kept.one": "Archivos que se quedan como están: {{count}}",
+  "session.revertDock.kept.many": "Archivos que se quedan como están: {{count}}",
+  "session.revertDock.kept.other": "Archivos que se quedan como están: {{count}}",
+  "session.revertDock.unsure": "Pueden quedar cambios en archivos",
   "session.revertFiles.title": "¿Deshacer también estos archivos?",
   "session.revertFiles.body":
     "Los cambió un comando. Lo que guardaste en ellos mientras se ejecutaba también se perderá.",

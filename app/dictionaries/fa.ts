@@ -1027,8 +1027,9 @@ export const dict = {
   "corvane.permission.alwaysScope": "«همیشه اجازه دهید» در این پروژه اجازه می‌دهد: {{scope}}",
   "corvane.permission.alwaysAll": "«همیشه اجازه دهید» در این پروژه به همهٔ موارد از این نوع اجازه می‌دهد.",
   "session.revertDock.filesStay": "بدون Git فایل‌ها می‌مانند",
-  "session.revertDock.kept.one": "فایل‌هایی که بعداً تغییر کرده و مانده‌اند: {{count}}",
-  "session.revertDock.kept.other": "فایل‌هایی که بعداً تغییر کرده و مانده‌اند: {{count}}",
+  "session.revertDock.kept.one": "فایل‌هایی که همان‌طور می‌مانند: {{count}}",
+  "session.revertDock.kept.other": "فایل‌هایی که همان‌طور می‌مانند: {{count}}",
+  "session.revertDock.unsure": "ممکن است تغییراتی در فایل‌ها مانده باشد",
   "session.revertFiles.title": "این فایل‌ها هم برگردانده شوند؟",
   "session.revertFiles.body":
     "یک فرمان آن‌ها را تغییر داده است. آنچه هنگام اجرای آن در این فایل‌ها ذخیره کرده‌اید نیز از بین می‌رود.",

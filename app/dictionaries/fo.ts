@@ -1108,8 +1108,9 @@ export const dict = {
   "corvane.permission.alwaysScope": "“Loyv altíð” loyvir í hesi verkætlanini: {{scope}}",
   "corvane.permission.alwaysAll": "“Loyv altíð” loyvir øllum av hesum slagi í hesi verkætlanini.",
   "session.revertDock.filesStay": "Uttan Git verða fílurnar verandi",
-  "session.revertDock.kept.one": "Fílur broyttar seinni og varðveittar: {{count}}",
-  "session.revertDock.kept.other": "Fílur broyttar seinni og varðveittar: {{count}}",
+  "session.revertDock.kept.one": "Fílur, sum verða verandi sum tær eru: {{count}}",
+  "session.revertDock.kept.other": "Fílur, sum verða verandi sum tær eru: {{count}}",
+  "session.revertDock.unsure": "Broytingar í fílum kunnu vera eftir",
   "session.revertFiles.title": "Skulu hesar fílurnar eisini takast aftur?",
   "session.revertFiles.body":
     "Eitt boð hevur broytt tær. Tað, tú goymdi í teimum, meðan tað koyrdi, fer eisini burtur.",

@@ -1877,9 +1877,10 @@ export const dict = {
   "corvane.permission.alwaysScope": "« Toujours autoriser » autorise dans ce projet : {{scope}}",
   "corvane.permission.alwaysAll": "« Toujours autoriser » autorise tout ce genre d'actions dans ce projet.",
   "session.revertDock.filesStay": "Sans Git, les fichiers restent",
-  "session.revertDock.kept.one": "Fichiers modifiés depuis et conservés : {{count}}",
-  "session.revertDock.kept.many": "Fichiers modifiés depuis et conservés : {{count}}",
-  "session.revertDock.kept.other": "Fichiers modifiés depuis et conservés : {{count}}",
+  "session.revertDock.kept.one": "Fichiers qui restent tels quels : {{count}}",
+  "session.revertDock.kept.many": "Fichiers qui restent tels quels : {{count}}",
+  "session.revertDock.kept.other": "Fichiers qui restent tels quels : {{count}}",
+  "session.revertDock.unsure": "Des modifications de fichiers ont pu rester",
   "session.revertFiles.title": "Rétablir aussi ces fichiers ?",
   "session.revertFiles.body":
     "Une commande les a modifiés. Ce que vous y avez enregistré pendant son exécution sera perdu aussi.",

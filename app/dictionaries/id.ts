@@ -1102,7 +1102,8 @@ export const dict = {
   "corvane.permission.alwaysScope": "“Selalu izinkan” mengizinkan di proyek ini: {{scope}}",
   "corvane.permission.alwaysAll": "“Selalu izinkan” mengizinkan semua yang sejenis di proyek ini.",
   "session.revertDock.filesStay": "Tanpa Git, berkas tetap ada",
-  "session.revertDock.kept.other": "Berkas yang diubah setelahnya dan dipertahankan: {{count}}",
+  "session.revertDock.kept.other": "Berkas yang tetap seperti adanya: {{count}}",
+  "session.revertDock.unsure": "Perubahan pada berkas mungkin masih ada",
   "session.revertFiles.title": "Kembalikan juga berkas-berkas ini?",
   "session.revertFiles.body":
     "Sebuah perintah mengubahnya. Yang Anda simpan di dalamnya saat perintah berjalan juga akan hilang.",

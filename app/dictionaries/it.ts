@@ -1182,9 +1182,10 @@ export const dict = {
   "corvane.permission.alwaysScope": "“Consenti sempre” consente in questo progetto: {{scope}}",
   "corvane.permission.alwaysAll": "“Consenti sempre” consente tutto di questo tipo in questo progetto.",
   "session.revertDock.filesStay": "Senza Git i file restano",
-  "session.revertDock.kept.one": "File modificati in seguito e mantenuti: {{count}}",
-  "session.revertDock.kept.many": "File modificati in seguito e mantenuti: {{count}}",
-  "session.revertDock.kept.other": "File modificati in seguito e mantenuti: {{count}}",
+  "session.revertDock.kept.one": "File che restano come sono: {{count}}",
+  "session.revertDock.kept.many": "File che restano come sono: {{count}}",
+  "session.revertDock.kept.other": "File che restano come sono: {{count}}",
+  "session.revertDock.unsure": "Possono essere rimaste modifiche nei file",
   "session.revertFiles.title": "Ripristinare anche questi file?",
   "session.revertFiles.body":
     "Li ha modificati un comando. Andrà perso anche ciò che vi hai salvato mentre era in esecuzione.",

@@ -999,8 +999,9 @@ export const dict = {
   "corvane.permission.alwaysScope": "“Үргэлж зөвшөөрөх” энэ төсөлд зөвшөөрнө: {{scope}}",
   "corvane.permission.alwaysAll": "“Үргэлж зөвшөөрөх” энэ төсөлд ийм төрлийн бүгдийг зөвшөөрнө.",
   "session.revertDock.filesStay": "Git байхгүй бол файлууд үлдэнэ",
-  "session.revertDock.kept.one": "Дараа нь өөрчлөгдөж, үлдсэн файл: {{count}}",
-  "session.revertDock.kept.other": "Дараа нь өөрчлөгдөж, үлдсэн файл: {{count}}",
+  "session.revertDock.kept.one": "Хэвээрээ үлдэх файл: {{count}}",
+  "session.revertDock.kept.other": "Хэвээрээ үлдэх файл: {{count}}",
+  "session.revertDock.unsure": "Файлд өөрчлөлт үлдсэн байж магадгүй",
   "session.revertFiles.title": "Эдгээр файлыг бас буцаах уу?",
   "session.revertFiles.body":
     "Тэдгээрийг тушаал өөрчилсөн. Түүнийг ажиллаж байхад таны хадгалсан зүйл ч мөн алга болно.",

@@ -1097,7 +1097,8 @@ export const dict = {
   "corvane.permission.alwaysScope": "“Sentiasa benarkan” membenarkan dalam projek ini: {{scope}}",
   "corvane.permission.alwaysAll": "“Sentiasa benarkan” membenarkan semua jenis ini dalam projek ini.",
   "session.revertDock.filesStay": "Tanpa Git, fail kekal",
-  "session.revertDock.kept.other": "Fail yang diubah kemudian dan dikekalkan: {{count}}",
+  "session.revertDock.kept.other": "Fail yang kekal seperti sedia ada: {{count}}",
+  "session.revertDock.unsure": "Perubahan pada fail mungkin masih ada",
   "session.revertFiles.title": "Kembalikan fail-fail ini juga?",
   "session.revertFiles.body":
     "Satu perintah telah mengubahnya. Yang anda simpan di dalamnya semasa perintah berjalan juga akan hilang.",

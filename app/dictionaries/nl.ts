@@ -1096,8 +1096,9 @@ export const dict = {
   "corvane.permission.alwaysScope": "“Altijd toestaan” staat in dit project toe: {{scope}}",
   "corvane.permission.alwaysAll": "“Altijd toestaan” staat in dit project alles van deze soort toe.",
   "session.revertDock.filesStay": "Zonder Git blijven de bestanden",
-  "session.revertDock.kept.one": "Sindsdien gewijzigde bestanden die blijven: {{count}}",
-  "session.revertDock.kept.other": "Sindsdien gewijzigde bestanden die blijven: {{count}}",
+  "session.revertDock.kept.one": "Bestanden die blijven zoals ze zijn: {{count}}",
+  "session.revertDock.kept.other": "Bestanden die blijven zoals ze zijn: {{count}}",
+  "session.revertDock.unsure": "Er kunnen wijzigingen in bestanden zijn gebleven",
   "session.revertFiles.title": "Ook deze bestanden terugzetten?",
   "session.revertFiles.body":
     "Een opdracht heeft ze gewijzigd. Wat jij erin hebt opgeslagen terwijl die liep, gaat ook verloren.",

@@ -1026,8 +1026,9 @@ export const dict = {
   "corvane.permission.alwaysScope": "“ہمیشہ اجازت دیو” ایس پروجیکٹ وچ اجازت دیندا اے: {{scope}}",
   "corvane.permission.alwaysAll": "“ہمیشہ اجازت دیو” ایس پروجیکٹ وچ ایس قسم دی ہر شے دی اجازت دیندا اے۔",
   "session.revertDock.filesStay": "Git توں بغیر فائلاں رہندیاں نیں",
-  "session.revertDock.kept.one": "بعد وچ بدلیاں تے رکھیاں فائلاں: {{count}}",
-  "session.revertDock.kept.other": "بعد وچ بدلیاں تے رکھیاں فائلاں: {{count}}",
+  "session.revertDock.kept.one": "جیویں نیں اوویں رہن والیاں فائلاں: {{count}}",
+  "session.revertDock.kept.other": "جیویں نیں اوویں رہن والیاں فائلاں: {{count}}",
+  "session.revertDock.unsure": "فائلاں وچ تبدیلیاں رہ گئیاں ہو سکدیاں نیں",
   "session.revertFiles.title": "ایہہ فائلاں وی واپس کرنیاں نیں؟",
   "session.revertFiles.body":
     "اک حکم نے ایہناں نوں بدلیا اے۔ اوہدے چلدیاں تسیں ایہناں وچ جو محفوظ کیتا اوہ وی چلا جائے گا۔",

@@ -1093,8 +1093,9 @@ export const dict = {
   "corvane.permission.alwaysScope": "“Lejo gjithmonë” lejon në këtë projekt: {{scope}}",
   "corvane.permission.alwaysAll": "“Lejo gjithmonë” lejon gjithçka të këtij lloji në këtë projekt.",
   "session.revertDock.filesStay": "Pa Git skedarët mbeten",
-  "session.revertDock.kept.one": "Skedarë të ndryshuar më pas dhe të mbajtur: {{count}}",
-  "session.revertDock.kept.other": "Skedarë të ndryshuar më pas dhe të mbajtur: {{count}}",
+  "session.revertDock.kept.one": "Skedarë që mbeten siç janë: {{count}}",
+  "session.revertDock.kept.other": "Skedarë që mbeten siç janë: {{count}}",
+  "session.revertDock.unsure": "Mund të kenë mbetur ndryshime në skedarë",
   "session.revertFiles.title": "Të kthehen edhe këta skedarë?",
   "session.revertFiles.body":
     "I ka ndryshuar një komandë. Do të humbasë edhe ajo që keni ruajtur në ta ndërsa ajo punonte.",

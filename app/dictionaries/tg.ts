@@ -1004,8 +1004,9 @@ export const dict = {
   "corvane.permission.alwaysScope": "«Ҳамеша иҷозат додан» дар ин лоиҳа иҷозат медиҳад: {{scope}}",
   "corvane.permission.alwaysAll": "«Ҳамеша иҷозат додан» дар ин лоиҳа ба ҳама чизи ин навъ иҷозат медиҳад.",
   "session.revertDock.filesStay": "Бе Git файлҳо мемонанд",
-  "session.revertDock.kept.one": "Файлҳои баъдан тағйирёфта ва нигоҳдошта: {{count}}",
-  "session.revertDock.kept.other": "Файлҳои баъдан тағйирёфта ва нигоҳдошта: {{count}}",
+  "session.revertDock.kept.one": "Файлҳое, ки ҳамон тавр мемонанд: {{count}}",
+  "session.revertDock.kept.other": "Файлҳое, ки ҳамон тавр мемонанд: {{count}}",
+  "session.revertDock.unsure": "Дар файлҳо шояд тағйирот монда бошад",
   "session.revertFiles.title": "Ин файлҳо низ баргардонда шаванд?",
   "session.revertFiles.body":
     "Онҳоро фармон тағйир додааст. Он чи шумо ҳангоми кори он дар онҳо захира кардед, низ гум мешавад.",

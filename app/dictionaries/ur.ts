@@ -1012,8 +1012,9 @@ export const dict = {
   "corvane.permission.alwaysScope": "“ہمیشہ اجازت دیں” اس پروجیکٹ میں اجازت دیتا ہے: {{scope}}",
   "corvane.permission.alwaysAll": "“ہمیشہ اجازت دیں” اس پروجیکٹ میں اس قسم کی ہر چیز کی اجازت دیتا ہے۔",
   "session.revertDock.filesStay": "Git کے بغیر فائلیں رہتی ہیں",
-  "session.revertDock.kept.one": "بعد میں بدلی اور رکھی گئی فائلیں: {{count}}",
-  "session.revertDock.kept.other": "بعد میں بدلی اور رکھی گئی فائلیں: {{count}}",
+  "session.revertDock.kept.one": "جوں کی توں رہنے والی فائلیں: {{count}}",
+  "session.revertDock.kept.other": "جوں کی توں رہنے والی فائلیں: {{count}}",
+  "session.revertDock.unsure": "فائلوں میں تبدیلیاں رہ گئی ہو سکتی ہیں",
   "session.revertFiles.title": "یہ فائلیں بھی واپس کریں؟",
   "session.revertFiles.body":
     "انہیں ایک کمانڈ نے بدلا ہے۔ اس کے چلتے ہوئے آپ نے ان میں جو محفوظ کیا وہ بھی ضائع ہو جائے گا۔",

@@ -196,14 +196,11 @@ export const createRevert = ({ page, followups }: { page: SessionPageState; foll
     return hidden.filter((message) => !visible.has(message)).map(({ id }) => ({ id: id as string, text: line(id) }))
   })
 
-  /** Only git keeps what files were like before a turn. */
-  const filesStay = () => {
-    const { project, data } = sync()
-    const [first] = rolled()
-    if (!first || !project || project.vcs === "git" || page.info()?.revert?.snapshot) return false
-    const messages = data.message[page.sessionID()!] ?? []
-    const from = messages.findIndex(({ id }) => id === first.id)
-    return messages.slice(from).some(({ id }) => partsOf(id).some(({ type }) => type === "tool"))
+  const note = () => {
+    if (!page.info()?.revert?.unsure) return undefined
+    const { project } = sync()
+    // only git keeps what files were like before a turn
+    return t(project && project.vcs !== "git" ? "session.revertDock.filesStay" : "session.revertDock.unsure")
   }
 
   type Activate = (message: UserMessage | undefined) => void
@@ -218,7 +215,7 @@ export const createRevert = ({ page, followups }: { page: SessionPageState; foll
         ? {
             items: rolled(),
             kept: page.info()?.revert?.kept ?? [],
-            filesStay: filesStay(),
+            note: note(),
             restoring: restoring(),
             disabled: reverting(),
             onRestore: (id: string) => void restore(id),

@@ -191,25 +191,28 @@ it("takes back what the server has written to go on together with the prompt bef
   expect(document.querySelector("[data-component=prompt-input]")?.textContent).toBe("/review")
 })
 
-it("says that an undo without git leaves the files of what the agent has done", async () => {
+it.each([
+  ["without git", undefined, "Without Git the files stay"],
+  ["without snapshots", "git", "Changes to files may remain"],
+])("says that an undo %s leaves the files of what the agent has done", async (_, vcs, words) => {
   const server = new FakeServer()
   const talk = conversation(info.id as SessionID)
   talk.answer(talk.user(text("Build it.")), {}, tool("bash"))
-  const thanks = talk.user(text("Thanks."))
-  const undone = (messageID: string) => ({ ...info, revert: { messageID } }) as never
-  const project = { id: info.projectID, worktree: info.directory, sandboxes: [], time: { created: 1, updated: 1 } }
+  const revert = { messageID: talk.messages[0]!.info.id }
+  const undone = (more: object) => ({ ...info, revert: { ...revert, ...more } }) as never
+  const project = { id: info.projectID, worktree: info.directory, vcs, sandboxes: [], time: { created: 1, updated: 1 } }
   const answers = new Map<unknown, unknown>([
     ["project.current", project],
     ["project.list", [project]],
   ])
   server.intercept = (_, operation) => (answers.has(operation) ? Response.json(answers.get(operation)) : undefined)
-  server.memory.store({ sessions: [undone(thanks.id)], messages: talk.messages })
+  server.memory.store({ sessions: [undone({})], messages: talk.messages })
   const { sync } = await open(server)
   const dock = () => document.querySelector("[data-component=session-revert-dock]")
-  await vi.waitUntil(() => dock()?.textContent.includes("Thanks."))
+  await vi.waitUntil(() => dock()?.textContent.includes("Build it."))
   expect(dock()?.querySelector("[role=status]")).toBe(null)
-  sync().session.remember(undone(talk.messages[0]!.info.id))
-  await vi.waitFor(() => expect(dock()?.querySelector("[role=status]")?.textContent).toContain("Git"))
+  sync().session.remember(undone({ unsure: true }))
+  await vi.waitFor(() => expect(dock()?.querySelector("[role=status]")?.textContent).toBe(words))
 })
 
 it("offers every message to fork from, also those that aren't loaded yet, and takes its notes along", async () => {

@@ -34,7 +34,7 @@ const lastTime = (part: Part): number => {
 /** An answer that broke off unseen. Nobody knows when: the last thing that it did counts. */
 export const closeAnswer = ({ info, parts }: WithParts<AssistantMessage>): WithParts<AssistantMessage> => {
   const completed = Math.max(info.time.created, ...parts.map(lastTime))
-  const error: MessageError = { name: "MessageAbortedError", data: { message: settings.abortedText } }
+  const error: MessageError = { name: "MessageAbortedError", data: { message: settings.leftOpenText } }
   return {
     info: { ...info, error: info.error ?? error, time: { ...info.time, completed } },
     parts: parts.map((part) => closePart(part, completed) ?? part),

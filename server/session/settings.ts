@@ -22,6 +22,7 @@ export const settings = {
   filteredText: "The provider's content filter has stopped the answer",
   modelErrorText: "The model ended its answer with an error",
   abortedText: "The answer was stopped",
+  leftOpenText: "The server ended before this was finished",
   /** Milliseconds that a stop waits for the end of what it stops. */
   stopWait: 500,
   /** Milliseconds that the next turn waits for it. */

@@ -28,6 +28,8 @@ export const settings = {
   imageBytes: 5 * 1024 * 1024,
   /** Bytes of a file from an MCP server that is attached. */
   largestMcpBlob: 10 * 1024 * 1024,
+  /** Milliseconds until a task's end is told again to a session in which something is taken back. */
+  newsRetry: 1000,
   /** What `glob` and `grep` show. */
   resultsShown: 100,
   /** Matches that a search of the second generation holds in memory: in a large log each line may be one. */

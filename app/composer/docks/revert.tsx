@@ -8,10 +8,10 @@ import { DockRowText, FoldingDock } from "./frame.tsx"
 export interface RevertDockProps {
   /** The oldest first. */
   items: ReadonlyArray<{ readonly id: string; readonly text: string }>
-  /** Files that have been changed since, and stayed. */
+  /** Files that have stayed as they were. */
   kept: ReadonlyArray<string>
-  /** The messages are taken back without their files. */
-  filesStay: boolean
+  /** What else is to be said of the files. */
+  note: string | undefined
   restoring: string | undefined
   disabled: boolean
   onRestore: (id: string) => void
@@ -21,10 +21,7 @@ export interface RevertDockProps {
 export const SessionRevertDock = (props: RevertDockProps) => {
   const { t, plural } = useLanguage()
   const [collapsed, setCollapsed] = createSignal(true)
-  const status = () => {
-    if (props.filesStay) return t("session.revertDock.filesStay")
-    return props.kept.length > 0 && plural("session.revertDock.kept", props.kept.length)
-  }
+  const kept = () => props.kept.length > 0 && plural("session.revertDock.kept", props.kept.length)
   const shape = createMemo(() => `${props.items.length} ${props.items[0]?.id}`)
   createEffect(on(shape, () => setCollapsed(true)))
   return (
@@ -32,7 +29,7 @@ export const SessionRevertDock = (props: RevertDockProps) => {
       name="revert"
       icon={<Icon name="outline-reset" />}
       title={plural("session.revertDock.summary", props.items.length)}
-      status={status()}
+      status={props.note ?? kept()}
       preview={collapsed() && <bdi>{props.items[0]?.text}</bdi>}
       collapsed={collapsed()}
       onToggle={() => setCollapsed(!collapsed())}
@@ -54,9 +51,9 @@ export const SessionRevertDock = (props: RevertDockProps) => {
           </li>
         )}
       </Keyed>
-      <Show when={props.kept.length}>
+      <Show when={kept()}>
         <li>
-          <DockRowText text={`${plural("session.revertDock.kept", props.kept.length)}: ${props.kept.join(", ")}`} />
+          <DockRowText text={`${kept()}: ${props.kept.join(", ")}`} />
         </li>
       </Show>
     </FoldingDock>

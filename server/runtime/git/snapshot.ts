@@ -2,7 +2,7 @@ import { Array, Context, Deferred, Effect, Fiber, Layer, Schema } from "effect"
 import type { Scope } from "effect"
 import { lstatSync } from "node:fs"
 import { rm } from "node:fs/promises"
-import { join, relative, sep } from "node:path"
+import { isAbsolute, join, relative, resolve, sep } from "node:path"
 import type { FileDiff } from "../../../contract/file-diff.ts"
 import { Config, configNode } from "../config/config.ts"
 import { errorMessage } from "../error.ts"
@@ -13,7 +13,7 @@ import { makePause } from "../system/pause.ts"
 import { CurrentInstance } from "../project/instance.ts"
 import { largestDiff, largestSnapshotDiff, largestWholePatch, revertBatch } from "../settings.ts"
 import { ChangeLog, joined, pieces, unlogged } from "./change-log.ts"
-import type { Change } from "./change-log.ts"
+import type { Change, LoggedChange } from "./change-log.ts"
 import { parseDiff, plainDiff } from "./git-diff.ts"
 import { isSameFile } from "./git-objects.ts"
 import type { FileState } from "./git-objects.ts"
@@ -25,7 +25,10 @@ import { changesInSubmodules, openSubmodules } from "./submodules.ts"
 import type { Submodule } from "./submodules.ts"
 import { planUndo } from "./undo-plan.ts"
 
-/** What a session has changed: files, by their absolute paths, and the trees of these files before and afterwards. */
+/**
+ * What a session has changed: files, by their absolute paths, and the trees of these files before and afterwards. Those
+ * that lie beside the work tree stand in neither.
+ */
 export interface Patch {
   readonly hash: string
   readonly to: string
@@ -278,11 +281,14 @@ const layer = Layer.effect(
         )
         const states = new Map<string, FileState>()
         for (const file of writer.files)
-          if (!file.startsWith("../"))
-            yield* quietly(Effect.map(store.keepFile(file), (state) => void states.set(file, state)))
+          if (!isBeside(file)) yield* quietly(Effect.map(store.keepFile(file), (state) => void states.set(file, state)))
         return {
           wrote: (path, content, isUnsure = false) => {
             const file = nameOf(path)
+            if (isBeside(file))
+              return Effect.sync(() =>
+                place.log.add([{ sessionID, file, before: undefined, after: undefined, byCommand: false }]),
+              )
             if (!states.has(file)) return Effect.void
             const after = content === undefined ? Effect.succeed(undefined) : store.keepContent(file, content)
             return quietly(
@@ -323,8 +329,7 @@ const layer = Layer.effect(
             yield* Effect.forEach(writing, ({ done }) => Deferred.await(done))
             const own = yield* Effect.filter(log.workUntil(end), isMine)
             log.close()
-            const patches = Effect.forEach(pieces(own), (changes) => patchOf(store, changes))
-            return yield* Effect.catchCause(patches, (cause) =>
+            return yield* Effect.catchCause(patchesOf(store, own), (cause) =>
               Effect.as(Effect.logWarning("snapshot failed", cause), []),
             )
           }),
@@ -390,6 +395,15 @@ const wayOf = Effect.fnUntraced(function* (store: SnapshotStore, changes: Readon
   return way
 })
 
+const isBeside = (file: string) => file.startsWith("../") || isAbsolute(file)
+
+const patchesOf = Effect.fnUntraced(function* (store: SnapshotStore, own: ReadonlyArray<LoggedChange>) {
+  const patches = yield* Effect.forEach(pieces(own), (changes) => patchOf(store, changes))
+  const beside = new Set(own.flatMap(({ file }) => (isBeside(file) ? [resolve(store.worktree, file)] : [])))
+  if (!beside.size) return patches
+  return [...patches, { ...(yield* patchOf(store, [])), files: [...beside] }]
+})
+
 const patchOf = Effect.fnUntraced(function* (
   store: SnapshotStore,
   changes: ReadonlyArray<Change & { byCommand: boolean }>,
@@ -409,7 +423,7 @@ const patchOf = Effect.fnUntraced(function* (
 const changesBetween = (store: SnapshotStore, pairs: Parameters<SnapshotStore["changes"]>[0]) =>
   store.changes(pairs).pipe(Effect.catch(() => Effect.andThen(store.adopt(pairs.flat()), store.changes(pairs))))
 
-/** Nothing of a snapshot that the store has lost: nobody knows what it held. Its files are `lost`. */
+/** Files that no snapshot tells of are `lost`: the store no longer has it, or they lie beside the work tree. */
 const changesOf = Effect.fnUntraced(function* (store: SnapshotStore, patches: ReadonlyArray<Patch>) {
   const pairs = patches.map(({ hash, to }) => [hash, to] as const)
   const one = (pair: (typeof pairs)[number]) =>
@@ -429,16 +443,19 @@ const changesOf = Effect.fnUntraced(function* (store: SnapshotStore, patches: Re
   const lost: string[][] = []
   for (const [index, { files }] of patches.entries()) {
     const names = files.map((path) => relative(store.worktree, path).replaceAll(sep, "/"))
+    const shown = names.map((name, index) => (isBeside(name) ? files[index]! : name))
     const known = found[index]
     if (!known) {
-      lost.push(names)
+      lost.push(shown)
       continue
     }
     const changed = new Set(known.map(({ file }) => file))
-    const here = names.filter((name) => changed.has(name))
-    // the folder had another name then, or the session another folder
-    const own = new Set(here.length ? here : files.map((path) => endingsOf(path).find((name) => changed.has(name))))
-    changes.push(known.filter(({ file }) => own.has(file)))
+    const here = names.map((name) => (changed.has(name) ? name : undefined))
+    // else the folder had another name then, or the session another folder
+    const own = here.some(Boolean) ? here : files.map((path) => endingsOf(path).find((name) => changed.has(name)))
+    const isOwn = new Set(own)
+    changes.push(known.filter(({ file }) => isOwn.has(file)))
+    lost.push(shown.filter((_, index) => !own[index]))
   }
   return { changes: changes.flat(), lost: lost.flat() }
 })

@@ -139,13 +139,18 @@ test("what a turn has changed is told and can be asked for while it still runs",
   expect(await asked()).toEqual(told.diff)
 })
 
-test("what a turn had changed when its server died is listed as soon as the conversation has gone on", async () => {
-  const { sessionID, prompt, messages } = await agent.open(repository())
-  await prompt("go", bash("echo 1 > one.txt"), say("Done"))
+test("what a turn had changed when its server died is listed later, and an undo says that there may be more", async () => {
+  const { client, sessionID, prompt, messages } = await agent.open(repository())
+  const { parentID: messageID } = await prompt("go", bash("echo 1 > one.txt"), say("Done"))
+  const undo = async () => (await client.session.revert({ sessionID, messageID })).data.revert
+  expect(await undo()).not.toHaveProperty("unsure")
+  await client.session.unrevert({ sessionID })
   const database = new DatabaseSync(globSync(join(agent.home, "**/kestrune*.db"))[0]!)
   const end = "'$.summary', '$.finish', '$.time.completed'"
   database.prepare(`update message set data = json_remove(data, ${end}) where session_id = ?`).run(sessionID)
   database.close()
+  expect(await undo()).toHaveProperty("unsure", true)
+  await client.session.unrevert({ sessionID })
   await prompt("on", say("Done"))
   expect((await messages())[0]!.info.summary).toMatchObject({ diffs: [{ file: "one.txt" }] })
 })
@@ -164,6 +169,16 @@ test("what no snapshot held before the step is neither listed nor deleted", asyn
   ])
 })
 
+test("a file outside the project stays, and is named", async () => {
+  const { directory } = repository()
+  const { client, sessionID, prompt } = await agent.open({ directory, config: { permission: "allow" } })
+  const paths = ["../outside.txt", "inside.txt"].map((name) => join(directory, name))
+  const write = (filePath: string, content: string) => call("write", { filePath, content })
+  const turn = await prompt("go", write(paths[0]!, "1"), write(paths[0]!, "2"), write(paths[1]!, "1"), say("Done"))
+  const { data } = await client.session.revert({ sessionID, messageID: turn.parentID })
+  expect([data.revert?.kept, paths.map((path) => existsSync(path))]).toEqual([[paths[0]], [true, false]])
+})
+
 test("a lost store deletes nothing, and a left lock stops nothing", async () => {
   const { directory } = repository()
   const { client, sessionID, prompt } = await agent.open({ directory })
@@ -178,7 +193,7 @@ test("a lost store deletes nothing, and a left lock stops nothing", async () => 
   loseStores()
   const before = copyOf(directory)
   await expect(client.session.unrevert({ sessionID })).rejects.toThrow("no longer stored")
-  expect((await client.session.get({ sessionID })).data.revert).toEqual({ messageID: second.parentID })
+  expect((await client.session.get({ sessionID })).data.revert).toEqual({ messageID: second.parentID, unsure: true })
   expect((await client.session.unrevert({ sessionID })).data.revert).toBeUndefined()
   const { data } = await client.session.revert({ sessionID, messageID: first.parentID })
   expect(data.revert?.kept).toEqual(["one.txt", "two.txt"])
@@ -465,7 +480,7 @@ test.each([
   await client.session.revert({ sessionID, messageID })
   expect(read(directory, "new.txt")).toBe("new\n")
   await expect(client.session.prompt({ sessionID, agent: "nobody", parts: [] })).rejects.toThrow()
-  expect((await client.session.get({ sessionID })).data.revert).toEqual({ messageID })
+  expect((await client.session.get({ sessionID })).data.revert).toEqual({ messageID, unsure: true })
   await prompt("anew", say("Fine"))
   expect(JSON.stringify(requests.at(-1).messages)).toMatch(/stays.*Kept.*anew/)
   expect(JSON.stringify(requests.at(-1).messages)).not.toMatch(/regretted|Forgotten|new\.txt/)

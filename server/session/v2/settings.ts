@@ -7,6 +7,5 @@ export const settings = {
   summaryTokens: 8000,
   /** Of all instruction entries of a session, as JSON. */
   instructionBytes: 64 * 1024,
-  leftOpenText: "The server ended before this was finished",
   nothingToCompactText: "There is nothing to compact yet",
 }

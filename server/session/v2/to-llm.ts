@@ -6,7 +6,7 @@ import { acceptedName } from "../../llm/to-model-messages.ts"
 import { toResultValue } from "../../llm/tool.ts"
 import type { ToolResultValue } from "../../llm/tool.ts"
 import { cannotRead, mimeToModality } from "../../llm/transform/attachments.ts"
-import { settings } from "./settings.ts"
+import { settings } from "../settings.ts"
 
 type Part<Role> = Exclude<(LLMMessage & { role: Role })["content"], string>[number]
 type ProviderState = typeof ProviderOptions.Type | undefined

@@ -144,7 +144,7 @@ const turn = Effect.fn("SessionRunner.turn")(function* (sessionID: SessionID) {
 
 /** What a process that died has left open. Answers whether that was a turn. */
 const closeLeftOpen = Effect.fnUntraced(function* (sessionID: SessionID) {
-  const error = { type: "aborted", message: settings.leftOpenText }
+  const error = { type: "aborted", message: shared.leftOpenText }
   let wasTurn = false
   for (const message of yield* newestOfKinds((yield* Database).db, sessionID, ["assistant", "shell", "compaction"])) {
     const id = message.id as MessageID

@@ -170,6 +170,37 @@ test.each(["from the start", "on request"])(
   },
 )
 
+test("an undo ends what its turn has left in the background, and names its files; other news wait for the redo", async () => {
+  const { directory, remove } = makeRepository()
+  onTestFinished(remove)
+  const [begin, end] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()]
+  const late = bash("echo 1 > late.txt").steps!
+  const { client, sessionID, script, prompt, messages } = await agent.open({
+    directory,
+    answer: byPrompt({
+      earlier: [{ steps: [{ pause: end.promise }, { text: "Found it" }] }],
+      own: [{ steps: [{ pause: begin.promise }, ...late] }, { steps: [{ pause: end.promise }, { text: "Never" }] }],
+    }),
+  })
+  await prompt("one", call("task", task("earlier", { background: true })), say("Launched"))
+  const turn = await prompt("two", call("task", task("own", { background: true })), say("Launched"))
+  begin.resolve()
+  await until(async () => {
+    const [child] = (await client.session.children({ sessionID })).data.filter(({ title }) => title.startsWith("own"))
+    return text(await messages(child!.id)).includes('"patch"')
+  })
+  const { data } = await client.session.revert({ sessionID, messageID: turn.parentID })
+  expect([data.revert?.kept, existsSync(join(directory, "late.txt"))]).toEqual([["late.txt"], true])
+  expect(Object.keys((await client.session.status()).data)).toHaveLength(1)
+  end.resolve()
+  await until(async () => !Object.keys((await client.session.status()).data).length)
+  script.push(say("Read"))
+  await client.session.unrevert({ sessionID })
+  await until(async () => text((await messages()).at(-1)).includes("Read"))
+  expect(text(await messages())).toMatch(/two.*Found it/)
+  expect(text(await messages())).not.toContain("Never")
+})
+
 test.each([
   ["the parent", "Tool execution aborted"],
   ["the child", "Task cancelled"],

@@ -17,6 +17,7 @@ import { BackgroundJobs } from "../../session/jobs.ts"
 import type { JobEnd } from "../../session/jobs.ts"
 import { Session } from "../../session/session.ts"
 import type { PromptOps, PromptRequest } from "../../session/turn.ts"
+import { settings } from "../settings.ts"
 import { define, ToolError } from "../tool.ts"
 import type { ToolContext } from "../tool.ts"
 import { strategyPolicy, strategyRules } from "../../session/strategy/policy.ts"
@@ -178,6 +179,8 @@ export const taskTool = define(
         task: { readonly id: SessionID; readonly title: string },
         end: JobEnd,
       ) {
+        // a new prompt would be the end of what the user can still restore
+        while ((yield* sessions.get(sessionID)).revert) yield* Effect.sleep(settings.newsRetry)
         const last = yield* sessions.findInfo(sessionID, ({ role }) => role === "user")
         if (end.status === "cancelled" || last?.role !== "user") return
         const result =
