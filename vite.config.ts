@@ -5,7 +5,7 @@ import { defineConfig, type Plugin, type UserConfig } from "vite"
 import { defaultThemeCss } from "./app/theme/default-theme.ts"
 
 // The interface font comes in fixed weights. As ranges, its weights also serve the ones between: 440 takes the file of
-// 400 and not, as a browser would choose, that of 500.
+// 400 and not, as a browser would choose, that of 500. Its Latin and Cyrillic letters are in fonts.css.
 const fontWeights: Plugin = {
   name: "font-weights",
   enforce: "pre",
@@ -14,6 +14,7 @@ const fontWeights: Plugin = {
     if (!weight) return
     const range = { 400: "1 449", 500: "450 549", 600: "550 1000" }[weight]
     return code
+      .replace(/@font-face \{[^}]+google-sans-(?:latin|cyrillic)-\d[^}]+\}/g, "")
       .replaceAll(`font-weight: ${weight};`, `font-weight: ${range};`)
       .replace(/, url\([^)]+\.woff\)[^;]*/g, "")
   },
