@@ -98,7 +98,7 @@ export const SessionRevert = {
     const undo = yield* (yield* Snapshot).planUndo({ patches: [], undone })
     if (undo ? undo.isLost : undone) {
       yield* tell(session.id, SessionEvent.RevertStaged, {
-        revert: { messageID: session.revert.messageID, unsure: true },
+        revert: { messageID: session.revert.messageID },
       })
       return yield* new SnapshotError({ message: lostText })
     }
