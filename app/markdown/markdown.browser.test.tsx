@@ -26,6 +26,10 @@ it.each([
     '<li><input type="checkbox" disabled="" checked="" aria-label="a"> a<ul><li>b</li></ul></li>',
   ],
   [
+    '<input type="checkbox" disabled>a<input type="checkbox" disabled>b',
+    '<input type="checkbox" disabled="" aria-label="a">a<input type="checkbox" disabled="" aria-label="b">b',
+  ],
+  [
     '<p class="sr-only" style="position:fixed;background:url(//x);color:red" tabindex="0">a</p>',
     '<p style="color:red">a</p>',
   ],

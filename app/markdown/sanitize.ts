@@ -2,6 +2,7 @@
 // application: whatever is not named here goes.
 import createPurifier, { type Config } from "dompurify"
 import { preClasses } from "./parser.ts"
+import { longestTaskName } from "./settings.ts"
 import { studioImageUrl } from "./studio-images.ts"
 
 const words = (list: string) => list.trim().split(/\s+/)
@@ -68,13 +69,15 @@ const restrictLook = (element: HTMLElement) => {
   else element.removeAttribute("style")
 }
 
-/** Only the ticks of a list of tasks stay. Each is called like its task. */
+/** Only the ticks of a list of tasks stay. Each is called like its task, which ends where another one or a list begins. */
 const restrictField = (input: HTMLInputElement) => {
   if (input.type !== "checkbox" || !input.disabled) return input.remove()
   let task = ""
-  for (let node = input.nextSibling; node && !/^[ou]l$/i.test(node.nodeName); node = node.nextSibling)
+  for (let node = input.nextSibling; node && task.length < longestTaskName; node = node.nextSibling) {
+    if (/^(?:[ou]l|input)$/i.test(node.nodeName)) break
     task += node.textContent ?? ""
-  input.setAttribute("aria-label", task.trim())
+  }
+  input.setAttribute("aria-label", task.trim().slice(0, longestTaskName))
 }
 
 /** Fetching a picture would tell its address's owner whatever the address spells out. So the user has to ask for it. */

@@ -18,3 +18,5 @@ export const lineTimeLimit = 5000
 export const largestMathSize = 30
 /** How long a copy button shows its check mark, in milliseconds. */
 export const copiedFor = 2000
+/** Characters of a task that are read out with its tick. */
+export const longestTaskName = 300
