@@ -288,6 +288,21 @@ layer(toolLayer, { excludeTestServices: true })("tools that change files", (it) 
     }),
   )
 
+  it.effect("a move that has to leave the old file tells of the new one", () =>
+    Effect.gen(function* () {
+      const { directory } = yield* project
+      linkSync(join(directory, "i.tsx"), join(directory, "twin.tsx")) // what changes one changes the other
+      const update = (name: string) => [`*** Update File: ${name}`, "@@", "-last line", "+end"]
+      const lines = [...update("i.tsx"), "*** Update File: twin.tsx", "*** Move to: new.tsx", "@@", " last line"]
+      const { events } = yield* recordEvents
+      const { error } = yield* tryTool("apply_patch", { patchText: patchText(...lines) }, { directory })
+      assert.match(error!.message, /^File changed.*\nThese files were changed before that: i\.tsx, new\.tsx$/)
+      assert.isTrue(existsSync(join(directory, "twin.tsx")))
+      const file = join(directory, "new.tsx")
+      expect(events.filter(({ type }) => type === "file.watcher.updated").at(-1)?.data).toEqual({ file, event: "add" })
+    }),
+  )
+
   it.effect("rules hold for the file that changes, whatever link leads to it", () =>
     Effect.gen(function* () {
       const { directory } = yield* project

@@ -194,8 +194,12 @@ export const makeChangeFiles = Effect.gen(function* () {
         // a file that moves onto itself must not be removed afterwards
         if (movePath === undefined || isSameFile(path, movePath)) return yield* put(path, text, bom)
         const content = yield* put(movePath, text, bom)
-        if (!before.get(movePath)) yield* attempt(() => chmodSync(movePath, statSync(path).mode))
-        yield* remove(path)
+        const leave = Effect.gen(function* () {
+          if (!before.get(movePath)) yield* attempt(() => chmodSync(movePath, statSync(path).mode))
+          yield* remove(path)
+        })
+        // an old file that has to stay doesn't undo the new one
+        yield* Effect.tapError(leave, () => finish({ path: movePath, text }, content))
         return content
       })
       const remember = Effect.fnUntraced(function* (
@@ -214,11 +218,12 @@ export const makeChangeFiles = Effect.gen(function* () {
           yield* seen.remember(sessionID, movePath ?? path, content)
       })
       const done: Plan[] = []
+      const finish = (plan: Plan, content: Content | undefined) => {
+        done.push(plan)
+        return remember(plan, content)
+      }
       const written = yield* Effect.forEach(plans, (plan) =>
-        Effect.flatMap(write(plan), (content) => {
-          done.push(plan)
-          return remember(plan, content)
-        }),
+        Effect.flatMap(write(plan), (content) => finish(plan, content)),
       ).pipe(
         Effect.mapError((error) => {
           const reason = error._tag.startsWith("FileMutation.") ? staleText : error.message
