@@ -33,16 +33,26 @@ interface Place {
   serverKey?: ServerKey | undefined
 }
 
+interface SessionErrorBoundaryProps extends Place {
+  /** Runs first: what has failed may lie outside the children. */
+  onRetry?: () => void
+  frame?: (view: JSX.Element) => JSX.Element
+}
+
 /** Tries its children again for another session, and when the server is back: its stream may have lasted meanwhile. */
-export const SessionErrorBoundary = (props: ParentProps<Place & { frame?: (view: JSX.Element) => JSX.Element }>) => {
+export const SessionErrorBoundary = (props: ParentProps<SessionErrorBoundaryProps>) => {
   const sync = useServerSync()
   const servers = useServer()
   const { health } = useGlobal().servers
   const fallback = (error: unknown, reset: () => void) => {
-    createEffect(on([() => props.sessionID, () => sync().connections()], reset, { defer: true }))
+    const retry = () => {
+      props.onRetry?.()
+      reset()
+    }
+    createEffect(on([() => props.sessionID, () => sync().connections()], retry, { defer: true }))
     createEffect(() => {
       if (!isUnreachable(error) || !health[props.serverKey ?? servers.key]?.healthy) return
-      const timer = setTimeout(reset, settings.REBUILD_DELAY_MS)
+      const timer = setTimeout(retry, settings.REBUILD_DELAY_MS)
       onCleanup(() => clearTimeout(timer))
     })
     const view = (

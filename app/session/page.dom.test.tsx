@@ -78,6 +78,21 @@ it("tells of a server that is off, also during a turn, and shows the conversatio
   await see("Could not reach")
 })
 
+it("loads a conversation again when only its own request was lost", async () => {
+  const server = new FakeServer()
+  const id = "ses_lost" as SessionID
+  const talk = conversation(id)
+  talk.user(text("Asked before"))
+  server.memory.store({ sessions: [{ ...info, id } as never], messages: talk.messages })
+  server.intercept = (_, operation) =>
+    operation === "session.messages" ? Promise.reject(new TypeError("Failed to fetch")) : undefined
+  const tabs = await useInApplication(useTabs, { server })
+  tabs.select(tabs.addSessionTab({ server: "sidecar", sessionId: id }))
+  await see("Could not reach")
+  server.intercept = () => undefined
+  await see("Asked before")
+})
+
 it("doesn't pass a conversation that can't be loaded off as an empty one", async () => {
   const server = new FakeServer()
   server.memory.store({ sessions: [info as never] })

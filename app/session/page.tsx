@@ -128,7 +128,11 @@ export const Page = () => {
           <Show when={page.sessionID()} keyed>
             {(sessionID) => (
               <SessionPanelFrame>
-                <SessionErrorBoundary sessionID={sessionID} serverKey={ServerConnection.key(serverSDK().server)}>
+                <SessionErrorBoundary
+                  sessionID={sessionID}
+                  serverKey={ServerConnection.key(serverSDK().server)}
+                  onRetry={page.timeline.retry}
+                >
                   <Panel />
                 </SessionErrorBoundary>
               </SessionPanelFrame>

@@ -47,12 +47,6 @@ export const createTimelineModel = (input: {
       session.sync(id).catch((error: unknown) => isOpen && setFailure({ error }))
     }),
   )
-  createComputed(
-    on(
-      () => server().connections(),
-      () => failure() && setAttempt((count) => count + 1),
-    ),
-  )
 
   const lists = { equals: sameElements }
   const userMessages = createMemo(() => selectUserMessages(messages()), emptyUserMessages, lists)
@@ -75,8 +69,9 @@ export const createTimelineModel = (input: {
     lastUserMessage: () => visibleUserMessages().at(-1),
     /** Whether the timeline may be shown. */
     ready,
-    /** Why the messages couldn't be loaded. It is tried again when the server's stream connects. */
+    /** Why the messages couldn't be loaded. */
     failure,
+    retry: () => void (untrack(failure) && setAttempt((count) => count + 1)),
     history: {
       more,
       loading,
