@@ -43,7 +43,7 @@ export const KestruneTheme = {
        meta.jsx.children, meta.object, entity.name.constant, punctuation.definition.list.begin.markdown`,
     ),
     rule(
-      "syntax-regexp",
+      "code-regexp",
       `source.regexp, string.regexp, string.regexp.character-class, string.regexp constant.character.escape,
        string.regexp source.ruby.embedded, string.regexp string.regexp.arbitrary-repitition`,
     ),
@@ -70,7 +70,7 @@ export const KestruneTheme = {
     comment: "var(--code-comment)",
     string: "var(--code-string)",
     number: "var(--code-constant)",
-    regexp: "var(--syntax-regexp)",
+    regexp: "var(--code-regexp)",
     keyword: "var(--code-keyword)",
     variable: "var(--code-variable)",
     parameter: "var(--code-variable)",
