@@ -58,6 +58,7 @@ interface DirectoryInput {
   readonly live: LiveState
   readonly language: Language
   readonly loadSessions: () => Promise<void>
+  readonly loadProjects: () => Promise<void>
   /** Settles when the messages that are on their way have come. */
   readonly messages: () => Promise<unknown>
   /** Whether the page still has the store. */
@@ -108,8 +109,12 @@ const loadDirectory = async (
     setStore("vcs", { branch, default_branch })
     child.keepVcs({ branch, default_branch })
   }
-  const loadProject = async () =>
-    setProject((await load({ id: "", directory }, () => sdk.api.project.current({ location }))).id)
+  const loadProject = async () => {
+    const { id } = await load({ id: "", directory }, () => sdk.api.project.current({ location }))
+    setProject(id)
+    // its first opening has made it one, and not every server tells of that
+    if (id && !server.project.some((project) => project.id === id)) await input.loadProjects()
+  }
   const loadPath = async () => {
     const path = await ask(cache, queryOptions.path(directory), staleTime)
     setProject(projectID(path.directory || directory, server.project))

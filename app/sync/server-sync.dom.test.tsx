@@ -84,6 +84,18 @@ test("sessions that are known take the new place of their folder when it was ren
   await vi.waitFor(() => expect(seen.sync.session.get("ses_a")?.directory).toBe("/renamed"))
 })
 
+test("a folder that its opening makes a project has it, also where the server doesn't tell", async () => {
+  const { answers, asked, seen } = open(session("ses_a"))
+  const current = Promise.withResolvers<unknown>()
+  answers["project.current"] = current.promise
+  // once for the start, and once when the stream is there
+  await vi.waitFor(() => expect(asked.filter((operation) => operation === "project.list")).toHaveLength(2))
+  const project = { id: "new", worktree: "/project", sandboxes: [], time: { created: 1, updated: 1 } }
+  answers["project.list"] = [project]
+  current.resolve(project)
+  await vi.waitFor(() => expect(seen.sync.data.project).toMatchObject([project]))
+})
+
 test("messages that are looked at come before the rest of their folder", async () => {
   const [healthy, messages] = [Promise.withResolvers<unknown>(), Promise.withResolvers<unknown>()]
   const { answers, asked, seen, status } = open(session("ses_a"))

@@ -114,6 +114,7 @@ export const createServerSyncContext = (sdk: ServerSDK): ServerSync => {
   })
 
   const setProjects = (projects: Project[]) => set("project", reconcile(structuredClone(projects), { key: "id" }))
+  const loadProjects = () => ask(cache, queryOptions.projects()).then(setProjects)
   let booting: Promise<void> | undefined
   let isOutdated = false
   /** The server was there during the whole last load. */
@@ -168,6 +169,7 @@ export const createServerSyncContext = (sdk: ServerSDK): ServerSync => {
       live,
       language,
       loadSessions: () => lists.load(directory),
+      loadProjects,
       messages: session.settled,
       isKept: () => children.get(directory) === child,
     })
@@ -318,8 +320,8 @@ export const createServerSyncContext = (sdk: ServerSDK): ServerSync => {
     } else {
       // a folder that was opened for the first time meanwhile has become a project
       Promise.resolve(booting)
-        .then(() => ask(cache, queryOptions.projects()))
-        .then(setProjects, () => {})
+        .then(loadProjects)
+        .catch(() => {})
     }
     const active = children.all().filter(({ isActive }) => isActive())
     reloadConversations(live.recheck(active.map(({ directory }) => directory)))
