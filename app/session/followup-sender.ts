@@ -123,7 +123,8 @@ export const createFollowupSender = (mayLeave: (sessionID: string) => boolean) =
         heard = statusEvents
         const statuses = await api.session.statuses()
         if (statuses) return statuses[sessionID]
-        return isWorking(sessionID) ? { type: "busy" } : undefined
+        const { ids } = await api.session.working()
+        return ids.includes(sessionID) ? { type: "busy" } : undefined
       },
       // an event that has overtaken the answer knows better
       setStatus: (status) => heard === statusEvents && serverSync().session.set("session_status", sessionID, status),
