@@ -20,6 +20,7 @@ export const settings = {
   argumentsGrowth: 1.25,
   outputLengthText: "The model stopped because its answer reached the output limit",
   filteredText: "The provider's content filter has stopped the answer",
+  silentText: "The model gave no answer",
   modelErrorText: "The model ended its answer with an error",
   abortedText: "The answer was stopped",
   leftOpenText: "The server ended before this was finished",

@@ -594,6 +594,8 @@ test("an error that lasts ends the turn and is told", () =>
       expect((yield* prompt(id, "go")).info).toMatchObject({
         error: { data: { message: expect.stringContaining("content filter") } },
       })
+      answers = [() => Stream.make(LLMEvent.stepFinish({ index: 0, reason: "stop" }))]
+      expect((yield* prompt(id, "go")).info).toMatchObject({ error: { data: { message: "The model gave no answer" } } })
       expect(yield* Effect.flip(prompt(id, "go", { agent: "nobody" }))).toMatchObject({
         message: expect.stringMatching(/^Agent not found: "nobody". Available agents: build, plan/),
       })

@@ -297,6 +297,15 @@ const layer = Layer.effect(
       yield* storeMessage(sessions, compactionRequest(user.info, { auto: true, created }))
     })
 
+    /** Behind the last tool call many models say nothing. But a whole turn of nothing leaves the user to wonder. */
+    const orSilence = Effect.fnUntraced(function* (end: AssistantMessage) {
+      if (end.error || !isAnswer(end)) return end
+      const written = yield* sessions.message({ sessionID: end.sessionID, messageID: end.id })
+      if (written?.parts.some((part) => part.type === "tool" || ("text" in part && /\S/.test(part.text)))) return end
+      const error: MessageError = { name: "UnknownError", data: { message: settings.silentText } }
+      return yield* sessions.updateMessage({ ...end, error })
+    })
+
     /** Gives the answer when it ends the turn. */
     const answer = Effect.fnUntraced(function* (run: Run, step: Step<"answer">) {
       const { user, rounds, created } = step
@@ -320,7 +329,8 @@ const layer = Layer.effect(
 
       const isLast = agent.steps !== undefined && run.earlierRounds + rounds + 1 >= agent.steps
       const lastWord = step.isClosing ? closingReminder : isLast ? lastRoundReminder : undefined
-      const end = yield* round(run, { history, user, agent, model, message, lastWord })
+      const said = yield* round(run, { history, user, agent, model, message, lastWord })
+      const end = rounds ? said : yield* orSilence(said)
       if (end.error?.name === "ContextOverflowError" && !run.isCompacted) {
         const written = yield* sessions.message({ sessionID, messageID: end.id })
         const hasCalls = written?.parts.some(({ type }) => type === "tool")
