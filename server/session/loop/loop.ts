@@ -12,6 +12,7 @@ import { Provider, providerNode } from "../../llm/provider/provider.ts"
 import { toModelMessages } from "../../llm/to-model-messages.ts"
 import { MCP, mcpNode } from "../../mcp/mcp.ts"
 import { errorMessage } from "../../runtime/error.ts"
+import { diskTrouble } from "../../runtime/system/disk-trouble.ts"
 import { EventV2Bridge, eventBridgeNode } from "../../runtime/store/event-bridge.ts"
 import { requireInstance } from "../../runtime/project/instance.ts"
 import { makeInstanceState } from "../../runtime/project/instance-state.ts"
@@ -469,9 +470,10 @@ const layer = Layer.effect(
     })
 
     const failed = Effect.fnUntraced(function* ({ sessionID, current }: Run, cause: Cause.Cause<never>) {
+      const reason = Cause.squash(cause)
       const error: MessageError | undefined = Cause.hasInterruptsOnly(cause)
         ? undefined
-        : { name: "UnknownError", data: { message: errorMessage(Cause.squash(cause)) } }
+        : { name: "UnknownError", data: { message: diskTrouble(reason) ?? errorMessage(reason) } }
       if (error) yield* events.publish(SessionError, { sessionID, error })
       // only its own: after a cancel the next run may have begun
       const own = current && (yield* sessions.history(sessionID)).filter(({ info }) => info.id === current)
