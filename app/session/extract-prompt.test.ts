@@ -1,6 +1,6 @@
 import { expect, test } from "vitest"
 import type { Part } from "../../contract/message.ts"
-import { textPart, withOffsets } from "../composer/editor/parts.ts"
+import { textPart, withOffsets } from "../state/prompt-parts.ts"
 import { buildRequestParts } from "../composer/send/request-parts.ts"
 import type { FilePart, Prompt } from "../state/prompt-state.ts"
 import { extractPromptFromParts } from "./extract-prompt.ts"

@@ -1,7 +1,7 @@
 // Turns a stored message of the user back into a prompt that can be edited.
 import { getFilename } from "../../contract/file-name.ts"
 import type { FilePart, Part, TextPart } from "../../contract/message.ts"
-import { textPart, writtenParts, type Mention, type WrittenPart } from "../composer/editor/parts.ts"
+import { textPart, writtenParts, type Mention, type WrittenPart } from "../state/prompt-parts.ts"
 import { selectionFromFileUrl } from "../state/comment-note.ts"
 import type { ImagePart, Prompt } from "../state/prompt-state.ts"
 import { createLegacyBlobReference } from "../storage/drafts.ts"

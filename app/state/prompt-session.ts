@@ -4,9 +4,9 @@ import { decode64 } from "../../contract/encode.ts"
 import type { Platform } from "../platform/platform.ts"
 import { Persist, type PersistTarget, type ServerScope } from "../storage/keys.ts"
 import { persisted, type Ready } from "../storage/persisted.ts"
+import { joinPrompts } from "./join-prompts.ts"
 import {
   createPromptStateValue,
-  joinPrompts,
   promptStore,
   type PromptStart,
   type PromptState,
@@ -26,8 +26,8 @@ const targetOf = (serverScope: ServerScope, scope: PromptScope): PersistTarget =
   return Persist.serverScoped(serverScope, decode64(scope.dir) ?? scope.dir, scope.id, "prompt", [legacy])
 }
 
-const join = (stored: unknown, typed: unknown, base: unknown) =>
-  joinPrompts(stored as PromptState, typed as PromptState, base as PromptState)
+const join = (stored: unknown, typed: unknown, base: unknown, isWriting: boolean) =>
+  joinPrompts(stored as PromptState, typed as PromptState, base as PromptState, isWriting)
 
 export const createPromptSession = (
   serverScope: ServerScope,
@@ -43,7 +43,7 @@ export const createPromptSession = (
   const { reset } = value
   return Object.assign(value, {
     ready,
-    /** Is stored at once: later it would take away what another window has written by then. */
+    /** Is stored at once: another window may be about to send the same. */
     reset(...options: Parameters<typeof reset>) {
       reset(...options)
       void flush()

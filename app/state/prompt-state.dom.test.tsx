@@ -8,8 +8,9 @@ import { fakeShell } from "../../testkit/fakes/bridge.ts"
 import { writtenPrompt } from "../../testkit/fixtures/prompts.ts"
 import { createPlatform } from "../platform/platform.ts"
 import { settings } from "../storage/settings.ts"
+import { joinPrompts } from "./join-prompts.ts"
 import { createPromptSession, type PromptSession } from "./prompt-session.ts"
-import { createPromptStateValue, joinPrompts, promptStore, type PromptStart } from "./prompt-state.ts"
+import { createPromptStateValue, promptContent, promptStore, type PromptStart } from "./prompt-state.ts"
 
 const start = (initial?: PromptStart) => {
   const [state, setState] = createStore(promptStore(initial))
@@ -71,15 +72,40 @@ test("letters typed before the stored prompt is there come behind it, and nothin
   expect(joinPrompts(promptStore(), { ...stored, cursor: 1 }, stored)).toEqual(promptStore())
 })
 
-test("letters typed while another window stores the prompt are there once", () => {
+test.each([
+  // before, there, here, joined
+  ["Hello", "Hello", "Hello wor", "Hello wor"],
+  ["Hello", "Hell", "Hello wor", "Hell wor"],
+  ["Hello", "Hello wor", "Hello!", "Hello wor!"],
+  ["Hello", "Oh, Hello", "Hello!", "Oh, Hello!"],
+  ["Hello", "Hello!", "Oh, Hello", "Oh, Hello!"],
+  ["Hello", "", "Hello wor", " wor"],
+  ["Hello", "Hello!", "", "!"],
+  ["", "Hello", "Hello", "Hello"],
+  ["Hello", "Howdy", "Hi", "Hi"],
+])("where there was %o, another window has %o and this one %o: %o", (...texts) => {
+  const [base, there, here, joined] = texts.map((text) => writtenPrompt({ text }))
+  expect(joinPrompts(there!, here!, base).prompt).toEqual(joined!.prompt)
+})
+
+test("who writes while another window does goes on where he is", () => {
+  const [base, there, here] = ["One", "OneTwo", "One "].map((text) => writtenPrompt({ text }))
+  expect(joinPrompts(there!, here!, base, true)).toEqual({ ...writtenPrompt({ text: "One Two" }), cursor: 4 })
+  expect(joinPrompts(there!, base!, base, true)).toEqual({ ...there, cursor: 3 })
+  expect(joinPrompts(promptStore(), here!, base, true)).toEqual(writtenPrompt({ text: " " }))
+})
+
+test("what is written in another window goes along with a prompt, and goes when that is sent", () => {
   const base = writtenPrompt({ text: "Hello" })
   const typed = writtenPrompt({ text: "Hello wor" })
   const model = { providerID: "p", modelID: "m" }
   expect(joinPrompts({ ...base, cursor: 2, model }, typed, base)).toEqual({ ...typed, model })
-  expect(joinPrompts(writtenPrompt({ text: "Hell" }), typed, base)).toEqual(typed)
   const sent = writtenPrompt({ text: "See @a.ts", files: ["a.ts"], pictures: ["p"] })
   const more = writtenPrompt({ text: "See @a.ts Next", files: ["a.ts"], pictures: ["p"] })
   expect(joinPrompts(promptStore(), more, sent)).toEqual(writtenPrompt({ text: " Next" }))
+  expect(joinPrompts(more, writtenPrompt({ text: "Do" }), promptStore())).toEqual(
+    writtenPrompt({ text: "See @a.ts NextDo", files: ["a.ts"], pictures: ["p"] }),
+  )
 })
 
 test("what a draft begins with is still there after a restart", async () => {
@@ -91,7 +117,7 @@ test("what a draft begins with is still there after a restart", async () => {
   expect(open().model.current()).toEqual(model)
 })
 
-test("what is written in one window right after another one has sent its prompt stays", async () => {
+test("what is written in one window while another one writes or sends the prompt stays", async () => {
   const folder = mkdtempSync(join(tmpdir(), "prompt-"))
   onTestFinished(() => rmSync(folder, { recursive: true }))
   const shell = fakeShell(folder)
@@ -113,4 +139,16 @@ test("what is written in one window right after another one has sent its prompt 
   write(other, "Next")
   await new Promise((resolve) => setTimeout(resolve, 2 * settings.BURST_MS))
   for (const prompt of [one, other]) expect(prompt.current()).toMatchObject([{ content: "Next" }])
+
+  // both at the same moment
+  one.reset()
+  await vi.waitFor(() => expect(other.current()).toMatchObject([{ content: "" }]))
+  write(one, "One")
+  write(other, "Two")
+  await vi.waitFor(() => expect(one.current()).toMatchObject([{ content: expect.stringMatching(/OneTwo|TwoOne/) }]))
+  await vi.waitFor(() => expect(other.current()).toEqual(one.current()))
+  write(one, `${promptContent(one.current())}!`)
+  other.reset()
+  await new Promise((resolve) => setTimeout(resolve, 2 * settings.BURST_MS))
+  for (const prompt of [one, other]) expect(prompt.current()).toMatchObject([{ content: "!" }])
 })

@@ -1,7 +1,6 @@
 import { batch } from "solid-js"
 import type { SetStoreFunction, Store } from "solid-js/store"
 import { checksum } from "../../contract/encode.ts"
-import { mergeStored } from "../../contract/merge.ts"
 import type { FilePart as MessageFilePart } from "../../contract/message.ts"
 import type { BlobReference } from "../storage/blob-reference.ts"
 import type { ModelSelection } from "./model-choice.ts"
@@ -190,49 +189,6 @@ export const promptStore = (initial: PromptStart = {}): PromptState => {
 /** Whether nobody would miss it. */
 export const isPromptEmpty = ({ prompt, skill, context }: PromptState): boolean =>
   !skill && !context.items.length && isPromptEqual(prompt, DEFAULT_PROMPT)
-
-/** What was typed behind a text that has gone meanwhile: another window has sent it. */
-const behind = (typed: Prompt, gone: Prompt): Prompt => {
-  const from = promptLength(gone)
-  const known = new Set(gone.filter(isImagePart).map(({ id }) => id))
-  let end = 0
-  const rest = typed.flatMap((part): Prompt => {
-    if (isImagePart(part)) return known.has(part.id) ? [] : [part]
-    const start = end
-    end += part.content.length
-    if (end <= from) return []
-    const content = part.type === "text" ? part.content.slice(Math.max(0, from - start)) : part.content
-    return [{ ...part, content, start: Math.max(0, start - from), end: end - from }]
-  })
-  return rest.some((part) => !isImagePart(part)) ? rest : [...clonePrompt(DEFAULT_PROMPT), ...rest]
-}
-
-/**
- * One prompt of what is stored and what is `typed` here, which began as `base`. Who types before the stored prompt is
- * there doesn't see it yet: what he typed comes behind it. Who has seen a text goes on with it, unless it was sent.
- */
-export const joinPrompts = (stored: PromptState, typed: PromptState, base = promptStore()): PromptState => {
-  const [theirs, before, mine] = [stored, base, typed].map((state) => JSON.stringify(state))
-  const joined: PromptState = JSON.parse(mergeStored(theirs, before, mine!))
-  if (isPromptEqual(typed.prompt, base.prompt)) return { ...joined, prompt: stored.prompt, cursor: stored.cursor }
-  const wasSent = isPromptEqual(stored.prompt, DEFAULT_PROMPT) && promptContent(base.prompt)
-  if (wasSent && promptContent(typed.prompt).startsWith(promptContent(base.prompt))) {
-    const cursor = typed.cursor === undefined ? undefined : Math.max(0, typed.cursor - promptLength(base.prompt))
-    return { ...joined, prompt: behind(typed.prompt, base.prompt), ...(cursor !== undefined && { cursor }) }
-  }
-  const unseen = isPromptEqual(base.prompt, DEFAULT_PROMPT) && !isPromptEqual(stored.prompt, DEFAULT_PROMPT)
-  if (!unseen) return { ...joined, prompt: typed.prompt, cursor: typed.cursor }
-  const length = promptLength(stored.prompt)
-  const moved = typed.prompt.map((part) =>
-    "end" in part ? { ...part, start: part.start + length, end: part.end + length } : part,
-  )
-  const parts = [...stored.prompt, ...moved]
-  return {
-    ...joined,
-    prompt: [...parts.filter((part) => !isImagePart(part)), ...parts.filter(isImagePart)],
-    cursor: typed.cursor === undefined ? stored.cursor : typed.cursor + length,
-  }
-}
 
 /** The operations on one prompt. Its identity tells prompts apart. */
 export const createPromptStateValue = (store: Store<PromptState>, setStore: SetStoreFunction<PromptState>) => {

@@ -23,9 +23,9 @@ export interface PersistTarget {
   whole?: true
   /**
    * For a `whole` record that was changed where the stored one was not seen yet, and began as `base`: both in one.
-   * Without it the change wins.
+   * Without it the change wins. `isWriting`: the user is at it in this window.
    */
-  join?: (stored: unknown, changed: unknown, base: unknown) => unknown
+  join?: (stored: unknown, changed: unknown, base: unknown, isWriting: boolean) => unknown
   /** What another window stores shows here at once. */
   live?: true
   /** Turns any stored form of the record into today's. */

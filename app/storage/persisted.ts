@@ -208,12 +208,16 @@ const openRecord = (
   let answered = false
   /** Changed since the last write began. */
   let dirty = false
+  /** Since the window has the focus, what was changed here has been stored. */
+  let isWriting = false
   /** Changed before the stored value was there. */
   let early = false
   /** The text on its way to the store. */
   let sent: string | undefined
   /** Settles when that write is over. */
   let writing: Promise<void> | undefined
+  /** The same for a write that takes up first what others have written. */
+  let joining: Promise<void> | undefined
   let removals = 0
   let timer: ReturnType<typeof setTimeout> | undefined
   let burst: number | undefined
@@ -276,9 +280,9 @@ const openRecord = (
     if (changed && target.whole && !target.join) return
     const both = () =>
       target.join
-        ? target.join(found.value, JSON.parse(content.read()), JSON.parse(known))
+        ? target.join(found.value, JSON.parse(content.read()), JSON.parse(known), isWriting)
         : JSON.parse(mergeStored(JSON.stringify(found.value), known, content.read()))
-    const value = changed ? both() : found.value
+    const value = changed || (target.join && isWriting) ? both() : found.value
     if (typeof value === "object" && value !== null) content.write(value)
   }
 
@@ -286,7 +290,7 @@ const openRecord = (
     clearTimeout(timer)
     timer = burst = undefined
     if (sent !== undefined || !(loaded || (target.whole && answered))) return // comes back here when that is over
-    if (dirty) return send()
+    if (dirty) return target.join ? sendJoined() : send()
     unsaved.delete(record)
     savingWorks(record)
   }
@@ -302,6 +306,7 @@ const openRecord = (
       if (sent === text) sent = undefined
       // after a failure `base` stays behind, so that the next write brings the failed changes along
       if (kept) base = from === base || target.whole ? text : mergeStored(base, from, text)
+      if (kept) isWriting = document.hasFocus()
       if (kept && target.live) channels?.out.postMessage({ identity: record.identity, from: id })
       if (!kept && started === removals) {
         dirty = true
@@ -315,6 +320,29 @@ const openRecord = (
     writing = done.then(
       () => settle(true),
       () => settle(false),
+    )
+  }
+
+  /** Takes up what others have written since. */
+  const take = async (): Promise<void> => {
+    const known = base
+    const found = await find([current])
+    if (base !== known || sent !== undefined) return take() // what was read may lack a write of our own
+    if (found && found.base !== known) batch(() => apply(found, dirty || !target.whole, known))
+  }
+  /** One window at a time: what two write at the same moment would replace one another. */
+  const sendJoined = () => {
+    const write = async () => {
+      await take().catch(() => {}) // the write fails as well, and is tried again
+      send()
+      await writing
+    }
+    // only a secure page has locks
+    joining ??= Promise.resolve(navigator.locks?.request(`stored ${current.identity}`, write) ?? write()).finally(
+      () => {
+        joining = undefined
+        if (!timer) save()
+      },
     )
   }
 
@@ -336,6 +364,7 @@ const openRecord = (
     },
     /** The page may end with this turn. */
     leave() {
+      isWriting = false
       // an unread record may still lie in an older place, which a write to the current one would hide
       if (dirty && (loaded || (target.whole && answered) || !(files.length || keys.length))) send()
     },
@@ -355,17 +384,14 @@ const openRecord = (
 
   const flush = async () => {
     await init
-    await writing
+    await (joining ?? writing)
     save()
-    await writing
+    await (joining ?? writing)
   }
   const refresh = async (): Promise<void> => {
     // a `whole` record would replace what is to be read
     await (target.whole ? (writing ?? init) : flush())
-    const known = base
-    const found = await find([current])
-    if (base !== known || sent !== undefined) return refresh() // what was read may lack a write of our own
-    if (found && found.base !== known) batch(() => apply(found, dirty || !target.whole, known))
+    return take()
   }
   if (target.live) follow({ id, identity: record.identity, hear: () => void refresh().catch(() => {}) })
   return { changed: record.changed, init, exchange: { flush, refresh } }

@@ -28,7 +28,7 @@ import {
   type InteractionState,
   type Suggestion,
 } from "./machine.ts"
-import { mentionParts, mentionStart, textPart } from "./parts.ts"
+import { mentionParts, mentionStart, textPart } from "../../state/prompt-parts.ts"
 import { createPromptInputV2Store, type PromptSource } from "./store.ts"
 import { createSuggestionLists, type SuggestionSources } from "./suggestion-lists.ts"
 

@@ -3,7 +3,7 @@
 // A last line break is the browser's own: without it the caret couldn't stand on an empty last line. So reading drops
 // one, and writing adds one to a text that ends in a break.
 import { DEFAULT_PROMPT, promptContent, type FilePart, type PromptPart } from "../../state/prompt-state.ts"
-import { textPart, writtenParts, type Mention, type WrittenPart } from "./parts.ts"
+import { textPart, writtenParts, type Mention, type WrittenPart } from "../../state/prompt-parts.ts"
 
 /** A node that stands for characters: a text, a line break or a mention. */
 interface Piece {

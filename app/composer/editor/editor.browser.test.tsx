@@ -14,7 +14,7 @@ import {
 import { createPromptInputV2Controller, type EditorController } from "./controller.ts"
 import { PromptInputV2 } from "./editor.tsx"
 import type { Suggestion } from "./machine.ts"
-import { textPart, withOffsets } from "./parts.ts"
+import { textPart, withOffsets } from "../../state/prompt-parts.ts"
 
 afterEach(cleanup)
 

@@ -4,7 +4,7 @@ import { useI18n } from "../../ui/i18n.tsx"
 import { promptInputV2Cursor, selectedRange, setCursorPosition } from "./caret.ts"
 import { isComposing, type EditorController } from "./controller.ts"
 import { isSameDocument, parsePromptInputV2Editor, renderPromptInputV2Editor } from "./document.ts"
-import { textPart } from "./parts.ts"
+import { textPart } from "../../state/prompt-parts.ts"
 
 interface FieldProps {
   controller: EditorController

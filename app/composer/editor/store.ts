@@ -11,7 +11,14 @@ import {
   type PromptModel,
   type PromptStateValue,
 } from "../../state/prompt-state.ts"
-import { insertMention, insertText, mentionStart, textPart, withOffsets, type Mention } from "./parts.ts"
+import {
+  insertMention,
+  insertText,
+  mentionStart,
+  textPart,
+  withOffsets,
+  type Mention,
+} from "../../state/prompt-parts.ts"
 
 type Pair = PromptStateValue["store"]
 /** A function is asked anew each time: the editor follows the prompt of whatever tab is shown. */

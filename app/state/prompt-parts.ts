@@ -6,7 +6,7 @@ import {
   type Prompt,
   type PromptPart,
   type TextPart,
-} from "../../state/prompt-state.ts"
+} from "./prompt-state.ts"
 
 export type Mention = FilePart | AgentPart
 export type WrittenPart = TextPart | Mention
@@ -36,20 +36,23 @@ export const writtenParts = (prompt: ReadonlyArray<PromptPart>): WrittenPart[] =
   return withOffsets(parts.length ? parts : [textPart("")])
 }
 
-/** Puts parts in place of a range of characters. A mention is never cut: a place inside it lies behind it. */
+/** The parts of a range of characters. A mention is never cut: a place inside it lies behind it. */
+export const writtenBetween = (prompt: Prompt, from: number, to: number): WrittenPart[] =>
+  writtenParts(prompt).flatMap((part): WrittenPart[] => {
+    if (part.type !== "text") return part.start >= from && part.start < to ? [part] : []
+    return [textPart(part.content.slice(Math.max(0, from - part.start), Math.max(0, to - part.start)))]
+  })
+
+/** Puts parts in place of a range of characters. */
 export const replaceRange = (
   prompt: Prompt,
   start: number,
   end: number,
   inserted: ReadonlyArray<WrittenPart>,
-): Prompt => {
-  const slice = (from: number, to: number) =>
-    writtenParts(prompt).flatMap((part): WrittenPart[] => {
-      if (part.type !== "text") return part.start >= from && part.start < to ? [part] : []
-      return [textPart(part.content.slice(Math.max(0, from - part.start), Math.max(0, to - part.start)))]
-    })
-  return [...writtenParts([...slice(0, start), ...inserted, ...slice(end, Infinity)]), ...prompt.filter(isImagePart)]
-}
+): Prompt => [
+  ...writtenParts([...writtenBetween(prompt, 0, start), ...inserted, ...writtenBetween(prompt, end, Infinity)]),
+  ...prompt.filter(isImagePart),
+]
 
 export const insertText = (prompt: Prompt, cursor: number, content: string): Prompt =>
   replaceRange(prompt, cursor, cursor, [textPart(content)])
