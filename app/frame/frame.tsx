@@ -22,6 +22,7 @@ import { DeepLinks } from "../shell/open-links.tsx"
 import { onSavingFailed } from "../storage/saving.ts"
 import { setV2Toast, showToast, ToastRegion } from "../ui/overlays/toast.tsx"
 import { CoverablePage } from "../ui/page-cover.tsx"
+import { useDeletedSessions } from "./deleted-sessions.ts"
 import { showsDebugBar } from "./settings.ts"
 import { createSidebarModel, SidebarContext } from "./sidebar/model.ts"
 import { CorvaneSidebar, SidebarBrand } from "./sidebar/sidebar.tsx"
@@ -50,6 +51,7 @@ const Frame = (props: ParentProps<{ navigation: Navigation }>) => {
     untrack(() => props.navigation),
     createCorvaneNavigation(DialogHomeCommandPaletteV2),
   )
+  useDeletedSessions()
   const sidebar = createSidebarModel()
   const location = useLocation()
   const inStudio = () => navigation.studio.mode() === "studio"

@@ -123,6 +123,12 @@ export const createCommentSessionState = (store: Store<CommentStore>, setStore: 
       get: () => store.unfinished[`${view} ${file}`],
       keep: (note: UnfinishedNote | undefined) => setStore("unfinished", `${view} ${file}`, note),
     }),
+    /** Everything that is half typed, on every file. */
+    halfTyped: (): ReadonlyArray<{ view: string; file: string; note: UnfinishedNote }> =>
+      Object.entries(store.unfinished).flatMap(([key, note]) => {
+        const end = key.indexOf(" ")
+        return note ? [{ view: key.slice(0, end), file: key.slice(end + 1), note }] : []
+      }),
     /** The files of the review's notes that are half typed. */
     writing: (): ReadonlyArray<string> =>
       Object.keys(store.unfinished).flatMap((key) => (key.startsWith(inReview) ? [key.slice(inReview.length)] : [])),
@@ -149,7 +155,7 @@ export const createCommentSession = (scope: ServerScope, dir: string, id: string
   )
   return { ...createCommentSessionState(store, setStore), ready }
 }
-type CommentSession = ReturnType<typeof createCommentSession>
+export type CommentSession = ReturnType<typeof createCommentSession>
 
 /** The comments of the session, or the directory, that the route shows. */
 const createComments = () => {

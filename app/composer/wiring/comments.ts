@@ -2,7 +2,7 @@
 import { batch } from "solid-js"
 import { uuid } from "../../../contract/encode.ts"
 import { linesFromSelection, selectionFromLines } from "../../state/comment-note.ts"
-import type { useComments } from "../../state/comments.ts"
+import type { CommentSession, useComments } from "../../state/comments.ts"
 import { cloneSelectedLineRange } from "../../ui/line-range.ts"
 import type { FileContext } from "../../state/file.ts"
 import type { Layout } from "../../state/layout.ts"
@@ -40,14 +40,23 @@ export const historyComments = (prompt: PromptStateValue, comments?: Pick<Commen
     ]
   })
 
+/** Notes that are half typed, as if they had been added at that time. */
+export const halfTypedComments = ({ halfTyped }: Pick<CommentSession, "halfTyped">, time: number): HistoryComment[] =>
+  halfTyped().flatMap(({ view, file: path, note: { text, range, excerpt, edited } }) => {
+    const selection = range ?? edited?.range
+    const origin = view === "review" ? "review" : "file"
+    return selection ? [{ ...excerpt, id: `${view} ${path}`, path, selection, comment: text.trim(), time, origin }] : []
+  })
+
 /** For a prompt that goes: what is written there can be called back in another one. */
 export const keepInHistory = (
   history: PromptHistory,
   prompt: PromptStateValue,
   comments?: Pick<Comments, "list">,
+  halfTyped: ReadonlyArray<HistoryComment> = [],
 ): void => {
   const mode = prompt.mode.current()
-  history.add(prompt.current(), mode, mode === "shell" ? [] : historyComments(prompt, comments))
+  history.add(prompt.current(), mode, mode === "shell" ? [] : [...historyComments(prompt, comments), ...halfTyped])
 }
 
 /** Those of prompts that still wait stay as they are: an entry that has the same gets its own. */
