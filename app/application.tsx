@@ -26,7 +26,7 @@ import { LanguageProvider, UiI18nBridge, useLanguage, type Locale } from "./i18n
 import { PreloadSessionIndex } from "./navigation/sessions/session-index.ts"
 import { usePlatform } from "./platform/platform.ts"
 import { LazyFile } from "./review/viewer/lazy-file.tsx"
-import { useWaitingPlaces } from "./session/waiting-places.ts"
+import { placeKey, useWaitingPlaces } from "./session/waiting-places.ts"
 import { CommandProvider, useCommand } from "./settings/command.tsx"
 import { SettingsProvider } from "./settings/settings.tsx"
 import { ConnectionGate } from "./shell/connection-gate.tsx"
@@ -37,7 +37,7 @@ import { HighlightsProvider } from "./shell/highlights.tsx"
 import { isLocalServerStartup, setLastActiveUrl } from "./shell/start.ts"
 import { CommentsProvider } from "./state/comments.ts"
 import { FileProvider } from "./state/file.ts"
-import { LayoutProvider } from "./state/layout.ts"
+import { LayoutProvider, useLayout } from "./state/layout.ts"
 import { ModelsProvider } from "./state/models.ts"
 import { NotificationProvider } from "./state/notification.ts"
 import { PermissionProvider } from "./state/permission.ts"
@@ -234,11 +234,19 @@ const WaitingQueues = lazy(async () => ({ default: (await import("./session/wait
 
 /** The code comes when something waits, and nothing on screen waits for it. */
 const QueuesElsewhere = () => {
-  const places = useWaitingPlaces()
+  const waiting = useWaitingPlaces()
+  const tabs = useTabs()
+  const { route } = useLayout()
+  // a draft's folder too: its prompt waits in the queue when the window is loaded again before it has arrived
+  const places = createMemo(() => {
+    const shown = route()
+    const draft = shown.type === "draft" && tabs.findDraft(shown.draftID)
+    return [...new Set([...waiting.keys(), ...(draft ? [placeKey(draft)] : [])])]
+  })
   return (
-    <Show when={places.keys().length}>
+    <Show when={places().length}>
       <Suspense>
-        <WaitingQueues places={places.keys()} />
+        <WaitingQueues places={places()} />
       </Suspense>
     </Show>
   )

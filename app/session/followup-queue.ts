@@ -1,10 +1,10 @@
 // The prompts that wait for their turn, by session, as all windows of one directory see them.
-import { onCleanup } from "solid-js"
 import { createStore, produce } from "solid-js/store"
 import type { MessageID } from "../../contract/identifier.ts"
 import type { PromptDraft } from "../composer/send/draft.ts"
 import type { FollowupEdit } from "../composer/wiring/controller.ts"
-import { Persist, type ServerScope } from "../storage/keys.ts"
+import type { Platform } from "../platform/platform.ts"
+import { Persist, ScopedKey, type ServerScope } from "../storage/keys.ts"
 import { persisted } from "../storage/persisted.ts"
 
 /** Its id is that of the message it becomes, at every attempt. It tells nothing about the order. */
@@ -25,15 +25,30 @@ interface FollowupRecord {
   edit: BySession<FollowupEdit>
 }
 
-export const createFollowupQueue = (scope: ServerScope, directory: string) => {
+const queues = new WeakMap<Platform, Map<string, FollowupQueue>>()
+
+/**
+ * The window's one queue of the directory: pages come and go, and what is on its way when the window ends can only be
+ * added to a queue that has been read.
+ */
+export const followupQueueOf = (platform: Platform, scope: ServerScope, directory: string): FollowupQueue => {
+  const known = queues.get(platform) ?? new Map<string, FollowupQueue>()
+  queues.set(platform, known)
+  const key = ScopedKey.from(scope, directory)
+  const queue = known.get(key) ?? createFollowupQueue(platform, scope, directory)
+  known.set(key, queue)
+  return queue
+}
+
+const createFollowupQueue = (platform: Platform, scope: ServerScope, directory: string) => {
   const [record, setRecord, , ready, { flush, refresh }] = persisted(
     Persist.prompt(Persist.serverWorkspace(scope, directory, "followup", ["followup.v1"])),
     createStore<FollowupRecord>({ items: {}, failed: {}, attempted: {}, paused: {}, priority: {}, edit: {} }),
+    platform,
   )
   const name = JSON.stringify(["followup", scope, directory])
   const windows = new BroadcastChannel(name)
   windows.addEventListener("message", () => void refresh().catch(() => {})) // each delivery reads it again
-  onCleanup(() => windows.close())
 
   /** Shows at once. Settles when the other windows can read it. */
   const change = async (apply: (record: FollowupRecord) => void) => {
@@ -106,3 +121,4 @@ export const createFollowupQueue = (scope: ServerScope, directory: string) => {
       }),
   }
 }
+type FollowupQueue = ReturnType<typeof createFollowupQueue>

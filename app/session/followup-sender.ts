@@ -12,13 +12,14 @@ import { until } from "../composer/send/until.ts"
 import { settings } from "../composer/settings.ts"
 import { useLanguage } from "../i18n/language.tsx"
 import { useCorvaneNavigation } from "../navigation/navigation-context.ts"
+import { usePlatform } from "../platform/platform.ts"
 import { useComments } from "../state/comments.ts"
 import { useNotification } from "../state/notification.ts"
 import { promptContent } from "../state/prompt-state.ts"
 import { useSDK, useServerSDK, useServerSync, useSync } from "../sync/contexts.ts"
 import { isSessionNotFoundError } from "../sync/error-text.ts"
 import { showToast } from "../ui/overlays/toast.tsx"
-import { createFollowupQueue, type FollowupItem } from "./followup-queue.ts"
+import { followupQueueOf, type FollowupItem } from "./followup-queue.ts"
 import { placeKey, useWaitingPlaces } from "./waiting-places.ts"
 
 /** `mayLeave`: nothing on the session's page holds its prompts back. */
@@ -32,7 +33,8 @@ export const createFollowupSender = (mayLeave: (sessionID: string) => boolean) =
   const notification = useNotification()
   const navigation = useCorvaneNavigation()
   const { t } = useLanguage()
-  const queue = untrack(() => createFollowupQueue(sdk().scope, sdk().directory))
+  const platform = usePlatform()
+  const queue = untrack(() => followupQueueOf(platform, sdk().scope, sdk().directory))
   /** By session: the item that this window is delivering, or asks the server about. */
   const [sending, setSending] = createStore<Record<string, string | undefined>>({})
 
