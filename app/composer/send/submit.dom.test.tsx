@@ -217,6 +217,24 @@ it("runs the first prompt in a new worktree, once, and what is typed meanwhile i
   ])
 })
 
+it("takes a session out of the archive in which the user writes on", async () => {
+  const { server, sent } = working()
+  const time = { created: 1, updated: 1, archived: 2 }
+  server.memory.store({ sessions: [{ id: "ses_a", title: "A", directory: "/project", projectID: "p", time } as never] })
+  const answer = server.intercept!
+  const updates: unknown[] = []
+  server.intercept = async (request, operation) => {
+    if (operation !== "session.update") return answer(request, operation)
+    updates.push(await request.json())
+    return Response.json({})
+  }
+  const tabs = await useInApplication(useTabs, { server })
+  tabs.select(tabs.addSessionTab({ server: "sidecar", sessionId: "ses_a" }))
+  await enter("Hello")
+  await vi.waitUntil(() => sent.some(({ operation }) => operation === "session.promptAsync"))
+  expect(updates).toEqual([{ time: { archived: null } }])
+})
+
 it("says that a prompt hasn't left when the user goes on before its folder has loaded", async () => {
   const { server, sent } = working()
   const answer = server.intercept!

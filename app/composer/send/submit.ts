@@ -9,7 +9,7 @@ import type { Session } from "../../../contract/session.ts"
 import { parseStrategyRequest } from "../../../contract/strategy.ts"
 import { messageIDOf } from "../../client/until-stored.ts"
 import { useLanguage, type TextKey } from "../../i18n/language.tsx"
-import { CorvaneProjectPeers } from "../../navigation/navigation-context.ts"
+import { CorvaneProjectPeers, useCorvaneNavigation } from "../../navigation/navigation-context.ts"
 import { useLocal, type Local } from "../../state/local.ts"
 import type { StudioChoice } from "../../state/model-choice.ts"
 import type { PromptScope, PromptSession } from "../../state/prompt-session.ts"
@@ -27,7 +27,7 @@ import {
 } from "../../state/prompt-state.ts"
 import { typedUntil } from "../../state/type-ahead.ts"
 import { ScopedKey, type ServerScope } from "../../storage/keys.ts"
-import { useSDK, useServerSync, useSync } from "../../sync/contexts.ts"
+import { useSDK, useServerSDK, useServerSync, useSync } from "../../sync/contexts.ts"
 import { showToast } from "../../ui/overlays/toast.tsx"
 import { setCursorPosition } from "../editor/caret.ts"
 import { settings } from "../settings.ts"
@@ -84,6 +84,8 @@ export const createPromptSubmit = (options: PromptSubmitOptions) => {
   const sync = useSync()
   const serverSync = useServerSync()
   const local = useLocal()
+  const serverSDK = useServerSDK()
+  const navigation = useCorvaneNavigation()
   const projectPeers = useContext(CorvaneProjectPeers)
   const startSession = useSessionStart(options)
   const { t } = useLanguage()
@@ -177,6 +179,8 @@ export const createPromptSubmit = (options: PromptSubmitOptions) => {
     if (isNew && !started) return undefined
     const session = started?.session ?? options.info()
     if (!session) return tell("prompt.toast.promptSendFailed.title", t("prompt.toast.promptSendFailed.description"))
+    // maybe archived in another window: its answer would be in no list
+    if (session.time.archived) void navigation.sessions.session.restore(session, serverSDK().server)
     const next = started && options.prompt.capture({ dir: base64Encode(session.directory), id: session.id })
     if (next) submission.retarget(next)
 
