@@ -128,6 +128,8 @@ journey("three questions are answered by keys alone, and Escape dismisses", asyn
   await page.keyboard.type("два ")
   await page.keyboard.press("Escape")
   await expect(choice("Раз")).toBeFocused()
+  await page.reload()
+  await expect(choice("Раз")).toBeFocused()
   await press("Enter")
   await shoot(page, "answer-agent-own")
   await press("Control+Enter")
@@ -141,9 +143,13 @@ journey("three questions are answered by keys alone, and Escape dismisses", asyn
 
   await send(page, "Ещё раз")
   await expect(choice("Держать")).toBeFocused()
-  await press("Escape")
+  await press("End Enter")
+  await page.keyboard.type("Передумал")
+  await press("Escape Escape")
   await expect(editor(page)).toBeFocused()
   await expect(stopButton(page)).toBeHidden()
+  await press("ArrowUp")
+  await expect.poll(() => written(page)).toBe("Передумал")
 
   // who is writing meanwhile answers nothing
   await send(page, "И ещё")
