@@ -2,6 +2,7 @@ import { ServerConnection } from "../client/connection.ts"
 import { useLayout } from "../state/layout.ts"
 import type { SkillSelection } from "../state/prompt-state.ts"
 import { useTabs } from "../state/tabs.ts"
+import { typedUntil } from "../state/type-ahead.ts"
 import { useGlobal } from "../sync/global.ts"
 import { useRequestFailed } from "../sync/request-failed.ts"
 import { homeDirectoryOf } from "./home-controller.ts"
@@ -15,9 +16,11 @@ export const useOpenWithoutProject = () => {
   return async (connection: ServerConnection, skill?: SkillSelection): Promise<void> => {
     const place = () => JSON.stringify([layout.route(), layout.home.selection()])
     const asked = place()
-    const directory = await homeDirectoryOf(global.ensureServerCtx(connection))
+    const asking = homeDirectoryOf(global.ensureServerCtx(connection))
+    const typed = await typedUntil(asking)
+    const directory = await asking
     if (place() !== asked) return
     if (!directory) return requestFailed()
-    await tabs.newDraft({ server: ServerConnection.key(connection), directory, withoutProject: true }, skill)
+    await tabs.newDraft({ server: ServerConnection.key(connection), directory, withoutProject: true }, skill ?? typed)
   }
 }
