@@ -39,7 +39,8 @@ export const engineArguments = (profile: string) => [
   // second one hasn't got our pipes.
   "--edge-skip-compat-layer-relaunch",
   "--do-not-de-elevate",
-  "--disable-features=MediaRouter,AutofillServerCommunication,GlobalMediaControls",
+  // the last two are menus of the address bar: each window that has one would load them as two more pages
+  "--disable-features=MediaRouter,AutofillServerCommunication,GlobalMediaControls,WebUIOmniboxPopup,WebUIOmniboxAimPopup",
   "--autoplay-policy=no-user-gesture-required",
   // the browser refuses to run as root, as in containers, any other way
   ...(process.getuid?.() === 0 ? ["--no-sandbox", "--test-type"] : []),

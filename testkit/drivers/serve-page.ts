@@ -3,6 +3,7 @@ import { join, resolve } from "node:path"
 import { chromium, type Browser, type BrowserContext, type Page } from "playwright"
 import { pageOrigin } from "../../contract/origins.ts"
 import { findBrowser } from "../../desktop/browser.ts"
+import { withoutFeatures } from "./chromium.ts"
 import { patience } from "./until.ts"
 
 // the bundler loads only where a page is built: most who open one have the application's
@@ -46,4 +47,4 @@ export const openOwnPage = async (
 
 /** It lets a page on a public origin ask servers on this computer, as the desktop's own window does. */
 export const launchBrowser = (): Promise<Browser> =>
-  chromium.launch({ executablePath: findBrowser(), args: ["--disable-features=LocalNetworkAccessChecks"] })
+  chromium.launch({ executablePath: findBrowser(), args: [withoutFeatures("LocalNetworkAccessChecks")] })
