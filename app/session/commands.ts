@@ -41,7 +41,7 @@ export const useSessionCommands = (input: {
   const { t } = useLanguage()
   const exportSession = useSessionExport()
   const { archive } = useSessionArchive()
-  const { choices, fork } = useSessionFork(page.timeline.visibleUserMessages)
+  const { choices, fork } = useSessionFork(page.timeline.visiblePrompts)
 
   /** Shows it once it is loaded, unless the user has gone to another session. */
   const openDialog = async <Module>(load: () => Promise<Module>, show: (module: Module) => JSX.Element) => {

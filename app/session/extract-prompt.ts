@@ -5,8 +5,9 @@ import { textPart, writtenParts, type Mention, type WrittenPart } from "../state
 import { selectionFromFileUrl } from "../state/comment-note.ts"
 import type { ImagePart, Prompt } from "../state/prompt-state.ts"
 import { createLegacyBlobReference } from "../storage/drafts.ts"
+import { MessageComment } from "./timeline/rows/comment.ts"
 
-export const isTyped = (part: Part): part is TextPart => part.type === "text" && !part.synthetic && !part.ignored
+const isTyped = (part: Part): part is TextPart => part.type === "text" && !part.synthetic && !part.ignored
 
 /** The longest of the texts that the user has typed. */
 export const textPartValue = (parts: ReadonlyArray<Part>): TextPart | undefined =>
@@ -44,6 +45,15 @@ export const extractPromptFromParts = (
     return [{ type: "image", id, ...name, mime, blob: createLegacyBlobReference(url) }]
   })
   return [...writtenParts([...written, textPart(text.slice(cursor))]), ...images]
+}
+
+/** What a message says, in one line; empty where it only has files. */
+export const promptLine = (...[parts, options]: Parameters<typeof extractPromptFromParts>): string => {
+  const pieces = extractPromptFromParts(parts, options).map((part) =>
+    part.type === "image" ? `[image:${part.filename}]` : part.content,
+  )
+  const text = pieces.join("").trim() || parts.flatMap((part) => MessageComment.fromPart(part)?.comment ?? []).join(" ")
+  return text.replace(/\s+/g, " ")
 }
 
 const mentionOf = (part: Part, directory: string | undefined): Mention | undefined => {

@@ -11,7 +11,7 @@ import { promptLength } from "../state/prompt-state.ts"
 import { usePrompt } from "../state/prompt.ts"
 import { useTabs } from "../state/tabs.ts"
 import { useSDK, useServerSDK, useSync } from "../sync/contexts.ts"
-import { extractPromptFromParts, isTyped } from "./extract-prompt.ts"
+import { extractPromptFromParts, promptLine } from "./extract-prompt.ts"
 import { returnNotes } from "./returned-notes.ts"
 
 export interface SessionForkChoice {
@@ -32,14 +32,15 @@ export const useSessionFork = (messages: Accessor<ReadonlyArray<UserMessage>>) =
   const navigation = useCorvaneNavigation()
   const { t, intl } = useLanguage()
   const partsOf = (id: string) => sync().data.part[id] ?? []
+  const written = () => ({ directory: sdk().directory, attachmentName: t("common.attachment") })
 
   /** The newest first. */
   const choices = (): SessionForkChoice[] => {
     const clock = new Intl.DateTimeFormat(intl(), { timeStyle: "short" })
     const once = new Map(messages().map((message) => [message.id, message]))
     return [...once.values()].toReversed().flatMap(({ id, time }) => {
-      const text = partsOf(id).find(isTyped)?.text.replace(/\r?\n/g, " ").slice(0, longestChoice)
-      return text === undefined ? [] : [{ id, text, time: clock.format(time.created) }]
+      const text = promptLine(partsOf(id), written()).slice(0, longestChoice)
+      return text ? [{ id, text, time: clock.format(time.created) }] : []
     })
   }
 
@@ -50,14 +51,14 @@ export const useSessionFork = (messages: Accessor<ReadonlyArray<UserMessage>>) =
     const { server } = serverSDK()
     const source = sync().session.get(sessionID)
     const parts = partsOf(messageID)
-    const written = extractPromptFromParts(parts, { directory, attachmentName: t("common.attachment") })
+    const draft = extractPromptFromParts(parts, written())
     try {
       const { id } = await api.session.fork({ sessionID, messageID })
       if (source) navigation.recordFork(server, source, id)
       if (!active()) return true
       const tab = tabs.addSessionTab({ server: ServerConnection.key(server), sessionId: id })
       const target = prompt.capture({ dir: base64Encode(directory), id })
-      target.set(written, promptLength(written))
+      target.set(draft, promptLength(draft))
       returnNotes(parts, target, comments.capture(id))
       tabs.select(tab)
       return true

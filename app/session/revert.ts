@@ -1,9 +1,9 @@
 // Takes turns back and brings them back, and keeps the composer in step with that.
 import { batch, createMemo, createSignal } from "solid-js"
 import type { MessageID } from "../../contract/identifier.ts"
-import type { Part, UserMessage } from "../../contract/message.ts"
+import type { UserMessage } from "../../contract/message.ts"
+import { isOwnCommand, isPrompt } from "../../contract/prompt.ts"
 import type { SessionRevert } from "../../contract/session.ts"
-import { calledByUser } from "../../contract/task.ts"
 import { keepInHistory } from "../composer/wiring/comments.ts"
 import { usePromptHistory } from "../composer/history.ts"
 import { showRequestFailure } from "../composer/send/failure.ts"
@@ -20,22 +20,12 @@ import {
 import { usePrompt } from "../state/prompt.ts"
 import { useSDK, useSync } from "../sync/contexts.ts"
 import { useConfirmFiles } from "./confirm-files.tsx"
-import { extractPromptFromParts } from "./extract-prompt.ts"
+import { extractPromptFromParts, promptLine } from "./extract-prompt.ts"
 import type { Followups } from "./followups.ts"
 import { useOlderMessages } from "./older-messages.ts"
 import type { SessionPageState } from "./page-state.ts"
 import { returnNotes } from "./returned-notes.ts"
-import { MessageComment } from "./timeline/rows/comment.ts"
 import { inputOf, isToolPart, textOf } from "./timeline/rows/tool-call.ts"
-
-/** What the server has written in the user's name, to go on after a summary for example: it goes with the prompt before. */
-const isServersOwn = (parts: ReadonlyArray<Part>) =>
-  parts.length > 0 &&
-  parts.every((part) =>
-    part.type === "text"
-      ? part.synthetic && part.text !== calledByUser && !MessageComment.fromPart(part)
-      : part.type === "compaction" && part.auto,
-  )
 
 export const createRevert = ({ page, followups }: { page: SessionPageState; followups: Followups }) => {
   const sdk = useSDK()
@@ -51,16 +41,14 @@ export const createRevert = ({ page, followups }: { page: SessionPageState; foll
   const partsOf = (id: string | undefined) => (id && sync().data.part[id]) || []
   /** The steps in which it goes back and forth. */
   const prompts = createMemo(() =>
-    page.timeline.userMessages().filter(({ id }) => id === page.revertMessageID() || !isServersOwn(partsOf(id))),
+    page.timeline
+      .userMessages()
+      .filter((info) => info.id === page.revertMessageID() || isPrompt({ info, parts: partsOf(info.id) })),
   )
   const indexOf = (id: string | undefined) => prompts().findIndex((message) => message.id === id)
   /** How many of the prompts count; -1 while the marker's message isn't loaded. */
   const boundary = () => (page.revertMessageID() ? indexOf(page.revertMessageID()) : prompts().length)
-  const draft = (id: string): Prompt =>
-    extractPromptFromParts(partsOf(id), {
-      directory: sdk().directory,
-      attachmentName: t("common.attachment"),
-    })
+  const written = () => ({ directory: sdk().directory, attachmentName: t("common.attachment") })
 
   // the marker's message and the one before it must be among those that are here
   useOlderMessages(page, () => page.revertMessageID() !== undefined && boundary() <= 0)
@@ -143,7 +131,7 @@ export const createRevert = ({ page, followups }: { page: SessionPageState; foll
     const target = prompt.capture()
     const typed = clonePrompt(target.current())
     const mode = target.mode.current()
-    const next = messageID && draft(messageID)
+    const next = messageID && extractPromptFromParts(partsOf(messageID), written())
     const notes = comments.capture(sessionID)
     batch(() => {
       setReverting(true)
@@ -181,15 +169,12 @@ export const createRevert = ({ page, followups }: { page: SessionPageState; foll
   const ownAction = (id: string): string | undefined => {
     const parts = partsOf(id)
     if (parts.some(({ type }) => type === "compaction")) return t("command.session.compact")
-    if (!parts.some((part) => part.type === "text" && part.text === calledByUser)) return undefined
+    if (!isOwnCommand(parts)) return undefined
     const answer = page.timeline.messages().find((message) => message.role === "assistant" && message.parentID === id)
     const call = partsOf(answer?.id).find(isToolPart)
     return call && `!${textOf(inputOf(call.state).command)}`
   }
-  const line = (id: string) => {
-    const pieces = draft(id).map((part) => (part.type === "image" ? `[image:${part.filename}]` : part.content))
-    return pieces.join("").replace(/\s+/g, " ").trim() || ownAction(id) || `[${t("common.attachment")}]`
-  }
+  const line = (id: string) => promptLine(partsOf(id), written()) || ownAction(id) || `[${t("common.attachment")}]`
   const rolled = createMemo(() => {
     const visible = new Set(page.timeline.visibleUserMessages())
     const hidden = boundary() < 0 ? [] : prompts().slice(boundary())

@@ -2,6 +2,7 @@
 import { makeEventListener } from "@solid-primitives/event-listener"
 import { QueryObserver, useQueryClient } from "@tanstack/solid-query"
 import { createComputed, createEffect, createMemo, createSignal, on, onCleanup } from "solid-js"
+import { isPrompt } from "../../contract/prompt.ts"
 import { isRecord } from "../../contract/record.ts"
 import { ServerConnection } from "../client/connection.ts"
 import type { PageEvent } from "../client/event.ts"
@@ -20,6 +21,7 @@ import { useSDK, useServerSDK, useSync } from "../sync/contexts.ts"
 import { diffs as validDiffs } from "../sync/records.ts"
 import type { SessionPageState } from "./page-state.ts"
 import { VCS_REFRESH_MS } from "./settings.ts"
+import { uniqueSummaryDiffs } from "./timeline/rows/turn-result.ts"
 
 const none: readonly FileDiff[] = []
 
@@ -116,7 +118,10 @@ export const createReviewChanges = (page: SessionPageState) => {
   /** Of a turn that still runs, what it has changed so far. */
   const soFar = () => (status() === "idle" ? none : validDiffs(sync().data.session_diff[page.sessionID() ?? ""]))
   const turn = createMemo(() => {
-    const recorded = summaryOf(page.timeline.lastUserMessage())
+    const messages = page.timeline.visibleUserMessages()
+    const first = messages.findLastIndex((info) => isPrompt({ info, parts: sync().data.part[info.id] ?? [] }))
+    // with what the server has written to go on from there
+    const recorded = uniqueSummaryDiffs(messages.slice(Math.max(first, 0)).flatMap(summaryOf))
     return (recorded.length ? recorded : soFar()).map((diff) => ({ ...diff, file: fromWorkspace(diff.file) }))
   })
   const failure = () => (mode() === "turn" ? undefined : (list().error ?? undefined))

@@ -77,7 +77,7 @@ export const createSessionScroll = ({
     }),
   )
   const navigateMessageByOffset = (offset: number) => {
-    const messages = timeline.visibleUserMessages()
+    const messages = timeline.visiblePrompts()
     const current = (isAtActiveMessage && store.messageId) || (!shouldAnchorBottom() && list()?.turnAt(READING_LINE))
     const index = messages.findIndex(({ id }) => id === current)
     const target = (index < 0 ? messages.length : index) + offset

@@ -215,18 +215,22 @@ it.each([
   await vi.waitFor(() => expect(dock()?.querySelector("[role=status]")?.textContent).toBe(words))
 })
 
-it("offers every message to fork from, also those that aren't loaded yet, and takes its notes along", async () => {
+it("offers every prompt to fork from, also those that aren't loaded yet, and takes its notes along", async () => {
   const server = new FakeServer()
   const talk = conversation(info.id as SessionID)
   const metadata = createCommentMetadata({ path: "src/a.ts", comment: "Look here" })
   talk.user(text("Message 0."), { ...text("A note"), synthetic: true, metadata })
   for (let number = 1; number < 30; number++) talk.user(text(`Message ${number}.`))
+  talk.user({ type: "subtask", agent: "build", description: "", command: "review", prompt: "Review it" })
+  talk.user({ ...text("Summarise it."), synthetic: true })
   const fork = { ...info, id: "ses_fork", title: "The fork" }
   server.memory.store({ sessions: [info, fork] as never[], messages: talk.messages })
   server.intercept = (_, operation) => (operation === "session.fork" ? Response.json(fork) : undefined)
   const { command } = await open(server)
   await vi.waitUntil(() => command.options.some(({ id, disabled }) => id === "session.fork" && !disabled))
   command.trigger("session.fork")
+  await vi.waitFor(() => screen.getByText("/review", { selector: ".fork-dialog *" }))
+  expect(document.querySelector(".fork-dialog")?.textContent).not.toContain("Summarise it.")
   ;(await vi.waitFor(() => screen.getByText("Message 0.", { selector: ".fork-dialog *" }))).click()
   await see("The fork")
   await vi.waitFor(() =>

@@ -1,4 +1,5 @@
 // How a line comment travels inside a message: as a sentence for the model, and as metadata for the timeline.
+import { commentOpening } from "../../contract/prompt.ts"
 import { isRecord } from "../../contract/record.ts"
 import type { SelectedLineRange } from "../ui/line-range.ts"
 import type { DiffLines, FileSelection } from "./prompt-state.ts"
@@ -87,7 +88,7 @@ const diffLinesOf = (value: unknown): DiffLines | undefined => {
 }
 
 export const formatCommentNote = ({ path, selection, comment }: CommentNote): string =>
-  `The user made the following comment regarding ${rangeOf(selection)} of ${path}: ${comment}`
+  `${commentOpening}${rangeOf(selection)} of ${path}: ${comment}`
 
 export const formatRemovedLines = (path: string, { text, ...lines }: NonNullable<DiffLines["removed"]>): string =>
   `The comment concerns removed code, ${rangeOf({ ...lines, startChar: 0, endChar: 0 })} of the old version of ${path}:\n${text}`

@@ -13,11 +13,6 @@ export const isUser = (message: WithParts): message is WithParts<UserMessage> =>
 export const isAssistant = (message: WithParts): message is WithParts<AssistantMessage> =>
   message.info.role === "assistant"
 
-/** What the user has asked for, not the server by itself. */
-export const isPrompt = (message: WithParts): message is WithParts<UserMessage> =>
-  isUser(message) &&
-  message.parts.some((part) => !(part.type === "text" && part.synthetic) && !(part.type === "compaction" && part.auto))
-
 export const compactionOf = (message: WithParts | undefined) =>
   message?.info.role === "user" ? message.parts.find((part) => part.type === "compaction") : undefined
 

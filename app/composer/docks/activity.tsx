@@ -16,7 +16,9 @@ export const SessionActivity = (props: { waiting: Waiting }) => {
   const sdk = useServerSDK()
   const { servers } = useGlobal()
   const { t, intl } = useLanguage()
-  const turn = createMemo(() => latestTurn(sync().data.message[params.id ?? ""] ?? []))
+  const turn = createMemo(() =>
+    latestTurn(sync().data.message[params.id ?? ""] ?? [], (id) => sync().data.part[id] ?? []),
+  )
   const label = createMemo(() => {
     const { server } = sdk()
     if (servers.health[ServerConnection.key(server)]?.healthy === false)

@@ -129,7 +129,12 @@ test("the plan is the last good list of the latest turn", () => {
   expect(plan()).toBeUndefined()
   talk.answer(latest, {}, wrote([todo("old")]), wrote([todo("new"), todo("odd", "later"), todo(7), null]))
   talk.answer(latest, {}, wrote("no list"), wrote([todo("unfinished")], { status: "running" }))
-  expect(plan()).toEqual({ turn: latest.id, todos: [{ content: "new", status: "pending", priority: "medium" }] })
+  const expected = { turn: latest.id, todos: [{ content: "new", status: "pending", priority: "medium" }] }
+  expect(plan()).toEqual(expected)
+  // the turn goes on after a summary
+  talk.answer(talk.user({ type: "compaction", auto: true }), { summary: true }, text("What was said"))
+  talk.answer(talk.user({ ...text("Continue"), synthetic: true }), {}, text("Going on"))
+  expect(plan()).toEqual(expected)
 })
 
 const running = (name: string) => tool(name, { status: "running" } as never)

@@ -1,5 +1,6 @@
 // The todo list that the agent keeps for the turn in progress.
 import type { Message, Part } from "../../../contract/message.ts"
+import { isPrompt } from "../../../contract/prompt.ts"
 import { isRecord } from "../../../contract/record.ts"
 
 const statuses = ["pending", "in_progress", "completed", "cancelled"] as const
@@ -15,14 +16,16 @@ export interface Plan {
   readonly todos: ReadonlyArray<Todo>
 }
 
-/** The user's last message, and its answers from the last one backwards. */
-export const latestTurn = (messages: ReadonlyArray<Message>) => {
-  const at = messages.findLastIndex(({ role }) => role === "user")
-  const request = messages[at]
-  const later = request ? messages.slice(at + 1).toReversed() : []
+type PartsOf = (messageID: string) => ReadonlyArray<Part>
+
+/** The user's last prompt, and its answers from the last one backwards, also after a summary. */
+export const latestTurn = (messages: ReadonlyArray<Message>, partsOf: PartsOf) => {
+  const at = messages.findLastIndex((info) => isPrompt({ info, parts: partsOf(info.id) }))
+  const turn = at < 0 ? [] : messages.slice(at)
+  const asked = new Set(turn.flatMap(({ role, id }) => (role === "user" ? [id] : [])))
   return {
-    request,
-    answers: later.filter((message) => message.role === "assistant" && message.parentID === request?.id),
+    request: turn[0],
+    answers: turn.toReversed().flatMap((info) => (info.role === "assistant" && asked.has(info.parentID) ? [info] : [])),
   }
 }
 
@@ -40,13 +43,10 @@ const writtenTodos = (parts: ReadonlyArray<Part>): unknown => {
   return undefined
 }
 
-export const planForLatestTurn = (
-  messages: ReadonlyArray<Message>,
-  parts: (messageID: string) => ReadonlyArray<Part>,
-): Plan | undefined => {
-  const { request, answers } = latestTurn(messages)
+export const planForLatestTurn = (messages: ReadonlyArray<Message>, partsOf: PartsOf): Plan | undefined => {
+  const { request, answers } = latestTurn(messages, partsOf)
   for (const { id } of answers) {
-    const todos = writtenTodos(parts(id))
+    const todos = writtenTodos(partsOf(id))
     if (Array.isArray(todos)) return { turn: request!.id, todos: todos.flatMap(todoOf) }
   }
   return undefined

@@ -4,7 +4,7 @@ import type { FileDiff } from "../../../contract/file-diff.ts"
 import { getFilename } from "../../../contract/file-name.ts"
 import type { AssistantMessage, Part, ToolPart } from "../../../contract/message.ts"
 import { localPreviewUrl } from "../../../contract/preview-source.ts"
-import { calledByUser } from "../../../contract/task.ts"
+import { isOwnCommand } from "../../../contract/prompt.ts"
 import { useLanguage } from "../../i18n/language.tsx"
 import { FileIcon } from "../../session-layout/file-icon.tsx"
 import { useSettings } from "../../settings/settings.tsx"
@@ -65,10 +65,7 @@ const CallRun = (props: GroupProps) => {
   /** A single command needs no heading. */
   const command = createMemo(() => parts().length === 1 && parts().find(isActivityShell))
   /** Who has typed one wants to see what it says. */
-  const isOwn = () => {
-    const [asked] = partsOf(props.userMessageID)
-    return asked?.type === "text" && asked.text === calledByUser
-  }
+  const isOwn = () => isOwnCommand(partsOf(props.userMessageID))
   return (
     <Show
       when={command()}

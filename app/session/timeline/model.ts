@@ -1,6 +1,7 @@
 // The session page's view of one conversation. It keeps no copy: everything is derived from the session cache.
 import { createComputed, createMemo, createSignal, on, onCleanup, untrack, type Accessor } from "solid-js"
 import type { Message, UserMessage } from "../../../contract/message.ts"
+import { isPrompt } from "../../../contract/prompt.ts"
 import { useServerSync, useSync } from "../../sync/contexts.ts"
 import { afterPaint } from "../../sync/paint.ts"
 import { settings } from "../../sync/settings.ts"
@@ -66,6 +67,9 @@ export const createTimelineModel = (input: {
     messages,
     userMessages,
     visibleUserMessages,
+    /** Without those that the server has written in the user's name. */
+    visiblePrompts: () =>
+      visibleUserMessages().filter((info) => isPrompt({ info, parts: sync().data.part[info.id] ?? [] })),
     lastUserMessage: () => visibleUserMessages().at(-1),
     /** Whether the timeline may be shown. */
     ready,

@@ -1,9 +1,9 @@
 import { Context, Effect, Layer } from "effect"
 import type { MessageID, PartID, SessionID } from "../../../contract/identifier.ts"
 import type { Part, WithParts } from "../../../contract/message.ts"
+import { isOwnCommand } from "../../../contract/prompt.ts"
 import { SessionDiff } from "../../../contract/session.ts"
 import type { Session as Info, SessionRevert as Revert } from "../../../contract/session.ts"
-import { calledByUser } from "../../../contract/task.ts"
 import { mayChangeFiles } from "../../../contract/tools.ts"
 import { lostText, Snapshot, SnapshotError, snapshotNode } from "../../runtime/git/snapshot.ts"
 import type { Undo, Way } from "../../runtime/git/snapshot.ts"
@@ -73,7 +73,7 @@ const findTarget = (messages: ReadonlyArray<WithParts>, { messageID, partID }: O
 const hasUnseenWork = (messages: ReadonlyArray<WithParts>, hasSnapshots: boolean) =>
   messages.some(({ info, parts }) => {
     // what the user does himself is in none
-    if (info.role === "user") return parts.some((part) => part.type === "text" && part.text === calledByUser)
+    if (info.role === "user") return isOwnCommand(parts)
     const isSeen = hasSnapshots && info.error?.data.message !== settings.leftOpenText
     return !isSeen && parts.some((part) => part.type === "tool" && mayChangeFiles(part.tool))
   })

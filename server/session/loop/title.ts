@@ -1,12 +1,13 @@
 import { Effect, Stream } from "effect"
 import type { ModelMessage } from "ai"
 import type { Part, WithParts } from "../../../contract/message.ts"
+import { isOwnCommand, isPrompt } from "../../../contract/prompt.ts"
 import type { Session as Info } from "../../../contract/session.ts"
 import type { LLM } from "../../llm/llm.ts"
 import type { Provider } from "../../llm/provider/provider.ts"
 import { toModelMessages } from "../../llm/to-model-messages.ts"
 import type { Agent } from "../agent/agent.ts"
-import { isAssistant, isPrompt } from "../history.ts"
+import { isAssistant } from "../history.ts"
 import { isDefaultTitle } from "../session.ts"
 import type { Session } from "../session.ts"
 
@@ -50,7 +51,7 @@ export const generateTitle = Effect.fn("SessionPrompt.generateTitle")(function* 
 ) {
   const { session, history, providerID, modelID } = input
   if (session.parentID || !isDefaultTitle(session.title)) return
-  const real = history.filter(isPrompt)
+  const real = history.filter(isPrompt).filter(({ parts }) => !isOwnCommand(parts))
   const [user] = real
   const isAnswered = history.filter(isAssistant).some(({ info }) => !info.error)
   const agent = yield* agents.get("title")

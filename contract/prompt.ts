@@ -1,0 +1,21 @@
+// Whose a message of the user's role is: the server writes some in his name, to go on after a summary for example.
+import type { Part, UserMessage, WithParts } from "./message.ts"
+import { calledByUser } from "./task.ts"
+
+/** How a remark on lines of a file begins. It goes with a prompt as a text of its own. */
+export const commentOpening = "The user made the following comment regarding "
+
+/** A command line that the user has run himself. */
+export const isOwnCommand = (parts: ReadonlyArray<Part>): boolean =>
+  parts.some((part) => part.type === "text" && part.text === calledByUser)
+
+/** What the user has written, or had done. One without parts counts, too: they may not be here yet. */
+export const isPrompt = (message: WithParts): message is WithParts<UserMessage> => {
+  const { info, parts } = message
+  if (info.role !== "user") return false
+  const isHis = (part: Part) => {
+    if (part.type !== "text") return !(part.type === "compaction" && part.auto)
+    return !part.synthetic || part.metadata?.kestruneComment !== undefined || part.text.startsWith(commentOpening)
+  }
+  return !parts.length || isOwnCommand(parts) || parts.some(isHis)
+}
