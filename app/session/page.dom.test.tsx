@@ -222,6 +222,22 @@ it("a folder's page takes its prompt from the address, and hands its files to th
   expect([filesOf().all(), layout.handoff.tabs()]).toEqual([[], undefined])
 })
 
+it("a prompt in a folder's address reaches its new draft, however late the stored tabs are", async () => {
+  const read = Promise.withResolvers<void>()
+  const stored = new Map<string, string>()
+  const storage = (file = "") => ({
+    getItem: async (name: string) => (name === "tabs" && (await read.promise), stored.get(`${file} ${name}`) ?? null),
+    setItem: async (name: string, text: string) => void stored.set(`${file} ${name}`, text),
+    removeItem: async (name: string) => void stored.delete(`${file} ${name}`),
+  })
+  const navigate = await useInApplication(useNavigate, { platform: { storage: storage as never } })
+  navigate(`/${base64Encode("/project")}/session?prompt=From%20the%20address`)
+  await see("Changes") // the folder's own page, until the draft is there
+  await new Promise((resolve) => setTimeout(resolve, 300))
+  read.resolve()
+  await see("From the address")
+})
+
 it("a message that is taken back gives its line notes back, until the next one does", () => {
   const [typed, setTyped] = createStore(promptStore())
   const prompt = createPromptStateValue(typed, setTyped)

@@ -211,10 +211,11 @@ const usePaletteCommand = () => {
 
 const usePromptFromAddress = ({ sessionID }: SessionPageState) => {
   const prompt = usePrompt()
-  const [search, setSearch] = useSearchParams<{ prompt?: string }>()
+  const [search, setSearch] = useSearchParams<{ draftId?: string; prompt?: string }>()
   createEffect(() => {
     const content = search.prompt
-    if (!content || sessionID() || !prompt.ready()) return
+    // without a draft's id the route makes a new draft, and the prompt is that one's
+    if (!content || !search.draftId || sessionID() || !prompt.ready()) return
     untrack(() => {
       prompt.set([{ type: "text", content, start: 0, end: content.length }], content.length)
       setSearch({ prompt: undefined }, { replace: true })
