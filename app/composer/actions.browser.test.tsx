@@ -33,6 +33,21 @@ it.each<[string, () => Promise<BrowserBridgeState>, string, string]>([
   expect(textContent.includes(dict["corvane.quick.browserPrompt"])).toBe(place.includes("prompt-input"))
 })
 
+it("a note about the application is still there when its dialog was closed by mistake", async () => {
+  const tabs = await useInApplication(useTabs, { server: new FakeServer() })
+  await tabs.newDraft({ server: "sidecar", directory: "/project" })
+  const open = async () => {
+    await userEvent.click(await find("[data-action=prompt-tools]"))
+    await userEvent.click(await find("[role=menuitem]", dict["corvane.quick.feedback"]))
+    return (await find(".corvane-feedback-form textarea")) as HTMLTextAreaElement
+  }
+  const field = await open()
+  await userEvent.type(field, "Half a thought")
+  await userEvent.keyboard("{Escape}")
+  await vi.waitUntil(() => !field.isConnected)
+  expect((await open()).value).toBe("Half a thought")
+})
+
 it("the field of a new session has the focus as soon as it is there, wherever that was before", async () => {
   const tabs = await useInApplication(useTabs, { server: new FakeServer() })
   const opener = document.body.appendChild(document.createElement("button"))

@@ -10,16 +10,19 @@ import { showToast } from "../ui/overlays/toast.tsx"
 import { longestFeedback } from "./settings.ts"
 import "./feedback-dialog.css"
 
+/** Until it is copied, also when the dialog was closed by a click beside it. */
+const [note, setNote] = createSignal("")
+
 export const CorvaneFeedbackDialog = () => {
   const { t } = useLanguage()
   const dialog = useDialog()
-  const [note, setNote] = createSignal("")
   const copy = async (event: SubmitEvent) => {
     event.preventDefault()
     const text = note().trim()
     if (!text) return
-    if (await writeClipboard(text)) dialog.closeSelf()
-    else showToast({ variant: "error", title: t("common.requestFailed") })
+    if (!(await writeClipboard(text))) return showToast({ variant: "error", title: t("common.requestFailed") })
+    setNote("")
+    dialog.closeSelf()
   }
   return (
     <DialogV2>
@@ -35,6 +38,7 @@ export const CorvaneFeedbackDialog = () => {
               rows={5}
               maxLength={longestFeedback}
               dir="auto"
+              value={note()}
               onInput={(event) => setNote(event.currentTarget.value)}
             />
           </label>
