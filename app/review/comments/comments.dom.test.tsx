@@ -3,6 +3,7 @@ import { createSignal, For } from "solid-js"
 import { describe, expect, test, vi } from "vitest"
 import type { UnfinishedNote } from "../../state/comments.ts"
 import { createLineCommentController, createLineCommentControllerV2 } from "./controller.tsx"
+import { LineCommentEditorV2 } from "./line-comment-v2.tsx"
 import { LineComment } from "./line-comment.tsx"
 import { createLineCommentSlots } from "./state.ts"
 
@@ -139,6 +140,20 @@ describe.each([
       { start: 20, end: 20 },
     ])
   })
+})
+
+test("a half-typed note takes no focus when the language changes", async () => {
+  const [label, setLabel] = createSignal("line 3")
+  const range = { start: 3, end: 3 }
+  const nothing = () => {}
+  const editor = { value: "half", range, onInput: nothing, onCancel: nothing, onSubmit: nothing }
+  render(() => <LineCommentEditorV2 {...editor} selection={label()} />)
+  const field = screen.getByRole("textbox")
+  await vi.waitFor(() => expect(document.activeElement).toBe(field))
+  field.blur()
+  setLabel("строка 3")
+  await new Promise((done) => setTimeout(done, 50))
+  expect(document.activeElement).toBe(document.body)
 })
 
 test("a comment that floats is a button until it is opened", () => {

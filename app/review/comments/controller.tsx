@@ -99,6 +99,7 @@ const createController = (options: LineCommentOptions, skin: Skin) => {
         inline
         id={props.id}
         value={note.draft()}
+        range={props.range}
         selection={formatSelectedLineLabel(props.range, t)}
         autofocus={autofocus}
         mention={options.mention}

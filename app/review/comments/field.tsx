@@ -3,6 +3,7 @@ import { createEffect, createMemo, createSignal, For, on, onCleanup, Show, untra
 import { getFilename } from "../../../contract/file-name.ts"
 import { FileIcon } from "../../session-layout/file-icon.tsx"
 import { useFilteredList } from "../../ui/layout/filtered-list.ts"
+import { sameLineRange, type SelectedLineRange } from "../../ui/line-range.ts"
 import { COMMENT_FOCUS_FRAMES, MENTION_ROWS } from "../settings.ts"
 
 /** Paths relative to the session's folder; those of folders end with "/". */
@@ -12,6 +13,7 @@ export interface MentionSource {
 
 export interface EditorProps {
   value: string
+  range: SelectedLineRange
   /** The label of the range. */
   selection: string
   onInput(text: string): void
@@ -82,7 +84,7 @@ export const CommentField = (props: { editor: EditorProps; slot: string; label: 
   }
 
   // also when the draft has moved to other lines; the viewer may need some frames to make room for it
-  const range = createMemo(() => props.editor.selection)
+  const range = createMemo(() => props.editor.range, undefined, { equals: sameLineRange })
   const takeFocus = () => {
     let frame = requestAnimationFrame(() => focus(COMMENT_FOCUS_FRAMES))
     const focus = (tries: number) => {
