@@ -1,5 +1,4 @@
 // Sends what waits in the queues of one directory's sessions, whichever is shown.
-import { makeEventListener } from "@solid-primitives/event-listener"
 import { createEffect, createMemo, on, onCleanup, untrack } from "solid-js"
 import { createStore } from "solid-js/store"
 import { ServerConnection } from "../client/connection.ts"
@@ -237,9 +236,12 @@ export const createFollowupSender = (mayLeave: (sessionID: string) => boolean) =
       void arrival.then(() => settle(item)) // the page may have stayed
     }
   }
+  const watching = new AbortController()
   // in the capture phase: before the storage makes its last write
-  makeEventListener(window, "beforeunload", keepDeparted, { capture: true })
-  makeEventListener(window, "pagehide", keepDeparted, { capture: true })
+  for (const end of ["beforeunload", "pagehide"])
+    window.addEventListener(end, keepDeparted, { capture: true, signal: watching.signal })
+  // who sends and leaves the page may close the window before the prompt has arrived
+  onCleanup(() => void Promise.all(departures().map(({ arrival }) => arrival)).then(() => watching.abort()))
 
   // A deleted session's queue goes with it: at once, or when the directory is opened next.
   createEffect(() => {

@@ -1,3 +1,4 @@
+import { useNavigate } from "@solidjs/router"
 import { cleanup, screen } from "@solidjs/testing-library"
 import { afterEach, expect, it, vi } from "vitest"
 import type { SessionID } from "../../contract/identifier.ts"
@@ -31,7 +32,14 @@ const see = (text: string) => vi.waitFor(() => expect(document.body.textContent)
 const open = async (server: FakeServer) => {
   const use = () => {
     const [tabs, command, sync] = [useTabs(), useCommand(), useServerSync()]
-    return { tabs, command, sync, notification: useNotification(), history: usePromptHistory() }
+    return {
+      tabs,
+      command,
+      sync,
+      navigate: useNavigate(),
+      notification: useNotification(),
+      history: usePromptHistory(),
+    }
   }
   const { tabs, ...rest } = await useInApplication(use, { server })
   tabs.select(tabs.addSessionTab({ server: "sidecar", sessionId: info.id }))
@@ -455,32 +463,40 @@ it.each(["when the server is back that couldn't say it before", "that the server
   },
 )
 
-it("keeps a prompt on its way when the page ends, until the server has it", async () => {
-  const talk = conversation(info.id as SessionID)
-  talk.answer(talk.user(text("Asked.")), {}, text("Answered."))
-  const messageID = talk.messages[0]!.info.id
-  const server = new FakeServer()
-  server.memory.store({ sessions: [info as never] })
-  const { sync } = await open(server)
-  await screen.findByRole("textbox")
-  const answer = Promise.withResolvers<void>()
-  const request = () => answer.promise as Promise<never>
-  const sending = sendFollowupDraft({
-    api: { prompt: request, command: request },
-    sync: { data: { command: [] }, session: sync().session } as never,
-    serverSync: sync(),
-    isStored: async () => false,
-    draft: waiting(info.id, ["Asked."])[0] as never,
-    messageID,
-  })
-  dispatchEvent(new Event("pagehide"))
-  expect(Object.values(localStorage).join()).toContain(`"failed":{"${info.id}":"${messageID}"}`)
-  await see("Not sent")
-  server.memory.store({ messages: talk.messages })
-  answer.resolve()
-  await sending
-  await vi.waitFor(() => expect(document.body.textContent).not.toContain("Not sent"), { timeout: 5000 })
-})
+it.each(["", ", also one whose session isn't shown any more"])(
+  "keeps a prompt on its way when the page ends%s",
+  async (isLeft) => {
+    const talk = conversation(info.id as SessionID)
+    talk.answer(talk.user(text("Asked.")), {}, text("Answered."))
+    const messageID = talk.messages[0]!.info.id
+    const server = new FakeServer()
+    server.memory.store({ sessions: [info as never] })
+    const { sync, tabs, navigate } = await open(server)
+    await screen.findByRole("textbox")
+    const answer = Promise.withResolvers<void>()
+    const request = () => answer.promise as Promise<never>
+    const sending = sendFollowupDraft({
+      api: { prompt: request, command: request },
+      sync: { data: { command: [] }, session: sync().session } as never,
+      serverSync: sync(),
+      isStored: async () => false,
+      draft: waiting(info.id, ["Asked."])[0] as never,
+      messageID,
+    })
+    if (isLeft) {
+      navigate("/")
+      await vi.waitUntil(() => !screen.queryByRole("textbox", { name: "Message" }))
+    }
+    dispatchEvent(new Event("pagehide"))
+    expect(Object.values(localStorage).join()).toContain(`"failed":{"${info.id}":"${messageID}"}`)
+    if (isLeft) tabs.select(tabs.store[0]!)
+    await see("Not sent")
+    server.memory.store({ messages: talk.messages })
+    answer.resolve()
+    await sending
+    await vi.waitFor(() => expect(document.body.textContent).not.toContain("Not sent"), { timeout: 5000 })
+  },
+)
 
 it("goes on with a queue whose folder no page shows, also in a window that starts before the server", async () => {
   queued("First", "Second")
