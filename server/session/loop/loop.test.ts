@@ -527,6 +527,7 @@ test("a session whose first prompt has failed is named with the next one, and on
       const { id } = yield* create
       const { get, setTitle } = yield* Session
       const { title } = yield* get(id)
+      yield* (yield* SessionPrompt).shell({ sessionID: id, agent: "build", command: "true" }) // that is no answer
       titleFound = Promise.reject(new Error("Wrong key"))
       titleFound.catch(() => {}) // it is waited for later
       answers = [() => Stream.fail({ name: "APIError", data: { message: "Wrong key", isRetryable: false } })]

@@ -53,7 +53,8 @@ export const generateTitle = Effect.fn("SessionPrompt.generateTitle")(function* 
   if (session.parentID || !isDefaultTitle(session.title)) return
   const real = history.filter(isPrompt).filter(({ parts }) => !isOwnCommand(parts))
   const [user] = real
-  const isAnswered = history.filter(isAssistant).some(({ info }) => !info.error)
+  const asked = new Set(real.map(({ info }) => info.id))
+  const isAnswered = history.filter(isAssistant).some(({ info }) => !info.error && asked.has(info.parentID))
   const agent = yield* agents.get("title")
   if (!user || (real.length > 1 && isAnswered) || !agent) return
 
