@@ -55,5 +55,7 @@ export const joinPrompts = (
   const inserted = writtenBetween(stored.prompt, there.start, there.start + there.length)
   const { cursor = promptContent(typed.prompt).length } = typed
   const moves = isBehind ? cursor > end : cursor >= end
-  return withText(replaceRange(typed.prompt, start, end, inserted), moves ? cursor + there.growth : cursor)
+  // where he stood may have gone
+  const stays = Math.min(cursor, start + there.length)
+  return withText(replaceRange(typed.prompt, start, end, inserted), moves ? cursor + there.growth : stays)
 }

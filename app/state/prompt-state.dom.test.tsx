@@ -93,6 +93,8 @@ test("who writes while another window does goes on where he is", () => {
   expect(joinPrompts(there!, here!, base, true)).toEqual({ ...writtenPrompt({ text: "One Two" }), cursor: 4 })
   expect(joinPrompts(there!, base!, base, true)).toEqual({ ...there, cursor: 3 })
   expect(joinPrompts(promptStore(), here!, base, true)).toEqual(writtenPrompt({ text: " " }))
+  const [words, rest, more] = ["One two three", "three", "One two three!"].map((text) => writtenPrompt({ text }))
+  expect(joinPrompts(rest!, { ...more!, cursor: 6 }, words).cursor).toBe(0) // the words around him have gone
 })
 
 test("what is written in another window goes along with a prompt, and goes when that is sent", () => {
