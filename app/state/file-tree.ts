@@ -49,13 +49,17 @@ export const createFileTreeStore = (options: FileTreeOptions) => {
   const store = (path: string, listed: ReadonlyArray<FileNode>) => {
     const fresh = new Map(listed.map((node) => [normalizeDir(node.path), node]))
     batch(() => {
-      for (const known of unwrap(folders)[`/${path}`]?.children ?? []) if (!fresh.has(known)) remove(known)
+      const before = unwrap(folders)[`/${path}`]?.children
+      for (const known of before ?? []) if (!fresh.has(known)) remove(known)
+      let isSame = before?.length === fresh.size
       for (const [path, node] of fresh) {
         // one that is as it was stays the same object, and keeps its row
         const known = nodes.get(path)
-        if (known?.type !== node.type || known.ignored !== node.ignored) nodes.set(path, { ...node, path })
+        if (known?.type === node.type && known.ignored === node.ignored) continue
+        nodes.set(path, { ...node, path })
+        isSame = false
       }
-      change(path, { loaded: true, loading: false, children: [...fresh.keys()] })
+      change(path, { loaded: true, loading: false, ...(!isSame && { children: [...fresh.keys()] }) })
     })
   }
 

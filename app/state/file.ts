@@ -192,13 +192,19 @@ const createDirectoryFiles = (
     for (const { path, type } of untrack(() => tree.children(directory)))
       if (type === "directory") void lookAtFolder(path)
   }
-  const lookAgain = () => {
+  const lookAgain = async () => {
+    // nobody has asked for it: a server that is away is no news
+    const isThere = await sdk.client.path.get().then(
+      () => !isDisposed,
+      () => false,
+    )
+    if (!isThere) return
     lookAtShown()
     void lookAtFolder("")
   }
   createEffect(on(shown.active, lookAtShown, { defer: true }))
-  makeEventListener(window, "focus", lookAgain)
-  onCleanup(sdk.event.on("session.idle", lookAgain))
+  makeEventListener(window, "focus", () => void lookAgain())
+  onCleanup(sdk.event.on("session.idle", () => void lookAgain()))
 
   return {
     tree,
