@@ -109,8 +109,37 @@ journey(
   },
 )
 
-journey("full access is confirmed for one chat, and a failed start keeps the text", async ({ start }) => {
-  const { page, project } = await start()
+journey("with two servers the picker groups the projects, and the prompt runs on the chosen one", async ({ share }) => {
+  const servers = await startTwoServers([
+    { when: "Generate a title", steps: [{ text: "Там" }] },
+    { steps: [{ text: "Со второго" }] },
+  ])
+  try {
+    const { page, project, model } = await share()
+    await openProjects(page, [project], servers.second)
+    await newSession(page)
+    await write(page, "Привет")
+    await picker(page).click()
+    await expect(page.getByRole("group", { name: "Сборочный" }).getByRole("menuitemradio")).toHaveText([/red/, /blue/])
+    await expect(page.getByPlaceholder("Найти проект")).toBeFocused()
+    for (const key of ["ArrowUp", "Enter"]) await page.keyboard.press(key)
+    await expect(page.getByRole("menuitem", { name: "Сборочный" })).toBeVisible()
+    await shoot(page, "new-session-servers")
+    await page.getByRole("menuitemradio", { name: "blue" }).click()
+    await expect(picker(page)).toHaveAccessibleName("Проект сессии: blue")
+    await send(page)
+    await expect(main(page).getByText("Со второго")).toBeVisible()
+    // the sidebar belongs to the server of what is shown
+    await page.reload()
+    await expect(row(page, "Там").locator("[aria-current]")).toBeVisible()
+    expect(model.requests).toEqual([])
+  } finally {
+    await servers.close()
+  }
+})
+
+journey("full access is confirmed for one chat, and a failed start keeps the text", async ({ share }) => {
+  const { page, project } = await share()
   await openProjects(page, [project])
   const ask = async (answer: "Отмена" | "Включить полный доступ") => {
     await page.getByRole("button", { name: "Режим работы и доступ" }).click()
@@ -163,35 +192,6 @@ journey("full access is confirmed for one chat, and a failed start keeps the tex
   await leaving.promise
   await page.reload()
   await expect(foldingDock(page, "followup")).toContainText("И я не пропаду")
-})
-
-journey("with two servers the picker groups the projects, and the prompt runs on the chosen one", async ({ start }) => {
-  const servers = await startTwoServers([
-    { when: "Generate a title", steps: [{ text: "Там" }] },
-    { steps: [{ text: "Со второго" }] },
-  ])
-  try {
-    const { page, project, model } = await start()
-    await openProjects(page, [project], servers.second)
-    await newSession(page)
-    await write(page, "Привет")
-    await picker(page).click()
-    await expect(page.getByRole("group", { name: "Сборочный" }).getByRole("menuitemradio")).toHaveText([/red/, /blue/])
-    await expect(page.getByPlaceholder("Найти проект")).toBeFocused()
-    for (const key of ["ArrowUp", "Enter"]) await page.keyboard.press(key)
-    await expect(page.getByRole("menuitem", { name: "Сборочный" })).toBeVisible()
-    await shoot(page, "new-session-servers")
-    await page.getByRole("menuitemradio", { name: "blue" }).click()
-    await expect(picker(page)).toHaveAccessibleName("Проект сессии: blue")
-    await send(page)
-    await expect(main(page).getByText("Со второго")).toBeVisible()
-    // the sidebar belongs to the server of what is shown
-    await page.reload()
-    await expect(row(page, "Там").locator("[aria-current]")).toBeVisible()
-    expect(model.requests).toEqual([])
-  } finally {
-    await servers.close()
-  }
 })
 
 journey(

@@ -1,6 +1,6 @@
 import type { Page } from "playwright"
 import { expect, journey, shoot } from "../drivers/journey.ts"
-import { editor, send, write, written } from "../drivers/screens/composer.ts"
+import { editor, send, stopButton, write, written } from "../drivers/screens/composer.ts"
 import { homeButton, sessionRow } from "../drivers/screens/home.ts"
 import {
   changesToggle,
@@ -57,10 +57,10 @@ const watch = async (page: Page, measure: string) => {
   }
 }
 
-journey("a long session opens at its end, and follows the answer until the reader leaves", async ({ start }) => {
-  const app = await start({ script: [endless], config: { compaction: { auto: false } } })
+journey("a long session opens at its end, and follows the answer until the reader leaves", async ({ share }) => {
+  const app = await share({ script: [endless], config: { compaction: { auto: false } } })
   const { page } = app
-  const { id } = await storeSession(app, { title: "Долгая" }, turns(5000))
+  const { id } = await storeSession(app, { title: "Бесконечная" }, turns(5000))
   await openSession(page, id)
   await expect(page.getByText("Ответ 5000, абзац 1.")).toBeInViewport()
 
@@ -95,12 +95,14 @@ journey("a long session opens at its end, and follows the answer until the reade
   await follows()
   await expect(jumpButton(page)).toBeHidden()
   expect(await rows(page).count()).toBeLessThan(70)
+  await write(page, "")
+  await stopButton(page).click()
 })
 
-journey("the line under the reader's eye stays, whatever streams, loads or unfolds", async ({ start }) => {
-  const app = await start({ script: [endless] })
+journey("the line under the reader's eye stays, whatever streams, loads or unfolds", async ({ share }) => {
+  const app = await share({ script: [endless] })
   const { page } = app
-  const { id } = await storeSession(app, { title: "Долгая" }, turns(300))
+  const { id } = await storeSession(app, { title: "Растущая" }, turns(300))
   await openSession(page, id)
   await expect(page.getByText("Ответ 300, абзац 1.")).toBeInViewport()
   const older = Promise.withResolvers<void>()
@@ -131,15 +133,16 @@ journey("the line under the reader's eye stays, whatever streams, loads or unfol
   await above.evaluate((row) => (row.style.paddingTop = "1600px"))
   await expect.poll(height).toBeGreaterThan(lower + 1900)
   expect(await moved()).toBeLessThanOrEqual(2)
+  await page.unrouteAll()
+  await stopButton(page).click()
 })
 
-journey("what the reader looks at stays when cards unfold, the column narrows and he comes back", async ({ start }) => {
+journey("what the reader looks at stays when cards unfold, the column narrows and he comes back", async ({ share }) => {
   const content = Array.from({ length: 120 }, (_, at) => `export const value${at} = ${at}\n`).join("")
-  const app = await start({
+  const app = await share({
     script: [
       { steps: [{ call: "write", input: { filePath: "src/b.ts", content } }] },
       { steps: [{ text: "Записал." }] },
-      endless,
     ],
   })
   const { page } = app
@@ -195,6 +198,7 @@ journey(
   async ({ share }) => {
     const app = await share()
     const { page } = app
+    await page.setViewportSize({ width: 1280, height: 800 })
     await openSession(page, (await storeSession(app, { title: "Старая" }, turns(100))).id)
     await expect(page.getByText("Ответ 100, абзац 1.")).toBeInViewport()
     let asked = 0

@@ -79,8 +79,8 @@ journey("each session keeps its own prompt and model, and a child opens under it
   expect(await emptyFrames.jsonValue()).toEqual([])
 })
 
-journey("the side pane opens, is dragged, and is back after a restart", async ({ start }) => {
-  const first = await start()
+journey("the side pane opens, is dragged, and is back after a restart", async ({ share }) => {
+  const first = await share()
   let { page } = first
   const { id } = await storeSession(first, { title: "Афиша" }, talk("Убирай начавшиеся показы"))
   await openSession(page, id)
@@ -117,7 +117,7 @@ journey("the side pane opens, is dragged, and is back after a restart", async ({
   await shoot(page, "session-page")
   await first.quit()
 
-  ;({ page } = await start())
+  ;({ page } = await share())
   await page.setViewportSize({ width: 1900, height: 800 })
   await expect(pane()).toBeVisible()
   await expect.poll(width).toBe(470)
@@ -135,6 +135,7 @@ journey("the side pane opens, is dragged, and is back after a restart", async ({
 journey("a deleted session says so, and one that couldn't be loaded comes by itself", async ({ share }) => {
   const app = await share()
   const { page } = app
+  await page.setViewportSize({ width: 1280, height: 800 })
   const gone = await storeSession(app, { title: "Лишняя" }, talk("Раз"))
   await storeSession(app, { title: "Следующая" }, talk("Два"))
   await openSession(page, gone.id)
