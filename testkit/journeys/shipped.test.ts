@@ -31,7 +31,9 @@ const plainPath = (home: string) => {
 }
 
 journey("the archive is all that a computer with a browser needs", { timeout: 600_000 }, async ({ home }) => {
-  const archive = (await run(process.execPath, ["scripts/run.js", "package", "--out", home])).stdout.trim()
+  const pack = ["scripts/run.js", "package", "--out", home]
+  const quickly = { env: { ...process.env, GZIP: "-1" } } // the content is the same
+  const archive = (await run(process.execPath, pack, quickly)).stdout.trim()
   const programs = join(home, "Мои программы")
   mkdirSync(programs)
   await run("tar", ["-xzf", archive, "-C", programs])
