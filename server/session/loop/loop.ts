@@ -5,6 +5,7 @@ import { isAnswer } from "../../../contract/answer.ts"
 import type { MessageID, SessionID } from "../../../contract/identifier.ts"
 import type { AssistantMessage, MessageError, UserMessage, WithParts } from "../../../contract/message.ts"
 import type { ProviderModel } from "../../../contract/model.ts"
+import { isPrompt } from "../../../contract/prompt.ts"
 import { SessionDiff, SessionError } from "../../../contract/session.ts"
 import { LLM, llmNode } from "../../llm/llm.ts"
 import { lastRoundReminder, lateServersReminder } from "../../llm/prompts/reminders.ts"
@@ -298,9 +299,13 @@ const layer = Layer.effect(
       yield* storeMessage(sessions, compactionRequest(user.info, { auto: true, created }))
     })
 
-    /** Behind the last tool call many models say nothing. But a whole turn of nothing leaves the user to wonder. */
-    const orSilence = Effect.fnUntraced(function* (end: AssistantMessage) {
-      if (end.error || !isAnswer(end)) return end
+    /**
+     * Behind the last tool call many models say nothing, also where the server has them go on. But a prompt without any
+     * answer leaves the user to wonder.
+     */
+    const orSilence = Effect.fnUntraced(function* ({ user, rounds }: Step<"answer">, end: AssistantMessage) {
+      if (rounds || !isPrompt(user) || end.error || !isAnswer(end)) return end
+      if (user.info.format?.type === "json_schema") return end // it is asked for again
       const written = yield* sessions.message({ sessionID: end.sessionID, messageID: end.id })
       if (written?.parts.some((part) => part.type === "tool" || ("text" in part && /\S/.test(part.text)))) return end
       const error: MessageError = { name: "UnknownError", data: { message: settings.silentText } }
@@ -330,8 +335,7 @@ const layer = Layer.effect(
 
       const isLast = agent.steps !== undefined && run.earlierRounds + rounds + 1 >= agent.steps
       const lastWord = step.isClosing ? closingReminder : isLast ? lastRoundReminder : undefined
-      const said = yield* round(run, { history, user, agent, model, message, lastWord })
-      const end = rounds ? said : yield* orSilence(said)
+      const end = yield* orSilence(step, yield* round(run, { history, user, agent, model, message, lastWord }))
       if (end.error?.name === "ContextOverflowError" && !run.isCompacted) {
         const written = yield* sessions.message({ sessionID, messageID: end.id })
         const hasCalls = written?.parts.some(({ type }) => type === "tool")
@@ -471,10 +475,10 @@ const layer = Layer.effect(
 
     const failed = Effect.fnUntraced(function* ({ sessionID, current }: Run, cause: Cause.Cause<never>) {
       const reason = Cause.squash(cause)
-      const error: MessageError | undefined = Cause.hasInterruptsOnly(cause)
-        ? undefined
+      const error: MessageError = Cause.hasInterruptsOnly(cause)
+        ? { name: "MessageAbortedError", data: { message: settings.abortedText } }
         : { name: "UnknownError", data: { message: diskTrouble(reason) ?? errorMessage(reason) } }
-      if (error) yield* events.publish(SessionError, { sessionID, error })
+      if (error.name === "UnknownError") yield* events.publish(SessionError, { sessionID, error })
       // only its own: after a cancel the next run may have begun
       const own = current && (yield* sessions.history(sessionID)).filter(({ info }) => info.id === current)
       if (own) yield* closeLeftovers(own, error)
