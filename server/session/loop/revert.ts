@@ -149,16 +149,19 @@ const layer = Layer.effect(
     })
 
     /** Ends what goes on in the background for the messages. What it has changed after their steps stays, and is named. */
-    const endTasks = Effect.fnUntraced(function* (messages: ReadonlyArray<WithParts>) {
+    const endTasks = Effect.fnUntraced(function* (messages: ReadonlyArray<WithParts>, since: number) {
       const parts = messages.flatMap(({ parts }) => parts)
       const known = new Set(patchesOf(parts).flatMap(({ files }) => files))
-      const found = yield* Effect.forEach(parts.flatMap(taskOf), (sessionID) =>
+      const tasks = new Set(parts.flatMap(taskOf).flatMap((sessionID) => [...jobs.sessionsOf(sessionID)]))
+      const found = yield* Effect.forEach(tasks, (sessionID) =>
         Effect.andThen(
           jobs.cancel(sessionID),
           Effect.orElseSucceed(sessions.messages({ sessionID }), () => []),
         ),
       )
-      return patchesOf(found.flat().flatMap(({ parts }) => parts)).map(({ hash, files }) => ({
+      // an earlier turn may have begun the task
+      const later = found.flat().filter(({ info }) => info.time.created >= since)
+      return patchesOf(later.flatMap(({ parts }) => parts)).map(({ hash, files }) => ({
         hash,
         to: hash,
         files: files.filter((file) => !known.has(file)),
@@ -170,7 +173,7 @@ const layer = Layer.effect(
       const target = findTarget(yield* sessions.messages({ sessionID }), input)
       if (!target) return
       const { start, taken, since } = target
-      const patches = [...target.patches, ...(yield* endTasks(taken))]
+      const patches = [...target.patches, ...(yield* endTasks(taken, since))]
       const diff = yield* summaries.computeDiff({ messages: taken })
       const sum = (count: "additions" | "deletions") => diff.reduce((sum, file) => sum + file[count], 0)
       const summary = { additions: sum("additions"), deletions: sum("deletions"), files: diff.length }

@@ -8,10 +8,12 @@ import { until } from "../../../testkit/drivers/until.ts"
 import type { Answer } from "../../../testkit/fakes/model-server.ts"
 import { makeRepository } from "../../../testkit/fixtures/repository.ts"
 import { Global } from "../../runtime/global.ts"
+import { settings } from "../settings.ts"
 import { deriveSubagentSessionPermission } from "./task.ts"
 
 vi.stubEnv("KESTRUNE_EXPERIMENTAL_PLAN_MODE", "1")
 vi.stubEnv("KESTRUNE_EXPERIMENTAL_BACKGROUND_SUBAGENTS", "1")
+Object.assign(settings, { newsRetry: 10 })
 const agent = await startAgent()
 afterAll(agent.stop)
 
@@ -175,20 +177,29 @@ test("an undo ends what its turn has left in the background, and names its files
   onTestFinished(remove)
   const [begin, end] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()]
   const late = bash("echo 1 > late.txt").steps!
-  const { client, sessionID, script, prompt, messages } = await agent.open({
+  const session = await agent.open({
     directory,
+    config: { agent: { general: { permission: { task: "allow" } } } },
     answer: byPrompt({
       earlier: [{ steps: [{ pause: end.promise }, { text: "Found it" }] }],
-      own: [{ steps: [{ pause: begin.promise }, ...late] }, { steps: [{ pause: end.promise }, { text: "Never" }] }],
+      own: [
+        call("task", task("its own", { background: true })),
+        { steps: [{ pause: begin.promise }, { text: "Launched" }] },
+      ],
+      "its own": [{ steps: late }, { steps: [{ pause: end.promise }, { text: "Never" }] }],
     }),
   })
+  const { client, sessionID, script, prompt, messages } = session
   await prompt("one", call("task", task("earlier", { background: true })), say("Launched"))
   const turn = await prompt("two", call("task", task("own", { background: true })), say("Launched"))
+  const grandchild = await childOf(session, 0, await childOf(session, 1))
+  await until(async () => text(await messages(grandchild)).includes('"patch"'))
+  script.push(say("Noted"))
   begin.resolve()
-  await until(async () => {
-    const [child] = (await client.session.children({ sessionID })).data.filter(({ title }) => title.startsWith("own"))
-    return text(await messages(child!.id)).includes('"patch"')
-  })
+  await until(
+    async () =>
+      Object.keys((await client.session.status()).data).length === 2 && text(await messages()).includes("Noted"),
+  )
   const { data } = await client.session.revert({ sessionID, messageID: turn.parentID })
   expect([data.revert?.kept, existsSync(join(directory, "late.txt"))]).toEqual([["late.txt"], true])
   expect(Object.keys((await client.session.status()).data)).toHaveLength(1)
@@ -199,6 +210,29 @@ test("an undo ends what its turn has left in the background, and names its files
   await until(async () => text((await messages()).at(-1)).includes("Read"))
   expect(text(await messages())).toMatch(/two.*Found it/)
   expect(text(await messages())).not.toContain("Never")
+})
+
+test("an undo names no file that its task had changed in an earlier turn, and then nobody hears of the task's end", async () => {
+  const { directory, remove } = makeRepository()
+  onTestFinished(remove)
+  const end = Promise.withResolvers<void>()
+  const found = { steps: [{ pause: end.promise }, { text: "Found it" }] }
+  const session = await agent.open({
+    directory,
+    answer: byPrompt({ child: [bash("echo 1 > early.txt"), say("Done"), found] }),
+  })
+  const { client, sessionID, prompt, messages } = session
+  await prompt("one", call("task", task("child")), say("Done"))
+  const more = task("more", { task_id: await childOf(session), background: true })
+  const second = await prompt("two", call("task", more), say("Launched"))
+  const third = await prompt("three", say("Done"))
+  await client.session.revert({ sessionID, messageID: third.parentID })
+  end.resolve()
+  await until(async () => !Object.keys((await client.session.status()).data).length)
+  const { data } = await client.session.revert({ sessionID, messageID: second.parentID })
+  expect(data.revert).not.toHaveProperty("kept")
+  for (const words of ["four", "five"]) await prompt(words, say("Done"))
+  expect(text(await messages())).not.toContain("Found it")
 })
 
 test.each([

@@ -175,14 +175,18 @@ export const taskTool = define(
     const announce = Effect.fnUntraced(
       function* (
         ops: PromptOps,
-        sessionID: SessionID,
+        { sessionID, messageID, callID }: ToolContext,
         task: { readonly id: SessionID; readonly title: string },
         end: JobEnd,
       ) {
+        if (end.status === "cancelled") return
         // a new prompt would be the end of what the user can still restore
         while ((yield* sessions.get(sessionID)).revert) yield* Effect.sleep(settings.newsRetry)
+        // the call may have been taken back for good
+        const calling = yield* sessions.message({ sessionID, messageID })
+        if (!calling?.parts.some((part) => part.type === "tool" && part.callID === callID)) return
         const last = yield* sessions.findInfo(sessionID, ({ role }) => role === "user")
-        if (end.status === "cancelled" || last?.role !== "user") return
+        if (last?.role !== "user") return
         const result =
           end.status === "completed" ? taskOutput(task.id, end.output) : taskFailure(task.id, errorMessage(end.error))
         const { variant, ...model } = last.model
@@ -242,7 +246,7 @@ export const taskTool = define(
           ...(args.background && { background: true }),
         },
         work: work(ops, request),
-        announce: (end) => announce(ops, context.sessionID, { id, title }, end),
+        announce: (end) => announce(ops, context, { id, title }, end),
       })
       const { end, isExtended } = yield* Effect.uninterruptibleMask((restore) =>
         Effect.gen(function* () {
