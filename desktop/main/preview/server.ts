@@ -42,6 +42,7 @@ export const createPreviewServer = async (
   const onStat = (now: Stats, before: Stats) => now.mtimeMs !== before.mtimeMs && onChange()
   /** From its present state on. Looking holds no folder, and outlives one that is replaced. */
   const follow = (path: string) => {
+    if (!server.listening) return // who asked has been left meanwhile
     if (!followed.has(path) && followed.size >= settings.previewFiles) return
     unwatchFile(path, onStat)
     watchFile(path, { interval: settings.previewLook, persistent: false }, onStat)
