@@ -1,11 +1,9 @@
-import { launchChromium } from "../testkit/drivers/chromium.ts"
 import { startBuiltGallery } from "../testkit/commands/gallery-server.ts"
 
 // from the start of the navigation to the first frame that shows the components in their own fonts
 const gallery = await startBuiltGallery()
-const browser = await launchChromium()
 for (const what of ["cold", "again", "again"]) {
-  const page = await browser.newPage()
+  const page = await gallery.browser.newPage()
   await page.goto(gallery.url)
   await page.waitForSelector("[data-component=gallery] section")
   const time = await page.evaluate(async () => {
@@ -15,5 +13,4 @@ for (const what of ["cold", "again", "again"]) {
   console.log(`page load to usable, ${what}: ${Math.round(time)} ms`)
   await page.close()
 }
-await browser.close()
 await gallery.close()

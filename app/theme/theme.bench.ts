@@ -1,10 +1,8 @@
-import { launchChromium } from "../../testkit/drivers/chromium.ts"
 import { startBuiltGallery } from "../../testkit/commands/gallery-server.ts"
 
 // from the choice to the frame that shows it, once with the theme's file still to be read
 const gallery = await startBuiltGallery()
-const browser = await launchChromium()
-const page = await browser.newPage()
+const page = await gallery.browser.newPage()
 await page.goto(gallery.url)
 await page.waitForSelector("#qv-theme", { state: "attached" })
 const switchTo = (id: string): Promise<number> =>
@@ -25,5 +23,4 @@ for (const what of ["read for the first time", "known"]) {
   for (const id of themes) times.push(await switchTo(id))
   console.log(`theme switch, ${what}: ${median(times)} ms`)
 }
-await browser.close()
 await gallery.close()

@@ -11,8 +11,7 @@ import {
   type Locale,
 } from "../../contract/native-texts.ts"
 import { fakeShell } from "../fakes/bridge.ts"
-import { launchChromium } from "../drivers/chromium.ts"
-import { startBuiltGallery } from "../commands/gallery-server.ts"
+import { startBuiltGallery, type RunningGallery } from "../commands/gallery-server.ts"
 import { assertTexts } from "../drivers/texts.ts"
 import { comesTrue } from "../drivers/until.ts"
 
@@ -34,15 +33,17 @@ const layoutOf = (page: Page) =>
     return first! < second! ? "ltr" : "rtl"
   })
 
-export const checkLanguages = async (): Promise<{ problems: string[]; loaded: number }> => {
+export const checkLanguages = async ({
+  url,
+  browser,
+}: RunningGallery): Promise<{ problems: string[]; loaded: number }> => {
   const problems: string[] = []
   const expect = (holds: boolean, problem: string) => void (holds || problems.push(problem))
   const folder = mkdtempSync(join(tmpdir(), "languages-"))
   const shell = fakeShell(folder)
-  const { url, close } = await startBuiltGallery()
-  const browser = await launchChromium()
+  // what moves would only cost time, and texts stand still
+  const page = await browser.newPage({ locale: "de-DE", reducedMotion: "reduce" })
   try {
-    const page = await browser.newPage({ locale: "de-DE" })
     page.on("pageerror", (error) => problems.push(`the page threw: ${error.message}`))
     page.on("console", (message) => message.type() === "error" && problems.push(`console: ${message.text()}`))
     const loaded: string[] = []
@@ -84,14 +85,15 @@ export const checkLanguages = async (): Promise<{ problems: string[]; loaded: nu
     }
     return { problems, loaded: new Set(loaded).size }
   } finally {
-    await browser.close()
-    await close()
+    await page.close()
     rmSync(folder, { recursive: true })
   }
 }
 
 if (import.meta.main) {
-  const { problems, loaded } = await checkLanguages()
+  const gallery = await startBuiltGallery()
+  const { problems, loaded } = await checkLanguages(gallery)
+  await gallery.close()
   for (const problem of problems) console.error(problem)
   const result = `${DESKTOP_NATIVE_LOCALES.length} languages chosen, ${loaded} files of texts loaded`
   console.log(problems.length ? `${problems.length} problems with the languages` : `${result}, all in order`)

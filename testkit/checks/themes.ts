@@ -8,8 +8,7 @@ import { CODE_COLOR_PRESETS } from "../../app/theme/code-colors.ts"
 import { contrastRatio, hexToOklch } from "../../app/theme/colour.ts"
 import { declarationsOf, ruleOf, type Mode } from "../../app/theme/css.ts"
 import type { DesktopTheme } from "../../app/theme/desktop-theme.ts"
-import { launchChromium } from "../drivers/chromium.ts"
-import { startBuiltGallery } from "../commands/gallery-server.ts"
+import { startBuiltGallery, type RunningGallery } from "../commands/gallery-server.ts"
 import { comesTrue } from "../drivers/until.ts"
 
 const project = resolve(import.meta.dirname, "../..")
@@ -218,13 +217,12 @@ const writeSheets = async (page: Page, themes: DesktopTheme[]) => {
 
 /** Measures all themes. `lines` is the report, `problems` what is too faint or too much alike. */
 export const checkThemes = async (
+  { url, browser }: RunningGallery,
   options: { sheets?: boolean } = {},
 ): Promise<{ lines: string[]; problems: string[] }> => {
-  const { url, close } = await startBuiltGallery()
-  const browser = await launchChromium()
+  const page = await browser.newPage()
   try {
     const themes = await readThemes()
-    const page = await browser.newPage()
     // to measure needs only the colours, and a page with all sections is restyled for seconds
     await page.goto(`${url}?language=ru&${options.sheets ? "" : smallest}`)
     await page.waitForSelector("[data-component=gallery] section")
@@ -241,18 +239,15 @@ export const checkThemes = async (
     if (options.sheets) await writeSheets(page, themes)
     return { lines: [`${themes.length} themes`, ...table(measured)], problems }
   } finally {
-    await browser.close()
-    await close()
+    await page.close()
   }
 }
 
 /** The first frames, before any script of the page has run, and what windows and slow or broken files do to a choice. */
-export const checkStart = async (): Promise<string[]> => {
+export const checkStart = async ({ url, browser }: RunningGallery): Promise<string[]> => {
   const problems: string[] = []
-  const { url, close } = await startBuiltGallery()
-  const browser = await launchChromium()
+  const context = await browser.newContext({ colorScheme: "light" })
   try {
-    const context = await browser.newContext({ colorScheme: "light" })
     const colours = (page: Page) =>
       page.evaluate(() => {
         const { theme, colorScheme } = document.documentElement.dataset
@@ -265,7 +260,7 @@ export const checkStart = async (): Promise<string[]> => {
         problems.push(`${what}: ${await colours(page)}, not ${wanted}`)
     }
     const open = async (options: { held?: boolean; fresh?: boolean } = {}) => {
-      const page = await (options.fresh ? await browser.newContext() : context).newPage()
+      const page = await (options.fresh ? browser : context).newPage()
       if (options.held) await page.route("**/assets/*.js", () => {}) // never answered
       await page.goto(`${url}?${smallest}`, { waitUntil: "commit" })
       if (!options.held) await page.waitForSelector("[data-test=theme]")
@@ -276,7 +271,9 @@ export const checkStart = async (): Promise<string[]> => {
     const first = await open()
     await first.waitForSelector("#qv-theme", { state: "attached" })
     const night = (await colours(first)).replace("corvane", "qv-2")
-    await expect("the first frames of a first start", await open({ held: true, fresh: true }), night)
+    const fresh = await open({ held: true, fresh: true })
+    await expect("the first frames of a first start", fresh, night)
+    await fresh.close()
 
     const second = await open()
     await first.click("[data-test=scheme]")
@@ -303,15 +300,16 @@ export const checkStart = async (): Promise<string[]> => {
     await first.waitForTimeout(500)
     if (!(await isGruvbox())) problems.push("a slow file wins over a later choice")
   } finally {
-    await browser.close()
-    await close()
+    await context.close()
   }
   return problems
 }
 
 if (import.meta.main) {
-  const { lines, problems } = await checkThemes({ sheets: process.argv.includes("--sheets") })
-  problems.push(...(await checkStart()))
+  const gallery = await startBuiltGallery()
+  const { lines, problems } = await checkThemes(gallery, { sheets: process.argv.includes("--sheets") })
+  problems.push(...(await checkStart(gallery)))
+  await gallery.close()
   for (const line of lines) console.log(line)
   for (const problem of problems) console.error(problem)
   console.log(problems.length ? `${problems.length} problems with the themes` : "The themes are in order")

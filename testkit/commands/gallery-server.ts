@@ -1,7 +1,9 @@
 // npm run gallery: the kit's components in a browser, reloaded when their code changes.
 import { resolve } from "node:path"
+import type { Browser } from "playwright"
 import { build, createServer, preview, type InlineConfig } from "vite"
 import { page } from "../../vite.config.ts"
+import { launchChromium } from "../drivers/chromium.ts"
 
 const project = resolve(import.meta.dirname, "../..")
 const config: InlineConfig = {
@@ -12,13 +14,14 @@ const config: InlineConfig = {
   cacheDir: resolve(project, "node_modules/.vite/gallery"),
 }
 
-interface RunningGallery {
+export interface RunningGallery {
   url: string
+  /** One for all that is done with the gallery: to start it takes longer than most of that. */
+  browser: Browser
   close: () => Promise<void>
 }
 
 const outDir = resolve(project, "dist/gallery-page")
-let built: Promise<unknown> | undefined
 const buildGallery = () =>
   build({
     ...config,
@@ -38,11 +41,16 @@ const buildGallery = () =>
     },
   })
 
-/** The gallery as users would get it: from plain files, built once for all that a process does with it. */
+/** The gallery as users would get it, from plain files, and a browser without a window that looks at it. */
 export const startBuiltGallery = async (): Promise<RunningGallery> => {
-  await (built ??= buildGallery())
+  await buildGallery()
   const server = await preview({ ...config, build: { outDir }, preview: { host: "127.0.0.1" } })
-  return { url: server.resolvedUrls!.local[0]!, close: () => server.close() }
+  const browser = await launchChromium()
+  const close = async () => {
+    await browser.close()
+    await server.close()
+  }
+  return { url: server.resolvedUrls!.local[0]!, browser, close }
 }
 
 if (import.meta.main) {

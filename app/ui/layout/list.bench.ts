@@ -1,10 +1,8 @@
-import { launchChromium } from "../../../testkit/drivers/chromium.ts"
 import { startBuiltGallery } from "../../../testkit/commands/gallery-server.ts"
 
 // from a key pressed in the filter of a list of 2,000 rows to the frame that shows its result
 const gallery = await startBuiltGallery()
-const browser = await launchChromium()
-const page = await browser.newPage()
+const page = await gallery.browser.newPage()
 await page.goto(`${gallery.url}?section=lists`)
 await page.locator("[data-test=long-list] input").click()
 await page.evaluate(() => {
@@ -35,5 +33,4 @@ console.log(
 console.log(
   `tasks over 50 ms: ${tasks.length}${tasks.length ? `, the longest ${Math.max(...tasks).toFixed(0)} ms` : ""}`,
 )
-await browser.close()
 await gallery.close()

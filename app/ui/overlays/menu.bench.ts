@@ -1,10 +1,8 @@
-import { launchChromium } from "../../../testkit/drivers/chromium.ts"
 import { startBuiltGallery } from "../../../testkit/commands/gallery-server.ts"
 
 // from the press on the button to the first frame that shows the menu's 30 items
 const gallery = await startBuiltGallery()
-const browser = await launchChromium()
-const page = await browser.newPage()
+const page = await gallery.browser.newPage()
 await page.goto(`${gallery.url}?section=menus`)
 const button = page.locator("[data-test=menu-30]")
 const times: number[] = []
@@ -34,5 +32,4 @@ const sorted = times.toSorted((a, b) => a - b)
 console.log(
   `menu of 30 items, press to frame: ${sorted[6]!.toFixed(0)} ms in the middle, ${sorted.at(-1)!.toFixed(0)} ms at most`,
 )
-await browser.close()
 await gallery.close()
