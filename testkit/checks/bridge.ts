@@ -48,8 +48,8 @@ export const checkShell = async (): Promise<Record<string, string>> => {
   mkdirSync(folder)
   let opened = 0
   const open = async () => {
-    const windows = await app.windows() // three are enough: nobody uses more of them at once
-    if (windows.length < 3) {
+    const windows = await app.windows() // two are enough: nobody uses more of them at once
+    if (windows.length < 2) {
       await app.run(`api.runDesktopMenuAction("window.new")`)
       await app.loaded(windows.length + 1)
     }

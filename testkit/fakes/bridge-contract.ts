@@ -109,10 +109,20 @@ const contract: [names: string, check: (desk: BridgeDesk) => Promise<void>][] = 
     },
   ],
   [
-    "storeGet storeSet storeDelete storeClear storeKeys storeLength",
+    // together: to start the shell again takes longer than everything else here
+    "storeGet storeSet storeDelete storeClear storeKeys storeLength draftGet draftSet draftDelete draftBlobPut draftBlobGet secretGet secretSet secretDelete",
     async ({ open, restart }) => {
-      const store = "kestrune.contract.dat"
       const [one, two] = [await open(), await open()]
+      const bytes = new Uint8Array([0, 1, 254, 255])
+      const id = await one.draftBlobPut(bytes)
+      assert.match(id, /^[\da-f]{64}$/)
+      assert.equal(await one.draftBlobPut(bytes), id)
+      await one.draftSet("contract", json({ images: [{ blob: { id } }], a: 0 }))
+      await one.draftSet("contract", json({ images: [{ blob: { id } }], a: 0, b: 1 }), json({ images: [], a: 0 }))
+      await one.draftSet("contract", json({ a: 1 }), json({ a: 0 }))
+      await sleep(600)
+
+      const store = "kestrune.contract.dat"
       assert.equal(await one.storeGet(store, "a\0b"), null)
       await one.storeSet(store, "a\0b", "Привет")
       await one.storeSet(store, "record", json({ list: ["a"], one: 0, two: 0 }))
@@ -120,6 +130,9 @@ const contract: [names: string, check: (desk: BridgeDesk) => Promise<void>][] = 
       await one.storeSet(store, "record", json({ list: ["a", "one"], one: 1, two: 0 }), base!)
       await two.storeSet(store, "record", json({ list: ["two"], one: 0, two: 1 }), base!)
       await one.storeSet(store, "record", json({ list: ["a", "one"], one: 2, two: 0 }), true)
+
+      assert.equal(await one.secretGet("http://contract"), null)
+      await one.secretSet("http://contract", 'пароль "$(id)"\n')
       await restart()
       const after = await open()
       assert.deepEqual(JSON.parse((await after.storeGet(store, "record"))!), { list: ["one", "two"], one: 2, two: 1 })
@@ -128,22 +141,7 @@ const contract: [names: string, check: (desk: BridgeDesk) => Promise<void>][] = 
       assert.deepEqual([await after.storeGet(store, "a\0b"), await after.storeLength(store)], [null, 1])
       await after.storeClear(store)
       assert.equal(await after.storeLength(store), 0)
-    },
-  ],
-  [
-    "draftGet draftSet draftDelete draftBlobPut draftBlobGet",
-    async ({ open, restart }) => {
-      const bridge = await open()
-      const bytes = new Uint8Array([0, 1, 254, 255])
-      const id = await bridge.draftBlobPut(bytes)
-      assert.match(id, /^[\da-f]{64}$/)
-      assert.equal(await bridge.draftBlobPut(bytes), id)
-      await bridge.draftSet("contract", json({ images: [{ blob: { id } }], a: 0 }))
-      await bridge.draftSet("contract", json({ images: [{ blob: { id } }], a: 0, b: 1 }), json({ images: [], a: 0 }))
-      await bridge.draftSet("contract", json({ a: 1 }), json({ a: 0 }))
-      await sleep(600)
-      await restart()
-      const after = await open()
+
       assert.deepEqual(JSON.parse((await after.draftGet("contract"))!), { images: [{ blob: { id } }], a: 1, b: 1 })
       const stored = await after.draftBlobGet(id)
       assert.deepEqual([...stored!], [...bytes])
@@ -151,16 +149,7 @@ const contract: [names: string, check: (desk: BridgeDesk) => Promise<void>][] = 
       await after.draftDelete("contract")
       assert.equal(await after.draftGet("contract"), null)
       assert.equal(await after.draftBlobGet("0".repeat(64)), null)
-    },
-  ],
-  [
-    "secretGet secretSet secretDelete",
-    async ({ open, restart }) => {
-      const bridge = await open()
-      assert.equal(await bridge.secretGet("http://contract"), null)
-      await bridge.secretSet("http://contract", 'пароль "$(id)"\n')
-      await restart()
-      const after = await open()
+
       assert.equal(await after.secretGet("http://contract"), 'пароль "$(id)"\n')
       await after.secretDelete("http://contract")
       assert.equal(await after.secretGet("http://contract"), null)
