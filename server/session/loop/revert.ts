@@ -47,7 +47,7 @@ export class SessionRevert extends Context.Service<
   }
 >()("@kestrune/SessionRevert") {}
 
-/** Where a revert begins, and the patches after that. Nothing when the messages don't have the place. */
+/** Where a revert begins, and the parts after that. Nothing when the messages don't have the place. */
 const findTarget = (messages: ReadonlyArray<WithParts>, { messageID, partID }: Omit<RevertInput, "sessionID">) => {
   const parts = messages.flatMap(({ parts }) => parts)
   const at = parts.findIndex((part) => (partID ? part.id === partID : part.messageID === messageID))
@@ -64,7 +64,7 @@ const findTarget = (messages: ReadonlyArray<WithParts>, { messageID, partID }: O
   return {
     start: { messageID: taken[0]!.info.id, ...(isInside && { partID: target.id }) },
     taken,
-    patches: patchesOf(after),
+    after,
     since: taken[0]!.info.time.created,
   }
 }
@@ -148,9 +148,8 @@ const layer = Layer.effect(
         : sessions.clearRevert(sessionID)
     })
 
-    /** Ends what goes on in the background for the messages. What it has changed after their steps stays, and is named. */
-    const endTasks = Effect.fnUntraced(function* (messages: ReadonlyArray<WithParts>, since: number) {
-      const parts = messages.flatMap(({ parts }) => parts)
+    /** Ends what goes on in the background for the parts. What it has changed after their steps stays, and is named. */
+    const endTasks = Effect.fnUntraced(function* (parts: ReadonlyArray<Part>, since: number) {
       const known = new Set(patchesOf(parts).flatMap(({ files }) => files))
       const tasks = new Set(parts.flatMap(taskOf).flatMap((sessionID) => [...jobs.sessionsOf(sessionID)]))
       const found = yield* Effect.forEach(tasks, (sessionID) =>
@@ -172,8 +171,8 @@ const layer = Layer.effect(
       const { sessionID } = input
       const target = findTarget(yield* sessions.messages({ sessionID }), input)
       if (!target) return
-      const { start, taken, since } = target
-      const patches = [...target.patches, ...(yield* endTasks(taken, since))]
+      const { start, taken, after, since } = target
+      const patches = [...patchesOf(after), ...(yield* endTasks(after, since))]
       const diff = yield* summaries.computeDiff({ messages: taken })
       const sum = (count: "additions" | "deletions") => diff.reduce((sum, file) => sum + file[count], 0)
       const summary = { additions: sum("additions"), deletions: sum("deletions"), files: diff.length }

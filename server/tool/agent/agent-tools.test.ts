@@ -221,17 +221,19 @@ test("an undo names no file that its task had changed in an earlier turn, and th
     directory,
     answer: byPrompt({ child: [bash("echo 1 > early.txt"), say("Done"), found] }),
   })
-  const { client, sessionID, prompt, messages } = session
+  const { client, sessionID, prompt, calls, messages } = session
   await prompt("one", call("task", task("child")), say("Done"))
   const more = task("more", { task_id: await childOf(session), background: true })
-  const second = await prompt("two", call("task", more), say("Launched"))
-  const third = await prompt("three", say("Done"))
-  await client.session.revert({ sessionID, messageID: third.parentID })
+  const both = { steps: [{ call: "task", input: more }, ...bash("true").steps!] }
+  const second = await prompt("two", both, say("Launched"))
+  const { id: partID, messageID } = (await calls()).at(-1)!
+  await client.session.revert({ sessionID, messageID, partID })
+  expect(Object.keys((await client.session.status()).data)).toHaveLength(1) // its call stays
   end.resolve()
   await until(async () => !Object.keys((await client.session.status()).data).length)
   const { data } = await client.session.revert({ sessionID, messageID: second.parentID })
   expect(data.revert).not.toHaveProperty("kept")
-  for (const words of ["four", "five"]) await prompt(words, say("Done"))
+  for (const words of ["three", "four"]) await prompt(words, say("Done"))
   expect(text(await messages())).not.toContain("Found it")
 })
 
