@@ -275,7 +275,8 @@ test("GitLab names its workflow models, unless it hangs; they get no system mess
 test("Snowflake's refusal of a finished conversation is an empty answer, and its empty roles are mended", async () => {
   const { prompt } = await open({ ...snowflake, auth: stored({ account: "ours" }) })
   const { error, requests } = await prompt([{ status: 400, body: { message: "Conversation Complete" } }])
-  expect([error, requests.length]).toEqual(["false", 1])
+  expect(error).toContain("The model gave no answer")
+  expect(requests).toHaveLength(1)
 
   const bytes = [...Buffer.from('data: {"role" : "","content":"ё"}\n\n')].map((byte) => Uint8Array.of(byte))
   const cut = async () => new Response(ReadableStream.from(bytes), { headers: { "content-type": "text/event-stream" } })
