@@ -33,3 +33,20 @@ export const createListener = () => {
   }
 }
 export type Listener = ReturnType<typeof createListener>
+
+/**
+ * Answers may come in another order than they were asked for, as when the stream was lost in between: then the older one
+ * is no news. Call it before asking. What it gives tells, when the answer is to be taken in, whether a newer one has been.
+ */
+export const createAnswerOrder = () => {
+  const newest = new Map<string, number>()
+  let asked = 0
+  return (question: string) => {
+    const own = ++asked
+    return (): boolean => {
+      if ((newest.get(question) ?? 0) > own) return true
+      newest.set(question, own)
+      return false
+    }
+  }
+}

@@ -6,7 +6,7 @@ import type { PermissionRequest } from "../../contract/permission.ts"
 import type { QuestionRequest } from "../../contract/question.ts"
 import type { Session, SessionStatus } from "../../contract/session.ts"
 import type { ServerSDK } from "../client/server-sdk.ts"
-import type { Listener } from "./heard.ts"
+import { createAnswerOrder, type Listener } from "./heard.ts"
 import { byID } from "./ordered.ts"
 import { load } from "./queries.ts"
 import { normalizePermissionRequest } from "./records.ts"
@@ -26,6 +26,7 @@ interface LiveStateInput {
 
 export const createLiveState = ({ sdk, session, listener, onWaiting }: LiveStateInput) => {
   const { data } = session
+  const ask = createAnswerOrder()
   const isIn = (directory: string) => {
     const key = pathKey(directory)
     return (id: string) => {
@@ -54,8 +55,9 @@ export const createLiveState = ({ sdk, session, listener, onWaiting }: LiveState
   }
   const loadStatuses = (directory: string): Promise<void> =>
     listener.during(async (heard) => {
+      const isOvertaken = ask(`status ${pathKey(directory)}`)
       const listed = await retry(() => sdk.api.session.statuses({ location: { directory } }))
-      if (!listed) return
+      if (!listed || isOvertaken()) return
       setStatuses(listed, isIn(directory), heard)
       await Promise.allSettled(Object.keys(listed).map((id) => session.resolve(id)))
     })
@@ -70,10 +72,12 @@ export const createLiveState = ({ sdk, session, listener, onWaiting }: LiveState
   /** A request that is on the page already stays the same record: the user may be writing an answer. */
   const loadRequests = (kind: Kind, directory: string): Promise<void> =>
     listener.during(async (heard) => {
+      const isOvertaken = ask(`${kind} ${pathKey(directory)}`)
       const isNews = ({ id }: Request) => !heard.has(`request ${id}`)
       const listed = (await listRequests(kind, directory)).filter(({ sessionID }) => sessionID)
       // a session that can't be read hides only its own requests
       await Promise.allSettled([...new Set(listed.map(({ sessionID }) => sessionID))].map((id) => session.resolve(id)))
+      if (isOvertaken()) return
       const groups = Map.groupBy(
         listed.filter((request) => request.id && isNews(request)),
         ({ sessionID }): string => sessionID,
@@ -100,10 +104,12 @@ export const createLiveState = ({ sdk, session, listener, onWaiting }: LiveState
     recheck: (directories: ReadonlyArray<string>): Promise<void> =>
       listener.during(async (heard) => {
         const known = Object.keys(data.session_status).filter(isWorking)
+        const isOvertaken = ask("working")
         // some servers don't tell
         const { ids: active, isWhole } = await retry(sdk.api.session.working).catch(() => ({ ids: [], isWhole: false }))
         const statusOf = (id: string): SessionStatus => (isWorking(id) ? data.session_status[id]! : { type: "busy" })
-        setStatuses(Object.fromEntries(active.map((id) => [id, statusOf(id)])), () => isWhole, heard)
+        if (!isOvertaken())
+          setStatuses(Object.fromEntries(active.map((id) => [id, statusOf(id)])), () => isWhole, heard)
         const found = await Promise.allSettled([...new Set([...known, ...active])].map((id) => session.resolve(id)))
         const folders = found.flatMap((result) => (result.status === "fulfilled" ? result.value.directory : []))
         await Promise.allSettled(

@@ -148,6 +148,31 @@ test("what happened while the stream was lost is there soon, also right after a 
   await vi.waitFor(() => expect([data.permission[far.id], data.session_working(far.id)]).toEqual([[], false]))
 })
 
+test("an answer from before the stream was lost, which comes after a newer one, changes nothing", async () => {
+  const { server, answers, asked, seen, shows } = open(session("ses_a"), session("ses_b"))
+  const old = { statuses: Promise.withResolvers<unknown>(), requests: Promise.withResolvers<unknown>() }
+  answers["session.status"] = old.statuses.promise
+  answers["permission.list"] = answers["question.list"] = old.requests.promise
+  // each time once for the stream, and once with the rest of the folder
+  const isAsked = (times: number) =>
+    vi.waitFor(() => expect(asked.filter((operation) => operation === "question.list")).toHaveLength(times))
+  await isAsked(2)
+  answers["session.status"] = {}
+  answers["permission.list"] = answers["question.list"] = [request("per_1", "ses_b")]
+  server.cut()
+  await isAsked(4)
+  await shows("ses_a", "ses_b waits")
+  old.statuses.resolve({ ses_a: { type: "busy" } })
+  old.requests.resolve([])
+  await new Promise((resolve) => setTimeout(resolve, 100))
+  const { data } = seen.sync.session
+  expect([data.session_working("ses_a"), data.permission.ses_b?.length, data.question.ses_b?.length]).toEqual([
+    false,
+    1,
+    1,
+  ])
+})
+
 test("who comes back from mending the configuration finds the folder loaded, and later changes are asked for, also the agent's", async () => {
   const { server, answers, asked, status } = open(session("ses_a"))
   vi.spyOn(console, "error").mockImplementation(() => {})
