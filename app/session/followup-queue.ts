@@ -79,11 +79,11 @@ const createFollowupQueue = (platform: Platform, scope: ServerScope, directory: 
       // only a secure page has locks; the server takes an item's id once in any case
       await (navigator.locks?.request(`${name} ${sessionID}`, run) ?? run())
     },
-    /** `isWorking`: it waits for the end of a turn, and not only for those before it. */
+    /** `isWorking`: it waits for the end of a turn that the user hasn't stopped, and not only for those before it. */
     add: (item: FollowupItem, isWorking: boolean) =>
       change((record) => {
         record.items[item.sessionID] = [...(record.items[item.sessionID] ?? []), item]
-        record.paused[item.sessionID] = isWorking ? undefined : false
+        record.paused[item.sessionID] = isWorking && record.paused[item.sessionID] === undefined ? undefined : false
       }),
     /** It has left before all others, and nobody knows whether it has arrived. */
     addDeparted: (item: FollowupItem) =>

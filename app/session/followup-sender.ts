@@ -93,6 +93,11 @@ export const createFollowupSender = (mayLeave: (sessionID: string) => boolean) =
     const answer = sync().data.message[sessionID]?.findLast((message) => message.role === "assistant")
     return answer !== undefined && (!answer.time.completed || answer.error !== undefined)
   }
+  /** The page shows it already, though the session may still count as working. */
+  const isSeenCutOff = (sessionID: string): boolean => {
+    const last = sync().data.message[sessionID]?.at(-1)
+    return last?.role === "assistant" && last.error !== undefined
+  }
   /**
    * What waits behind an answer that was cut off, as by the end of the application, or that has failed, waits for the
    * user's word: without a model all of the queue would be lost one by one.
@@ -273,5 +278,5 @@ export const createFollowupSender = (mayLeave: (sessionID: string) => boolean) =
   // only what was there before can be over: another window may still be writing what it has told of
   createEffect(on(waits, (waits, before) => before && !waits && places.mark(place, false)))
 
-  return { queue, place, sending, isWorking, find, withNotes, remove, send }
+  return { queue, place, sending, isWorking, isSeenCutOff, find, withNotes, remove, send }
 }

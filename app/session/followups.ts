@@ -33,7 +33,7 @@ export const createFollowups = (input: {
   const shown = () => page.sessionID() ?? ""
   const isOpen = () => shown() !== "" && !page.isChild() && !composer.blocked()
   const sender = createFollowupSender((sessionID) => sessionID !== shown() || (isOpen() && page.timeline.ready()))
-  const { queue, sending, isWorking, find, withNotes, remove } = sender
+  const { queue, sending, isWorking, isSeenCutOff, find, withNotes, remove } = sender
   setShownPlace(sender.place)
   onCleanup(() => setShownPlace((place) => (place === sender.place ? undefined : place)))
 
@@ -69,7 +69,10 @@ export const createFollowups = (input: {
     shouldQueue: () =>
       isOpen() && (isWorking(shown()) || queue.items(shown()).length > 0 || sending[shown()] !== undefined),
     onQueue: (draft: PromptDraft) =>
-      void queue.add({ id: Identifier.ascending("message"), ...draft }, isWorking(draft.sessionID)),
+      void queue.add(
+        { id: Identifier.ascending("message"), ...draft },
+        isWorking(draft.sessionID) && !isSeenCutOff(draft.sessionID),
+      ),
     /** Nothing leaves by itself until the user queues or sends something. Settles when all windows can know. */
     pause: (sessionID = shown()) => queue.setPaused(sessionID, true),
     edit: () => queue.record.edit[shown()],

@@ -7,6 +7,7 @@ import "../../testkit/drivers/loaded-pages.tsx"
 import { useInApplication } from "../../testkit/drivers/render-application.tsx"
 import { FakeServer } from "../../testkit/fakes/fake-server.ts"
 import { conversation, text, tool } from "../../testkit/fixtures/history.ts"
+import { makeModel } from "../../testkit/fixtures/models.ts"
 import { setCursorPosition } from "../composer/editor/caret.ts"
 import { usePromptHistory } from "../composer/history.ts"
 import { sendFollowupDraft } from "../composer/send/draft.ts"
@@ -407,6 +408,42 @@ it("goes on behind an answer of whose end the page hasn't heard", async () => {
   await vi.waitUntil(() => sent.length)
   expect(sent).toEqual(["Next"])
 })
+
+it.each(["has seen cut off", "has just stopped"])(
+  "sends what is written behind an answer that the user %s as soon as the session is at rest",
+  async (how) => {
+    const talk = conversation(info.id as SessionID)
+    const asked = talk.user(text("Asked."))
+    const { id } = talk.answer(asked, { time: { created: asked.time.created } }, text("Answered."))
+    const error = { name: "MessageAbortedError", data: { message: "Stopped" } }
+    const cutOff = talk.messages.map(({ info, parts }) => ({ info: info.id === id ? { ...info, error } : info, parts }))
+    const isSeen = how === "has seen cut off"
+    const { server, sent, rest } = working()
+    server.memory.store({ messages: isSeen ? (cutOff as typeof talk.messages) : talk.messages })
+    const provider = { id: "test", name: "Test", models: { model: makeModel("model") } }
+    const answers = new Map<unknown, unknown>([
+      ["app.agents", [{ name: "build", mode: "primary", permission: [] }]],
+      ["provider.list", { all: [provider], connected: ["test"], default: { test: "model" } }],
+    ])
+    const { intercept } = server
+    server.intercept = (request, operation) =>
+      answers.has(operation) ? Response.json(answers.get(operation)) : intercept(request, operation)
+    const { sync } = await open(server)
+    await see("Answered.")
+    await vi.waitUntil(() => sync().session.data.session_working(info.id))
+    const editor = await vi.waitUntil(() => document.querySelector<HTMLElement>("[data-component=prompt-input]"))
+    const press = (key: string) => editor.dispatchEvent(new KeyboardEvent("keydown", { key, cancelable: true }))
+    if (!isSeen) press("Escape")
+    editor.textContent = "Next"
+    editor.dispatchEvent(new Event("input"))
+    press("Enter")
+    await see("1 message queued")
+    server.memory.store({ messages: cutOff as typeof talk.messages })
+    rest()
+    await vi.waitUntil(() => sent.length)
+    expect(sent).toEqual(["Next"])
+  },
+)
 
 it("never sends what another window has taken out of the queue", async () => {
   queued("Removed elsewhere", "Kept")
