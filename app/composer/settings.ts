@@ -2,7 +2,9 @@ import { DOUBLE_CLICK_MS } from "../state/settings.ts"
 
 /** Limits and times of the composer that nobody sets from outside. Tests may replace them. */
 export const settings = {
-  /** How long a prompt that is sent waits for its directory's agents and models. */
+  /** How long a prompt that is sent waits for its directory's agents and models: a busy computer may need a while. */
+  FOLDER_PATIENCE_MS: 60_000,
+  /** How long it waits then for what may never come: the commands, or agents that couldn't be loaded. */
   PROMPT_PATIENCE_MS: 5000,
   DOUBLE_CLICK_MS,
   /** How long a first prompt waits for its new worktree. */

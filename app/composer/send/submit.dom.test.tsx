@@ -90,6 +90,21 @@ const enter = async (text: string) => {
   editor.dispatchEvent(new KeyboardEvent("keydown", { key: "Enter", cancelable: true }))
 }
 
+it("sends a prompt once its folder has told the agents, however long a busy computer takes for that", async () => {
+  vi.spyOn(settings, "PROMPT_PATIENCE_MS", "get").mockReturnValue(100)
+  const { server, sent } = working()
+  const answer = server.intercept!
+  server.intercept = async (request, operation) => {
+    if (operation === "app.agents") await new Promise((resolve) => setTimeout(resolve, 1000))
+    return answer(request, operation)
+  }
+  const tabs = await useInApplication(useTabs, { server })
+  await tabs.newDraft({ server: "sidecar", directory: "/project" })
+  await enter("Hello")
+  await vi.waitUntil(() => sent.length === 2)
+  expect(sent[1]).toMatchObject({ operation: "session.promptAsync", body: { agent: "build" } })
+})
+
 it("sends a command with its arguments, and a line of the shell, which takes no file along", async () => {
   const { server, sent } = working()
   const tabs = await useInApplication(useTabs, { server })

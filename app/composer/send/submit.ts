@@ -136,15 +136,16 @@ export const createPromptSubmit = (options: PromptSubmitOptions) => {
     const prompt = clonePrompt(target.current())
     const text = promptContent(prompt)
     // who writes faster than the folder loads needn't send twice
-    const isLoaded = () =>
-      (sync().status === "complete" || Boolean(local.agent.current() && selection().current())) &&
-      (!text.startsWith("/") || sync().data.command_ready)
+    const canAnswer = () => sync().status === "complete" || Boolean(local.agent.current() && selection().current())
+    const isLoaded = () => canAnswer() && (!text.startsWith("/") || sync().data.command_ready)
     /** The composer shows another prompt by now, or nothing. */
     const hasLeft = () => isGone() || options.prompt.capture() !== target
     const isOver = () => isLoaded() || hasLeft()
+    const hasTold = () => canAnswer() || sync().data.agent_error !== undefined || hasLeft()
     try {
       if (!isLoaded()) {
         setCreating(true)
+        await until(hasTold, settings.FOLDER_PATIENCE_MS)
         await until(isOver, settings.PROMPT_PATIENCE_MS)
         if (hasLeft()) return tell("prompt.toast.promptSendFailed.title", t("prompt.toast.promptSendFailed.left"))
         // another window has sent it, or goes on with it: what stands there now isn't what was to be sent

@@ -179,6 +179,7 @@ const createChild = (input: ChildStoresInput, directory: string, dispose: () => 
   const path = createQueryView(cache, queryOptions.path(directory), isActive)
   const lsp = createQueryView(cache, queryOptions.lsp(directory), isActive)
   const providers = createQueryView(cache, queryOptions.providers(directory), isActive)
+  const agents = createQueryView(cache, queryOptions.agents(directory), () => false)
   const references = createQueryView(cache, queryOptions.references(directory), isActive)
   const mcp = createQueryView(cache, queryOptions.mcp(directory), hasMcp)
   const mcpResources = createQueryView(cache, queryOptions.mcpResources(directory), hasMcp)
@@ -222,6 +223,9 @@ const createChild = (input: ChildStoresInput, directory: string, dispose: () => 
     },
     status: "loading",
     agent: [],
+    get agent_error() {
+      return agents.error
+    },
     command_ready: false,
     command: [],
     get reference() {

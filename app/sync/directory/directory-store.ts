@@ -23,6 +23,8 @@ export interface DirectoryStore {
   /** "partial" from the first load on, "complete" once one has brought everything. */
   status: "loading" | "partial" | "complete"
   agent: ReadonlyArray<AgentEntry>
+  /** Why the agents could not be loaded the last time. */
+  readonly agent_error: Error | undefined
   /** Whether the commands have come. Until then a text may be one all the same. */
   command_ready: boolean
   command: ReadonlyArray<CommandEntry>
