@@ -31,6 +31,8 @@ const kill = async (page: Page) => {
   await gone
 }
 
+const areTabsReady = (page: Page) => page.waitForFunction("globalThis.probe?.tabs?.ready()")
+
 /** The files of the shell that say anything of the draft. */
 const tracesOf = (draftID: string, { folder }: FakeShell) =>
   readdirSync(folder).filter(
@@ -71,7 +73,7 @@ export const prepareDrafts = async () => {
         await shell.connect(page, windowID)
         await page.addInitScript(`${before}; globalThis.start = ${start}`)
       })
-      await page.waitForFunction("globalThis.probe?.tabs?.ready()")
+      await areTabsReady(page)
       return page
     }
   }
@@ -349,19 +351,23 @@ export const checkDrafts = async (report: (line: string) => void, promotions = 5
     const places: unknown[] = []
     const server = `/server/${base64Encode("sidecar")}/session/${id}`
     await leaveOpen(shell, "window", [draftTab("d", directory)])
+    const page = await open({ shell })
     for (const address of [
       server,
       `/${base64Encode(directory)}/session/${id}`,
       `/${base64Encode(directory)}/session`,
       "/new-session?draftId=d",
     ]) {
-      const before = `localStorage.setItem("kestrune.desktop.window.window.last-active-url", ${JSON.stringify(address)})`
-      const page = await open({ shell, before })
+      const stored = await page.addInitScript(
+        `localStorage.setItem("kestrune.desktop.window.window.last-active-url", ${JSON.stringify(address)})`,
+      )
+      await page.reload()
+      await stored.dispose()
+      await areTabsReady(page)
       await page.waitForFunction(`probe.local?.agent.list().some(({ name }) => name === "reviewer")`).catch(() => {})
       places.push(
         await run(page, `return [probe.directory, probe.local?.agent.list().some(({ name }) => name === "reviewer")]`),
       )
-      await page.close()
     }
     expect(
       `${delay} ms: a folder with a Cyrillic name opens from every kind of address`,
