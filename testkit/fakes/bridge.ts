@@ -90,9 +90,11 @@ export const fakeShell = (folder: string, options: { delay?: number } = {}) => {
     /** Gives a page of a real browser a window of this shell, from its next document on. */
     async connect(page: Page, id?: string): Promise<FakeWindow> {
       const window = shell.window(id)
-      await page.exposeFunction("callShell", (name: keyof BridgeCalls, args: unknown[]) =>
-        shell.call(window, name, args),
-      )
+      await page.exposeFunction("callShell", async (name: keyof BridgeCalls, args: unknown[]) => {
+        const answer = await shell.call(window, name, args)
+        // as bytes, a picture of 5 MB would take Playwright many seconds
+        return answer instanceof Uint8Array ? { base64: Buffer.from(answer).toString("base64") } : { answer }
+      })
       await page.exposeFunction("listenToShell", (name: keyof BridgeSubscriptions, listener: number) => {
         shell.listen(window, name, (...values) => {
           page.evaluate(`shellListeners[${listener}]?.(...${JSON.stringify(values)})`).catch(() => {})
@@ -105,7 +107,11 @@ export const fakeShell = (folder: string, options: { delay?: number } = {}) => {
           listenToShell(name, listener)
           return () => delete shellListeners[listener]
         }
-        globalThis.api = (${String(buildBridge)})(${JSON.stringify(bridgeMembers)}, (name, args) => callShell(name, args), listen)`)
+        const call = async (name, args) => {
+          const { base64, answer } = await callShell(name, args)
+          return base64 === undefined ? answer : Uint8Array.fromBase64(base64)
+        }
+        globalThis.api = (${String(buildBridge)})(${JSON.stringify(bridgeMembers)}, call, listen)`)
       return window
     },
     push<Name extends keyof BridgeSubscriptions>(name: Name, ...values: BridgeSubscriptions[Name]) {
