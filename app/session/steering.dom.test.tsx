@@ -1,5 +1,5 @@
 import { useNavigate } from "@solidjs/router"
-import { cleanup, screen } from "@solidjs/testing-library"
+import { cleanup, createEvent, fireEvent, screen } from "@solidjs/testing-library"
 import { afterEach, expect, it, vi } from "vitest"
 import type { SessionID } from "../../contract/identifier.ts"
 import { calledByUser } from "../../contract/task.ts"
@@ -595,6 +595,35 @@ it("tells of a usage limit once, and of the other kind apart from that", async (
   retry("account_rate_limit", "kestrune", "Same limit")
   retry("free_tier_limit", "kestrune-brisk", "Free limit")
   await see("Free limit")
+})
+
+it("keeps the rest of a sentence for its prompt when a request takes the field's place, and nothing after a pause", async () => {
+  const server = new FakeServer()
+  server.memory.store({ sessions: [info as never] })
+  await open(server)
+  const editor = () => document.querySelector<HTMLElement>("[data-component=prompt-input]")
+  const field = await vi.waitUntil(editor)
+  await vi.waitUntil(() => server.listeners)
+  let now = 0
+  const press = (key: string, pause = 100) => {
+    const event = createEvent.keyDown(document.activeElement!, { key })
+    Object.defineProperty(event, "timeStamp", { value: (now += pause) })
+    return fireEvent(document.activeElement!, event)
+  }
+  field.focus()
+  await vi.waitUntil(() => press("f")) // until the page is shown, keys are held back for it
+  field.textContent = "Half"
+  setCursorPosition(field, 4)
+  field.dispatchEvent(new Event("input"))
+  const request = { id: "per_1", sessionID: info.id, permission: "bash", patterns: ["ls"], always: [], metadata: {} }
+  server.publish({ type: "permission.asked", properties: request }, info.directory)
+  await vi.waitUntil(() => !editor())
+  for (const letter of " a linw") press(letter)
+  for (const key of ["Backspace", "e", "Enter"]) press(key)
+  press("y", 5000)
+  const reply = { sessionID: info.id, requestID: request.id, reply: "once" }
+  server.publish({ type: "permission.replied", properties: reply }, info.directory)
+  await vi.waitFor(() => expect(editor()?.textContent).toBe("Half a line"))
 })
 
 it("goes on with the agent that carries a plan out once that is accepted, also when the user has left meanwhile", async () => {

@@ -24,6 +24,8 @@ export interface ServerEvent {
 export class Memory {
   readonly sessions = new Map<string, Session>()
   readonly messages = new Map<string, { info: Message; parts: Map<string, Part> }>()
+  /** What waits for the user's answer. */
+  readonly #asked = new Map<string, ServerEvent>()
 
   store({ sessions = [], messages = [] }: { sessions?: ReadonlyArray<Session>; messages?: ReadonlyArray<WithParts> }) {
     for (const session of sessions) this.sessions.set(session.id, session)
@@ -34,6 +36,8 @@ export class Memory {
   apply({ type, properties }: ServerEvent) {
     if (type === "session.created" || type === "session.updated") this.sessions.set(properties.info.id, properties.info)
     if (type === "session.deleted") this.sessions.delete(properties.info.id)
+    if (type === "permission.asked" || type === "question.asked") this.#asked.set(properties.id, { type, properties })
+    if (/^(permission|question)\.(replied|rejected)$/.test(type)) this.#asked.delete(properties.requestID)
     if (type === "message.updated") {
       const parts = this.messages.get(properties.info.id)?.parts ?? new Map()
       this.messages.set(properties.info.id, { info: properties.info, parts })
@@ -46,6 +50,10 @@ export class Memory {
       const part = parts?.get(properties.partID) as (Part & Record<string, string>) | undefined
       if (part) parts!.set(part.id, { ...part, [properties.field]: part[properties.field] + properties.delta })
     }
+  }
+
+  requests(kind: "permission" | "question") {
+    return [...this.#asked.values()].flatMap(({ type, properties }) => (type === `${kind}.asked` ? [properties] : []))
   }
 
   page({ sessionID, limit = Infinity, before }: { sessionID: string; limit?: number; before?: string }) {
@@ -81,11 +89,9 @@ const bare: Partial<Record<Operation, unknown>> = {
   "lsp.status": [],
   "mcp.status": {},
   "path.get": { home: "", state: "", config: "", worktree: "", directory: "" },
-  "permission.list": [],
   "project.current": { id: "", worktree: "" },
   "project.list": [],
   "provider.list": { all: [], connected: [], default: {} },
-  "question.list": [],
   "session.status": {},
   "vcs.get": {},
 }
@@ -156,6 +162,8 @@ export class FakeServer {
       return this.#stream({ payload: { id: "evt_connected", type: "server.connected", properties: {} } })
     if (operation === "session.list" || operation === "experimental.session.list")
       return Response.json([...memory.sessions.values()])
+    if (operation === "permission.list") return Response.json(memory.requests("permission"))
+    if (operation === "question.list") return Response.json(memory.requests("question"))
     if (Object.hasOwn(bare, operation)) return Response.json(bare[operation])
     const unknown = () => notFound(`The fake has no ${operation}`)
     if (input.sessionID === undefined) return unknown()

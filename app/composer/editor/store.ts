@@ -3,6 +3,7 @@ import { batch } from "solid-js"
 import {
   clonePrompt,
   DEFAULT_PROMPT,
+  promptContent,
   promptLength,
   type ImagePart,
   type Prompt,
@@ -15,6 +16,7 @@ import {
   insertMention,
   insertText,
   mentionStart,
+  replaceRange,
   textPart,
   withOffsets,
   type Mention,
@@ -57,6 +59,11 @@ export const createPromptInputV2Store = (source: PromptSource) => {
         content.length,
       ),
     addText: (content: string) => setPrompt(insertText(state().prompt, caret(), content), caret() + content.length),
+    /** The one before the caret. */
+    eraseLetter() {
+      const start = promptContent(state().prompt).slice(0, caret()).replace(/.$/su, "").length
+      setPrompt(replaceRange(state().prompt, start, caret(), []), start)
+    },
     addMention(mention: Mention) {
       const start = mentionStart(state().prompt, caret())
       setPrompt(insertMention(state().prompt, start, caret(), mention), start + mention.content.length + 1)

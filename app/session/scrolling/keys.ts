@@ -3,6 +3,7 @@ import { makeEventListener } from "@solid-primitives/event-listener"
 import type { SessionComposerController } from "../../composer/docks/state.ts"
 import { setCursorPosition } from "../../composer/editor/caret.ts"
 import { isComposing } from "../../composer/editor/controller.ts"
+import { createPromptInputV2Store } from "../../composer/editor/store.ts"
 import { promptLength } from "../../state/prompt-state.ts"
 import { usePrompt } from "../../state/prompt.ts"
 import { marks } from "../../ui/icons/marks.ts"
@@ -10,6 +11,7 @@ import { scrollKey } from "../../ui/layout/scroll-keys.ts"
 import { useDialog } from "../../ui/overlays/dialog-stack.tsx"
 import { usePageHidden } from "../../ui/page-cover.tsx"
 import type { SessionPageState } from "../page-state.ts"
+import { TYPING_PAUSE_MS } from "../settings.ts"
 
 const focusedElement = (root: DocumentOrShadowRoot = document): Element | null =>
   root.activeElement?.shadowRoot?.activeElement ? focusedElement(root.activeElement.shadowRoot) : root.activeElement
@@ -20,7 +22,10 @@ const isEditable = (element: EventTarget | null | undefined) =>
 const keepsKeys = (element: EventTarget | null) =>
   element instanceof Element && element.closest(`${marks.preventAutofocus}, ${marks.overlay}`) !== null
 
-/** A scroll key goes to `onScrollKey`, and a letter into the prompt. */
+/**
+ * A scroll key goes to `onScrollKey`, and a letter into the prompt. While a request stands in the field's place, only the
+ * rest of a sentence does.
+ */
 export const useKeyRouting = (
   page: SessionPageState,
   composer: SessionComposerController,
@@ -28,9 +33,12 @@ export const useKeyRouting = (
 ): void => {
   const dialog = useDialog()
   const prompt = usePrompt()
+  const draft = createPromptInputV2Store(() => prompt.capture().store)
   const hidden = usePageHidden()
   /** The note on code that had the focus last. When the page takes it away, what is typed on isn't for the prompt. */
   let written: Element | undefined
+  /** When somebody last typed in the prompt. A request that takes the field's place may come in mid-sentence. */
+  let typedAt = -Infinity
   makeEventListener(document, "focusin", ({ target }) => {
     written = target instanceof HTMLTextAreaElement && target.closest(marks.code) ? target : undefined
   })
@@ -40,12 +48,19 @@ export const useKeyRouting = (
     if (written && !written.isConnected) return
     const path = event.composedPath()
     const focused = focusedElement()
-    if (focused === page.refs.input && event.key === "Escape") return page.refs.input.blur()
+    const editor = page.refs.input
+    const isTyped = /^(.|Backspace)$/u.test(event.key) && !event.ctrlKey && !event.metaKey
+    const isInMidSentence = event.timeStamp - typedAt < TYPING_PAUSE_MS
+    const goesOn = isTyped && isInMidSentence && focused === document.body && composer.blocked() && !page.isChild()
+    if (goesOn || (isTyped && focused === editor)) typedAt = event.timeStamp
+    if (goesOn) {
+      event.preventDefault()
+      return event.key === "Backspace" ? draft.eraseLetter() : draft.addText(event.key)
+    }
+    if (focused === editor && event.key === "Escape") return editor.blur()
     if (path.some(keepsKeys) || keepsKeys(focused) || isEditable(path[0]) || isEditable(focused)) return
     if (scrollKey(event)) return onScrollKey(event)
-    const editor = page.refs.input
-    const isCharacter = /^.$/u.test(event.key) && !event.ctrlKey && !event.metaKey
-    if (!isCharacter || !editor?.isConnected || composer.blocked() || page.isChild()) return
+    if (!isTyped || event.key === "Backspace" || !editor?.isConnected || composer.blocked() || page.isChild()) return
     // not consumed: the character goes on into the editor
     const cursor = prompt.cursor() ?? promptLength(prompt.current())
     editor.focus()
