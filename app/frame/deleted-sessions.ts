@@ -11,6 +11,9 @@ import { createPromptSession } from "../state/prompt-session.ts"
 import type { ServerScope } from "../storage/keys.ts"
 import { useGlobal } from "../sync/global.ts"
 
+/** The sessions of whose end this window has heard. */
+export const heardDeleted = new Set<string>()
+
 /** What was being written in a session that is deleted, in whichever window, can be called back in another one. */
 export const useDeletedSessions = () => {
   const platform = usePlatform()
@@ -34,8 +37,9 @@ export const useDeletedSessions = () => {
       const scope = servers.scope(ServerConnection.key(server))
       onCleanup(
         global.ensureServerCtx(server).sdk.event.listen(({ details: { type, properties } }) => {
-          if (type === "session.deleted" && properties.info && !properties.info.parentID)
-            void keep(scope, properties.info)
+          if (type !== "session.deleted" || !properties.info || properties.info.parentID) return
+          heardDeleted.add(properties.info.id)
+          void keep(scope, properties.info)
         }),
       )
     }

@@ -45,7 +45,10 @@ export const SessionComposerDock = (props: {
           controls={controls()}
           newSessionWorktree={props.page.newSessionWorktree()}
           ref={(element) => (props.page.refs.input = element)}
-          onSubmit={scroll.resumeScroll}
+          onSubmit={() => {
+            followups.onSend()
+            scroll.resumeScroll()
+          }}
           shouldQueue={props.followups.shouldQueue}
           onQueue={props.followups.onQueue}
           onAbort={() => void props.followups.pause()}

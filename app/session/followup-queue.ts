@@ -108,7 +108,8 @@ const createFollowupQueue = (platform: Platform, scope: ServerScope, directory: 
       }),
     wasAttempted: (sessionID: string, id: string): boolean =>
       record.failed[sessionID] === id || record.attempted[sessionID]?.includes(id) === true,
-    setPaused: (sessionID: string, paused: boolean) => change((record) => void (record.paused[sessionID] = paused)),
+    setPaused: (sessionID: string, paused: boolean | undefined) =>
+      change((record) => void (record.paused[sessionID] = paused)),
     takeForEdit: ({ sessionID, id, prompt, context, skill }: FollowupItem) =>
       change((record) => {
         without(record, sessionID, id)

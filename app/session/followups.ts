@@ -73,6 +73,11 @@ export const createFollowups = (input: {
         { id: Identifier.ascending("message"), ...draft },
         isWorking(draft.sessionID) && !isSeenCutOff(draft.sessionID),
       ),
+    /** What is queued from now on waits for the turn that begins here: an earlier stop says nothing of it. */
+    onSend: () => {
+      if (queue.record.paused[shown()] !== undefined && !queue.items(shown()).length)
+        void queue.setPaused(shown(), undefined)
+    },
     /** Nothing leaves by itself until the user queues or sends something. Settles when all windows can know. */
     pause: (sessionID = shown()) => queue.setPaused(sessionID, true),
     edit: () => queue.record.edit[shown()],

@@ -50,8 +50,8 @@ export const createRevert = ({ page, followups }: { page: SessionPageState; foll
   const boundary = () => (page.revertMessageID() ? indexOf(page.revertMessageID()) : prompts().length)
   const written = () => ({ directory: sdk().directory, attachmentName: t("common.attachment") })
 
-  // the marker's message and the one before it must be among those that are here
-  useOlderMessages(page, () => page.revertMessageID() !== undefined && boundary() <= 0)
+  // the marker's message and the one before it must be among those that are here, without a marker the last prompt
+  useOlderMessages(page, () => boundary() <= 0)
 
   /** What the user had typed there can be called back from the history. */
   const replace = (target: PromptStateValue, next: Prompt | undefined) => {

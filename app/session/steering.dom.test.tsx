@@ -332,7 +332,13 @@ const working = () => {
   server.memory.store({ sessions: [info as never] })
   const sent: string[] = []
   let isBusy = true
+  const provider = { id: "test", name: "Test", models: { model: makeModel("model") } }
+  const answers = new Map<unknown, unknown>([
+    ["app.agents", [{ name: "build", mode: "primary", permission: [] }]],
+    ["provider.list", { all: [provider], connected: ["test"], default: { test: "model" } }],
+  ])
   server.intercept = async (request, operation) => {
+    if (answers.has(operation)) return Response.json(answers.get(operation))
     if (operation === "session.status") return Response.json(isBusy ? { [info.id]: { type: "busy" } } : {})
     if (operation !== "session.promptAsync") return undefined
     isBusy = true
@@ -345,6 +351,17 @@ const working = () => {
     server.publish({ type: "session.status", properties }, info.directory)
   }
   return { server, sent, rest }
+}
+
+const editor = async () => {
+  const field = await vi.waitUntil(() => document.querySelector<HTMLElement>("[data-component=prompt-input]"))
+  const press = (key: string) => field.dispatchEvent(new KeyboardEvent("keydown", { key, cancelable: true }))
+  const write = (text: string) => {
+    field.textContent = text
+    field.dispatchEvent(new Event("input"))
+    press("Enter")
+  }
+  return { press, write }
 }
 
 it("sends a prompt that has waited with its notes as the user has left them", async () => {
@@ -420,23 +437,12 @@ it.each(["has seen cut off", "has just stopped"])(
     const isSeen = how === "has seen cut off"
     const { server, sent, rest } = working()
     server.memory.store({ messages: isSeen ? (cutOff as typeof talk.messages) : talk.messages })
-    const provider = { id: "test", name: "Test", models: { model: makeModel("model") } }
-    const answers = new Map<unknown, unknown>([
-      ["app.agents", [{ name: "build", mode: "primary", permission: [] }]],
-      ["provider.list", { all: [provider], connected: ["test"], default: { test: "model" } }],
-    ])
-    const { intercept } = server
-    server.intercept = (request, operation) =>
-      answers.has(operation) ? Response.json(answers.get(operation)) : intercept(request, operation)
     const { sync } = await open(server)
     await see("Answered.")
     await vi.waitUntil(() => sync().session.data.session_working(info.id))
-    const editor = await vi.waitUntil(() => document.querySelector<HTMLElement>("[data-component=prompt-input]"))
-    const press = (key: string) => editor.dispatchEvent(new KeyboardEvent("keydown", { key, cancelable: true }))
+    const { press, write } = await editor()
     if (!isSeen) press("Escape")
-    editor.textContent = "Next"
-    editor.dispatchEvent(new Event("input"))
-    press("Enter")
+    write("Next")
     await see("1 message queued")
     server.memory.store({ messages: cutOff as typeof talk.messages })
     rest()
@@ -444,6 +450,29 @@ it.each(["has seen cut off", "has just stopped"])(
     expect(sent).toEqual(["Next"])
   },
 )
+
+it("keeps what waits behind an answer that fails, also when an earlier turn was stopped", async () => {
+  storeQueues({ items: {}, paused: { [info.id]: true } })
+  const talk = conversation(info.id as SessionID)
+  talk.answer(talk.user(text("Earlier.")), {}, text("Answered."))
+  const { server, sent, rest } = working()
+  server.memory.store({ messages: talk.messages })
+  rest()
+  await open(server)
+  await see("Answered.")
+  const { write } = await editor()
+  write("Asked.")
+  await vi.waitUntil(() => sent.length)
+  talk.answer(talk.user(text("Asked.")), { error: { name: "UnknownError", data: { message: "Limit" } } }, text("Half"))
+  write("Next")
+  await see("1 message queued")
+  server.memory.store({ messages: talk.messages })
+  for (const { info } of talk.messages)
+    server.publish({ type: "message.updated", properties: { sessionID: info.sessionID, info } }, "/project")
+  rest()
+  await see("Paused")
+  expect(sent).toEqual(["Asked."])
+})
 
 it("never sends what another window has taken out of the queue", async () => {
   queued("Removed elsewhere", "Kept")

@@ -7,8 +7,8 @@ import type { PromptStateValue } from "./prompt-state.ts"
 let end = () => {}
 
 /**
- * Holds the keys back from the page until then. Who uses Tab or a shortcut meanwhile, or clicks where there is something
- * to write in, has gone on elsewhere.
+ * Holds the keys back from the page until then. Who uses Tab meanwhile, or clicks or uses a shortcut that leads to where
+ * there is something to write in, has gone on elsewhere.
  */
 export const typedUntil = async (ready: Promise<unknown>): Promise<string> => {
   end()
@@ -27,7 +27,9 @@ export const typedUntil = async (ready: Promise<unknown>): Promise<string> => {
     if (hasClicked && !text && (key === "Enter" || key === " ")) return // for the button that was clicked
     if (isComposing || /^(Control|Meta|Alt)$/.test(key)) return
     const isLetter = /^.$/u.test(key)
-    if (ctrlKey || metaKey || (altKey && !(IS_MAC && isLetter)) || key === "Tab") return stop()
+    if (key === "Tab") return stop()
+    // who writes on afterwards, and nowhere else, has only corrected something
+    if (ctrlKey || metaKey || (altKey && !(IS_MAC && isLetter))) return void (hasClicked = true)
     if (isLetter || key === "Enter") text = (text + (isLetter ? key : "\n")).trimStart()
     else if (key === "Backspace") text = text.replace(/.$/su, "")
     else return

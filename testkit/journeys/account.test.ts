@@ -6,6 +6,7 @@ import { expect, journey, shoot } from "../drivers/journey.ts"
 import { dropFiles, send } from "../drivers/screens/composer.ts"
 import { openProjects } from "../drivers/screens/projects.ts"
 import { closeDialog } from "../drivers/screens/settings.ts"
+import { sessionTitle } from "../drivers/screens/session.ts"
 import { choose, projectRow, row, sidebar } from "../drivers/screens/sidebar.ts"
 import { startFakePelk } from "../fakes/fake-pelk.ts"
 import { git } from "../fixtures/repository.ts"
@@ -80,12 +81,13 @@ journey("the account shows who is signed in and the last days' work, and signs o
   pelk.orders.api["/v1/chat/completions"] = { status: 401 }
   pelk.orders.token = ["invalid_grant"]
   const { id: sessionID } = (await session.create({ title: "Отозвано" })).data
+  await row(page, "Отозвано").click()
+  await expect(sessionTitle(page, "Отозвано")).toBeVisible()
   await session.promptAsync({
     sessionID,
     model: { providerID: "pelk", modelID: "corvane-coder" },
     parts: [{ type: "text", text: "Привет" }],
   })
-  await row(page, "Отозвано").click()
   const failure = page.getByRole("main").getByRole("alert")
   await expect(failure).toContainText("Вход устарел")
   await expect(sidebar(page).getByText(/\d\sкредит/)).toBeHidden()

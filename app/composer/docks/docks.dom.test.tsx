@@ -118,9 +118,9 @@ test("the plan is the last good list of the latest turn", () => {
   const talk = conversation("ses_a" as SessionID)
   const wrote = (todos: unknown, more = {}) => tool("todowrite", { input: { todos }, ...more })
   const todo = (content: unknown, status = "pending") => ({ content, status })
-  const plan = () =>
+  const plan = (loaded = talk.messages) =>
     planForLatestTurn(
-      talk.messages.map(({ info }) => info),
+      loaded.map(({ info }) => info),
       (id) => talk.messages.find(({ info }) => info.id === id)!.parts,
     )
   const earlier = talk.user(text("one"))
@@ -133,8 +133,12 @@ test("the plan is the last good list of the latest turn", () => {
   expect(plan()).toEqual(expected)
   // the turn goes on after a summary
   talk.answer(talk.user({ type: "compaction", auto: true }), { summary: true }, text("What was said"))
-  talk.answer(talk.user({ ...text("Continue"), synthetic: true }), {}, text("Going on"))
+  const goOn = talk.user({ ...text("Continue"), synthetic: true })
+  talk.answer(goOn, {}, text("Going on"))
   expect(plan()).toEqual(expected)
+  // and its prompt may not be loaded
+  talk.answer(goOn, {}, wrote([todo("late")]))
+  expect(plan(talk.messages.slice(-3))).toMatchObject({ turn: goOn.id, todos: [{ content: "late" }] })
 })
 
 const running = (name: string) => tool(name, { status: "running" } as never)

@@ -18,9 +18,13 @@ export interface Plan {
 
 type PartsOf = (messageID: string) => ReadonlyArray<Part>
 
-/** The user's last prompt, and its answers from the last one backwards, also after a summary. */
+/**
+ * The user's last prompt, and its answers from the last one backwards, also after a summary. Of a long turn the prompt may
+ * not be loaded: then it begins with the first request that is.
+ */
 export const latestTurn = (messages: ReadonlyArray<Message>, partsOf: PartsOf) => {
-  const at = messages.findLastIndex((info) => isPrompt({ info, parts: partsOf(info.id) }))
+  const prompt = messages.findLastIndex((info) => isPrompt({ info, parts: partsOf(info.id) }))
+  const at = prompt < 0 ? messages.findIndex(({ role }) => role === "user") : prompt
   const turn = at < 0 ? [] : messages.slice(at)
   const asked = new Set(turn.flatMap(({ role, id }) => (role === "user" ? [id] : [])))
   return {

@@ -88,10 +88,11 @@ const createQuestionController = (props: QuestionDockProps, rows: () => Readonly
   })
 
   const { data } = untrack(sync)
+  let isReplying = false
   /** An own answer that was typed for a question that nobody asks any more can be called back as a prompt. */
   const leave = () => {
     const isAsked = untrack(() => data.question[sessionID]?.some(({ id }) => id === requestID))
-    if (!isAsked && !sending() && cache.delete(key)) history.add([textPart(choices.typed().join("\n"))], "normal")
+    if (!isAsked && !isReplying && cache.delete(key)) history.add([textPart(choices.typed().join("\n"))], "normal")
   }
   onCleanup(leave)
 
@@ -118,7 +119,10 @@ const createQuestionController = (props: QuestionDockProps, rows: () => Readonly
     // who accepts a plan has chosen the agent that carries it out
     const isAccepted = asker?.type === "tool" && asker.tool === "plan_exit" && answers[0]?.[0] === "Yes"
     void send(async () => {
-      await sdk().api.question.reply({ sessionID, requestID, answers })
+      isReplying = true
+      await sdk()
+        .api.question.reply({ sessionID, requestID, answers })
+        .finally(() => (isReplying = false))
       cache.delete(key)
       if (isAccepted) local.agent.set("build", sessionID)
     })

@@ -3,6 +3,7 @@ import { batch } from "solid-js"
 import {
   clonePrompt,
   DEFAULT_PROMPT,
+  isImagePart,
   promptContent,
   promptLength,
   type ImagePart,
@@ -59,10 +60,14 @@ export const createPromptInputV2Store = (source: PromptSource) => {
         content.length,
       ),
     addText: (content: string) => setPrompt(insertText(state().prompt, caret(), content), caret() + content.length),
-    /** The one before the caret. */
+    /** The one before the caret, or the mention. */
     eraseLetter() {
-      const start = promptContent(state().prompt).slice(0, caret()).replace(/.$/su, "").length
-      setPrompt(replaceRange(state().prompt, start, caret(), []), start)
+      const { prompt } = state()
+      const end = caret()
+      const last = prompt.find((part) => !isImagePart(part) && part.start < end && end <= part.end)
+      const isMention = last?.type === "file" || last?.type === "agent"
+      const start = isMention ? last.start : promptContent(prompt).slice(0, end).replace(/.$/su, "").length
+      setPrompt(replaceRange(prompt, start, end, []), start)
     },
     addMention(mention: Mention) {
       const start = mentionStart(state().prompt, caret())

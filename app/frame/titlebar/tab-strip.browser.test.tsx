@@ -5,7 +5,7 @@ import type { Session } from "../../../contract/session.ts"
 import { renderApplication } from "../../../testkit/drivers/render-application.tsx"
 import { FakeServer } from "../../../testkit/fakes/fake-server.ts"
 import { useTabs, type Tabs } from "../../state/tabs.ts"
-import { OPEN_DELAY } from "../settings.ts"
+import { OPEN_DELAY, SKIP_WINDOW } from "../settings.ts"
 
 afterEach(() => {
   cleanup()
@@ -103,6 +103,7 @@ it("renames in place, takes a refused title back, and keeps a deleted session's 
 })
 
 it("shows the first preview after a rest, and the next one at once", async () => {
+  await new Promise((rested) => setTimeout(rested, SKIP_WINDOW)) // the test before may have shown one
   const started = performance.now() // the pointer may rest where the tabs appear
   await open(["One", "Two"])
   const preview = () => document.querySelector("[data-component=session-tab-popover]")

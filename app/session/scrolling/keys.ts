@@ -1,9 +1,11 @@
 // Keys that are pressed while nothing in particular has the focus.
 import { makeEventListener } from "@solid-primitives/event-listener"
+import { createEffect, on } from "solid-js"
 import type { SessionComposerController } from "../../composer/docks/state.ts"
 import { setCursorPosition } from "../../composer/editor/caret.ts"
 import { isComposing } from "../../composer/editor/controller.ts"
 import { createPromptInputV2Store } from "../../composer/editor/store.ts"
+import { IS_MAC } from "../../settings/keybind.ts"
 import { promptLength } from "../../state/prompt-state.ts"
 import { usePrompt } from "../../state/prompt.ts"
 import { marks } from "../../ui/icons/marks.ts"
@@ -39,6 +41,7 @@ export const useKeyRouting = (
   let written: Element | undefined
   /** When somebody last typed in the prompt. A request that takes the field's place may come in mid-sentence. */
   let typedAt = -Infinity
+  createEffect(on(page.sessionKey, () => (typedAt = -Infinity)))
   makeEventListener(document, "focusin", ({ target }) => {
     written = target instanceof HTMLTextAreaElement && target.closest(marks.code) ? target : undefined
   })
@@ -49,18 +52,20 @@ export const useKeyRouting = (
     const path = event.composedPath()
     const focused = focusedElement()
     const editor = page.refs.input
-    const isTyped = /^(.|Backspace)$/u.test(event.key) && !event.ctrlKey && !event.metaKey
+    const isShortcut = event.ctrlKey || event.metaKey || (event.altKey && !IS_MAC)
+    const isLetter = /^.$/u.test(event.key) && !isShortcut
+    const isTyped = isLetter || (event.key === "Enter" && event.shiftKey) || event.key === "Backspace"
     const isInMidSentence = event.timeStamp - typedAt < TYPING_PAUSE_MS
     const goesOn = isTyped && isInMidSentence && focused === document.body && composer.blocked() && !page.isChild()
     if (goesOn || (isTyped && focused === editor)) typedAt = event.timeStamp
     if (goesOn) {
       event.preventDefault()
-      return event.key === "Backspace" ? draft.eraseLetter() : draft.addText(event.key)
+      return event.key === "Backspace" ? draft.eraseLetter() : draft.addText(isLetter ? event.key : "\n")
     }
     if (focused === editor && event.key === "Escape") return editor.blur()
     if (path.some(keepsKeys) || keepsKeys(focused) || isEditable(path[0]) || isEditable(focused)) return
     if (scrollKey(event)) return onScrollKey(event)
-    if (!isTyped || event.key === "Backspace" || !editor?.isConnected || composer.blocked() || page.isChild()) return
+    if (!isLetter || !editor?.isConnected || composer.blocked() || page.isChild()) return
     // not consumed: the character goes on into the editor
     const cursor = prompt.cursor() ?? promptLength(prompt.current())
     editor.focus()
