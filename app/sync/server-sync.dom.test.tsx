@@ -9,12 +9,12 @@ import { settings } from "./settings.ts"
 import { useServerSync, useSync } from "./contexts.ts"
 import type { ServerSync } from "./server-sync.ts"
 
-const { BOOT_GRACE_MS, RETRY_DELAY_MS } = settings
+const { ASK_AGAIN_MS, BOOT_GRACE_MS, RETRY_DELAY_MS } = settings
 beforeEach(() => {
   settings.BOOT_GRACE_MS = 300
 })
 afterEach(() => {
-  Object.assign(settings, { BOOT_GRACE_MS, RETRY_DELAY_MS })
+  Object.assign(settings, { ASK_AGAIN_MS, BOOT_GRACE_MS, RETRY_DELAY_MS })
   vi.restoreAllMocks()
 })
 
@@ -146,6 +146,24 @@ test("what happened while the stream was lost is there soon, also right after a 
   server.cut()
   await shows("ses_b", "ses_c")
   await vi.waitFor(() => expect([data.permission[far.id], data.session_working(far.id)]).toEqual([[], false]))
+})
+
+test("who works and who waits is asked again after failures, also while the stream stands", async () => {
+  settings.RETRY_DELAY_MS = 1
+  settings.ASK_AGAIN_MS = 100
+  const { server, answers, shows } = open(session("ses_a"), session("ses_b"))
+  answers["session.status"] = { ses_a: { type: "busy" } }
+  answers["permission.list"] = [request("per_1", "ses_b")]
+  const log = vi.spyOn(console, "error").mockImplementation(() => {})
+  const { intercept } = server
+  server.intercept = (request, operation) => {
+    if (operation && operation in answers) throw new TypeError("Failed to fetch")
+    return intercept!(request, operation)
+  }
+  await vi.waitFor(() => expect(log).toHaveBeenCalledWith(expect.stringMatching("bootstrap"), expect.anything()))
+  await shows("ses_a", "ses_b")
+  server.intercept = intercept
+  await shows("ses_a works", "ses_b waits")
 })
 
 test("an answer from before the stream was lost, which comes after a newer one, changes nothing", async () => {
