@@ -36,7 +36,8 @@ interface StoredList {
 
 export interface PromptHistory {
   entries(mode: string): ReadonlyArray<StoredEntry>
-  add(prompt: Prompt, mode: string, comments?: ReadonlyArray<HistoryComment>): void
+  /** `once`: not if any entry says the same already. */
+  add(prompt: Prompt, mode: string, comments?: ReadonlyArray<HistoryComment>, once?: boolean): void
 }
 
 const histories = new WeakMap<Platform, PromptHistory>()
@@ -61,11 +62,11 @@ export const createPersistedPromptInputHistory = (platform: Platform): PromptHis
   const { entries, add } = createPromptInputHistoryStore(normal, setNormal, shell, setShell)
   return {
     entries,
-    add(prompt, mode, comments = []) {
+    add(prompt, mode, comments = [], once) {
       const ready = mode === "shell" ? shellReady : normalReady
-      if (ready()) return add(prompt, mode, comments)
+      if (ready()) return add(prompt, mode, comments, once)
       const copy = normalizePromptHistoryEntry({ prompt, comments: [...comments] })
-      void ready.promise?.then(() => add(copy.prompt, mode, copy.comments))
+      void ready.promise?.then(() => add(copy.prompt, mode, copy.comments, once))
     },
   }
 }
@@ -79,9 +80,11 @@ export const createPromptInputHistoryStore = (
   const entries = (mode: string) => (mode === "shell" ? shell : normal).entries
   return {
     entries,
-    add(prompt, mode, comments) {
-      const next = prependHistoryEntry(entries(mode), prompt, comments)
-      if (next !== entries(mode)) (mode === "shell" ? setShell : setNormal)("entries", next)
+    add(prompt, mode, comments, once) {
+      const known = entries(mode)
+      const next = prependHistoryEntry(known, prompt, comments)
+      if (next === known || (once && known.some((entry) => isPromptEqual(entry, next[0]!)))) return
+      ;(mode === "shell" ? setShell : setNormal)("entries", next)
     },
   }
 }

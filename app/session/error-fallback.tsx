@@ -13,12 +13,10 @@ import {
 } from "solid-js"
 import { serverName, type ServerKey } from "../client/connection.ts"
 import { useServer } from "../client/server.ts"
-import { usePromptHistory } from "../composer/history.ts"
-import { keepInHistory } from "../composer/wiring/comments.ts"
-import { heardDeleted } from "../frame/deleted-sessions.ts"
+import { useKeepUnsent } from "../frame/deleted-sessions.ts"
 import { useLanguage } from "../i18n/language.tsx"
 import { ErrorPage } from "../shell/error-page.tsx"
-import type { PromptSession } from "../state/prompt-session.ts"
+import { tabKey } from "../state/tab-list.ts"
 import { useTabs } from "../state/tabs.ts"
 import { endTypeAhead } from "../state/type-ahead.ts"
 import { useServerSync } from "../sync/contexts.ts"
@@ -110,10 +108,9 @@ const SessionNotFound = (props: Place & { sessionID: string }) => {
   const server = () => props.serverKey ?? servers.key
   const name = useServerName(server)
   const session = untrack(() => ({ server: server(), sessionId: props.sessionID }))
-  const prompt = tabs.stateValue<PromptSession>({ type: "session", ...session }, "prompt")
-  const history = usePromptHistory()
-  // deleted unheard, as while the computer slept; who hears of it keeps what was written there
-  setTimeout(() => prompt && !heardDeleted.has(session.sessionId) && keepInHistory(history, prompt))
+  const known = tabs.info[tabKey({ type: "session", ...session })]
+  // it may have been deleted while nobody listened, as when the computer slept
+  if (known) void useKeepUnsent()(session.server, session.sessionId, known.directory)
 
   const close = () => {
     const tab = tabs.store.find(

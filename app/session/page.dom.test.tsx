@@ -63,6 +63,38 @@ it("says that a conversation on the screen was deleted elsewhere, and keeps what
   )
 })
 
+it("keeps once what was being written in conversations that were deleted while nobody listened", async () => {
+  const server = new FakeServer()
+  const ids = ["ses_one", "ses_two"]
+  server.memory.store({ sessions: ids.map((id) => ({ ...info, id, title: id }) as never) })
+  const use = () => ({ tabs: useTabs(), history: usePromptHistory(), platform: usePlatform() })
+  const { tabs, history, platform } = await useInApplication(use, { server })
+  const places = ids.map((sessionId) => tabs.addSessionTab({ server: "sidecar", sessionId }))
+  for (const tab of places) {
+    tabs.select(tab)
+    await see(tab.sessionId)
+    const prompt = await vi.waitUntil(() => tabs.stateValue<PromptSession>(tab, "prompt"))
+    prompt.set([textPart(`Half ${tab.sessionId}`)])
+    const notes = createCommentSession("local", base64Encode(info.directory), tab.sessionId, platform)
+    const range = { start: 7, end: 7 }
+    notes.unfinished("file", "b.ts").keep({ text: "Half a no", range, excerpt: {}, edited: undefined })
+  }
+  const before = history.entries("normal")
+  server.memory.sessions.clear()
+  server.cut()
+  await see("Close tab")
+  for (const tab of [...places, ...places]) {
+    tabs.select(tab)
+    await vi.waitFor(() =>
+      expect(document.querySelector("[data-component=session-not-found] code")?.textContent).toBe(tab.sessionId),
+    )
+  }
+  await new Promise((resolve) => setTimeout(resolve))
+  const comments = [{ path: "b.ts", comment: "Half a no" }]
+  const kept = ids.map((id) => ({ prompt: [{ content: `Half ${id}` }], comments }))
+  expect(history.entries("normal")).toMatchObject([...kept, ...before])
+})
+
 it("tells of a server that is off, also during a turn, and shows the conversation when it is back", async () => {
   const { HEALTH_POLL_MS } = clientSettings
   clientSettings.HEALTH_POLL_MS = 200

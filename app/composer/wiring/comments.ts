@@ -40,23 +40,26 @@ export const historyComments = (prompt: PromptStateValue, comments?: Pick<Commen
     ]
   })
 
-/** Notes that are half typed, as if they had been added at that time. */
-export const halfTypedComments = ({ halfTyped }: Pick<CommentSession, "halfTyped">, time: number): HistoryComment[] =>
-  halfTyped().flatMap(({ view, file: path, note: { text, range, excerpt, edited } }) => {
+/** Notes that are half typed, as if they had been added with the last one. */
+export const halfTypedComments = ({ halfTyped, all }: Pick<CommentSession, "halfTyped" | "all">): HistoryComment[] => {
+  const time = all().at(-1)?.time ?? 0
+  return halfTyped().flatMap(({ view, file: path, note: { text, range, excerpt, edited } }) => {
     const selection = range ?? edited?.range
     const origin = view === "review" ? "review" : "file"
     return selection ? [{ ...excerpt, id: `${view} ${path}`, path, selection, comment: text.trim(), time, origin }] : []
   })
+}
 
 /** For a prompt that goes: what is written there can be called back in another one. */
 export const keepInHistory = (
   history: PromptHistory,
   prompt: PromptStateValue,
   comments?: Pick<Comments, "list">,
-  halfTyped: ReadonlyArray<HistoryComment> = [],
+  { halfTyped = [], once }: { halfTyped?: ReadonlyArray<HistoryComment>; once?: boolean } = {},
 ): void => {
   const mode = prompt.mode.current()
-  history.add(prompt.current(), mode, mode === "shell" ? [] : [...historyComments(prompt, comments), ...halfTyped])
+  const notes = mode === "shell" ? [] : [...historyComments(prompt, comments), ...halfTyped]
+  history.add(prompt.current(), mode, notes, once)
 }
 
 /** Those of prompts that still wait stay as they are: an entry that has the same gets its own. */
