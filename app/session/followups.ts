@@ -73,9 +73,12 @@ export const createFollowups = (input: {
         { id: Identifier.ascending("message"), ...draft },
         isWorking(draft.sessionID) && !isSeenCutOff(draft.sessionID),
       ),
-    /** What is queued from now on waits for the turn that begins here: an earlier stop says nothing of it. */
+    /**
+     * What is queued from now on waits for the turn that begins here: an earlier stop says nothing of it. A line of the
+     * shell can be sent during a turn too, and begins none then.
+     */
     onSend: () => {
-      if (queue.record.paused[shown()] !== undefined && !queue.items(shown()).length)
+      if (queue.record.paused[shown()] !== undefined && !queue.items(shown()).length && !isWorking(shown()))
         void queue.setPaused(shown(), undefined)
     },
     /** Nothing leaves by itself until the user queues or sends something. Settles when all windows can know. */

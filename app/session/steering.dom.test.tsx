@@ -356,12 +356,15 @@ const working = () => {
 const editor = async () => {
   const field = await vi.waitUntil(() => document.querySelector<HTMLElement>("[data-component=prompt-input]"))
   const press = (key: string) => field.dispatchEvent(new KeyboardEvent("keydown", { key, cancelable: true }))
-  const write = (text: string) => {
+  const type = (text: string) => {
     field.textContent = text
     field.dispatchEvent(new Event("input"))
+  }
+  const write = (text: string) => {
+    type(text)
     press("Enter")
   }
-  return { press, write }
+  return { press, type, write }
 }
 
 it("sends a prompt that has waited with its notes as the user has left them", async () => {
@@ -426,7 +429,7 @@ it("goes on behind an answer of whose end the page hasn't heard", async () => {
   expect(sent).toEqual(["Next"])
 })
 
-it.each(["has seen cut off", "has just stopped"])(
+it.each(["has seen cut off", "has just stopped", "has stopped, with a line of the shell too early for the server,"])(
   "sends what is written behind an answer that the user %s as soon as the session is at rest",
   async (how) => {
     const talk = conversation(info.id as SessionID)
@@ -437,11 +440,17 @@ it.each(["has seen cut off", "has just stopped"])(
     const isSeen = how === "has seen cut off"
     const { server, sent, rest } = working()
     server.memory.store({ messages: isSeen ? (cutOff as typeof talk.messages) : talk.messages })
-    const { sync } = await open(server)
+    const { command, sync } = await open(server)
     await see("Answered.")
     await vi.waitUntil(() => sync().session.data.session_working(info.id))
-    const { press, write } = await editor()
+    const { press, type, write } = await editor()
     if (!isSeen) press("Escape")
+    if (how.includes("shell")) {
+      type("!")
+      write("ls")
+      await see("Could not run the shell command")
+      command.trigger("prompt.mode.normal")
+    }
     write("Next")
     await see("1 message queued")
     server.memory.store({ messages: cutOff as typeof talk.messages })
