@@ -171,6 +171,21 @@ test("a local server from its start to the folder's end", async () => {
   expect([alive(), place.events("mcp.tools.changed").length]).toEqual([[], told])
 })
 
+test("a server that was switched by hand stays so when its folder is loaded anew, until its entry changes", async () => {
+  const { entry } = await remoteStub({})
+  const place = await open({ on: entry, off: { ...entry, enabled: false } })
+  const disabled = { status: "disabled" }
+  expect(await place.status()).toEqual({ on: connected, off: disabled })
+  await place.client.mcp.disconnect({ name: "on" })
+  await place.client.mcp.connect({ name: "off" })
+  await place.client.instance.dispose()
+  await until(() => place.events("server.instance.disposed").length)
+  expect(await place.status()).toEqual({ on: disabled, off: connected })
+  await place.client.config.update({ config: { mcp: { on: { ...entry, timeout: 9000 } } } })
+  await until(async () => (await place.status()).on?.status === "connected")
+  expect(await place.status()).toEqual({ on: connected, off: connected })
+})
+
 test("a remote server that was restarted counts as closed, and the call isn't repeated", async () => {
   const stub = await remoteStub({ tools: [{ name: "pay" }] })
   const place = await open({ bank: stub.entry })

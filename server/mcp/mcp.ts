@@ -9,6 +9,7 @@ import type {
   Tool,
 } from "@modelcontextprotocol/sdk/types.js"
 import { Context, Effect, Layer, Schema } from "effect"
+import { isDeepStrictEqual } from "node:util"
 import { browserMcpName } from "../../contract/mcp.ts"
 import type { McpMediaModel, McpStatus } from "../../contract/mcp.ts"
 import { Config, configNode } from "../runtime/config/config.ts"
@@ -102,6 +103,9 @@ const layer = Layer.effect(
     const events = yield* EventV2Bridge
     const store = yield* credentialStore(yield* McpAuth)
     const signIns = new SignIns(store)
+    /** What was switched on or off by hand, by folder and name. It outlasts a reload, until the entry itself changes. */
+    const switches = new Map<string, { readonly entry: McpEntry; readonly isOn: boolean }>()
+    const switchKey = (directory: string, name: string) => `${directory}\0${name}`
 
     const buildState = Effect.fnUntraced(function* ({ directory }: { readonly directory: string }) {
       const { mcp = {}, experimental } = yield* Effect.orDie(config.get())
@@ -115,7 +119,8 @@ const layer = Layer.effect(
         }),
       )
       for (const [key, entry] of Object.entries(mcp)) {
-        if (entry.type) void servers.add(key, entry)
+        const chosen = switches.get(switchKey(directory, key))
+        if (entry.type) void servers.add(key, entry, isDeepStrictEqual(chosen?.entry, entry) ? chosen?.isOn : undefined)
         else yield* Effect.logError("Ignoring MCP config entry without type", { key })
       }
       if (!servers.target(browserMcpName)) void servers.discover(browserMcpName, () => browserEntry(mcp))
@@ -133,6 +138,12 @@ const layer = Layer.effect(
       if (!servers.target(name)) yield* settled(name) // it may be about to be discovered
       const target = servers.target(name)
       return target ? { servers, target } : yield* new McpNotFoundError({ name })
+    })
+
+    const turn = Effect.fnUntraced(function* (name: string, isOn: boolean) {
+      const { servers, target } = yield* find(name)
+      switches.set(switchKey(target.directory, name), { entry: target.entry, isOn })
+      yield* Effect.promise(() => (isOn ? servers.connect(name) : servers.disconnect(name)))
     })
 
     const ask = Effect.fnUntraced(function* <A>(server: string, label: string, request: Request<A>) {
@@ -165,14 +176,8 @@ const layer = Layer.effect(
         const { servers } = yield* find(name)
         yield* Effect.promise(() => servers.remove(name))
       }),
-      connect: Effect.fn("MCP.connect")(function* (name) {
-        const { servers } = yield* find(name)
-        yield* Effect.promise(() => servers.connect(name))
-      }),
-      disconnect: Effect.fn("MCP.disconnect")(function* (name) {
-        const { servers } = yield* find(name)
-        yield* Effect.promise(() => servers.disconnect(name))
-      }),
+      connect: Effect.fn("MCP.connect")((name) => turn(name, true)),
+      disconnect: Effect.fn("MCP.disconnect")((name) => turn(name, false)),
 
       tools: Effect.fn("MCP.tools")(function* (reserved = []) {
         const { connections, names } = yield* mostlySettled

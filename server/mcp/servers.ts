@@ -73,9 +73,9 @@ export class McpServers {
   }
 
   /** Takes the place of a server of that name. */
-  add(name: string, entry: McpEntry): Promise<void> {
+  add(name: string, entry: McpEntry, isOn = entry.enabled !== false): Promise<void> {
     this.#entries.set(name, entry)
-    return entry.enabled === false ? this.disconnect(name) : this.connect(name)
+    return isOn ? this.connect(name) : this.disconnect(name)
   }
 
   /** Connects anew, also a server that its entry disables. Never rejects: the status says how it went. */
