@@ -96,14 +96,16 @@ export const homeSessionIndexSessions = (
   return missing.reduce((sessions, { event }) => applyHomeSessionEvent(sessions, event), index.sessions)
 }
 
-const applyHomeSessionEvent = (
+/** For a list as `loadHomeSessions` gives it. */
+export const applyHomeSessionEvent = (
   sessions: ReadonlyArray<Session>,
   { type, properties }: PageEvent,
+  archived = false,
 ): ReadonlyArray<Session> => {
   const info: Session | undefined = properties.info
   const id = info?.id ?? properties.sessionID
   const index = sessions.findIndex((session) => session.id === id)
-  if (type === "session.deleted" || info?.parentID || isArchived(info))
+  if (type === "session.deleted" || info?.parentID || (info && isArchived(info) !== archived))
     return index === -1 ? sessions : sessions.toSpliced(index, 1)
   if (!info || (type !== "session.created" && type !== "session.updated")) return sessions
   return index === -1 ? [...sessions, info] : sessions.with(index, info)

@@ -204,9 +204,9 @@ test("who comes back from mending the configuration finds the folder loaded, and
   await vi.waitFor(() => expect(status()).toBe("complete"))
   asked.length = 0
   window.dispatchEvent(new Event("focus"))
-  await vi.waitFor(() => expect(asked).toEqual(["config.get"]))
+  await vi.waitFor(() => expect(asked.toSorted()).toEqual(["config.get", "global.config.get"]))
   server.publish({ type: "session.idle", properties: { sessionID: "ses_a" } }, "/project")
-  await vi.waitFor(() => expect(asked).toEqual(["config.get", "config.get"]))
+  await vi.waitFor(() => expect(asked.toSorted()).toEqual(["config.get", "config.get", "global.config.get"]))
 })
 
 test("a server that was gone while the page began is loaded when it is back", async () => {

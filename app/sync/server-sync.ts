@@ -368,6 +368,7 @@ export const createServerSyncContext = (sdk: ServerSDK): ServerSync => {
     void sdk.api.config.get({ location: { directory } }).catch(console.error)
   /** The user comes back, perhaps from changing the configuration. */
   const lookAgain = () => {
+    invalidate(queryOptions.globalConfig())
     for (const { directory, store, isActive } of children.all()) {
       if (!isActive()) continue
       if (unwrap(store).status === "partial") queue.push(directory)

@@ -149,9 +149,13 @@ journey("a project keeps its name, colour, picture and script, with git and with
   await page.unroute("**/project/*", refuse)
   await save("Афиша")
   await expect(pictures()).toHaveCount(1)
+  const other = await first.newWindow()
+  await expect(other.getByRole("main").getByText("plain").first()).toBeVisible()
   await edit("plain")
   await button(page, "Цвет: красный").click()
   await save("Черновики")
+  await expect(other.getByRole("main").getByText("Черновики").first()).toBeVisible()
+  await other.close()
   const { directory } = (await (await first.client()).worktree.create()).data
   await expect.poll(() => existsSync(join(directory, "prepared"))).toBe(true)
   await first.quit()

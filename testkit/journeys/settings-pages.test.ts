@@ -32,7 +32,7 @@ journey("permissions, archive, keys and looks are changed in the settings", asyn
   })
   const { session } = await client()
   const archived = await Promise.all(
-    ["Старая", "Лишняя", "Нужная"].map(async (title) => (await session.create({ title })).data.id),
+    ["Старая", "Лишняя", "Нужная", "Чужая"].map(async (title) => (await session.create({ title })).data.id),
   )
   for (const sessionID of archived) await session.update({ sessionID, time: { archived: Date.now() } })
   await newSession(page)
@@ -69,6 +69,8 @@ journey("permissions, archive, keys and looks are changed in the settings", asyn
   await settingsDialog(page).getByRole("button", { name: "Удалить" }).click()
   await expect(settingsDialog(page).getByText("Старая")).toBeVisible()
   await expect(session.get({ sessionID: archived[1]! })).rejects.toThrow("not found")
+  await session.update({ sessionID: archived[3]!, time: { archived: null } })
+  await expect(settingsDialog(page).getByText("Чужая")).toBeHidden()
   await shoot(page, "settings-archive")
   await settingsDialog(page).getByText("Старая").click()
   await expect(settingsDialog(page)).toBeHidden()

@@ -19,9 +19,11 @@ export interface EditProjectProps {
 /** An empty text stands for none. */
 type ProjectSettings = Record<"name" | "color" | "override" | "start", string>
 
+const isOnServer = ({ id }: ListedProject) => Boolean(id) && id !== globalProjectID
+
 /**
- * On the server where that knows the project, else in the page. The server is told only what differs from what it had
- * before: another window may have changed the rest.
+ * On the server where that knows the project, else in the page. Only what differs from what was there before: another
+ * window may have changed the rest.
  */
 const saveProject = async (
   { sdk, sync }: ServerContext,
@@ -29,7 +31,7 @@ const saveProject = async (
   before: ProjectSettings,
   settings: ProjectSettings,
 ) => {
-  const { id: projectID, worktree: directory } = project
+  const { id: projectID = "", worktree: directory } = project
   const { name, color, override, start } = settings
   const isNew = (key: keyof ProjectSettings) => settings[key] !== before[key]
   const change = {
@@ -37,20 +39,17 @@ const saveProject = async (
     icon: { ...(isNew("color") && { color }), ...(isNew("override") && { override }) },
     ...(isNew("start") && { commands: { start } }),
   }
-  const isOnServer = projectID && projectID !== globalProjectID
-  const record = isOnServer ? await sdk.api.project.update({ projectID, directory, ...change }) : undefined
+  const record = isOnServer(project) && (await sdk.api.project.update({ projectID, directory, ...change }))
   const saved = record && normalizeProjectInfo(record)
   batch(() => {
-    // what the page has kept would hide both the server's record and an emptied field
+    if (!saved) {
+      if (isNew("override")) sync.project.icon(directory, override || undefined)
+      return sync.project.meta(directory, change)
+    }
+    // what the page has kept would hide the server's record
     sync.project.meta(directory, undefined)
-    sync.project.icon(directory, (saved ? saved.icon?.override : override) || undefined)
-    if (saved) sync.set("project", ({ id }) => id === projectID, reconcile(saved))
-    else
-      sync.project.meta(directory, {
-        name,
-        icon: { ...(color && { color }), ...(override && { override }) },
-        commands: { ...(start && { start }) },
-      })
+    sync.project.icon(directory, saved.icon?.override || undefined)
+    sync.set("project", ({ id }) => id === projectID, reconcile(saved))
   })
 }
 
@@ -68,7 +67,7 @@ export const createEditProjectModel = ({ server, project }: EditProjectProps) =>
     saving: false,
   })
   const shownColor = () => getProjectAvatarVariant(store.color)
-  const known = context.sync.data.project.find(({ id }) => id === project.id)
+  const known = isOnServer(project) ? context.sync.data.project.find(({ id }) => id === project.id) : project
   const before: ProjectSettings = {
     name: known?.name ?? "",
     color: known?.icon?.color ?? "",

@@ -1,8 +1,11 @@
 import { createSignal, For, Match, onCleanup, Switch, untrack } from "solid-js"
 import type { Session } from "../../../contract/session.ts"
+import type { PageEvent } from "../../client/event.ts"
 import { useLanguage } from "../../i18n/language.tsx"
 import { useCorvaneNavigation } from "../../navigation/navigation-context.ts"
 import { historyLabel } from "../../navigation/organization/session-actions.tsx"
+import { compareSessionTime } from "../../state/projects.ts"
+import { applyHomeSessionEvent } from "../../sync/home-sessions.ts"
 import { useRequestFailed } from "../../sync/request-failed.ts"
 import { ButtonV2 } from "../../ui/controls/button.tsx"
 import { useDialog } from "../../ui/overlays/dialog-stack.tsx"
@@ -19,13 +22,31 @@ export const SettingsArchiveV2 = () => {
   const [items, setItems] = createSignal<ReadonlyArray<Session>>()
   const [failed, setFailed] = createSignal(false)
   const [busy, setBusy] = createSignal(false)
-  const [selected, setSelected] = createSignal<Session>()
+  const [selectedID, setSelectedID] = createSignal<string>()
+  const selected = () => items()?.find(({ id }) => id === selectedID())
   const rows = createGrowingList(() => items() ?? [])
   const closed = new AbortController()
   onCleanup(() => closed.abort())
   const server = untrack(home.selection.value).server
   const isSameServer = () => home.selection.value().server === server
-  sessions.session.archived(closed.signal).then(setItems, () => setFailed(true))
+  const events = untrack(home.server.focusedContext)?.sdk.event
+  const apply = (all: ReadonlyArray<Session>, event: PageEvent) => {
+    const next = applyHomeSessionEvent(all, event, true)
+    return next === all ? all : next.toSorted(compareSessionTime)
+  }
+  const load = async () => {
+    const missed: PageEvent[] = []
+    const stop = events?.listen(({ details }) => missed.push(details))
+    const loaded = await sessions.session.archived(closed.signal).finally(stop)
+    setItems(missed.reduce(apply, loaded))
+  }
+  load().catch(() => setFailed(true))
+  const hear = (event: PageEvent) => {
+    if (event.type === "server.connected") load().catch(() => {})
+    if (event.type.startsWith("session.")) setItems((all) => all && apply(all, event))
+  }
+  const stop = events?.listen(({ details }) => hear(details))
+  onCleanup(() => stop?.())
 
   const titleOf = ({ title }: Session) => historyLabel(title, t("corvane.nav.untitled"))
 
@@ -49,9 +70,7 @@ export const SettingsArchiveV2 = () => {
     if (busy() || !isSameServer()) return
     setBusy(true)
     const isGone = await sessions.session[how](session).finally(() => setBusy(false))
-    if (!isGone) return
-    setItems((all) => all?.filter((other) => other !== session))
-    setSelected(undefined)
+    if (isGone) setItems((all) => all?.filter(({ id }) => id !== session.id))
   }
 
   return (
@@ -65,7 +84,7 @@ export const SettingsArchiveV2 = () => {
                 <ButtonV2
                   ref={(button: HTMLElement) => queueMicrotask(() => button.focus())}
                   disabled={busy()}
-                  onClick={() => setSelected(undefined)}
+                  onClick={() => setSelectedID(undefined)}
                 >
                   {t("common.cancel")}
                 </ButtonV2>
@@ -91,7 +110,7 @@ export const SettingsArchiveV2 = () => {
                   <button type="button" onClick={() => void takeOut(session, "restore")}>
                     {t("corvane.dialog.archive.restore")}
                   </button>
-                  <button type="button" onClick={() => setSelected(session)}>
+                  <button type="button" onClick={() => setSelectedID(session.id)}>
                     {t("corvane.dialog.delete.action")}
                   </button>
                 </div>

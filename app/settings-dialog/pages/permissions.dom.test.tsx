@@ -6,7 +6,7 @@ import { LanguageProvider } from "../../i18n/language.tsx"
 import { createPlatform, PlatformProvider } from "../../platform/platform.ts"
 import { SavedPermissions } from "./saved-permissions.tsx"
 
-test("what is always allowed is listed as it is, also by a server that was away, and can be taken back", async () => {
+test("what is always allowed is listed as it is, whichever window has changed it, and can be taken back", async () => {
   let stored = [
     { id: "psv_1", projectID: "p", action: "bash", resource: "git \u202e*" },
     { id: "psv_2", projectID: "p", action: "webfetch", resource: "*" },
@@ -34,4 +34,10 @@ test("what is always allowed is listed as it is, also by a server that was away,
   fireEvent.click(first!)
   await expect.poll(() => container.textContent).not.toContain("git")
   expect(stored.map(({ id }) => id)).toEqual(["psv_2"])
+  stored = [{ id: "psv_3", projectID: "p", action: "bash", resource: "make" }]
+  events.emit("/p", { type: "permission.replied", properties: { reply: "always" } })
+  await expect.poll(() => container.textContent).toContain("make")
+  stored = []
+  window.dispatchEvent(new Event("focus"))
+  await expect.poll(() => screen.queryByRole("button")).toBeNull()
 })

@@ -1,7 +1,8 @@
+import { makeEventListener } from "@solid-primitives/event-listener"
 import { createSignal, For, onCleanup, Show, untrack } from "solid-js"
 import type { Client } from "../../../contract/client.ts"
 import type { SavedPermission } from "../../../contract/permission.ts"
-import type { EventStream } from "../../client/event.ts"
+import type { EventStream, PageEvent } from "../../client/event.ts"
 import { toolLabel } from "../../composer/docks/permission-texts.ts"
 import { useLanguage } from "../../i18n/language.tsx"
 import { useRequestFailed } from "../../sync/request-failed.ts"
@@ -19,9 +20,14 @@ export const SavedPermissions = (props: { client: Client<true>; events: Pick<Eve
   const [busy, setBusy] = createSignal(false)
   const load = async () => setItems((await saved.list()).data.data)
   load().catch(requestFailed)
-  // a server that was away has had no answer
   const reload = () => void load().catch(() => {})
-  onCleanup(untrack(() => props.events).listen(({ details }) => details.type === "server.connected" && reload()))
+  const hear = ({ type, properties }: PageEvent) => {
+    // a server that was away has had no answer
+    if (type === "server.connected" || (type === "permission.replied" && properties.reply === "always")) reload()
+  }
+  onCleanup(untrack(() => props.events).listen(({ details }) => hear(details)))
+  // nobody tells what another window has taken back
+  makeEventListener(window, "focus", reload)
 
   const takeBack = async (id: string) => {
     setBusy(true)

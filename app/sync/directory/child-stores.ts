@@ -133,23 +133,18 @@ export const createChildStoreManager = (input: ChildStoresInput) => {
     disableMcp: (directory: string) => children.get(pathKey(directory))?.setMcp(false),
     /** Without a patch it forgets all. */
     projectMeta(directory: string, patch: ProjectMeta | undefined) {
-      const { store, setStore, keepMeta } = ensure(directory)
+      const { store, keepMeta } = ensure(directory)
       const old = unwrap(store).projectMeta
-      const meta = patch && {
-        ...old,
-        ...patch,
-        ...((old?.icon ?? patch.icon) && { icon: { ...old?.icon, ...patch.icon } }),
-        ...((old?.commands ?? patch.commands) && { commands: { ...old?.commands, ...patch.commands } }),
-      }
-      setStore("projectMeta", () => meta)
-      keepMeta(meta)
+      keepMeta(
+        patch && {
+          ...old,
+          ...patch,
+          ...((old?.icon ?? patch.icon) && { icon: { ...old?.icon, ...patch.icon } }),
+          ...((old?.commands ?? patch.commands) && { commands: { ...old?.commands, ...patch.commands } }),
+        },
+      )
     },
-    projectIcon(directory: string, value: string | undefined) {
-      const { store, setStore, keepIcon } = ensure(directory)
-      if (unwrap(store).icon === value) return
-      setStore("icon", value)
-      keepIcon(value)
-    },
+    projectIcon: (directory: string, value: string | undefined) => ensure(directory).keepIcon(value),
     mark: (directory: string) => mark(pathKey(directory)),
     pin: (directory: string) => pin(pathKey(directory)),
     unpin: (directory: string) => unpin(pathKey(directory)),
@@ -184,31 +179,29 @@ const createChild = (input: ChildStoresInput, directory: string, dispose: () => 
   const mcp = createQueryView(cache, queryOptions.mcp(directory), hasMcp)
   const mcpResources = createQueryView(cache, queryOptions.mcpResources(directory), hasMcp)
 
-  /** A value that is kept on this computer. What the store has by then wins over what is read late. */
-  const keep = <Value>(name: string, onRead: (value: Value | undefined) => void) => {
-    const target = Persist.serverWorkspace(scope, directory, name, [`${name}.v1`])
-    const [state, setState, , ready] = persisted(target, createStore<{ value?: Value }>({}))
-    const read = () => onRead(untrack(() => unwrap(state).value))
-    if (ready.promise) void ready.promise.then(read)
-    return {
-      initial: unwrap(state).value,
-      write: (value: Value | undefined) => setState({ value }),
-    }
-  }
-  const vcs = keep<VcsInfo>("vcs", (value) => {
+  /** Kept on this computer. */
+  const keep = <Value>(name: string, more: { live?: true } = {}) =>
+    persisted(
+      { ...Persist.serverWorkspace(scope, directory, name, [`${name}.v1`]), ...more },
+      createStore<{ value?: Value }>({}),
+    )
+  // until the server has told: what the store has by then wins over what is read late
+  const [vcs, setVcs, , vcsReady] = keep<VcsInfo>("vcs")
+  void vcsReady.promise?.then(() => {
+    const value = untrack(() => unwrap(vcs).value)
     if (value?.branch && !store.vcs) setStore("vcs", value)
   })
-  const meta = keep<ProjectMeta>("project", (value) => {
-    if (unwrap(store).projectMeta === meta.initial) setStore("projectMeta", value)
-  })
-  const icon = keep<string>("icon", (value) => {
-    if (store.icon === icon.initial) setStore("icon", value)
-  })
+  const [meta, setMeta] = keep<ProjectMeta>("project", { live: true })
+  const [icon, setIcon] = keep<string>("icon", { live: true })
 
   const [store, setStore] = createStore<DirectoryStore>({
     project: "",
-    projectMeta: meta.initial,
-    icon: icon.initial,
+    get projectMeta() {
+      return meta.value
+    },
+    get icon() {
+      return icon.value
+    },
     get provider_ready() {
       return isActive() && !providers.isLoading
     },
@@ -251,7 +244,7 @@ const createChild = (input: ChildStoresInput, directory: string, dispose: () => 
     get lsp() {
       return lsp.data ?? []
     },
-    vcs: vcs.initial,
+    vcs: unwrap(vcs).value,
     limit: settings.DIRECTORY_SESSIONS,
   })
   return {
@@ -264,8 +257,8 @@ const createChild = (input: ChildStoresInput, directory: string, dispose: () => 
     dispose,
     lastAccessAt: 0,
     activate: () => setActive(true),
-    keepVcs: vcs.write,
-    keepMeta: meta.write,
-    keepIcon: icon.write,
+    keepVcs: (value) => setVcs({ value }),
+    keepMeta: (value) => setMeta({ value }),
+    keepIcon: (value) => setIcon({ value }),
   }
 }

@@ -13,9 +13,9 @@ export interface DirectoryStore {
   /** The id of the project that the directory belongs to; empty until it is known. */
   project: string
   /** What the user has set on this computer only. */
-  projectMeta: ProjectMeta | undefined
+  readonly projectMeta: ProjectMeta | undefined
   /** A picture as a data URL. */
-  icon: string | undefined
+  readonly icon: string | undefined
   readonly provider_ready: boolean
   readonly provider: PageProviderList
   config: Config
