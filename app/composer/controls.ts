@@ -1,6 +1,6 @@
 // What the composer needs of the page around it.
 import { useNavigate, useSearchParams } from "@solidjs/router"
-import { createMemo, type Accessor } from "solid-js"
+import { batch, createMemo, type Accessor } from "solid-js"
 import { base64Encode } from "../../contract/encode.ts"
 import { ServerConnection, serverName } from "../client/connection.ts"
 import { useServer } from "../client/server.ts"
@@ -94,9 +94,11 @@ export const createPromptProjectControls = (assignment?: {
     if (!connection) return
     const server = ServerConnection.key(connection)
     const isOwn = !search.draftId && serverKey === undefined
-    if (isOwn) layout.projects.open(worktree)
-    else projectsOf(connection).open(worktree)
-    ;(isOwn ? servers.projects : projectsOf(connection)).touch(worktree)
+    batch(() => {
+      if (isOwn) layout.projects.open(worktree)
+      else projectsOf(connection).open(worktree)
+      ;(isOwn ? servers.projects : projectsOf(connection)).touch(worktree)
+    })
     if (search.draftId) {
       const place = { server, directory: worktree, projectAssignment: worktree, withoutProject: undefined }
       return tabs.updateDraft(search.draftId, place)

@@ -1,6 +1,6 @@
 // What the home page and the sidebar look at. It keeps nothing of its own: the selection is the layout's, the projects
 // the servers'.
-import { createEffect, createMemo } from "solid-js"
+import { batch, createEffect, createMemo } from "solid-js"
 import { ServerConnection } from "../client/connection.ts"
 import { useServer } from "../client/server.ts"
 import type { HomeSelection } from "../state/layout-record.ts"
@@ -79,14 +79,17 @@ export const createHomeController = () => {
       add(server: ServerConnection, directories: ReadonlyArray<string>, select = true): void {
         const [main] = directories
         if (main === undefined) return
-        for (const directory of directories) {
-          if (isOpen(server, directory)) continue
-          // the project is open whatever the server says about it
-          probeProject(context(server), directory).catch(() => {})
-          context(server).projects.open(directory)
-        }
-        context(server).projects.touch(main)
-        if (select) setSelection({ server: ServerConnection.key(server), directory: main })
+        // a worktree is chosen before it gives its place to its project, and hands that on as well
+        batch(() => {
+          for (const directory of directories) {
+            if (isOpen(server, directory)) continue
+            // the project is open whatever the server says about it
+            probeProject(context(server), directory).catch(() => {})
+            context(server).projects.open(directory)
+          }
+          context(server).projects.touch(main)
+          if (select) setSelection({ server: ServerConnection.key(server), directory: main })
+        })
       },
       openNewSession(): void {
         const server = focused()

@@ -32,17 +32,23 @@ const createLayout = () => {
   const state = () => store().state
   const set = ((...change: [never]) => untrack(store).set(...change)) as LayoutStore["set"]
   const keyReader = (key: SessionKey) => () => store().touch(typeof key === "string" ? key : key())
+  const home = {
+    selection: (): HomeSelection => state().home.selection,
+    setSelection: (selection: HomeSelection) => set("home", "selection", reconcile({ ...selection })),
+  }
+  const projects = createProjectList((worktree, directory) => {
+    const selection = untrack(home.selection)
+    if (selection.server === untrack(() => servers.key) && selection.directory === worktree)
+      home.setSelection({ ...selection, directory })
+  })
   const workspaces = (directory: string) => () =>
     state().sidebar.workspaces[directory] ?? state().sidebar.workspacesDefault
 
   return {
     route: createServerRoute(),
     ready: () => store().ready(),
-    projects: createProjectList(),
-    home: {
-      selection: (): HomeSelection => state().home.selection,
-      setSelection: (selection: HomeSelection) => set("home", "selection", reconcile({ ...selection })),
-    },
+    projects,
+    home,
     handoff: {
       tabs: () => state().handoff.tabs,
       /** `dir` is the directory as routes carry it. */

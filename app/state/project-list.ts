@@ -11,11 +11,12 @@ import { AVATAR_COLOR_KEYS, projectRoot } from "./projects.ts"
 
 const none: ReadonlyArray<ListedProject> = []
 
-export const createProjectList = () => {
+/** `onSettled` hears of each folder that has given its place in the list to the one that it belongs to. */
+export const createProjectList = (onSettled: (worktree: string, root: string) => void) => {
   const servers = useServer()
   const global = useGlobal()
   const server = createMemo(() => servers.current && global.ensureServerCtx(servers.current))
-  const coloured = createMemo(on(server, (server) => server && keepProjects(server)))
+  const coloured = createMemo(on(server, (server) => server && keepProjects(server, onSettled)))
   const stored = () => server()?.projects
   return {
     list: () => coloured()?.() ?? none,
@@ -37,7 +38,7 @@ export const createProjectList = () => {
 }
 
 /** Keeps one server's list in order for as long as the calling owner lives, and gives it with every project's colour. */
-const keepProjects = (server: ServerContext) => {
+const keepProjects = (server: ServerContext, onSettled: (worktree: string, root: string) => void) => {
   const { projects, sync } = server
   let isDisposed = false
   onCleanup(() => (isDisposed = true))
@@ -47,7 +48,18 @@ const keepProjects = (server: ServerContext) => {
     if (!isDisposed) for (const { worktree } of projects.list()) void sync.project.loadSessions(worktree)
   })
 
-  createEffect(() => settleProjects(server))
+  createEffect(() => {
+    const moved = misplaced(server)
+    batch(() => {
+      for (const { worktree, expanded, root } of moved) {
+        projects.remove(worktree)
+        projects.open(root)
+        if (expanded) projects.expand(root)
+        if (untrack(projects.last) === worktree) projects.touch(root)
+        onSettled(worktree, root)
+      }
+    })
+  })
   createEffect(() => {
     if (!sync.ready) return
     for (const { id, worktree, icon } of projects.list())
@@ -63,19 +75,12 @@ const keepProjects = (server: ServerContext) => {
 }
 
 /** A sandbox gives its place to its project, and a link to the folder itself, as soon as the server has told of that. */
-const settleProjects = ({ projects, sync }: ServerContext) => {
+const misplaced = ({ projects, sync }: ServerContext) => {
   const realOf = (worktree: string) => sync.child(worktree, { bootstrap: false })[0].path.directory || worktree
-  const moved = projects
+  return projects
     .list()
     .map(({ worktree, expanded }) => ({ worktree, expanded, root: projectRoot(realOf(worktree), sync.data.project) }))
     .filter(({ worktree, root }) => worktree !== root)
-  batch(() => {
-    for (const { worktree, expanded, root } of moved) {
-      projects.remove(worktree)
-      projects.open(root)
-      if (expanded) projects.expand(root)
-    }
-  })
 }
 
 const isPlain = ({ icon }: ListedProject) => !icon?.color && !icon?.override && !icon?.url

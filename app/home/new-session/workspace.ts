@@ -38,7 +38,9 @@ export const createNewSessionWorkspaceController = () => {
     resolveNewSessionWorktree(workspaceBarEnabled, choice(), sdk().directory, project()?.worktree),
   )
   const branchOf = (directory: string) => serverSync().child(directory)[0].vcs?.branch
-  const branch = createMemo(() => resolveNewSessionBranch(value(), branchOf(root()), branchOf))
+  // "main" keeps the draft's directory, which may be a worktree that the user has made and opened
+  const local = () => branchOf(value() === "main" ? sdk().directory : root())
+  const branch = createMemo(() => resolveNewSessionBranch(value(), local(), branchOf))
   return {
     selection: {
       value,

@@ -20,6 +20,7 @@ it.each([
   ["/p", "p", null, "none"],
   ["/p", "p", "/q/", "/q"],
   ["/p", "p", "/closed", "/p"],
+  ["/q", "global", "/copies/p", "/p"],
 ])("lists a session in %s of the project %s, assigned to %s, under %s", (directory, projectID, assignment, name) =>
   expect(recordOf({ directory, projectID }, assignment).projectName).toBe(name),
 )

@@ -1,7 +1,7 @@
 // Sessions with their projects, as every list of them shows them.
 import { pathKey } from "../../../contract/path-key.ts"
 import type { Session } from "../../../contract/session.ts"
-import { compareSessionTime, createProjectFinder } from "../../state/projects.ts"
+import { compareSessionTime, createProjectFinder, projectForDirectory } from "../../state/projects.ts"
 import type { ListedProject } from "../../sync/global.ts"
 import { assignedOr, type Assignment } from "../organization/organization.ts"
 
@@ -33,7 +33,7 @@ export const createRecordMaker = ({ projects, assignment, nameOf }: RecordInput)
   const find = createProjectFinder(projects)
   const made = new WeakMap<Session, { assigned: Assignment; record: HomeSessionRecord }>()
   const make = (session: Session, assigned: Assignment): HomeSessionRecord => {
-    const target = assigned ? projects.find(({ worktree }) => pathKey(worktree) === pathKey(assigned)) : undefined
+    const target = assigned ? projectForDirectory(assigned, projects) : undefined
     const matched = find(session)
     const listedProject = assigned === null ? undefined : (target ?? matched)
     return {
