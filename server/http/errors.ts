@@ -64,6 +64,7 @@ const answers: Readonly<Record<string, Mapping>> = {
   "Pty.NotFoundError": ({ ptyID }) =>
     Errors.PtyNotFoundError.answer({ ptyID, message: `PTY session not found: ${ptyID}` }),
   "Pty.StartError": inWords(Errors.InvalidRequestError),
+  ToolError: inWords(Errors.InvalidRequestError),
   ProjectError: inWords(Errors.InvalidRequestError),
   PromptError: ({ cause, message }) =>
     known(cause) ?? (diskTrouble(cause) ? undefined : Errors.InvalidRequestError.answer({ message })),
@@ -77,6 +78,7 @@ const answers: Readonly<Record<string, Mapping>> = {
   ProjectCopyError: ({ message, forceRequired }) => Errors.ProjectCopyError.answer({ message, forceRequired }),
   FileTooLargeError: inWords(Errors.UnknownError),
   FileMissingError: ({ path }) => Errors.NotFoundError.answer({ message: `File not found: ${path}` }),
+  InvalidPatternError: inWords(Errors.UnknownError),
   FileNameError: () => Errors.InvalidRequestError.answer({ message: "No file can have this name" }),
   SnapshotError: inWords(Errors.UnknownError),
   SummarizeError: inWords(Errors.UnknownError),

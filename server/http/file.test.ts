@@ -72,7 +72,7 @@ test("files and folders are found by parts of their path, texts by expressions",
     absolute_offset: 7,
     submatches: [{ match: { text: "needle" }, start: 0, end: 6 }],
   })
-  await expect(find.text({ pattern: "(" })).rejects.toMatchObject(unexpected)
+  await expect(find.text({ pattern: "(" })).rejects.toThrow("unclosed group")
 })
 
 test("the second generation gives the bytes themselves, and says which place it means", async () => {

@@ -49,6 +49,7 @@ test("the user's line prints what a terminal would, shows while it runs, and rea
   expect((await shell("sleep 600 & env")).state.output).not.toContain(agent.server.password)
   await prompt("And now?", say("Seen"))
   expect(text(requests[0].messages)).toMatch(/executed by the user.*привет.*And now/)
+  await expect(shell(`true ${"x".repeat(200_000)}`)).rejects.toThrow("The command can't be started")
 })
 
 test.for([

@@ -3,6 +3,7 @@ import { Effect, Schema } from "effect"
 import { resolve } from "node:path"
 import type { PermissionRuleset } from "../../../contract/permission.ts"
 import { exactPattern } from "../../../contract/wildcard.ts"
+import { errorMessage } from "../../runtime/error.ts"
 import { FSUtil } from "../../runtime/system/file-system.ts"
 import { RuntimeFlags } from "../../runtime/flag.ts"
 import { Snapshot } from "../../runtime/git/snapshot.ts"
@@ -153,7 +154,12 @@ export const makeRunShell = Effect.gen(function* () {
         const run = startCommand(argv, { verbatim, cwd, env: { ...own, TERM: "dumb" }, log })
         started.in(project.directory).started(run.pid, run.exited)
         return run
-      })
+      }).pipe(
+        // a line can be too long for the system
+        Effect.catchDefect((error) =>
+          Effect.fail(new ToolError({ message: `The command can't be started: ${errorMessage(error)}` })),
+        ),
+      )
       const longest = Math.max(settings.longestCommandTimeout, defaultTimeoutMs)
       const limit = caller.user === "line" ? Infinity : Math.min(timeout, longest)
       let stopping: Promise<void> | undefined
