@@ -1,6 +1,7 @@
 // One request to the model between two snapshots, with the calls that it makes.
 import { Cause, Effect, Exit, Stream } from "effect"
 import { relative, sep } from "node:path"
+import type { SessionMessageV2 } from "../../../contract/history-v2.ts"
 import { isRecord } from "../../../contract/record.ts"
 import { MessageID } from "../../../contract/identifier.ts"
 import type { SessionID } from "../../../contract/identifier.ts"
@@ -45,6 +46,8 @@ export interface Step {
   readonly agent: string
   readonly model: ResolvedModel
   readonly request: LLMRequest
+  /** What the request was made of. */
+  readonly messages: ReadonlyArray<SessionMessageV2>
   readonly settle: Effect.Success<ReturnType<ToolRegistryV2["Service"]["materialize"]>>["settle"]
   /** The step before broke off, and this one repeats it. */
   readonly retry?: Retry | undefined
@@ -68,6 +71,7 @@ const makeWriter = (sessionID: SessionID, assistantMessageID: MessageID) => {
   const counts = { text: 0, reasoning: 0 }
   const blocks = new Map<string, { kind: keyof typeof counts; ordinal: number; text: string; state?: unknown }>()
   const calls = new Map<string, { input: string; isOpen: boolean }>()
+  let hasWords = false
 
   const block = Effect.fnUntraced(function* (
     kind: keyof typeof counts,
@@ -114,6 +118,7 @@ const makeWriter = (sessionID: SessionID, assistantMessageID: MessageID) => {
       case "reasoning-delta": {
         const own = yield* block(kind, event)
         own.text += event.text
+        hasWords ||= /\S/.test(event.text)
         const told = kind === "text" ? SessionEvent.TextDelta : SessionEvent.ReasoningDelta
         return yield* tell(sessionID, told, { assistantMessageID, ordinal: own.ordinal, delta: event.text })
       }
@@ -166,6 +171,7 @@ const makeWriter = (sessionID: SessionID, assistantMessageID: MessageID) => {
   return {
     write,
     isEmpty: () => counts.text + counts.reasoning + calls.size === 0,
+    isSilent: () => !hasWords && !calls.size,
     /** Stores what has only been told so far. */
     close: Effect.fnUntraced(function* (error: Failure) {
       for (const key of blocks.keys()) yield* endBlock(key)
@@ -255,6 +261,15 @@ export const runStep = Effect.fn("SessionRunner.step")(function* (step: Step) {
       : tell(sessionID, SessionEvent.StepEnded, { ...ending, finish: finish?.reason ?? "other" })
   })
 
+  /** What the user is told of an answer that has ended well, and yet is none. */
+  const shortcoming = (): Failure | undefined => {
+    const message = finish && !hasCalled ? unfinished[finish.reason] : undefined
+    if (message) return { type: finish!.reason, message }
+    // behind a tool call many models say nothing
+    const isAsked = step.messages.findLast(({ type }) => type === "user" || type === "assistant")?.type === "user"
+    return isAsked && writer.isSilent() ? { type: "UnknownError", message: settings.silentText } : undefined
+  }
+
   return yield* Effect.uninterruptibleMask(
     Effect.fnUntraced(function* (restore) {
       yield* begin
@@ -265,8 +280,7 @@ export const runStep = Effect.fn("SessionRunner.step")(function* (step: Step) {
         return yield* Effect.failCause(exit.cause)
       }
       const { error, retry } = exit.value
-      const message = finish && !hasCalled ? unfinished[finish.reason] : undefined
-      yield* end(error ? failureFrom(error) : message ? { type: finish!.reason, message } : undefined)
+      yield* end(error ? failureFrom(error) : shortcoming())
       const result: StepResult = { goesOn: hasCalled && !isRejected, error, retry }
       return result
     }),
