@@ -11,6 +11,7 @@ import {
   type JSX,
   type ParentProps,
 } from "solid-js"
+import { statusOf } from "../client/api.ts"
 import { serverName, type ServerKey } from "../client/connection.ts"
 import { useServer } from "../client/server.ts"
 import { useKeepUnsent } from "../frame/deleted-sessions.ts"
@@ -20,7 +21,12 @@ import { tabKey } from "../state/tab-list.ts"
 import { useTabs } from "../state/tabs.ts"
 import { endTypeAhead } from "../state/type-ahead.ts"
 import { useServerSync } from "../sync/contexts.ts"
-import { isLocalSessionNotFoundError, isSessionNotFoundError, isUnreachable } from "../sync/error-text.ts"
+import {
+  formatServerError,
+  isLocalSessionNotFoundError,
+  isSessionNotFoundError,
+  isUnreachable,
+} from "../sync/error-text.ts"
 import { useGlobal } from "../sync/global.ts"
 import { settings } from "../sync/settings.ts"
 import { ButtonV2 } from "../ui/controls/button.tsx"
@@ -75,6 +81,9 @@ const SessionErrorFallback = (props: Place & { error: unknown }) => {
       <Match when={isUnreachable(props.error)}>
         <ServerUnreachable serverKey={props.serverKey} />
       </Match>
+      <Match when={statusOf(props.error) === 409}>
+        <SessionElsewhere error={props.error} />
+      </Match>
     </Switch>
   )
 }
@@ -96,6 +105,17 @@ const ServerUnreachable = (props: Pick<Place, "serverKey">) => {
     <section data-component="session-not-found" role="status">
       <h1>{t("app.server.unreachable", { server: name() })}</h1>
       <p>{t("app.server.retrying")}</p>
+    </section>
+  )
+}
+
+/** Another program leads it, through routes that this window doesn't speak. */
+const SessionElsewhere = (props: { error: unknown }) => {
+  const { t } = useLanguage()
+  return (
+    <section data-component="session-not-found" role="status">
+      <h1>{t("prompt.toast.promptSendFailed.description")}</h1>
+      <p>{formatServerError(props.error, t)}</p>
     </section>
   )
 }

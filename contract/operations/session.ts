@@ -68,7 +68,7 @@ export const sessionOperations = {
     request: { ...session, limit: Schema.optional(NonNegativeInt), before: text },
     answer: Schema.Array(WithParts),
     paged: true,
-    errors: [InvalidCursorError],
+    errors: [InvalidCursorError, ConflictError],
     summary: "Get session messages",
   },
   "session.message": {
@@ -137,6 +137,7 @@ export const sessionOperations = {
   "session.fork": {
     request: { ...session, messageID: Schema.optional(MessageID) },
     answer: Session,
+    errors: [ConflictError],
     summary: "Fork session",
   },
   "session.abort": { request: session, answer: done, summary: "Stop session" },

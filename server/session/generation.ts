@@ -18,6 +18,9 @@ export const assertGeneration = Effect.fnUntraced(function* (sessionID: SessionI
           union all select id from session_input where session_id = ${sessionID} limit 1`,
   )
   if (!others.length) return
-  const message = `The session's conversation is one of the ${own === 2 ? "first" : "second"} generation: begin a new session`
+  const message =
+    own === 1
+      ? 'This conversation was begun through "/api/", and goes on only there'
+      : 'This conversation was not begun through "/api/": begin a new session'
   return yield* new GenerationError({ sessionID, message })
 })

@@ -14,6 +14,7 @@ import { CommandV2 } from "../../session/command-v2.ts"
 import { expandTemplate } from "../../session/command/template.ts"
 import { UserShell } from "../../session/command/user-shell.ts"
 import { assertGeneration } from "../../session/generation.ts"
+import { SessionPrompt } from "../../session/loop/prompt.ts"
 import { Session } from "../../session/session.ts"
 import { readAttachments } from "../../session/v2/attachments.ts"
 import type { NamedFile } from "../../session/v2/attachments.ts"
@@ -171,7 +172,7 @@ export const sessionWorkV2Handlers = {
     return noContent
   }, onceEach),
   "v2.session.generate": ({ sessionID, prompt }) =>
-    inLocation(generate(sessionID, prompt)).pipe(
+    Effect.andThen(assertGeneration(sessionID, 2), inLocation(generate(sessionID, prompt))).pipe(
       Effect.map((text) => ({ data: { text } })),
       Effect.mapError((error) =>
         error._tag === "SessionNotFoundError"
@@ -191,7 +192,8 @@ export const sessionWorkV2Handlers = {
   }),
   "v2.session.interrupt": Effect.fn("SessionV2HttpApi.interrupt")(function* ({ sessionID }) {
     yield* (yield* Session).get(sessionID)
-    yield* (yield* SessionExecution).interrupt(sessionID)
+    // "active" also names sessions of the first generation
+    yield* (yield* SessionPrompt).cancel(sessionID)
     return noContent
   }),
   "v2.session.background": Effect.fn("SessionV2HttpApi.background")(function* ({ sessionID }) {

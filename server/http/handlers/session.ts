@@ -52,6 +52,7 @@ export const sessionHandlers = {
   "session.messages": Effect.fn("SessionHttpApi.messages")(function* ({ sessionID, limit, before }) {
     const sessions = yield* Session
     yield* sessions.get(sessionID)
+    yield* assertGeneration(sessionID, 1)
     if (!limit) return yield* sessions.messages({ sessionID })
     const { messages, cursor } = yield* sessions.page({ sessionID, limit, ...(before && { before }) })
     return withCursor(messages, cursor)
@@ -88,6 +89,7 @@ export const sessionHandlers = {
     const { sessionID, messageID } = input
     const sessions = yield* Session
     yield* sessions.get(sessionID)
+    yield* assertGeneration(sessionID, 1)
     if (messageID && !(yield* sessions.message({ sessionID, messageID })))
       return yield* notFound(`Message not found: ${messageID}`)
     return yield* sessions.fork(input)
