@@ -643,8 +643,8 @@ it("keeps the rest of a sentence for its prompt when a request takes the field's
   const field = await vi.waitUntil(editor)
   await vi.waitUntil(() => server.listeners)
   let now = 0
-  const press = (key: string, pause = 100) => {
-    const event = createEvent.keyDown(document.activeElement!, { key })
+  const press = (key: string, pause = 100, ctrlKey = false) => {
+    const event = createEvent.keyDown(document.activeElement!, { key, ctrlKey })
     Object.defineProperty(event, "timeStamp", { value: (now += pause) })
     return fireEvent(document.activeElement!, event)
   }
@@ -656,7 +656,9 @@ it("keeps the rest of a sentence for its prompt when a request takes the field's
   const request = { id: "per_1", sessionID: info.id, permission: "bash", patterns: ["ls"], always: [], metadata: {} }
   server.publish({ type: "permission.asked", properties: request }, info.directory)
   await vi.waitUntil(() => !editor())
-  for (const letter of " a linw") press(letter)
+  for (const letter of " a lnie") press(letter)
+  press("Backspace", 100, true)
+  for (const letter of "linw") press(letter)
   for (const key of ["Backspace", "e", "Enter"]) press(key)
   press("y", 5000)
   const reply = { sessionID: info.id, requestID: request.id, reply: "once" }

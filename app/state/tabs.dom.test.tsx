@@ -193,6 +193,33 @@ test("who goes on elsewhere with Tab while a new session's page is drawn has the
   button.remove()
 })
 
+test("who corrects what is typed ahead writes on behind it, but not after a command's shortcut", async () => {
+  const drawn = Promise.withResolvers<void>()
+  const { tabs, slowDown } = open([session("a")], { recent: session("a") })
+  const heard: string[] = []
+  const onKeyDown = (event: KeyboardEvent) => {
+    heard.push(event.key)
+    if (event.key === "k") event.preventDefault()
+  }
+  document.addEventListener("keydown", onKeyDown)
+  slowDown(drawn.promise)
+  const opening = tabs.newDraft({ server: near, directory: "/p" })
+  const press = (key: string, modifiers = {}) => fireEvent.keyDown(document.body, { key, ...modifiers })
+  for (const key of "See a.tx helo ") press(key)
+  press("Backspace", { ctrlKey: true })
+  press("Backspace", { altKey: true })
+  press("c", { ctrlKey: true })
+  for (const key of ["t", "s", "Enter", "t", "w"]) press(key)
+  press("Backspace", { metaKey: true })
+  press("k", { ctrlKey: true })
+  press("f")
+  drawn.resolve()
+  const prompt = tabs.stateValue<PromptSession>(await opening, "prompt")!
+  await vi.waitFor(() => expect(promptContent(prompt.current())).toBe("See a.ts\n"))
+  expect(heard).toEqual(["c", "k", "f"])
+  document.removeEventListener("keydown", onKeyDown)
+})
+
 test("who clicks while a new session's page is drawn writes on in its prompt, unless there is another field", async () => {
   const drawn = Promise.withResolvers<void>()
   const { tabs, slowDown } = open([session("a")], { recent: session("a") })

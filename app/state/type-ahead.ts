@@ -3,12 +3,24 @@ import { IS_MAC } from "../settings/keybind.ts"
 import { isFocusTaken } from "../ui/taken-focus.ts"
 import type { PromptStateValue } from "./prompt-state.ts"
 
+/** The text without what a Backspace takes away at its end: with Ctrl or Alt a word, with Cmd the line. */
+export const withoutLast = (
+  text: string,
+  { ctrlKey, altKey, metaKey }: Pick<KeyboardEvent, "ctrlKey" | "altKey" | "metaKey">,
+): string => {
+  if (metaKey) return text.replace(/(\n|.+)$/u, "")
+  if (!ctrlKey && !altKey) return text.replace(/.$/su, "")
+  // a field takes a point for the end of a word, also in the name of a file
+  const words = new Intl.Segmenter(undefined, { granularity: "word" }).segment(text.trimEnd().replaceAll(".", " "))
+  return text.slice(0, /\n[^\S\n]*$/.exec(text)?.index ?? Array.from(words).at(-1)?.index ?? 0)
+}
+
 /** Ends the wait before: what is typed now is for the newest page. */
 let end = () => {}
 
 /**
- * Holds the keys back from the page until then. Who uses Tab meanwhile, or clicks or uses a shortcut that leads to where
- * there is something to write in, has gone on elsewhere.
+ * Holds the keys back from the page until then. Who uses Tab or a command's shortcut meanwhile, or clicks where there is
+ * something to write in, has gone on elsewhere.
  */
 export const typedUntil = async (ready: Promise<unknown>): Promise<string> => {
   end()
@@ -21,17 +33,19 @@ export const typedUntil = async (ready: Promise<unknown>): Promise<string> => {
   })
   let text = ""
   let hasClicked = false
+  let shortcut: KeyboardEvent | undefined
   const onKeyDown = (event: KeyboardEvent) => {
-    const { key, ctrlKey, metaKey, altKey, isComposing, target } = event
-    if (hasClicked && isFocusTaken()) return stop()
+    const { key, ctrlKey, metaKey, altKey, shiftKey, isComposing, target } = event
+    // a command has taken the shortcut: what it opens may take its time
+    if (shortcut?.defaultPrevented || (hasClicked && isFocusTaken())) return stop()
     if (hasClicked && !text && (key === "Enter" || key === " ")) return // for the button that was clicked
     if (isComposing || /^(Control|Meta|Alt)$/.test(key)) return
     const isLetter = /^.$/u.test(key)
+    const isShortcut = ctrlKey || metaKey || (altKey && !(IS_MAC && isLetter))
     if (key === "Tab") return stop()
-    // who writes on afterwards, and nowhere else, has only corrected something
-    if (ctrlKey || metaKey || (altKey && !(IS_MAC && isLetter))) return void (hasClicked = true)
-    if (isLetter || key === "Enter") text = (text + (isLetter ? key : "\n")).trimStart()
-    else if (key === "Backspace") text = text.replace(/.$/su, "")
+    if (key === "Backspace" && !(isShortcut && shiftKey)) text = withoutLast(text, event)
+    else if (isShortcut) return void (shortcut = event)
+    else if (isLetter || key === "Enter") text = (text + (isLetter ? key : "\n")).trimStart()
     else return
     if (text && target instanceof HTMLButtonElement) target.blur() // the field takes a focus that nobody has
     event.preventDefault()

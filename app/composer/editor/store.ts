@@ -3,8 +3,6 @@ import { batch } from "solid-js"
 import {
   clonePrompt,
   DEFAULT_PROMPT,
-  isImagePart,
-  promptContent,
   promptLength,
   type ImagePart,
   type Prompt,
@@ -20,6 +18,7 @@ import {
   replaceRange,
   textPart,
   withOffsets,
+  writtenParts,
   type Mention,
 } from "../../state/prompt-parts.ts"
 
@@ -60,13 +59,14 @@ export const createPromptInputV2Store = (source: PromptSource) => {
         content.length,
       ),
     addText: (content: string) => setPrompt(insertText(state().prompt, caret(), content), caret() + content.length),
-    /** The one before the caret, or the mention. */
-    eraseLetter() {
+    /** Leaves of the text before the caret what `rest` leaves. A mention goes as a whole. */
+    erase(rest: (text: string) => string) {
       const { prompt } = state()
       const end = caret()
-      const last = prompt.find((part) => !isImagePart(part) && part.start < end && end <= part.end)
-      const isMention = last?.type === "file" || last?.type === "agent"
-      const start = isMention ? last.start : promptContent(prompt).slice(0, end).replace(/.$/su, "").length
+      const last = writtenParts(prompt).findLast((part) => part.start < end)
+      if (!last) return
+      const kept = last.type === "text" ? rest(last.content.slice(0, end - last.start)) : ""
+      const start = last.start + kept.length
       setPrompt(replaceRange(prompt, start, end, []), start)
     },
     addMention(mention: Mention) {

@@ -8,6 +8,7 @@ import { createPromptInputV2Store } from "../../composer/editor/store.ts"
 import { IS_MAC } from "../../settings/keybind.ts"
 import { promptLength } from "../../state/prompt-state.ts"
 import { usePrompt } from "../../state/prompt.ts"
+import { withoutLast } from "../../state/type-ahead.ts"
 import { marks } from "../../ui/icons/marks.ts"
 import { scrollKey } from "../../ui/layout/scroll-keys.ts"
 import { useDialog } from "../../ui/overlays/dialog-stack.tsx"
@@ -60,7 +61,9 @@ export const useKeyRouting = (
     if (goesOn || (isTyped && focused === editor)) typedAt = event.timeStamp
     if (goesOn) {
       event.preventDefault()
-      return event.key === "Backspace" ? draft.eraseLetter() : draft.addText(isLetter ? event.key : "\n")
+      return event.key === "Backspace"
+        ? draft.erase((text) => withoutLast(text, event))
+        : draft.addText(isLetter ? event.key : "\n")
     }
     if (focused === editor && event.key === "Escape") return editor.blur()
     if (path.some(keepsKeys) || keepsKeys(focused) || isEditable(path[0]) || isEditable(focused)) return
