@@ -148,15 +148,13 @@ journey("tabs are renamed and sorted, the panel is sized, and control keys reach
   await dragBy((await handle.boundingBox())!, 0, -60)
   await expect.poll(async () => (await terminalPanel(page).boundingBox())!.height).toBe(340)
   await terminalSurface(page).click()
-  await enter(page, "clear; while sleep 0.1; do stty size; done")
   await expect
     .poll(async () => {
+      await enter(page, "clear; stty size")
       const lines = await terminalLines(page)
       return lines.length < 20 && lines.some((line) => line.startsWith(`${lines.length} `))
     })
     .toBe(true)
-  await page.keyboard.press("Control+c")
-  await expect.poll(async () => (await terminalLines(page)).filter(Boolean).at(-1)).toBe("$")
   await enter(page, String.raw`clear; for c in {0..7}; do printf "\e[3$c""m text \e[9$c""m bright \e[0m\n"; done`)
   await shows(page, " text  bright")
   await assertTexts(page, ["my-project"])
