@@ -8,6 +8,8 @@ export const settings = {
   messagesRead: 50,
   /** Milliseconds after which a text that grows is stored again. */
   textKept: 2000,
+  /** Milliseconds between two tries to store how an answer has ended, as while the disk is full. */
+  storeAgain: 10_000,
   /** Messages that a fork copies in one transaction; other writers wait for it. */
   messagesCopied: 100,
   /** Milliseconds for the instructions that stand on the web. */

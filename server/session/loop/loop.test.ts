@@ -23,6 +23,7 @@ import { group, make } from "../../runtime/node.ts"
 import { Permission, PermissionRejectedError } from "../asking/permission.ts"
 import { sessionPromptNode, SessionPrompt } from "./prompt.ts"
 import { Session } from "../session.ts"
+import { settings } from "../settings.ts"
 import { SessionStatus } from "../status.ts"
 import { turnToolsNode } from "../../tool/turn-tools.ts"
 import { Image, imageNode } from "../../tool/look/image.ts"
@@ -30,6 +31,7 @@ import { TurnTools } from "../turn.ts"
 import type { Turn } from "../turn.ts"
 import type { LLMInput, ModelTool } from "../../llm/input.ts"
 
+Object.assign(settings, { storeAgain: 10 })
 const modalities = { text: true, audio: false, image: false, video: false, pdf: false }
 const model: ProviderModel = {
   ...{ id: ModelID.make("m"), providerID: ProviderID.make("p"), name: "M", status: "active", headers: {}, options: {} },
@@ -365,11 +367,14 @@ test("an answer that a full disk has ended says so, and is stored once there is 
       expect((yield* messagesOf(id))[1]).toMatchObject(ended)
 
       yield* db`drop trigger full`
-      yield* prompt(id, "more")
       const { info } = (yield* messagesOf(id))[1]!
-      const stored = yield* db<{ data: string }>`select data from message where id = ${info.id}
-        union all select data from part where message_id = ${info.id}`
-      expect(stored.map(({ data }) => JSON.parse(data))).toMatchObject([ended.info, ...ended.parts])
+      const stored = Effect.map(
+        db<{ data: string }>`select data from message where id = ${info.id}
+          union all select data from part where message_id = ${info.id}`,
+        (rows) => rows.map(({ data }) => JSON.parse(data)),
+      )
+      while (!(yield* stored)[0].time.completed) yield* Effect.sleep(1)
+      expect(yield* stored).toMatchObject([ended.info, ...ended.parts])
     }),
   ))
 

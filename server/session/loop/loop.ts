@@ -1,5 +1,5 @@
 // One run of a session: asks the model, round by round, until the newest message of the user has its answer.
-import { Cause, Context, Duration, Effect, Exit, Fiber, Layer, Stream } from "effect"
+import { Cause, Context, Duration, Effect, Exit, Fiber, Layer, Schedule, Stream } from "effect"
 import type { Agent as AgentInfo } from "../../../contract/agent.ts"
 import { isAnswer } from "../../../contract/answer.ts"
 import type { MessageID, SessionID } from "../../../contract/identifier.ts"
@@ -128,7 +128,7 @@ const layer = Layer.effect(
     const closeLeftovers = Effect.fnUntraced(function* (messages: ReadonlyArray<WithParts>, error?: MessageError) {
       const left = messages.filter(isAssistant).filter(({ info }) => info.time.completed === undefined)
       for (const { info, parts } of left) {
-        // told first: the disk may be full, and then the next run stores it
+        // told first: the disk may be full, and then it is stored later
         const told = error ? yield* sessions.progressMessage({ ...info, error }) : info
         const closed = closeAnswer({ info: told, parts })
         yield* Effect.forEach(closed.parts, sessions.updatePart) // also those that had ended, but weren't stored
@@ -479,9 +479,17 @@ const layer = Layer.effect(
         ? { name: "MessageAbortedError", data: { message: settings.abortedText } }
         : { name: "UnknownError", data: { message: diskTrouble(reason) ?? errorMessage(reason) } }
       if (error.name === "UnknownError") yield* events.publish(SessionError, { sessionID, error })
+      if (!current) return
       // only its own: after a cancel the next run may have begun
-      const own = current && (yield* sessions.history(sessionID)).filter(({ info }) => info.id === current)
-      if (own) yield* closeLeftovers(own, error)
+      const own = Effect.map(sessions.history(sessionID), (all) => all.filter(({ info }) => info.id === current))
+      const closeLater = Effect.flatMap(own, (left) => closeLeftovers(left)).pipe(
+        Effect.flatMap(Effect.forEach((messageID) => summaries.summarize({ sessionID, messageID }))),
+        Effect.sandbox,
+        Effect.retry(Schedule.spaced(settings.storeAgain)),
+      )
+      yield* Effect.flatMap(own, (left) => closeLeftovers(left, error)).pipe(
+        Effect.catchCause(() => Effect.flatMap(background.get, (scope) => Effect.forkIn(closeLater, scope))),
+      )
     })
 
     const run = Effect.fn("SessionLoop.run")(function* (sessionID: SessionID, promptOps: PromptOps) {
