@@ -106,6 +106,10 @@ const layer = Layer.effect(
     /** What was switched on or off by hand, by folder and name. It outlasts a reload, until the entry itself changes. */
     const switches = new Map<string, { readonly entry: McpEntry; readonly isOn: boolean }>()
     const switchKey = (directory: string, name: string) => `${directory}\0${name}`
+    const isSwitchedOn = (directory: string, name: string, entry: McpEntry) => {
+      const chosen = switches.get(switchKey(directory, name))
+      return chosen && isDeepStrictEqual(chosen.entry, entry) ? chosen.isOn : entry.enabled !== false
+    }
 
     const buildState = Effect.fnUntraced(function* ({ directory }: { readonly directory: string }) {
       const { mcp = {}, experimental } = yield* Effect.orDie(config.get())
@@ -119,11 +123,11 @@ const layer = Layer.effect(
         }),
       )
       for (const [key, entry] of Object.entries(mcp)) {
-        const chosen = switches.get(switchKey(directory, key))
-        if (entry.type) void servers.add(key, entry, isDeepStrictEqual(chosen?.entry, entry) ? chosen?.isOn : undefined)
+        if (entry.type) void servers.add(key, entry, isSwitchedOn(directory, key, entry))
         else yield* Effect.logError("Ignoring MCP config entry without type", { key })
       }
-      if (!servers.target(browserMcpName)) void servers.discover(browserMcpName, () => browserEntry(mcp))
+      const isOn = (entry: McpEntry) => isSwitchedOn(directory, browserMcpName, entry)
+      if (!servers.target(browserMcpName)) void servers.discover(browserMcpName, () => browserEntry(mcp), isOn)
       return servers
     })
     const state = yield* makeInstanceState(buildState)

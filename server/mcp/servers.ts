@@ -89,12 +89,12 @@ export class McpServers {
   }
 
   /** For a server that is there or not, as `find` will say. */
-  discover(name: string, find: () => Promise<McpEntry | undefined>): Promise<void> {
+  discover(name: string, find: () => Promise<McpEntry | undefined>, isOn: (entry: McpEntry) => boolean): Promise<void> {
     return this.#attempt(name, async (signal) => {
       const entry = await find().catch(() => undefined)
       if (!entry || signal.aborted) return undefined
       this.#entries.set(name, entry)
-      return this.#open(this.target(name)!, signal)
+      return isOn(entry) ? this.#open(this.target(name)!, signal) : { status: { status: "disabled" } }
     })
   }
 

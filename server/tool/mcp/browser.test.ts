@@ -47,6 +47,11 @@ test("the user allows sites one by one, and a call goes to the tab that they all
   expect(place.events("permission.asked").map(({ patterns }) => patterns)).toEqual(asked)
   const sent = stub.calls().filter(({ name }) => name === "read_page")
   expect(sent.map((call) => call.arguments.tabId)).toEqual([0, 0, 2, 2, 3, 1])
+
+  await place.client.mcp.disconnect({ name: "corvane-browser" })
+  await place.client.instance.dispose()
+  await until(() => place.events("server.instance.disposed").length)
+  await until(async () => (await place.client.mcp.status()).data["corvane-browser"]?.status === "disabled")
 })
 
 test("when the bridge is there", async () => {
