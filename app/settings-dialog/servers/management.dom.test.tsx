@@ -55,6 +55,8 @@ const open = async (more: Partial<Platform> = {}) => {
   return {
     ...found,
     asked,
+    /** As another window does. */
+    storeDefault: (key: string) => void (stored = key),
     submit,
     keys: () => servers.list.map(ServerConnection.key),
     add: (...fields: Parameters<typeof submit>) => (form.startAdd(), submit(...fields)),
@@ -90,7 +92,7 @@ test("a half-typed address doesn't get the password", async () => {
 })
 
 test("drafts and the default follow a new address; a removed server's session leaves the screen", async () => {
-  const { form, other, add, edit, submit, servers, tabs, keys, location } = await open()
+  const { form, other, add, edit, submit, servers, tabs, keys, location, storeDefault } = await open()
   await add("old.test")
   await form.setDefault("http://old.test")
   expect(other.defaultKey()).toBe("http://old.test")
@@ -114,6 +116,9 @@ test("drafts and the default follow a new address; a removed server's session le
   await other.handleRemove("http://new.test")
   await expect.poll(() => location.pathname).toBe("/")
   expect([keys(), tabs.store, form.defaultKey(), form.isFormMode()]).toEqual([["sidecar"], [], undefined, false])
+  storeDefault("sidecar")
+  window.dispatchEvent(new Event("focus"))
+  await expect.poll(form.defaultKey).toBe("sidecar")
 })
 
 test("the tabs of added servers wait for a list that can't be read at first", async () => {
