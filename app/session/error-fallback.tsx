@@ -128,9 +128,12 @@ const SessionNotFound = (props: Place & { sessionID: string }) => {
   const server = () => props.serverKey ?? servers.key
   const name = useServerName(server)
   const session = untrack(() => ({ server: server(), sessionId: props.sessionID }))
-  const known = tabs.info[tabKey({ type: "session", ...session })]
+  const keepUnsent = useKeepUnsent()
   // it may have been deleted while nobody listened, as when the computer slept
-  if (known) void useKeepUnsent()(session.server, session.sessionId, known.directory)
+  createEffect(() => {
+    const directory = tabs.info[tabKey({ type: "session", ...session })]?.directory
+    if (directory) void keepUnsent(session.server, session.sessionId, directory)
+  })
 
   const close = () => {
     const tab = tabs.store.find(

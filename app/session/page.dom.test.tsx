@@ -68,7 +68,7 @@ it("keeps once what was being written in conversations that were deleted while n
   const ids = ["ses_one", "ses_two"]
   server.memory.store({ sessions: ids.map((id) => ({ ...info, id, title: id }) as never) })
   const use = () => ({ tabs: useTabs(), history: usePromptHistory(), platform: usePlatform() })
-  const { tabs, history, platform } = await useInApplication(use, { server })
+  const { tabs, history, platform } = await useInApplication(use, { server, platform: { platform: "desktop" } })
   const places = ids.map((sessionId) => tabs.addSessionTab({ server: "sidecar", sessionId }))
   for (const tab of places) {
     tabs.select(tab)
@@ -107,8 +107,8 @@ it("tells of a server that is off, also during a turn, and shows the conversatio
   expect(document.body.textContent).not.toContain("Something went wrong")
   expect(fireEvent.keyDown(document.body, { key: "a" })).toBe(true) // not held back for a prompt
   server.intercept = () => undefined
-  server.memory.store({ sessions: [info as never] })
-  await see("Mine") // though nothing broke the stream of events
+  server.memory.store({ sessions: [{ ...info, title: "Back again" } as never] })
+  await see("Back again") // though nothing broke the stream of events
 
   await vi.waitUntil(() => server.listeners)
   server.publish({ type: "session.status", properties: { sessionID: "ses_a", status: { type: "busy" } } }, "/project")

@@ -75,7 +75,12 @@ const ResolvedTargetSessionRoute = (props: { server: ServerKey; sessionID: strin
   const rootID = createMemo(() => lineage()?.root.id)
   createEffect(() => {
     const sessionId = rootID()
-    if (sessionId && tabs.ready()) untrack(() => tabs.remember(tabs.addSessionTab({ server: props.server, sessionId })))
+    if (!sessionId || !tabs.ready()) return
+    untrack(() => {
+      const tab = tabs.addSessionTab({ server: props.server, sessionId })
+      tabs.remember(tab)
+      tabs.rememberSessionInfo(tab, lineage()!.root)
+    })
   })
   return (
     <Show when={directory()} keyed>
