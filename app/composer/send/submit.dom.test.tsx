@@ -1,4 +1,4 @@
-import { cleanup, fireEvent } from "@solidjs/testing-library"
+import { cleanup, fireEvent, screen } from "@solidjs/testing-library"
 import { afterEach, expect, it, vi } from "vitest"
 import "../../../testkit/drivers/loaded-pages.tsx"
 import { useInApplication } from "../../../testkit/drivers/render-application.tsx"
@@ -89,20 +89,61 @@ const enter = async (text: string) => {
   const editor = await type(text)
   editor.dispatchEvent(new KeyboardEvent("keydown", { key: "Enter", cancelable: true }))
 }
+const attach = async (name: string) => {
+  const picker = document.querySelector<HTMLInputElement>("input[type=file]")!
+  Object.defineProperty(picker, "files", { value: [new File([name], name)], configurable: true })
+  picker.dispatchEvent(new Event("change"))
+  await see(name)
+}
 
-it("sends a prompt once its folder has told the agents, however long a busy computer takes for that", async () => {
+it("sends a prompt, with the files that come meanwhile, however long its folder takes to tell the agents", async () => {
   vi.spyOn(settings, "PROMPT_PATIENCE_MS", "get").mockReturnValue(100)
+  vi.spyOn(URL, "createObjectURL").mockReturnValue("data:,words") // this page can't read its own
   const { server, sent } = working()
   const answer = server.intercept!
+  const loaded = Promise.withResolvers<void>()
+  const created = Promise.withResolvers<void>()
   server.intercept = async (request, operation) => {
-    if (operation === "app.agents") await new Promise((resolve) => setTimeout(resolve, 1000))
+    if (operation === "app.agents") await loaded.promise
+    const response = await answer(request, operation)
+    if (operation === "session.create") await created.promise
+    return response
+  }
+  const tabs = await useInApplication(useTabs, { server })
+  await tabs.newDraft({ server: "sidecar", directory: "/project" })
+  await enter("Hello")
+  await attach("one.txt")
+  await new Promise((resolve) => setTimeout(resolve, 200))
+  loaded.resolve()
+  await vi.waitUntil(() => sent.length)
+  await attach("two.txt")
+  created.resolve()
+  await vi.waitUntil(() => sent.length === 2)
+  const files = ["one.txt", "two.txt"].map((filename) => expect.objectContaining({ filename }))
+  expect(sent[1]).toMatchObject({ operation: "session.promptAsync", body: { agent: "build" } })
+  expect(sent[1]!.body.parts).toEqual([expect.objectContaining({ text: "Hello" }), ...files])
+})
+
+it.each(["Escape", "the stop button"])("calls a prompt back that waits for its folder, with %s", async (how) => {
+  const { server, sent } = working()
+  const answer = server.intercept!
+  const loaded = Promise.withResolvers<void>()
+  server.intercept = async (request, operation) => {
+    if (operation === "app.agents") await loaded.promise
     return answer(request, operation)
   }
   const tabs = await useInApplication(useTabs, { server })
   await tabs.newDraft({ server: "sidecar", directory: "/project" })
   await enter("Hello")
-  await vi.waitUntil(() => sent.length === 2)
-  expect(sent[1]).toMatchObject({ operation: "session.promptAsync", body: { agent: "build" } })
+  const stop = await screen.findByRole("button", { name: "Stop" })
+  if (how === "Escape") fireEvent.keyDown(document.body, { key: how })
+  else stop.click()
+  const editor = await field()
+  await vi.waitUntil(() => editor.getAttribute("contenteditable") === "true")
+  loaded.resolve()
+  await vi.waitUntil(() => document.querySelector("[data-action=prompt-submit][aria-label=Send]:not([disabled])"))
+  await new Promise((resolve) => setTimeout(resolve, 100))
+  expect([sent, editor.textContent]).toEqual([[], "Hello"])
 })
 
 it("sends a command with its arguments, and a line of the shell, which takes no file along", async () => {
@@ -112,10 +153,7 @@ it("sends a command with its arguments, and a line of the shell, which takes no 
   const drafting = await field()
   await enter("/greet Ada and Bob")
   await vi.waitUntil(() => sent.length === 2 && !drafting.isConnected)
-  const picker = document.querySelector<HTMLInputElement>("input[type=file]")!
-  Object.defineProperty(picker, "files", { value: [new File(["later"], "later.txt")] })
-  picker.dispatchEvent(new Event("change"))
-  await see("later.txt")
+  await attach("later.txt")
   await type("!")
   await enter("git status")
   await vi.waitUntil(() => sent.length === 3)

@@ -17,7 +17,6 @@ import {
   clonePrompt,
   cloneSkills,
   isImagePart,
-  isPromptEqual,
   promptContent,
   promptLength,
   type Prompt,
@@ -28,6 +27,7 @@ import {
 import { typedUntil } from "../../state/type-ahead.ts"
 import { ScopedKey, type ServerScope } from "../../storage/keys.ts"
 import { useSDK, useServerSDK, useServerSync, useSync } from "../../sync/contexts.ts"
+import { useOpenThing } from "../../ui/overlays/layers.ts"
 import { showToast } from "../../ui/overlays/toast.tsx"
 import { setCursorPosition } from "../editor/caret.ts"
 import { settings } from "../settings.ts"
@@ -89,12 +89,15 @@ export const createPromptSubmit = (options: PromptSubmitOptions) => {
   const projectPeers = useContext(CorvaneProjectPeers)
   const startSession = useSessionStart(options)
   const { t } = useLanguage()
-  const [creating, setCreating] = createSignal(false)
+  /** Until its folder has loaded, a prompt can be called back. */
+  const [stage, setStage] = createSignal<"loading" | "starting">()
+  const isLoading = () => stage() === "loading"
   const [isGone, setGone] = createSignal(false)
   onCleanup(() => setGone(true))
   const selection = () => options.model ?? local.model
 
   const abort = async () => {
+    if (isLoading()) return void setStage(undefined)
     const sessionID = params.id
     if (!sessionID) return
     serverSync().session.set("todo", sessionID, [])
@@ -110,9 +113,11 @@ export const createPromptSubmit = (options: PromptSubmitOptions) => {
     if (!arrivalAt(sessionID)) await interrupt() // else the user has written on
   }
 
+  useOpenThing(isLoading, () => void abort()) // the field takes no keys then
+
   const handleSubmit = async (event?: Pick<Event, "preventDefault">) => {
     event?.preventDefault()
-    if (creating()) return
+    if (stage()) return
     const target = options.prompt.capture()
     const mode = target.mode.current()
     const strategy = mode === "normal" ? parseStrategyRequest(options.strategy?.()) : undefined
@@ -140,21 +145,22 @@ export const createPromptSubmit = (options: PromptSubmitOptions) => {
     const isLoaded = () => canAnswer() && (!text.startsWith("/") || sync().data.command_ready)
     /** The composer shows another prompt by now, or nothing. */
     const hasLeft = () => isGone() || options.prompt.capture() !== target
-    const isOver = () => isLoaded() || hasLeft()
-    const hasTold = () => canAnswer() || sync().data.agent_error !== undefined || hasLeft()
+    const isOver = () => isLoaded() || hasLeft() || !isLoading()
+    const hasTold = () => canAnswer() || sync().data.agent_error !== undefined || hasLeft() || !isLoading()
     try {
       if (!isLoaded()) {
-        setCreating(true)
+        setStage("loading")
         await until(hasTold, settings.FOLDER_PATIENCE_MS)
         await until(isOver, settings.PROMPT_PATIENCE_MS)
+        if (!isLoading()) return undefined
         if (hasLeft()) return tell("prompt.toast.promptSendFailed.title", t("prompt.toast.promptSendFailed.left"))
         // another window has sent it, or goes on with it: what stands there now isn't what was to be sent
-        if (!isPromptEqual(target.current(), prompt) || target.mode.current() !== mode)
-          return options.addToHistory(prompt, mode)
+        const isOther = promptContent(target.current()) !== text || target.mode.current() !== mode
+        if (isOther || (options.isBlank() && !strategy)) return options.addToHistory(prompt, mode)
       }
       return await submit(target, mode, strategy)
     } finally {
-      setCreating(false)
+      setStage(undefined)
     }
   }
 
@@ -175,9 +181,11 @@ export const createPromptSubmit = (options: PromptSubmitOptions) => {
 
     const place = { sdk: sdk(), sync: sync(), serverSync: serverSync() }
     const isNew = !params.id && !options.info()
-    setCreating(isNew)
+    setStage(isNew ? "starting" : undefined)
     const started = isNew ? await startSession(choice) : undefined
     if (isNew && !started) return undefined
+    // a file that has come meanwhile goes along
+    prompt.push(...clonePrompt(target.current()).slice(prompt.length).filter(isImagePart))
     const session = started?.session ?? options.info()
     if (!session) return tell("prompt.toast.promptSendFailed.title", t("prompt.toast.promptSendFailed.description"))
     // maybe archived in another window: its answer would be in no list
@@ -286,7 +294,9 @@ export const createPromptSubmit = (options: PromptSubmitOptions) => {
     handleSubmit,
     abort,
     /** A submit waits for its folder, its worktree or its session: the input must stay as it is meanwhile. */
-    creating,
+    creating: () => stage() !== undefined,
+    /** It can be stopped then, by `abort`. */
+    isLoading,
   }
 }
 

@@ -126,7 +126,7 @@ export const usePromptInputV2Controller = (input: ComposerInput) => {
       variant,
       submit: {
         working,
-        stopping: () => working() && controller.isBlank(),
+        stopping: () => pipeline.isLoading() || (working() && controller.isBlank()),
         blocked: () => pipeline.creating(),
         hasPayload: () => isNormal() && strategies.strategy.current() !== undefined,
         onSubmit: () => void ((isNormal() && runExactCommand(prompt())) || pipeline.handleSubmit()),
