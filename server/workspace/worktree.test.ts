@@ -138,7 +138,7 @@ test("only worktrees and what is left of ours are removed", async () => {
     expect(readdirSync(foreign)).not.toEqual([])
   }
   rmSync(directory, { recursive: true })
-  await remove(directory)
+  await Promise.all([remove(directory), remove(directory)])
   expect(git(main.directory, "branch")).not.toContain("by-hand")
   writeFiles(directory, { left: "" })
   await remove(directory)

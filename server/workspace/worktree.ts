@@ -225,7 +225,7 @@ const layer = Layer.effect(
         )
     })
 
-    const remove: Worktree["Service"]["remove"] = Effect.fn("Worktree.remove")(function* (place) {
+    const removeOnce = Effect.fnUntraced(function* (place: Parameters<Worktree["Service"]["remove"]>[0]) {
       const { main, projectID, directory, isOwn, entry, isMain } = yield* find("RemoveFailedError", place.directory)
       if (isMain) return yield* failure("RemoveFailedError", "Cannot remove the primary workspace")
       if (!entry && !isOwn && existsSync(directory))
@@ -251,6 +251,10 @@ const layer = Layer.effect(
       }
       return true as const
     })
+    /** Two windows may ask at once: the second one finds nothing left to do. */
+    const remove: Worktree["Service"]["remove"] = Effect.fn("Worktree.remove")((place) =>
+      withLock(`removal:${resolve(place.directory)}`)(removeOnce(place)),
+    )
 
     const reset = Effect.fn("Worktree.reset")(function* (place: Place) {
       const kind = "ResetFailedError"
