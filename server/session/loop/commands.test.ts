@@ -38,7 +38,7 @@ const nothing: Answer = { steps: [] }
 
 test("the user's line prints what a terminal would, shows while it runs, and reaches the model", async () => {
   writeFiles(process.env.HOME!, { ".bashrc": "alias greet='echo привет'\n" })
-  const { shell, prompt, requests, events } = await open()
+  const { shell, prompt, requests, events, calls } = await open()
   const { state } = await shell(`for i in 1 "two words"; do\n  echo "[$i]" '$i'\ndone\nsleep 0.6; greet; exit 1`)
   expect(state).toMatchObject({ status: "completed", output: "[1] $i\n[two words] $i\nпривет\n" })
   expect(
@@ -49,7 +49,9 @@ test("the user's line prints what a terminal would, shows while it runs, and rea
   expect((await shell("sleep 600 & env")).state.output).not.toContain(agent.server.password)
   await prompt("And now?", say("Seen"))
   expect(text(requests[0].messages)).toMatch(/executed by the user.*привет.*And now/)
-  await expect(shell(`true ${"x".repeat(200_000)}`)).rejects.toThrow("The command can't be started")
+  const failure = "The command can't be started"
+  await expect(shell(`true ${"x".repeat(200_000)}`)).rejects.toThrow(failure)
+  expect((await calls()).at(-1)!.state).toMatchObject({ status: "error", error: expect.stringContaining(failure) })
 })
 
 test.for([

@@ -1,9 +1,10 @@
 // A command line that the user has typed, recorded as if the agent had run it: the model reads it in the next turn.
-import { Deferred, Effect, Exit, Fiber } from "effect"
+import { Cause, Deferred, Effect, Exit, Fiber } from "effect"
 import { randomUUID } from "node:crypto"
 import type { MessageID, SessionID } from "../../../contract/identifier.ts"
 import type { ModelRef, ToolPart, WithParts } from "../../../contract/message.ts"
 import { calledByUser } from "../../../contract/task.ts"
+import { errorMessage } from "../../runtime/error.ts"
 import { UserShell } from "../command/user-shell.ts"
 import { newAnswer, partOf, storeMessage, syntheticMessage } from "../records.ts"
 import { SessionRunState } from "../run-state.ts"
@@ -62,15 +63,20 @@ export const makeShellTurn = Effect.gen(function* () {
         if (Exit.isFailure(yield* Effect.exit(restore(Fiber.await(running))))) abort.abort()
         const end = yield* Fiber.await(running)
 
-        const { output = "", shown = "" } = Exit.isSuccess(end) ? end.value : {}
         const time = { ...state.time, end: Date.now() }
-        const completed: ToolPart = {
-          ...part,
-          state: { ...state, status: "completed", title: "", metadata: { output: shown }, output, time },
-        }
+        const ended: ToolPart["state"] = Exit.isSuccess(end)
+          ? {
+              ...state,
+              status: "completed",
+              title: "",
+              metadata: { output: end.value.shown },
+              output: end.value.output,
+              time,
+            }
+          : { ...state, status: "error", error: errorMessage(Cause.squash(end.cause)), time }
         const answer = yield* storeMessage(sessions, {
           info: { ...info, time: { ...info.time, completed: time.end } },
-          parts: [completed],
+          parts: [{ ...part, state: ended }],
         })
         return yield* Effect.as(Effect.orDie(end), answer)
       }),
