@@ -124,6 +124,12 @@ test("another branch is announced once when HEAD changes", async () => {
       yield* touch
       yield* touch
       yield* Effect.promise(() => expect.poll(() => branches).toEqual([{ branch: "other" }]))
+
+      // one window asks before the watcher has told the others
+      git(root, "checkout", "--quiet", "main")
+      expect(yield* vcs.branch()).toBe("main")
+      yield* touch
+      yield* Effect.promise(() => expect.poll(() => branches).toEqual([{ branch: "other" }, { branch: "main" }]))
     }),
   )
   GlobalBus.off("event", listener)

@@ -56,6 +56,16 @@ export const vcsNode = makeGlobalNode({
         )
       })
 
+      /** Whoever finds another branch first tells everybody: the watcher may come too late to see a change. */
+      const follow = Effect.fnUntraced(function* (current: {
+        readonly repository: Repository
+        branch: string | undefined
+      }) {
+        const branch = yield* readBranch(current.repository)
+        if (branch !== current.branch) yield* events.publish(VcsBranchUpdated, branch === undefined ? {} : { branch })
+        return (current.branch = branch)
+      })
+
       const state = yield* makeInstanceState(
         Effect.fnUntraced(function* ({ directory }) {
           const repository = yield* git.discover(directory)
@@ -64,14 +74,7 @@ export const vcsNode = makeGlobalNode({
           const head = join(repository.gitDirectory, "HEAD")
           yield* events.subscribe(FileWatcherUpdated).pipe(
             Stream.filter(({ data }) => data.file === head),
-            Stream.runForEach(
-              Effect.fnUntraced(function* () {
-                const branch = yield* readBranch(repository)
-                if (branch === current.branch) return
-                current.branch = branch
-                yield* events.publish(VcsBranchUpdated, branch === undefined ? {} : { branch })
-              }),
-            ),
+            Stream.runForEach(() => follow(current)),
             Effect.forkScoped({ startImmediately: true }),
           )
           return current
@@ -104,8 +107,7 @@ export const vcsNode = makeGlobalNode({
       return Vcs.of({
         branch: Effect.fn("Vcs.branch")(function* () {
           const current = yield* state.get
-          if (!current) return undefined
-          return (current.branch = yield* readBranch(current.repository))
+          return current && (yield* follow(current))
         }),
         defaultBranch: Effect.fn("Vcs.defaultBranch")(function* () {
           const current = yield* state.get
