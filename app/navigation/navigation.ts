@@ -10,6 +10,7 @@ import { showToast } from "../ui/overlays/toast.tsx"
 import { createHomeController } from "./home-controller.ts"
 import { assignedOr, createCorvaneSessionOrganization } from "./organization/organization.ts"
 import { createHomeProjectsController } from "./projects/controller.tsx"
+import { followRenamedProjects } from "./projects/renamed.ts"
 import { createHomeSessionsController, type SessionSearchProps } from "./sessions/controller.tsx"
 import { projectPeersOf } from "./sessions/records.ts"
 import { maxProjectPeers } from "./settings.ts"
@@ -22,6 +23,7 @@ export const createCorvaneNavigation = (SessionSearch: Component<SessionSearchPr
   const organization = createCorvaneSessionOrganization()
   const sessions = createHomeSessionsController(home, organization, SessionSearch)
   const projects = createHomeProjectsController(home)
+  followRenamedProjects(home, organization)
   const [forking, setForking] = createSignal(false)
 
   /** The copy stands where its source stands: in its project and its folder. */

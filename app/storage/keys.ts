@@ -1,7 +1,8 @@
 import { pathKey } from "../../contract/path-key.ts"
 import { draftStorage, safeName, storageName } from "../../contract/storage-names.ts"
+import { earlierNames } from "./renamed-folders.ts"
 
-export { draftStorage, LOCAL_PREFIX } from "../../contract/storage-names.ts"
+export { draftStorage } from "../../contract/storage-names.ts"
 
 /** Plain keys, and everything that older versions kept. */
 export const LEGACY_STORAGE = "default.dat"
@@ -109,6 +110,9 @@ export const resolveTarget = (
 /** The records of one draft, which go when it goes. */
 export const draftPersistedKeys = (): string[] => ["prompt", "comments", "file-view", "layout"]
 
+const workspaceFile = (scope: ServerScope, path: string): string =>
+  workspaceStorage(scope === ServerScope.local ? path : ScopedKey.from(scope, path))
+
 const serverWorkspaceTarget = (
   scope: ServerScope,
   directory: string,
@@ -116,8 +120,8 @@ const serverWorkspaceTarget = (
   legacy?: string[],
 ): PersistTarget => {
   const path = pathKey(directory)
-  if (scope !== ServerScope.local) return { storage: workspaceStorage(ScopedKey.from(scope, path)), key }
-  return { storage: workspaceStorage(path), legacyStorageNames: legacyWorkspaceStorage(directory), key, legacy }
+  if (scope !== ServerScope.local) return { storage: workspaceFile(scope, path), key }
+  return { storage: workspaceFile(scope, path), legacyStorageNames: legacyWorkspaceStorage(directory), key, legacy }
 }
 
 /** Makes targets. A directory is always given as a path, never in its encoded form. */
@@ -145,7 +149,13 @@ export const Persist = {
     sessionID: string,
     key: string,
     legacy?: string[],
-  ): PersistTarget => serverWorkspaceTarget(scope, directory, `session:${sessionID}:${key}`, legacy),
+  ): PersistTarget => {
+    const target = serverWorkspaceTarget(scope, directory, `session:${sessionID}:${key}`, legacy)
+    const earlier = earlierNames(scope, pathKey(directory)).map((path) => workspaceFile(scope, path))
+    return earlier.length
+      ? { ...target, legacyStorageNames: [...(target.legacyStorageNames ?? []), ...earlier] }
+      : target
+  },
   /** The session's record, or the directory's where there is no session yet. */
   scoped: (directory: string, sessionID: string | undefined, key: string, legacy?: string[]): PersistTarget =>
     Persist.serverScoped(ServerScope.local, directory, sessionID, key, legacy),

@@ -8,6 +8,7 @@ import { fakeShell, type FakeShell, type FakeWindow } from "../../testkit/fakes/
 import { createPlatform } from "../platform/platform.ts"
 import { Persist, type PersistTarget } from "./keys.ts"
 import { merge, persisted, removePersisted } from "./persisted.ts"
+import { rememberRenamed } from "./renamed-folders.ts"
 import { onSavingFailed } from "./saving.ts"
 import { settings } from "./settings.ts"
 
@@ -221,6 +222,15 @@ describe.each([0, 300])("a shell that answers after %i ms", (delay) => {
     await damaged.ready.promise
     expect(damaged.state.v).toBe("")
     expect(await bridge.storeGet("default.dat", "damaged")).toBeNull()
+
+    // what was being written in a session outlasts every new name of its folder
+    const prompt = (folder: string) => Persist.prompt(Persist.session(`/${folder}/web`, `ses_${delay}`, "prompt"))
+    await bridge.draftSet(`${prompt("a").storage}:${prompt("a").key}`, '{"text":"Half"}')
+    rememberRenamed("local", "/a", "/b")
+    rememberRenamed("local", "/b", "/c")
+    const renamed = open(shell.window(), prompt("c"), { text: "" })
+    await renamed.ready.promise
+    expect(renamed.state.text).toBe("Half")
   })
 
   test.concurrent("a removed record isn't written back", async () => {

@@ -141,8 +141,10 @@ const placesOf = (target: PersistTarget, platform: Platform) => {
   const older = (target.legacyStorageNames ?? []).map((name) => inFile(name, target.key))
   const keys = (target.legacy ?? []).map((key) => inFile(undefined, key))
   if (!target.draft || !platform.draftStore) return { current: home, files: older, keys }
-  const current = place("draft", `${target.storage ?? "default"}:${target.key}`, platform.draftStore)
-  return { current, files: [home, ...older], keys }
+  const { draftStore } = platform
+  const inDrafts = (file = "default") => place("draft", `${file}:${target.key}`, draftStore)
+  const moved = (target.legacyStorageNames ?? []).map((name) => inDrafts(name))
+  return { current: inDrafts(target.storage), files: [...moved, home, ...older], keys }
 }
 
 const after = <A, B>(value: Late<A>, step: (value: A) => Late<B>): Late<B> =>

@@ -82,6 +82,11 @@ test("sessions that are known take the new place of their folder when it was ren
   server.memory.store({ sessions: [session("ses_a", { directory: "/renamed" })] })
   server.publish({ type: "project.updated", properties: { ...project, worktree: "/renamed" } })
   await vi.waitFor(() => expect(seen.sync.session.get("ses_a")?.directory).toBe("/renamed"))
+  expect(seen.sync.project.renamed()).toEqual({ from: "/project", to: "/renamed" })
+  // another clone has taken the place of one that is gone
+  server.publish({ type: "project.updated", properties: { ...project, worktree: "/clone" } })
+  await seen.sync.session.resolve("ses_a", { force: true })
+  expect(seen.sync.project.renamed()?.to).toBe("/renamed")
 })
 
 test("a folder that its opening makes a project has it, also where the server doesn't tell", async () => {

@@ -16,6 +16,7 @@ import { createQueryView } from "../client/query-client.ts"
 import { createRefCountMap } from "../client/ref-count-map.ts"
 import type { ServerSDK } from "../client/server-sdk.ts"
 import { useLanguage } from "../i18n/language.tsx"
+import { rememberRenamed } from "../storage/renamed-folders.ts"
 import { settings } from "./settings.ts"
 import { showToast } from "../ui/overlays/toast.tsx"
 import { ask, bootstrapDirectory, bootstrapGlobal, reloadFailed } from "./bootstrap.ts"
@@ -54,6 +55,8 @@ export interface ServerSync {
     /** Changes what the user has set on this computer. */
     meta(directory: string, patch: ProjectMeta | undefined): void
     icon(directory: string, value: string | undefined): void
+    /** The last one whose folder has got another name, as its sessions have shown. */
+    renamed(): { readonly from: string; readonly to: string } | undefined
   }
   readonly session: SessionCache
   /** Asks which requests of the directory wait for an answer, and puts them into `session`. */
@@ -232,13 +235,20 @@ export const createServerSyncContext = (sdk: ServerSDK): ServerSync => {
     if (child) applyTo(child, { type: "session.created", properties: { info: unwrap(info) } })
   }
 
-  /** The sessions of a folder that was found at another place have gone along. */
-  const followFolder = ({ id, worktree }: Project) => {
-    const before = unwrap(data).project.find((project) => project.id === id)?.worktree
-    if (before === undefined || before === worktree) return
+  const [renamed, setRenamed] = createSignal<{ readonly from: string; readonly to: string }>()
+  /** The sessions of a folder that was found at another place have gone along; those of one that is gone have not. */
+  const followFolder = ({ id, worktree: to }: Project) => {
+    const from = unwrap(data).project.find((project) => project.id === id)?.worktree
+    if (from === undefined || from === to) return
+    rememberRenamed(sdk.scope, from, to)
+    const follow = async ({ id, directory }: Session) => {
+      const info = await session.resolve(id, { force: true })
+      indexSession(info)
+      if (info.directory !== directory)
+        setRenamed((last) => (last?.from === from && last.to === to ? last : { from, to }))
+    }
     for (const info of Object.values(unwrap(session.data).info))
-      if (info?.projectID === id && info.directory.startsWith(before))
-        session.resolve(info.id, { force: true }).then(indexSession, () => {})
+      if (info?.projectID === id && info.directory.startsWith(from)) follow(info).catch(() => {})
   }
 
   const toggleMcp = async (directory: string, name: string) => {
@@ -399,7 +409,12 @@ export const createServerSyncContext = (sdk: ServerSDK): ServerSync => {
     disableMcp: children.disableMcp,
     refreshProviders,
     updateConfig,
-    project: { loadSessions: lists.load, meta: children.projectMeta, icon: children.projectIcon },
+    project: {
+      loadSessions: lists.load,
+      meta: children.projectMeta,
+      icon: children.projectIcon,
+      renamed,
+    },
     session,
     loadRequests: live.loadRequests,
     loadStatuses: live.loadStatuses,

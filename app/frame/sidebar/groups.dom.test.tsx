@@ -78,6 +78,21 @@ it("moves a session to another project with its pin but without its folder, and 
   expect(show()).toEqual({ [project("/p")]: ["a"] })
 })
 
+it("keeps a project's folders, sessions and order when its own folder gets another name", async () => {
+  const organization = await open()
+  const [before, after] = ["/old", "/new"].map((name) => organization.scope("s", name)) as [string, string]
+  organization.createFolder(before, "Docs")
+  const [folder] = organization.folders(before)
+  organization.move(before, "x", folder!.id)
+  organization.assign("s", "y", "/old")
+  organization.reorder(project("/old"), ["y", "z"], "y", "z", true)
+  organization.rename("s", "/old", "/new")
+  expect(arrange(organization, { x: "/new", y: "/elsewhere", z: "/new" }, ["/new"])).toEqual({
+    [groupKeys.folder(after, folder!.id)]: ["x"],
+    [project("/new")]: ["z", "y"],
+  })
+})
+
 it("nests a fork unless it is pinned or its source is gone, and keeps old sessions that were arranged", async () => {
   const organization = await open()
   const scope = organization.scope("s", "/p")

@@ -130,6 +130,32 @@ export const createCorvaneSessionOrganization = () => {
         })
       })
     },
+    /** What is arranged in a project stays with it when its folder gets another name. */
+    rename(server: string, from: string, to: string): void {
+      const names = new Map([
+        [from, to],
+        [scope(server, from), scope(server, to)],
+      ])
+      const renamed = (key: string) => JSON.stringify(JSON.parse(key).map((part: string) => names.get(part) ?? part))
+      change(({ projects, assignments, orders }) => {
+        const own = projects[scope(server, from)]
+        if (own) {
+          const { folders, entries } = projects[scope(server, to)] ?? { folders: [], entries: {} }
+          projects[scope(server, to)] = {
+            folders: [...own.folders, ...folders],
+            entries: { ...own.entries, ...entries },
+          }
+          delete projects[scope(server, from)]
+        }
+        for (const [key, directory] of Object.entries(assignments))
+          if (directory && pathKey(directory) === pathKey(from) && JSON.parse(key)[0] === server) assignments[key] = to
+        for (const [key, order] of Object.entries(orders)) {
+          if (renamed(key) === key) continue
+          orders[renamed(key)] ??= order
+          delete orders[key]
+        }
+      })
+    },
     togglePin: (scope: string, id: string) =>
       update(scope, id, { ...entry(scope, id), pinned: !entry(scope, id)?.pinned }),
     /** Without a folder, to the top level. */

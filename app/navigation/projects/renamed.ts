@@ -1,0 +1,26 @@
+import { batch, createEffect, untrack } from "solid-js"
+import { ServerConnection } from "../../client/connection.ts"
+import type { HomeController } from "../home-controller.ts"
+import type { SessionOrganization } from "../organization/organization.ts"
+
+/** A project whose folder has got another name stays one project, and its sessions stay as they were arranged. */
+export const followRenamedProjects = (home: HomeController, organization: SessionOrganization): void => {
+  const follow = (server: ServerConnection, from: string, to: string) => {
+    const key = ServerConnection.key(server)
+    const { projects } = home.server.context(server)
+    const selection = home.selection.value()
+    organization.rename(key, from, to)
+    if (projects.list().some(({ worktree }) => worktree === from)) projects.open(to)
+    projects.remove(from)
+    if (projects.last() === from) projects.touch(to)
+    if (selection.server === key && selection.directory === from) home.selection.set({ ...selection, directory: to })
+  }
+  const followed = new WeakSet<object>()
+  createEffect(() => {
+    const server = home.server.focused()
+    const renamed = server && home.server.context(server).sync.project.renamed()
+    if (!renamed || followed.has(renamed)) return
+    followed.add(renamed)
+    untrack(() => batch(() => follow(server, renamed.from, renamed.to)))
+  })
+}
