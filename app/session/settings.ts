@@ -19,8 +19,6 @@ export const SCROLL_GESTURE_MS = 250
 export const SCROLL_REST_MS = 100
 /** After so much quiet a gesture is a new one, and may try again what has failed. */
 export const GESTURE_PAUSE_MS = 1000
-/** Who is in the middle of a sentence doesn't stop for so long. */
-export const TYPING_PAUSE_MS = 1500
 /** How far below the top of the view the reader's eye is taken to be. */
 export const READING_LINE = 100
 /** What an arrow key, and a wheel that counts in lines, scroll by. */

@@ -1,5 +1,5 @@
 import { useNavigate } from "@solidjs/router"
-import { cleanup, createEvent, fireEvent, screen } from "@solidjs/testing-library"
+import { cleanup, fireEvent, screen } from "@solidjs/testing-library"
 import { afterEach, expect, it, vi } from "vitest"
 import type { SessionID } from "../../contract/identifier.ts"
 import { calledByUser } from "../../contract/task.ts"
@@ -635,34 +635,35 @@ it("tells of a usage limit once, and of the other kind apart from that", async (
   await see("Free limit")
 })
 
-it("keeps the rest of a sentence for its prompt when a request takes the field's place, and nothing after a pause", async () => {
+it("keeps the rest of a sentence for its prompt when requests take the field's place, until the user goes elsewhere", async () => {
   const server = new FakeServer()
   server.memory.store({ sessions: [info as never] })
   await open(server)
   const editor = () => document.querySelector<HTMLElement>("[data-component=prompt-input]")
   const field = await vi.waitUntil(editor)
   await vi.waitUntil(() => server.listeners)
-  let now = 0
-  const press = (key: string, pause = 100, ctrlKey = false) => {
-    const event = createEvent.keyDown(document.activeElement!, { key, ctrlKey })
-    Object.defineProperty(event, "timeStamp", { value: (now += pause) })
-    return fireEvent(document.activeElement!, event)
-  }
+  const press = (key: string, ctrlKey = false) => fireEvent.keyDown(document.activeElement!, { key, ctrlKey })
+  const tell = (type: string, properties: object) => server.publish({ type, properties }, info.directory)
   field.focus()
   await vi.waitUntil(() => press("f")) // until the page is shown, keys are held back for it
   field.textContent = "Half"
   setCursorPosition(field, 4)
   field.dispatchEvent(new Event("input"))
-  const request = { id: "per_1", sessionID: info.id, permission: "bash", patterns: ["ls"], always: [], metadata: {} }
-  server.publish({ type: "permission.asked", properties: request }, info.directory)
+  const permission = { id: "per_1", sessionID: info.id, permission: "bash", patterns: [], always: [], metadata: {} }
+  tell("permission.asked", permission)
   await vi.waitUntil(() => !editor())
   for (const letter of " a lnie") press(letter)
-  press("Backspace", 100, true)
+  press("Backspace", true)
+  const questions = [{ question: "Where?", header: "", options: [{ label: "Here", description: "" }] }]
+  tell("question.asked", { id: "que_1", sessionID: info.id, questions })
+  tell("permission.replied", { sessionID: info.id, requestID: permission.id, reply: "once" })
+  const answer = await screen.findByRole("radio", { name: "Here" })
+  await new Promise(requestAnimationFrame)
   for (const letter of "linw") press(letter)
   for (const key of ["Backspace", "e", "Enter"]) press(key)
-  press("y", 5000)
-  const reply = { sessionID: info.id, requestID: request.id, reply: "once" }
-  server.publish({ type: "permission.replied", properties: reply }, info.directory)
+  answer.focus()
+  press("y")
+  tell("question.rejected", { sessionID: info.id, requestID: "que_1" })
   await vi.waitFor(() => expect(editor()?.textContent).toBe("Half a line"))
 })
 

@@ -12,7 +12,6 @@ import { persisted, type Ready } from "../../storage/persisted.ts"
 import { useSDK, useSync } from "../../sync/contexts.ts"
 import { ButtonV2 } from "../../ui/controls/button.tsx"
 import { Icon$1 } from "../../ui/icons/icon.tsx"
-import { marks } from "../../ui/icons/marks.ts"
 import { isFocusTaken } from "../../ui/taken-focus.ts"
 import { usePromptHistory } from "../history.ts"
 import { showRequestFailure } from "../send/failure.ts"
@@ -25,6 +24,8 @@ interface QuestionDockProps {
   request: QuestionRequest
   /** Another dock has the blue button. */
   quiet?: boolean
+  /** The keys are somebody's who was writing: they would go on in the answers. */
+  isWriting: boolean
   /** Before an answer or a dismissal leaves. */
   onSubmit: () => void
 }
@@ -41,12 +42,6 @@ const openChoices = ({ id, questions }: QuestionRequest, place: PersistTarget, p
     platform,
   )
   return { choices: createQuestionChoices(questions, [state, setState]), ready }
-}
-
-/** The prompt gives way to the question: who is writing there would go on in the answers. */
-const isPromptWritten = () => {
-  const focused = document.activeElement
-  return focused !== null && focused.matches(marks.prompt) && focused.textContent !== ""
 }
 
 const isNextKey = (event: KeyboardEvent) => event.key === "Enter" && (event.ctrlKey || event.metaKey) && !event.altKey
@@ -78,11 +73,9 @@ const createQuestionController = (props: QuestionDockProps, rows: () => Readonly
   const focusPreferred = () => void (minimized() || focus(choices.pickFocus()))
   const takeFocus = () => {
     // who writes elsewhere would dismiss the question unread with their next Escape
-    if (!isFocusTaken()) focusPreferred()
+    if (!props.isWriting && !isFocusTaken()) focusPreferred()
   }
-  const interrupts = isPromptWritten() // still in the page while this dock is being made
   onMount(() => {
-    if (interrupts) return
     const frame = requestAnimationFrame(() => (ready() ? takeFocus() : void ready.promise?.then(takeFocus)))
     onCleanup(() => cancelAnimationFrame(frame))
   })

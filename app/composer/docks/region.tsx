@@ -43,6 +43,7 @@ export const SessionComposerRegion = (props: {
               <SessionQuestionDock
                 request={request()}
                 quiet={waiting() === "permission"}
+                isWriting={state.isWriting()}
                 onSubmit={region.onResponseSubmit}
               />
             )}

@@ -1,12 +1,14 @@
 // What the agent of the session on screen, or one of its sub-agents, waits for.
+import { makeEventListener } from "@solid-primitives/event-listener"
 import { useParams } from "@solidjs/router"
-import { createMemo, createSignal } from "solid-js"
+import { createMemo, createSignal, untrack } from "solid-js"
 import type { PermissionReply } from "../../../contract/permission.ts"
 import { statusOf } from "../../client/api.ts"
 import { useLanguage } from "../../i18n/language.tsx"
 import { usePermission } from "../../state/permission.ts"
 import { useSDK, useSync } from "../../sync/contexts.ts"
 import { sessionPermissionRequest, sessionQuestionRequest } from "../../sync/session-requests.ts"
+import { marks } from "../../ui/icons/marks.ts"
 import { showToast } from "../../ui/overlays/toast.tsx"
 import { planForLatestTurn, type Todo } from "./plan.ts"
 
@@ -14,6 +16,11 @@ import { planForLatestTurn, type Todo } from "./plan.ts"
 export type PermissionDecision = PermissionReply | "chat"
 
 const noTodos: ReadonlyArray<Todo> = []
+
+const isPromptWritten = () => {
+  const focused = document.activeElement
+  return focused !== null && focused.matches(marks.prompt) && focused.textContent !== ""
+}
 
 export const createSessionComposerController = () => {
   const params = useParams<{ id?: string }>()
@@ -33,6 +40,12 @@ export const createSessionComposerController = () => {
     ),
   )
   const blocked = createMemo(() => Boolean(permissionRequest() ?? questionRequest()))
+  /** Asked while the prompt is still in the page. A session that is opened with its request interrupts nobody. */
+  const interruption = createMemo<{ id: string | undefined; isWriting: boolean }>(
+    (before) => ({ id: params.id, isWriting: blocked() && before.id === params.id && isPromptWritten() }),
+    { id: undefined, isWriting: false },
+  )
+  makeEventListener(document, "focusin", () => void (untrack(interruption).isWriting = false))
   const plan = createMemo(() => planForLatestTurn(data().message[params.id ?? ""] ?? [], (id) => data().part[id] ?? []))
   const todos = () => plan()?.todos ?? noTodos
   const dock = createMemo(() => todos().length > 0)
@@ -61,6 +74,8 @@ export const createSessionComposerController = () => {
     /** One that the page doesn't answer by itself. */
     permissionRequest,
     blocked,
+    /** A request took the field's place while somebody wrote there. Until they focus something, the keys are the prompt's. */
+    isWriting: () => untrack(interruption).isWriting,
     /** The todo list of the latest turn. */
     plan,
     todos,

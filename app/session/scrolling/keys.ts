@@ -1,6 +1,5 @@
 // Keys that are pressed while nothing in particular has the focus.
 import { makeEventListener } from "@solid-primitives/event-listener"
-import { createEffect, on } from "solid-js"
 import type { SessionComposerController } from "../../composer/docks/state.ts"
 import { setCursorPosition } from "../../composer/editor/caret.ts"
 import { isComposing } from "../../composer/editor/controller.ts"
@@ -14,7 +13,6 @@ import { scrollKey } from "../../ui/layout/scroll-keys.ts"
 import { useDialog } from "../../ui/overlays/dialog-stack.tsx"
 import { usePageHidden } from "../../ui/page-cover.tsx"
 import type { SessionPageState } from "../page-state.ts"
-import { TYPING_PAUSE_MS } from "../settings.ts"
 
 const focusedElement = (root: DocumentOrShadowRoot = document): Element | null =>
   root.activeElement?.shadowRoot?.activeElement ? focusedElement(root.activeElement.shadowRoot) : root.activeElement
@@ -26,8 +24,8 @@ const keepsKeys = (element: EventTarget | null) =>
   element instanceof Element && element.closest(`${marks.preventAutofocus}, ${marks.overlay}`) !== null
 
 /**
- * A scroll key goes to `onScrollKey`, and a letter into the prompt. While a request stands in the field's place, only the
- * rest of a sentence does.
+ * A scroll key goes to `onScrollKey`, and a letter into the prompt. While a request stands in the field's place, only what
+ * was begun there goes on.
  */
 export const useKeyRouting = (
   page: SessionPageState,
@@ -40,9 +38,6 @@ export const useKeyRouting = (
   const hidden = usePageHidden()
   /** The note on code that had the focus last. When the page takes it away, what is typed on isn't for the prompt. */
   let written: Element | undefined
-  /** When somebody last typed in the prompt. A request that takes the field's place may come in mid-sentence. */
-  let typedAt = -Infinity
-  createEffect(on(page.sessionKey, () => (typedAt = -Infinity)))
   makeEventListener(document, "focusin", ({ target }) => {
     written = target instanceof HTMLTextAreaElement && target.closest(marks.code) ? target : undefined
   })
@@ -56,10 +51,7 @@ export const useKeyRouting = (
     const isShortcut = event.ctrlKey || event.metaKey || (event.altKey && !IS_MAC)
     const isLetter = /^.$/u.test(event.key) && !isShortcut
     const isTyped = isLetter || (event.key === "Enter" && event.shiftKey) || event.key === "Backspace"
-    const isInMidSentence = event.timeStamp - typedAt < TYPING_PAUSE_MS
-    const goesOn = isTyped && isInMidSentence && focused === document.body && composer.blocked() && !page.isChild()
-    if (goesOn || (isTyped && focused === editor)) typedAt = event.timeStamp
-    if (goesOn) {
+    if (isTyped && composer.isWriting()) {
       event.preventDefault()
       return event.key === "Backspace"
         ? draft.erase((text) => withoutLast(text, event))
