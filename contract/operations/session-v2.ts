@@ -4,6 +4,7 @@ import {
   ConfigJsonError,
   ConflictError,
   InvalidCursorError,
+  InvalidRequestError,
   MessageNotFoundError,
   MoveSessionError,
   NotFoundError,
@@ -91,7 +92,7 @@ export const sessionV2Operations = {
       location: optional(Schema.Struct({ directory: text, workspace: optional(WorkspaceID) })),
     },
     answer: data(Info),
-    errors: [ConfigJsonError, ConfigInvalidError, WorkspaceWarpError, NotFoundError],
+    errors: [InvalidRequestError, ConfigJsonError, ConfigInvalidError, WorkspaceWarpError, NotFoundError],
     summary: "Create session",
   },
   "v2.session.active": {
