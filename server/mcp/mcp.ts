@@ -144,7 +144,7 @@ const layer = Layer.effect(
       return target ? { servers, target } : yield* new McpNotFoundError({ name })
     })
 
-    const turn = Effect.fnUntraced(function* (name: string, isOn: boolean) {
+    const switchServer = Effect.fnUntraced(function* (name: string, isOn: boolean) {
       const { servers, target } = yield* find(name)
       switches.set(switchKey(target.directory, name), { entry: target.entry, isOn })
       yield* Effect.promise(() => (isOn ? servers.connect(name) : servers.disconnect(name)))
@@ -180,8 +180,8 @@ const layer = Layer.effect(
         const { servers } = yield* find(name)
         yield* Effect.promise(() => servers.remove(name))
       }),
-      connect: Effect.fn("MCP.connect")((name) => turn(name, true)),
-      disconnect: Effect.fn("MCP.disconnect")((name) => turn(name, false)),
+      connect: Effect.fn("MCP.connect")((name) => switchServer(name, true)),
+      disconnect: Effect.fn("MCP.disconnect")((name) => switchServer(name, false)),
 
       tools: Effect.fn("MCP.tools")(function* (reserved = []) {
         const { connections, names } = yield* mostlySettled

@@ -19,32 +19,35 @@ export interface EditProjectProps {
 /** An empty text stands for none. */
 type ProjectSettings = Record<"name" | "color" | "override" | "start", string>
 
-const isOnServer = ({ id }: ListedProject) => Boolean(id) && id !== globalProjectID
+const settingsOf = (project: Partial<ListedProject> | undefined): ProjectSettings => ({
+  name: project?.name ?? "",
+  color: project?.icon?.color ?? "",
+  override: project?.icon?.override ?? "",
+  start: project?.commands?.start ?? "",
+})
 
-/**
- * On the server where that knows the project, else in the page. Only what differs from what was there before: another
- * window may have changed the rest.
- */
+/** Only what differs: another window may have changed the rest. */
+const changesOf = (before: ProjectSettings, { name, color, override, start }: ProjectSettings) => ({
+  ...(name !== before.name && { name }),
+  icon: { ...(color !== before.color && { color }), ...(override !== before.override && { override }) },
+  ...(start !== before.start && { commands: { start } }),
+})
+
+/** On the server where that knows the project and takes changes, else in the page. */
 const saveProject = async (
   { sdk, sync }: ServerContext,
-  project: ListedProject,
-  before: ProjectSettings,
+  { id: projectID, worktree: directory }: ListedProject,
+  before: { readonly known: ProjectSettings; readonly shown: ProjectSettings },
   settings: ProjectSettings,
 ) => {
-  const { id: projectID = "", worktree: directory } = project
-  const { name, color, override, start } = settings
-  const isNew = (key: keyof ProjectSettings) => settings[key] !== before[key]
-  const change = {
-    ...(isNew("name") && { name }),
-    icon: { ...(isNew("color") && { color }), ...(isNew("override") && { override }) },
-    ...(isNew("start") && { commands: { start } }),
-  }
-  const record = isOnServer(project) && (await sdk.api.project.update({ projectID, directory, ...change }))
+  const isOnServer = projectID && projectID !== globalProjectID
+  const change = changesOf(before.known, settings)
+  const record = isOnServer ? await sdk.api.project.update({ projectID, directory, ...change }) : undefined
   const saved = record && normalizeProjectInfo(record)
   batch(() => {
     if (!saved) {
-      if (isNew("override")) sync.project.icon(directory, override || undefined)
-      return sync.project.meta(directory, change)
+      if (settings.override !== before.shown.override) sync.project.icon(directory, settings.override || undefined)
+      return sync.project.meta(directory, changesOf(before.shown, settings))
     }
     // what the page has kept would hide the server's record
     sync.project.meta(directory, undefined)
@@ -59,21 +62,16 @@ export const createEditProjectModel = ({ server, project }: EditProjectProps) =>
   const context = useGlobal().ensureServerCtx(server)
   const folderName = getFilename(project.worktree)
   const defaultName = project.name || folderName
+  const known = context.sync.data.project.find(({ id }) => id === project.id)
+  const before = { known: settingsOf(known), shown: settingsOf(project) }
   const [store, setStore] = createStore({
     name: defaultName,
-    color: project.icon?.color ?? "",
-    iconOverride: project.icon?.override ?? "",
-    startup: project.commands?.start ?? "",
+    color: before.shown.color,
+    iconOverride: before.shown.override,
+    startup: before.shown.start,
     saving: false,
   })
   const shownColor = () => getProjectAvatarVariant(store.color)
-  const known = isOnServer(project) ? context.sync.data.project.find(({ id }) => id === project.id) : project
-  const before: ProjectSettings = {
-    name: known?.name ?? "",
-    color: known?.icon?.color ?? "",
-    override: known?.icon?.override ?? "",
-    start: known?.commands?.start ?? "",
-  }
   const settings = (): ProjectSettings => {
     const name = store.name.trim()
     return {
