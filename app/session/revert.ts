@@ -22,7 +22,6 @@ import { useSDK, useSync } from "../sync/contexts.ts"
 import { useConfirmFiles } from "./confirm-files.tsx"
 import { extractPromptFromParts, promptLine } from "./extract-prompt.ts"
 import type { Followups } from "./followups.ts"
-import { useOlderMessages } from "./older-messages.ts"
 import type { SessionPageState } from "./page-state.ts"
 import { returnNotes } from "./returned-notes.ts"
 import { inputOf, isToolPart, textOf } from "./timeline/rows/tool-call.ts"
@@ -49,9 +48,6 @@ export const createRevert = ({ page, followups }: { page: SessionPageState; foll
   /** How many of the prompts count; -1 while the marker's message isn't loaded. */
   const boundary = () => (page.revertMessageID() ? indexOf(page.revertMessageID()) : prompts().length)
   const written = () => ({ directory: sdk().directory, attachmentName: t("common.attachment") })
-
-  // the marker's message and the one before it must be among those that are here, without a marker the last prompt
-  useOlderMessages(page, () => boundary() <= 0)
 
   /** What the user had typed there can be called back from the history. */
   const replace = (target: PromptStateValue, next: Prompt | undefined) => {

@@ -88,12 +88,16 @@ export const createSessionScroll = ({
   // ---- what the position asks for ----
 
   const [showsJump, setShowsJump] = createSignal(false)
-  /** Older messages are loaded while the reader is near the top, or the loaded ones don't fill the view. */
+  /**
+   * Older messages are loaded while the reader is near the top, or the loaded ones don't fill the view. The last turn is
+   * loaded whole: its plan, its clock, its changes and the undo begin with its prompt.
+   */
   const check = () => {
     const element = viewport()
     setShowsJump(
       !!element && !shouldAnchorBottom() && distanceFromEnd(element) > Math.max(JUMP_THRESHOLD, element.clientHeight),
     )
+    if (!timeline.history.holdsLastTurn()) return history.loadOlder()
     if (!element?.clientHeight) return
     if (shouldAnchorBottom() ? !isScrollable(element) : element.scrollTop < HISTORY_THRESHOLD) history.loadOlder()
   }
@@ -105,7 +109,12 @@ export const createSessionScroll = ({
     },
   )
   // in the next frame: by then the rows that have come are in their places
-  createEffect(on([history.canLoad, shouldAnchorBottom, list], () => void requestAnimationFrame(check)))
+  createEffect(
+    on(
+      [history.canLoad, timeline.history.holdsLastTurn, shouldAnchorBottom, list],
+      () => void requestAnimationFrame(check),
+    ),
+  )
 
   const gestures = createScrollGestures({
     viewport,

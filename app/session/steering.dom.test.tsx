@@ -75,6 +75,26 @@ it("loads older pages up to a marker that the first page doesn't hold, and undoe
   expect(staged).toEqual([{ messageID: ids[2] }, { messageID: ids[2] }])
 })
 
+it("loads the last turn whole, however long: its plan and the undo begin with its prompt", async () => {
+  Object.assign(document, { fonts: { ready: Promise.resolve() } }) // the plan measures its texts
+  const server = new FakeServer()
+  const talk = conversation(info.id as SessionID)
+  const asked = talk.user(text("Asked."))
+  const todos = [{ content: "A first step", status: "in_progress" }]
+  talk.answer(asked, {}, tool("todowrite", { input: { todos } }))
+  talk.answer(talk.user({ type: "compaction", auto: true }), { summary: true }, text("What was said"))
+  const goOn = talk.user({ ...text("Continue"), synthetic: true })
+  for (let step = 0; step < 30; step++) talk.answer(goOn, {}, text("Going on"))
+  server.memory.store({ sessions: [info as never], messages: talk.messages })
+  const staged: unknown[] = []
+  server.intercept = async (request, operation) =>
+    operation === "session.revert" ? (staged.push(await request.json()), Response.json(info)) : undefined
+  const { command } = await open(server)
+  await see("A first step")
+  command.trigger("session.undo")
+  await vi.waitFor(() => expect(staged).toEqual([{ messageID: asked.id }]))
+})
+
 it("shows a prompt that goes on after an undo at once, and not among what was taken back", async () => {
   const server = new FakeServer()
   const talk = conversation(info.id as SessionID)

@@ -19,13 +19,12 @@ export interface Plan {
 type PartsOf = (messageID: string) => ReadonlyArray<Part>
 
 /**
- * The user's last prompt, and its answers from the last one backwards, also after a summary. Of a long turn the prompt may
- * not be loaded: then it begins with the first request that is.
+ * The user's last prompt, and its answers from the last one backwards, also after a summary. While a long turn loads, it
+ * begins with the first of its messages that is here.
  */
 export const latestTurn = (messages: ReadonlyArray<Message>, partsOf: PartsOf) => {
   const prompt = messages.findLastIndex((info) => isPrompt({ info, parts: partsOf(info.id) }))
-  const at = prompt < 0 ? messages.findIndex(({ role }) => role === "user") : prompt
-  const turn = at < 0 ? [] : messages.slice(at)
+  const turn = messages.slice(Math.max(prompt, 0))
   const asked = new Set(turn.flatMap(({ role, id }) => (role === "user" ? [id] : [])))
   return {
     request: turn[0],

@@ -61,6 +61,13 @@ export const createTimelineModel = (input: {
     emptyUserMessages,
     lists,
   )
+  const isHis = (info: Message) => isPrompt({ info, parts: sync().data.part[info.id] ?? [] })
+  const holdsLastTurn = createMemo(() => {
+    const marker = input.revertMessageID()
+    const prompt = visibleUserMessages().findLast(isHis)
+    // a question comes along with the newest of its answers: there may be others between them
+    return !!prompt && prompt !== messages()[0] && (!marker || userMessages().some(({ id }) => id === marker))
+  })
   const ready = createMemo(() => sessionID() === undefined || isTimelineReady(stored(), loading()))
 
   return {
@@ -68,8 +75,7 @@ export const createTimelineModel = (input: {
     userMessages,
     visibleUserMessages,
     /** Without those that the server has written in the user's name. */
-    visiblePrompts: () =>
-      visibleUserMessages().filter((info) => isPrompt({ info, parts: sync().data.part[info.id] ?? [] })),
+    visiblePrompts: () => visibleUserMessages().filter(isHis),
     lastUserMessage: () => visibleUserMessages().at(-1),
     /** Whether the timeline may be shown. */
     ready,
@@ -77,6 +83,8 @@ export const createTimelineModel = (input: {
     failure,
     retry: () => void (untrack(failure) && setAttempt((count) => count + 1)),
     history: {
+      /** Whether all is here from the last prompt on that counts. False also in the first turn, which nothing precedes. */
+      holdsLastTurn,
       more,
       loading,
       loaded: () => sync().session.history.loaded(sessionID() ?? ""),
