@@ -8,6 +8,7 @@ import { attachment, editor, paste, send, write, written } from "../drivers/scre
 import { homeButton } from "../drivers/screens/home.ts"
 import { makeProject, openProjects } from "../drivers/screens/projects.ts"
 import { storeSession } from "../drivers/screens/session.ts"
+import { closeDialog } from "../drivers/screens/settings.ts"
 import {
   choose,
   folderRow,
@@ -192,7 +193,13 @@ journey(
     await page.keyboard.press("Control+w")
     await expect(editor(page)).toBeHidden()
 
-    await sessionMenu(page, "Long talk", "Передать контекст")
+    const handOn = () => sessionMenu(page, "Long talk", "Передать контекст")
+    await handOn()
+    await dialog(page).getByRole("textbox").fill("Мы решили")
+    await closeDialog(page)
+    await handOn()
+    await expect(dialog(page).getByRole("textbox")).toHaveValue("Мы решили")
+    await dialog(page).getByRole("textbox").fill("")
     await expect(dialog(page).getByRole("radio")).toHaveCount(2)
     await dialog(page).getByText("Цель").click()
     await press(page, "Взять последний ответ")

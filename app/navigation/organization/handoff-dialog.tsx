@@ -20,6 +20,9 @@ import { handoffBatch, maxContextLength } from "../settings.ts"
 import { appendCorvaneContext, createLoadCorvaneContext } from "./handoff.ts"
 import "./handoff-dialog.css"
 
+/** By session, what was typed for it, until that is in a prompt: also when the dialog was closed by a click beside it. */
+const typed = new Map<string, string>()
+
 /** Puts a text into the prompt of another session of the project. Sending it is left to the user. */
 export const DialogCorvaneHandoff = (props: { source: HomeSessionRecord }) => {
   const { t } = useLanguage()
@@ -34,7 +37,8 @@ export const DialogCorvaneHandoff = (props: { source: HomeSessionRecord }) => {
   )
   const [targetID, setTargetID] = createSignal("")
   const [drawn, setDrawn] = createSignal(handoffBatch)
-  const [text, setText] = createSignal("")
+  const sourceID = untrack(() => props.source.session.id)
+  const [text, setText] = createSignal(typed.get(sourceID) ?? "")
   const [busy, setBusy] = createSignal(false)
   const [status, setStatus] = createSignal("")
 
@@ -72,6 +76,7 @@ export const DialogCorvaneHandoff = (props: { source: HomeSessionRecord }) => {
     prompt.set(filled, promptLength(filled)) // the user goes on writing behind it
     studio.close()
     tabs.select(tabs.addSessionTab(tab))
+    typed.delete(sourceID)
     dialog.closeSelf()
     showToast({ variant: "success", title: t("corvane.handoff.added") })
   }
@@ -116,7 +121,10 @@ export const DialogCorvaneHandoff = (props: { source: HomeSessionRecord }) => {
             maxLength={maxContextLength}
             value={text()}
             disabled={busy()}
-            onInput={(event) => setText(event.currentTarget.value)}
+            onInput={({ currentTarget: { value } }) => {
+              setText(value)
+              typed.set(sourceID, value)
+            }}
           />
         </FieldV2>
         <ButtonV2

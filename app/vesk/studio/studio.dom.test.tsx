@@ -278,6 +278,29 @@ it("describes a picture in a folder of the server at hand when its session's ser
   await vi.waitFor(() => expect(tabs.store).toMatchObject([{ server: "sidecar", directory: "/here" }]))
 })
 
+it("keeps what is asked for of a picture while the user looks something up, until a draft has it", async () => {
+  const { studio } = await openStudio({
+    job: ({ id }) => ({
+      ok: true,
+      data: job(id, { assets: [{ index: 0, name: "a.png", kind: "image", editable: true }] }),
+    }),
+    asset: () => ({ ok: true, data: { data: new Uint8Array([1]), name: "a.png", mime: "image/png" } }),
+  })
+  const changes = () => screen.findByRole<HTMLTextAreaElement>("textbox", { name: "What to change" })
+  studio.showJob("first")
+  fireEvent.input(await changes(), { target: { value: "warmer" } })
+  studio.showJob("second")
+  await vi.waitFor(async () => expect((await changes()).value).toBe(""))
+  studio.close()
+  studio.open()
+  studio.showJob("first")
+  await vi.waitFor(async () => expect((await changes()).value).toBe("warmer"))
+  fireEvent.submit((await changes()).form!)
+  expect(studio.drafts()[0]).toMatchObject({ prompt: "warmer", previous: "first" })
+  studio.showJob("first")
+  await vi.waitFor(async () => expect((await changes()).value).toBe(""))
+})
+
 it("calls nothing in a build without a studio", async () => {
   const { calls } = await openStudio({}, "https://corvane.invalid")
   await screen.findByText("This build has no studio.")
