@@ -139,6 +139,8 @@ journey("a project keeps its name, colour, picture and script, with git and with
 
   await edit("my-project")
   await dialog(page).getByLabel("Скрипт запуска").fill(" touch prepared ")
+  await page.keyboard.press("Escape")
+  await expect(button(page, "Отмена")).toBeFocused()
   await shoot(page, "account-project")
   await dropFiles(page, [fixture("wide.png")], button(page, "Значок проекта"))
   await expect(button(page, "Цвет: красный")).toBeHidden()

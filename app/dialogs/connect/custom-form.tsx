@@ -7,6 +7,7 @@ import { Button, IconButton } from "../../ui/controls/button.tsx"
 import { TextField, type TextFieldProps } from "../../ui/controls/text-field.tsx"
 import { ProviderIcon } from "../../ui/icons/provider-icon.tsx"
 import { useDialog } from "../../ui/overlays/dialog-stack.tsx"
+import { useOpenThing } from "../../ui/overlays/layers.ts"
 import { showToast } from "../../ui/overlays/toast.tsx"
 import { useConnectedToast } from "./connected.ts"
 import { validateCustomProvider } from "./custom-provider.ts"
@@ -35,6 +36,12 @@ export const CustomProviderForm = (props: { autofocus?: boolean }) => {
     err: {} as Errors<"providerID" | "name" | "baseURL">,
   })
   let element!: HTMLFormElement
+
+  const isTyped = () => [form.providerID, form.name, form.baseURL, form.apiKey].some(Boolean)
+  // typed text goes only by a button: Escape leads to that, and a press beside the dialog does nothing
+  useOpenThing(isTyped, () =>
+    element.closest("[role=dialog]")?.querySelector<HTMLElement>("[data-slot=dialog-close-button]")?.focus(),
+  )
 
   const validate = () => {
     const { config, provider } = sync().data

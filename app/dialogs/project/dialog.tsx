@@ -1,4 +1,4 @@
-import { For, Show } from "solid-js"
+import { For, Show, untrack } from "solid-js"
 import { useLanguage } from "../../i18n/language.tsx"
 import { getProjectAvatarSource, PROJECT_AVATAR_VARIANTS } from "../../state/projects.ts"
 import { FieldV2 } from "../../ui/controls/field.tsx"
@@ -14,6 +14,7 @@ export const DialogEditProjectV2 = (props: EditProjectProps) => {
   const { t } = useLanguage()
   const model = createEditProjectModel(props)
   const { store, setStore } = model
+  const startup = untrack(() => store.startup)
   const intake = createPictureIntake(([file]) => model.selectFile(file))
   const fallback = () => store.name || model.defaultName
   const picture = () =>
@@ -31,6 +32,7 @@ export const DialogEditProjectV2 = (props: EditProjectProps) => {
       title={t("dialog.project.edit.title")}
       cancelLabel={t("common.cancel")}
       confirmLabel={t(store.saving ? "common.saving" : "common.save")}
+      holdsText={store.startup !== startup}
       busy={store.saving}
       onConfirm={() => void model.save()}
     >

@@ -2,6 +2,7 @@ import type { JSX, ParentProps } from "solid-js"
 import { ButtonV2 } from "../controls/button.tsx"
 import { useDialog } from "./dialog-stack.tsx"
 import { DialogBody, DialogFooter, DialogHeader, DialogTitle, DialogV2 } from "./dialog-v2.tsx"
+import { useOpenThing } from "./layers.ts"
 import "./confirm-dialog.css"
 
 interface ConfirmDialogProps extends ParentProps {
@@ -13,6 +14,8 @@ interface ConfirmDialogProps extends ParentProps {
   confirmClass?: string | undefined
   /** Something is missing in the fields. */
   incomplete?: boolean | undefined
+  /** Typed text goes only by a button: Escape leads to that, and a press beside the dialog does nothing. */
+  holdsText?: boolean | undefined
   /** The action runs: both buttons wait. */
   busy?: boolean | undefined
   /** Closing the dialog is up to it. */
@@ -22,6 +25,11 @@ interface ConfirmDialogProps extends ParentProps {
 /** A question or a small form with two buttons. Enter in a field confirms. */
 export const ConfirmDialog = (props: ConfirmDialogProps) => {
   const dialog = useDialog()
+  let cancel!: HTMLButtonElement
+  useOpenThing(
+    () => props.holdsText === true,
+    () => cancel.focus(),
+  )
   const submit = (event: SubmitEvent) => {
     event.preventDefault()
     if (!props.incomplete && !props.busy) props.onConfirm()
@@ -34,7 +42,7 @@ export const ConfirmDialog = (props: ConfirmDialogProps) => {
         </DialogHeader>
         <DialogBody>{props.children}</DialogBody>
         <DialogFooter>
-          <ButtonV2 type="button" variant="ghost" disabled={props.busy} onClick={() => dialog.closeSelf()}>
+          <ButtonV2 ref={cancel} type="button" variant="ghost" disabled={props.busy} onClick={() => dialog.closeSelf()}>
             {props.cancelLabel}
           </ButtonV2>
           <ButtonV2
