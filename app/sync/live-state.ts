@@ -1,5 +1,5 @@
 // Who works and who waits for an answer: what a page has to know at once, and otherwise hears of by events only.
-import { batch, onCleanup } from "solid-js"
+import { batch } from "solid-js"
 import { produce, reconcile } from "solid-js/store"
 import { pathKey } from "../../contract/path-key.ts"
 import type { PermissionRequest } from "../../contract/permission.ts"
@@ -7,11 +7,11 @@ import type { QuestionRequest } from "../../contract/question.ts"
 import type { Session, SessionStatus } from "../../contract/session.ts"
 import type { ServerSDK } from "../client/server-sdk.ts"
 import { createAnswerOrder, type Listener } from "./heard.ts"
+import type { Insist } from "./insist.ts"
 import { byID } from "./ordered.ts"
 import { load } from "./queries.ts"
 import { normalizePermissionRequest } from "./records.ts"
-import { isTransientError, retry } from "./retry.ts"
-import { settings } from "./settings.ts"
+import { retry } from "./retry.ts"
 import type { SessionCache } from "./conversation/session-cache.ts"
 
 type Kind = "permission" | "question"
@@ -21,31 +21,18 @@ interface LiveStateInput {
   readonly sdk: ServerSDK
   readonly session: SessionCache
   readonly listener: Listener
+  readonly insist: Insist
   /** Sessions that wait for an answer have become known, with all their parents. */
   readonly onWaiting: () => void
 }
 
-/** Lives as long as the calling owner. */
-export const createLiveState = ({ sdk, session, listener, onWaiting }: LiveStateInput) => {
+export const createLiveState = ({ sdk, session, listener, insist, onWaiting }: LiveStateInput) => {
   const { data } = session
   const ask = createAnswerOrder()
-  let isDisposed = false
-  onCleanup(() => (isDisposed = true))
-  const again = new Map<string, ReturnType<typeof setTimeout>>()
-  /** What fails on the way is asked again: events don't tell it a second time, and a turn may wait for the user. */
-  const insist = async (
+  const during = (
     question: string,
     work: (heard: ReadonlySet<string>, isOvertaken: () => boolean) => Promise<void>,
-  ): Promise<void> => {
-    clearTimeout(again.get(question))
-    try {
-      await listener.during((heard) => work(heard, ask(question)))
-    } catch (error) {
-      const next = () => isDisposed || insist(question, work).catch(() => {})
-      if (isTransientError(error)) again.set(question, setTimeout(next, settings.ASK_AGAIN_MS))
-      throw error
-    }
-  }
+  ): Promise<void> => insist(question, () => listener.during((heard) => work(heard, ask(question))))
   const isIn = (directory: string) => {
     const key = pathKey(directory)
     return (id: string) => {
@@ -73,7 +60,7 @@ export const createLiveState = ({ sdk, session, listener, onWaiting }: LiveState
     })
   }
   const loadStatuses = (directory: string): Promise<void> =>
-    insist(`status ${pathKey(directory)}`, async (heard, isOvertaken) => {
+    during(`status ${pathKey(directory)}`, async (heard, isOvertaken) => {
       const listed = await retry(() => sdk.api.session.statuses({ location: { directory } }))
       if (!listed || isOvertaken()) return
       setStatuses(listed, isIn(directory), heard)
@@ -89,7 +76,7 @@ export const createLiveState = ({ sdk, session, listener, onWaiting }: LiveState
   const showWaiting = (id: string) => void session.lineage.resolve(id).then(onWaiting, () => {})
   /** A request that is on the page already stays the same record: the user may be writing an answer. */
   const loadRequests = (kind: Kind, directory: string): Promise<void> =>
-    insist(`${kind} ${pathKey(directory)}`, async (heard, isOvertaken) => {
+    during(`${kind} ${pathKey(directory)}`, async (heard, isOvertaken) => {
       const isNews = ({ id }: Request) => !heard.has(`request ${id}`)
       const listed = (await listRequests(kind, directory)).filter(({ sessionID }) => sessionID)
       // a session that can't be read hides only its own requests

@@ -153,10 +153,10 @@ test("what happened while the stream was lost is there soon, also right after a 
   await vi.waitFor(() => expect([data.permission[far.id], data.session_working(far.id)]).toEqual([[], false]))
 })
 
-test("who works and who waits is asked again after failures, also while the stream stands", async () => {
+test("who works, who waits and what was said is asked again after failures, also while the stream stands", async () => {
   settings.RETRY_DELAY_MS = 1
   settings.ASK_AGAIN_MS = 100
-  const { server, answers, shows } = open(session("ses_a"), session("ses_b"))
+  const { server, answers, seen, shows } = open(session("ses_a"), session("ses_b"))
   answers["session.status"] = { ses_a: { type: "busy" } }
   answers["permission.list"] = [request("per_1", "ses_b")]
   const log = vi.spyOn(console, "error").mockImplementation(() => {})
@@ -169,6 +169,21 @@ test("who works and who waits is asked again after failures, also while the stre
   await shows("ses_a", "ses_b")
   server.intercept = intercept
   await shows("ses_a works", "ses_b waits")
+
+  const { data, pin, sync } = seen.sync.session
+  pin("ses_a")
+  await sync("ses_a")
+  const info = { id: "msg_1", sessionID: "ses_a", role: "user", time: { created: 1 } }
+  server.memory.apply({ type: "message.updated", properties: { info } })
+  const refused = vi.fn<() => never>(() => {
+    throw new TypeError("Failed to fetch")
+  })
+  server.intercept = (request, operation) =>
+    operation === "session.messages" ? refused() : intercept!(request, operation)
+  server.cut()
+  await vi.waitFor(() => expect(refused).toHaveBeenCalledTimes(settings.RETRY_ATTEMPTS))
+  server.intercept = intercept
+  await vi.waitFor(() => expect(data.message.ses_a).toHaveLength(1))
 })
 
 test("an answer from before the stream was lost, which comes after a newer one, changes nothing", async () => {

@@ -28,6 +28,7 @@ import { changeCorvaneCreditAccount } from "./credit-account.ts"
 import { formatServerError, isSessionNotFoundError } from "./error-text.ts"
 import { createListener } from "./heard.ts"
 import { createHomeSessionIndexCache, type HomeSessions } from "./home-sessions.ts"
+import { createInsist } from "./insist.ts"
 import { createLiveState, waitingFor, waitingSessions } from "./live-state.ts"
 import { afterPaint } from "./paint.ts"
 import { emptyPaths, emptyProviders, loadCommands, makeQueryOptionsApi } from "./queries.ts"
@@ -159,6 +160,7 @@ export const createServerSyncContext = (sdk: ServerSDK): ServerSync => {
   // ---- directories ----
 
   const listener = createListener()
+  const insist = createInsist()
   const loadDirectory = (directory: string) => {
     if (!directory) return
     const child = children.ensure(directory)
@@ -210,6 +212,7 @@ export const createServerSyncContext = (sdk: ServerSDK): ServerSync => {
     sdk,
     session,
     listener,
+    insist,
     onWaiting() {
       for (const { directory, store, setStore } of children.all())
         for (const info of waitingSessions(session, directory)) mergeSession(store, setStore, info)
@@ -302,21 +305,22 @@ export const createServerSyncContext = (sdk: ServerSDK): ServerSync => {
   }
   /** Conversations that nobody needs now are loaded when somebody does. */
   const reloadConversations = (statuses: Promise<void>) => {
-    const reload = async (id: string) => {
-      try {
-        await session.sync(id, { force: true })
-        await statuses
-        // the page keeps the longer text while it grows; now only the server's counts
-        if (dropUnfinished(id)) await session.sync(id, { force: true })
-      } catch (error) {
-        if (isSessionNotFoundError(error, id))
+    const reload = (id: string) =>
+      insist(`conversation ${id}`, async () => {
+        if (!session.pinned().includes(id) && !unwrap(session.data).message[id]) return
+        try {
+          await session.sync(id, { force: true })
+          await statuses
+          // the page keeps the longer text while it grows; now only the server's counts
+          if (dropUnfinished(id)) await session.sync(id, { force: true })
+        } catch (error) {
+          if (!isSessionNotFoundError(error, id)) throw error
           hear("global", { type: "session.deleted", properties: { sessionID: id } })
-      }
-    }
-    const pinned = session.pinned()
-    for (const id of new Set([...pinned, ...Object.keys(unwrap(session.data).message)])) {
+        }
+      })
+    for (const id of new Set([...session.pinned(), ...Object.keys(unwrap(session.data).message)])) {
       session.evict(id)
-      if (pinned.includes(id) || unwrap(session.data).message[id]) void reload(id)
+      reload(id).catch(() => {})
     }
   }
   /** Whatever happened before was not heard. */

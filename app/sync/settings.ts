@@ -3,7 +3,7 @@ export const settings = {
   /** Requests that fail on the way are tried so often; each wait is twice the one before. */
   RETRY_ATTEMPTS: 3,
   RETRY_DELAY_MS: 500,
-  /** Who works and who waits for an answer is asked again after this time when all those tries have failed. */
+  /** What the page has to know is asked again after this time when all those tries have failed. */
   ASK_AGAIN_MS: 10_000,
 
   /** Sessions changed within this time stay listed, up to the limit, beyond those that the list shows anyway. */
