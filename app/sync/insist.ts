@@ -2,23 +2,24 @@ import { onCleanup } from "solid-js"
 import { isTransientError } from "./retry.ts"
 import { settings } from "./settings.ts"
 
-export type Insist = (question: string, task: () => Promise<void>) => Promise<void>
+export type Insist = ReturnType<typeof createInsist>
 
 /**
  * What fails on the way is asked again in a while, for as long as the calling owner lives: events don't tell it a second
  * time, and nobody else would ask before the next connection.
  */
-export const createInsist = (): Insist => {
+export const createInsist = () => {
   let isDisposed = false
   onCleanup(() => (isDisposed = true))
   const again = new Map<string, ReturnType<typeof setTimeout>>()
-  const insist: Insist = async (question, task) => {
+  const insist = async (question: string, task: () => Promise<void>, wait = settings.ASK_AGAIN_MS): Promise<void> => {
     clearTimeout(again.get(question))
     try {
       await task()
     } catch (error) {
-      const next = () => isDisposed || insist(question, task).catch(() => {})
-      if (isTransientError(error)) again.set(question, setTimeout(next, settings.ASK_AGAIN_MS))
+      const later = Math.min(2 * wait, settings.ASK_AGAIN_MAX_MS)
+      const next = () => isDisposed || insist(question, task, later).catch(() => {})
+      if (isTransientError(error)) again.set(question, setTimeout(next, wait))
       throw error
     }
   }

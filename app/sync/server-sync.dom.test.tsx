@@ -153,7 +153,7 @@ test("what happened while the stream was lost is there soon, also right after a 
   await vi.waitFor(() => expect([data.permission[far.id], data.session_working(far.id)]).toEqual([[], false]))
 })
 
-test("who works, who waits and what was said is asked again after failures, also while the stream stands", async () => {
+test("sessions, what they wait for and what was said in them are asked for again after failures, also while the stream stands", async () => {
   settings.RETRY_DELAY_MS = 1
   settings.ASK_AGAIN_MS = 100
   const { server, answers, seen, shows } = open(session("ses_a"), session("ses_b"))
@@ -162,11 +162,11 @@ test("who works, who waits and what was said is asked again after failures, also
   const log = vi.spyOn(console, "error").mockImplementation(() => {})
   const { intercept } = server
   server.intercept = (request, operation) => {
-    if (operation && operation in answers) throw new TypeError("Failed to fetch")
+    if (operation === "session.list" || (operation && operation in answers)) throw new TypeError("Failed to fetch")
     return intercept!(request, operation)
   }
   await vi.waitFor(() => expect(log).toHaveBeenCalledWith(expect.stringMatching("bootstrap"), expect.anything()))
-  await shows("ses_a", "ses_b")
+  await shows()
   server.intercept = intercept
   await shows("ses_a works", "ses_b waits")
 

@@ -201,6 +201,7 @@ export const createServerSyncContext = (sdk: ServerSDK): ServerSync => {
     sdk,
     session,
     listener,
+    insist,
     children,
     onFailure(directory, error) {
       console.error("Failed to load sessions", error)

@@ -3,8 +3,9 @@ export const settings = {
   /** Requests that fail on the way are tried so often; each wait is twice the one before. */
   RETRY_ATTEMPTS: 3,
   RETRY_DELAY_MS: 500,
-  /** What the page has to know is asked again after this time when all those tries have failed. */
+  /** When all those tries have failed, what the page has to know is asked again after this time. It doubles up to the other. */
   ASK_AGAIN_MS: 10_000,
+  ASK_AGAIN_MAX_MS: 5 * 60 * 1000,
 
   /** Sessions changed within this time stay listed, up to the limit, beyond those that the list shows anyway. */
   SESSION_RECENT_WINDOW_MS: 4 * 60 * 60 * 1000,

@@ -7,6 +7,7 @@ import type { ServerSDK } from "../../client/server-sdk.ts"
 import { settings } from "../settings.ts"
 import type { ChildStores } from "./child-stores.ts"
 import type { Listener } from "../heard.ts"
+import type { Insist } from "../insist.ts"
 import { waitingFor, waitingSessions } from "../live-state.ts"
 import { normalizeSessionInfo } from "../records.ts"
 import { retry } from "../retry.ts"
@@ -17,11 +18,12 @@ interface SessionListsInput {
   readonly sdk: ServerSDK
   readonly session: SessionCache
   readonly listener: Listener
+  readonly insist: Insist
   readonly children: ChildStores
   readonly onFailure: (directory: string, error: unknown) => void
 }
 
-export const createSessionLists = ({ sdk, session, listener, children, onFailure }: SessionListsInput) => {
+export const createSessionLists = ({ sdk, session, listener, insist, children, onFailure }: SessionListsInput) => {
   /** For each directory whose list is here: how many sessions without a parent it keeps. */
   let retained = new Map<string, number>()
   const loads = new Map<string, Promise<void>>()
@@ -56,7 +58,9 @@ export const createSessionLists = ({ sdk, session, listener, children, onFailure
       while (loads.has(key)) await loads.get(key)
       if ((retained.get(key) ?? 0) >= children.ensure(directory).store.limit) return
       children.pin(directory)
-      const done = request(directory).catch((error: unknown) => onFailure(directory, error))
+      // later the page may have let the directory go
+      const ask = async () => (children.get(directory) ? request(directory) : undefined)
+      const done = insist(`sessions ${key}`, ask).catch((error: unknown) => onFailure(directory, error))
       loads.set(key, done)
       await done
       loads.delete(key)
