@@ -116,6 +116,19 @@ const createFollowupQueue = (platform: Platform, scope: ServerScope, directory: 
         record.edit[sessionID] = { id, prompt, context, skill }
       }),
     clearEdit: (sessionID: string) => change((record) => void (record.edit[sessionID] = undefined)),
+    /** Takes over what waits for the session in the queue of another directory. */
+    async adopt(sessionID: string, from: { readonly record: FollowupRecord; drop(sessionID: string): Promise<void> }) {
+      const { items, failed, attempted, paused, edit }: FollowupRecord = JSON.parse(JSON.stringify(from.record))
+      await change((record) => {
+        const moved = items[sessionID]?.map((item) => ({ ...item, sessionDirectory: directory })) ?? []
+        record.items[sessionID] = [...moved, ...(record.items[sessionID] ?? [])]
+        record.failed[sessionID] ??= failed[sessionID]
+        record.attempted[sessionID] = [...(attempted[sessionID] ?? []), ...(record.attempted[sessionID] ?? [])]
+        record.paused[sessionID] ??= paused[sessionID]
+        record.edit[sessionID] ??= edit[sessionID]
+      })
+      await from.drop(sessionID)
+    },
     drop: (sessionID: string) =>
       change((record) => {
         for (const marks of Object.values(record)) delete marks[sessionID]

@@ -1,6 +1,7 @@
 // Sends what waits in the queues of one directory's sessions, whichever is shown.
 import { createEffect, createMemo, on, onCleanup, untrack } from "solid-js"
 import { createStore } from "solid-js/store"
+import { pathKey } from "../../contract/path-key.ts"
 import { ServerConnection } from "../client/connection.ts"
 import { useServer } from "../client/server.ts"
 import { commandOf, departures, hasArrived, messageLookup, sendFollowupDraft } from "../composer/send/draft.ts"
@@ -15,6 +16,7 @@ import { usePlatform } from "../platform/platform.ts"
 import { useComments } from "../state/comments.ts"
 import { useNotification } from "../state/notification.ts"
 import { promptContent } from "../state/prompt-state.ts"
+import { earlierNames } from "../storage/renamed-folders.ts"
 import { useSDK, useServerSDK, useServerSync, useSync } from "../sync/contexts.ts"
 import { isSessionNotFoundError } from "../sync/error-text.ts"
 import { showToast } from "../ui/overlays/toast.tsx"
@@ -247,6 +249,25 @@ export const createFollowupSender = (mayLeave: (sessionID: string) => boolean) =
     window.addEventListener(end, keepDeparted, { capture: true, signal: watching.signal })
   // who sends and leaves the page may close the window before the prompt has arrived
   onCleanup(() => void Promise.all(departures().map(({ arrival }) => arrival)).then(() => watching.abort()))
+
+  // What waited here while the folder had another name has come along with its sessions.
+  createEffect(() => {
+    const { scope, directory } = sdk()
+    const { session } = serverSync()
+    const adopt = async (id: string, earlier: typeof queue) => {
+      const { directory: current } = await session.resolve(id)
+      if (current !== directory) return
+      // another window may have done so
+      await earlier.exclusively(id, async () => {
+        if (earlier.sessions().includes(id)) await queue.adopt(id, earlier)
+      })
+    }
+    for (const name of earlierNames(scope, pathKey(directory))) {
+      const earlier = followupQueueOf(platform, scope, name)
+      if (!queue.ready() || !earlier.ready()) continue
+      for (const id of untrack(earlier.sessions)) untrack(() => adopt(id, earlier)).catch(() => {})
+    }
+  })
 
   // A deleted session's queue goes with it: at once, or when the directory is opened next.
   createEffect(() => {
