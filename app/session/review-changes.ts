@@ -120,8 +120,9 @@ export const createReviewChanges = (page: SessionPageState) => {
   const turn = createMemo(() => {
     const messages = page.timeline.visibleUserMessages()
     const first = messages.findLastIndex((info) => isPrompt({ info, parts: sync().data.part[info.id] ?? [] }))
-    // with what the server has written to go on from there
-    const recorded = uniqueSummaryDiffs(messages.slice(Math.max(first, 0)).flatMap(summaryOf))
+    // where the server has gone on from there, after a summary for example, the last record has the earlier changes too
+    const records = messages.slice(Math.max(first, 0)).map(summaryOf)
+    const recorded = uniqueSummaryDiffs(records.findLast(({ length }) => length))
     return (recorded.length ? recorded : soFar()).map((diff) => ({ ...diff, file: fromWorkspace(diff.file) }))
   })
   const failure = () => (mode() === "turn" ? undefined : (list().error ?? undefined))

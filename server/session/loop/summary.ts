@@ -3,6 +3,7 @@ import { join } from "node:path"
 import type { FileDiff } from "../../../contract/file-diff.ts"
 import type { MessageID, SessionID } from "../../../contract/identifier.ts"
 import type { WithParts } from "../../../contract/message.ts"
+import { isPrompt } from "../../../contract/prompt.ts"
 import { SessionDiff } from "../../../contract/session.ts"
 import { unquoteGitPath } from "../../runtime/git/git-diff.ts"
 import { Snapshot, snapshotNode } from "../../runtime/git/snapshot.ts"
@@ -53,11 +54,31 @@ const layer = Layer.effect(
       )
     })
 
+    /** The user's prompt that a message goes on from: the server writes some in his name, after a summary for example. */
+    const promptOf = Effect.fnUntraced(function* (sessionID: SessionID, message: WithParts) {
+      let first = message
+      while (!isPrompt(first)) {
+        const { created } = first.info.time
+        const earlier = yield* sessions.findInfo(
+          sessionID,
+          ({ role, time }) => role === "user" && time.created < created,
+        )
+        const found = earlier && (yield* sessions.message({ sessionID, messageID: earlier.id }))
+        if (!found) break
+        first = found
+      }
+      return first.info.id
+    })
+
+    /** From its prompt up to the last change that was made for this message; nothing when there is none. */
     const turnOf = Effect.fnUntraced(function* (sessionID: SessionID, messageID: MessageID) {
-      const [first, ...later] = yield* sessions.since({ sessionID, messageID })
-      if (first?.info.role !== "user") return undefined
-      const messages = later.filter(({ info }) => info.role === "assistant" && info.parentID === messageID)
-      return { user: first.info, diffs: yield* computeDiff({ messages }) }
+      const message = yield* sessions.message({ sessionID, messageID })
+      if (message?.info.role !== "user") return undefined
+      const messages = yield* sessions.since({ sessionID, messageID: yield* promptOf(sessionID, message) })
+      const end = messages.findLastIndex(
+        ({ info, parts }) => info.role === "assistant" && info.parentID === messageID && patchesOf(parts).length,
+      )
+      return { user: message.info, diffs: yield* computeDiff({ messages: messages.slice(0, end + 1) }) }
     })
 
     return SessionSummary.of({

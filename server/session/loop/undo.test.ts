@@ -139,6 +139,21 @@ test("what a turn has changed is told and can be asked for while it still runs",
   expect(await asked()).toEqual(told.diff)
 })
 
+test("a turn's changes are counted from its prompt on, also after a summary", async () => {
+  const { client, sessionID, prompt, events, messages } = await agent.open(repository())
+  const seen = Promise.withResolvers<void>()
+  const tooLong = { status: 413, body: { error: { message: "too long" } } }
+  const rest = [bash("echo 2 >> one.txt; rm two.txt"), { steps: [{ pause: seen.promise }, { text: "Done" }] }]
+  const turn = prompt("go", bash("echo 1 | tee one.txt > two.txt"), tooLong, say("Summary"), ...rest)
+  const whole = [{ file: "one.txt", status: "added", additions: 2 }]
+  await until(() => events("session.diff").at(-1).diff[0]?.additions === 2)
+  expect(events("session.diff").at(-1).diff).toMatchObject(whole)
+  seen.resolve()
+  const { parentID: messageID } = await turn
+  expect((await messages()).find(({ info }) => info.id === messageID)!.info.summary).toMatchObject({ diffs: whole })
+  expect((await client.session.diff({ sessionID, messageID })).data).toMatchObject(whole)
+})
+
 test("what a turn had changed when its server died is listed later, and an undo says that there may be more", async () => {
   const { client, sessionID, prompt, messages } = await agent.open(repository())
   const { parentID: messageID } = await prompt("go", bash("echo 1 > one.txt"), say("Done"))
