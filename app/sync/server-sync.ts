@@ -248,7 +248,7 @@ export const createServerSyncContext = (sdk: ServerSDK): ServerSync => {
     const follow = async ({ id, directory }: Session) => {
       const info = await session.resolve(id, { force: true })
       indexSession(info)
-      if (info.directory !== directory)
+      if (info.directory === to + directory.slice(from.length))
         setRenamed((last) => (last?.from === from && last.to === to ? last : { from, to }))
     }
     for (const info of Object.values(unwrap(session.data).info))

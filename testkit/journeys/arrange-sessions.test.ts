@@ -6,7 +6,7 @@ import { returnDownloads } from "../drivers/downloads.ts"
 import { expect, journey, shoot } from "../drivers/journey.ts"
 import { attachment, editor, paste, send, stopButton, write, written } from "../drivers/screens/composer.ts"
 import { foldingDock } from "../drivers/screens/docks.ts"
-import { homeButton } from "../drivers/screens/home.ts"
+import { homeButton, homeProjects } from "../drivers/screens/home.ts"
 import { makeProject, openProjects } from "../drivers/screens/projects.ts"
 import { storeSession } from "../drivers/screens/session.ts"
 import { closeDialog } from "../drivers/screens/settings.ts"
@@ -154,7 +154,7 @@ journey("sessions are renamed, pinned, filed, moved and forked, also in two wind
   outsideAnswers("zenity", join(home, "Кухня"), 0, home)
   await page.getByRole("button", { name: "Добавить проект" }).first().click()
   await expect(rowsOf(section(page, "Кухня"))).toHaveText(["Граммы", "Стаканы"])
-  await expect(section(page, "Рецепты")).toHaveCount(0)
+  await expect(homeProjects(page).locator("[data-slot=home-project]")).toContainText(["my-project", "Кухня"])
   await page.reload()
   await row(page, "Граммы").click()
   await expect.poll(() => written(page)).toBe("Недописанное")

@@ -86,7 +86,10 @@ it("keeps a project's folders, sessions and order when its own folder gets anoth
   organization.move(before, "x", folder!.id)
   organization.assign("s", "y", "/old")
   organization.reorder(project("/old"), ["y", "z"], "y", "z", true)
+  const elsewhere = groupKeys.project("other server", "/old")
+  organization.reorder(elsewhere, ["y", "z"], "y", "z", true)
   organization.rename("s", "/old", "/new")
+  expect(organization.ordered(elsewhere, ["y", "z"])).toEqual(["z", "y"])
   expect(arrange(organization, { x: "/new", y: "/elsewhere", z: "/new" }, ["/new"])).toEqual({
     [groupKeys.folder(after, folder!.id)]: ["x"],
     [project("/new")]: ["z", "y"],

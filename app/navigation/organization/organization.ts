@@ -132,11 +132,11 @@ export const createCorvaneSessionOrganization = () => {
     },
     /** What is arranged in a project stays with it when its folder gets another name. */
     rename(server: string, from: string, to: string): void {
-      const names = new Map([
-        [from, to],
-        [scope(server, from), scope(server, to)],
-      ])
-      const renamed = (key: string) => JSON.stringify(JSON.parse(key).map((part: string) => names.get(part) ?? part))
+      const renamed = (key: string) => {
+        const [owner, kind, id] = JSON.parse(key)
+        if (owner === scope(server, from)) return JSON.stringify([scope(server, to), kind, id])
+        return owner === server && id === from ? JSON.stringify([owner, kind, to]) : key
+      }
       change(({ projects, assignments, orders }) => {
         const own = projects[scope(server, from)]
         if (own) {

@@ -9,9 +9,13 @@ export const followRenamedProjects = (home: HomeController, organization: Sessio
     const key = ServerConnection.key(server)
     const { projects } = home.server.context(server)
     const selection = home.selection.value()
+    const place = () => projects.list().findIndex(({ worktree }) => worktree === from)
     organization.rename(key, from, to)
-    if (projects.list().some(({ worktree }) => worktree === from)) projects.open(to)
-    projects.remove(from)
+    if (place() !== -1) {
+      projects.open(to)
+      projects.move(to, place())
+      projects.remove(from)
+    }
     if (projects.last() === from) projects.touch(to)
     if (selection.server === key && selection.directory === from) home.selection.set({ ...selection, directory: to })
   }
@@ -19,7 +23,7 @@ export const followRenamedProjects = (home: HomeController, organization: Sessio
   createEffect(() => {
     const server = home.server.focused()
     const renamed = server && home.server.context(server).sync.project.renamed()
-    if (!renamed || followed.has(renamed)) return
+    if (!renamed || followed.has(renamed) || !organization.ready()) return
     followed.add(renamed)
     untrack(() => batch(() => follow(server, renamed.from, renamed.to)))
   })
