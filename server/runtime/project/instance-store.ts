@@ -73,7 +73,7 @@ export const instanceBootstrapNode = unbound(InstanceBootstrap, "global")
 interface Entry {
   readonly outcome: Deferred.Deferred<InstanceContext, InstanceError>
   /** Nothing was there: on a drive that comes later, for example, lies another project than the boot has found. */
-  readonly wasMissing: boolean
+  wasMissing: boolean
   /** There from the moment on in which the instance is let go; done when it has gone. */
   gone?: Deferred.Deferred<void>
 }
@@ -94,8 +94,12 @@ const layer = Layer.effect(
     const followProject = ({ payload }: GlobalEvent) => {
       if (payload.type !== ProjectUpdated.type) return
       const project = payload.properties as ProjectRecord
-      for (const context of contexts.values())
+      for (const [directory, context] of contexts) {
         if (context.project.worktree === project.worktree) context.project = project
+        // a renamed folder may get its old name back
+        const entry = entries.get(directory)
+        if (entry && !existsSync(directory)) entry.wasMissing = true
+      }
     }
     GlobalBus.on("event", followProject)
     yield* Effect.addFinalizer(() => Effect.sync(() => GlobalBus.off("event", followProject)))
