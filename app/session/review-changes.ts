@@ -121,9 +121,10 @@ export const createReviewChanges = (page: SessionPageState) => {
     const messages = page.timeline.visibleUserMessages()
     const first = messages.findLastIndex((info) => isPrompt({ info, parts: sync().data.part[info.id] ?? [] }))
     // where the server has gone on from there, after a summary for example, the last record has the earlier changes too
-    const records = messages.slice(Math.max(first, 0)).map(summaryOf)
-    const recorded = uniqueSummaryDiffs(records.findLast(({ length }) => length))
-    return (recorded.length ? recorded : soFar()).map((diff) => ({ ...diff, file: fromWorkspace(diff.file) }))
+    const last = messages.slice(Math.max(first, 0)).findLast(({ summary }) => summary?.diffs)
+    const running = soFar()
+    const diffs = running.length ? running : uniqueSummaryDiffs(summaryOf(last))
+    return diffs.map((diff) => ({ ...diff, file: fromWorkspace(diff.file) }))
   })
   const failure = () => (mode() === "turn" ? undefined : (list().error ?? undefined))
   const diffs = createMemo(() => snapshot() ?? (mode() === "turn" ? turn() : (!failure() && list().data) || none))

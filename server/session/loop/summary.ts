@@ -70,15 +70,18 @@ const layer = Layer.effect(
       return first.info.id
     })
 
-    /** From its prompt up to the last change that was made for this message; nothing when there is none. */
+    /** From its prompt up to the last answer to this message. */
     const turnOf = Effect.fnUntraced(function* (sessionID: SessionID, messageID: MessageID) {
       const message = yield* sessions.message({ sessionID, messageID })
       if (message?.info.role !== "user") return undefined
       const messages = yield* sessions.since({ sessionID, messageID: yield* promptOf(sessionID, message) })
-      const end = messages.findLastIndex(
-        ({ info, parts }) => info.role === "assistant" && info.parentID === messageID && patchesOf(parts).length,
-      )
-      return { user: message.info, diffs: yield* computeDiff({ messages: messages.slice(0, end + 1) }) }
+      const isAnswer = ({ info }: WithParts) => info.role === "assistant" && info.parentID === messageID
+      const end = messages.findLastIndex((one) => one.info.id === messageID || isAnswer(one)) + 1
+      return {
+        user: message.info,
+        hasChanged: messages.some((one) => isAnswer(one) && patchesOf(one.parts).length),
+        diffs: yield* computeDiff({ messages: messages.slice(0, end) }),
+      }
     })
 
     return SessionSummary.of({
@@ -91,7 +94,7 @@ const layer = Layer.effect(
         // the session may have been deleted meanwhile
         yield* Effect.ignore(sessions.setSummary({ sessionID, summary: { additions: 0, deletions: 0, files: 0 } }))
         const turn = yield* turnOf(sessionID, messageID)
-        if (turn && (turn.diffs.length || turn.user.summary)) {
+        if (turn && (turn.hasChanged || turn.user.summary)) {
           const { user, diffs } = turn
           yield* sessions.updateMessage({ ...user, summary: { ...user.summary, diffs } })
         }

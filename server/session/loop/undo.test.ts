@@ -141,17 +141,30 @@ test("what a turn has changed is told and can be asked for while it still runs",
 
 test("a turn's changes are counted from its prompt on, also after a summary", async () => {
   const { client, sessionID, prompt, events, messages } = await agent.open(repository())
+  const asked = Promise.withResolvers<void>()
   const seen = Promise.withResolvers<void>()
-  const tooLong = { status: 413, body: { error: { message: "too long" } } }
-  const rest = [bash("echo 2 >> one.txt; rm two.txt"), { steps: [{ pause: seen.promise }, { text: "Done" }] }]
-  const turn = prompt("go", bash("echo 1 | tee one.txt > two.txt"), tooLong, say("Summary"), ...rest)
+  const turn = prompt(
+    "go",
+    bash("echo 1 | tee one.txt > two.txt"),
+    { status: 413, body: { error: { message: "too long" } } },
+    say("Summary"),
+    { steps: [{ pause: asked.promise }, ...bash("echo 2 >> one.txt; rm two.txt").steps!] },
+    { steps: [{ pause: seen.promise }, { text: "Done" }] },
+  )
+  const goesOn = await until(async () =>
+    (await messages()).find(({ parts }) => parts.some((part) => part.type === "text" && part.synthetic)),
+  )
+  const changes = async () => (await client.session.diff({ sessionID, messageID: goesOn.info.id })).data
+  await until(async () => (await changes()).length === 2)
+  asked.resolve()
   const whole = [{ file: "one.txt", status: "added", additions: 2 }]
   await until(() => events("session.diff").at(-1).diff[0]?.additions === 2)
   expect(events("session.diff").at(-1).diff).toMatchObject(whole)
   seen.resolve()
-  const { parentID: messageID } = await turn
-  expect((await messages()).find(({ info }) => info.id === messageID)!.info.summary).toMatchObject({ diffs: whole })
-  expect((await client.session.diff({ sessionID, messageID })).data).toMatchObject(whole)
+  await turn
+  expect(await changes()).toMatchObject(whole)
+  const { info } = (await messages()).find((message) => message.info.id === goesOn.info.id)!
+  expect(info.summary).toMatchObject({ diffs: whole })
 })
 
 test("what a turn had changed when its server died is listed later, and an undo says that there may be more", async () => {
