@@ -798,6 +798,8 @@ export const dict = {
   "command.palette": "የትእዛዝ ቤተ-ስዕል",
   "corvane.review.changes": "ለውጦች",
   "session.error.folderNotFound": "አቃፊው አልተገኘም: {{path}}",
+  "session.error.elsewhere": "የሌላ ፕሮግራም ክፍለ ጊዜ",
+  "session.error.elsewhere.description": "በ/api/ በኩል ተጀምሯል፣ የሚቀጥለውም እዚያ ብቻ ነው።",
   "session.error.notFound": "ክፍለ ጊዜው አልተገኘም",
   "session.error.notFound.description": "ተሰርዟል፣ ወይም የሌላ አገልጋይ ነው።",
   "session.error.notFound.closeTab": "ትር ዝጋ",

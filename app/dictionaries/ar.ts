@@ -1645,6 +1645,8 @@ export const dict = {
   "command.palette": "لوحة الأوامر",
   "corvane.review.changes": "التغييرات",
   "session.error.folderNotFound": "المجلد غير موجود: {{path}}",
+  "session.error.elsewhere": "جلسة برنامج آخر",
+  "session.error.elsewhere.description": "بدأت عبر /api/ ولا تستمر إلا هناك.",
   "session.error.notFound": "الجلسة غير موجودة",
   "session.error.notFound.description": "تم حذفها أو أنها تتبع خادمًا آخر.",
   "session.error.notFound.closeTab": "إغلاق علامة التبويب",

@@ -845,6 +845,8 @@ export const dict = {
   "command.palette": "Əmr paneli",
   "corvane.review.changes": "Dəyişikliklər",
   "session.error.folderNotFound": "Qovluq tapılmadı: {{path}}",
+  "session.error.elsewhere": "Başqa proqramın sessiyası",
+  "session.error.elsewhere.description": "O, /api/ vasitəsilə başlayıb və yalnız orada davam edir.",
   "session.error.notFound": "Sessiya tapılmadı",
   "session.error.notFound.description": "O silinib və ya başqa serverə aiddir.",
   "session.error.notFound.closeTab": "Tabı bağla",

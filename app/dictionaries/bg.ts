@@ -771,6 +771,8 @@ export const dict = {
   "command.palette": "Командна палитра",
   "corvane.review.changes": "Промени",
   "session.error.folderNotFound": "Папката не е намерена: {{path}}",
+  "session.error.elsewhere": "Сесия на друга програма",
+  "session.error.elsewhere.description": "Започната е през /api/ и продължава само там.",
   "session.error.notFound": "Сесията не е намерена",
   "session.error.notFound.description": "Изтрита е или принадлежи на друг сървър.",
   "session.error.notFound.closeTab": "Затваряне на раздела",

@@ -724,6 +724,8 @@ export const dict = {
   "command.palette": "কমান্ড প্যালেট",
   "corvane.review.changes": "পরিবর্তন",
   "session.error.folderNotFound": "ফোল্ডার পাওয়া যায়নি: {{path}}",
+  "session.error.elsewhere": "অন্য প্রোগ্রামের সেশন",
+  "session.error.elsewhere.description": "এটি /api/ দিয়ে শুরু হয়েছে এবং শুধু সেখানেই চলে।",
   "session.error.notFound": "সেশন পাওয়া যায়নি",
   "session.error.notFound.description": "এটি মুছে ফেলা হয়েছে, অথবা অন্য সার্ভারের।",
   "session.error.notFound.closeTab": "ট্যাব বন্ধ করুন",

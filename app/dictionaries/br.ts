@@ -1683,6 +1683,8 @@ export const dict = {
   "command.palette": "Paleta de comandos",
   "corvane.review.changes": "Alterações",
   "session.error.folderNotFound": "Pasta não encontrada: {{path}}",
+  "session.error.elsewhere": "Sessão de outro programa",
+  "session.error.elsewhere.description": "Ela foi iniciada por /api/ e só continua por lá.",
   "session.error.notFound": "Sessão não encontrada",
   "session.error.notFound.description": "Ela foi excluída ou pertence a outro servidor.",
   "session.error.notFound.closeTab": "Fechar aba",

@@ -873,6 +873,8 @@ export const dict = {
   "command.palette": "Paleta komandi",
   "corvane.review.changes": "Izmjene",
   "session.error.folderNotFound": "Fascikla nije pronađena: {{path}}",
+  "session.error.elsewhere": "Sesija drugog programa",
+  "session.error.elsewhere.description": "Započeta je preko /api/ i nastavlja se samo tamo.",
   "session.error.notFound": "Sesija nije pronađena",
   "session.error.notFound.description": "Izbrisana je ili pripada drugom serveru.",
   "session.error.notFound.closeTab": "Zatvori karticu",

@@ -863,6 +863,8 @@ export const dict = {
   "command.palette": "Paleta de comandaments",
   "corvane.review.changes": "Canvis",
   "session.error.folderNotFound": "No s'ha trobat la carpeta: {{path}}",
+  "session.error.elsewhere": "Sessió d'un altre programa",
+  "session.error.elsewhere.description": "S'ha començat a través de /api/ i només continua allà.",
   "session.error.notFound": "No s'ha trobat la sessió",
   "session.error.notFound.description": "S'ha suprimit o pertany a un altre servidor.",
   "session.error.notFound.closeTab": "Tanca la pestanya",

@@ -860,6 +860,8 @@ export const dict = {
   "command.palette": "Paleta příkazů",
   "corvane.review.changes": "Změny",
   "session.error.folderNotFound": "Složka nebyla nalezena: {{path}}",
+  "session.error.elsewhere": "Relace jiného programu",
+  "session.error.elsewhere.description": "Byla zahájena přes /api/ a pokračuje jen tam.",
   "session.error.notFound": "Relace nebyla nalezena",
   "session.error.notFound.description": "Byla odstraněna nebo patří jinému serveru.",
   "session.error.notFound.closeTab": "Zavřít kartu",

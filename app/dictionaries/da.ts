@@ -996,6 +996,8 @@ export const dict = {
   "command.palette": "Kommandopalette",
   "corvane.review.changes": "Ændringer",
   "session.error.folderNotFound": "Mappen blev ikke fundet: {{path}}",
+  "session.error.elsewhere": "Et andet programs session",
+  "session.error.elsewhere.description": "Den er begyndt via /api/ og fortsætter kun der.",
   "session.error.notFound": "Sessionen blev ikke fundet",
   "session.error.notFound.description": "Den er slettet eller hører til en anden server.",
   "session.error.notFound.closeTab": "Luk fane",

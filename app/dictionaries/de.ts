@@ -1738,6 +1738,8 @@ export const dict = {
   "command.palette": "Befehlspalette",
   "corvane.review.changes": "Änderungen",
   "session.error.folderNotFound": "Ordner nicht gefunden: {{path}}",
+  "session.error.elsewhere": "Sitzung eines anderen Programms",
+  "session.error.elsewhere.description": "Sie wurde über /api/ begonnen und geht nur dort weiter.",
   "session.error.notFound": "Sitzung nicht gefunden",
   "session.error.notFound.description": "Sie wurde gelöscht oder gehört zu einem anderen Server.",
   "session.error.notFound.closeTab": "Tab schließen",

@@ -752,6 +752,8 @@ export const dict = {
   "command.palette": "ކޮމާންޑް ޕެލެޓް",
   "corvane.review.changes": "ބަދަލުތައް",
   "session.error.folderNotFound": "ފޯލްޑަރ ނުފެނުނެވެ: {{path}}",
+  "session.error.elsewhere": "އެހެން ޕްރޮގްރާމެއްގެ ސެޝަނެއް",
+  "session.error.elsewhere.description": "އެ ފެށިފައިވަނީ /api/ މެދުވެރިކޮށެވެ، އަދި ކުރިއަށްދަނީ ހަމައެކަނި އެތާގައެވެ.",
   "session.error.notFound": "ސެޝަން ނުފެނުނެވެ",
   "session.error.notFound.description": "އެ ވަނީ ޑިލީޓްކޮށްފައެވެ، ނުވަތަ އެއީ އެހެން ސަރވަރއެއްގެ ސެޝަނެކެވެ.",
   "session.error.notFound.closeTab": "ޓެބް ބަންދުކުރުން",

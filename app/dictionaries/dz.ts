@@ -693,6 +693,8 @@ export const dict = {
   "command.palette": "བརྡ་བཀོད་པེ་ལེཊི།",
   "corvane.review.changes": "བསྒྱུར་བཅོས་ཚུ།",
   "session.error.folderNotFound": "སྣོད་འཛིན་མ་ཐོབ། {{path}}",
+  "session.error.elsewhere": "ལས་རིམ་གཞན་གྱི་ལཱ་ཡུན།",
+  "session.error.elsewhere.description": "འདི་ /api/ བརྒྱུད་དེ་འགོ་བཙུགས་ཡོདཔ་ད་ ཕར་ལས་རྐྱངམ་ཅིག་འཕྲོ་མཐུདཔ་ཨིན།",
   "session.error.notFound": "ལཱ་ཡུན་མ་ཐོབ།",
   "session.error.notFound.description": "འདི་བཏོན་གཏང་ཡོདཔ་ ཡང་ན་སར་བར་གཞན་གྱི་ཨིན།",
   "session.error.notFound.closeTab": "མཆོང་ལྡེ་ཁ་བསྡམས།",

@@ -769,6 +769,8 @@ export const dict = {
   "command.palette": "Παλέτα εντολών",
   "corvane.review.changes": "Αλλαγές",
   "session.error.folderNotFound": "Ο φάκελος δεν βρέθηκε: {{path}}",
+  "session.error.elsewhere": "Συνεδρία άλλου προγράμματος",
+  "session.error.elsewhere.description": "Ξεκίνησε μέσω του /api/ και συνεχίζεται μόνο εκεί.",
   "session.error.notFound": "Η συνεδρία δεν βρέθηκε",
   "session.error.notFound.description": "Διαγράφηκε ή ανήκει σε άλλον διακομιστή.",
   "session.error.notFound.closeTab": "Κλείσιμο καρτέλας",

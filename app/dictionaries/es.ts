@@ -1674,6 +1674,8 @@ export const dict = {
   "command.palette": "Paleta de comandos",
   "corvane.review.changes": "Cambios",
   "session.error.folderNotFound": "No se encontró la carpeta: {{path}}",
+  "session.error.elsewhere": "Sesión de otro programa",
+  "session.error.elsewhere.description": "Se inició a través de /api/ y solo continúa allí.",
   "session.error.notFound": "No se encontró la sesión",
   "session.error.notFound.description": "Se eliminó o pertenece a otro servidor.",
   "session.error.notFound.closeTab": "Cerrar pestaña",

@@ -870,6 +870,8 @@ export const dict = {
   "command.palette": "Käsupalett",
   "corvane.review.changes": "Muudatused",
   "session.error.folderNotFound": "Kausta ei leitud: {{path}}",
+  "session.error.elsewhere": "Teise programmi seanss",
+  "session.error.elsewhere.description": "See on alustatud /api/ kaudu ja jätkub ainult seal.",
   "session.error.notFound": "Seanssi ei leitud",
   "session.error.notFound.description": "See on kustutatud või kuulub teisele serverile.",
   "session.error.notFound.closeTab": "Sule vahekaart",

@@ -799,6 +799,8 @@ export const dict = {
   "command.palette": "پالت فرمان",
   "corvane.review.changes": "تغییرات",
   "session.error.folderNotFound": "پوشه پیدا نشد: {{path}}",
+  "session.error.elsewhere": "جلسهٔ برنامه‌ای دیگر",
+  "session.error.elsewhere.description": "از طریق /api/ آغاز شده و فقط همان‌جا ادامه می‌یابد.",
   "session.error.notFound": "جلسه پیدا نشد",
   "session.error.notFound.description": "حذف شده یا متعلق به سرور دیگری است.",
   "session.error.notFound.closeTab": "بستن برگه",

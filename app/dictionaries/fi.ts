@@ -955,6 +955,8 @@ export const dict = {
   "command.palette": "Komentopaletti",
   "corvane.review.changes": "Muutokset",
   "session.error.folderNotFound": "Kansiota ei löytynyt: {{path}}",
+  "session.error.elsewhere": "Toisen ohjelman istunto",
+  "session.error.elsewhere.description": "Se on aloitettu /api/-rajapinnan kautta ja jatkuu vain siellä.",
   "session.error.notFound": "Istuntoa ei löytynyt",
   "session.error.notFound.description": "Se on poistettu tai kuuluu toiselle palvelimelle.",
   "session.error.notFound.closeTab": "Sulje välilehti",

@@ -874,6 +874,8 @@ export const dict = {
   "command.palette": "Skipanarpaletta",
   "corvane.review.changes": "Broytingar",
   "session.error.folderNotFound": "Mappan varð ikki funnin: {{path}}",
+  "session.error.elsewhere": "Seta hjá einum øðrum forriti",
+  "session.error.elsewhere.description": "Hon er byrjað gjøgnum /api/ og heldur bara fram har.",
   "session.error.notFound": "Setan varð ikki funnin",
   "session.error.notFound.description": "Hon er strikað ella hoyrir til ein annan ambætara.",
   "session.error.notFound.closeTab": "Lat flipan aftur",

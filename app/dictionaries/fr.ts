@@ -1677,6 +1677,8 @@ export const dict = {
   "command.palette": "Palette de commandes",
   "corvane.review.changes": "Modifications",
   "session.error.folderNotFound": "Dossier introuvable : {{path}}",
+  "session.error.elsewhere": "Session d’un autre programme",
+  "session.error.elsewhere.description": "Elle a été commencée via /api/ et ne se poursuit que là.",
   "session.error.notFound": "Session introuvable",
   "session.error.notFound.description": "Elle a été supprimée ou appartient à un autre serveur.",
   "session.error.notFound.closeTab": "Fermer l'onglet",

@@ -731,6 +731,8 @@ export const dict = {
   "command.palette": "कमांड पैलेट",
   "corvane.review.changes": "बदलाव",
   "session.error.folderNotFound": "फ़ोल्डर नहीं मिला: {{path}}",
+  "session.error.elsewhere": "किसी दूसरे प्रोग्राम का सेशन",
+  "session.error.elsewhere.description": "यह /api/ के ज़रिए शुरू हुआ था और केवल वहीं जारी रहता है।",
   "session.error.notFound": "सेशन नहीं मिला",
   "session.error.notFound.description": "यह हटा दिया गया है, या किसी दूसरे सर्वर का है।",
   "session.error.notFound.closeTab": "टैब बंद करें",

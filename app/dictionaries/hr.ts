@@ -938,6 +938,8 @@ export const dict = {
   "command.palette": "Paleta naredbi",
   "corvane.review.changes": "Promjene",
   "session.error.folderNotFound": "Mapa nije pronađena: {{path}}",
+  "session.error.elsewhere": "Sesija drugog programa",
+  "session.error.elsewhere.description": "Započeta je putem /api/ i nastavlja se samo ondje.",
   "session.error.notFound": "Sesija nije pronađena",
   "session.error.notFound.description": "Izbrisana je ili pripada drugom poslužitelju.",
   "session.error.notFound.closeTab": "Zatvori karticu",

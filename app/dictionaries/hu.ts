@@ -926,6 +926,8 @@ export const dict = {
   "command.palette": "Parancspaletta",
   "corvane.review.changes": "Változások",
   "session.error.folderNotFound": "A mappa nem található: {{path}}",
+  "session.error.elsewhere": "Egy másik program munkamenete",
+  "session.error.elsewhere.description": "Az /api/ útvonalon kezdődött, és csak ott folytatódik.",
   "session.error.notFound": "A munkamenet nem található",
   "session.error.notFound.description": "Törölték, vagy másik szerverhez tartozik.",
   "session.error.notFound.closeTab": "Lap bezárása",

@@ -778,6 +778,8 @@ export const dict = {
   "command.palette": "Հրամանների ներկապնակ",
   "corvane.review.changes": "Փոփոխություններ",
   "session.error.folderNotFound": "Թղթապանակը չի գտնվել՝ {{path}}",
+  "session.error.elsewhere": "Այլ ծրագրի նիստ",
+  "session.error.elsewhere.description": "Այն սկսվել է /api/-ի միջոցով և շարունակվում է միայն այնտեղ։",
   "session.error.notFound": "Նիստը չի գտնվել",
   "session.error.notFound.description": "Այն ջնջված է կամ պատկանում է այլ սերվերի։",
   "session.error.notFound.closeTab": "Փակել ներդիրը",

@@ -875,6 +875,8 @@ export const dict = {
   "command.palette": "Palet perintah",
   "corvane.review.changes": "Perubahan",
   "session.error.folderNotFound": "Folder tidak ditemukan: {{path}}",
+  "session.error.elsewhere": "Sesi milik program lain",
+  "session.error.elsewhere.description": "Sesi dimulai melalui /api/ dan hanya berlanjut di sana.",
   "session.error.notFound": "Sesi tidak ditemukan",
   "session.error.notFound.description": "Sesi telah dihapus atau berada di server lain.",
   "session.error.notFound.closeTab": "Tutup tab",

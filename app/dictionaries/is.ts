@@ -932,6 +932,8 @@ export const dict = {
   "command.palette": "Skipanaspjald",
   "corvane.review.changes": "Breytingar",
   "session.error.folderNotFound": "Mappan fannst ekki: {{path}}",
+  "session.error.elsewhere": "Seta annars forrits",
+  "session.error.elsewhere.description": "Hún hófst í gegnum /api/ og heldur aðeins áfram þar.",
   "session.error.notFound": "Setan fannst ekki",
   "session.error.notFound.description": "Henni var eytt eða hún tilheyrir öðrum netþjóni.",
   "session.error.notFound.closeTab": "Loka flipa",

@@ -944,6 +944,8 @@ export const dict = {
   "command.palette": "Palette dei comandi",
   "corvane.review.changes": "Modifiche",
   "session.error.folderNotFound": "Cartella non trovata: {{path}}",
+  "session.error.elsewhere": "Sessione di un altro programma",
+  "session.error.elsewhere.description": "È stata iniziata tramite /api/ e continua solo lì.",
   "session.error.notFound": "Sessione non trovata",
   "session.error.notFound.description": "È stata eliminata o appartiene a un altro server.",
   "session.error.notFound.closeTab": "Chiudi scheda",

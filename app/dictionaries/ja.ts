@@ -1634,6 +1634,8 @@ export const dict = {
   "command.palette": "コマンドパレット",
   "corvane.review.changes": "変更",
   "session.error.folderNotFound": "フォルダが見つかりません: {{path}}",
+  "session.error.elsewhere": "別のプログラムのセッション",
+  "session.error.elsewhere.description": "/api/ から開始されたため、続きもそこでのみ行えます。",
   "session.error.notFound": "セッションが見つかりません",
   "session.error.notFound.description": "削除されたか、別のサーバーのセッションです。",
   "session.error.notFound.closeTab": "タブを閉じる",

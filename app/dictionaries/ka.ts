@@ -715,6 +715,8 @@ export const dict = {
   "command.palette": "ბრძანებების პალიტრა",
   "corvane.review.changes": "ცვლილებები",
   "session.error.folderNotFound": "საქაღალდე არ მოიძებნა: {{path}}",
+  "session.error.elsewhere": "სხვა პროგრამის სესია",
+  "session.error.elsewhere.description": "ის /api/-ით დაიწყო და მხოლოდ იქ გრძელდება.",
   "session.error.notFound": "სესია არ მოიძებნა",
   "session.error.notFound.description": "ის წაშლილია ან სხვა სერვერს ეკუთვნის.",
   "session.error.notFound.closeTab": "ჩანართის დახურვა",

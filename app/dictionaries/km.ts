@@ -717,6 +717,8 @@ export const dict = {
   "command.palette": "ផ្ទាំងពាក្យបញ្ជា",
   "corvane.review.changes": "ការផ្លាស់ប្តូរ",
   "session.error.folderNotFound": "រកមិនឃើញថតឯកសារ៖ {{path}}",
+  "session.error.elsewhere": "សម័យរបស់កម្មវិធីផ្សេង",
+  "session.error.elsewhere.description": "វាត្រូវបានចាប់ផ្តើមតាម /api/ ហើយបន្តបានតែនៅទីនោះ។",
   "session.error.notFound": "រកមិនឃើញសម័យទេ។",
   "session.error.notFound.description": "វាត្រូវបានលុប ឬជារបស់ម៉ាស៊ីនមេផ្សេង។",
   "session.error.notFound.closeTab": "បិទផ្ទាំង",

@@ -1726,6 +1726,8 @@ export const dict = {
   "command.palette": "명령어 팔레트",
   "corvane.review.changes": "변경 사항",
   "session.error.folderNotFound": "폴더를 찾을 수 없음: {{path}}",
+  "session.error.elsewhere": "다른 프로그램의 세션",
+  "session.error.elsewhere.description": "/api/를 통해 시작되었으며 그곳에서만 이어집니다.",
   "session.error.notFound": "세션을 찾을 수 없습니다",
   "session.error.notFound.description": "삭제되었거나 다른 서버의 세션입니다.",
   "session.error.notFound.closeTab": "탭 닫기",

@@ -734,6 +734,8 @@ export const dict = {
   "command.palette": "ແຜງຄຳສັ່ງ",
   "corvane.review.changes": "ການປ່ຽນແປງ",
   "session.error.folderNotFound": "ບໍ່ພົບໂຟນເດີ: {{path}}",
+  "session.error.elsewhere": "ເຊດຊັນຂອງໂປຣແກຣມອື່ນ",
+  "session.error.elsewhere.description": "ມັນເລີ່ມຜ່ານ /api/ ແລະ ສືບຕໍ່ໄດ້ສະເພາະຢູ່ບ່ອນນັ້ນ.",
   "session.error.notFound": "ບໍ່ພົບເຊດຊັນ",
   "session.error.notFound.description": "ມັນຖືກລຶບແລ້ວ ຫຼືເປັນຂອງເຊີບເວີອື່ນ.",
   "session.error.notFound.closeTab": "ປິດແທັບ",

@@ -940,6 +940,8 @@ export const dict = {
   "command.palette": "Komandų paletė",
   "corvane.review.changes": "Pakeitimai",
   "session.error.folderNotFound": "Aplankas nerastas: {{path}}",
+  "session.error.elsewhere": "Kitos programos seansas",
+  "session.error.elsewhere.description": "Jis pradėtas per /api/ ir tęsiamas tik ten.",
   "session.error.notFound": "Seansas nerastas",
   "session.error.notFound.description": "Jis ištrintas arba priklauso kitam serveriui.",
   "session.error.notFound.closeTab": "Uždaryti skirtuką",

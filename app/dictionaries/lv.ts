@@ -857,6 +857,8 @@ export const dict = {
   "command.palette": "Komandu palete",
   "corvane.review.changes": "Izmaiņas",
   "session.error.folderNotFound": "Mape nav atrasta: {{path}}",
+  "session.error.elsewhere": "Citas programmas sesija",
+  "session.error.elsewhere.description": "Tā ir sākta caur /api/ un turpinās tikai tur.",
   "session.error.notFound": "Sesija nav atrasta",
   "session.error.notFound.description": "Tā ir dzēsta vai pieder citam serverim.",
   "session.error.notFound.closeTab": "Aizvērt cilni",

@@ -775,6 +775,8 @@ export const dict = {
   "command.palette": "Палета на команди",
   "corvane.review.changes": "Промени",
   "session.error.folderNotFound": "Папката не е пронајдена: {{path}}",
+  "session.error.elsewhere": "Сесија на друга програма",
+  "session.error.elsewhere.description": "Започната е преку /api/ и продолжува само таму.",
   "session.error.notFound": "Сесијата не е пронајдена",
   "session.error.notFound.description": "Избришана е или припаѓа на друг сервер.",
   "session.error.notFound.closeTab": "Затвори картичка",

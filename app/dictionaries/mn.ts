@@ -775,6 +775,8 @@ export const dict = {
   "command.palette": "Командын самбар",
   "corvane.review.changes": "Өөрчлөлтүүд",
   "session.error.folderNotFound": "Фолдер олдсонгүй: {{path}}",
+  "session.error.elsewhere": "Өөр програмын сесс",
+  "session.error.elsewhere.description": "/api/-аар дамжуулан эхэлсэн бөгөөд зөвхөн тэнд үргэлжилнэ.",
   "session.error.notFound": "Сесс олдсонгүй",
   "session.error.notFound.description": "Устгагдсан эсвэл өөр серверийнх байна.",
   "session.error.notFound.closeTab": "Таб хаах",

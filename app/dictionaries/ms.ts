@@ -870,6 +870,8 @@ export const dict = {
   "command.palette": "Palet arahan",
   "corvane.review.changes": "Perubahan",
   "session.error.folderNotFound": "Folder tidak ditemui: {{path}}",
+  "session.error.elsewhere": "Sesi program lain",
+  "session.error.elsewhere.description": "Ia dimulakan melalui /api/ dan hanya diteruskan di sana.",
   "session.error.notFound": "Sesi tidak ditemui",
   "session.error.notFound.description": "Ia telah dipadam, atau milik pelayan lain.",
   "session.error.notFound.closeTab": "Tutup tab",

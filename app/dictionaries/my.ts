@@ -689,6 +689,8 @@ export const dict = {
   "command.palette": "ညွှန်ကြားချက်စာရင်း",
   "corvane.review.changes": "ပြောင်းလဲမှုများ",
   "session.error.folderNotFound": "ဖိုင်တွဲကို မတွေ့ပါ။ {{path}}",
+  "session.error.elsewhere": "အခြားပရိုဂရမ်၏ ဆက်ရှင်",
+  "session.error.elsewhere.description": "၎င်းကို /api/ မှတစ်ဆင့် စတင်ခဲ့ပြီး ထိုနေရာတွင်သာ ဆက်လုပ်နိုင်သည်။",
   "session.error.notFound": "ဆက်ရှင်ကို မတွေ့ပါ။",
   "session.error.notFound.description": "၎င်းကို ဖျက်လိုက်ပြီ သို့မဟုတ် အခြားဆာဗာတွင် ရှိသည်။",
   "session.error.notFound.closeTab": "တဘ်ကို ပိတ်ပါ။",

@@ -706,6 +706,8 @@ export const dict = {
   "command.palette": "आदेश प्यालेट",
   "corvane.review.changes": "परिवर्तनहरू",
   "session.error.folderNotFound": "फोल्डर भेटिएन: {{path}}",
+  "session.error.elsewhere": "अर्को प्रोग्रामको सत्र",
+  "session.error.elsewhere.description": "यो /api/ मार्फत सुरु भएको हो र त्यहीँ मात्र जारी रहन्छ।",
   "session.error.notFound": "सत्र भेटिएन",
   "session.error.notFound.description": "यो मेटिएको छ, वा अर्कै सर्भरको हो।",
   "session.error.notFound.closeTab": "ट्याब बन्द गर्नुहोस्",

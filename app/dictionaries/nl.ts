@@ -862,6 +862,8 @@ export const dict = {
   "command.palette": "Commandopalet",
   "corvane.review.changes": "Wijzigingen",
   "session.error.folderNotFound": "Map niet gevonden: {{path}}",
+  "session.error.elsewhere": "Sessie van een ander programma",
+  "session.error.elsewhere.description": "De sessie is via /api/ begonnen en gaat alleen daar verder.",
   "session.error.notFound": "Sessie niet gevonden",
   "session.error.notFound.description": "De sessie is verwijderd of hoort bij een andere server.",
   "session.error.notFound.closeTab": "Tabblad sluiten",

@@ -973,6 +973,8 @@ export const dict = {
   "command.palette": "Kommandopalett",
   "corvane.review.changes": "Endringer",
   "session.error.folderNotFound": "Fant ikke mappen: {{path}}",
+  "session.error.elsewhere": "Et annet programs sesjon",
+  "session.error.elsewhere.description": "Den er startet via /api/ og fortsetter bare der.",
   "session.error.notFound": "Fant ikke sesjonen",
   "session.error.notFound.description": "Den er slettet eller hører til en annen server.",
   "session.error.notFound.closeTab": "Lukk fane",

@@ -803,6 +803,8 @@ export const dict = {
   "command.palette": "کمانڈ پیلیٹ",
   "corvane.review.changes": "تبدیلیاں",
   "session.error.folderNotFound": "فولڈر نئیں لبھیا: {{path}}",
+  "session.error.elsewhere": "کسے ہور پروگرام دا سیشن",
+  "session.error.elsewhere.description": "ایہہ /api/ راہیں شروع ہویا سی تے صرف اوتھے ای اگے ودھدا اے۔",
   "session.error.notFound": "سیشن نئیں لبھیا",
   "session.error.notFound.description": "ایہہ مٹا دتا گیا اے، یا کسے ہور سرور دا اے۔",
   "session.error.notFound.closeTab": "ٹیب بند کرو",

@@ -1669,6 +1669,8 @@ export const dict = {
   "command.palette": "Paleta poleceń",
   "corvane.review.changes": "Zmiany",
   "session.error.folderNotFound": "Nie znaleziono folderu: {{path}}",
+  "session.error.elsewhere": "Sesja innego programu",
+  "session.error.elsewhere.description": "Została rozpoczęta przez /api/ i jest kontynuowana tylko tam.",
   "session.error.notFound": "Nie znaleziono sesji",
   "session.error.notFound.description": "Została usunięta lub należy do innego serwera.",
   "session.error.notFound.closeTab": "Zamknij kartę",

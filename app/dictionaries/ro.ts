@@ -865,6 +865,8 @@ export const dict = {
   "command.palette": "Paletă de comenzi",
   "corvane.review.changes": "Modificări",
   "session.error.folderNotFound": "Folderul nu a fost găsit: {{path}}",
+  "session.error.elsewhere": "Sesiunea altui program",
+  "session.error.elsewhere.description": "A fost începută prin /api/ și continuă doar acolo.",
   "session.error.notFound": "Sesiunea nu a fost găsită",
   "session.error.notFound.description": "A fost ștearsă sau aparține altui server.",
   "session.error.notFound.closeTab": "Închide fila",

@@ -726,6 +726,8 @@ export const dict = {
   "command.palette": "විධාන පුවරුව",
   "corvane.review.changes": "වෙනස්කම්",
   "session.error.folderNotFound": "ෆෝල්ඩරය හමු නොවීය: {{path}}",
+  "session.error.elsewhere": "වෙනත් වැඩසටහනක සැසියක්",
+  "session.error.elsewhere.description": "එය /api/ හරහා ආරම්භ කර ඇති අතර, ඉදිරියට යන්නේ එහි පමණි.",
   "session.error.notFound": "සැසිය හමු නොවීය",
   "session.error.notFound.description": "එය මකා ඇත, නැතහොත් වෙනත් සේවාදායකයකට අයත්ය.",
   "session.error.notFound.closeTab": "ටැබ් වසන්න",

@@ -862,6 +862,8 @@ export const dict = {
   "command.palette": "Paleta príkazov",
   "corvane.review.changes": "Zmeny",
   "session.error.folderNotFound": "Priečinok sa nenašiel: {{path}}",
+  "session.error.elsewhere": "Relácia iného programu",
+  "session.error.elsewhere.description": "Bola začatá cez /api/ a pokračuje len tam.",
   "session.error.notFound": "Relácia sa nenašla",
   "session.error.notFound.description": "Bola odstránená alebo patrí inému serveru.",
   "session.error.notFound.closeTab": "Zavrieť kartu",

@@ -876,6 +876,8 @@ export const dict = {
   "command.palette": "Paleta ukazov",
   "corvane.review.changes": "Spremembe",
   "session.error.folderNotFound": "Mape ni mogoče najti: {{path}}",
+  "session.error.elsewhere": "Seja drugega programa",
+  "session.error.elsewhere.description": "Začeta je bila prek /api/ in se nadaljuje samo tam.",
   "session.error.notFound": "Seje ni mogoče najti",
   "session.error.notFound.description": "Izbrisana je ali pa pripada drugemu strežniku.",
   "session.error.notFound.closeTab": "Zapri zavihek",

@@ -859,6 +859,8 @@ export const dict = {
   "command.palette": "Paleta e komandave",
   "corvane.review.changes": "Ndryshimet",
   "session.error.folderNotFound": "Dosja nuk u gjet: {{path}}",
+  "session.error.elsewhere": "Sesion i një programi tjetër",
+  "session.error.elsewhere.description": "Është nisur përmes /api/ dhe vazhdon vetëm atje.",
   "session.error.notFound": "Sesioni nuk u gjet",
   "session.error.notFound.description": "Është fshirë, ose i përket një serveri tjetër.",
   "session.error.notFound.closeTab": "Mbyll skedën",

@@ -785,6 +785,8 @@ export const dict = {
   "command.palette": "Командна палета",
   "corvane.review.changes": "Измене",
   "session.error.folderNotFound": "Фасцикла није пронађена: {{path}}",
+  "session.error.elsewhere": "Сесија другог програма",
+  "session.error.elsewhere.description": "Започета је преко /api/ и наставља се само тамо.",
   "session.error.notFound": "Сесија није пронађена",
   "session.error.notFound.description": "Избрисана је или припада другом серверу.",
   "session.error.notFound.closeTab": "Затвори картицу",

@@ -867,6 +867,8 @@ export const dict = {
   "command.palette": "Kommandopalett",
   "corvane.review.changes": "Ändringar",
   "session.error.folderNotFound": "Mappen hittades inte: {{path}}",
+  "session.error.elsewhere": "Ett annat programs session",
+  "session.error.elsewhere.description": "Den har påbörjats via /api/ och fortsätter bara där.",
   "session.error.notFound": "Sessionen hittades inte",
   "session.error.notFound.description": "Den har raderats eller hör till en annan server.",
   "session.error.notFound.closeTab": "Stäng flik",

@@ -778,6 +778,8 @@ export const dict = {
   "command.palette": "Палитраи фармон",
   "corvane.review.changes": "Тағйирот",
   "session.error.folderNotFound": "Папка ёфт нашуд: {{path}}",
+  "session.error.elsewhere": "Сессияи барномаи дигар",
+  "session.error.elsewhere.description": "Он тавассути /api/ оғоз шудааст ва танҳо дар он ҷо идома меёбад.",
   "session.error.notFound": "Сессия ёфт нашуд",
   "session.error.notFound.description": "Он нест карда шудааст ё ба сервери дигар тааллуқ дорад.",
   "session.error.notFound.closeTab": "Варақаро пӯшед",

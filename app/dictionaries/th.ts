@@ -726,6 +726,8 @@ export const dict = {
   "command.palette": "ชุดคำสั่ง",
   "corvane.review.changes": "การเปลี่ยนแปลง",
   "session.error.folderNotFound": "ไม่พบโฟลเดอร์: {{path}}",
+  "session.error.elsewhere": "เซสชันของโปรแกรมอื่น",
+  "session.error.elsewhere.description": "เซสชันนี้เริ่มผ่าน /api/ และดำเนินต่อได้ที่นั่นเท่านั้น",
   "session.error.notFound": "ไม่พบเซสชัน",
   "session.error.notFound.description": "เซสชันถูกลบไปแล้ว หรือเป็นของเซิร์ฟเวอร์อื่น",
   "session.error.notFound.closeTab": "ปิดแท็บ",

@@ -862,6 +862,8 @@ export const dict = {
   "command.palette": "Buýruk palitrasy",
   "corvane.review.changes": "Üýtgeşmeler",
   "session.error.folderNotFound": "Bukja tapylmady: {{path}}",
+  "session.error.elsewhere": "Başga programmanyň sessiýasy",
+  "session.error.elsewhere.description": "Ol /api/ arkaly başlandy we diňe şol ýerde dowam edýär.",
   "session.error.notFound": "Sessiýa tapylmady",
   "session.error.notFound.description": "Ol pozulan ýa-da başga serwere degişli.",
   "session.error.notFound.closeTab": "Goýmany ýapyň",

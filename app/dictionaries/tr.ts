@@ -1662,6 +1662,8 @@ export const dict = {
   "command.palette": "Komut paleti",
   "corvane.review.changes": "Değişiklikler",
   "session.error.folderNotFound": "Klasör bulunamadı: {{path}}",
+  "session.error.elsewhere": "Başka bir programın oturumu",
+  "session.error.elsewhere.description": "/api/ üzerinden başlatıldı ve yalnızca orada devam eder.",
   "session.error.notFound": "Oturum bulunamadı",
   "session.error.notFound.description": "Silinmiş veya başka bir sunucuya ait.",
   "session.error.notFound.closeTab": "Sekmeyi kapat",

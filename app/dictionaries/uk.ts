@@ -1625,6 +1625,8 @@ export const dict = {
   "command.palette": "Палітра команд",
   "corvane.review.changes": "Зміни",
   "session.error.folderNotFound": "Папку не знайдено: {{path}}",
+  "session.error.elsewhere": "Сесія іншої програми",
+  "session.error.elsewhere.description": "Її розпочато через /api/, і вона триває лише там.",
   "session.error.notFound": "Сесію не знайдено",
   "session.error.notFound.description": "Її видалено, або вона належить іншому серверу.",
   "session.error.notFound.closeTab": "Закрити вкладку",

@@ -787,6 +787,8 @@ export const dict = {
   "command.palette": "کمانڈ پیلیٹ",
   "corvane.review.changes": "تبدیلیاں",
   "session.error.folderNotFound": "فولڈر نہیں ملا: {{path}}",
+  "session.error.elsewhere": "کسی اور پروگرام کا سیشن",
+  "session.error.elsewhere.description": "یہ /api/ کے ذریعے شروع ہوا تھا اور صرف وہیں جاری رہتا ہے۔",
   "session.error.notFound": "سیشن نہیں ملا",
   "session.error.notFound.description": "یہ حذف ہو چکا ہے یا کسی اور سرور کا ہے۔",
   "session.error.notFound.closeTab": "ٹیب بند کریں",

@@ -859,6 +859,8 @@ export const dict = {
   "command.palette": "Buyruqlar palitrasi",
   "corvane.review.changes": "O'zgarishlar",
   "session.error.folderNotFound": "Jild topilmadi: {{path}}",
+  "session.error.elsewhere": "Boshqa dasturning seansi",
+  "session.error.elsewhere.description": "U /api/ orqali boshlangan va faqat o'sha yerda davom etadi.",
   "session.error.notFound": "Seans topilmadi",
   "session.error.notFound.description": "U o'chirilgan yoki boshqa serverga tegishli.",
   "session.error.notFound.closeTab": "Tabni yoping",

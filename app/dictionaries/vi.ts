@@ -821,6 +821,8 @@ export const dict = {
   "command.palette": "Bảng lệnh",
   "corvane.review.changes": "Thay đổi",
   "session.error.folderNotFound": "Không tìm thấy thư mục: {{path}}",
+  "session.error.elsewhere": "Phiên của chương trình khác",
+  "session.error.elsewhere.description": "Phiên được bắt đầu qua /api/ và chỉ tiếp tục ở đó.",
   "session.error.notFound": "Không tìm thấy phiên",
   "session.error.notFound.description": "Phiên đã bị xóa hoặc thuộc về máy chủ khác.",
   "session.error.notFound.closeTab": "Đóng tab",

@@ -1633,6 +1633,8 @@ export const dict = {
   "command.palette": "命令面板",
   "corvane.review.changes": "更改",
   "session.error.folderNotFound": "未找到文件夹：{{path}}",
+  "session.error.elsewhere": "其他程序的会话",
+  "session.error.elsewhere.description": "它通过 /api/ 开始，也只能在那里继续。",
   "session.error.notFound": "未找到会话",
   "session.error.notFound.description": "它已被删除，或属于另一台服务器。",
   "session.error.notFound.closeTab": "关闭标签页",

@@ -1634,6 +1634,8 @@ export const dict = {
   "command.palette": "命令面板",
   "corvane.review.changes": "變更",
   "session.error.folderNotFound": "找不到資料夾：{{path}}",
+  "session.error.elsewhere": "其他程式的工作階段",
+  "session.error.elsewhere.description": "它透過 /api/ 開始，也只能在那裡繼續。",
   "session.error.notFound": "找不到工作階段",
   "session.error.notFound.description": "它已遭刪除，或屬於其他伺服器。",
   "session.error.notFound.closeTab": "關閉分頁",

@@ -21,12 +21,7 @@ import { tabKey } from "../state/tab-list.ts"
 import { useTabs } from "../state/tabs.ts"
 import { endTypeAhead } from "../state/type-ahead.ts"
 import { useServerSync } from "../sync/contexts.ts"
-import {
-  formatServerError,
-  isLocalSessionNotFoundError,
-  isSessionNotFoundError,
-  isUnreachable,
-} from "../sync/error-text.ts"
+import { isLocalSessionNotFoundError, isSessionNotFoundError, isUnreachable } from "../sync/error-text.ts"
 import { useGlobal } from "../sync/global.ts"
 import { settings } from "../sync/settings.ts"
 import { ButtonV2 } from "../ui/controls/button.tsx"
@@ -82,7 +77,7 @@ const SessionErrorFallback = (props: Place & { error: unknown }) => {
         <ServerUnreachable serverKey={props.serverKey} />
       </Match>
       <Match when={statusOf(props.error) === 409}>
-        <SessionElsewhere error={props.error} />
+        <SessionElsewhere />
       </Match>
     </Switch>
   )
@@ -110,12 +105,12 @@ const ServerUnreachable = (props: Pick<Place, "serverKey">) => {
 }
 
 /** Another program leads it, through routes that this window doesn't speak. */
-const SessionElsewhere = (props: { error: unknown }) => {
+const SessionElsewhere = () => {
   const { t } = useLanguage()
   return (
     <section data-component="session-not-found" role="status">
-      <h1>{t("prompt.toast.promptSendFailed.description")}</h1>
-      <p>{formatServerError(props.error, t)}</p>
+      <h1>{t("session.error.elsewhere")}</h1>
+      <p>{t("session.error.elsewhere.description")}</p>
     </section>
   )
 }

@@ -2,6 +2,8 @@ export const dict = {
   "command.palette": "Command palette",
   "corvane.review.changes": "Changes",
   "session.error.folderNotFound": "Folder not found: {{path}}",
+  "session.error.elsewhere": "Session of another program",
+  "session.error.elsewhere.description": "It was begun through /api/ and goes on only there.",
   "session.error.notFound": "Session not found",
   "session.error.notFound.description": "It was deleted, or it belongs to another server.",
   "session.error.notFound.closeTab": "Close tab",

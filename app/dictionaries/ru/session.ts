@@ -2,6 +2,8 @@ export const dict = {
   "command.palette": "Палитра команд",
   "corvane.review.changes": "Изменения",
   "session.error.folderNotFound": "Папка не найдена: {{path}}",
+  "session.error.elsewhere": "Сессия другой программы",
+  "session.error.elsewhere.description": "Она начата через /api/ и продолжается только там.",
   "session.error.notFound": "Сессия не найдена",
   "session.error.notFound.description": "Она удалена или находится на другом сервере.",
   "session.error.notFound.closeTab": "Закрыть вкладку",
