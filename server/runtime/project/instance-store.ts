@@ -95,10 +95,10 @@ const layer = Layer.effect(
       if (payload.type !== ProjectUpdated.type) return
       const project = payload.properties as ProjectRecord
       for (const [directory, context] of contexts) {
+        const entry = entries.get(directory)
         if (context.project.worktree === project.worktree) context.project = project
         // a renamed folder may get its old name back
-        const entry = entries.get(directory)
-        if (entry && !existsSync(directory)) entry.wasMissing = true
+        else if (context.project.id === project.id && entry && !existsSync(directory)) entry.wasMissing = true
       }
     }
     GlobalBus.on("event", followProject)
