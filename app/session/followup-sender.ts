@@ -255,7 +255,8 @@ export const createFollowupSender = (mayLeave: (sessionID: string) => boolean) =
     const { scope, directory } = sdk()
     const { session } = serverSync()
     const adopt = async (id: string, earlier: typeof queue) => {
-      const { directory: current } = await session.resolve(id)
+      // what the page knows may be older than the folder's new name
+      const { directory: current } = await session.resolve(id, { force: true })
       if (current !== directory) return
       // another window may have done so
       await earlier.exclusively(id, async () => {

@@ -715,3 +715,32 @@ it("goes on with the agent that carries a plan out once that is accepted, also w
   accepted.resolve()
   await vi.waitFor(() => expect(chosen()).toBe("build"))
 })
+
+it("takes over what waits in the other sessions of a renamed folder, also when the server tells of them late", async () => {
+  const other = { ...info, id: "ses_b", title: "Other" }
+  storeQueues({ items: { [other.id]: waiting(other.id, ["Waits"]) }, paused: { [other.id]: true } })
+  const server = new FakeServer()
+  server.memory.store({ sessions: [info, other] as never })
+  const told = Promise.withResolvers<void>()
+  let isRenamed = false
+  server.intercept = async (request, operation) => {
+    if (isRenamed && operation === "session.get" && request.url.includes(other.id)) await told.promise
+    return undefined
+  }
+  const { sync, tabs } = await open(server)
+  await vi.waitUntil(() => server.listeners)
+  await sync().session.resolve(other.id)
+  const project = { id: "p", worktree: "/project", sandboxes: [], time: { created: 1, updated: 1 } }
+  server.publish({ type: "project.updated", properties: project })
+  await vi.waitUntil(() => sync().data.project.length)
+  isRenamed = true
+  server.memory.store({ sessions: [info, other].map((one) => ({ ...one, directory: "/renamed" })) as never })
+  server.publish({ type: "project.updated", properties: { ...project, worktree: "/renamed" } })
+  await vi.waitFor(() => expect(sync().session.get(info.id)?.directory).toBe("/renamed"))
+  await vi.waitUntil(() => document.querySelector("[data-component=prompt-input]"))
+  await new Promise((resolve) => setTimeout(resolve, 100)) // the new folder's page has looked by then
+  told.resolve()
+  await vi.waitFor(() => expect(sync().session.get(other.id)?.directory).toBe("/renamed"))
+  tabs.select(tabs.addSessionTab({ server: "sidecar", sessionId: other.id }))
+  await see("Waits")
+})

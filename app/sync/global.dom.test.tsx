@@ -1,5 +1,6 @@
-import { createEffect } from "solid-js"
+import { createEffect, untrack } from "solid-js"
 import { expect, test, vi } from "vitest"
+import { FakeServer } from "../../testkit/fakes/fake-server.ts"
 import { renderWithServer } from "../../testkit/drivers/render-with-server.tsx"
 import { useServer, type Servers } from "../client/server.ts"
 import type { PageStorage } from "../platform/platform.ts"
@@ -30,4 +31,36 @@ test("more open projects than there are stores are listed with their own names, 
   await vi.waitFor(() => expect(shown.map(({ name }) => name)).toEqual(Array(40).fill("Mine")))
   await new Promise((resolve) => setTimeout(resolve, 50))
   expect(read.filter((file) => file.includes("projects"))).toHaveLength(40)
+})
+
+test("two windows that know different pictures of a project don't go on replacing each other's", async () => {
+  const looks: string[] = []
+  const open = (override: string) => {
+    const server = new FakeServer()
+    const project = {
+      id: "p",
+      worktree: "/project",
+      sandboxes: [],
+      icon: { override },
+      time: { created: 1, updated: 1 },
+    }
+    server.intercept = async (_, operation) => (operation === "project.list" ? Response.json([project]) : undefined)
+    const Window = () => {
+      const { projects, sync } = useGlobal().ensureServerCtx(useServer().current!)
+      projects.open("/project")
+      createEffect(() => {
+        const own = projects.list()[0]?.icon?.override
+        if (!own) return
+        looks.push(own)
+        untrack(() => sync.project.icon("/project", own))
+      })
+      return null
+    }
+    renderWithServer(() => <Window />, { server })
+  }
+  open("data:a")
+  open("data:b")
+  await vi.waitFor(() => expect(looks).toEqual(expect.arrayContaining(["data:a", "data:b"])))
+  await new Promise((resolve) => setTimeout(resolve, 100))
+  expect(looks).toHaveLength(2)
 })

@@ -61,7 +61,7 @@ export const createServerCtx = (
   const sync = createServerSyncContext(sdk)
   const enrich = (entry: ProjectEntry): ListedProject => {
     const [store] = sync.child(entry.worktree, { bootstrap: false })
-    const { projectMeta, icon } = store
+    const { projectMeta } = store
     const project = sync.data.project.find(({ id, worktree }) =>
       store.project ? id === store.project : worktree === entry.worktree,
     )
@@ -71,7 +71,7 @@ export const createServerCtx = (
       ...projectMeta,
       ...entry,
       // this computer's own picture is for the time before the server's record, and for a folder that has none
-      icon: { ...project?.icon, ...projectMeta?.icon, ...(icon && !hasRecord && { override: icon }) },
+      icon: { ...project?.icon, ...projectMeta?.icon, ...(!hasRecord && store.icon && { override: store.icon }) },
       commands: { ...project?.commands, ...projectMeta?.commands },
     }
   }

@@ -89,6 +89,19 @@ test("sessions that are known take the new place of their folder when it was ren
   expect(seen.sync.project.renamed()?.to).toBe("/renamed")
 })
 
+test("a folder that was renamed while the stream was lost is followed as well", async () => {
+  const { server, answers, shows, seen } = open(session("ses_a"))
+  const project = { id: "p", worktree: "/project", sandboxes: [], time: { created: 1, updated: 1 } }
+  answers["project.list"] = [project]
+  await shows("ses_a")
+  await vi.waitUntil(() => server.listeners)
+  await vi.waitFor(() => expect(seen.sync.data.project).toMatchObject([project]))
+  server.memory.store({ sessions: [session("ses_a", { directory: "/renamed" })] })
+  answers["project.list"] = [{ ...project, worktree: "/renamed" }]
+  server.cut()
+  await vi.waitFor(() => expect(seen.sync.project.renamed()).toEqual({ from: "/project", to: "/renamed" }))
+})
+
 test("a folder that its opening makes a project has it, also where the server doesn't tell", async () => {
   const { answers, asked, seen } = open(session("ses_a"))
   const current = Promise.withResolvers<unknown>()

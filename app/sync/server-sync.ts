@@ -117,7 +117,10 @@ export const createServerSyncContext = (sdk: ServerSDK): ServerSync => {
     },
   })
 
-  const setProjects = (projects: Project[]) => set("project", reconcile(structuredClone(projects), { key: "id" }))
+  const setProjects = (projects: Project[]) => {
+    projects.forEach(followFolder) // their events may have been missed
+    set("project", reconcile(structuredClone(projects), { key: "id" }))
+  }
   const loadProjects = () => ask(cache, queryOptions.projects()).then(setProjects)
   let booting: Promise<void> | undefined
   let isOutdated = false
@@ -243,7 +246,7 @@ export const createServerSyncContext = (sdk: ServerSDK): ServerSync => {
   /** The sessions of a folder that was found at another place have gone along; those of one that is gone have not. */
   const followFolder = ({ id, worktree: to }: Project) => {
     const from = unwrap(data).project.find((project) => project.id === id)?.worktree
-    if (from === undefined || from === to) return
+    if (from === undefined || pathKey(from) === pathKey(to)) return
     rememberRenamed(sdk.scope, from, to)
     const follow = async ({ id, directory }: Session) => {
       const info = await session.resolve(id, { force: true })

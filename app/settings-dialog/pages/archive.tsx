@@ -42,7 +42,7 @@ export const SettingsArchiveV2 = () => {
   }
   load().catch(() => setFailed(true))
   const hear = (event: PageEvent) => {
-    if (event.type === "server.connected") load().catch(() => {})
+    if (event.type === "server.connected" && isSameServer()) load().catch(() => {})
     if (event.type.startsWith("session.")) setItems((all) => all && apply(all, event))
   }
   const stop = events?.listen(({ details }) => hear(details))

@@ -144,7 +144,10 @@ export const createChildStoreManager = (input: ChildStoresInput) => {
         },
       )
     },
-    projectIcon: (directory: string, value: string | undefined) => ensure(directory).keepIcon(value),
+    projectIcon(directory: string, value: string | undefined) {
+      const { store, keepIcon } = ensure(directory)
+      if (unwrap(store).icon !== value) keepIcon(value)
+    },
     mark: (directory: string) => mark(pathKey(directory)),
     pin: (directory: string) => pin(pathKey(directory)),
     unpin: (directory: string) => unpin(pathKey(directory)),

@@ -57,14 +57,15 @@ export const createSessionLists = ({ sdk, session, listener, insist, children, o
       const key = pathKey(directory)
       while (loads.has(key)) await loads.get(key)
       if ((retained.get(key) ?? 0) >= children.ensure(directory).store.limit) return
-      children.pin(directory)
-      // later the page may have let the directory go
-      const ask = async () => (children.get(directory) ? request(directory) : undefined)
+      const ask = async () => {
+        if (!children.get(directory)) return // later the page may have let it go
+        children.pin(directory)
+        await request(directory).finally(() => children.unpin(directory))
+      }
       const done = insist(`sessions ${key}`, ask).catch((error: unknown) => onFailure(directory, error))
       loads.set(key, done)
       await done
       loads.delete(key)
-      children.unpin(directory)
     },
     forget: (directory: string) => void retained.delete(pathKey(directory)),
     /** Events were missed: no list is certain any more, nor is an answer that is on its way. */

@@ -80,7 +80,7 @@ const layer = Layer.effect(
       return {
         user: message.info,
         hasChanged: messages.some((one) => isAnswer(one) && patchesOf(one.parts).length),
-        diffs: yield* computeDiff({ messages: messages.slice(0, end) }),
+        diffs: computeDiff({ messages: messages.slice(0, end) }),
       }
     })
 
@@ -88,15 +88,15 @@ const layer = Layer.effect(
       computeDiff,
       announce: Effect.fn("SessionSummary.announce")(function* ({ sessionID, messageID }) {
         const turn = yield* turnOf(sessionID, messageID)
-        yield* events.publish(SessionDiff, { sessionID, diff: turn?.diffs ?? [] })
+        yield* events.publish(SessionDiff, { sessionID, diff: turn ? yield* turn.diffs : [] })
       }),
       summarize: Effect.fn("SessionSummary.summarize")(function* ({ sessionID, messageID }) {
         // the session may have been deleted meanwhile
         yield* Effect.ignore(sessions.setSummary({ sessionID, summary: { additions: 0, deletions: 0, files: 0 } }))
         const turn = yield* turnOf(sessionID, messageID)
         if (turn && (turn.hasChanged || turn.user.summary)) {
-          const { user, diffs } = turn
-          yield* sessions.updateMessage({ ...user, summary: { ...user.summary, diffs } })
+          const diffs = yield* turn.diffs
+          yield* sessions.updateMessage({ ...turn.user, summary: { ...turn.user.summary, diffs } })
         }
         // last: a window goes from what was announced to what is stored without a gap
         yield* events.publish(SessionDiff, { sessionID, diff: [] })
@@ -104,7 +104,8 @@ const layer = Layer.effect(
       diff: Effect.fn("SessionSummary.diff")(function* ({ sessionID, messageID }) {
         const info = messageID && (yield* sessions.message({ sessionID, messageID }))?.info
         if (info?.role !== "user") return []
-        const diffs = info.summary?.diffs ?? (yield* turnOf(sessionID, info.id))?.diffs ?? []
+        const turn = info.summary?.diffs ? undefined : yield* turnOf(sessionID, info.id)
+        const diffs = info.summary?.diffs ?? (turn ? yield* turn.diffs : [])
         return diffs.map((diff) => ({ ...diff, file: unquoteGitPath(diff.file) }))
       }),
     })
