@@ -5,11 +5,13 @@ import { dirname, join, parse, relative } from "node:path"
 import { namingRoot, requireInstance } from "../runtime/project/instance.ts"
 import type { Place } from "../runtime/project/instance.ts"
 import { contains, realTarget } from "../runtime/system/path.ts"
+import { home } from "../runtime/directories.ts"
 import type { NamedPath } from "./shell/command-line.ts"
 import type { ToolContext } from "./tool.ts"
 
+/** A folder that holds the user's home is no project: what lies in it is theirs, keys and start files included. */
 const isInProject = (project: Place, path: string): boolean =>
-  contains(project.directory, path) || contains(namingRoot(project), path)
+  [project.directory, namingRoot(project)].some((root) => contains(root, path) && !contains(root, home()))
 
 /** A file's name for people. */
 export const nameOf = (project: Place, path: string): string =>

@@ -70,7 +70,9 @@ export const makeRunShell = Effect.gen(function* () {
   const askPermission = Effect.fnUntraced(function* (command: string, cwd: string, caller: ShellCaller) {
     const line = yield* Effect.promise(() => readCommandLine(command, Shell.class(caller.shell), { home }))
     const named = line.paths.map(({ path, ...more }) => ({ ...more, path: resolve(cwd, windowsPath(path)) }))
-    yield* askForDirectories(caller, caller.project, [{ path: cwd, sure: "certain" }, ...named], { command })
+    // the session's own folder is where its commands run, also where it is no project
+    const elsewhere = cwd === caller.project.directory ? [] : [{ path: cwd, sure: "certain" } as const]
+    yield* askForDirectories(caller, caller.project, [...elsewhere, ...named], { command })
     const unique = (texts: string[]) => [...new Set(texts)]
     // what a tool may not do with a file, its name in a command may not do either
     for (const [permission, use] of [
