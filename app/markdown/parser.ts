@@ -38,6 +38,20 @@ const blockMath: TokenizerAndRendererExtension = {
   renderer: (token) => `<div class="math-display">${escapeHtml(token.text)}</div>\n`,
 }
 
+const formattingTags =
+  "a|b|br|code|del|details|em|i|img(?=[^>]*\\ssrc)|kbd|li|mark|ol|s|small|strong|sub|summary|sup|table|tbody|td|th|thead|tr|u|ul"
+const formattingTag = new RegExp(`^ {0,3}<(/?)(${formattingTags})(?=[\\s/>])`, "i")
+const otherTags = new RegExp(`<(?!/?(?:${formattingTags})[\\s/>])`, "gi")
+
+/**
+ * Whether HTML begins here that an answer is set with. Any other tag is a word of the answer ("npm install <package>"),
+ * and so is one that nothing closes ("make <table> wider").
+ */
+const beginsFormatting = (src: string) => {
+  const [, end, name = ""] = formattingTag.exec(src) ?? []
+  return end === "/" || /^(?:br|img|details)$/i.test(name) || (name !== "" && src.includes(`</${name}`))
+}
+
 /**
  * The one dialect of both threads. `highlighted` gives a code block's content as HTML; without it code is uncoloured.
  * The HTML is not sanitised.
@@ -46,7 +60,15 @@ export const createMarkdownParser = (highlighted?: (code: Tokens.Code) => string
   new Marked({
     gfm: true,
     extensions: [inlineMath, blockMath],
+    // "false" leaves it to the parser's own rule
+    tokenizer: {
+      html: (src) => (beginsFormatting(src) ? false : undefined),
+      tag(src) {
+        return beginsFormatting(src) || this.lexer.state.inRawBlock ? false : undefined
+      },
+    },
     renderer: {
+      html: ({ text }) => text.replace(otherTags, "&lt;"),
       code(token) {
         const name = language(token.lang)
         const mark = name ? ` class="language-${escapeHtml(name)}"` : ""

@@ -47,6 +47,25 @@ it("leaves code uncoloured whose language is unknown or whose line is endless", 
   expect(await parseMarkdown('```"><b>\n<i>\n```')).toContain('class="language-&quot;&gt;&lt;b&gt;">&lt;i&gt;<')
 })
 
+it.each([
+  [
+    "<title> in <head>. **Then**:\n\n`a`",
+    "<p>&lt;title&gt; in &lt;head&gt;. <strong>Then</strong>:</p>\n<p><code>a</code></p>\n",
+  ],
+  [
+    "npm i <a_b_c> <img>, <script> and <b>, <!-- c -->",
+    "<p>npm i &lt;a_b_c&gt; &lt;img&gt;, &lt;script&gt; and &lt;b&gt;, &lt;!-- c --&gt;</p>\n",
+  ],
+  ["<b>x</b><br>y <https://a.b>", '<p><b>x</b><br>y <a href="https://a.b">https://a.b</a></p>\n'],
+  [
+    "<details>\n<summary>a <b></summary>\n\n**x**\n</details>",
+    "<details>\n<summary>a <b></summary><p><strong>x</strong></p>\n</details>",
+  ],
+  ["<code>a <pkg></code>", "<p><code>a &lt;pkg></code></p>\n"],
+])("keeps what is no formatting as words: %s", async (text, html) => {
+  expect(await connect().parseMarkdown(text)).toBe(html)
+})
+
 it("skips the texts between the one at the worker and the latest, and fails those of a disposed key", async () => {
   const { highlightStreamingCode: highlight, disposeStreamingCode, posted } = connect()
   const asked = await Promise.allSettled(["a", "ab", "abc"].map((text) => highlight("k", text, "text")))

@@ -52,9 +52,9 @@ export const signaturesFromEvent = (event: KeyEvent): string[] => {
   return Array.from(keys, (key) => signatureOf({ key, ctrl, meta, shift, alt }))
 }
 
-/** Ctrl and a letter alone: to a terminal that is a character. */
+/** Ctrl and one of these alone: to a terminal that is a character. "[" is Escape there. */
 export const isControlLetter = (event: KeyEvent): boolean =>
-  event.ctrlKey && !event.shiftKey && !event.altKey && !event.metaKey && /^[a-z]$/.test(normalizeKey(event))
+  event.ctrlKey && !event.shiftKey && !event.altKey && !event.metaKey && /^[a-z[\\\]]$/.test(normalizeKey(event))
 
 export const matchKeybind = (combos: ReadonlyArray<KeybindCombo>, event: KeyEvent): boolean => {
   const signatures = signaturesFromEvent(event)

@@ -1,6 +1,7 @@
 import { useLanguage } from "../../i18n/language.tsx"
 import { useSessionLayout } from "../../session-layout/session-layout.ts"
 import { isInTerminal, TOGGLE_TERMINAL_ID, useCommand } from "../../settings/command.tsx"
+import { IS_MAC } from "../../settings/keybind.ts"
 import { useTerminal } from "./store.ts"
 
 export const DEFAULT_TOGGLE_TERMINAL_KEYBIND = "ctrl+`"
@@ -57,7 +58,8 @@ export const useTerminalCommands = () => {
       id: "terminal.close",
       title: t("terminal.close"),
       category: t("command.category.terminal"),
-      keybind: "mod+w",
+      // Ctrl+W is the shell's: it deletes a word
+      keybind: IS_MAC ? "mod+w" : "ctrl+shift+w",
       hidden: true,
       when: isInTerminal,
       onSelect: close,
