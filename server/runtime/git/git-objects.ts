@@ -70,6 +70,15 @@ const lookUp = (path: string) => {
     return undefined
   }
 }
+/** Another one whenever the file is written or replaced; empty where none is. */
+export const signatureOf = (path: string): string => {
+  try {
+    const { ino, size, mtimeNs } = lstatSync(path, { bigint: true })
+    return `${ino} ${size} ${mtimeNs}`
+  } catch {
+    return ""
+  }
+}
 const fileMode = ({ mode }: Stats) => (mode & 0o100 ? executableMode : plainMode)
 
 /** What lies at the path itself; a folder is nothing. */

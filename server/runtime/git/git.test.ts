@@ -169,7 +169,7 @@ test("a storage records the files with the project's objects and ignore rules", 
   expect(statSync(gitDirectory).mode & 0o777).toBe(0o700)
   change(root)
   writeFiles(root, { "just.txt": "12345", "large.txt": "123456" })
-  const input = { repository, scope: ".", ignores: seed, maximumUntrackedFileBytes: 5 }
+  const input = { repository, scope: ".", project: seed, maximumUntrackedFileBytes: 5 }
   // every other new file is small enough only for a larger limit
   expect((await run((service) => service.refreshStorage(input))).skipped).toContain("large.txt")
   expect(

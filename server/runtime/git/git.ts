@@ -15,10 +15,11 @@ import {
   utimes,
   writeFile,
 } from "node:fs/promises"
-import { lstatSync } from "node:fs"
+import { accessSync, lstatSync } from "node:fs"
 import { dirname, join, relative, resolve } from "node:path"
 import { FSUtil, fsUtilNode } from "../system/file-system.ts"
 import { plainDiff } from "./git-diff.ts"
+import { signatureOf } from "./git-objects.ts"
 import { findRepository, readRemote, repositoryAt } from "./git-repository.ts"
 import type { Repository } from "./git-repository.ts"
 import { makeGlobalNode } from "../node.ts"
@@ -110,14 +111,14 @@ export class Git extends Context.Service<
     readonly refreshStorage: (input: {
       repository: Repository
       scope: string
-      /** Its ignore rules apply as well. */
-      ignores?: Repository
+      /** Its ignore rules apply as well. What its index names is never new, and never ignored. */
+      project?: Repository
       maximumUntrackedFileBytes?: number
     }) => Effect.Effect<
       {
         /** New files that are too large, and files that can't be read. */
         readonly skipped: ReadonlyArray<string>
-        /** Files that the rules of the work tree or of `ignores` name; a folder that is left out ends with a slash. */
+        /** Files that only ignore rules name; a folder that is left out ends with a slash. */
         readonly ignored: ReadonlyArray<string>
       },
       OperationError
@@ -175,10 +176,34 @@ export const program = () =>
   process.platform === "win32" ? ((installed ??= which("git")) ?? systemProgram("git")) : "git"
 let installed: string | undefined
 
+/** What each project's index names, as long as that is the same file. */
+const indexed = new Map<string, { readonly signature: string; readonly names: ReadonlyArray<string> }>()
+
 const decoder = new TextDecoder()
 const text = (bytes: Uint8Array) => decoder.decode(bytes)
 export const items = (output: string) => output.split("\0").filter(Boolean)
 const list = (paths: ReadonlyArray<string>) => paths.map((path) => `${path}\0`).join("")
+/** Those of the sorted names that are the entry, or lie in it when it ends with a slash. */
+const namesAt = (names: ReadonlyArray<string>, entry: string) => {
+  let from = 0
+  for (let end = names.length; from < end;) {
+    const middle = (from + end) >> 1
+    if (names[middle]! < entry) from = middle + 1
+    else end = middle
+  }
+  let end = from
+  while (entry.endsWith("/") ? names[end]?.startsWith(entry) : names[end] === entry) end++
+  return names.slice(from, end)
+}
+/** False for a folder, as a submodule is. */
+const isReadableFile = (path: string) => {
+  try {
+    accessSync(path, constants.R_OK)
+    return !lstatSync(path).isDirectory()
+  } catch {
+    return false
+  }
+}
 const fromInput = ["--pathspec-from-file=-", "--pathspec-file-nul"]
 /** What git said about a failure. */
 export const said = ({ stdout, stderr }: { stdout: string; stderr: string }, otherwise: string) =>
@@ -450,8 +475,18 @@ const layer = Layer.effect(
       return repository
     })
 
+    /** The names in the project's index, in order. */
+    const namesIn = Effect.fnUntraced(function* (project: Repository, operation: string) {
+      const signature = signatureOf(join(project.gitDirectory, "index"))
+      const known = indexed.get(project.gitDirectory)
+      if (known && known.signature === signature) return known.names
+      const names = items(yield* demand(project, ["ls-files", "-z"], { operation })).toSorted()
+      indexed.set(project.gitDirectory, { signature, names })
+      return names
+    })
+
     const refreshStorage: Git["Service"]["refreshStorage"] = Effect.fn("Git.refreshStorage")(function* (input) {
-      const { repository, scope, ignores, maximumUntrackedFileBytes: limit = Infinity } = input
+      const { repository, scope, project, maximumUntrackedFileBytes: limit = Infinity } = input
       const operation = "refresh"
       const looking = ["status", "--porcelain", "-z", "--untracked-files=all", "--ignored=matching"]
       // "all" would also hide a file that has taken a submodule's place
@@ -467,7 +502,23 @@ const layer = Layer.effect(
           ),
         ),
       )
-      const entries = items(yield* listing).map((entry) => ({ mark: entry.slice(0, 2), file: entry.slice(3) }))
+      // unlike "add" it takes names, not patterns: its time grows with their number only, and one that has gone is no error
+      const staging = ["update-index", "--add", "--remove", "--replace", "-z", "--stdin"]
+      // or glibc gives the memory back after every file, which takes ten times as long as all the rest
+      const env = { MALLOC_TRIM_THRESHOLD_: `${64 * 1024 * 1024}` }
+      const stage = (files: ReadonlyArray<string>) =>
+        files.length ? demand(repository, staging, { operation, stdin: list(files), env }) : Effect.void
+      let found = items(yield* listing)
+      const names = project ? yield* Effect.orElseSucceed(namesIn(project, operation), () => []) : []
+      const missed = found
+        .filter((entry) => entry.startsWith("!!"))
+        .flatMap((entry) => namesAt(names, entry.slice(3)))
+        .filter((file) => isReadableFile(join(repository.worktree, file)))
+      if (missed.length) {
+        yield* stage(missed)
+        found = items(yield* listing) // their folder is no longer ignored as a whole
+      }
+      const entries = found.map((entry) => ({ mark: entry.slice(0, 2), file: entry.slice(3) }))
       const marked = (isMeant: (mark: string) => boolean) =>
         entries.filter(({ mark }) => isMeant(mark)).map(({ file }) => file)
       const deleted = marked((mark) => mark[1] === "D")
@@ -476,10 +527,9 @@ const layer = Layer.effect(
       // a repository inside this one ends with a slash: its files aren't ours
       const untracked = new Set(others.filter((file) => !file.endsWith("/")))
       const candidates = [...new Set([...changed, ...untracked])]
-      const check = ["check-ignore", "--no-index", "--stdin", "-z"]
       const ignored = new Set(
-        ignores && candidates.length
-          ? yield* run(ignores, check, { operation, stdin: list(candidates) }).pipe(
+        project && candidates.length
+          ? yield* run(project, ["check-ignore", "--stdin", "-z"], { operation, stdin: list(candidates) }).pipe(
               Effect.map(({ exitCode, stdout }) => (exitCode === 0 ? items(stdout) : [])),
               Effect.orElseSucceed(() => []),
             )
@@ -490,7 +540,7 @@ const layer = Layer.effect(
           const path = join(repository.worktree, file)
           const info = await lstat(path).catch(() => undefined)
           if (!info?.isFile()) return false
-          if (untracked.has(file) && info.size > limit) return true
+          if (info.size > limit && untracked.has(file) && !namesAt(names, file).length) return true
           return access(path, constants.R_OK).then(
             () => false,
             () => true,
@@ -504,12 +554,7 @@ const layer = Layer.effect(
         [...dropped].filter((file) => !untracked.has(file)),
         operation,
       )
-      // unlike "add" it takes names, not patterns: its time grows with their number only, and one that has gone is no error
-      const stage = ["update-index", "--add", "--remove", "--replace", "-z", "--stdin"]
-      const staged = wanted.filter((file) => !dropped.has(file))
-      // or glibc gives the memory back after every file, which takes ten times as long as all the rest
-      const env = { MALLOC_TRIM_THRESHOLD_: `${64 * 1024 * 1024}` }
-      if (staged.length) yield* demand(repository, stage, { operation, stdin: list(staged), env })
+      yield* stage(wanted.filter((file) => !dropped.has(file)))
       return { skipped, ignored: [...ignored, ...marked((mark) => mark === "!!")] }
     })
 

@@ -1,6 +1,5 @@
 import { Array, Context, Deferred, Effect, Fiber, Layer, Schema } from "effect"
 import type { Scope } from "effect"
-import { lstatSync } from "node:fs"
 import { rm } from "node:fs/promises"
 import { isAbsolute, join, relative, resolve, sep } from "node:path"
 import type { FileDiff } from "../../../contract/file-diff.ts"
@@ -15,7 +14,7 @@ import { largestDiff, largestSnapshotDiff, largestWholePatch, revertBatch } from
 import { ChangeLog, joined, pieces, unlogged } from "./change-log.ts"
 import type { Change, LoggedChange } from "./change-log.ts"
 import { parseDiff, plainDiff } from "./git-diff.ts"
-import { isSameFile } from "./git-objects.ts"
+import { isSameFile, signatureOf } from "./git-objects.ts"
 import type { FileState } from "./git-objects.ts"
 import { Git, gitNode } from "./git.ts"
 import { exchange } from "./snapshot-restore.ts"
@@ -486,15 +485,6 @@ const plan = Effect.fnUntraced(function* (
   const undo: Undo = { snapshot, reverted, way, kept: [...new Set([...kept, ...lost])], isLost: !found }
   return undo
 })
-
-const signatureOf = (path: string) => {
-  try {
-    const { ino, size, mtimeNs } = lstatSync(path, { bigint: true })
-    return `${ino} ${size} ${mtimeNs}`
-  } catch {
-    return ""
-  }
-}
 
 /** Gives what it has changed. */
 const carryOut = Effect.fnUntraced(function* (

@@ -197,6 +197,26 @@ test("what no snapshot held before the step is neither listed nor deleted", asyn
   ])
 })
 
+test("what is committed goes back whatever its size, whatever rule ignores it, and also after an earlier undo", async () => {
+  const { directory } = repository()
+  git(directory, "config", "core.autocrlf", "true")
+  writeFiles(directory, { ".gitignore": ".env\n.vscode/\n", "lock.json": `${"x".repeat(1000)}\n`.repeat(3000) })
+  writeFiles(directory, { ".vscode/settings.json": "old\n", ".vscode/own.json": "mine\n" })
+  git(directory, "add", "--force", ".gitignore", "lock.json", ".vscode/settings.json")
+  git(directory, "commit", "--quiet", "--message=More")
+  writeFiles(directory, { "lock.json": `${"mine".repeat(250)}\n`.repeat(3000) })
+  const { client, sessionID, prompt } = await agent.open({ directory })
+  const before = copyOf(directory)
+  for (const line of ["rm lock.json .vscode/settings.json", "tee lock.json .vscode/* < i.tsx"]) {
+    const { parentID: messageID } = await prompt("go", bash(line), say("Done"))
+    const { data } = await client.session.diff({ sessionID, messageID })
+    expect(data.map(({ file }) => file)).toEqual([".vscode/settings.json", "lock.json"])
+    await client.session.revert({ sessionID, messageID })
+    writeFiles(directory, { ".vscode/own.json": "mine\n" })
+    expect(copyOf(directory)).toEqual(before)
+  }
+})
+
 test("a file outside the project stays, and is named", async () => {
   const { directory } = repository()
   const { client, sessionID, prompt } = await agent.open({ directory, config: { permission: "allow" } })
