@@ -51,33 +51,46 @@ export const SavedPermission = Schema.Struct({
 }).annotate({ identifier: "SavedPermission" })
 export type SavedPermission = typeof SavedPermission.Type
 
-const callerMark = "caller:"
+const marked = (mark: "caller:" | "agent:", rules: PermissionRuleset): PermissionRule[] =>
+  rules.map((rule) => ({ ...rule, permission: mark + rule.permission }))
 /** For the session of a task: rules that bind its caller. They can forbid, or ask, what the task's own rules allow. */
-export const asCallersRules = (rules: PermissionRuleset): PermissionRule[] =>
-  rules.map((rule) => ({ ...rule, permission: callerMark + rule.permission }))
+export const asCallersRules = (rules: PermissionRuleset): PermissionRule[] => marked("caller:", rules)
+/** What tells an agent from others, read as a whole: what it denies stays denied, whatever the rules for all agents say. */
+export const asAgentsLimits = (rules: PermissionRuleset): PermissionRule[] =>
+  rules.some(({ action }) => action === "deny")
+    ? marked(
+        "agent:",
+        rules.map((rule) => (rule.action === "ask" ? { ...rule, action: "allow" } : rule)),
+      )
+    : []
 
-/** A task's own rules, then its caller's, then those of the caller's caller. */
-const byCaller = (rules: PermissionRuleset): PermissionRuleset[] => {
-  const isCallers = ({ permission }: PermissionRule) => permission.startsWith(callerMark)
-  if (!rules.some(isCallers)) return [rules]
-  const callers = rules
-    .filter(isCallers)
-    .map((rule) => ({ ...rule, permission: rule.permission.slice(callerMark.length) }))
-  return [rules.filter((rule) => !isCallers(rule)), ...byCaller(callers)]
+/** The rules without a mark, then each set that binds beside them: an agent's limits, a task's callers. */
+const bySet = (rules: PermissionRuleset): PermissionRuleset[] => {
+  const sets = new Map<string, PermissionRule[]>([["", []]])
+  for (const rule of rules) {
+    const [mark = ""] = /^(?:caller:|agent:)+/.exec(rule.permission) ?? []
+    const set = sets.get(mark) ?? []
+    set.push(mark ? { ...rule, permission: rule.permission.slice(mark.length) } : rule)
+    sets.set(mark, set)
+  }
+  return [...sets.values()]
 }
 
 /** Those that speak of the permission. */
 export const rulesAbout = (permission: string, rules: PermissionRuleset): PermissionRule[] =>
-  byCaller(rules).flatMap((rules) => rules.filter((rule) => matchesWildcard(permission, rule.permission)))
+  bySet(rules).flatMap((rules) => rules.filter((rule) => matchesWildcard(permission, rule.permission)))
 
 const strictness: ReadonlyArray<PermissionAction> = ["allow", "ask", "deny"]
 
-/** The last rule that matches decides; without one the user is asked. A task may do no more than its caller. */
+/**
+ * The last rule that matches decides; without one the user is asked. An agent keeps its limits, and a task may do no more
+ * than its caller.
+ */
 export const evaluate = (permission: string, pattern: string, rules: PermissionRuleset): PermissionRule => {
   const decide = (rules: PermissionRuleset) =>
     rules.findLast((rule) => matchesWildcard(permission, rule.permission) && matchesWildcard(pattern, rule.pattern))
-  const [own = [], ...callers] = byCaller(rules)
-  return callers
+  const [own = [], ...others] = bySet(rules)
+  return others
     .map(decide)
     .reduce<PermissionRule>(
       (strictest, rule) =>
@@ -88,7 +101,7 @@ export const evaluate = (permission: string, pattern: string, rules: PermissionR
 
 /** Whether the rules deny the permission whatever it is asked for. */
 export const whollyDisabled = (permission: string, rules: PermissionRuleset): boolean =>
-  byCaller(rules).some((rules) => {
+  bySet(rules).some((rules) => {
     const relevant = rules.filter((rule) => matchesWildcard(permission, rule.permission))
     const last = relevant.findLastIndex(({ action }) => action !== "deny")
     return relevant.slice(last + 1).some(({ pattern }) => pattern === "*")

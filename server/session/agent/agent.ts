@@ -1,13 +1,14 @@
 import { Context, Effect, Layer, Schema } from "effect"
 import type { Agent as Info } from "../../../contract/agent.ts"
 import type { AgentConfig, PermissionRules } from "../../../contract/config.ts"
+import { asAgentsLimits } from "../../../contract/permission.ts"
 import type { PermissionRule } from "../../../contract/permission.ts"
 import { Config, configNode } from "../../runtime/config/config.ts"
 import { permissions } from "../../runtime/config/migrate.ts"
 import { Global, globalNode } from "../../runtime/global.ts"
 import { namingRoot, requireInstance } from "../../runtime/project/instance.ts"
 import { makeGlobalNode } from "../../runtime/node.ts"
-import { builtInAgents, commonRules, ruleResource } from "./agents.ts"
+import { builtInAgents, builtInRules, commonRules, ruleResource } from "./agents.ts"
 
 /** The agents of the instance: ours, changed and extended by the configuration. */
 export class Agent extends Context.Service<
@@ -78,16 +79,13 @@ const layer = Layer.effect(
       const document = yield* Effect.orDie(config.get())
       const places = { ...directories, worktree: namingRoot(yield* requireInstance) }
       const shared = configuredRules(document.permission, directories.home)
-      const common = commonRules(places)
       const agents = new Map<string, Info>(
         builtInAgents(places).map((agent) => [agent.name, { ...agent, permission: [...agent.permission, ...shared] }]),
       )
-      const ownRules = (name: string) => {
-        const builtIn = builtInAgents(places)
-          .find((agent) => agent.name === name)
-          ?.permission.slice(common.length)
-        return [...(builtIn ?? []), ...configuredRules(document.agent?.[name]?.permission, directories.home)]
-      }
+      const ownRules = (name: string) => [
+        ...builtInRules(name, places),
+        ...configuredRules(document.agent?.[name]?.permission, directories.home),
+      ]
       for (const [name, entry] of Object.entries(document.agent ?? {})) {
         if (!entry) continue
         const own: Info = {
@@ -95,11 +93,13 @@ const layer = Layer.effect(
           mode: "all",
           native: false,
           options: {},
-          permission: [...common, ...shared],
+          permission: [...commonRules(places), ...shared],
         }
         if (entry.disable) agents.delete(name)
         else agents.set(name, configureAgent(agents.get(name) ?? own, entry, directories.home))
       }
+      for (const [name, agent] of agents)
+        agents.set(name, { ...agent, permission: [...agent.permission, ...asAgentsLimits(ownRules(name))] })
       const selectable = [...agents.values()].filter(isSelectable)
       const preferred = [document.default_agent, "build"].map((name) => selectable.find((agent) => agent.name === name))
       return { agents, ownRules, first: preferred.find(Boolean) ?? selectable[0] }

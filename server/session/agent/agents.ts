@@ -105,6 +105,10 @@ const table: ReadonlyArray<BuiltIn> = [
   { name: "summary", mode: "primary", hidden: true, prompt: summary_default, rules: nothing },
 ]
 
+/** What tells a built-in agent from the others. */
+export const builtInRules = (name: string, places: Places): PermissionRule[] =>
+  table.find((agent) => agent.name === name)?.rules(places) ?? []
+
 export const builtInAgents = (places: Places): Agent[] =>
   table.map(({ rules, ...agent }) => ({
     ...agent,

@@ -33,7 +33,7 @@ In a document {env:NAME} stands for an environment variable and {file:path} for 
 
 ## Permissions
 
-Each is "allow", "ask" or "deny", for a whole permission or by pattern. The last rule that fits counts, so put "*" first.
+Each is "allow", "ask" or "deny", for a whole permission or by pattern. The last rule that fits counts, so put "*" first. What an agent's own rules deny, these don't allow.
 
     { "permission": { "webfetch": "ask", "bash": { "*": "ask", "git status*": "allow", "rm *": "deny" } } }
 
