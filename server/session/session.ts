@@ -538,17 +538,13 @@ const layer = Layer.effect(
           select session.*, project.name as project_name, project.worktree as project_worktree
           from session left join project on project.id = session.project_id where ${db.and(conditions)}
           order by session.time_updated desc limit ${query.limit ?? settings.sessionsListed}`
-        return rows.map((row) => ({
-          ...fromRow(row),
-          project:
-            row.project_worktree === null
-              ? null
-              : {
-                  id: row.project_id,
-                  worktree: row.project_worktree,
-                  ...(row.project_name && { name: row.project_name }),
-                },
-        }))
+        return rows.map(({ project_name: name, project_worktree: worktree, ...row }) => {
+          const session = fromRow(row)
+          return {
+            ...session,
+            project: worktree === null ? null : { id: session.projectID, worktree, ...(name && { name }) },
+          }
+        })
       }, Effect.orDie),
     })
   }),

@@ -7,7 +7,7 @@ import { home } from "../../../testkit/setup/home.ts"
 import { type Journal, writeOldDatabase } from "../../../testkit/fixtures/old-database.ts"
 import { columns, Database, databaseNode, databasePath } from "./database.ts"
 import { Flag } from "../flag.ts"
-import { applyOnly, legacyJournal, type Migration } from "./migrations.ts"
+import { applyOnly, legacyJournal, migrations, type Migration } from "./migrations.ts"
 import { compile } from "../node.ts"
 
 let path = ""
@@ -15,7 +15,7 @@ let count = 0
 beforeEach(() => {
   path = join(home, `store-${++count}`, "test.db")
   mkdirSync(join(path, ".."))
-  vi.spyOn(Flag, "KESTRUNE_DB", "get").mockReturnValue(path)
+  vi.spyOn(Flag, "KESTRUNE_DB", "get").mockImplementation(() => path)
 })
 
 /** One start of the database service and its end. */
@@ -27,6 +27,16 @@ const rows = (statement: string) => {
   file.close()
   return found.map((row) => ({ ...row }))
 }
+/** The tables and indexes, the columns with their defaults, and what they refer to. */
+const layout = () => [
+  rows(
+    `select name from sqlite_master where name not in ('${legacyJournal}') and name not like 'sqlite_%' order by name`,
+  ),
+  rows(`select owner.name as owner, own.* from sqlite_master owner, pragma_table_info(owner.name) own
+    where owner.name <> '${legacyJournal}' order by owner.name, own.name`).map(({ cid: _, ...column }) => column),
+  rows(`select owner.name as owner, own."from", own."table", own.on_delete from sqlite_master owner,
+    pragma_foreign_key_list(owner.name) own order by owner.name, own."from"`),
+]
 const dump = () => [rows("select * from sqlite_master order by name"), rows("select * from migration")]
 
 test("the file's name follows the variable, then the channel", () => {
@@ -51,7 +61,7 @@ test("a new file is born migrated, only its owner reads it, and a second start c
     }),
   )
   const before = dump()
-  expect(before[1]!.length).toBeGreaterThan(2)
+  expect(before[1]).toHaveLength(migrations.length)
   await open(() => Effect.void)
   expect(dump()).toEqual(before)
   expect(rows("select sandboxes, vcs from project")).toEqual([{ sandboxes: '["a"]', vcs: null }])
@@ -89,6 +99,10 @@ test.each<Journal>(["named", "timed", "none"])("an old file opens with its rows:
   const before = dump()
   await open(() => Effect.void)
   expect(dump()).toEqual(before)
+  const migrated = layout()
+  path += ".new"
+  await open(() => Effect.void)
+  expect(migrated).toEqual(layout())
 })
 
 test("a journal that cannot be matched stops every start and is never half imported", async () => {

@@ -1,5 +1,6 @@
-// The current layout of the server's database. An older file gets there through `migrations.ts`: whoever changes a
-// table here adds a migration there. Times are milliseconds since the epoch, "json" marks text that holds JSON.
+// The layout of the server's database, a column a line. An older file gets by itself what is added here; a column that
+// can't be null needs a default for that. Only what moves data needs a migration, in `migrations.ts`.
+// Times are milliseconds since the epoch, "json" marks text that holds JSON.
 
 const project = `
 create table if not exists project (
