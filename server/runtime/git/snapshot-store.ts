@@ -1,7 +1,7 @@
 // The private repository in which the snapshots of one work tree lie.
 import { Array, Effect } from "effect"
 import { existsSync, lstatSync, readFileSync, statSync } from "node:fs"
-import { lstat, mkdir, readdir, readFile, rename, rm, stat, writeFile } from "node:fs/promises"
+import { lstat, mkdir, mkdtemp, readdir, readFile, rename, rm, stat, writeFile } from "node:fs/promises"
 import { delimiter, dirname, join, relative, sep } from "node:path"
 import { errorMessage } from "../error.ts"
 import { fastHash } from "../hash.ts"
@@ -283,17 +283,23 @@ export const openStore = (git: Git["Service"], place: { project: Repository; dir
         }
         return found
       }),
-    /** An empty folder on the work tree's disk. One undo at a time uses it: a process that died has left what is there. */
-    makeStaging: attempt(async () => {
+    /** An empty folder on the work tree's disk. What can't be removed of it afterwards, the next one removes. */
+    withStaging: <A, E>(work: (folder: string) => Effect.Effect<A, E>) => {
+      const { gitDirectory } = project
       const make = async (parent: string) => {
-        const folder = join(parent, ".corvane-undo")
-        await rm(folder, { recursive: true, force: true })
-        await mkdir(folder, { mode: 0o700 })
+        const folder = await mkdtemp(join(parent, stagingPrefix))
+        await writeFile(join(folder, ".gitignore"), "*\n")
         return folder
       }
-      const isNear = (await stat(project.gitDirectory)).dev === (await stat(worktree)).dev
-      return isNear ? make(project.gitDirectory).catch(() => make(worktree)) : make(worktree)
-    }),
+      const start = async () => {
+        await removeStaging(gitDirectory, worktree)
+        const isNear = (await stat(gitDirectory)).dev === (await stat(worktree)).dev
+        return isNear ? make(gitDirectory).catch(() => make(worktree)) : make(worktree)
+      }
+      return Effect.acquireUseRelease(attempt(start), work, () =>
+        Effect.promise(() => removeStaging(gitDirectory, worktree)),
+      )
+    },
     /** Writes the tree's files into a new folder. */
     checkOut: (tree: string, folder: string) =>
       Effect.andThen(
@@ -304,6 +310,15 @@ export const openStore = (git: Git["Service"], place: { project: Repository; dir
         }),
       ),
   }
+}
+
+const stagingPrefix = ".corvane-undo"
+/** One undo at a time has such a folder. Windows removes no program that runs, and no file that another one has open. */
+const removeStaging = async (...parents: ReadonlyArray<string>) => {
+  for (const parent of parents)
+    for (const name of await readdir(parent).catch(() => []))
+      if (name.startsWith(stagingPrefix))
+        await rm(join(parent, name), { recursive: true, force: true, maxRetries: 2 }).catch(() => {})
 }
 
 const isLinkAt = (path: string) => {

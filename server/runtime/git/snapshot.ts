@@ -1,6 +1,5 @@
 import { Array, Context, Deferred, Effect, Fiber, Layer, Schema } from "effect"
 import type { Scope } from "effect"
-import { rm } from "node:fs/promises"
 import { isAbsolute, join, relative, resolve, sep } from "node:path"
 import type { FileDiff } from "../../../contract/file-diff.ts"
 import { Config, configNode } from "../config/config.ts"
@@ -494,8 +493,7 @@ const carryOut = Effect.fnUntraced(function* (
 ) {
   const wanted = (yield* store.changes([[from, to]])).flat()
   if (!wanted.length) return []
-  const staging = yield* store.makeStaging
-  const work = Effect.gen(function* () {
+  const work = Effect.fnUntraced(function* (staging: string) {
     // by numbers: git writes no files whose names begin with ".git/", as a hook's does
     const fresh = join(staging, "new")
     const files = wanted.map(({ after }, index) => [`${index}`, after] as const)
@@ -527,10 +525,7 @@ const carryOut = Effect.fnUntraced(function* (
     })
     return moves.map(({ file, before, after }): Change => ({ file, before, after }))
   })
-  return yield* Effect.ensuring(
-    work,
-    Effect.promise(() => rm(staging, { recursive: true, force: true })),
-  )
+  return yield* store.withStaging(work)
 })
 
 const comparing = ["-c", `core.bigFileThreshold=${largestDiff}`, "diff", ...plainDiff]
