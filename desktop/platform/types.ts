@@ -330,8 +330,11 @@ export interface Shell {
 export interface UpdateBackend {
   check(): Promise<{ version: string } | null>
   download(progress: (percent: number) => void): Promise<void>
-  /** Ends the application, unless it fails or is aborted before that. */
-  install(signal?: AbortSignal): Promise<void>
+  /**
+   * Ends the application, unless it fails or is aborted before that. `ready` is awaited when all that takes long is done,
+   * right before the installer starts.
+   */
+  install(ready: () => Promise<void>, signal?: AbortSignal): Promise<void>
 }
 
 export interface Reports {

@@ -409,7 +409,7 @@ async function tryEverything() {
   await check("capture: refused with a reason", "none", () => refuses(() => platform.capture.screens(320, 180)))
   await check("updates: refused with a reason", "none", async () => {
     expect(null, await platform.updates.check())
-    await refuses(() => platform.updates.install())
+    await refuses(() => platform.updates.install(async () => {}))
   })
   await check("reports: a network log is refused with a reason", "none", () =>
     refuses(platform.reports.networkLog.start),

@@ -418,7 +418,10 @@ export const fakePlatform = (options: Partial<PlatformOptions> = {}) => {
     updates: {
       check: async () => fake.update,
       download: async (progress) => progress(100),
-      install: () => end("quit", "update"),
+      install: async (ready) => {
+        await ready()
+        await end("quit", "update")
+      },
     },
     reports: {
       crashDumps: "/fake/crashes",

@@ -25,7 +25,7 @@ export const createDesktopUpdater = (
     backend: {
       checkForUpdates: () => platform.updates.check(),
       downloadUpdate: () => platform.updates.download(onProgress),
-      quitAndInstall: () => quitAndInstall(platform),
+      quitAndInstall: (stop) => quitAndInstall(platform, stop),
     },
     persistence: {
       async get() {
@@ -42,15 +42,19 @@ export const createDesktopUpdater = (
 }
 
 /** Settles when the application has begun to end for the update. */
-const quitAndInstall = async ({ app, updates }: Platform) => {
+const quitAndInstall = async ({ app, updates }: Platform, stop: () => Promise<void>) => {
   const { promise, resolve, reject } = Promise.withResolvers<void>()
   const late = new AbortController()
-  const timer = setTimeout(() => {
-    reject(new Error("Установщик не подтвердил запуск"))
-    late.abort()
-  }, settings.updateConfirmation)
+  let timer: NodeJS.Timeout | undefined
+  const ready = async () => {
+    await stop()
+    timer = setTimeout(() => {
+      reject(new Error("Установщик не подтвердил запуск"))
+      late.abort()
+    }, settings.updateConfirmation)
+  }
   const off = app.onQuitting((why) => void (why === "update" && resolve()))
-  Promise.try(() => updates.install(late.signal)).catch(reject)
+  Promise.try(() => updates.install(ready, late.signal)).catch(reject)
   await promise.finally(() => {
     clearTimeout(timer)
     off()

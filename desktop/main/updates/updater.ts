@@ -9,7 +9,8 @@ interface UpdaterOptions {
   readonly backend: {
     checkForUpdates(): Promise<{ version: string } | null>
     downloadUpdate(): Promise<void>
-    quitAndInstall(): Promise<void>
+    /** Calls `stop` when everything is ready for the installer. */
+    quitAndInstall(stop: () => Promise<void>): Promise<void>
   }
   /** Of the version that is downloaded and not yet installed. */
   readonly persistence: {
@@ -93,8 +94,7 @@ export const createUpdater = (options: UpdaterOptions) => {
       const { version } = state
       move({ status: "installing", version })
       try {
-        await options.stop()
-        await backend.quitAndInstall()
+        await backend.quitAndInstall(options.stop)
       } catch (error) {
         log("Ошибка запуска установки", { version, error })
         await options.resume()

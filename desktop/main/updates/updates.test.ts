@@ -47,7 +47,9 @@ const make = async ({ version = "1.10.0", key = ours.privateKey, send, name = "�
     size: archive.length,
     sha256,
   })
+  const asked: Array<string | undefined> = []
   const feed = createServer((request, response) => {
+    asked.push(request.url)
     if (request.url !== "/feed/archive")
       return void response.end(
         JSON.stringify({ release, signature: sign(null, Buffer.from(release), key).toString("base64") }),
@@ -66,7 +68,7 @@ const make = async ({ version = "1.10.0", key = ours.privateKey, send, name = "�
 
   const fake = fakePlatform({ userData: join(folder, "user"), version: "1.9.0" })
   const { install: end } = fake.platform.updates
-  const backend = updates({
+  const source: Parameters<typeof updates>[0] = {
     feed: `http://127.0.0.1:${(feed.address() as AddressInfo).port}/feed`,
     publicKey: ours.publicKey.export({ format: "der", type: "spki" }).toString("base64"),
     version: "1.9.0",
@@ -74,16 +76,19 @@ const make = async ({ version = "1.10.0", key = ours.privateKey, send, name = "�
     folder: join(folder, "user/updates"),
     pid: application.pid!,
     env: process.env,
-    end,
-  })
-  Object.assign(fake.platform, { updates: backend })
+    end: () => end(async () => {}),
+  }
   const services = await createServices(fake.platform)
   const server = { pause: vi.fn(async () => {}), resume: vi.fn(async () => {}) }
-  const updater = createDesktopUpdater(services, server, true)
+  const start = () => {
+    Object.assign(fake.platform, { updates: updates(source) })
+    return createDesktopUpdater(services, server, true)
+  }
+  const updater = start()
   const states: UpdaterState[] = []
   updater.subscribe((state) => states.push(state))
   const installed = () => /printf (\S+)/.exec(readFileSync(join(root, "corvane"), "utf8"))![1]
-  return { fake, services, server, updater, states, application, started, installed, folder }
+  return { fake, services, server, updater, start, feed, asked, states, application, started, installed, folder }
 }
 
 test("a newer version downloads, waits for our end, takes our place and starts", async () => {
@@ -110,6 +115,26 @@ test("a newer version downloads, waits for our end, takes our place and starts",
   await expect.poll(() => readdirSync(join(folder, "programs"))).toEqual(["Мой Corvane"])
 })
 
+test("a downloaded version outlasts a restart, and needs no network to be installed; a damaged one isn't", async () => {
+  const { start, feed, asked, server, application, started, folder } = await make()
+  await start().start()
+  const archive = join(folder, "user/updates/archive")
+  writeFileSync(archive, readFileSync(archive).toReversed())
+  const damaged = start()
+  await damaged.start()
+  await expect(damaged.install()).rejects.toThrow("The update's checksum is wrong")
+  expect([server.pause.mock.calls, readdirSync(join(folder, "programs"))]).toEqual([[], ["Мой Corvane"]])
+  await start().start()
+  expect(asked.filter((url) => url === "/feed/archive")).toHaveLength(2)
+  feed.close()
+  feed.closeAllConnections()
+  const updater = start()
+  expect(await updater.start()).toEqual({ status: "ready", version: "1.10.0" })
+  await updater.install()
+  application.kill()
+  await expect.poll(() => existsSync(started) && readFileSync(started, "utf8")).toBe("1.10.0")
+})
+
 test.each<[string, Offer, object]>([
   ["a changed package", { send: "changed" }, { status: "error", message: "The update's checksum is wrong" }],
   ["a cut download", { send: "cut" }, { status: "error" }],
@@ -126,8 +151,20 @@ test.each<[string, Offer, object]>([
   expect([installed(), existsSync(join(folder, "user/updates")), server.pause.mock.calls]).toEqual(["1.9.0", false, []])
 })
 
-test("where the folder can't be replaced, the server comes back under its address and password", async () => {
-  const { fake, services, installed } = await make({ name: "x".repeat(255) }) // no name beside it can be made of that
+test("where the folder can't be replaced, the server isn't stopped", async () => {
+  const { updater, server, installed, fake } = await make({ name: "x".repeat(255) }) // no name beside it can be made of that
+  await updater.check()
+  await expect(updater.install()).rejects.toThrow("ENAMETOOLONG")
+  expect([updater.getState().status, installed(), fake.ended, server.pause.mock.calls]).toEqual([
+    "ready",
+    "1.9.0",
+    undefined,
+    [],
+  ])
+})
+
+test("when the installer fails, the server comes back under its address and password", async () => {
+  const { fake, services } = await make()
   const local = createLocalServer(services)
   const updater = createDesktopUpdater(services, local, true)
   const api = createServer((_, response) => response.end())
@@ -147,8 +184,12 @@ test("where the folder can't be replaced, the server comes back under its addres
   const { url, password } = await local.start()
   onTestFinished(() => local.killSidecar())
   await updater.check()
-  await expect(updater.install()).rejects.toThrow("ENAMETOOLONG")
-  expect([updater.getState().status, installed(), fake.ended]).toEqual(["ready", "1.9.0", undefined])
+  fake.platform.updates.install = async (ready) => {
+    await ready()
+    throw new Error("No room")
+  }
+  await expect(updater.install()).rejects.toThrow("No room")
+  expect(updater.getState().status).toBe("ready")
   expect(fake.utilities.map(({ posted }) => posted[0].password)).toEqual([password, password])
   expect((await fetch(url)).ok).toBe(true)
 })
@@ -159,7 +200,12 @@ test("an installer that doesn't confirm fails, and an updater that isn't eligibl
   const { updateConfirmation } = settings
   onTestFinished(() => void Object.assign(settings, { updateConfirmation }))
   settings.updateConfirmation = 20
-  fake.platform.updates.install = () => new Promise(() => {})
+  fake.platform.updates.install = async (ready) => {
+    await new Promise((resolve) => setTimeout(resolve, 100)) // to get ready may take long
+    expect(server.pause).not.toHaveBeenCalled()
+    await ready()
+    await new Promise(() => {})
+  }
   await expect(updater.install()).rejects.toThrow("Установщик не подтвердил запуск")
   expect([updater.getState().status, server.resume.mock.calls.length]).toEqual(["ready", 1])
   expect(await createDesktopUpdater(services, server).check(true)).toEqual({ status: "disabled" })
