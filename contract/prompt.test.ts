@@ -12,11 +12,17 @@ test.each([
   ["a file whose content the server has added", true, [written("The file says"), file]],
   ["only a remark on lines that are gone", true, [written("", { kestruneComment: {} })]],
   ["the same from a client without metadata", true, [written(`${commentOpening}this file of a: Why?`)]],
+  ["a picture alone", true, [{ type: "file", mime: "image/png", url: "data:," }]],
   ["a command line of his own", true, [written(calledByUser)]],
+  ["a command that a sub-agent does", true, [{ type: "subtask", agent: "a", description: "", prompt: "Go" }]],
+  ["a strategy with words", true, [{ ...text("Go"), metadata: { corvaneStrategy: {} } }]],
+  ["a strategy without words", true, [written("", { corvaneStrategy: {} })]],
+  ["only what the composer says of its mode", false, [written("", { corvaneStudioActive: false })]],
   ["a summary that he has asked for", true, [{ type: "compaction", auto: false }]],
   ["parts that aren't here yet", true, []],
   ["a summary that was due", false, [{ type: "compaction", auto: true }]],
   ["words to go on after it", false, [written("Continue")]],
+  ["words to go on with a strategy after it", false, [written("Continue", { corvaneStrategy: {} })]],
 ] as const)("%s: the user's is %s", (_, expected, parts) => {
   const talk = conversation("ses_a" as SessionID)
   talk.user(...parts)

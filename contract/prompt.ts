@@ -9,13 +9,24 @@ export const commentOpening = "The user made the following comment regarding "
 export const isOwnCommand = (parts: ReadonlyArray<Part>): boolean =>
   parts.some((part) => part.type === "text" && part.text === calledByUser)
 
+/** A strategy that was sent without a word. The server's own words to go on with one carry its mark, too. */
+export const isWordlessStrategy = (part: Part): boolean =>
+  part.type === "text" && !part.text && part.metadata?.corvaneStrategy !== undefined
+
+/** What the user's line reads where the message has no words of his own. */
+export const lineOf = (parts: ReadonlyArray<Part>): string => {
+  const lines = parts.map((part) => part.type === "text" && part.metadata?.corvaneLine)
+  return lines.find((line) => typeof line === "string") ?? ""
+}
+
 /** What the user has written, or had done. One without parts counts, too: they may not be here yet. */
 export const isPrompt = (message: WithParts): message is WithParts<UserMessage> => {
   const { info, parts } = message
   if (info.role !== "user") return false
   const isHis = (part: Part) => {
     if (part.type !== "text") return !(part.type === "compaction" && part.auto)
-    return !part.synthetic || part.metadata?.kestruneComment !== undefined || part.text.startsWith(commentOpening)
+    const isRemark = part.metadata?.kestruneComment !== undefined || part.text.startsWith(commentOpening)
+    return !part.synthetic || isRemark || isWordlessStrategy(part)
   }
   return !parts.length || isOwnCommand(parts) || parts.some(isHis)
 }

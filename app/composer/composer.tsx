@@ -23,6 +23,7 @@ import { CorvaneExecutionControls } from "./execution-controls.tsx"
 import { CorvaneChatProject } from "./project/chat-project.tsx"
 import { QuickActions } from "./quick-actions.tsx"
 import type { ComposerController } from "./wiring/controller.ts"
+import { strategyName } from "./strategies/catalogue.ts"
 import "./composer.css"
 
 interface ComposerProps {
@@ -153,7 +154,7 @@ const StrategyBar = (props: PieceProps & { strategy: StrategyRequest }) => {
   const { t } = useLanguage()
   const label = () => {
     const mode = props.controller.agents.current === "plan" ? "plan" : props.strategy.mode
-    return `${props.strategy.ids.map((id) => t(`corvane.strategy.${id}`)).join(" → ")} · ${t(`corvane.strategy.mode.${mode}`)}`
+    return `${strategyName(props.strategy.ids, t)} · ${t(`corvane.strategy.mode.${mode}`)}`
   }
   const disable = () => {
     props.controller.strategy.set(undefined)

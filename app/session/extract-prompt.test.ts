@@ -31,9 +31,8 @@ test("a prompt comes back from its message as it was written", () => {
   const context = [
     { type: "file" as const, path: "b.ts", comment: "A note that is longer than all of the prompt's own text" },
   ]
-  const ids = { sessionID: "ses_1", messageID: "msg_1" } as const
-  const { optimisticParts } = buildRequestParts({ text, prompt, context, images: [], sessionDirectory: "/app", ...ids })
-  expect(extractPromptFromParts(optimisticParts, { directory: "/app" })).toEqual(prompt)
+  const parts = buildRequestParts({ text, prompt, context, images: [], sessionDirectory: "/app" })
+  expect(extractPromptFromParts(parts as Part[], { directory: "/app" })).toEqual(prompt)
 })
 
 test("a mention out of place is looked for, one that is gone is dropped, and pictures come last", () => {

@@ -1,6 +1,7 @@
 // Turns a stored message of the user back into a prompt that can be edited.
 import { getFilename } from "../../contract/file-name.ts"
 import type { FilePart, Part, TextPart } from "../../contract/message.ts"
+import { lineOf } from "../../contract/prompt.ts"
 import { textPart, writtenParts, type Mention, type WrittenPart } from "../state/prompt-parts.ts"
 import { selectionFromFileUrl } from "../state/comment-note.ts"
 import type { ImagePart, Prompt } from "../state/prompt-state.ts"
@@ -14,10 +15,14 @@ export const textPartValue = (parts: ReadonlyArray<Part>): TextPart | undefined 
   parts.filter(isTyped).toSorted((a, b) => b.text.length - a.text.length)[0]
 
 /** The command that has given a sub-agent its prompt; empty for other messages. What followed its name isn't known. */
-export const commandText = (parts: ReadonlyArray<Part>): string => {
+const commandText = (parts: ReadonlyArray<Part>): string => {
   const subtask = parts.find((part) => part.type === "subtask")
   return subtask?.command ? `/${subtask.command}` : ""
 }
+
+/** What the message's own line reads. */
+export const shownText = (parts: ReadonlyArray<Part>): string =>
+  parts.find(isTyped)?.text ?? (commandText(parts) || lineOf(parts))
 
 export const extractPromptFromParts = (
   parts: ReadonlyArray<Part>,
@@ -52,7 +57,8 @@ export const promptLine = (...[parts, options]: Parameters<typeof extractPromptF
   const pieces = extractPromptFromParts(parts, options).map((part) =>
     part.type === "image" ? `[image:${part.filename}]` : part.content,
   )
-  const text = pieces.join("").trim() || parts.flatMap((part) => MessageComment.fromPart(part)?.comment ?? []).join(" ")
+  const comments = parts.flatMap((part) => MessageComment.fromPart(part)?.comment ?? [])
+  const text = pieces.join("").trim() || lineOf(parts) || comments.join(" ")
   return text.replace(/\s+/g, " ")
 }
 

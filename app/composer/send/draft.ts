@@ -17,7 +17,7 @@ import { blobDataUrl } from "../../storage/drafts.ts"
 import type { DirectorySync } from "../../sync/directory/directory-sync.ts"
 import type { ServerSync } from "../../sync/server-sync.ts"
 import { settings } from "../settings.ts"
-import { buildRequestParts, note, type RequestPart } from "./request-parts.ts"
+import { buildRequestParts, note, toOptimisticPart, type RequestPart } from "./request-parts.ts"
 
 export interface PromptDraft {
   sessionID: SessionID
@@ -32,6 +32,8 @@ export interface PromptDraft {
   projectPeers?: ReadonlyArray<string> | undefined
   studio?: { active: boolean; model?: { id: string; kind: string } } | undefined
   strategy?: StrategyRequest | undefined
+  /** What the user's line reads when he sends it without a word. */
+  strategyName?: string | undefined
 }
 
 export interface DraftDelivery {
@@ -126,8 +128,8 @@ const deliverDraft = async (input: DraftDelivery & Pick<Departure, "messageID">)
   }
 
   const text = promptContent(draft.prompt)
-  const { requestParts, optimisticParts } = buildRequestParts({ ...draft, text, images, messageID })
-  const parts = withMetadata(requestParts, draft)
+  const parts = withMetadata(buildRequestParts({ ...draft, text, images }), draft)
+  const optimisticParts = parts.map((part) => toOptimisticPart(part, sessionID, messageID))
   const time = { created: Date.now() }
   const message = { id: messageID, sessionID, role: "user", time, agent, model: { ...model, variant } } as const
   sync.session.optimistic.add({ sessionID, message, parts: optimisticParts })
@@ -139,7 +141,7 @@ const deliverDraft = async (input: DraftDelivery & Pick<Departure, "messageID">)
       ...(delivery !== "steer" && { agent, model, variant }),
       delivery,
       system: languageInstruction,
-      parts: parts,
+      parts,
       ...promptInputOf(parts),
     }),
   )
@@ -187,14 +189,18 @@ const withBytes = async (image: ImagePart) => {
 }
 
 /** What concerns the whole prompt goes with its main text, or with an empty one. */
-const withMetadata = (parts: RequestPart[], { studio, strategy, projectPeers }: PromptDraft): RequestPart[] => {
+const withMetadata = (parts: RequestPart[], draft: PromptDraft): RequestPart[] => {
+  const { studio, strategy, strategyName, projectPeers } = draft
   const metadata = {
     ...(studio && { corvaneStudioActive: studio.active }),
     ...(studio?.active && studio.model && { corvaneStudioModel: { id: studio.model.id, kind: studio.model.kind } }),
     ...(strategy && { corvaneStrategy: strategy }),
   }
   const main = parts.find((part) => part.type === "text" && !part.synthetic)
-  if (!main) return studio || strategy ? [...parts, note("", metadata)] : parts
+  if (!main) {
+    const line = strategy && strategyName && { corvaneLine: strategyName }
+    return studio || strategy ? [...parts, note("", { ...metadata, ...line })] : parts
+  }
   if (!studio && !strategy && !projectPeers) return parts
   const own = { ...(projectPeers && { corvaneProjectPeers: projectPeers }), ...metadata }
   return parts.map((part) => (part === main ? { ...part, metadata: own } : part))

@@ -24,8 +24,6 @@ interface RequestInput {
   readonly context: ReadonlyArray<ContextItem>
   readonly images: ReadonlyArray<ImagePart & { readonly dataUrl: string }>
   readonly skill?: SkillSelection | undefined
-  readonly sessionID: SessionID
-  readonly messageID: MessageID
   readonly sessionDirectory: string
 }
 
@@ -47,7 +45,7 @@ export const toOptimisticPart = (part: RequestPart, sessionID: SessionID, messag
 })
 
 /** A message shows its parts in the order of their ids, so the order in which they are made here counts. */
-export const buildRequestParts = (input: RequestInput): { requestParts: RequestPart[]; optimisticParts: Part[] } => {
+export const buildRequestParts = (input: RequestInput): RequestPart[] => {
   const { text, prompt, sessionDirectory: directory } = input
   const main: RequestPart[] = text.trim() ? [{ id: newID(), type: "text", text }] : []
   const files = prompt.filter((part) => part.type === "file").map((part) => mentionedFile(part, directory))
@@ -62,9 +60,7 @@ export const buildRequestParts = (input: RequestInput): { requestParts: RequestP
     filename: sourcePath || filename,
   }))
   const skills = [input.skill ?? []].flat().map(({ name }) => note(skillNote(name), { corvaneSkill: name }))
-  const requestParts = [...main, ...skills, ...files, ...context, ...agents, ...attachments]
-  const optimisticParts = requestParts.map((part) => toOptimisticPart(part, input.sessionID, input.messageID))
-  return { requestParts, optimisticParts }
+  return [...main, ...skills, ...files, ...context, ...agents, ...attachments]
 }
 
 /** Text that the composer has written, not the user. */

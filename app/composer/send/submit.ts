@@ -31,6 +31,7 @@ import { useOpenThing } from "../../ui/overlays/layers.ts"
 import { showToast } from "../../ui/overlays/toast.tsx"
 import { setCursorPosition } from "../editor/caret.ts"
 import { settings } from "../settings.ts"
+import { strategyName } from "../strategies/catalogue.ts"
 import { arrivalAt, commandOf, messageLookup, sendFollowupDraft, unlessArrived, type PromptDraft } from "./draft.ts"
 import { failureText } from "./failure.ts"
 import { useSessionStart, type NewSessionOptions } from "./new-session.ts"
@@ -205,6 +206,7 @@ export const createPromptSubmit = (options: PromptSubmitOptions) => {
       ...choice,
       studio,
       strategy,
+      strategyName: strategy && strategyName(strategy.ids, t),
       projectPeers: peers,
     }
     const isQueued = !started && isNormal && options.shouldQueue?.() === true

@@ -1,6 +1,10 @@
 // How the strategies are shown. Which there are stands in the contract.
 import type { StrategyCategory, StrategyID } from "../../../contract/strategy.ts"
+import type { useLanguage } from "../../i18n/language.tsx"
 import type { FirstIconName } from "../../ui/icons/icon.tsx"
+
+export const strategyName = (ids: ReadonlyArray<StrategyID>, t: ReturnType<typeof useLanguage>["t"]): string =>
+  ids.map((id) => t(`corvane.strategy.${id}`)).join(" → ")
 
 export const categoryIcons: Readonly<Record<StrategyCategory, FirstIconName>> = {
   build: "code",

@@ -13,7 +13,7 @@ import { useServerSDK } from "../../sync/contexts.ts"
 import { IconButtonV2 } from "../../ui/controls/button.tsx"
 import { Icon$1 } from "../../ui/icons/icon.tsx"
 import { ScrollView } from "../../ui/layout/scroll-view.tsx"
-import { commandText } from "../extract-prompt.ts"
+import { shownText } from "../extract-prompt.ts"
 import type { SessionPageState } from "../page-state.ts"
 import type { SessionReview } from "../review.tsx"
 import type { SessionScroll } from "../scroll.ts"
@@ -261,8 +261,7 @@ const HistorySlider = (props: { list: TimelineVirtualizer; view: TimelineView; g
   const preview = (position: number) => {
     const id = idAt(position)
     if (!id) return undefined
-    const texts = partsOf(id).flatMap((part) => (part.type === "text" && !part.synthetic ? [part.text] : []))
-    const text = texts.join(" ").replace(/\s+/g, " ").trim() || commandText(partsOf(id))
+    const text = shownText(partsOf(id)).replace(/\s+/g, " ").trim()
     return {
       text: text.length > SLIDER_PREVIEW_LENGTH ? `${text.slice(0, SLIDER_PREVIEW_LENGTH)}…` : text,
       created: props.view.projection.message(id)?.time.created,

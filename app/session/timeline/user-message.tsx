@@ -2,13 +2,14 @@
 import { createMemo, createSignal, For, Index, Show } from "solid-js"
 import { getFilename } from "../../../contract/file-name.ts"
 import type { AgentPart, FilePart, Part, UserMessage } from "../../../contract/message.ts"
+import { isPrompt } from "../../../contract/prompt.ts"
 import { AttachmentCardV2, CommentCardV2, ImageTile } from "../../composer/attachments/cards.tsx"
 import { attached, inline, kind, typeLabel } from "../../composer/attachments/message-file.ts"
 import { ButtonV2 } from "../../ui/controls/button.tsx"
 import { useI18n } from "../../ui/i18n.tsx"
 import { useDialog } from "../../ui/overlays/dialog-stack.tsx"
 import { ImagePreview } from "../../ui/overlays/image-preview.tsx"
-import { commandText } from "../extract-prompt.ts"
+import { shownText } from "../extract-prompt.ts"
 import { CopyButton, MessageActionButton } from "./action-button.tsx"
 import { useAuthors } from "./context.ts"
 import { segmentsOf } from "./highlight.ts"
@@ -29,11 +30,7 @@ export const UserMessageDisplay = (props: {
   const ui = useI18n()
   const authors = useAuthors()
   const [busy, setBusy] = createSignal(false)
-  const text = createMemo(
-    () =>
-      props.parts.filter((part) => part.type === "text").find(({ synthetic }) => !synthetic)?.text ??
-      commandText(props.parts),
-  )
+  const text = createMemo(() => shownText(props.parts))
   const files = createMemo(() => props.parts.filter((part) => part.type === "file"))
   const attachments = createMemo(() => files().filter(attached))
 
@@ -72,7 +69,7 @@ export const UserMessageDisplay = (props: {
           <For each={attachments()}>{(file) => <Attachment file={file} open={props.actions.openAttachment} />}</For>
         </div>
       </Show>
-      <Show when={text() || props.comments.length}>
+      <Show when={isPrompt({ info: props.message, parts: props.parts })}>
         <footer data-slot="user-message-actions" onClick={(event) => event.stopPropagation()}>
           <MetaLine text={meta()} />
           <MessageActionButton

@@ -188,11 +188,11 @@ export const sessionCompactionNode = makeGlobalNode({
   dependencies: [sessionNode, sessionStatusNode, agentNode, providerNode, llmNode, configNode, runtimeFlagsNode],
 })
 
-/** What the composer has said about the turn. Comments and loaded instructions belong to their own texts. */
+/** What the composer has said about the turn, but for what belongs to the texts themselves. */
 const promptMetadata = (history: History) => {
   const prompt = history.filter(isUser).findLast((message) => !compactionOf(message))
   const entries = (prompt?.parts ?? []).flatMap((part) =>
     part.type === "text" ? Object.entries(part.metadata ?? {}) : [],
   )
-  return Object.fromEntries(entries.filter(([key]) => key !== "kestruneComment" && key !== "loaded"))
+  return Object.fromEntries(entries.filter(([key]) => !["kestruneComment", "loaded", "corvaneLine"].includes(key)))
 }

@@ -1,7 +1,7 @@
 import { Effect, Stream } from "effect"
 import type { ModelMessage } from "ai"
 import type { Part, WithParts } from "../../../contract/message.ts"
-import { isOwnCommand, isPrompt } from "../../../contract/prompt.ts"
+import { isOwnCommand, isPrompt, isWordlessStrategy, lineOf } from "../../../contract/prompt.ts"
 import type { Session as Info } from "../../../contract/session.ts"
 import type { LLM } from "../../llm/llm.ts"
 import type { Provider } from "../../llm/provider/provider.ts"
@@ -29,10 +29,11 @@ export const titleFrom = (answer: string): string | undefined => {
   return `${title.slice(0, longest - 3).replace(/[\ud800-\udbff]$/, "")}...` // not through a character
 }
 
-/** A title needs no picture: the turn's own request carries it already. */
-const withNamesOfFiles = ({ info, parts }: WithParts): WithParts => ({
+/** A title needs no picture: the turn's own request carries it already. Of a strategy without words it needs the name. */
+const withNames = ({ info, parts }: WithParts): WithParts => ({
   info,
   parts: parts.map((part): Part => {
+    if (isWordlessStrategy(part)) return { ...part, text: lineOf([part]) } as Part
     if (part.type !== "file") return part
     const { id, messageID, sessionID, filename, mime } = part
     return { id, messageID, sessionID, type: "text", text: `[${filename ?? mime}]` }
@@ -65,7 +66,7 @@ export const generateTitle = Effect.fn("SessionPrompt.generateTitle")(function* 
   const context: ModelMessage[] =
     subtasks.length > 0 && subtasks.length === user.parts.length
       ? [{ role: "user", content: subtasks.map(({ prompt }) => prompt).join("\n") }]
-      : toModelMessages(history.slice(0, history.indexOf(user) + 1).map(withNamesOfFiles), model)
+      : toModelMessages(history.slice(0, history.indexOf(user) + 1).map(withNames), model)
   const answer = yield* llm
     .stream({
       sessionID: session.id,
