@@ -32,6 +32,8 @@ export const Project = Schema.Struct({
   }),
   /** Further checkouts of the project: absolute paths. */
   sandboxes: Schema.Array(Schema.String),
+  /** Those of them that the server itself has made. Older servers don't tell. */
+  managed: Schema.optionalKey(Schema.Array(Schema.String)),
 }).annotate({ identifier: "Project" })
 export type Project = typeof Project.Type
 

@@ -37,8 +37,10 @@ export interface Servers {
   /** The active server, else the first of the list. */
   readonly current: ServerConnection | undefined
   find(key: ServerKey): ServerConnection | undefined
+  /** What stands beside a project's name so that nobody takes it for one of this computer: the name of its server. */
+  nameBeside(connection: ServerConnection): string | undefined
   setActive(key: ServerKey): void
-  /** Keeps a server under its address and makes it active. Nothing for an empty address. */
+  /** Keeps a server under its address. Nothing for an empty address. */
   add(connection: AddedServer): AddedServer | undefined
   remove(key: ServerKey): void
   /** Under which name everything that belongs to the server is stored; without a key the active server's. */
@@ -190,6 +192,8 @@ const createServers = (props: ServerInput): Servers => {
       return current()
     },
     find,
+    nameBeside: (connection) =>
+      list().length > 1 && !ServerConnection.builtin(connection) ? serverName(connection) : undefined,
     setActive: setKey,
     add({ authToken: _, ...connection }) {
       const url = normalizeServerUrl(connection.http.url)
@@ -201,7 +205,6 @@ const createServers = (props: ServerInput): Servers => {
         const index = state.list.findIndex((entry) => connectionOf(entry).http.url === key)
         const entry = withoutPassword(added)
         setState("list", (list) => (index === -1 ? [...list, entry] : list.with(index, entry)))
-        setKey(key)
       })
       return added
     },

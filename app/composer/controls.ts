@@ -122,6 +122,7 @@ export const createPromptProjectControls = (assignment?: {
     directory: draft()?.projectAssignment ?? sdk().directory,
     folder: draft()?.withoutProject ? undefined : sdk().directory,
     server: servers.list.length > 1 ? ServerConnection.key(serverSDK().server) : undefined,
+    serverName: servers.nameBeside(serverSDK().server),
     select,
     add,
     ...(assignment && { unassigned: assignment.unassigned(), clear: () => assignment.setUnassigned(true) }),

@@ -27,7 +27,7 @@ vi.mock("./window-commands.tsx", async (original) => ({
 }))
 afterEach(cleanup)
 
-it("keeps an open dialog and what is typed in it when a server is added, and shows it the new server", async () => {
+it("keeps an open dialog and what is typed in it when another server becomes the active one, and shows it the new server", async () => {
   const built = vi.fn()
   renderApplication({ serverScoped: () => void built(servers.key) })
   await vi.waitFor(() => expect(built).toHaveBeenCalledExactlyOnceWith("sidecar"))
@@ -37,6 +37,7 @@ it("keeps an open dialog and what is typed in it when a server is added, and sho
   input.value = "half a thought"
 
   servers.add({ type: "http", http: { url: "http://other.invalid" } })
+  servers.setActive("http://other.invalid")
   await vi.waitFor(() => expect(built).toHaveBeenLastCalledWith("http://other.invalid"))
   expect(document.querySelector<HTMLInputElement>("[data-dialog-layer] input")).toBe(input)
   expect([input.value, input.parentElement!.textContent]).toEqual(["half a thought", "http://other.invalid"])

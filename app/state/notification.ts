@@ -25,7 +25,7 @@ import { sessionHref } from "./tab-list.ts"
 
 /** Lives as long as the calling owner. Belongs below `PermissionProvider`. */
 export const createServerNotificationState = (
-  { sdk, sync }: ServerContext,
+  { sdk, sync, projects }: ServerContext,
   key: string,
   route: Accessor<ServerRoute>,
 ): NotificationList => {
@@ -57,7 +57,7 @@ export const createServerNotificationState = (
 
   /** A toast where the user looks at this window, else a system notification. `from` may be a sub-agent's session. */
   const announce = (titleKey: TextKey, { id, title: name, directory }: Session, from: string = id) => {
-    const project = projectForDirectory(directory, sync.data.project)
+    const project = projectForDirectory(directory, [...projects.list(), ...sync.data.project])
     const title = t(titleKey)
     const description = t("corvane.notification.responseReady.description", {
       session: sessionTitle(name, t),

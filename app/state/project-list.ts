@@ -2,9 +2,8 @@
 import { batch, createEffect, createMemo, on, onCleanup, onMount, untrack } from "solid-js"
 import { createStore, reconcile } from "solid-js/store"
 import { checksum } from "../../contract/encode.ts"
-import { globalProjectID } from "../../contract/global-project.ts"
 import { useServer } from "../client/server.ts"
-import { useGlobal, type ListedProject, type ServerContext } from "../sync/global.ts"
+import { isKeptByServer, useGlobal, type ListedProject, type ServerContext } from "../sync/global.ts"
 import { afterPaint } from "../sync/paint.ts"
 import { normalizeProjectInfo } from "../sync/records.ts"
 import { AVATAR_COLOR_KEYS, projectRoot } from "./projects.ts"
@@ -21,7 +20,7 @@ export const createProjectList = (onSettled: (worktree: string, root: string) =>
   return {
     list: () => coloured()?.() ?? none,
     recentlyClosed: () => stored()?.recentlyClosed() ?? none,
-    /** A sandbox opens its project. */
+    /** A worktree that the server has made opens its project. */
     open(directory: string) {
       const current = untrack(server)
       if (!current) return
@@ -62,8 +61,8 @@ const keepProjects = (server: ServerContext, onSettled: (worktree: string, root:
   })
   createEffect(() => {
     if (!sync.ready) return
-    for (const { id, worktree, icon } of projects.list())
-      if (id && id !== globalProjectID) untrack(() => sync.project.icon(worktree, icon?.override))
+    for (const project of projects.list())
+      if (isKeptByServer(project)) untrack(() => sync.project.icon(project.worktree, project.icon?.override))
   })
   const assigned = assignColors(server)
   return createMemo(() =>
@@ -74,7 +73,10 @@ const keepProjects = (server: ServerContext, onSettled: (worktree: string, root:
   )
 }
 
-/** A sandbox gives its place to its project, and a link to the folder itself, as soon as the server has told of that. */
+/**
+ * A worktree that the server has made gives its place to its project, and a link to the folder itself, as soon as the
+ * server has told of that.
+ */
 const misplaced = ({ projects, sync }: ServerContext) => {
   const realOf = (worktree: string) => sync.child(worktree, { bootstrap: false })[0].path.directory || worktree
   return projects
@@ -113,15 +115,16 @@ const assignColors = (server: ServerContext) => {
         assign(worktree, color)
         if (!id || requested.get(worktree) === color) continue
         requested.set(worktree, color)
-        storeColor(server, id, worktree, color).catch(() => requested.delete(worktree))
+        storeColor(server, project, color).catch(() => requested.delete(worktree))
       }
     })
   })
   return assigned
 }
 
-const storeColor = async ({ sdk, sync }: ServerContext, projectID: string, directory: string, color: string) => {
-  if (projectID === globalProjectID) return sync.project.meta(directory, { icon: { color } })
+const storeColor = async ({ sdk, sync }: ServerContext, project: ListedProject, color: string) => {
+  const { id: projectID = "", worktree: directory } = project
+  if (!isKeptByServer(project)) return sync.project.meta(directory, { icon: { color } })
   const saved = await sdk.api.project.update({ projectID, directory, icon: { color } })
   if (saved) sync.set("project", ({ id }) => id === projectID, reconcile(normalizeProjectInfo(saved)))
 }

@@ -2,9 +2,9 @@
 import { build } from "../../contract/build.ts"
 import { defaultProjectFolder } from "../../contract/default-project.ts"
 import { getFilename } from "../../contract/file-name.ts"
-import { globalProjectID } from "../../contract/global-project.ts"
 import { pathKey } from "../../contract/path-key.ts"
 import type { ProjectIcon } from "../../contract/project.ts"
+import { isKeptByServer, type ListedProject } from "../sync/global.ts"
 import type { HomeSelection } from "./layout-record.ts"
 
 /** What projects get by themselves. */
@@ -57,11 +57,7 @@ interface Timed {
 export const compareSessionTime = (a: Timed, b: Timed): number =>
   (b.time.updated ?? b.time.created) - (a.time.updated ?? a.time.created) || Number(a.id > b.id) - Number(a.id < b.id)
 
-interface Placed {
-  readonly id?: string | undefined
-  readonly worktree: string
-  readonly sandboxes?: ReadonlyArray<string> | undefined
-}
+type Placed = Pick<ListedProject, "id" | "worktree" | "sandboxes" | "managed" | "isLinked">
 
 export const projectForDirectory = <P extends Placed>(directory: string, projects: ReadonlyArray<P>): P | undefined =>
   projects.find(({ worktree, sandboxes = [] }) =>
@@ -76,19 +72,19 @@ export const createProjectFinder = <P extends Placed>(projects: ReadonlyArray<P>
       [project.worktree, ...(project.sandboxes ?? [])].map((path) => [pathKey(path), project] as const),
     ),
   )
-  // all folders without a repository share one id: only the folder tells them apart
-  const named = lastFirst.filter(({ id }) => id && id !== globalProjectID)
+  // only the folder tells the others apart: all without a repository share one id, and all checkouts of one project
+  const named = lastFirst.filter(isKeptByServer)
   const byID = new Map(named.map((project) => [project.id, project]))
   return ({ directory, projectID }: { readonly projectID: string; readonly directory: string }): P | undefined =>
     byPath.get(pathKey(directory)) ?? byID.get(projectID)
 }
 
-/** The project that a sandbox belongs to; any other directory is its own root. */
+/** The project of a worktree that the server has made; any other directory is its own root. */
 export const projectRoot = (directory: string, projects: ReadonlyArray<Placed>): string => {
   const passed = new Set<string>()
   for (let current = directory; !passed.has(current);) {
     passed.add(current)
-    const owner = projects.findLast(({ sandboxes }) => sandboxes?.includes(current))
+    const owner = projects.findLast(({ managed }) => managed?.includes(current))
     if (!owner) return current
     current = owner.worktree
   }

@@ -64,3 +64,28 @@ test("two windows that know different pictures of a project don't go on replacin
   await new Promise((resolve) => setTimeout(resolve, 100))
   expect(looks).toHaveLength(2)
 })
+
+test("a worktree that the user has made and opened has its own name, and its project no longer counts it as its own", async () => {
+  const server = new FakeServer()
+  const time = { created: 1, updated: 1 }
+  const project = { id: "p", worktree: "/shop", sandboxes: ["/fix", "/made"], managed: ["/made"], name: "Shop", time }
+  server.intercept = async (_, operation) => (operation === "project.list" ? Response.json([project]) : undefined)
+  let shown: ReadonlyArray<ListedProject> = []
+  const List = () => {
+    const { projects, sync } = useGlobal().ensureServerCtx(useServer().current!)
+    for (const { worktree } of projects.list()) projects.close(worktree)
+    for (const directory of ["/fix", "/shop"]) {
+      projects.open(directory)
+      sync.child(directory, { bootstrap: false })[1]("project", "p")
+    }
+    createEffect(() => (shown = projects.list()))
+    return null
+  }
+  renderWithServer(() => <List />, { server })
+  await vi.waitFor(() =>
+    expect(shown.map(({ worktree, name, sandboxes }) => [worktree, name, sandboxes])).toEqual([
+      ["/shop", "Shop", ["/made"]],
+      ["/fix", undefined, []],
+    ]),
+  )
+})

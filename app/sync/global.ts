@@ -26,7 +26,15 @@ import { createSimpleContext } from "../ui/context.tsx"
 import { createServerSyncContext, type ServerSync } from "./server-sync.ts"
 
 /** An open project with what the server and this computer know about it. */
-export type ListedProject = Partial<Project> & ProjectEntry
+export type ListedProject = Partial<Project> &
+  ProjectEntry & {
+    /** A further checkout that the user has made and opened: a place of its own, with a name and look of its own. */
+    readonly isLinked?: boolean
+  }
+
+/** The server keeps its name and look; those of all others lie on this computer. */
+export const isKeptByServer = ({ id, isLinked }: Pick<ListedProject, "id" | "isLinked">): boolean =>
+  id !== undefined && id !== globalProjectID && !isLinked
 
 export interface ServerContext {
   /** For the queries of views; the stores have another one. */
@@ -65,19 +73,28 @@ export const createServerCtx = (
     const project = sync.data.project.find(({ id, worktree }) =>
       store.project ? id === store.project : worktree === entry.worktree,
     )
-    const hasRecord = project !== undefined && project.id !== globalProjectID
+    const isSame = (directory: string) => pathKey(directory) === pathKey(entry.worktree)
+    const isLinked = Boolean(project?.sandboxes.some(isSame))
+    const { name, icon, ...record } = project ?? {}
+    const isKept = isKeptByServer({ ...record, isLinked })
     return {
-      ...project,
+      ...record,
+      ...(name !== undefined && !isLinked && { name }),
       ...projectMeta,
       ...entry,
+      isLinked,
+      // what is open itself belongs to no other
+      sandboxes: isLinked ? [] : (project?.sandboxes ?? []).filter((directory) => !isOpen(directory)),
       // this computer's own picture is for the time before the server's record, and for a folder that has none
-      icon: { ...project?.icon, ...projectMeta?.icon, ...(!hasRecord && store.icon && { override: store.icon }) },
+      icon: { ...(!isLinked && icon), ...projectMeta?.icon, ...(!isKept && store.icon && { override: store.icon }) },
       commands: { ...project?.commands, ...projectMeta?.commands },
     }
   }
+  const open = createMemo(() => new Set(projects.list().map(({ worktree }) => pathKey(worktree))))
+  const isOpen = (directory: string) => open().has(pathKey(directory))
   const list = createMemo(() => projects.list().map(enrich))
   const recentlyClosed = createMemo(() => {
-    const known = new Set(sync.data.project.map(({ worktree }) => pathKey(worktree)))
+    const known = new Set(sync.data.project.flatMap(({ worktree, sandboxes }) => [worktree, ...sandboxes].map(pathKey)))
     // the server keeps no list of the folders without a repository: this computer keeps their looks
     const isPlain = (worktree: string) => {
       const [{ project, projectMeta }] = sync.child(worktree, { bootstrap: false })

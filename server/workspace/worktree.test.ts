@@ -72,9 +72,13 @@ test("five creations at once give five worktrees; one that can't be made leaves 
   await expect(plain.client.worktree.create()).rejects.toMatchObject(refusal("CreateFailedError", "no commit"))
 })
 
-test("a reset gives the remote's default branch, with its submodule", async () => {
+test("the project tells its own worktrees from the user's; a reset gives the remote's default branch, with its submodule", async () => {
   const main = await project()
   const { directory } = await main.create()
+  git(main.directory, "worktree", "add", "--quiet", "../mine")
+  await agent.open({ directory: join(main.directory, "../mine") })
+  const { sandboxes, managed } = (await main.client.project.current()).data
+  expect([sandboxes.length, managed]).toEqual([2, [directory]])
   const other = main.clone("other")
   git(other, "-c", "protocol.file.allow=always", "submodule", "add", "--quiet", makeRepository().remote, "library")
   git(other, "commit", "--quiet", "--message=Library")

@@ -14,7 +14,13 @@ import { Global, globalNode } from "../runtime/global.ts"
 import { makeGlobalNode } from "../runtime/node.ts"
 import { InstanceStore, instanceStoreNode } from "../runtime/project/instance-store.ts"
 import { CurrentInstance, requireInstance } from "../runtime/project/instance.ts"
-import { Project, ProjectDirectories, projectDirectoriesNode, projectNode } from "../runtime/project/project.ts"
+import {
+  managedWorktrees,
+  Project,
+  ProjectDirectories,
+  projectDirectoriesNode,
+  projectNode,
+} from "../runtime/project/project.ts"
 import { longestWorktreeName, removalRetry } from "../runtime/settings.ts"
 import { Slug } from "../runtime/slug.ts"
 import { EventV2Bridge, eventBridgeNode } from "../runtime/store/event-bridge.ts"
@@ -89,7 +95,7 @@ const layer = Layer.effect(
       const { directory, project } = yield* requireInstance
       const repository = yield* git.discover(directory)
       if (!repository) return yield* failure("NotGitError", "Worktrees are only supported for git projects")
-      return { repository, projectID: project.id, own: join(resolve(data), "worktree", project.id) }
+      return { repository, projectID: project.id, own: join(managedWorktrees(data), project.id) }
     })
 
     /** Git in one repository, for one purpose. */

@@ -1,6 +1,7 @@
 import { Show } from "solid-js"
 import { pathKey } from "../../../contract/path-key.ts"
 import { ServerConnection } from "../../client/connection.ts"
+import { useServer } from "../../client/server.ts"
 import { useLanguage } from "../../i18n/language.tsx"
 import { useCorvaneNavigation } from "../../navigation/navigation-context.ts"
 import { createProjectFinder } from "../../state/projects.ts"
@@ -12,6 +13,7 @@ import { PromptProjectSelector } from "./selector.tsx"
 export const CorvaneChatProject = (props: { sessionID: string; onDone: () => void }) => {
   const { t } = useLanguage()
   const { organization, projects } = useCorvaneNavigation()
+  const servers = useServer()
   const serverSDK = useServerSDK()
   const sync = useServerSync()
   const sdk = useSDK()
@@ -39,6 +41,7 @@ export const CorvaneChatProject = (props: { sessionID: string; onDone: () => voi
       available,
       directory: assigned?.worktree ?? own,
       folder: directory,
+      serverName: servers.nameBeside(server),
       unassigned: assignment === null,
       select: assign,
       clear: () => assign(null),

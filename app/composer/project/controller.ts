@@ -16,6 +16,8 @@ export interface PromptProjectControls {
   readonly folder?: string | undefined
   /** Only with several servers. */
   readonly server?: string | undefined
+  /** The name of the server, if it isn't this computer's own. */
+  readonly serverName?: string | undefined
   readonly unassigned?: boolean | undefined
   select(worktree: string, server?: string): void
   add(title: string, server?: string): void
@@ -96,6 +98,7 @@ export const createPromptProjectController = ({
       if (project) return label(project)
       return unassigned ? undefined : getFilename(folder ?? directory)
     },
+    serverName: () => controls().serverName,
     canClear,
     label,
     projects,

@@ -232,8 +232,10 @@ export const PromptProjectSelector = (props: SelectorProps) => {
 
 const ProjectTrigger = (props: { controller: PromptProjectController; size: "small" | undefined }) => {
   const { t } = useLanguage()
-  const label = () => props.controller.placeName()
-  const name = () => label() ?? t("corvane.project.none")
+  const place = () => props.controller.placeName()
+  const server = () => props.controller.serverName()
+  const name = () => place() ?? t("corvane.project.none")
+  const label = () => [name(), server()].filter(Boolean).join(" · ")
   const keepArrows = (event: KeyboardEvent) => {
     if (props.controller.open() || (event.key !== "ArrowUp" && event.key !== "ArrowDown")) return
     event.preventDefault()
@@ -246,8 +248,8 @@ const ProjectTrigger = (props: { controller: PromptProjectController; size: "sma
       size={props.size}
       data-action="prompt-project"
       data-corvane-project-control="project"
-      aria-label={t("corvane.project.chat", { name: name() })}
-      onPointerEnter={({ currentTarget }) => titleIfCut(currentTarget, label())}
+      aria-label={t("corvane.project.chat", { name: label() })}
+      onPointerEnter={({ currentTarget }) => titleIfCut(currentTarget, place() && label())}
       on:keydown={keepArrows}
     >
       <Show when={props.controller.place()} fallback={<Icon name="folder-add-left" size={props.size} />}>
@@ -255,6 +257,7 @@ const ProjectTrigger = (props: { controller: PromptProjectController; size: "sma
       </Show>
       <span translate="no" dir="auto">
         {name()}
+        <Show when={server()}>{(server) => <span data-slot="server"> · {server()}</span>}</Show>
       </span>
       <Icon name="chevron-down" size="small" />
     </MenuV2.Trigger>

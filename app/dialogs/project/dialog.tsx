@@ -85,17 +85,20 @@ export const DialogEditProjectV2 = (props: EditProjectProps) => {
             </For>
           </div>
         </Show>
-        <FieldV2 data-slot="startup">
-          <FieldV2.Label>{t("dialog.project.edit.worktree.startup")}</FieldV2.Label>
-          <FieldV2.Prefix>{t("dialog.project.edit.worktree.startup.description")}</FieldV2.Prefix>
-          <TextareaV2
-            dir="ltr"
-            spellcheck={false}
-            placeholder={t("dialog.project.edit.worktree.startup.placeholder")}
-            value={store.startup}
-            onInput={(event) => setStore("startup", event.currentTarget.value)}
-          />
-        </FieldV2>
+        {/* it runs in new worktrees, whichever checkout they are made from */}
+        <Show when={!props.project.isLinked}>
+          <FieldV2 data-slot="startup">
+            <FieldV2.Label>{t("dialog.project.edit.worktree.startup")}</FieldV2.Label>
+            <FieldV2.Prefix>{t("dialog.project.edit.worktree.startup.description")}</FieldV2.Prefix>
+            <TextareaV2
+              dir="ltr"
+              spellcheck={false}
+              placeholder={t("dialog.project.edit.worktree.startup.placeholder")}
+              value={store.startup}
+              onInput={(event) => setStore("startup", event.currentTarget.value)}
+            />
+          </FieldV2>
+        </Show>
       </div>
     </ConfirmDialog>
   )

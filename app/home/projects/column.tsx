@@ -29,7 +29,7 @@ export const HomeProjects = (
 ) => {
   const { t } = useLanguage()
   const projects = untrack(() => props.projects)
-  const management = useServerManagementController({ navigateOnAdd: false })
+  const management = useServerManagementController()
   const [openMenu, setOpenMenu] = createSignal<string>()
   const only = () => (projects.server.list().length === 1 ? projects.server.list()[0] : undefined)
   const offersClosed = () => !projects.project.list().length && projects.project.recentlyClosed().length > 0

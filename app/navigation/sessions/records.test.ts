@@ -6,6 +6,7 @@ import { createRecordMaker, groupSessions } from "./records.ts"
 
 const projects = [
   { id: "p", worktree: "/p", sandboxes: ["/copies/p"], expanded: true },
+  { id: "p", worktree: "/fix", expanded: true, isLinked: true },
   { id: "global", worktree: "/q", expanded: true },
 ]
 const recordOf = (session: object, assignment?: string | null) =>
@@ -16,6 +17,7 @@ const recordOf = (session: object, assignment?: string | null) =>
 it.each([
   ["/copies/p", "x", undefined, "/p"],
   ["/p/src", "p", undefined, "/p"],
+  ["/fix", "p", undefined, "/fix"],
   ["/elsewhere", "global", undefined, "none"],
   ["/p", "p", null, "none"],
   ["/p", "p", "/q/", "/q"],

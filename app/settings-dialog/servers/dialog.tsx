@@ -14,7 +14,7 @@ import "./dialog.css"
 export const DialogServerV2 = (props: { mode: "add" | "edit"; server?: AddedServer }) => {
   const { t } = useLanguage()
   const dialog = useDialog()
-  const form = useServerManagementController({ onSelect: dialog.closeSelf, navigateOnAdd: false })
+  const form = useServerManagementController()
   const isAdding = untrack(() => props.mode === "add")
   untrack(() => (isAdding ? form.startAdd() : props.server && form.startEdit(props.server)))
   createEffect(() => form.isFormMode() || queueMicrotask(dialog.closeSelf))

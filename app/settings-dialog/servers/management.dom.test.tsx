@@ -35,7 +35,7 @@ const open = async (more: Partial<Platform> = {}) => {
     ...more,
   }
   const use = () => ({
-    form: useServerManagementController({ navigateOnAdd: false }),
+    form: useServerManagementController(),
     other: useServerManagementController(),
     servers: useServer(),
     tabs: useTabs(),
@@ -72,11 +72,13 @@ test("only a healthy server is saved, under its address without credentials", as
   expect([form.isFormMode(), keys()]).toEqual([false, ["sidecar"]])
 
   await add(" a.test:1// ", "ann")
-  expect(servers.current).toEqual({ type: "http", http: { url: "http://a.test:1" } })
+  expect(servers.list[1]).toEqual({ type: "http", http: { url: "http://a.test:1" } })
   edit("http://a.test:1")
   await submit("bob:se%40cret@a.test:1")
   expect(keys()).toEqual(["sidecar", "http://a.test:1"])
-  expect(servers.current?.http).toEqual({ url: "http://a.test:1", username: "bob", password: "se@cret" })
+  expect(servers.list[1]!.http).toEqual({ url: "http://a.test:1", username: "bob", password: "se@cret" })
+  // who adds a server or changes its name goes on working where he was
+  expect(servers.key).toBe("sidecar")
 })
 
 test("a half-typed address doesn't get the password", async () => {

@@ -189,7 +189,7 @@ it("keeps the brief when the active server changes, and the commands of the page
   const { servers, studio, command } = await openStudio()
   await write("sea")
   servers.add({ type: "http", http: { url: "http://other.invalid" } })
-  await vi.waitFor(() => expect(servers.key).toBe("http://other.invalid"))
+  servers.setActive("http://other.invalid")
   expect([studio.mode(), (await brief()).value]).toEqual(["studio", "sea"])
   const isAwake = () => command.options.some(({ id }) => id === "of.page")
   expect(isAwake()).toBe(false)

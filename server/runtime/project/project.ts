@@ -215,6 +215,9 @@ interface ProjectRow {
 const present = <const Fields extends Readonly<Record<string, unknown>>>(fields: Fields) =>
   Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== null && value !== undefined))
 
+/** Where the worktrees lie that the server makes, a folder for each project. */
+export const managedWorktrees = (data: string): string => join(realPath(data), "worktree")
+
 const fromRow = (row: ProjectRow): Info => {
   const icon = present({ url: row.icon_url, override: row.icon_url_override, color: row.icon_color })
   return {
@@ -246,9 +249,14 @@ export const projectNode = makeGlobalNode({
       const resolver = yield* ProjectV2
       const directories = yield* ProjectDirectories
 
+      const managed = managedWorktrees(data)
+      const infoOf = (row: ProjectRow): Info => {
+        const info = fromRow(row)
+        return { ...info, managed: info.sandboxes.filter((directory) => contains(managed, directory)) }
+      }
       const get: Project["Service"]["get"] = Effect.fn("Project.get")(function* (projectID) {
         const [row] = yield* Effect.orDie(db<ProjectRow>`select * from project where id = ${projectID}`)
-        return row && fromRow(row)
+        return row && infoOf(row)
       })
 
       const announce = (project: Info) =>
@@ -439,7 +447,7 @@ export const projectNode = makeGlobalNode({
         list: Effect.fn("Project.list")(() =>
           db<ProjectRow>`select * from project order by time_updated desc, id`.pipe(
             Effect.orDie,
-            Effect.map((rows) => rows.map(fromRow)),
+            Effect.map((rows) => rows.map(infoOf)),
           ),
         ),
         initGit: Effect.fn("Project.initGit")(
