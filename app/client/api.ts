@@ -31,7 +31,6 @@ import type {
   ModelV2,
   PermissionRequestV2,
   ProviderV2,
-  SessionV2,
 } from "./records.ts"
 
 interface ApiOptions {
@@ -355,17 +354,21 @@ type Group<Operations> = {
 export type Api = Group<typeof operations>
 
 /** What the page asks, whatever generation the server is of: what only the first one tells is nothing to the second. */
-export interface PageApi extends Api {
-  readonly session: Api["session"] & {
+export interface PageApi extends Omit<Api, "session"> {
+  readonly session: Omit<Api["session"], "list" | "create" | "get" | "fork"> & {
+    list(...call: Parameters<Api["session"]["list"]>): Promise<{ data: ReadonlyArray<Session> }>
+    create(...call: Parameters<Api["session"]["create"]>): Promise<Session>
+    get(...call: Parameters<Api["session"]["get"]>): Promise<Session>
+    fork(...call: Parameters<Api["session"]["fork"]>): Promise<Session>
     /** Rejects when the server doesn't say. */
     isStored(input: { sessionID: string; messageID: string }, options?: RequestOptions): Promise<boolean>
     /** The newest ones of the directory that have no parent. */
-    roots(input: { directory: string; limit: number }): Promise<{ data: SessionRecords; isWhole: boolean }>
+    roots(input: { directory: string; limit: number }): Promise<{ data: ReadonlyArray<Session>; isWhole: boolean }>
     /** Those of the whole server, a page at a time: until there is no cursor. */
     index(
       input: { archived: boolean; cursor?: string | undefined },
       options?: RequestOptions,
-    ): Promise<{ data: SessionRecords; cursor?: string | undefined }>
+    ): Promise<{ data: ReadonlyArray<Session>; cursor?: string | undefined }>
     /** What the directory's sessions do. Nothing where the server tells that unasked. */
     statuses(input?: At): Promise<Record<string, SessionStatus> | undefined>
     /** The sessions that work; `isWhole`: no other does. */
@@ -383,7 +386,6 @@ export interface PageApi extends Api {
   readonly config: { get(input?: At): Promise<Config | undefined> }
   readonly path: { get(input?: At): Promise<Paths | undefined> }
 }
-type SessionRecords = ReadonlyArray<Session | SessionV2>
 export interface ProjectChange extends Partial<Pick<Project, "name" | "icon" | "commands">> {
   projectID: string
   directory: string

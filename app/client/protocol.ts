@@ -1,9 +1,40 @@
 // Which generation a server is of, and one API over both.
+import type { Session } from "../../contract/session.ts"
 import { settings } from "./settings.ts"
 import type { Api, PageApi } from "./api.ts"
 import { credentialHeaders, type ServerConnection } from "./connection.ts"
+import type { SessionV2 } from "./records.ts"
 import { messageIDOf, tellsOfMessage, untilStored } from "./until-stored.ts"
 import { createV1Api, isFound, type CompatibleInput, type Protocol } from "./v1-api.ts"
+
+/** A second-generation session as all of the page knows it. */
+export const sessionRecord = (info: SessionV2): Session => {
+  const { id, projectID, location, subpath, parentID, cost, tokens, agent, model, time, revert } = info
+  const start = `${parentID ? "Child" : "New"} session`
+  return {
+    id,
+    slug: id,
+    projectID,
+    workspaceID: location.workspaceID,
+    directory: location.directory,
+    path: subpath,
+    parentID,
+    cost,
+    tokens,
+    agent,
+    model,
+    version: "",
+    time,
+    title: info.title ?? `${start} - ${new Date(time.created).toISOString()}`,
+    revert: revert && {
+      messageID: revert.messageID,
+      partID: revert.partID,
+      snapshot: revert.snapshot,
+      kept: revert.kept,
+      unsure: revert.unsure,
+    },
+  } as Session
+}
 
 /** The API that the page calls. Calls made before the protocol is known wait for it. */
 export const createCompatibleApi = (input: CompatibleInput): PageApi => {
@@ -24,15 +55,19 @@ export const createCompatibleApi = (input: CompatibleInput): PageApi => {
     session: {
       ...current.session,
       shell,
+      list: async (...call) => ({ data: (await current.session.list(...call)).data.map(sessionRecord) }),
+      create: async (...call) => sessionRecord(await current.session.create(...call)),
+      get: async (...call) => sessionRecord(await current.session.get(...call)),
+      fork: async (...call) => sessionRecord(await current.session.fork(...call)),
       isStored: (input, options) => isFound(current.session.message(input, options)),
       async roots({ directory, limit }) {
         const { data } = await current.session.list({ directory, parentID: null, limit, order: "desc" })
-        return { data, isWhole: data.length < limit }
+        return { data: data.map(sessionRecord), isWhole: data.length < limit }
       },
       async index({ cursor }, options) {
         const limit = settings.SESSION_INDEX_PAGE
-        const page = await current.session.list({ limit, order: "desc", cursor }, options)
-        return { data: page.data, cursor: page.data.length < limit ? undefined : page.cursor.next }
+        const { data, cursor: older } = await current.session.list({ limit, order: "desc", cursor }, options)
+        return { data: data.map(sessionRecord), cursor: data.length < limit ? undefined : older.next }
       },
       statuses: async () => undefined,
       working: async () => ({ ids: Object.keys(await current.session.active()), isWhole: true }),

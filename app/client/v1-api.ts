@@ -3,10 +3,9 @@ import type { Client } from "../../contract/client.ts"
 import { CORVANE_PROVIDER_ID } from "../../contract/pelk.ts"
 import type { CommandInfo } from "../../contract/command.ts"
 import type { ModelRef, PromptPart } from "../../contract/message.ts"
-import type { Session } from "../../contract/session.ts"
 import { statusOf, type Admitted, type Api, type PageApi, type PromptInput } from "./api.ts"
 import type { EventStream } from "./event.ts"
-import type { Location, ModelReference, SessionV2 } from "./records.ts"
+import type { Location, ModelReference } from "./records.ts"
 import { settings } from "./settings.ts"
 import { messageIDOf, tellsOfCompaction, tellsOfMessage, untilStored } from "./until-stored.ts"
 
@@ -20,31 +19,6 @@ export interface CompatibleInput {
   readonly listen: EventStream["listen"]
   readonly builtinSidecar: boolean
   readonly directory?: string
-}
-
-/** A first-generation session as the page's API gives it. */
-export const sessionInfo = (record: Session): SessionV2 => {
-  const { id, parentID, projectID, agent, time, title, model, revert } = record
-  return {
-    id,
-    parentID,
-    projectID,
-    agent,
-    time,
-    title,
-    model: model && { id: model.id, providerID: model.providerID, variant: model.variant },
-    cost: record.cost ?? 0,
-    tokens: record.tokens ?? { input: 0, output: 0, reasoning: 0, cache: { read: 0, write: 0 } },
-    location: { directory: record.directory, workspaceID: record.workspaceID },
-    subpath: record.path,
-    revert: revert && {
-      messageID: revert.messageID,
-      partID: revert.partID,
-      snapshot: revert.snapshot,
-      kept: revert.kept,
-      unsure: revert.unsure,
-    },
-  }
 }
 
 const ATTEMPT_LIFE_MS = 10 * 60 * 1000
@@ -153,7 +127,7 @@ export const createV1Api = ({ current, legacy, listen, builtinSidecar, directory
           directory === undefined
             ? await here().experimental.session.list(query, options)
             : await legacy(directory).session.list({ directory, ...query })
-        return { data: data.map(sessionInfo), cursor: {} }
+        return { data }
       },
       async roots({ directory, limit }) {
         const list = async (limit?: number) =>
@@ -183,11 +157,11 @@ export const createV1Api = ({ current, legacy, listen, builtinSidecar, directory
       create: async (value = {}) => {
         const directory = directoryOf(value.location)
         const { data } = await legacy(directory).session.create({ directory })
-        return sessionInfo(expect(data, "Failed to create session"))
+        return expect(data, "Failed to create session")
       },
       get: async ({ sessionID }) => {
         const { data } = await here().session.get({ sessionID: id(sessionID) })
-        return sessionInfo(expect(data, `Session not found: ${sessionID}`))
+        return expect(data, `Session not found: ${sessionID}`)
       },
       rename: async ({ sessionID, title, ...location }) => {
         await at(location).session.update({ sessionID: id(sessionID), title })
@@ -197,7 +171,7 @@ export const createV1Api = ({ current, legacy, listen, builtinSidecar, directory
       },
       fork: async ({ sessionID, messageID }) => {
         const { data } = await here().session.fork({ sessionID: id(sessionID), messageID: id(messageID) })
-        return sessionInfo(expect(data, "Failed to fork session"))
+        return expect(data, "Failed to fork session")
       },
       interrupt: async ({ sessionID }) => {
         await here().session.abort({ sessionID: id(sessionID) })

@@ -5,7 +5,6 @@ import { useLanguage } from "../i18n/language.tsx"
 import { commandPaletteOptions, useCommand } from "../settings/command.tsx"
 import { corvaneProjectName, createProjectFinder } from "../state/projects.ts"
 import { useGlobal } from "../sync/global.ts"
-import { normalizeSessionInfo } from "../sync/records.ts"
 import { createCommandPaletteCommandEntry, type SessionEntry } from "./entries.ts"
 import { SESSION_SEARCH_DELAY_MS, SESSION_SEARCH_LIMIT } from "./settings.ts"
 
@@ -29,7 +28,7 @@ export const createServerSessionEntries = (connection: ServerConnection) => {
     if (search) await new Promise((resolve) => setTimeout(resolve, SESSION_SEARCH_DELAY_MS))
     signal.throwIfAborted()
     const { data } = await sdk.api.session.list({ parentID: null, search, limit: SESSION_SEARCH_LIMIT }, { signal })
-    const sessions = data.map(normalizeSessionInfo).filter(({ time }) => !time.archived)
+    const sessions = data.filter(({ time }) => !time.archived)
     const openProject = createProjectFinder(projects.list())
     const knownProject = createProjectFinder(sync.data.project)
     return sessions.map((session) => {

@@ -60,11 +60,10 @@ test("what an earlier context of the server has or could not load is asked for a
 })
 
 test("a long list is read page by page, without children", async () => {
-  const location = { directory: "/a" }
   const pages = {
     first: { data: [session("a"), session("b", { parentID: "a" })], cursor: "next" },
-    next: { data: [session("c"), session("a", { title: "Newer" }), { id: "d", location, time: {} }] },
+    next: { data: [session("c"), session("a", { title: "Newer" })] },
   }
   const index = async ({ cursor = "first" }) => pages[cursor as "next"] as never
-  expect(await loadHomeSessions(index)).toMatchObject([{ id: "a", title: "Newer" }, { id: "c" }, { directory: "/a" }])
+  expect(await loadHomeSessions(index)).toMatchObject([{ id: "a", title: "Newer" }, { id: "c" }])
 })

@@ -5,7 +5,6 @@ import type { Session } from "../../contract/session.ts"
 import type { PageApi } from "../client/api.ts"
 import type { ServerKey } from "../client/connection.ts"
 import type { PageEvent } from "../client/event.ts"
-import type { SessionV2 } from "../client/records.ts"
 import { trimSessions } from "./directory/trim.ts"
 
 export interface HomeSessionIndex {
@@ -110,7 +109,7 @@ export const applyHomeSessionEvent = (
   if (!info || (type !== "session.created" && type !== "session.updated")) return sessions
   return index === -1 ? [...sessions, info] : sessions.with(index, info)
 }
-const isArchived = (session?: Pick<Session | SessionV2, "time">) => typeof session?.time.archived === "number"
+const isArchived = (session?: Pick<Session, "time">) => typeof session?.time.archived === "number"
 
 /** The server's sessions without a parent, either those in the archive or the others. */
 export const loadHomeSessions = async (
@@ -122,17 +121,10 @@ export const loadHomeSessions = async (
   for (let cursor: string | undefined; ;) {
     const page = await index({ archived, cursor }, { signal })
     for (const session of page.data)
-      if (!session.parentID && isArchived(session) === archived) found.set(session.id, summaryOf(session))
+      if (!session.parentID && isArchived(session) === archived) found.set(session.id, session)
     if (!page.cursor) return [...found.values()]
     cursor = page.cursor
   }
-}
-
-const summaryOf = (info: Session | SessionV2): Session => {
-  if (!("location" in info)) return info
-  const { location, subpath, revert: _, ...session } = info
-  const { workspaceID, directory } = location
-  return { ...session, slug: session.id, workspaceID, directory, path: subpath, version: "" } as Session
 }
 
 /** The sessions that are worth showing, directory by directory. */

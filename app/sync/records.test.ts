@@ -2,36 +2,7 @@ import { expect, test } from "vitest"
 import type { Message } from "../../contract/message.ts"
 import type { ModelV2 } from "../client/records.ts"
 import { compareMessages } from "./ordered.ts"
-import {
-  diffs,
-  emptyTokens,
-  message,
-  normalizeAgentList,
-  normalizePermissionRequest,
-  normalizeProviderList,
-  normalizeSessionInfo,
-} from "./records.ts"
-
-test("sessions", () => {
-  const location = { directory: "/a", workspaceID: "w" }
-  const own = { id: "ses_1", projectID: "p", cost: 1, tokens: emptyTokens, time: { created: 0, updated: 1 } }
-  const kept = ["a.ts"]
-  const revert = { messageID: "msg_1", kept, files: [] }
-  expect(normalizeSessionInfo({ ...own, location, subpath: "b", revert })).toEqual({
-    ...own,
-    ...{
-      slug: "ses_1",
-      version: "",
-      directory: "/a",
-      workspaceID: "w",
-      path: "b",
-      revert: { messageID: "msg_1", kept },
-    },
-    title: "New session - 1970-01-01T00:00:00.000Z",
-  })
-  expect(normalizeSessionInfo({ ...own, location, parentID: "ses_0" }).title).toMatch(/^Child session - /)
-  expect(normalizeSessionInfo({ ...own, location, title: "" }).title).toBe("")
-})
+import { diffs, message, normalizeAgentList, normalizePermissionRequest, normalizeProviderList } from "./records.ts"
 
 test("permission requests and agents", () => {
   const request = { id: "per_1", sessionID: "ses_1", action: "edit", resources: ["a"] } as const

@@ -6,40 +6,10 @@ import type { Modality, ProviderModel } from "../../contract/model.ts"
 import type { PermissionRequest } from "../../contract/permission.ts"
 import type { Project } from "../../contract/project.ts"
 import type { ProviderInfo, ListResult } from "../../contract/provider.ts"
-import type { Session } from "../../contract/session.ts"
-import type { AgentV2, ModelReference, ModelV2, PermissionRequestV2, ProviderV2, SessionV2 } from "../client/records.ts"
+import type { AgentV2, ModelReference, ModelV2, PermissionRequestV2, ProviderV2 } from "../client/records.ts"
 
 export const emptyTokens = { input: 0, output: 0, reasoning: 0, cache: { read: 0, write: 0 } }
 export const emptyModel: ModelReference = { id: "", providerID: "" }
-
-export const normalizeSessionInfo = (info: Session | SessionV2): Session => {
-  if (!("location" in info)) return info
-  const { id, projectID, location, subpath, parentID, cost, tokens, agent, model, time, revert } = info
-  const start = `${parentID ? "Child" : "New"} session`
-  return {
-    id,
-    slug: id,
-    projectID,
-    workspaceID: location.workspaceID,
-    directory: location.directory,
-    path: subpath,
-    parentID,
-    cost,
-    tokens,
-    agent,
-    model,
-    version: "",
-    time,
-    title: info.title ?? `${start} - ${new Date(time.created).toISOString()}`,
-    revert: revert && {
-      messageID: revert.messageID,
-      partID: revert.partID,
-      snapshot: revert.snapshot,
-      kept: revert.kept,
-      unsure: revert.unsure,
-    },
-  } as Session
-}
 
 export const normalizeProjectInfo = (project: Omit<Project, "vcs"> & { vcs?: string }): Project => {
   const { vcs, ...rest } = project

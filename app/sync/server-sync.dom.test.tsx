@@ -311,6 +311,7 @@ test("another password gives a server another context, another name doesn't", as
   const add = (displayName: string, password: string) =>
     seen.servers.add({ type: "http", displayName, http: { url: "http://other.invalid", password } })
   add("One", "first")
+  seen.servers.setActive("http://other.invalid")
   const first = await vi.waitFor(() => {
     expect(seen.sync.homeSessions.indexKey[2]).toBe("http://other.invalid")
     return seen.sync

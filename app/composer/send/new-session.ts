@@ -13,7 +13,6 @@ import { legacySessionHref } from "../../state/tab-list.ts"
 import { useTabs } from "../../state/tabs.ts"
 import { useSDK, useServerSDK, useServerSync } from "../../sync/contexts.ts"
 import { mergeSession } from "../../sync/directory/directory-events.ts"
-import { normalizeSessionInfo } from "../../sync/records.ts"
 import { showToast } from "../../ui/overlays/toast.tsx"
 import type { PromptDraft } from "./draft.ts"
 import { failureText } from "./failure.ts"
@@ -84,9 +83,7 @@ export const useSessionStart = (options: NewSessionOptions) => {
     const reference = { id: model.modelID, providerID: model.providerID, variant }
     const session = await api.session
       .create({ agent, model: reference, location: { directory } })
-      .then(normalizeSessionInfo, (error: unknown) =>
-        tell(t("prompt.toast.sessionCreateFailed.title"), failureText(error, t)),
-      )
+      .catch((error: unknown) => tell(t("prompt.toast.sessionCreateFailed.title"), failureText(error, t)))
     if (!session) return undefined
     // where it really is: the folder may have been opened through a link
     const { directory: place } = session

@@ -8,14 +8,14 @@ import type { Message, WithParts } from "../../../contract/message.ts"
 import type { PermissionRequest } from "../../../contract/permission.ts"
 import type { QuestionRequest } from "../../../contract/question.ts"
 import type { Session, SessionStatus } from "../../../contract/session.ts"
-import type { Api } from "../../client/api.ts"
+import type { Api, PageApi } from "../../client/api.ts"
 import type { KnownEvent, PageEvent } from "../../client/event.ts"
 import type { EventV2, SessionMessageV2 } from "../../client/records.ts"
 import { settings } from "../settings.ts"
 import { createConversations } from "./conversations.ts"
 import { sessionNotFoundError } from "../error-text.ts"
 import { Binary, compareMessages, idOf, messageKey } from "../ordered.ts"
-import { message, normalizeSessionInfo } from "../records.ts"
+import { message } from "../records.ts"
 import { retry } from "../retry.ts"
 import { dropSessionCaches, pickSessionCacheEvictions } from "../directory/trim.ts"
 import type { OptimisticInput, SessionData } from "./session-data.ts"
@@ -95,7 +95,7 @@ interface Options {
  */
 export const createServerSession = (
   client: Client<true>,
-  sessionApi?: Api["session"],
+  sessionApi?: Pick<PageApi["session"], "get" | "message">,
   messageApi?: Api["message"],
   { tellsHistory = Promise.resolve(false) }: Options = {},
 ): SessionCache => {
@@ -221,7 +221,7 @@ export const createServerSession = (
     })
   }
   const requestSession = async (id: string) => {
-    if (sessionApi) return normalizeSessionInfo(await sessionApi.get({ sessionID: id }))
+    if (sessionApi) return sessionApi.get({ sessionID: id })
     const { data } = await client.session.get({ sessionID: id as SessionID })
     if (!data) throw sessionNotFoundError(id)
     return data

@@ -20,7 +20,7 @@ export const createHistories = (
   store: SessionData,
   set: SetStoreFunction<SessionData>,
   conversations: ReturnType<typeof createConversations>,
-  sessionApi?: Api["session"],
+  sessionApi?: Pick<Api["session"], "message">,
   messageApi?: Api["message"],
 ) => {
   const data = unwrap(store)

@@ -9,7 +9,6 @@ import type { ChildStores } from "./child-stores.ts"
 import type { Listener } from "../heard.ts"
 import type { Insist } from "../insist.ts"
 import { waitingFor, waitingSessions } from "../live-state.ts"
-import { normalizeSessionInfo } from "../records.ts"
 import { retry } from "../retry.ts"
 import type { SessionCache } from "../conversation/session-cache.ts"
 import { trimSessions } from "./trim.ts"
@@ -34,7 +33,8 @@ export const createSessionLists = ({ sdk, session, listener, insist, children, o
       const { store, setStore } = children.ensure(directory)
       const limits = retained
       const limit = () => Math.max(store.limit, limits.get(key) ?? 0)
-      const listed = await loadRootSessions(sdk, directory, limit() + settings.SESSION_RECENT_LIMIT)
+      const most = limit() + settings.SESSION_RECENT_LIMIT
+      const listed = await retry(() => sdk.api.session.roots({ directory, limit: most }))
       const isNews = ({ id }: Session) => !heard.has(`session ${id}`)
       const fetched = listed.data.filter((info) => info.id && !info.time.archived && isNews(info))
       // a list that is loaded anew shows what a new page would: of the others only what was heard is certain
@@ -44,7 +44,7 @@ export const createSessionLists = ({ sdk, session, listener, insist, children, o
       const kept = trimSessions([...all.values()], { limit: limit(), waiting: waitingFor(session) })
       batch(() => {
         for (const info of new Set(fetched).intersection(new Set(kept))) session.remember(info)
-        setStore("sessionTotal", listed.total)
+        setStore("sessionTotal", listed.data.length + (listed.isWhole ? 0 : 1))
         setStore("session", reconcile(kept, { key: "id" }))
       })
       limits.set(key, limit())
@@ -71,10 +71,4 @@ export const createSessionLists = ({ sdk, session, listener, insist, children, o
     /** Events were missed: no list is certain any more, nor is an answer that is on its way. */
     forgetAll: () => void (retained = new Map()),
   }
-}
-
-const loadRootSessions = async ({ api }: ServerSDK, directory: string, limit: number) => {
-  const listed = await retry(() => api.session.roots({ directory, limit }))
-  const data = listed.data.map(normalizeSessionInfo)
-  return { data, total: data.length + (listed.isWhole ? 0 : 1) }
 }
