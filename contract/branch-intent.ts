@@ -1,30 +1,62 @@
-// Whether a prompt speaks to the project's other sessions. The page and the server must read it alike.
+// Whether a prompt speaks to the project's other sessions, which the user calls branches. The page and the server must
+// read it alike. Projects have chats, sessions and branches of their own: a request counts only when ours are addressed.
 
 export type BranchIntent = "dispatch" | "status"
 
-const statusCommand = /^\/(?:ветки|branches)\s+(?:статус|status)(?=$|\s)/iu
-const dispatchCommand = /^\/(?:ветки|branches)(?=$|\s)/iu
-const namesSessions =
-  /(?:^|[^\p{L}\p{N}_])(?:вет(?:к(?:а|у|е|и|ой|ам|ами|ах)|ок)|диалог(?:а|у|е|и|ом|ов|ам|ами|ах)?|сесси(?:я|ю|е|и|й|ям|ями|ях)|чат(?:а|у|е|ы|ом|ов|ам|ами|ах)?|branches?|sessions?|chats?)(?=$|[^\p{L}\p{N}_])/iu
-const requestVerb =
-  /^(?:пожалуйста[ ,]+)?(?:напиши(?:те)?|скажи(?:те)?|передай(?:те)?|раздай(?:те)?|распредели(?:те)?|разошли(?:те)?|отправь(?:те)?|поручи(?:те)?|попроси(?:те)?|поставь(?:те)?|синхронизируй(?:те)?|делегируй(?:те)?|обратись|сообщи(?:те)?|send|tell|assign|dispatch|delegate|ask)(?=$|[\s,:])/iu
-const address =
-  /^(?:пожалуйста[ ,]+)?(?:(?:всем|каждой|каждому|обеим|другой|другому)\s+)?(?:веткам|ветке|диалогам|диалогу|сессиям|сессии|чатам|чату)\s+/iu
-const assignmentList =
-  /^(?:задачи|задания|поручения)\s+для\s+[^:]+:\s*(?:распредели(?:те)?|раздай(?:те)?|делегируй(?:те)?)(?=$|\s)/iu
-const letsThemStart =
-  /^(?:пожалуйста[ ,]+)?пусть\s+(?:(?:все|обе)\s+)?(?:ветки|диалоги|сессии|чаты)(?=$|\s)[^:;]*(?:начнут|приступят|возьмут|выполнят|проверят|сделают)(?=$|[\s,.])/iu
-const statusQuestion =
-  /^(?:пожалуйста[ ,]+)?(?:что (?:сделали|делают)|как (?:дела|продвигается работа)|(?:(?:проверь|собери|покажи|узнай|какой)\s+)?(?:статус|итоги|результаты|сводку)|check|show|report|status)(?=$|[\s,:])/iu
+const whole = (pattern: string) => `(?:${pattern})(?![\\p{L}\\p{N}_])`
+const regex = (pattern: string) => new RegExp(pattern, "iu")
+/** Nothing follows that would make them somebody else's: "of the user", "in the sidebar". */
+const end = "(?=\\s*(?:[:.,;!?]|$))"
+
+const command = whole("/(?:ветки|branches)")
+const statusCommand = regex(`^${command}\\s+${whole("статус|status")}`)
+const dispatchCommand = regex(`^${command}`)
+
+const please = "^(?:(?:пожалуйста|please)[ ,]+)?"
+const tell = whole(
+  "(?:напиши|скажи|передай|сообщи|разошли|раздай|распредели|поручи|отправь|делегируй)(?:те)?|поставь(?:те)? задач[уи]",
+)
+const other = "(?:всем\\s+)?(?:другим|остальным|соседним)"
+/** "веткам" alone is how we call them; of the other words a project can have its own. */
+const toBranches = whole(`(?:(?:${other}|всем|обеим|этим)\\s+)?веткам|(?:каждой|другой|соседней)\\s+ветке`)
+const toSessions = whole(
+  `${other}\\s+(?:сессиям|чатам|диалогам)|(?:другой|соседней)\\s+сессии|(?:другому|соседнему)\\s+(?:чату|диалогу)`,
+)
+const oneWord = "(?:[\\p{L}\\p{N}_-]+\\s+)?"
+const others = whole(
+  "(?:(?:другие|остальные|соседние|все|обе)\\s+)?ветки|(?:другие|остальные|соседние)\\s+(?:сессии|чаты|диалоги)",
+)
+const ofOthers = whole(
+  "(?:(?:других|остальных|соседних|всех|обеих)\\s+)?вет(?:ок|ках)|(?:других|остальных|соседних)\\s+(?:сесси(?:й|ях)|чат(?:ов|ах)|диалог(?:ов|ах))",
+)
+const theOthers = whole("(?:all\\s+)?(?:the\\s+|my\\s+)?other\\s+(?:branch(?:es)?|sessions?|chats?)")
+
+const dispatches = [
+  `${tell}\\s+${oneWord}(?:${toBranches}|${toSessions})${end}`,
+  `${tell}\\s+${other}\\s+${whole("веткам")}`,
+  `(?:${toBranches}|${toSessions})(?:\\s*:|\\s+${tell})`,
+  `${whole("попроси(?:те)?")}\\s+${others}`,
+  `пусть\\s+${others}[^:;]*${whole("начнут|приступят|возьмут|выполнят|проверят|сделают")}`,
+  `(?:задачи|задания|поручения)\\s+для\\s+${ofOthers}:\\s*${whole("(?:распредели|раздай|делегируй)(?:те)?")}`,
+  `(?:tell|ask)\\s+${theOthers}`,
+  `(?:send|assign|dispatch|delegate|hand)\\s[^:,.]*\\sto\\s+${theOthers}${end}`,
+]
+const questions = [
+  `как\\s+(?:дела|продвигается работа)\\s+(?:у|в)\\s+${ofOthers}`,
+  `что\\s+(?:сделали|делают)\\s+${others}${end}`,
+  `(?:(?:проверь|собери|покажи|узнай|какой|какие)\\s+)?(?:статус|итоги|результаты|сводку)\\s+(?:(?:у|по|от|из)\\s+)?${ofOthers}${end}`,
+  `(?:how|what)\\s+are\\s+${theOthers}\\s+doing`,
+  `(?:(?:check|show|report)\\s+)?(?:me\\s+)?(?:the\\s+)?(?:status|results|progress)\\s+(?:of|from)\\s+${theOthers}${end}`,
+  `(?:check|report)\\s+(?:on\\s+)?${theOthers}${end}`,
+]
+const isRequest = regex(`${please}(?:${dispatches.join("|")})`)
+const isQuestion = regex(`${please}(?:${questions.join("|")})`)
 
 export const corvaneBranchIntent = (prompt: string): BranchIntent | undefined => {
   const text = prompt.trim()
   if (statusCommand.test(text)) return "status"
   if (dispatchCommand.test(text)) return "dispatch"
   const firstLine = text.split(/\r?\n/, 1)[0]!
-  const header = firstLine.split(":", 1)[0]!
-  if (!namesSessions.test(header)) return undefined
-  if (requestVerb.test(text.replace(address, "")) || letsThemStart.test(header) || assignmentList.test(firstLine))
-    return "dispatch"
-  return statusQuestion.test(text) ? "status" : undefined
+  if (isRequest.test(firstLine)) return "dispatch"
+  return isQuestion.test(firstLine) ? "status" : undefined
 }

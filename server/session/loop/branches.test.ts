@@ -69,6 +69,11 @@ test("each branch gets its task once, when it is idle; the status tells how they
   ])
   expect(hasTool(requests.at(-1))).toBe(false)
 
+  script.push(say("Не могу"))
+  const planned = [{ type: "text", text: "/ветки проверьте", metadata: { corvaneProjectPeers } }] as const
+  await client.session.prompt({ sessionID, agent: "plan", parts: [...planned] })
+  expect(hasTool(requests.at(-1))).toBe(false)
+
   await client.session.update({ sessionID: closing, time: { archived: 1 } })
   held.resolve()
   await until(async () => JSON.stringify(await messages(busy)).includes("Сделано"))

@@ -1,8 +1,10 @@
 import { Cause, Context, Effect, Layer, Schedule, Schema, Semaphore } from "effect"
 import { corvaneBranchIntent } from "../../../contract/branch-intent.ts"
+import type { Agent } from "../../../contract/agent.ts"
 import type { BranchIntent } from "../../../contract/branch-intent.ts"
 import type { SessionID } from "../../../contract/identifier.ts"
 import type { TextPart, UserMessage, WithParts } from "../../../contract/message.ts"
+import { evaluate } from "../../../contract/permission.ts"
 import type { Session as Info } from "../../../contract/session.ts"
 import { makeGlobalNode } from "../../runtime/node.ts"
 import { InstanceStore, instanceStoreNode } from "../../runtime/project/instance-store.ts"
@@ -39,6 +41,7 @@ export class SessionBranches extends Context.Service<
     /** The prompt with a note on the branches if it speaks to them, and for one that hands out work the way to do so. */
     readonly prepare: (
       user: WithParts<UserMessage>,
+      agent: Agent,
       ops: PromptOps,
     ) => Effect.Effect<Pick<Turn, "user" | "sendToBranch">>
   }
@@ -69,7 +72,9 @@ interface Job {
 
 const advice = {
   dispatch:
-    "The user hands out work to other conversations of this project, called branches. Send each branch that is meant its task with the tool corvane_branch_send, then tell the user what the tool answered. Don't do their work yourself.",
+    "The user speaks to other conversations of this project, called branches. What they are to do or to know, send to each branch that is meant with the tool corvane_branch_send, and tell the user what the tool answered. What the user wants from you, do yourself.",
+  planning:
+    "The user speaks to other conversations of this project, called branches. An agent that may change no files can't hand out work to them: say so. What the user wants from you, do yourself.",
   status:
     "The user asks how the other conversations of this project, called branches, are doing. Report from the list below.",
 }
@@ -186,7 +191,7 @@ const layer = Layer.effect(
     /** Once for each prompt: the model finds the same text in every round. */
     const withNote = Effect.fnUntraced(function* (
       user: WithParts<UserMessage>,
-      intent: BranchIntent,
+      intent: keyof typeof advice,
       peers: ReadonlyArray<Info>,
     ) {
       if (user.parts.some((part) => part.type === "text" && part.metadata?.corvaneBranches)) return user
@@ -208,13 +213,16 @@ const layer = Layer.effect(
 
     return SessionBranches.of({
       deliverBranchRequest,
-      prepare: Effect.fnUntraced(function* (given, ops) {
+      prepare: Effect.fnUntraced(function* (given, agent, ops) {
         const found = request(given)
         if (!found) return { user: given }
         const own = yield* Effect.orDie(sessions.get(found.source.sessionID))
         const peers = yield* peersOf(own, found.peers)
-        const user = yield* withNote(given, found.intent, peers)
-        if (found.intent === "status") return { user }
+        // they would work by their own agents' rules
+        const isPlanning = evaluate("edit", "*", agent.permission).action === "deny"
+        const intent = found.intent === "dispatch" && isPlanning ? "planning" : found.intent
+        const user = yield* withNote(given, intent, peers)
+        if (intent !== "dispatch") return { user }
         const sendToBranch: Turn["sendToBranch"] = Effect.fnUntraced(function* (id, task) {
           const peer = peers.find((peer) => peer.id === id)
           if (!peer) return undefined

@@ -216,7 +216,7 @@ const layer = Layer.effect(
       },
     ) {
       const { agent, model, message, lastWord } = input
-      const { user, sendToBranch } = yield* branches.prepare(input.user, run.promptOps)
+      const { user, sendToBranch } = yield* branches.prepare(input.user, agent, run.promptOps)
       const history = input.history.map((other) => (other.info.id === user.info.id ? user : other))
       const { format } = user.info
       let hasResult = false
