@@ -67,18 +67,17 @@ export const makeCommandPrompt = Effect.gen(function* () {
     const named = yield* referencedFiles(isOwn ? yield* expandTemplate(template, given) : given, attached)
 
     const isSubtask = command.subtask ?? agent.mode === "subagent"
-    const parts: PromptPart[] = isSubtask
-      ? [
-          {
-            type: "subtask",
-            agent: agent.name,
-            description: command.description ?? "",
-            command: command.name,
-            model,
-            prompt: text,
-          },
-        ]
-      : [{ type: "text", text }, ...named, ...attached]
+    const task: PromptPart = isSubtask
+      ? {
+          type: "subtask",
+          agent: agent.name,
+          description: command.description ?? "",
+          command: command.name,
+          model,
+          prompt: text,
+        }
+      : { type: "text", text }
+    const parts: PromptPart[] = [task, ...named, ...attached]
     const output = yield* plugins.trigger(
       "command.execute.before",
       { command: command.name, sessionID, arguments: given },

@@ -215,6 +215,15 @@ test("two subtasks in a row both run, are summed up, and can be taken back", asy
   expect(existsSync(join(directory, "one.txt"))).toBe(false)
 })
 
+test("a command's sub-agent gets the files that came with it, and those that it names", async () => {
+  const { directory, command, requests } = await open()
+  writeFiles(directory, { "notes.md": "what the notes say" })
+  const url = `data:text/plain;base64,${Buffer.from("what the log says").toString("base64")}`
+  const parts = [{ type: "file", mime: "text/plain", filename: "error.log", url }]
+  await command("review", "@notes.md", [say("Reviewed"), say("Done")], { parts })
+  expect(text(requests[0].messages[1])).toMatch(/what the notes say.*what the log says/)
+})
+
 test("after a subtask that was stopped, or has no agent, the next prompt is answered", async () => {
   const { client, sessionID, command, prompt, calls, requests } = await open()
   const review = command("review", "", [silence])

@@ -194,5 +194,6 @@ const promptMetadata = (history: History) => {
   const entries = (prompt?.parts ?? []).flatMap((part) =>
     part.type === "text" ? Object.entries(part.metadata ?? {}) : [],
   )
-  return Object.fromEntries(entries.filter(([key]) => !["kestruneComment", "loaded", "corvaneLine"].includes(key)))
+  const ofTexts = ["kestruneComment", "loaded", "isContent", "corvaneLine"]
+  return Object.fromEntries(entries.filter(([key]) => !ofTexts.includes(key)))
 }

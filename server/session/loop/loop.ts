@@ -54,6 +54,7 @@ import {
   structuredOutputTool,
   withoutStructuredOutput,
 } from "./structured-output.ts"
+import { sentAlong } from "./user-parts.ts"
 import { makeRunSubtask } from "./subtask.ts"
 import type { SubtaskRequest } from "./subtask.ts"
 
@@ -375,7 +376,7 @@ const layer = Layer.effect(
     const subtask = Effect.fnUntraced(function* (
       run: Run,
       { history, user, created }: Step<"subtask" | "stage">,
-      { task, strategy }: Pick<SubtaskRequest, "task" | "strategy">,
+      { task, strategy, attached }: Pick<SubtaskRequest, "task" | "strategy" | "attached">,
     ) {
       const chosen = task.model ?? user.info.model
       run.turns.add(user.info.id)
@@ -392,6 +393,7 @@ const layer = Layer.effect(
         yield* runSubtask({
           task,
           strategy,
+          attached,
           model,
           message,
           promptOps,
@@ -412,7 +414,7 @@ const layer = Layer.effect(
         description,
         prompt: conversation ? `${prompt}\n\nКонтекст диалога:\n${conversation}` : prompt,
       }
-      yield* subtask(run, step, { task, strategy: { stage, policy } })
+      yield* subtask(run, step, { task, strategy: { stage, policy }, attached: sentAlong(user.parts) })
     })
 
     /** An answer that no model has to write. */
@@ -452,9 +454,12 @@ const layer = Layer.effect(
           case "compaction":
             yield* compact(run, { ...next, history, created })
             break
-          case "subtask":
-            yield* subtask(run, { ...next, history, created }, { task: next.part })
+          case "subtask": {
+            const prompt = history.find(({ info }) => info.id === next.part.messageID)
+            const attached = sentAlong(prompt?.parts ?? [])
+            yield* subtask(run, { ...next, history, created }, { task: next.part, attached })
             break
+          }
           case "stage":
             yield* stage(run, { ...next, history, created })
             break

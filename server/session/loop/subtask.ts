@@ -6,6 +6,7 @@ import type {
   SubtaskPart,
   ToolPart,
   ToolState,
+  PromptPart,
   UserMessage,
   WithParts,
 } from "../../../contract/message.ts"
@@ -27,6 +28,8 @@ import type { StepFrame } from "./step-frames.ts"
 
 export interface SubtaskRequest {
   readonly task: Pick<SubtaskPart, "agent" | "description" | "prompt" | "command" | "model">
+  /** Goes with the task's text. */
+  readonly attached: ReadonlyArray<PromptPart>
   readonly model: ProviderModel
   readonly lastUser: WithParts<UserMessage>
   readonly msgs: ReadonlyArray<WithParts>
@@ -50,7 +53,7 @@ export const makeRunSubtask = Effect.gen(function* () {
   const toolRun = yield* ToolRun
 
   return Effect.fn("SessionPrompt.runSubtask")(function* (request: SubtaskRequest) {
-    const { task, model, lastUser, msgs, frame, promptOps, strategy } = request
+    const { task, attached, model, lastUser, msgs, frame, promptOps, strategy } = request
     const { sessionID, model: chosen } = lastUser.info
     const variant = strategy
       ? strategyVariant(Object.keys(model.variants), chosen.variant, strategy.policy.depth)
@@ -90,7 +93,7 @@ export const makeRunSubtask = Effect.gen(function* () {
         model,
         messages: msgs,
         assistantMessageID: message.id,
-        extra: { bypassAgentCheck: true, promptOps, strategy },
+        extra: { bypassAgentCheck: true, promptOps, strategy, attached },
         report,
         complete: () => Effect.void,
       }

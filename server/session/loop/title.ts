@@ -64,7 +64,7 @@ export const generateTitle = Effect.fn("SessionPrompt.generateTitle")(function* 
     : ((yield* providers.getSmallModel(providerID)) ?? (yield* providers.getModel(providerID, modelID)))
   const subtasks = user.parts.filter((part) => part.type === "subtask")
   const context: ModelMessage[] =
-    subtasks.length > 0 && subtasks.length === user.parts.length
+    subtasks.length > 0 && !user.parts.some((part) => part.type === "text" && !part.synthetic)
       ? [{ role: "user", content: subtasks.map(({ prompt }) => prompt).join("\n") }]
       : toModelMessages(history.slice(0, history.indexOf(user) + 1).map(withNames), model)
   const answer = yield* llm

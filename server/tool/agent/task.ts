@@ -3,6 +3,7 @@ import { Effect, Schema } from "effect"
 import type { Agent as AgentInfo } from "../../../contract/agent.ts"
 import { MessageID } from "../../../contract/identifier.ts"
 import type { SessionID } from "../../../contract/identifier.ts"
+import type { PromptPart } from "../../../contract/message.ts"
 import { asCallersRules, evaluate } from "../../../contract/permission.ts"
 import type { PermissionRule, PermissionRuleset } from "../../../contract/permission.ts"
 import type { Session as SessionInfo } from "../../../contract/session.ts"
@@ -225,7 +226,7 @@ export const taskTool = define(
         sessionID: id,
         messageID: MessageID.ascending(),
         agent: agent.name,
-        parts: [{ type: "text", text: args.prompt }],
+        parts: [{ type: "text", text: args.prompt }, ...((context.extra.attached ?? []) as PromptPart[])],
       }
       const inBackground = (output: string) => ({
         title,
