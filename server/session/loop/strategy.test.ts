@@ -15,10 +15,10 @@ afterAll(async () => {
   for (const remove of made) remove()
 })
 
-const open = async () => {
+const open = async (answer?: (request: any) => Answer | undefined) => {
   const { directory, remove } = makeProject()
   made.push(remove)
-  const session = await agent.open({ directory })
+  const session = await agent.open({ directory, ...(answer && { answer }) })
   const { client, sessionID, script, calls } = session
   return {
     ...session,
@@ -200,10 +200,20 @@ test("a review reads no file that needs a permission", async () => {
   await run({ ids: ["review"] }, [call("corvane_read_diff", {}), say("Report"), say("Done")])
   const [diff] = await results()
   expect(diff).not.toContain("s3cret")
-  expect(JSON.parse(diff!)).toMatchObject({
-    unstaged: expect.stringContaining("+changed"),
-    withheld: ["src/edited.env", "staged.env", "new.env"],
+  expect(diff).toContain("+changed")
+  for (const path of ["src/edited.env", "staged.env", "new.env"]) expect(diff).toMatch(new RegExp(`withheld.*${path}`))
+})
+
+test("a review reads on in changes that are too long for one answer", async () => {
+  const { directory, run, results } = await open((request) => {
+    const path = /saved to: (\S+)/.exec(request.messages.at(-1).content)?.[1]
+    return path ? call("read", { filePath: path, offset: 2500 }) : undefined
   })
+  writeFiles(directory, { "src/main.ts": Array.from({ length: 3000 }, (_, at) => `line ${at}\n`).join("") })
+  await run({ ids: ["review"] }, [call("corvane_read_diff", {}), say("Report"), say("Done")])
+  const [first, second] = await results()
+  expect(first).toContain("unstaged: src/main.ts (+3000 -3)")
+  expect(second).toContain("+line 2700")
 })
 
 test("a scope that doesn't exist asks no model; a request that isn't valid is an ordinary prompt", async () => {

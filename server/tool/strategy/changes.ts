@@ -17,7 +17,16 @@ interface Untracked {
   readonly unreadable?: true
 }
 
+interface Changed {
+  readonly path: string
+  readonly state: "staged" | "unstaged"
+  /** Lines; nothing for a binary file. */
+  readonly counts?: { readonly added: number; readonly removed: number }
+}
+
 interface StrategyDiff {
+  /** All that has changed, also what the diffs leave out. */
+  readonly changed: ReadonlyArray<Changed>
   readonly staged: string
   readonly unstaged: string
   readonly untracked: ReadonlyArray<Untracked>
@@ -55,18 +64,25 @@ export const readStrategyDiff = async (
     )
     return stdout
   }
-  const diff = async (...args: string[]) => {
-    for (const path of items(await git("diff", "--name-only", "--no-renames", "--relative", "-z", ...args)))
+  const changed: Changed[] = []
+  const diff = async (state: Changed["state"], ...args: string[]) => {
+    const plain = ["diff", "--no-ext-diff", "--no-textconv", "--no-renames", "--relative", ...args]
+    for (const item of items(await git(...plain, "--numstat", "-z"))) {
+      const [, added = "", removed = "", path = ""] = /^(\S+)\t(\S+)\t(.+)$/s.exec(item) ?? []
       if (!mayRead(resolve(project, path))) withheld.add(path)
-    return git("diff", "--no-ext-diff", "--no-textconv", ...args)
+      else changed.push({ path, state, ...(added !== "-" && { counts: { added: +added, removed: +removed } }) })
+    }
+    const files = (await git(...plain)).split(/^(?=diff --)/m)
+    return files.map((text) => (text.length > budget.fileDiff ? tooLarge(text) : text)).join("")
   }
-  const staged = await diff("--cached")
-  const unstaged = await diff()
+  const staged = await diff("staged", "--cached")
+  const unstaged = await diff("unstaged")
   const paths = items(await git("ls-files", "--others", "--exclude-standard", "-z").catch(() => ""))
   signal?.throwIfAborted()
 
   const untracked: Untracked[] = []
   const result = (isCut: boolean): StrategyDiff => ({
+    changed,
     staged,
     unstaged,
     untracked,
@@ -93,6 +109,36 @@ export const readStrategyDiff = async (
     untracked.push({ path, preview, ...(preview.length < read.text.length && { truncated: true }) })
   }
   return result(paths.length > budget.untrackedFiles)
+}
+
+/** The lines that name the file. */
+const tooLarge = (diff: string) => `${diff.slice(0, diff.indexOf("\n") + 1)}(too large to be shown)\n`
+
+/** As the model reads it: what there is, then the changes themselves. */
+export const strategyDiffText = (diff: StrategyDiff): string => {
+  const { changed, staged, unstaged, untracked, untrackedTruncated, withheld } = diff
+  const list = [
+    ...changed.map(({ path, state, counts }) => {
+      const size = counts ? `+${counts.added} -${counts.removed}` : "binary"
+      return `${state}: ${path} (${size})`
+    }),
+    ...untracked.map(({ path, truncated, unreadable }) => {
+      const note = unreadable ? " (binary or too large to be shown)" : truncated ? " (only its beginning is shown)" : ""
+      return `new: ${path}${note}`
+    }),
+    ...(untrackedTruncated ? ["There are more new files than are listed."] : []),
+    ...(withheld ?? []).map((path) => `withheld, it needs a permission to be read: ${path}`),
+  ]
+  if (!list.length) return "Nothing has changed since the last commit."
+  const files = untracked.flatMap(({ path, preview }) => (preview ? [`# New file ${path}\n\n${preview}`] : []))
+  return [
+    list.join("\n"),
+    staged && `# Staged changes\n\n${staged}`,
+    unstaged && `# Unstaged changes\n\n${unstaged}`,
+    ...files,
+  ]
+    .filter(Boolean)
+    .join("\n\n")
 }
 
 const realPathIfAny = (path: string) => {

@@ -5,7 +5,7 @@ import { makeProject } from "../../../testkit/fixtures/project.ts"
 import { git, writeFiles } from "../../../testkit/fixtures/repository.ts"
 import { plantedSecrets } from "../../../testkit/fixtures/secrets.ts"
 import type { StrategyScope } from "../../session/strategy/scope.ts"
-import { readStrategyDiff } from "./changes.ts"
+import { readStrategyDiff, strategyDiffText } from "./changes.ts"
 import { secretIn } from "./secret-kinds.ts"
 import { scanStrategySecrets } from "./secret-scan.ts"
 
@@ -120,5 +120,7 @@ test("the changes of the scope, and nothing that a link leads to outside it", as
   writeFiles(directory, many(101, "x"))
   expect(await readStrategyDiff(within())).toMatchObject({ untrackedTruncated: true })
   writeFiles(directory, { "a*/edited": "line\n".repeat(60_000) })
-  await expect(readStrategyDiff(within())).rejects.toThrow("maxBuffer")
+  const text = strategyDiffText(await readStrategyDiff(within()))
+  expect(text).toContain("unstaged: a*/edited (+60000 -1)\nunstaged: ab/other (+1 -1)\nnew: ")
+  expect(text).toContain("diff --git a/a*/edited b/a*/edited\n(too large to be shown)\ndiff --git a/ab/other")
 })

@@ -9,7 +9,9 @@ export const budget = {
 
   /** Milliseconds. */
   gitTimeout: 10_000,
-  gitBytes: 256 * 1024,
+  gitBytes: 64 * 1024 * 1024,
+  /** Characters of one file's changes: those of a lock file say nothing. */
+  fileDiff: 256 * 1024,
   untrackedFiles: 100,
   untrackedBytes: 64 * 1024,
   /** Characters of one preview, and of all. */

@@ -8,10 +8,11 @@ import type { StrategyPolicy } from "../../session/strategy/policy.ts"
 import { assertStrategyTarget } from "../../session/strategy/target.ts"
 import { patchPaths } from "../change/patch.ts"
 import { namesInRules } from "../external-directory.ts"
+import { isSavedOutput } from "../output/output-directory.ts"
 import type { OfferedTool } from "../registry.ts"
 import { ToolError } from "../tool.ts"
 import type { Tool, ToolContext } from "../tool.ts"
-import { readStrategyDiff } from "./changes.ts"
+import { readStrategyDiff, strategyDiffText } from "./changes.ts"
 import { scanStrategySecrets } from "./secret-scan.ts"
 
 /** Those of the tools that a stage has, each held to its scope. The stage's rules take further ones away. */
@@ -21,9 +22,7 @@ export const withinStage = (policy: StrategyPolicy, tools: ReadonlyArray<Offered
     .map((tool) => ({
       ...tool,
       execute: (given, context) =>
-        Effect.flatMap(checkCall(policy, tool.id, given), (args) =>
-          tool.execute(args, { ...context, extra: { ...context.extra, isScoped: true } }),
-        ),
+        Effect.flatMap(checkCall(policy, tool.id, given), (args) => tool.execute(args, context)),
     }))
 
 const attempt = <A>(work: (signal: AbortSignal) => Promise<A>) =>
@@ -33,6 +32,9 @@ const attempt = <A>(work: (signal: AbortSignal) => Promise<A>) =>
 const checkCall = (policy: StrategyPolicy, tool: string, given: unknown) =>
   attempt(async () => {
     const args = isRecord(given) ? given : {}
+    const { filePath = args.path } = args
+    const looks = tool === "read" || tool === "grep"
+    if (looks && typeof filePath === "string" && isSavedOutput(filePath)) return args
     if (tool !== "apply_patch") return assertStrategyTarget(policy, tool, args)
     for (const filePath of patchPaths(String(args.patchText))) await assertStrategyTarget(policy, tool, { filePath })
     return args
@@ -42,7 +44,7 @@ const check = (
   id: string,
   title: string,
   description: string,
-  read: (signal: AbortSignal, mayRead: (path: string) => boolean) => Promise<unknown>,
+  read: (signal: AbortSignal, mayRead: (path: string) => boolean) => Promise<string>,
 ): Tool => ({
   id,
   init: Effect.succeed({
@@ -50,8 +52,8 @@ const check = (
     parameters: Schema.Struct({}),
     execute: Effect.fnUntraced(function* (_: object, { mayAlready }: ToolContext) {
       const instance = yield* requireInstance
-      const found = yield* attempt((signal) => read(signal, (path) => mayAlready("read", namesInRules(instance, path))))
-      return { title, metadata: {}, output: JSON.stringify(found, null, 2) }
+      const mayRead = (path: string) => mayAlready("read", namesInRules(instance, path))
+      return { title, metadata: {}, output: yield* attempt((signal) => read(signal, mayRead)) }
     }),
   }),
 })
@@ -62,12 +64,12 @@ export const stageChecks = (policy: StrategyPolicy): Tool[] => [
     "corvane_scan_secrets",
     "Поиск секретов",
     "Scans the files of this stage's scope for keys, tokens and passwords. Gives path, line and kind of each finding, never its value.",
-    (signal) => scanStrategySecrets(policy, signal),
+    async (signal) => JSON.stringify(await scanStrategySecrets(policy, signal), null, 2),
   ),
   check(
     "corvane_read_diff",
     "Текущие изменения",
-    "Reads the uncommitted changes in this stage's scope: the staged diff, the unstaged diff, and the beginning of each new file. Files that need a permission to be read are only named, as withheld.",
-    (signal, mayRead) => readStrategyDiff(policy, signal, mayRead),
+    "Reads the uncommitted changes in this stage's scope: first a list of the files, then the staged diff, the unstaged diff, and the beginning of each new file. What is too large, or needs a permission to be read, is only named.",
+    async (signal, mayRead) => strategyDiffText(await readStrategyDiff(policy, signal, mayRead)),
   ),
 ]
