@@ -1,7 +1,18 @@
 // What the built-in tools are like, for everybody who treats some of them alike. A card or a word that only one of them
 // has stands where it is shown.
 
-export type ToolKind = "look" | "analyse" | "change" | "run" | "web" | "ask" | "delegate" | "plan" | "load" | "show"
+export type ToolKind =
+  | "look"
+  | "analyse"
+  | "change"
+  | "run"
+  | "web"
+  | "ask"
+  | "delegate"
+  | "plan"
+  | "load"
+  | "show"
+  | "operate"
 
 interface ToolNature {
   readonly does: ToolKind
@@ -13,7 +24,7 @@ interface ToolNature {
   readonly staged?: true
 }
 
-const tools: Readonly<Record<string, ToolNature>> = {
+const tools = {
   read: { does: "look", target: "filePath", again: true, staged: true },
   list: { does: "look", target: "path" },
   glob: { does: "look", target: "path", again: true, staged: true },
@@ -32,11 +43,21 @@ const tools: Readonly<Record<string, ToolNature>> = {
   todowrite: { does: "plan" },
   skill: { does: "load", staged: true },
   preview_open: { does: "show", target: "file" },
-}
+  plan_exit: { does: "ask" },
+  // other programs, which may do anything
+  code_mode: { does: "operate" },
+  desktop_windows: { does: "operate" },
+  desktop_screenshot: { does: "look" },
+  desktop_tree: { does: "look" },
+  desktop_act: { does: "operate" },
+  desktop_calculator: { does: "operate" },
+} as const satisfies Readonly<Record<string, ToolNature>>
+/** Those of the server itself, and of older versions. */
+export type BuiltInTool = keyof typeof tools
 
 /** Nothing for the tools of plug-ins and MCP servers. */
 export const toolNature = (name: string): ToolNature | undefined =>
-  Object.hasOwn(tools, name) ? tools[name] : undefined
+  Object.hasOwn(tools, name) ? tools[name as BuiltInTool] : undefined
 
 export const toolDoes = (name: string, ...kinds: ReadonlyArray<ToolKind>): boolean => {
   const nature = toolNature(name)

@@ -5,9 +5,14 @@ import { evaluate } from "../../contract/permission.ts"
 import { Plugin, pluginNode } from "../plugin/plugin.ts"
 import { Snapshot, snapshotNode } from "../runtime/git/snapshot.ts"
 import { makeGlobalNode } from "../runtime/node.ts"
+import { requireInstance } from "../runtime/project/instance.ts"
 import { Permission, permissionNode } from "../session/asking/permission.ts"
 import type { Turn } from "../session/turn.ts"
+import { makeFileAccess } from "./file-access.ts"
+import type { AskForFiles } from "./file-access.ts"
 import { settings } from "./settings.ts"
+import { isSkillFolderOpen } from "./skill/open-folders.ts"
+import { Skill, skillNode } from "./skill/skill.ts"
 import type { ToolContext, ToolOutput } from "./tool.ts"
 import type { ModelTool } from "../llm/input.ts"
 
@@ -35,7 +40,7 @@ export class ToolRun extends Context.Service<
     readonly context: (
       turn: Turn,
       call: { readonly callID: string; readonly abort: AbortSignal },
-    ) => ToolContext & { readonly callID: string }
+    ) => Effect.Effect<ToolContext & { readonly callID: string }>
     /** The work between the plug-ins' two hooks, which may change the arguments and the result in place. */
     readonly hooked: <Args, Result extends object, E, R>(
       call: ToolCall,
@@ -51,6 +56,7 @@ const layer = Layer.effect(
     const plugins = yield* Plugin
     const permission = yield* Permission
     const snapshots = yield* Snapshot
+    const skills = yield* Skill
 
     /** A hook may change files, as one that formats them does. */
     const trigger = Effect.fnUntraced(function* (
@@ -62,9 +68,11 @@ const layer = Layer.effect(
         yield* snapshots.around(call.sessionID)(plugins.trigger(name, call, output))
     })
 
-    const context: ToolRun["Service"]["context"] = (turn, { callID, abort }) => {
+    const context: ToolRun["Service"]["context"] = Effect.fnUntraced(function* (turn, { callID, abort }) {
       const { session, agent, assistantMessageID: messageID, messages, extra } = turn
       const rules = [...agent.permission, ...(session.permission ?? [])]
+      const ask: AskForFiles = (request) =>
+        permission.ask({ ...request, sessionID: session.id, tool: { messageID, callID }, ruleset: rules })
       return {
         sessionID: session.id,
         messageID,
@@ -75,17 +83,16 @@ const layer = Layer.effect(
         extra,
         rules,
         metadata: (progress) => turn.report(callID, progress),
-        ask: (request) =>
-          permission.ask({
-            ...request,
-            sessionID: session.id,
-            tool: { messageID, callID },
-            ruleset: rules,
-          }),
-        mayAlready: (permission, patterns) =>
-          patterns.every((pattern) => evaluate(permission, pattern, rules).action === "allow"),
+        ask,
+        files: makeFileAccess({
+          place: yield* requireInstance,
+          ask,
+          mayAlready: (permission, patterns) =>
+            patterns.every((pattern) => evaluate(permission, pattern, rules).action === "allow"),
+          isOpen: (path) => isSkillFolderOpen(skills, rules, path),
+        }),
       }
-    }
+    })
 
     return ToolRun.of({
       context,
@@ -104,7 +111,7 @@ const layer = Layer.effect(
           execute: (given, { toolCallId: callID, abortSignal: abort = new AbortController().signal }) => {
             const args = structuredClone(given) // the conversation keeps what the model said, whatever hooks change
             const call = Effect.gen(function* () {
-              const { attachments, ...output } = yield* run(args, context(turn, { callID, abort }))
+              const { attachments, ...output } = yield* run(args, yield* context(turn, { callID, abort }))
               const ids = () => ({
                 id: PartID.ascending(),
                 sessionID: turn.session.id,
@@ -128,7 +135,7 @@ const layer = Layer.effect(
 export const toolRunNode = makeGlobalNode({
   service: ToolRun,
   implementation: layer,
-  dependencies: [pluginNode, permissionNode, snapshotNode],
+  dependencies: [pluginNode, permissionNode, snapshotNode, skillNode],
 })
 
 /** A stopped call may still answer with what it has. */

@@ -4,7 +4,9 @@ import type { Agent as AgentInfo } from "../../contract/agent.ts"
 import type { MessageID, SessionID } from "../../contract/identifier.ts"
 import type { FilePart, WithParts } from "../../contract/message.ts"
 import type { PermissionRequest, PermissionRuleset } from "../../contract/permission.ts"
+import type { BuiltInTool } from "../../contract/tools.ts"
 import type { Permission } from "../session/asking/permission.ts"
+import type { FileAccess } from "./file-access.ts"
 import type { Truncate } from "./output/truncate.ts"
 import type { ToolResult } from "../llm/input.ts"
 
@@ -14,6 +16,12 @@ export type Attachment = Omit<FilePart, "id" | "sessionID" | "messageID">
 /** With `truncated` in its metadata, whatever its value, the output is left as it is. */
 export interface ToolOutput extends Omit<ToolResult, "attachments"> {
   readonly attachments?: ReadonlyArray<Attachment>
+}
+
+/** What a call asks for in its own words. Files have rules of their own: only what a server holds is read by this way. */
+interface Question<Name extends string> extends Pick<PermissionRequest, "always" | "metadata"> {
+  readonly permission: Name
+  readonly patterns: ReadonlyArray<Name extends "read" | "edit" | "external_directory" ? `mcp:${string}` : string>
 }
 
 /** What a call knows of its surroundings. */
@@ -36,11 +44,9 @@ export interface ToolContext {
     readonly metadata?: Readonly<Record<string, unknown>>
   }) => Effect.Effect<void>
   /** Succeeds when the call may go on. A tool lets the failure pass: the loop reads its tag. */
-  readonly ask: (
-    request: Pick<PermissionRequest, "permission" | "patterns" | "always" | "metadata">,
-  ) => ReturnType<Permission["Service"]["ask"]>
-  /** Whether the rules allow it as it is, without a question. */
-  readonly mayAlready: (permission: string, patterns: ReadonlyArray<string>) => boolean
+  readonly ask: <Name extends string>(request: Question<Name>) => ReturnType<Permission["Service"]["ask"]>
+  /** The only way to the user's files. */
+  readonly files: FileAccess
 }
 
 export interface Definition<Parameters = any> {
@@ -65,7 +71,7 @@ export interface Tool {
  * every round.
  */
 export const define = <Parameters, E, R>(
-  id: string,
+  id: BuiltInTool,
   make: Effect.Effect<Definition<Parameters> | Effect.Effect<Definition<Parameters>>, E, R>,
 ): Effect.Effect<Tool, E, R> =>
   Effect.map(make, (init) => ({ id, init: Effect.isEffect(init) ? init : Effect.succeed(init) }))

@@ -8,8 +8,6 @@ import { ToolRegistry, toolRegistryNode } from "./registry.ts"
 import type { OfferedTool } from "./registry.ts"
 import { ToolRun, toolRunNode } from "./run.ts"
 import { wrap } from "./tool.ts"
-import { askOutsideSkills } from "./skill/open-folders.ts"
-import { Skill, skillNode } from "./skill/skill.ts"
 import { branchSendTool } from "./agent/branch-send.ts"
 import { fromSchema } from "./json-schema.ts"
 import { Truncate, truncateNode } from "./output/truncate.ts"
@@ -20,16 +18,13 @@ const layer = Layer.effect(
   Effect.gen(function* () {
     const registry = yield* ToolRegistry
     const mcp = yield* McpTools
-    const skills = yield* Skill
     const { modelTool, hooked } = yield* ToolRun
 
     const truncate = yield* Truncate
 
     const offer = (turn: Turn, { id, description, parameters: inputSchema, execute }: OfferedTool) =>
       modelTool(turn, { description, inputSchema }, (args, context) =>
-        hooked({ tool: id, ...context }, args, (args) => {
-          return execute(args, { ...context, ask: askOutsideSkills(skills, id, context.rules, context.ask) })
-        }),
+        hooked({ tool: id, ...context }, args, (args) => execute(args, context)),
       )
 
     /** Those that only some turns have, and no list shows. */
@@ -62,5 +57,5 @@ const layer = Layer.effect(
 export const turnToolsNode = makeGlobalNode({
   service: TurnTools,
   implementation: layer,
-  dependencies: [toolRegistryNode, toolRunNode, mcpToolsNode, skillNode, truncateNode],
+  dependencies: [toolRegistryNode, toolRunNode, mcpToolsNode, truncateNode],
 })

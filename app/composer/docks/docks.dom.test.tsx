@@ -82,9 +82,11 @@ test('a request shows what it is for, how far "always" reaches, and no command i
     /rm \\u202e\/crs.*in this project: \u2066rm \*\u2069/,
   )
   expect(hints("edit", ["a"], { always: ["*"] })).toContain("everything of this kind")
-  const outside = hints("external_directory", ["/x/*"], { always: ["/x/*"], metadata: { command: "rm /x/y" } })
-  expect(outside).toContain("For the command: rm /x/y")
-  expect(outside).not.toContain("in this project")
+  const outside = (always: string[]) =>
+    hints("external_directory", ["/x/*"], { always, metadata: { command: "rm /x/y" } })
+  expect(outside(["/x/*"])).toMatch(/For the command: rm \/x\/y.*in this project: Reading files: \u2066\/x\/\*\u2069/)
+  expect(outside(["run /x/y"])).toContain("Shell commands: \u2066/x/y\u2069")
+  expect(outside([])).not.toContain("Always")
 })
 
 test("a tool that the dictionaries don't know is named", () => {

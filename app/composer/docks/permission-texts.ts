@@ -1,4 +1,5 @@
 // A permission request in words.
+import { parseGrant } from "../../../contract/outside-grant.ts"
 import type { PermissionRequest } from "../../../contract/permission.ts"
 import { isRecord } from "../../../contract/record.ts"
 import type { Language, TextKey } from "../../i18n/language.tsx"
@@ -7,14 +8,31 @@ import { visibleText } from "../../ui/visible-text.ts"
 type Translate = Language["t"]
 export type ShownRequest = Pick<PermissionRequest, "permission" | "patterns" | "always" | "metadata">
 
+/** Whether the answer "always" would allow more than the answer "once". */
+export const offersAlways = ({ permission, always }: ShownRequest): boolean =>
+  permission !== "external_directory" || always.length > 0
+
 /** What the answer "always" allows beyond what is shown. Control of the desktop is never granted for longer than a turn. */
 export const alwaysText = (t: Translate, { permission, patterns, always }: ShownRequest): string | undefined => {
-  const more = always.filter((pattern) => !patterns.includes(pattern))
+  const isOutside = permission === "external_directory"
+  const more = always.filter((pattern) => isOutside || !patterns.includes(pattern))
   if (!more.length || permission.startsWith("desktop_")) return undefined
   if (more.includes("*")) return t("corvane.permission.alwaysAll")
-  // a pattern reads from left to right in every language
-  const scope = more.map((pattern) => `\u2066${visibleText(pattern)}\u2069`).join(", ")
+  const scope = more.map((pattern) => grantText(t, permission, pattern)).join(", ")
   return t("corvane.permission.alwaysScope", { scope })
+}
+
+const outsideTools = { read: "read", change: "edit", search: "grep", run: "bash" } as const
+/** What an answer "always" has allowed, or would. */
+export const grantText = (t: Translate, permission: string, pattern: string): string => {
+  // a pattern reads from left to right in every language
+  const code = (text: string) => `\u2066${visibleText(text)}\u2069`
+  if (permission !== "external_directory") return code(pattern)
+  const { use, path } = parseGrant(pattern)
+  return t("corvane.permission.detailAndTarget", {
+    action: toolLabel(t, outsideTools[use], "title")!,
+    target: code(path),
+  })
 }
 
 /** The change that the request is about, as a diff for each file. */

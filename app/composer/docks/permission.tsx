@@ -7,7 +7,7 @@ import { useI18n } from "../../ui/i18n.tsx"
 import { Icon$1 } from "../../ui/icons/icon.tsx"
 import { visibleText } from "../../ui/visible-text.ts"
 import { DockPrompt } from "./frame.tsx"
-import { alwaysText, changesOf, patternText, toolLabel, type ShownRequest } from "./permission-texts.ts"
+import { alwaysText, changesOf, offersAlways, patternText, toolLabel, type ShownRequest } from "./permission-texts.ts"
 import type { PermissionDecision } from "./state.ts"
 import "./permission.css"
 
@@ -62,7 +62,9 @@ export const SessionPermissionDock = (props: {
       footer={
         <div data-slot="permission-footer-actions" aria-busy={props.responding}>
           <Answer variant="contrast" response={offersChat() ? "always" : "once"} />
-          <Answer variant="neutral" response={offersChat() ? "chat" : "always"} />
+          <Show when={offersChat() || offersAlways(props.request)}>
+            <Answer variant="neutral" response={offersChat() ? "chat" : "always"} />
+          </Show>
           <Answer variant="ghost" response="reject" />
         </div>
       }

@@ -3,7 +3,7 @@ import { createSignal, For, onCleanup, Show, untrack } from "solid-js"
 import type { Client } from "../../../contract/client.ts"
 import type { SavedPermission } from "../../../contract/permission.ts"
 import type { EventStream, PageEvent } from "../../client/event.ts"
-import { toolLabel } from "../../composer/docks/permission-texts.ts"
+import { grantText, toolLabel } from "../../composer/docks/permission-texts.ts"
 import { useLanguage } from "../../i18n/language.tsx"
 import { useRequestFailed } from "../../sync/request-failed.ts"
 import { ButtonV2 } from "../../ui/controls/button.tsx"
@@ -54,6 +54,8 @@ export const SavedPermissions = (props: { client: Client<true>; events: Pick<Eve
                     description={
                       resource === "*" ? (
                         t("corvane.permissions.savedAll")
+                      ) : action === "external_directory" ? (
+                        grantText(t, action, resource)
                       ) : (
                         <code dir="ltr" translate="no">
                           {visibleText(resource)}

@@ -15,6 +15,7 @@ import type {
   PermissionRequest,
   PermissionRule,
 } from "../../../contract/permission.ts"
+import { coversGrant } from "../../../contract/outside-grant.ts"
 import { SessionStatusChanged } from "../../../contract/session.ts"
 import { matchesWildcard } from "../../../contract/wildcard.ts"
 import { EventV2Bridge, eventBridgeNode } from "../../runtime/store/event-bridge.ts"
@@ -150,8 +151,19 @@ export const makePermission = Effect.fnUntraced(function* (announce: {
       ...(turns.get(sessionID) ?? []),
     ]
   })
-  const isAllowed = ({ permission, patterns }: PermissionRequest, ...rules: PermissionRuleset[]) =>
-    patterns.every((pattern) => rules.some((rules) => evaluate(permission, pattern, rules).action === "allow"))
+  /** By the rules together with what the user has granted. */
+  const isAllowed = (
+    { permission, patterns, always }: PermissionRequest,
+    ruleset: PermissionRuleset,
+    granted: PermissionRuleset,
+  ) => {
+    if (permission === "external_directory") {
+      const given = granted.filter((grant) => grant.permission === permission)
+      return always.length > 0 && always.every((wanted) => given.some(({ pattern }) => coversGrant(pattern, wanted)))
+    }
+    const isIn = (rules: PermissionRuleset, pattern: string) => evaluate(permission, pattern, rules).action === "allow"
+    return patterns.every((pattern) => isIn(ruleset, pattern) || isIn(granted, pattern))
+  }
 
   const tell = ({ id: requestID, sessionID }: PermissionRequest, reply: PermissionReply) =>
     announce.replied({ sessionID, requestID, reply })
@@ -166,7 +178,8 @@ export const makePermission = Effect.fnUntraced(function* (announce: {
   const grant = Effect.fnUntraced(function* ({ sessionID, permission, patterns, always }: PermissionRequest) {
     const { approved } = yield* state.get
     const granted = always.filter((pattern) => isGrantable(permission, pattern))
-    for (const pattern of patterns)
+    // a folder outside is the question, and more than the answer
+    for (const pattern of permission === "external_directory" ? [] : patterns)
       if (isGrantable(permission, pattern) && !granted.some((given) => matchesWildcard(pattern, given)))
         granted.push(pattern)
     const lasting = (lifetime: ReturnType<typeof grantLifetime>) =>

@@ -39,7 +39,6 @@ const make = Effect.gen(function* () {
         ...caller,
         ...(sessionID && { sessionID }),
         user,
-        ask: () => Effect.void,
         project: yield* requireInstance,
         shell: Shell.preferred((yield* Effect.orDie(config.get())).shell),
         limits: yield* truncate.limits(),

@@ -99,7 +99,9 @@ export const makeRunSubtask = Effect.gen(function* () {
       }
       const tool = (yield* registry.named()).task!
       const result = yield* Effect.exit(
-        tool.execute(args, toolRun.context(turn, { callID: part.callID, abort: abort.signal })),
+        Effect.flatMap(toolRun.context(turn, { callID: part.callID, abort: abort.signal }), (context) =>
+          tool.execute(args, context),
+        ),
       )
       yield* plugins.trigger("tool.execute.after", { ...hook, args }, Exit.isSuccess(result) ? result.value : {})
       return yield* result

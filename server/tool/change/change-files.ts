@@ -5,7 +5,6 @@ import { readFile, stat } from "node:fs/promises"
 import { basename, dirname, join } from "node:path"
 import type { SessionID } from "../../../contract/identifier.ts"
 import { FileEdited, FileWatcherUpdated } from "../../../contract/file-watcher.ts"
-import { matchesWildcard } from "../../../contract/wildcard.ts"
 import { Format } from "../../lsp/format.ts"
 import { joinBom, sameBytes, splitBom } from "../../runtime/bytes.ts"
 import { errorMessage } from "../../runtime/error.ts"
@@ -14,7 +13,7 @@ import { requireInstance } from "../../runtime/project/instance.ts"
 import { pathFrom, realTarget } from "../../runtime/system/path.ts"
 import { difference, trimDiff } from "./diff.ts"
 import type { Difference } from "./diff.ts"
-import { askForDirectories, nameOf, namesInRules } from "../external-directory.ts"
+import { nameOf } from "../file-access.ts"
 import { FileMutation } from "./file-mutation.ts"
 import { Snapshot } from "../../runtime/git/snapshot.ts"
 import { SeenFiles } from "./seen-files.ts"
@@ -294,43 +293,6 @@ export const makeChangeFile = Effect.gen(function* () {
   })
 })
 
-/**
- * Git and Corvane run what these say or hold, and take permissions from them, without a further question: whoever must ask for
- * commands must ask for them, too. Plans are only read.
- */
-const holdsCommands =
-  /[\\/](?:(?:\.git|\.cargo|node_modules|\.?venv)(?:[\\/]|$)|\.kestrune[\\/](?!plans[\\/])|kestrune\.jsonc?$)/i
-/** These name the code that language servers, linters and formatters load, which run by themselves after an edit. */
-const steersPrograms = `
-  package.json .pnp.* eslint.config.* .eslintrc* oxlint.config.* .oxlintrc* prettier.config.* .prettierrc* svelte.config.*
-  cargo.toml build.rs *.gradle *.gradle.kts gradlew* gradle-wrapper.* pom.xml *proj *.props *.targets *.sln *.slnx
-  gemfile .rubocop.yml mix.exs build.zig package.swift project.clj .luarc.json* analysis_options.yaml
-  *.cabal setup.hs stack.yaml hie.yaml`
-  .trim()
-  .split(/\s+/)
-const isRun = (path: string) => {
-  const name = basename(path).toLowerCase()
-  return holdsCommands.test(path) || steersPrograms.some((pattern) => matchesWildcard(name, pattern))
-}
-
-export const askToChange = Effect.fnUntraced(function* (
-  { ask }: Pick<ToolContext, "ask">,
-  project: Parameters<typeof nameOf>[0],
-  paths: ReadonlyArray<string>,
-  metadata: Readonly<Record<string, unknown>>,
-) {
-  const patterns = paths.flatMap((path) => namesInRules(project, path))
-  yield* ask({ permission: "edit", patterns, always: ["*"], metadata })
-  const commands = paths.filter(isRun).map((path) => `write ${nameOf(project, path)}`)
-  if (!commands.length) return
-  yield* ask({
-    permission: "bash",
-    patterns: commands,
-    always: commands,
-    metadata: { ...metadata, command: commands.join("\n") },
-  })
-})
-
 /** The first generation's tools: in the instance's project, and outside it after another question. */
 export const editorOf = Effect.fnUntraced(function* (
   context: ToolContext,
@@ -339,9 +301,8 @@ export const editorOf = Effect.fnUntraced(function* (
   metadata: (changes: ReadonlyArray<Changed>) => Readonly<Record<string, unknown>>,
 ) {
   const instance = yield* requireInstance
-  const targets = paths.map((path) => ({ path, sure: "certain" as const }))
-  yield* askForDirectories(context, instance, targets, { filepath: paths.join(", ") })
-  const editor: Editor<Effect.Error<ReturnType<ToolContext["ask"]>>> = {
+  const agree = yield* context.files.change(paths)
+  const editor: Editor<Effect.Error<ReturnType<typeof agree>>> = {
     sessionID: context.sessionID,
     directory: instance.directory,
     nameOf: (path) => nameOf(instance, path),
@@ -349,7 +310,7 @@ export const editorOf = Effect.fnUntraced(function* (
       const { patch, ...counts } = difference(path, before, after)
       return { patch: trimDiff(patch), ...counts }
     },
-    ask: (paths, changes) => askToChange(context, instance, paths, metadata(changes)),
+    ask: (paths, changes) => agree(paths, metadata(changes)),
   }
   return editor
 })

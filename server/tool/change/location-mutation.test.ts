@@ -21,7 +21,7 @@ const withProject = <A, E>(task: (project: ReturnType<typeof makeProject>) => Ef
     ({ remove }) => Effect.sync(remove),
   )
 
-it.live("a path means one file inside the location, or an outside one that needs permission", () =>
+it.live("a path means one file inside the location, or one outside", () =>
   withProject(({ directory, outside }) =>
     Effect.gen(function* () {
       const { resolve } = yield* LocationMutation
@@ -29,10 +29,8 @@ it.live("a path means one file inside the location, or an outside one that needs
       symlinkSync("src/none.ts", join(directory, "leads-in.ts"))
       const inside = (name: string, resource = name) => ({ canonical: join(directory, resource), resource })
       const beyond = (name: string) => {
-        const pattern = `${outside}/*`
         const canonical = join(outside, name)
-        const external = { directory: outside, resource: pattern, save: pattern }
-        return { canonical, resource: canonical, externalDirectory: { action: "external_directory", ...external } }
+        return { canonical, resource: canonical }
       }
       const cases: ReadonlyArray<readonly [path: string, expected: object | string]> = [
         [".", { canonical: directory, resource: "." }],

@@ -8,16 +8,6 @@ import { makeLocationNode } from "../../runtime/node.ts"
 import { contains, pathFrom, realPath, realTarget } from "../../runtime/system/path.ts"
 import type { MutationTarget } from "./file-mutation.ts"
 
-interface LocationTarget extends MutationTarget {
-  /** Only outside the location: what has to be permitted first. */
-  readonly externalDirectory?: {
-    readonly action: "external_directory"
-    readonly directory: string
-    readonly resource: string
-    readonly save: string
-  }
-}
-
 export class PathError extends Schema.TaggedError<PathError>()("LocationMutation.PathError", {
   path: Schema.String,
   reason: Schema.Literals(["relative_escape", "location_escape", "non_directory_ancestor"]),
@@ -30,7 +20,7 @@ export class LocationMutation extends Context.Service<
       readonly path: string
       /** What the caller expects there. */
       readonly kind?: "file" | "directory"
-    }) => Effect.Effect<LocationTarget, PathError>
+    }) => Effect.Effect<MutationTarget, PathError>
   }
 >()("@kestrune/v2/LocationMutation") {}
 
@@ -47,19 +37,9 @@ const layer = Layer.effect(
         if (!isInside && !isAbsolute(path)) return yield* fail("relative_escape")
         const real = canonical(realTarget(full))
         if (!real) return yield* fail("non_directory_ancestor")
-        if (isInside && !contains(root, real.path)) return yield* fail("location_escape")
-        if (isInside) return { canonical: real.path, resource: slashes(relative(root, real.path)) || "." }
-        const pattern = slashes(join(real.directory, "*"))
-        return {
-          canonical: real.path,
-          resource: slashes(real.path),
-          externalDirectory: {
-            action: "external_directory",
-            directory: real.directory,
-            resource: pattern,
-            save: pattern,
-          },
-        }
+        if (isInside && !contains(root, real)) return yield* fail("location_escape")
+        if (isInside) return { canonical: real, resource: slashes(relative(root, real)) || "." }
+        return { canonical: real, resource: slashes(real) }
       }),
     })
   }),
@@ -73,14 +53,12 @@ export const locationMutationNode = makeLocationNode({
 
 const slashes = (path: string) => path.replaceAll(sep, "/")
 
-/** The path as far as something is there, and the nearest directory that is. */
-const canonical = (path: string): { path: string; directory: string } | undefined => {
+/** The real path; nothing when a file stands in its way. */
+const canonical = (path: string): string | undefined => {
   for (let ancestor = path; ; ancestor = dirname(ancestor)) {
     try {
       const real = realPath(ancestor)
-      const isDirectory = statSync(real).isDirectory()
-      if (ancestor !== path && !isDirectory) return undefined
-      return { path: join(real, relative(ancestor, path)), directory: isDirectory ? real : dirname(real) }
+      return ancestor === path || statSync(real).isDirectory() ? join(real, relative(ancestor, path)) : undefined
     } catch {
       if (ancestor === dirname(ancestor)) return undefined
     }

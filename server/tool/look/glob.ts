@@ -4,7 +4,6 @@ import { relative, resolve } from "node:path"
 import { FSUtil } from "../../runtime/system/file-system.ts"
 import { namingRoot, requireInstance } from "../../runtime/project/instance.ts"
 import { pathFrom } from "../../runtime/system/path.ts"
-import { assertExternalDirectoryEffect } from "../external-directory.ts"
 import { Search } from "./search.ts"
 import { settings } from "../settings.ts"
 import { define, ToolError } from "../tool.ts"
@@ -40,7 +39,7 @@ export const globTool = define(
         const given = pathFrom(instance.directory, path ?? ".")
         if (yield* files.isFile(given))
           return yield* new ToolError({ message: `glob path must be a directory: ${given}` })
-        const cwd = yield* assertExternalDirectoryEffect(context, given, { kind: "directory" })
+        const cwd = yield* context.files.reach(given, "search")
         const limit = settings.resultsShown
         const found = yield* search.glob({ cwd, pattern, limit })
         const truncated = found.length === limit

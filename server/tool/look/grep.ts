@@ -4,7 +4,6 @@ import { basename, dirname, join, resolve } from "node:path"
 import { FSUtil } from "../../runtime/system/file-system.ts"
 import { requireInstance } from "../../runtime/project/instance.ts"
 import { pathFrom } from "../../runtime/system/path.ts"
-import { assertExternalDirectoryEffect, namesInRules } from "../external-directory.ts"
 import { Search } from "./search.ts"
 import { settings } from "../settings.ts"
 import { define, ToolError } from "../tool.ts"
@@ -45,10 +44,9 @@ export const grepTool = define(
         if (!pattern) return yield* new ToolError({ message: "pattern is required" })
         const metadata = { pattern, path, include }
         yield* context.ask({ permission: "grep", patterns: [pattern], always: ["*"], metadata })
-        const instance = yield* requireInstance
-        const given = pathFrom(instance.directory, path ?? ".")
+        const given = pathFrom((yield* requireInstance).directory, path ?? ".")
         const isDirectory = yield* files.isDir(given)
-        const real = yield* assertExternalDirectoryEffect(context, given, { kind: isDirectory ? "directory" : "file" })
+        const real = yield* context.files.reach(given, "search")
         const [base, cwd] = isDirectory ? [given, real] : [dirname(given), dirname(real)]
         const limit = settings.resultsShown
         const only = isDirectory ? {} : { file: basename(real) }
@@ -56,9 +54,7 @@ export const grepTool = define(
         const truncated = all.length === limit
         // its lines would tell what "read" asks for, or must not show
         const guarded = new Set(
-          all.flatMap(({ entry }) =>
-            context.mayAlready("read", namesInRules(instance, join(cwd, entry.path))) ? [] : [entry.path],
-          ),
+          all.flatMap(({ entry }) => (context.files.mayRead(join(cwd, entry.path)) ? [] : [entry.path])),
         )
         const found = all.filter(({ entry }) => !guarded.has(entry.path))
         const lines: string[] = []

@@ -5,8 +5,7 @@ import { LSP } from "../../lsp/lsp.ts"
 import type { Position } from "../../lsp/lsp.ts"
 import { requireInstance } from "../../runtime/project/instance.ts"
 import { FSUtil } from "../../runtime/system/file-system.ts"
-import { pathFrom } from "../../runtime/system/path.ts"
-import { assertExternalDirectoryEffect, nameOf } from "../external-directory.ts"
+import { nameOf } from "../file-access.ts"
 import { define, ToolError } from "../tool.ts"
 import type { ToolContext } from "../tool.ts"
 
@@ -63,8 +62,7 @@ export const lspTool = define(
       execute: Effect.fnUntraced(function* (args: Parameters, context: ToolContext) {
         const { operation, line, character, query } = args
         const instance = yield* requireInstance
-        const file = pathFrom(instance.directory, args.filePath)
-        yield* assertExternalDirectoryEffect(context, file)
+        const file = yield* context.files.reach(args.filePath, "read")
         const { title, metadata } = subjectOf(args, file, nameOf(instance, file))
         yield* context.ask({ permission: "lsp", patterns: ["*"], always: ["*"], metadata })
         if (!(yield* files.existsSafe(file))) return yield* new ToolError({ message: `File not found: ${file}` })

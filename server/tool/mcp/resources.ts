@@ -101,7 +101,7 @@ export const makeResourceTools = Effect.gen(function* () {
           const servers = yield* usableServers
           if (server && !servers.includes(server)) return yield* withoutResources(server, servers)
           const asked = server ? [server] : servers
-          const patterns = asked.map((name) => `mcp:${name}:*`)
+          const patterns = asked.map((name) => `mcp:${name}:*` as const)
           const work = Effect.gen(function* () {
             yield* context.ask({ permission: "read", metadata: server ? { server } : {}, patterns, always: patterns })
             const lists = yield* Effect.forEach(asked, (name) => items(name), { concurrency: "unbounded" })

@@ -95,7 +95,7 @@ test.for([
 })
 
 test("a search pattern may only look like a path", async () => {
-  expect((await read("grep /api/v1 src")).paths[0]).toEqual({ path: "/api/v1", sure: "possible", use: "read" })
+  expect((await read("grep /api/v1 src")).paths[0]).toMatchObject({ path: "/api/v1", sure: "possible", use: "read" })
 })
 
 test("what a command does with the files that it names", async () => {

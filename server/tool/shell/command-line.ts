@@ -26,6 +26,8 @@ export interface NamedPath {
   readonly sure: "certain" | "likely" | "possible"
   /** What the command can do with it: show or copy what it holds, or replace that. */
   readonly use?: "read" | "write" | undefined
+  /** Only for a command that does nothing else: it looks at the file, or into all that the folder holds. */
+  readonly looks?: "read" | "search" | undefined
 }
 
 export interface CommandLine {
@@ -217,6 +219,11 @@ const searchCommands = new Set(words("ack ag awk egrep fgrep grep jq perl rg sed
 const blindCommands = new Set(
   words(`cd chmod chown ls mkdir rm rmdir stat test touch get-childitem new-item remove-item set-location test-path`),
 )
+/** They do nothing but show. */
+const lookCommands = new Set(
+  words("cat cmp diff file head less ls md5sum more sha256sum stat tail test wc [ get-childitem get-content test-path"),
+)
+const lookIntoCommands = new Set(words("ack ag egrep fgrep grep rg select-string"))
 const textCommands = new Set(words("echo printf write-output write-host"))
 /** Where a file can stand, beside the plain words. */
 const valueTypes = new Set([...tokenTypes, "ansi_c_string", "expansion", "simple_expansion", "translated_string"])
@@ -336,10 +343,11 @@ const pathWords = (root: Node, commands: ReadonlyArray<Node>, shell: ShellClass)
     const isFile = isPowerShell || fileCommands.has(name)
     const sure = isFile ? "certain" : searchCommands.has(name) ? "possible" : "likely"
     const use = name === "tee" ? "write" : blindCommands.has(name) ? undefined : "read"
+    const looks = lookCommands.has(name) ? "read" : lookIntoCommands.has(name) ? "search" : undefined
     const isSwitch = (word: string) => isPowerShell && process.platform === "win32" && /^\/[^\\/]*$/.test(word)
     const within = isPowerShell ? [] : tokens.slice(1).flatMap(({ text }) => pathWithin(text) ?? [])
     for (const path of [...pathArgs(tokens, isPowerShell, false), ...within])
-      if (!isSwitch(path)) found.push({ path, sure, use })
+      if (!isSwitch(path)) found.push({ path, sure, use, looks })
   }
   for (const loop of root.descendantsOfType("for_statement"))
     for (const value of loop?.childrenForFieldName("value") ?? [])
@@ -347,9 +355,10 @@ const pathWords = (root: Node, commands: ReadonlyArray<Node>, shell: ShellClass)
   for (const redirect of root.descendantsOfType(["file_redirect", "redirected_file_name"])) {
     if (!redirect) continue
     const use = isPowerShell || /^[\d&]*>/.test(redirect.text) ? "write" : "read"
+    const looks = use === "read" ? use : undefined
     const [target, ...rest] = redirect.childrenForFieldName("destination") // those after the first are arguments
     for (const node of target ? [target] : children(redirect).slice(-1))
-      if (node.type !== "number") found.push({ path: node.text, sure: "certain", use })
+      if (node.type !== "number") found.push({ path: node.text, sure: "certain", use, looks })
     for (const node of rest) if (node) found.push({ path: node.text, sure: "certain", use: "read" })
   }
   return found

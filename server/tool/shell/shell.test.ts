@@ -11,7 +11,7 @@ import { makeProject } from "../../../testkit/fixtures/project.ts"
 import { isRunning } from "../../../testkit/drivers/running.ts"
 import { InstanceStore } from "../../runtime/project/instance-store.ts"
 import { Shell } from "../../runtime/system/shell.ts"
-import { isThere } from "../external-directory.ts"
+import { isThere } from "../file-access.ts"
 import { settings } from "../settings.ts"
 import { startedCommands } from "./started-commands.ts"
 
@@ -115,13 +115,13 @@ layer(toolLayer, { excludeTestServices: true })("the shell tool", (it) => {
       const answer = { reply: "reject", message: "Not now" } as const
       const { asks, error } = yield* bash(directory, `cd src && cat link.txt "$Y" > '${outside}/new'`, {}, { answer })
       assert.deepEqual(
-        asks.map(({ permission, always }) => [permission, always]),
-        [["external_directory", [`${outside}/*`]]],
+        asks.map(({ permission, patterns, always }) => [permission, patterns, always]),
+        [["external_directory", [`${outside}/*`], [`change ${outside}/*`]]],
       )
       assert.include(error?.message, "Not now")
       const patterns = (line: string) =>
         Effect.map(bash(directory, line, {}, { answer }), ({ asks }) => asks.at(-1)?.always)
-      assert.deepEqual(yield* patterns("git worktree add ../new"), [`${join(directory, "..")}/*`])
+      assert.deepEqual(yield* patterns("git worktree add ../new"), [`run ${join(directory, "..")}/new`])
       assert.deepEqual(yield* patterns("grep -r ../new src"), ["grep *"])
       const allowed = yield* bash(directory, "cd src && ls 2> /dev/null")
       assert.deepEqual(

@@ -3,11 +3,9 @@ import { Effect, Schema } from "effect"
 import { isRecord } from "../../../contract/record.ts"
 import { toolNature } from "../../../contract/tools.ts"
 import { errorMessage } from "../../runtime/error.ts"
-import { requireInstance } from "../../runtime/project/instance.ts"
 import type { StrategyPolicy } from "../../session/strategy/policy.ts"
 import { assertStrategyTarget } from "../../session/strategy/target.ts"
 import { patchPaths } from "../change/patch.ts"
-import { namesInRules } from "../external-directory.ts"
 import { isSavedOutput } from "../output/output-directory.ts"
 import type { OfferedTool } from "../registry.ts"
 import { ToolError } from "../tool.ts"
@@ -50,10 +48,8 @@ const check = (
   init: Effect.succeed({
     description,
     parameters: Schema.Struct({}),
-    execute: Effect.fnUntraced(function* (_: object, { mayAlready }: ToolContext) {
-      const instance = yield* requireInstance
-      const mayRead = (path: string) => mayAlready("read", namesInRules(instance, path))
-      return { title, metadata: {}, output: yield* attempt((signal) => read(signal, mayRead)) }
+    execute: Effect.fnUntraced(function* (_: object, { files }: ToolContext) {
+      return { title, metadata: {}, output: yield* attempt((signal) => read(signal, files.mayRead)) }
     }),
   }),
 })

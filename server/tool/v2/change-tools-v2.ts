@@ -11,14 +11,14 @@ import { makeLocationNode } from "../../runtime/node.ts"
 import { contains, realTarget } from "../../runtime/system/path.ts"
 import { PermissionV2, permissionV2Node } from "../../session/asking/permission-v2.ts"
 import { planPatch } from "../change/apply-patch.ts"
-import { askToChange, changedText, makeChangeFiles, staleText } from "../change/change-files.ts"
+import { changedText, makeChangeFiles, staleText } from "../change/change-files.ts"
 import type { Changed, Editor, Found, Plan } from "../change/change-files.ts"
 import { difference } from "../change/diff.ts"
 import { fileMutationNode } from "../change/file-mutation.ts"
 import { seenFilesNode } from "../change/seen-files.ts"
 import { LocationMutation, locationMutationNode } from "../change/location-mutation.ts"
 import { parsePatch, pathsOf } from "../change/patch.ts"
-import { askWith, namedFrom } from "./permission-source.ts"
+import { filesWith } from "./permission-source.ts"
 import { Tools, toolsNode } from "./registry-v2.ts"
 import { identicalText } from "../change/replace.ts"
 import { inStyleOf, lineEndOf, withLineEnd } from "../change/text-file.ts"
@@ -56,38 +56,20 @@ const register = Effect.gen(function* () {
       names: ReadonlyArray<string>,
       plan: (at: (name: string) => string, read: (path: string) => Found | undefined) => ReadonlyArray<Plan>,
     ) {
-      const ask = askWith(permission, context)
-      const targets = new Map(
-        yield* Effect.forEach(names, (path) =>
-          Effect.map(resolve({ path, kind: "file" }), (found) => [path, found] as const),
-        ),
-      )
-      const outside = new Set(
-        [...targets.values()].flatMap(({ externalDirectory }) => externalDirectory?.resource ?? []),
-      )
-      if (outside.size)
-        yield* ask({
-          ...{ permission: "external_directory", metadata: {} },
-          ...{ patterns: [...outside], always: [...outside] },
-        })
+      yield* Effect.forEach(names, (path) => resolve({ path, kind: "file" }))
+      const agree = yield* (yield* filesWith(permission, location, context)).change(names)
       // not the real path: who deletes a link doesn't mean what it leads to
       const at = (name: string) => resolvePath(location.directory, name)
       const nameOf = (path: string) => {
         const real = realTarget(path)
         return (contains(location.directory, real) ? relative(location.directory, real) : real).replaceAll("\\", "/")
       }
-      const editor: Editor<Effect.Error<ReturnType<typeof ask>>> = {
+      const editor: Editor<Effect.Error<ReturnType<typeof agree>>> = {
         sessionID: context.sessionID,
         directory: location.directory,
         nameOf,
         show: (path, before, after) => difference(nameOf(path), before, after),
-        ask: (paths, changes) =>
-          askToChange(
-            { ask },
-            namedFrom(location),
-            paths.map((path) => realTarget(path)),
-            { files: changes.map(fileDiff) },
-          ),
+        ask: (paths, changes) => agree(paths, { files: changes.map(fileDiff) }),
       }
       return yield* changeFiles(editor, names.map(at), (read) => plan(at, read))
     },

@@ -2,7 +2,6 @@
 import { Effect, Layer, Schema } from "effect"
 import { statSync } from "node:fs"
 import { basename, dirname, relative, resolve as resolvePath } from "node:path"
-import { exactPattern } from "../../../contract/wildcard.ts"
 import { FileEntry, FileMatch } from "../../../contract/file-search.ts"
 import { ConfigV2, configV2Node } from "../../runtime/config/config-v2.ts"
 import { ToolFailure } from "../../llm/tool.ts"
@@ -14,15 +13,14 @@ import type { ImageData } from "../look/image.ts"
 import { LocationMutation, locationMutationNode } from "../change/location-mutation.ts"
 import { SeenFiles, seenFilesNode } from "../change/seen-files.ts"
 import { ToolOutputStore, toolOutputStoreNode } from "../output/output-store.ts"
-import { askWith, namedFrom } from "./permission-source.ts"
-import { namesInRules } from "../external-directory.ts"
+import { askWith, filesWith } from "./permission-source.ts"
+import type { FileAccess } from "../file-access.ts"
 import { leftOutText } from "../look/grep.ts"
 import { listForModel, readForModel } from "../look/read-file.ts"
 import { Tools, toolsNode } from "./registry-v2.ts"
 import { Search, searchNode } from "../look/search.ts"
 import { settings } from "../settings.ts"
 import { ToolV2 } from "./tool-v2.ts"
-import type { ToolContextV2 } from "./tool-v2.ts"
 
 const text = (description: string) => Schema.String.annotate({ description })
 const count = (description: string) =>
@@ -61,14 +59,10 @@ const register = Effect.gen(function* () {
   const seen = yield* SeenFiles
   const fail = (message: string) => new ToolFailure({ message })
 
-  /** The real target; what lies outside the location is asked for first. */
-  const locate = Effect.fnUntraced(function* (context: ToolContextV2, path = ".") {
-    const { canonical, resource, externalDirectory } = yield* resolve({ path, kind: "directory" })
-    if (externalDirectory) {
-      const { action, resource, save } = externalDirectory
-      const request = { permission: action, patterns: [resource], always: [save], metadata: {} }
-      yield* askWith(permission, context)(request)
-    }
+  /** The real target, once the call may read or search it. */
+  const locate = Effect.fnUntraced(function* (files: FileAccess, use: "read" | "search", path = ".") {
+    const { canonical, resource } = yield* resolve({ path, kind: "directory" })
+    yield* files.reach(canonical, use)
     const isDirectory = statSync(canonical, { throwIfNoEntry: false })?.isDirectory() ?? false
     return { canonical, resource, isDirectory }
   })
@@ -107,10 +101,8 @@ const register = Effect.gen(function* () {
         : [],
     execute: (input, context) =>
       Effect.gen(function* () {
-        const { canonical, resource, isDirectory } = yield* locate(context, input.path)
-        const patterns = namesInRules(namedFrom({ directory }), canonical)
-        const always = patterns.map(exactPattern)
-        yield* askWith(permission, context)({ permission: "read", patterns, always, metadata: {} })
+        const files = yield* filesWith(permission, { directory }, context)
+        const { canonical, resource, isDirectory } = yield* locate(files, "read", input.path)
         const { maxLines, maxBytes } = yield* store.limits()
         const paging = { offset: input.offset ?? 1, maxBytes: maxBytes - frame.bytes }
         if (isDirectory) {
@@ -162,8 +154,9 @@ const register = Effect.gen(function* () {
     execute: ({ pattern, path, limit }, context) =>
       Effect.gen(function* () {
         const metadata = { root: path ?? ".", path, limit }
+        const files = yield* filesWith(permission, { directory }, context)
         yield* askWith(permission, context)({ permission: "glob", patterns: [pattern], always: ["*"], metadata })
-        const { canonical: cwd } = yield* locate(context, path)
+        const { canonical: cwd } = yield* locate(files, "search", path)
         const found = yield* search.glob({ cwd, pattern, limit: limit ?? Number.MAX_SAFE_INTEGER })
         return found.map((entry) => fromLocation(cwd, entry))
       }).pipe(Effect.mapError(() => fail(`Unable to find files matching ${pattern}`))),
@@ -200,8 +193,9 @@ const register = Effect.gen(function* () {
     execute: ({ pattern, path, include, limit }, context) =>
       Effect.gen(function* () {
         const metadata = { root: ".", path, include, limit }
+        const files = yield* filesWith(permission, { directory }, context)
         yield* askWith(permission, context)({ permission: "grep", patterns: [pattern], always: ["*"], metadata })
-        const { canonical, isDirectory } = yield* locate(context, path)
+        const { canonical, isDirectory } = yield* locate(files, "search", path)
         const isFile = statSync(canonical, { throwIfNoEntry: false })?.isFile()
         const cwd = isDirectory ? canonical : dirname(canonical)
         const found = yield* search.grep({
@@ -210,11 +204,11 @@ const register = Effect.gen(function* () {
           ...(include && { include }),
         })
         // its lines would tell what "read" asks for, or must not show
-        const mayAlready = yield* permission.mayAlready(context)
         return found.map((match) => {
           const entry = fromLocation(cwd, match.entry)
-          const names = namesInRules(namedFrom({ directory }), resolvePath(cwd, match.entry.path))
-          return mayAlready("read", names) ? { ...match, entry } : { entry, guarded: true as const }
+          return files.mayRead(resolvePath(cwd, match.entry.path))
+            ? { ...match, entry }
+            : { entry, guarded: true as const }
         })
       }).pipe(Effect.mapError(() => fail(`Unable to grep for ${pattern}`))),
   })

@@ -9,7 +9,7 @@ import { Location, locationNode, placeOf } from "../../runtime/project/instance.
 import { makeLocationNode } from "../../runtime/node.ts"
 import { Shell } from "../../runtime/system/shell.ts"
 import { PermissionV2, permissionV2Node } from "../../session/asking/permission-v2.ts"
-import { askWith, failWith } from "./permission-source.ts"
+import { askWith, failWith, filesWith } from "./permission-source.ts"
 import type { Limits } from "../output/lines.ts"
 import { ToolOutputStore, toolOutputStoreNode } from "../output/output-store.ts"
 import { Tools, toolsNode } from "./registry-v2.ts"
@@ -64,10 +64,11 @@ export const bashToolV2Node = makeLocationNode({
           Effect.gen(function* () {
             const { shown: _, ...result } = yield* run(input, {
               ...{
+                ask: askWith(permission, context),
+                files: yield* filesWith(permission, project, context),
                 sessionID: context.sessionID,
                 shell,
                 limits: withoutNotices(yield* store.limits()),
-                ask: askWith(permission, context),
               },
               project,
             })
