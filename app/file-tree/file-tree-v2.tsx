@@ -2,6 +2,7 @@ import { createEffect, createMemo, Index, Show } from "solid-js"
 import type { FileNode } from "../../contract/file.ts"
 import { useFile } from "../state/file.ts"
 import { startRowDrag } from "./drag.ts"
+import { createFolding } from "./folding.ts"
 import { ChangeMark, RowChevron, RowIcon } from "./row-parts.tsx"
 import {
   buildFileTreeV2Model,
@@ -25,7 +26,7 @@ export interface FileTreeProps {
   onFileDoubleClick?: ((node: FileNode) => void) | undefined
 }
 
-/** The project's tree as one long list. Over `allowed` it lists nothing, and its folders begin open. */
+/** The project's tree as one long list. Over `allowed` it lists nothing. */
 export const FileTreeV2 = (props: FileTreeProps) => {
   const { tree } = useFile()
   const model = createMemo(() => props.allowed && buildFileTreeV2Model(props.allowed))
@@ -33,8 +34,8 @@ export const FileTreeV2 = (props: FileTreeProps) => {
     tree
       .children(folder)
       .map((node) => ({ ...node, path: normalizeFileTreeV2Path(node.path), originalPath: node.path }))
-  const childrenOf = (folder: string) => (model() ? (model()!.children.get(folder) ?? []) : listed(folder))
-  const isExpanded = (folder: string) => tree.state(folder)?.expanded ?? model() !== undefined
+  const childrenOf = (folder: string) => (model() ? (model()!.get(folder) ?? []) : listed(folder))
+  const { isExpanded, toggle } = createFolding(() => model() !== undefined)
   const rows = createMemo(() => new Map(flattenFileTreeV2(childrenOf, isExpanded).map((row) => [row.node.path, row])))
   const keys = createMemo(() => [...rows().keys()])
   const active = createMemo(() => (props.active ? normalizeFileTreeV2Path(props.active) : undefined))
@@ -43,8 +44,7 @@ export const FileTreeV2 = (props: FileTreeProps) => {
   const handedBack = ({ originalPath, ...node }: TreeNode) => ({ ...node, path: originalPath, absolute: originalPath })
   const onClick = (node: TreeNode) => {
     if (node.type === "file") props.onFileClick?.(handedBack(node))
-    else if (isExpanded(node.path)) tree.collapse(node.originalPath)
-    else tree.expand(node.originalPath, { list: !model() })
+    else toggle(node.originalPath)
   }
 
   return (

@@ -27,7 +27,7 @@ const { compare } = new Intl.Collator()
 const foldersFirst = (a: FileNode, b: FileNode): number =>
   Number(a.type === "file") - Number(b.type === "file") || compare(a.name, b.name)
 
-/** The sorted children of each folder; those of the top level under "". */
+/** The sorted children of each folder; those of the top level under "". Folders with nothing between them are one. */
 export const buildFileTreeV2Model = (paths: readonly string[]) => {
   const known = new Set<string>()
   const children = new Map<string, TreeNode[]>()
@@ -46,8 +46,11 @@ export const buildFileTreeV2Model = (paths: readonly string[]) => {
       parent = path
     }
   }
-  for (const nodes of children.values()) nodes.sort(foldersFirst)
-  return { children, total: known.size }
+  const joined = (node: TreeNode): TreeNode => {
+    const [only, ...others] = children.get(node.path) ?? []
+    return only?.type === "directory" && !others.length ? joined({ ...only, name: `${node.name}/${only.name}` }) : node
+  }
+  return new Map([...children].map(([folder, nodes]) => [folder, nodes.map(joined).sort(foldersFirst)]))
 }
 
 /** The rows that show, each folder before its content. */

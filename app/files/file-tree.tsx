@@ -1,26 +1,23 @@
-import { createEffect, createMemo, createSignal, For, onCleanup, Show, untrack, type JSX } from "solid-js"
+import { createEffect, createMemo, createSignal, For, onCleanup, Show, type JSX } from "solid-js"
 import type { FileNode } from "../../contract/file.ts"
 import { startRowDrag } from "../file-tree/drag.ts"
 import type { FileTreeProps } from "../file-tree/file-tree-v2.tsx"
+import { createFolding } from "../file-tree/folding.ts"
 import { ChangeMark, RowChevron, RowIcon } from "../file-tree/row-parts.tsx"
 import { buildFileTreeV2Model, changeMarks, normalizeFileTreeV2Path } from "../file-tree/tree-model.ts"
 import { useFile } from "../state/file.ts"
 import { MAX_DEPTH, ROWS_PER_PORTION } from "./settings.ts"
 
-/** The tree below `path` as nested sections. Over `allowed` its folders open whenever those files change. */
+/** The tree below `path` as nested sections. Over `allowed` it lists nothing. */
 export const FileTree = (props: FileTreeProps & { path: string; class?: string; nodeClass?: string }) => {
   const { tree } = useFile()
-  const allowed = createMemo(() => props.allowed, undefined, { equals: (a, b) => a?.join("\0") === b?.join("\0") })
-  const filter = createMemo(() => allowed() && buildFileTreeV2Model(allowed()!).children)
-  createEffect(() => {
-    const folders = [...(filter()?.keys() ?? [])]
-    untrack(() => folders.forEach((folder) => tree.state(folder)?.expanded || tree.expand(folder)))
-  })
-  createEffect(() => tree.state(props.path)?.loaded || void tree.list(props.path))
+  const filter = createMemo(() => props.allowed && buildFileTreeV2Model(props.allowed))
+  const folding = createFolding(() => filter() !== undefined)
+  createEffect(() => filter() || tree.state(props.path)?.loaded || void tree.list(props.path))
 
   const childrenOf = (folder: string): readonly FileNode[] =>
-    filter() ? (filter()!.get(folder) ?? []).map((node) => tree.node(node.path) ?? node) : tree.children(folder)
-  const isExpanded = ({ path, type }: FileNode) => type === "directory" && Boolean(tree.state(path)?.expanded)
+    filter() ? (filter()!.get(folder) ?? []) : tree.children(folder)
+  const isExpanded = ({ path, type }: FileNode) => type === "directory" && folding.isExpanded(path)
 
   const Row = (own: { node: FileNode; level: number }) => {
     const isFolder = () => own.node.type === "directory"
@@ -38,7 +35,7 @@ export const FileTree = (props: FileTreeProps & { path: string; class?: string; 
         draggable={props.draggable ?? true}
         style={{ "padding-inline-start": `${Math.max(0, 8 + 12 * own.level - (isFolder() ? 4 : 24))}px` }}
         onDragStart={(event) => startRowDrag(event, own.node.path)}
-        onClick={() => (isFolder() ? tree.toggle(own.node.path) : props.onFileClick?.(own.node))}
+        onClick={() => (isFolder() ? folding.toggle(own.node.path) : props.onFileClick?.(own.node))}
         onDblClick={() => isFolder() || props.onFileDoubleClick?.(own.node)}
       >
         <Show when={!isFolder()} fallback={<RowChevron expanded={isExpanded(own.node)} />}>

@@ -1,6 +1,6 @@
 import { ensureCodeWrapper, hasNewLayout } from "./code-block.ts"
 import type { CopyLabels } from "./copy-button.tsx"
-import { codeAddress, inlineCodeKind, mayNameFile } from "./inline-code.ts"
+import { codeAddress } from "./inline-code.ts"
 import { makeStudioImages } from "./studio-images.ts"
 
 /** Gives the path that a text names, or nothing. A link's target is URL-encoded; both may end in ":line:column". */
@@ -16,19 +16,25 @@ export const decorate = (
   studioImageLabel?: string,
 ): void => {
   for (const pre of block.querySelectorAll("pre")) ensureCodeWrapper(pre, labels)
-  if (hasNewLayout()) for (const code of block.querySelectorAll<HTMLElement>(inlineCode)) markInlineCode(code)
+  if (hasNewLayout()) for (const code of block.querySelectorAll<HTMLElement>(inlineCode)) linkAddress(code)
   for (const list of block.querySelectorAll("ol"))
     list.toggleAttribute("data-long-numbers", list.start + list.childElementCount > 100)
   if (studioImageLabel) makeStudioImages(block, studioImageLabel)
+  for (const anchor of block.querySelectorAll("a")) disarm(anchor)
   if (resolveFileReference) makeFileReferences(block, resolveFileReference)
-  for (const anchor of block.querySelectorAll("a"))
-    if (!/^(?:https?:\/\/|mailto:)/i.test(anchor.getAttribute("href") ?? "")) anchor.replaceWith(...anchor.childNodes)
 }
 
-const markInlineCode = (code: HTMLElement) => {
-  const kind = inlineCodeKind(code.textContent)
-  if (kind) code.dataset.inlineCodeKind = kind
+/** Only the web and mail are linked to. What else a link names may be a file, now or later. */
+const disarm = (anchor: HTMLAnchorElement) => {
+  const target = anchor.getAttribute("href") ?? ""
+  if (/^(?:https?:\/\/|mailto:)/i.test(target)) return
+  const text = document.createElement("span")
+  text.dataset.linkTarget = target
+  text.append(...anchor.childNodes)
+  anchor.replaceWith(text)
+}
 
+const linkAddress = (code: HTMLElement) => {
   const address = codeAddress(code.textContent)
   if (!address) return
   const around = code.closest("a")
@@ -46,12 +52,12 @@ const markInlineCode = (code: HTMLElement) => {
   link.append(code)
 }
 
-const makeFileReferences = (block: HTMLElement, resolve: ResolveFileReference) => {
-  for (const candidate of block.querySelectorAll(`a[href], ${inlineCode}`)) {
-    const isLink = candidate.localName === "a"
-    if (candidate.closest(isLink ? "pre, button" : "pre, button, a")) continue
-    const value = isLink ? candidate.getAttribute("href")! : candidate.textContent
-    const path = isLink || mayNameFile(value) ? resolve(value, isLink) : undefined
+/** Makes buttons of what names a file below `block`. What names none by now is left for a later call. */
+export const makeFileReferences = (block: HTMLElement, resolve: ResolveFileReference): void => {
+  for (const candidate of block.querySelectorAll<HTMLElement>(`[data-link-target], ${inlineCode}`)) {
+    const { linkTarget } = candidate.dataset
+    if (candidate.closest(linkTarget === undefined ? "pre, button, a, [data-link-target]" : "pre, button")) continue
+    const path = resolve(linkTarget ?? candidate.textContent, linkTarget !== undefined)
     if (!path) continue
     const button = document.createElement("button")
     button.type = "button"
@@ -59,6 +65,6 @@ const makeFileReferences = (block: HTMLElement, resolve: ResolveFileReference) =
     button.dataset.workspaceFile = path
     button.title = path
     candidate.replaceWith(button)
-    button.append(...(isLink ? candidate.childNodes : [candidate]))
+    button.append(...(linkTarget === undefined ? [candidate] : candidate.childNodes))
   }
 }

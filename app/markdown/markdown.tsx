@@ -6,7 +6,7 @@ import { useI18n } from "../ui/i18n.tsx"
 import { preloadMarkdown } from "./cache.ts"
 import { updateCodeBlock } from "./code-block.ts"
 import { disposeCopyButtons, setupCodeCopy } from "./copy-button.tsx"
-import type { ResolveFileReference } from "./decorate.ts"
+import { makeFileReferences, type ResolveFileReference } from "./decorate.ts"
 import { mathReady } from "./math.ts"
 import { completedProjection, pendingProjection, project, type MarkdownProjection } from "./projection.ts"
 import { createRenderer } from "./renderer.ts"
@@ -24,7 +24,7 @@ export interface MarkdownProps
   cacheKey?: string | undefined
   /** The text is still growing. */
   streaming?: boolean | undefined
-  /** Makes buttons of references to files. The host takes their clicks, by `data-workspace-file`. */
+  /** Makes buttons of what names a file, as soon as it gives one. The host takes their clicks, by `data-workspace-file`. */
   resolveFileReference?: ResolveFileReference | undefined
   /** Shows links to the studio's pictures as pictures, and takes a click on one. */
   previewStudioImage?: ((address: string, alt: string) => void) | undefined
@@ -82,6 +82,12 @@ export const Markdown = (props: MarkdownProps) => {
         element.remove()
       }
     })
+  })
+
+  // which files there are is known only after a while, and changes
+  createEffect(() => {
+    answered()
+    if (projection() && !streaming() && own.resolveFileReference) makeFileReferences(root, own.resolveFileReference)
   })
 
   // the next view of this text is a static one, and looks for it in one piece

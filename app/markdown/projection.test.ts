@@ -1,5 +1,4 @@
 import { expect, it } from "vitest"
-import { inlineCodeKind } from "./inline-code.ts"
 import { project, stream, type MarkdownProjection } from "./projection.ts"
 import { studioImageUrl } from "./studio-images.ts"
 
@@ -47,20 +46,6 @@ it("finishes what was live or open, and takes another text in one piece", () => 
   expect(finish("```c\nx")).toMatchObject({ src: "x", language: "c", complete: true })
   expect(project(project(undefined, "a", true), "b\n\nc", false).blocks).toHaveLength(1)
 })
-
-it.each([
-  ["HTTPS://example.org", "url"],
-  ["ftp://example.org/a", undefined],
-  ["/help", undefined],
-  ["/usr/bin", "path"],
-  ["a.b(c)", undefined],
-  ["Main.RS", "path"],
-  ["Dockerfile", "path"],
-  ["makefile.old", "path"],
-  ["photo.png", undefined],
-  ["1.2", undefined],
-  ["constructor", undefined],
-])("takes the inline code %s for %s", (text, kind) => expect(inlineCodeKind(text)).toBe(kind))
 
 it.each([
   ["https://media.corvane.invalid/media/a_1.PNG?w=2", true],

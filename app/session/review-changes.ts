@@ -1,7 +1,8 @@
 // Which changes the session's review shows: those of its last turn, of the working tree, of the branch, or of one result.
 import { makeEventListener } from "@solid-primitives/event-listener"
 import { QueryObserver, useQueryClient } from "@tanstack/solid-query"
-import { createComputed, createEffect, createMemo, createSignal, on, onCleanup } from "solid-js"
+import { createComputed, createEffect, createMemo, createSignal, on, onCleanup, untrack } from "solid-js"
+import type { Message } from "../../contract/message.ts"
 import { isPrompt } from "../../contract/prompt.ts"
 import { isRecord } from "../../contract/record.ts"
 import { ServerConnection } from "../client/connection.ts"
@@ -21,9 +22,18 @@ import { useSDK, useServerSDK, useSync } from "../sync/contexts.ts"
 import { diffs as validDiffs } from "../sync/records.ts"
 import type { SessionPageState } from "./page-state.ts"
 import { VCS_REFRESH_MS } from "./settings.ts"
-import { uniqueSummaryDiffs } from "./timeline/rows/turn-result.ts"
+import { toolEditDiff, uniqueSummaryDiffs } from "./timeline/rows/turn-result.ts"
 
 const none: readonly FileDiff[] = []
+
+/** What was opened from the answer to a message of the user. */
+interface OpenedResult {
+  readonly sessionKey: string
+  readonly diffs: readonly FileDiff[]
+  readonly turn: string
+  /** Which turn had been the last to change files. */
+  readonly lastChange: string | undefined
+}
 
 export const createReviewChanges = (page: SessionPageState) => {
   const sdk = useSDK()
@@ -48,8 +58,27 @@ export const createReviewChanges = (page: SessionPageState) => {
     return branch && default_branch && branch !== default_branch ? ["git", "branch", "turn"] : ["git", "turn"]
   })
 
-  const [result, setResult] = createSignal<{ sessionKey: string; diffs: readonly FileDiff[] }>()
+  const [result, setResult] = createSignal<OpenedResult>()
   const snapshot = () => (result()?.sessionKey === page.sessionKey() ? result()!.diffs : undefined)
+  /** The last turn that has changed files, by its own records or by those of the tools. */
+  const lastChange = () => {
+    const visible = new Set<string>(page.timeline.visibleUserMessages().map(({ id }) => id))
+    const turnOf = (message: Message) => (message.role === "user" ? message.id : message.parentID)
+    const hasChanged = (message: Message) =>
+      message.role === "user"
+        ? summaryOf(message).length > 0
+        : (sync().data.part[message.id] ?? []).some((part) => toolEditDiff(part, ""))
+    const last = page.timeline.messages().findLast((message) => visible.has(turnOf(message)) && hasChanged(message))
+    return last && turnOf(last)
+  }
+  // what an answer has changed is shown for as long as the files are still like that
+  createComputed(() => {
+    const shown = result()
+    if (!shown || snapshot() === undefined) return
+    const isTakenBack = page.timeline.visibleUserMessages().every(({ id }) => id !== shown.turn)
+    const last = lastChange()
+    if (isTakenBack || (last !== shown.lastChange && last !== shown.turn)) setResult(undefined)
+  })
   const mode = createMemo((): ReviewMode => (snapshot() || !gitDirectory() ? "turn" : (view().review.mode() ?? "turn")))
   createEffect(() => {
     if (layout.ready() && sync().status === "complete" && !options().includes(mode()))
@@ -117,14 +146,25 @@ export const createReviewChanges = (page: SessionPageState) => {
     validDiffs(message?.summary?.diffs)
   /** Of a turn that still runs, what it has changed so far. */
   const soFar = () => (status() === "idle" ? none : validDiffs(sync().data.session_diff[page.sessionID() ?? ""]))
+  /**
+   * Of the last turn that has changed files: a question about them changes none. Where the server has gone on in a turn,
+   * after a summary for example, the last record has the earlier changes too.
+   */
+  const recorded = () => {
+    let isDecided = false
+    for (const info of page.timeline.visibleUserMessages().toReversed()) {
+      if (!isDecided && info.summary?.diffs) {
+        const diffs = uniqueSummaryDiffs(summaryOf(info))
+        if (diffs.length) return diffs
+        isDecided = true
+      }
+      if (isPrompt({ info, parts: sync().data.part[info.id] ?? [] })) isDecided = false
+    }
+    return none
+  }
   const turn = createMemo(() => {
-    const messages = page.timeline.visibleUserMessages()
-    const first = messages.findLastIndex((info) => isPrompt({ info, parts: sync().data.part[info.id] ?? [] }))
-    // where the server has gone on from there, after a summary for example, the last record has the earlier changes too
-    const last = messages.slice(Math.max(first, 0)).findLast(({ summary }) => summary?.diffs)
     const running = soFar()
-    const diffs = running.length ? running : uniqueSummaryDiffs(summaryOf(last))
-    return diffs.map((diff) => ({ ...diff, file: fromWorkspace(diff.file) }))
+    return (running.length ? running : recorded()).map((diff) => ({ ...diff, file: fromWorkspace(diff.file) }))
   })
   const failure = () => (mode() === "turn" ? undefined : (list().error ?? undefined))
   const diffs = createMemo(() => snapshot() ?? (mode() === "turn" ? turn() : (!failure() && list().data) || none))
@@ -145,13 +185,18 @@ export const createReviewChanges = (page: SessionPageState) => {
     showsResult: () => snapshot() !== undefined,
     clearResult: () => setResult(undefined),
     /** Gives `path` as the review names it. A tool's own records are relative to the session's folder already. */
-    showResult(diffs: readonly FileDiff[], path: string): string {
+    showResult(turn: string, diffs: readonly FileDiff[], path: string): string {
       const recorded = page.timeline.userMessages().flatMap(summaryOf)
       const isRecorded = diffs.every(({ file, patch }) =>
         recorded.some((one) => one.file === file && one.patch === patch),
       )
       const pathOf = isRecorded ? fromWorkspace : (file: string) => file
-      setResult({ sessionKey: page.sessionKey(), diffs: diffs.map((diff) => ({ ...diff, file: pathOf(diff.file) })) })
+      setResult({
+        sessionKey: page.sessionKey(),
+        diffs: diffs.map((diff) => ({ ...diff, file: pathOf(diff.file) })),
+        turn,
+        lastChange: untrack(lastChange),
+      })
       return pathOf(path)
     },
     /** For a list without patches: asks for the file's folder, then for everything with little context. */

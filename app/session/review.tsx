@@ -242,9 +242,9 @@ export const createSessionReview = ({ page }: { page: SessionPageState }) => {
     ),
     /** The ways from a turn's result into the side panel. */
     openFile,
-    openResultDiff: (diffs: readonly FileDiff[], path: string) =>
+    openResultDiff: (turn: string, diffs: readonly FileDiff[], path: string) =>
       batch(() => {
-        const shown = changes.showResult(diffs, path)
+        const shown = changes.showResult(turn, diffs, path)
         focusReviewDiff(shown)
         // by keys it would be far from here to there
         if (page.panel.isDesktop() && document.activeElement?.matches(":focus-visible")) setAwaitingFocus(shown)

@@ -87,9 +87,9 @@ export const createFileTreeStore = (options: FileTreeOptions) => {
   /** Resolves also after a failure. */
   const list = (path: string, { force = false } = {}): Promise<void> =>
     untrack(() => (state(path)?.loaded && !force ? Promise.resolve() : read(normalizeDir(path), force)))
-  const expand = (path: string, behaviour: { list?: boolean } = {}) => {
+  const expand = (path: string) => {
     change(normalizeDir(path), { expanded: true })
-    if (behaviour.list !== false) void list(path)
+    void list(path)
   }
   const collapse = (path: string) => change(normalizeDir(path), { expanded: false })
 

@@ -94,7 +94,7 @@ const createFileContext = () => {
       children: (path) => files().tree.children(path),
       list: (path, options?) => tree().list(path, options),
       refresh: (path) => tree().refresh(path),
-      expand: (path, behaviour?) => tree().expand(path, behaviour),
+      expand: (path) => tree().expand(path),
       collapse: (path) => tree().collapse(path),
       toggle: (path) => tree().toggle(path),
     } satisfies FileTreeStore,

@@ -10,7 +10,7 @@ import { BasicTool, CallStatus, ToolSign, ToolTitle, type BasicToolProps } from 
 import { useCards, useParts, useToolState } from "./context.ts"
 import { inputOf, isToolPart, metadataOf, textOf } from "./rows/tool-call.ts"
 import { STAGE_ACTIONS } from "./settings.ts"
-import { compactTitle, getToolInfo, type ToolInfo } from "./tool-info.ts"
+import { getToolInfo, type ToolInfo } from "./tool-info.ts"
 import "./agent-card.css"
 
 interface AgentCardProps extends Pick<BasicToolProps, "defaultOpen" | "open" | "onOpenChange"> {
@@ -58,7 +58,7 @@ export const StrategyAgentCard = (props: AgentCardProps) => {
 
   /** Exists only while the card is open: a closed one loads nothing and keeps nothing in memory. */
   const Details = () => {
-    const { resolveFileReference } = useCards()
+    const { resolveFileMention } = useCards()
     const child = createMemo(() => props.sessionID)
     createEffect(() => {
       const id = child()
@@ -86,7 +86,7 @@ export const StrategyAgentCard = (props: AgentCardProps) => {
             </p>
           </Match>
           <Match when={report()}>
-            <Markdown class="agent-report" text={report()} resolveFileReference={resolveFileReference} translate="no" />
+            <Markdown class="agent-report" text={report()} resolveFileReference={resolveFileMention} translate="no" />
           </Match>
           <Match when={!actions().length && !hasActivity()}>
             <p data-component="tool-detail">{ui.t(`ui.strategyAgent.${note()}`)}</p>
@@ -146,8 +146,7 @@ const StageAction = (props: { part: ToolPart }) => {
     const { tool, state } = props.part
     if (tool === "corvane_scan_secrets") return { icon: "shield", title: ui.t("ui.strategyAgent.scan") }
     if (tool === "corvane_read_diff") return { icon: "review", title: ui.t("ui.strategyAgent.diff") }
-    const info = getToolInfo(ui, tool, inputOf(state), metadataOf(state))
-    return { ...info, title: compactTitle(ui, tool) ?? info.title }
+    return getToolInfo(ui, tool, inputOf(state), metadataOf(state))
   })
   return (
     <div data-component="tool-line">

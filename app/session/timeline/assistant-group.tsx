@@ -152,7 +152,7 @@ const SingleCall = (props: GroupProps & { part: ToolPart }) => {
   }
   const preview = () => props.view.openPreview && completedPreview(props.part)
   const reviewLabel = ({ file }: FileDiff) => t("corvane.files.review", { name: getFilename(file) })
-  const review = (diff: FileDiff) => props.view.openDiff?.([diff], diff.file)
+  const review = (diff: FileDiff) => props.view.openDiff?.(props.userMessageID, [diff], diff.file)
   return (
     <Switch>
       <Match when={compactPath()}>

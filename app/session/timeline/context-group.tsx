@@ -17,9 +17,8 @@ import {
   isBusy,
   isExploreContextTool,
   metadataOf,
-  textOf,
 } from "./rows/tool-call.ts"
-import { compactContextLine, contextToolTrigger } from "./tool-info.ts"
+import { exploreDetails, exploreLine } from "./tool-info.ts"
 import { ToolPartDisplay } from "./tool-part.tsx"
 
 export const ContextToolGroup = (props: {
@@ -48,7 +47,7 @@ export const ContextToolGroup = (props: {
 
   const trigger = (
     <Switch>
-      <Match when={single()}>{(part) => <CallLine part={part()} compact />}</Match>
+      <Match when={single()}>{(part) => <CallLine part={part()} />}</Match>
       <Match when={hasCommands()}>
         <ToolSign icon="console" />
         <ToolStatusTitle
@@ -75,7 +74,7 @@ export const ContextToolGroup = (props: {
           fallback={
             <For each={props.parts}>
               {(part) => (
-                <Show when={isActivityShell(part)} fallback={<GroupEntry part={part} compact={!hasCommands()} />}>
+                <Show when={isActivityShell(part)} fallback={<GroupEntry part={part} />}>
                   <ToolPartDisplay part={part} defaultOpen={props.shellDefaultOpen} />
                 </Show>
               )}
@@ -97,15 +96,14 @@ const useCall = (props: { part: ToolPart }) => {
   return {
     state,
     error: () => cleanError(errorOf(state())),
-    line: () => contextToolTrigger(ui, props.part.tool, state(), data.directory),
-    compactLine: () => compactContextLine(ui, props.part.tool, inputOf(state())),
+    line: () => exploreLine(ui, props.part.tool, inputOf(state()), data.directory),
   }
 }
 
 /** With its error at the end, unless that is shown elsewhere. */
-const CallLine = (props: { part: ToolPart; compact: boolean; hideError?: boolean }) => {
+const CallLine = (props: { part: ToolPart; hideError?: boolean }) => {
   const call = useCall(props)
-  const line = createMemo(() => (props.compact ? call.compactLine() : call.line()))
+  const line = createMemo(call.line)
   return (
     <>
       <ToolSign icon={line().icon} />
@@ -130,7 +128,7 @@ const ErrorDetail = (props: { error: string }) => (
   </p>
 )
 
-const GroupEntry = (props: { part: ToolPart; compact: boolean }) => {
+const GroupEntry = (props: { part: ToolPart }) => {
   const { state, error } = useCall(props)
   const [isExpanded, setExpanded] = createSignal(false)
   return (
@@ -142,7 +140,7 @@ const GroupEntry = (props: { part: ToolPart; compact: boolean }) => {
         aria-expanded={error() ? isExpanded() : undefined}
         onClick={() => error() && setExpanded(!isExpanded())}
       >
-        <CallLine part={props.part} compact={props.compact && !error()} hideError={isExpanded()} />
+        <CallLine part={props.part} hideError={isExpanded()} />
       </Dynamic>
       <Show when={isExpanded()}>
         <ErrorDetail error={error()} />
@@ -153,11 +151,8 @@ const GroupEntry = (props: { part: ToolPart; compact: boolean }) => {
 }
 
 const SingleDetails = (props: { part: ToolPart }) => {
-  const { state, error, line } = useCall(props)
-  const details = () => {
-    const { filePath, path } = inputOf(state())
-    return [textOf(filePath) || textOf(path), ...(line().args ?? [])].filter(Boolean).join("  ")
-  }
+  const { state, error } = useCall(props)
+  const details = () => exploreDetails(inputOf(state()))
   return (
     <>
       <Show when={details()}>

@@ -16,7 +16,10 @@ export interface Cards {
   setToolOpen(key: string, open: boolean): void
   /** Nobody works on the session: what hasn't ended there never will. */
   isOver(sessionID: string): boolean
+  /** Of a path that a tool names. */
   readonly resolveFileReference: ResolveFileReference
+  /** Of a word in a text: only where there is such a file. Follows what is there. */
+  readonly resolveFileMention: ResolveFileReference
 }
 
 export const CardsContext = createContext<Cards>()

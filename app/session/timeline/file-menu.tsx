@@ -2,6 +2,7 @@
 import { createSignal, Show } from "solid-js"
 import { useLanguage } from "../../i18n/language.tsx"
 import { usePlatform } from "../../platform/platform.ts"
+import { useFile } from "../../state/file.ts"
 import { useSDK, useSync } from "../../sync/contexts.ts"
 import { writeClipboard } from "../../ui/clipboard.ts"
 import { MenuV2 } from "../../ui/overlays/menu.tsx"
@@ -12,11 +13,18 @@ import { createQuickCopy, type CopyItem } from "./quick-copy.tsx"
 const mentionOf = ({ dataset }: HTMLElement) => dataset.workspaceFile ?? dataset.chatFile
 const inWorkspace = ({ relative, folder }: FileReference) => (folder ? undefined : relative)
 
+/** Outside the project nobody can be asked. "/api/users" is a route, and "/help" a command. */
+const isPlace = (path: string) =>
+  /^(?:~|[a-z]:\\|\\\\|\/(?:home|Users|root|etc|usr|var|tmp|opt|srv|mnt|media|Volumes|Applications|Library)\/)/i.test(
+    path,
+  )
+
 /** `local`: the server's files are this computer's. `openFile` takes a path relative to the workspace. */
 export const createChatFileMenu = (input: { local: () => boolean; openFile: (path: string) => void }) => {
   const platform = usePlatform()
   const sdk = useSDK()
   const sync = useSync()
+  const { tree } = useFile()
   const { t } = useLanguage()
   const referenceOf = (value: string, encoded?: boolean) =>
     chatFileReference(value, sdk().directory, input.local(), encoded)
@@ -121,11 +129,29 @@ export const createChatFileMenu = (input: { local: () => boolean; openFile: (pat
     </Show>
   )
 
+  /** What the project has there. Nothing also until its folders are listed, one by one: that follows the tree. */
+  const kindOf = (path: string): "file" | "directory" | undefined => {
+    const folder = path.slice(0, Math.max(0, path.lastIndexOf("/")))
+    if (folder && kindOf(folder) !== "directory") return undefined
+    const listing = tree.state(folder)
+    if (!listing?.loaded && !listing?.loading && !listing?.error) void tree.list(folder)
+    return tree.node(path)?.type
+  }
+  /** The reference of a path that becomes a button; nothing for one that stays text. */
+  const resolve = (value: string, encoded?: boolean): string | undefined => {
+    const file = referenceOf(value, encoded)
+    return file && (inWorkspace(file) || canOpen()) ? file.reference : undefined
+  }
+
   return {
-    /** The reference of a mention that becomes a button; nothing for one that stays text. */
-    resolve(value: string, encoded?: boolean): string | undefined {
+    resolve,
+    /** The same for a word in a text, which is a path only where there is something. */
+    resolveMention(value: string, encoded?: boolean): string | undefined {
       const file = referenceOf(value, encoded)
-      return file && (inWorkspace(file) || canOpen()) ? file.reference : undefined
+      if (file?.relative === undefined) return file && isPlace(file.absolute) ? resolve(value, encoded) : undefined
+      const kind = kindOf(file.relative)
+      if (kind === "directory") return /[\\/]/.test(value) && canOpen() ? `${file.relative}/` : undefined
+      return kind && file.reference
     },
     openFile(value: string) {
       const file = referenceOf(value)

@@ -1,6 +1,5 @@
 // What a finished turn has changed, opened and checked.
 import { createSignal, For, Show } from "solid-js"
-import type { FileDiff } from "../../../contract/file-diff.ts"
 import { getDirectory, getFilename } from "../../../contract/file-name.ts"
 import { useLanguage } from "../../i18n/language.tsx"
 import { FileIcon } from "../../session-layout/file-icon.tsx"
@@ -32,7 +31,7 @@ export const TimelineDiffSummaryRow = (props: { row: RowOf<"DiffSummary">; view:
           </p>
         }
       >
-        <ChangedFiles id={props.row.key} diffs={props.row.diffs} openDiff={props.view.openDiff} />
+        <ChangedFiles row={props.row} openDiff={props.view.openDiff} />
       </Show>
       <p data-slot="result-project" title={project().directory} translate="no">
         {t("corvane.task.project", { name: project().name })}
@@ -68,24 +67,24 @@ const useResultProject = (props: { row: RowOf<"DiffSummary">; view: TimelineView
 
 const folderOf = (file: string) => getDirectory(file).replace(/^\.?\/$|\/$/, "")
 
-const ChangedFiles = (props: { id: string; diffs: ReadonlyArray<FileDiff>; openDiff: TimelineView["openDiff"] }) => {
+const ChangedFiles = (props: { row: RowOf<"DiffSummary">; openDiff: TimelineView["openDiff"] }) => {
   const cards = useCards()
   const { t, plural } = useLanguage()
   const [showAll, setShowAll] = createSignal(false)
-  const open = (file: string) => props.openDiff?.(props.diffs, file)
+  const open = (file: string) => props.openDiff?.(props.row.userMessageID, props.row.diffs, file)
   return (
     <div data-slot="result-files">
       <BasicTool
-        open={cards.toolOpen(props.id) ?? true}
-        onOpenChange={(isOpen) => cards.setToolOpen(props.id, isOpen)}
+        open={cards.toolOpen(props.row.key) ?? true}
+        onOpenChange={(isOpen) => cards.setToolOpen(props.row.key, isOpen)}
         trigger={
           <>
-            <b>{plural("ui.sessionTurn.diffs.changed", props.diffs.length)}</b>
-            <DiffChanges changes={props.diffs} />
+            <b>{plural("ui.sessionTurn.diffs.changed", props.row.diffs.length)}</b>
+            <DiffChanges changes={props.row.diffs} />
           </>
         }
       >
-        <For each={showAll() ? props.diffs : props.diffs.slice(0, RESULT_FILES)}>
+        <For each={showAll() ? props.row.diffs : props.row.diffs.slice(0, RESULT_FILES)}>
           {(diff) => (
             <button
               type="button"
@@ -104,11 +103,11 @@ const ChangedFiles = (props: { id: string; diffs: ReadonlyArray<FileDiff>; openD
             </button>
           )}
         </For>
-        <Show when={props.diffs.length > RESULT_FILES}>
+        <Show when={props.row.diffs.length > RESULT_FILES}>
           <button type="button" data-component="tool-line" onClick={() => setShowAll(!showAll())}>
             {showAll()
               ? t("ui.sessionTurn.diffs.showLess")
-              : t("ui.sessionTurn.diffs.more", { count: props.diffs.length - RESULT_FILES })}
+              : t("ui.sessionTurn.diffs.more", { count: props.row.diffs.length - RESULT_FILES })}
           </button>
         </Show>
       </BasicTool>
@@ -118,7 +117,7 @@ const ChangedFiles = (props: { id: string; diffs: ReadonlyArray<FileDiff>; openD
           size="small"
           icon="review"
           aria-label={t("corvane.files.reviewTurn")}
-          onClick={() => open(props.diffs[0]!.file)}
+          onClick={() => open(props.row.diffs[0]!.file)}
         >
           {t("corvane.files.reviewButton")}
         </ButtonV2>

@@ -17,14 +17,14 @@ import "./text-parts.css"
 
 export const PacedMarkdown = (props: Pick<MarkdownProps, "text" | "cacheKey" | "streaming" | "previewStudioImage">) => {
   const [own, rest] = splitProps(props, ["text"])
-  const { resolveFileReference } = useCards()
+  const { resolveFileMention } = useCards()
   const text = createPacedValue(
     () => own.text,
     () => rest.streaming ?? false,
   )
   return (
     <Show when={text()}>
-      <Markdown {...rest} text={text()} resolveFileReference={resolveFileReference} translate="no" />
+      <Markdown {...rest} text={text()} resolveFileReference={resolveFileMention} translate="no" />
     </Show>
   )
 }

@@ -65,6 +65,7 @@ export const MessageTimeline = (props: TimelineProps) => {
     setToolOpen: (key, open) => setToolOpen(key, open),
     isOver: useIsOver(),
     resolveFileReference: menu.resolve,
+    resolveFileMention: menu.resolveMention,
   }
   const view = createView(props, cards, menu.openFile)
   const { rows } = view.projection

@@ -1,10 +1,9 @@
 // A tool call in a few words.
-import { getDirectory, getFilename } from "../../../contract/file-name.ts"
-import type { ToolState } from "../../../contract/message.ts"
+import { getFilename } from "../../../contract/file-name.ts"
 import type { Session } from "../../../contract/session.ts"
 import type { UiText, UiTextKey } from "../../ui/i18n.tsx"
 import type { FirstIconName } from "../../ui/icons/icon.tsx"
-import { inputOf, listOf, metadataOf, textOf, type Fields } from "./rows/tool-call.ts"
+import { listOf, textOf, type Fields } from "./rows/tool-call.ts"
 
 export interface ToolInfo {
   readonly icon: FirstIconName
@@ -39,10 +38,11 @@ export const getToolInfo = (ui: UiText, tool: string, input: Fields = {}, metada
     case "read":
       return info("glasses", "ui.tool.read", getFilename(text("filePath")))
     case "list":
-      return info("bullet-list", "ui.tool.list", getFilename(text("path")))
+      return info("folder", "ui.messagePart.context.folder", getFilename(text("path")))
     case "glob":
+      return info("magnifying-glass", "ui.messagePart.context.fileSearch", text("pattern"))
     case "grep":
-      return info("magnifying-glass-menu", `ui.tool.${tool}`, text("pattern"))
+      return info("magnifying-glass", "ui.messagePart.context.textSearch", text("pattern"))
     case "webfetch":
       return info("window-cursor", "ui.tool.webfetch", text("url"))
     case "websearch":
@@ -125,48 +125,33 @@ export const relativizeProjectPath = (path: string, directory: string): string =
   return path.startsWith(prefix) ? path.slice(directory.length) : path
 }
 
-/** The folder that a path lies in, as seen from the project: "/src/", and "/" for its root. */
-export const projectDirectoryLabel = (path: string, projectDirectory: string): string =>
-  relativizeProjectPath(getDirectory(path), projectDirectory)
+/** A folder as seen from the project; nothing for the project's own. */
+export const folderLabel = (path: string, projectDirectory: string): string => {
+  const folder = path.replace(/(?<=[^:\\/])[\\/]+$/, "")
+  const inside = relativizeProjectPath(folder, projectDirectory)
+  return inside === folder ? folder.replace(/^\.(?:[\\/]|$)/, "") : inside.slice(1)
+}
 
-/** "name=value" for each of the named fields that holds that kind of value. */
-const named = (input: Fields, kind: "string" | "number", ...names: string[]) =>
-  names.flatMap((name) => (typeof input[name] === kind && input[name] !== "" ? [`${name}=${String(input[name])}`] : []))
+/** "name=value" for each of the named arguments that a call has. */
+const named = (input: Fields, ...names: string[]) =>
+  names.flatMap((name) =>
+    typeof input[name] === "number" || textOf(input[name]) ? [`${name}=${String(input[name])}`] : [],
+  )
 
-const compactTitles = {
-  list: "ui.messagePart.context.folder",
-  glob: "ui.messagePart.context.fileSearch",
-  grep: "ui.messagePart.context.textSearch",
-} as const
-/** What the three tools that look through folders are called where no folder is named beside them. */
-export const compactTitle = (ui: UiText, tool: string): string | undefined =>
-  tool === "list" || tool === "glob" || tool === "grep" ? ui.t(compactTitles[tool]) : undefined
-
-/** The line of a call that reads or searches; nothing for another tool. */
-export const exploreLine = (ui: UiText, tool: string, input: Fields, directory: string): ToolLine | undefined => {
+/** The line of a call that reads or searches. Its error stands apart. */
+export const exploreLine = (ui: UiText, tool: string, input: Fields, directory: string): ToolLine => {
   const info = getToolInfo(ui, tool, input)
-  if (tool === "read") return { ...info, args: named(input, "number", "offset", "limit") }
-  if (!compactTitle(ui, tool)) return undefined
-  const args = tool === "list" ? [] : named(input, "string", "pattern", ...(tool === "grep" ? ["include"] : []))
-  return { ...info, subtitle: projectDirectoryLabel(textOf(input.path) || "/", directory), args }
+  if (tool === "read") return info
+  const folder = folderLabel(textOf(input.path), directory)
+  if (tool === "list") return { ...info, subtitle: folder }
+  return { ...info, args: [folder, textOf(input.include)].filter(Boolean) }
 }
 
-export const compactContextLine = (ui: UiText, tool: string, input: Fields): ToolLine => {
-  const title = compactTitle(ui, tool)
-  if (!title) return getToolInfo(ui, tool, input)
-  const path = textOf(input.path) || "/"
-  const subtitle = (tool !== "list" && textOf(input.pattern)) || getFilename(path) || path
-  return { icon: tool === "list" ? "folder" : "magnifying-glass", title, subtitle }
-}
-
-/** A call's line inside a group. Its error stands apart. */
-export const contextToolTrigger = (ui: UiText, tool: string, state: ToolState, directory: string): ToolLine => {
-  const input = inputOf(state)
-  const info = getToolInfo(ui, tool, input, metadataOf(state))
-  const title = state.status === "running" || state.status === "completed" ? textOf(state.title) : ""
-  const detail = info.subtitle ?? (title || textOf(input.description))
-  return exploreLine(ui, tool, input, directory) ?? { ...info, subtitle: detail }
-}
+/** What such a call was asked for, in full. */
+export const exploreDetails = (input: Fields): string =>
+  [textOf(input.filePath) || textOf(input.path), ...named(input, "offset", "limit", "pattern", "include")]
+    .filter(Boolean)
+    .join("  ")
 
 const labelKeys = ["description", "query", "url", "filePath", "path", "pattern", "name"]
 

@@ -8,7 +8,7 @@ import { taskOutcome } from "./agent-state.ts"
 import { GenericTool } from "./basic-tool.tsx"
 import { countWords } from "./counts.tsx"
 import { splitToolError } from "./tool-error.tsx"
-import { projectDirectoryLabel, taskSession } from "./tool-info.ts"
+import { folderLabel, taskSession } from "./tool-info.ts"
 import { ToolRegistry } from "./tool-registry.ts"
 import "./tools/question.tsx"
 import { plainOutput } from "./tools/shell-text.ts"
@@ -64,13 +64,18 @@ test("only an ending that singular and plural differ by comes and goes", () => {
   expect(countWords(russian, "many")).toEqual({ before: "Прочитано ", stem: " файлов", suffix: "" })
 })
 
-test("a folder is named as seen from the project, and a neighbour with a like name in full", () => {
-  expect(["/w/src/a.ts", "/w/a.ts", "/w2/a.ts"].map((path) => projectDirectoryLabel(path, "/w"))).toEqual([
-    "/src/",
-    "/",
-    "/w2/",
-  ])
-})
+test.for([
+  ["/w/src/", "/w", "src"],
+  ["/w", "/w", ""],
+  ["/w2/src", "/w", "/w2/src"],
+  ["./src", "/w", "src"],
+  [".", "/w", ""],
+  [".github", "/w", ".github"],
+  ["C:\\w\\src", "C:\\w", "src"],
+  ["/", "/w", "/"],
+])("the folder %s, seen from %s, is %j", ([path, directory, label]) =>
+  expect(folderLabel(path!, directory!)).toBe(label),
+)
 
 test("no character turns an address or an argument round", () => {
   const call = { sessionID: "s", metadata: {}, output: "", status: "completed" } as const

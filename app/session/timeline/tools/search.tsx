@@ -9,7 +9,7 @@ import { ToolRegistry, type ToolProps } from "../tool-registry.ts"
 const SearchTool = (props: ToolProps) => {
   const ui = useI18n()
   const data = useData()
-  const line = createMemo(() => exploreLine(ui, props.tool, props.input, data.directory)!)
+  const line = createMemo(() => exploreLine(ui, props.tool, props.input, data.directory))
   return (
     <BasicTool {...props} icon={line().icon} trigger={line()}>
       <Show when={props.output}>
