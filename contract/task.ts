@@ -11,6 +11,9 @@ export const subtaskCancelled = "Cancelled"
 /** The error of any call that a stop or a crash has left open. */
 export const toolAborted = "Tool execution aborted"
 
+/** How the error of a call begins that the user has denied. His words may follow. */
+export const callRejected = "The user rejected permission to use this specific tool call"
+
 /** In a message of the user, for a call that the user has made in the model's place. */
 export const calledByUser = "The following tool was executed by the user"
 

@@ -28,11 +28,21 @@ const inlineMath: TokenizerAndRendererExtension = {
   renderer: (token) => `<span class="math-inline">${escapeHtml(token.text)}</span>`,
 }
 
+/** "$$" may have blank lines between its own lines; the other forms are of one piece. */
+const displayed = [
+  /^\$\$\n([^]+?)\n\$\$(?:\n|$)/,
+  /^\$\$([^\n]+?)\$\$[ \t]*(?:\n|$)/,
+  /^\\\[((?:(?!\n\s*\n)[^])+?)\\\][ \t]*(?:\n|$)/,
+]
 const blockMath: TokenizerAndRendererExtension = {
   name: "blockMath",
   level: "block",
+  start(src) {
+    const at = src.search(/\n(?:\$\$|\\\[)/)
+    return at < 0 ? undefined : at + 1
+  },
   tokenizer(src) {
-    const found = /^\$\$\n([^]+?)\n\$\$(?:\n|$)/.exec(src)
+    const found = displayed.map((form) => form.exec(src)).find(Boolean)
     return found ? { type: "blockMath", raw: found[0], text: found[1]!.trim() } : undefined
   },
   renderer: (token) => `<div class="math-display">${escapeHtml(token.text)}</div>\n`,

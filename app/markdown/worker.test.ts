@@ -62,7 +62,11 @@ it.each([
     "<details>\n<summary>a <b></summary><p><strong>x</strong></p>\n</details>",
   ],
   ["<code>a <pkg></code>", "<p><code>a &lt;pkg></code></p>\n"],
-])("keeps what is no formatting as words: %s", async (text, html) => {
+  [
+    "a:\n\\[ x \\]\n$$ y $$\necho $$",
+    '<p>a:</p>\n<div class="math-display">x</div>\n<div class="math-display">y</div>\n<p>echo $$</p>\n',
+  ],
+])("reads as a person would: %s", async (text, html) => {
   expect(await connect().parseMarkdown(text)).toBe(html)
 })
 

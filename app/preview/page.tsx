@@ -10,6 +10,7 @@ import { EmptyState } from "../review/panels/empty-states.tsx"
 import { isInTerminal } from "../settings/command.tsx"
 import { matchKeybind, parseKeybind } from "../settings/keybind.ts"
 import type { PreviewSource } from "../state/browser-pages.ts"
+import { createPathHelpers } from "../state/paths.ts"
 import { useSDK, useServerSDK } from "../sync/contexts.ts"
 import { ButtonV2, IconButton } from "../ui/controls/button.tsx"
 import { Icon$1, type FirstIconName } from "../ui/icons/icon.tsx"
@@ -89,7 +90,7 @@ export const PreviewPage = (props: PreviewPageProps) => {
     const text = setTyped(typed().trim())
     if (!text) return props.onClear()
     const { directory } = sdk()
-    const path = opensFiles() ? previewHtmlPath(text) : undefined
+    const path = opensFiles() ? previewHtmlPath(createPathHelpers(() => directory).normalize(text)) : undefined
     props.onNavigate(path ? { directory, file: path } : undefined)
     ask(path ? preview?.file(id, directory, path) : preview?.navigate(id, text))
     placeAgain()

@@ -1,10 +1,11 @@
-import { createEffect, createSignal, onCleanup, untrack } from "solid-js"
+import { untrack } from "solid-js"
 import { useLanguage } from "../i18n/language.tsx"
 import { List } from "../ui/layout/list.tsx"
 import { useDialog } from "../ui/overlays/dialog-stack.tsx"
 import { Dialog } from "../ui/overlays/dialog.tsx"
 import type { SessionForkChoice } from "./fork.ts"
 import type { SessionPageState } from "./page-state.ts"
+import { loadWholeHistory } from "./timeline/model.ts"
 import "./fork-dialog.css"
 
 /** Chooses the message from which a new session goes on. `onFork` says whether that has worked, and tells why not. */
@@ -16,13 +17,7 @@ export const DialogFork = (props: {
   const dialog = useDialog()
   const { t } = useLanguage()
   const { history } = untrack(() => props.page.timeline)
-  const [hasFailed, setFailed] = createSignal(false)
-  createEffect(() => {
-    if (!history.more() || history.loading() || hasFailed()) return
-    // not at once: the load that has just ended still holds its place
-    const timer = setTimeout(() => void history.loadOlder().catch(() => setFailed(true)))
-    onCleanup(() => clearTimeout(timer))
-  })
+  loadWholeHistory(history)
   let pending = false
   const choose = async ({ id }: SessionForkChoice) => {
     if (pending) return

@@ -225,7 +225,7 @@ const usePromptFromAddress = ({ sessionID }: SessionPageState) => {
 
 /** A turn's plan is unfolded while the turn runs, and folds when it ends. */
 const useTodoFolding = ({ view }: SessionPageState, composer: SessionComposerController) => {
-  const turn = createMemo(() => composer.plan()?.turn)
+  const turn = createMemo(() => composer.plan().turn)
   createEffect(
     on([turn, composer.live], ([turn, live], before) => {
       if (turn && (turn !== before?.[0] || (before[1] && !live))) view().todoCollapsed.set(!live)

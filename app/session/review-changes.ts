@@ -22,7 +22,7 @@ import { useSDK, useServerSDK, useSync } from "../sync/contexts.ts"
 import { diffs as validDiffs } from "../sync/records.ts"
 import type { SessionPageState } from "./page-state.ts"
 import { VCS_REFRESH_MS } from "./settings.ts"
-import { toolEditDiff, uniqueSummaryDiffs } from "./timeline/rows/turn-result.ts"
+import { toolDiffs, uniqueSummaryDiffs } from "./timeline/rows/turn-result.ts"
 
 const none: readonly FileDiff[] = []
 
@@ -67,7 +67,7 @@ export const createReviewChanges = (page: SessionPageState) => {
     const hasChanged = (message: Message) =>
       message.role === "user"
         ? summaryOf(message).length > 0
-        : (sync().data.part[message.id] ?? []).some((part) => toolEditDiff(part, ""))
+        : (sync().data.part[message.id] ?? []).some((part) => toolDiffs(part, "").length)
     const last = page.timeline.messages().findLast((message) => visible.has(turnOf(message)) && hasChanged(message))
     return last && turnOf(last)
   }

@@ -11,7 +11,7 @@ import { getSessionHandoff, setSessionHandoff } from "../../session-layout/hando
 import { activityKey, clockText } from "./activity-label.ts"
 import { SessionFollowupDock } from "./followup.tsx"
 import { SessionPermissionDock } from "./permission.tsx"
-import { planForLatestTurn } from "./plan.ts"
+import { lastTodos, latestTurn } from "./plan.ts"
 import { createQuestionChoices, noChoices } from "./question-choices.ts"
 
 afterEach(cleanup)
@@ -120,18 +120,18 @@ test("the plan is the last good list of the latest turn", () => {
   const talk = conversation("ses_a" as SessionID)
   const wrote = (todos: unknown, more = {}) => tool("todowrite", { input: { todos }, ...more })
   const todo = (content: unknown, status = "pending") => ({ content, status })
-  const plan = (loaded = talk.messages) =>
-    planForLatestTurn(
-      loaded.map(({ info }) => info),
-      (id) => talk.messages.find(({ info }) => info.id === id)!.parts,
-    )
+  const partsOf = (id: string) => talk.messages.find(({ info }) => info.id === id)!.parts
+  const plan = (loaded = talk.messages) => {
+    const infos = loaded.map(({ info }) => info)
+    return lastTodos(latestTurn(infos, partsOf).answers, partsOf)
+  }
   const earlier = talk.user(text("one"))
   const latest = talk.user(text("two"))
   talk.answer(earlier, {}, wrote([todo("of another turn")]))
   expect(plan()).toBeUndefined()
   talk.answer(latest, {}, wrote([todo("old")]), wrote([todo("new"), todo("odd", "later"), todo(7), null]))
   talk.answer(latest, {}, wrote("no list"), wrote([todo("unfinished")], { status: "running" }))
-  const expected = { turn: latest.id, todos: [{ content: "new", status: "pending", priority: "medium" }] }
+  const expected = [{ content: "new", status: "pending", priority: "medium" }]
   expect(plan()).toEqual(expected)
   // the turn goes on after a summary
   talk.answer(talk.user({ type: "compaction", auto: true }), { summary: true }, text("What was said"))
@@ -140,7 +140,7 @@ test("the plan is the last good list of the latest turn", () => {
   expect(plan()).toEqual(expected)
   // and its prompt may not be loaded
   talk.answer(goOn, {}, wrote([todo("late")]))
-  expect(plan(talk.messages.slice(-3))).toMatchObject({ turn: goOn.id, todos: [{ content: "late" }] })
+  expect(plan(talk.messages.slice(-3))).toMatchObject([{ content: "late" }])
 })
 
 const running = (name: string) => tool(name, { status: "running" } as never)

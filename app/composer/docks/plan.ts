@@ -1,4 +1,4 @@
-// The todo list that the agent keeps for the turn in progress.
+// The todo list that the agent keeps.
 import type { Message, Part } from "../../../contract/message.ts"
 import { isPrompt } from "../../../contract/prompt.ts"
 import { isRecord } from "../../../contract/record.ts"
@@ -9,11 +9,6 @@ export interface Todo {
   readonly content: string
   readonly status: (typeof statuses)[number]
   readonly priority: string
-}
-export interface Plan {
-  /** The user's message. */
-  readonly turn: string
-  readonly todos: ReadonlyArray<Todo>
 }
 
 type PartsOf = (messageID: string) => ReadonlyArray<Part>
@@ -46,14 +41,17 @@ const writtenTodos = (parts: ReadonlyArray<Part>): unknown => {
   return undefined
 }
 
-export const planForLatestTurn = (messages: ReadonlyArray<Message>, partsOf: PartsOf): Plan | undefined => {
-  const { request, answers } = latestTurn(messages, partsOf)
+/** The list that was written last. `answers` begin with the newest. */
+export const lastTodos = (answers: ReadonlyArray<Message>, partsOf: PartsOf): ReadonlyArray<Todo> | undefined => {
   for (const { id } of answers) {
     const todos = writtenTodos(partsOf(id))
-    if (Array.isArray(todos)) return { turn: request!.id, todos: todos.flatMap(todoOf) }
+    if (Array.isArray(todos)) return todos.flatMap(todoOf)
   }
   return undefined
 }
+
+export const hasOpenSteps = (todos: ReadonlyArray<Todo>): boolean =>
+  todos.some(({ status }) => status === "pending" || status === "in_progress")
 
 /** The one that the folded plan names. */
 export const activeTodo = (todos: ReadonlyArray<Todo>): Todo | undefined =>

@@ -234,7 +234,7 @@ export const SessionQuestionDock = (props: QuestionDockProps) => {
   const footer = (
     <div data-slot="question-footer-actions" aria-busy={dock.sending()}>
       <ButtonV2 variant="ghost" aria-keyshortcuts="Escape" disabled={dock.sending()} onClick={dock.reject}>
-        {t("ui.common.dismiss")}
+        {t("ui.question.stop")}
       </ButtonV2>
       <Show when={choices.tab() > 0}>
         <ButtonV2 disabled={dock.sending()} onClick={() => dock.jump(choices.tab() - 1)}>

@@ -1,7 +1,7 @@
 // What the agent of the session on screen, or one of its sub-agents, waits for.
 import { makeEventListener } from "@solid-primitives/event-listener"
 import { useParams } from "@solidjs/router"
-import { createMemo, createSignal, untrack } from "solid-js"
+import { createMemo, createSignal, on, untrack } from "solid-js"
 import type { PermissionReply } from "../../../contract/permission.ts"
 import { statusOf } from "../../client/api.ts"
 import { useLanguage } from "../../i18n/language.tsx"
@@ -10,7 +10,7 @@ import { useSDK, useSync } from "../../sync/contexts.ts"
 import { sessionPermissionRequest, sessionQuestionRequest } from "../../sync/session-requests.ts"
 import { marks } from "../../ui/icons/marks.ts"
 import { showToast } from "../../ui/overlays/toast.tsx"
-import { planForLatestTurn, type Todo } from "./plan.ts"
+import { hasOpenSteps, lastTodos, latestTurn, type Todo } from "./plan.ts"
 
 /** "chat" lets the agent control the desktop for the rest of the conversation. */
 export type PermissionDecision = PermissionReply | "chat"
@@ -20,6 +20,35 @@ const noTodos: ReadonlyArray<Todo> = []
 const isPromptWritten = () => {
   const focused = document.activeElement
   return focused !== null && focused.matches(marks.prompt) && focused.textContent !== ""
+}
+
+/** A word in between doesn't end a plan: an earlier turn's list stays while it has open steps. */
+const createPlan = (sessionID: () => string) => {
+  const sync = useSync()
+  const partsOf = (id: string) => sync().data.part[id] ?? []
+  /** Without what was taken back. */
+  const messages = () => {
+    const all = sync().data.message[sessionID()] ?? []
+    const marker = sync().session.get(sessionID())?.revert?.messageID
+    const end = marker ? all.findIndex(({ id }) => id === marker) : -1
+    return end < 0 ? all : all.slice(0, end)
+  }
+  const turn = createMemo(() => latestTurn(messages(), partsOf))
+  const own = createMemo(() => {
+    const { request, answers } = turn()
+    const todos = lastTodos(answers, partsOf)
+    return todos && { turn: request?.id, todos }
+  })
+  const request = createMemo(() => turn().request)
+  // looked for once in a turn: there may be thousands of messages
+  const earlier = createMemo(
+    on(request, (request) => {
+      const all = messages()
+      const todos = lastTodos(all.slice(0, Math.max(0, all.indexOf(request!))).toReversed(), partsOf)
+      return { turn: "", todos: todos && hasOpenSteps(todos) ? todos : noTodos }
+    }),
+  )
+  return () => own() ?? earlier()
 }
 
 export const createSessionComposerController = () => {
@@ -46,8 +75,8 @@ export const createSessionComposerController = () => {
     { id: undefined, isWriting: false },
   )
   makeEventListener(document, "focusin", () => void (untrack(interruption).isWriting = false))
-  const plan = createMemo(() => planForLatestTurn(data().message[params.id ?? ""] ?? [], (id) => data().part[id] ?? []))
-  const todos = () => plan()?.todos ?? noTodos
+  const plan = createPlan(() => params.id ?? "")
+  const todos = () => plan().todos
   const dock = createMemo(() => todos().length > 0)
   const live = createMemo(() => blocked() || (params.id !== undefined && data().session_working(params.id)))
 
@@ -76,7 +105,6 @@ export const createSessionComposerController = () => {
     blocked,
     /** A request took the field's place while somebody wrote there. Until they focus something, the keys are the prompt's. */
     isWriting: () => untrack(interruption).isWriting,
-    /** The todo list of the latest turn. */
     plan,
     todos,
     dock,

@@ -127,6 +127,7 @@ export const dict = {
   "ui.question.custom.placeholder": "Write what suits you better",
   "ui.question.multiHint": "Choose one or more answers",
   "ui.question.singleHint": "Choose one answer",
+  "ui.question.stop": "Stop",
   "ui.question.subtitle.answered": "Answered: {{count}}",
 
   "ui.sessionReview.change.added": "Added",
@@ -184,6 +185,7 @@ export const dict = {
   "ui.strategyAgent.label": "Subagent",
   "ui.strategyAgent.noReport": "The subagent left no report.",
   "ui.strategyAgent.pending": "waiting",
+  "ui.strategyAgent.rejected": "denied by you",
   "ui.strategyAgent.running": "working",
   "ui.strategyAgent.scan": "Looking for secrets",
   "ui.strategyAgent.stopped": "stopped",

@@ -138,6 +138,7 @@ export const dict = {
   "ui.question.custom.placeholder": "Напиши, как лучше",
   "ui.question.multiHint": "Выбери один или несколько ответов",
   "ui.question.singleHint": "Выбери один ответ",
+  "ui.question.stop": "Остановить",
   "ui.question.subtitle.answered": "Ответов: {{count}}",
 
   "ui.sessionReview.change.added": "Добавлен",
@@ -198,6 +199,7 @@ export const dict = {
   "ui.strategyAgent.label": "Субагент",
   "ui.strategyAgent.noReport": "Субагент не оставил отчёта.",
   "ui.strategyAgent.pending": "ожидает",
+  "ui.strategyAgent.rejected": "отклонено тобой",
   "ui.strategyAgent.running": "в работе",
   "ui.strategyAgent.scan": "Поиск секретов",
   "ui.strategyAgent.stopped": "остановлен",

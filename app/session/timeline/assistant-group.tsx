@@ -17,7 +17,7 @@ import { useCards, useParts } from "./context.ts"
 import { TimelinePreviewButton } from "./result.tsx"
 import { hasText, refsOf, type PartGroup } from "./rows/groups.ts"
 import { fileActivityPath, isActivityShell, isBusy, isToolPart, partDefaultOpen } from "./rows/tool-call.ts"
-import { completedPreview, toolEditDiff } from "./rows/turn-result.ts"
+import { completedPreview, toolDiffs } from "./rows/turn-result.ts"
 import { MessageDivider, ReasoningPartDisplay, TextPartDisplay } from "./text-parts.tsx"
 import { ToolPartDisplay } from "./tool-part.tsx"
 import type { TimelineView } from "./view.ts"
@@ -144,7 +144,10 @@ const SingleCall = (props: GroupProps & { part: ToolPart }) => {
   const cards = useCards()
   const { general } = useSettings()
   const { t } = useLanguage()
-  const diff = createMemo(() => toolEditDiff(props.part, data.directory))
+  const diff = createMemo(() => {
+    const diffs = toolDiffs(props.part, data.directory)
+    return diffs.length === 1 ? diffs[0] : undefined
+  })
   const compactPath = () => {
     const isCompact = props.inActivity || props.view.workingTurn(props.userMessageID)
     const path = isCompact ? fileActivityPath(props.part) : undefined

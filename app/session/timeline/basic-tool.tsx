@@ -189,7 +189,7 @@ export const InnerCalls = (props: { calls: unknown }) => {
   )
 }
 
-export const CallStatus = (props: { status: ToolStatus | "stopped" | "background"; role?: "status" }) => {
+export const CallStatus = (props: { status: ToolStatus | "stopped" | "background" | "rejected"; role?: "status" }) => {
   const ui = useI18n()
   return (
     <span data-slot="tool-status" data-state={props.status} role={props.role}>

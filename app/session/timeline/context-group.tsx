@@ -4,7 +4,7 @@ import { Dynamic } from "solid-js/web"
 import type { ToolPart } from "../../../contract/message.ts"
 import { useData } from "../../state/data.ts"
 import { useI18n } from "../../ui/i18n.tsx"
-import { BasicTool, InnerCalls, ToolSign, ToolTitle } from "./basic-tool.tsx"
+import { BasicTool, CallStatus, InnerCalls, ToolSign, ToolTitle } from "./basic-tool.tsx"
 import { useToolState } from "./context.ts"
 import { AnimatedCountList, ToolStatusTitle } from "./counts.tsx"
 import { contextToolSummary } from "./rows/groups.ts"
@@ -17,6 +17,7 @@ import {
   isBusy,
   isExploreContextTool,
   metadataOf,
+  wasRejected,
 } from "./rows/tool-call.ts"
 import { exploreDetails, exploreLine } from "./tool-info.ts"
 import { ToolPartDisplay } from "./tool-part.tsx"
@@ -95,7 +96,7 @@ const useCall = (props: { part: ToolPart }) => {
   const state = createMemo(() => stateOf(props.part))
   return {
     state,
-    error: () => cleanError(errorOf(state())),
+    error: () => (wasRejected(state()) ? "" : cleanError(errorOf(state()))),
     line: () => exploreLine(ui, props.part.tool, inputOf(state()), data.directory),
   }
 }
@@ -113,6 +114,9 @@ const CallLine = (props: { part: ToolPart; hideError?: boolean }) => {
         args={line().args}
         busy={isBusy(call.state().status)}
       />
+      <Show when={wasRejected(call.state())}>
+        <CallStatus status="rejected" />
+      </Show>
       <Show when={!props.hideError && call.error()}>
         <span data-slot="tool-failure" dir="auto" translate="no">
           {call.error()}

@@ -1,5 +1,5 @@
 // The session page's view of one conversation. It keeps no copy: everything is derived from the session cache.
-import { createComputed, createMemo, createSignal, on, onCleanup, untrack, type Accessor } from "solid-js"
+import { createComputed, createEffect, createMemo, createSignal, on, onCleanup, untrack, type Accessor } from "solid-js"
 import type { Message, UserMessage } from "../../../contract/message.ts"
 import { isPrompt } from "../../../contract/prompt.ts"
 import { useServerSync, useSync } from "../../sync/contexts.ts"
@@ -92,4 +92,18 @@ export const createTimelineModel = (input: {
       loadOlder: (): Promise<void> => untrack(() => sync().session.history.loadMore(sessionID() ?? "")),
     },
   }
+}
+
+/** Loads the older pages one after the other, up to the first or to one that fails, as long as they are wanted. */
+export const loadWholeHistory = (
+  history: ReturnType<typeof createTimelineModel>["history"],
+  isWanted: Accessor<boolean> = () => true,
+): void => {
+  const [hasFailed, setFailed] = createSignal(false)
+  createEffect(() => {
+    if (!isWanted() || !history.more() || history.loading() || hasFailed()) return
+    // not at once: the load that has just ended still holds its place
+    const timer = setTimeout(() => void history.loadOlder().catch(() => setFailed(true)))
+    onCleanup(() => clearTimeout(timer))
+  })
 }

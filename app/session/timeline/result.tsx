@@ -1,5 +1,6 @@
 // What a finished turn has changed, opened and checked.
 import { createSignal, For, Show } from "solid-js"
+import type { FileDiff } from "../../../contract/file-diff.ts"
 import { getDirectory, getFilename } from "../../../contract/file-name.ts"
 import { useLanguage } from "../../i18n/language.tsx"
 import { FileIcon } from "../../session-layout/file-icon.tsx"
@@ -33,9 +34,13 @@ export const TimelineDiffSummaryRow = (props: { row: RowOf<"DiffSummary">; view:
       >
         <ChangedFiles row={props.row} openDiff={props.view.openDiff} />
       </Show>
-      <p data-slot="result-project" title={project().directory} translate="no">
-        {t("corvane.task.project", { name: project().name })}
-      </p>
+      <Show when={project()}>
+        {(project) => (
+          <p data-slot="result-project" title={project().directory} translate="no">
+            {t("corvane.task.project", { name: project().name })}
+          </p>
+        )}
+      </Show>
       <Show when={props.view.openPreview}>
         {(open) => (
           <For each={props.row.previews}>
@@ -50,7 +55,7 @@ export const TimelineDiffSummaryRow = (props: { row: RowOf<"DiffSummary">; view:
   )
 }
 
-/** The project that the turn worked in. */
+/** The project that the turn worked in, where it isn't the session's own. */
 const useResultProject = (props: { row: RowOf<"DiffSummary">; view: TimelineView }) => {
   const layout = useLayout()
   const sdk = useSDK()
@@ -60,7 +65,9 @@ const useResultProject = (props: { row: RowOf<"DiffSummary">; view: TimelineView
     const answers = props.view.projection.assistantsOf(props.row.userMessageID)
     const { root, cwd } = answers.findLast(({ time }) => time.completed !== undefined)?.path ?? {}
     const directory = (root !== "/" && root) || cwd || sdk().directory
-    const project = projectForDirectory(directory, [...layout.projects.list(), ...[sync().project ?? []].flat()])
+    const own = sync().project
+    if ([sdk().directory, own?.worktree].includes(directory)) return undefined
+    const project = projectForDirectory(directory, [...layout.projects.list(), ...[own ?? []].flat()])
     return { directory, name: corvaneProjectName(project ?? { worktree: directory }, t("corvane.project.default")) }
   }
 }
@@ -74,43 +81,29 @@ const ChangedFiles = (props: { row: RowOf<"DiffSummary">; openDiff: TimelineView
   const open = (file: string) => props.openDiff?.(props.row.userMessageID, props.row.diffs, file)
   return (
     <div data-slot="result-files">
-      <BasicTool
-        open={cards.toolOpen(props.row.key) ?? true}
-        onOpenChange={(isOpen) => cards.setToolOpen(props.row.key, isOpen)}
-        trigger={
-          <>
-            <b>{plural("ui.sessionTurn.diffs.changed", props.row.diffs.length)}</b>
-            <DiffChanges changes={props.row.diffs} />
-          </>
-        }
-      >
-        <For each={showAll() ? props.row.diffs : props.row.diffs.slice(0, RESULT_FILES)}>
-          {(diff) => (
-            <button
-              type="button"
-              data-slot="result-file"
-              data-chat-file={diff.file}
-              title={diff.file}
-              translate="no"
-              onClick={() => open(diff.file)}
-            >
-              <span data-slot="tool-sign">
-                <FileIcon node={{ path: diff.file, type: "file" }} mono />
-              </span>
-              <span dir="ltr">{getFilename(diff.file)}</span>
-              <small dir="ltr">{folderOf(diff.file)}</small>
-              <DiffChanges changes={diff} />
+      <Show when={props.row.diffs.length > 1} fallback={<ChangedFile diff={props.row.diffs[0]!} open={open} />}>
+        <BasicTool
+          open={cards.toolOpen(props.row.key) ?? true}
+          onOpenChange={(isOpen) => cards.setToolOpen(props.row.key, isOpen)}
+          trigger={
+            <>
+              <b>{plural("ui.sessionTurn.diffs.changed", props.row.diffs.length)}</b>
+              <DiffChanges changes={props.row.diffs} />
+            </>
+          }
+        >
+          <For each={showAll() ? props.row.diffs : props.row.diffs.slice(0, RESULT_FILES)}>
+            {(diff) => <ChangedFile diff={diff} open={open} />}
+          </For>
+          <Show when={props.row.diffs.length > RESULT_FILES}>
+            <button type="button" data-component="tool-line" onClick={() => setShowAll(!showAll())}>
+              {showAll()
+                ? t("ui.sessionTurn.diffs.showLess")
+                : t("ui.sessionTurn.diffs.more", { count: props.row.diffs.length - RESULT_FILES })}
             </button>
-          )}
-        </For>
-        <Show when={props.row.diffs.length > RESULT_FILES}>
-          <button type="button" data-component="tool-line" onClick={() => setShowAll(!showAll())}>
-            {showAll()
-              ? t("ui.sessionTurn.diffs.showLess")
-              : t("ui.sessionTurn.diffs.more", { count: props.row.diffs.length - RESULT_FILES })}
-          </button>
-        </Show>
-      </BasicTool>
+          </Show>
+        </BasicTool>
+      </Show>
       <Show when={props.openDiff}>
         <ButtonV2
           variant="ghost"
@@ -125,6 +118,24 @@ const ChangedFiles = (props: { row: RowOf<"DiffSummary">; openDiff: TimelineView
     </div>
   )
 }
+
+const ChangedFile = (props: { diff: FileDiff; open: (file: string) => void }) => (
+  <button
+    type="button"
+    data-slot="result-file"
+    data-chat-file={props.diff.file}
+    title={props.diff.file}
+    translate="no"
+    onClick={() => props.open(props.diff.file)}
+  >
+    <span data-slot="tool-sign">
+      <FileIcon node={{ path: props.diff.file, type: "file" }} mono />
+    </span>
+    <span dir="ltr">{getFilename(props.diff.file)}</span>
+    <small dir="ltr">{folderOf(props.diff.file)}</small>
+    <DiffChanges changes={props.diff} />
+  </button>
+)
 
 export const TimelinePreviewButton = (props: {
   source: ResultPreview

@@ -1,9 +1,7 @@
 import { createEffect, createSignal, onCleanup, Show } from "solid-js"
 import type { SessionStatus } from "../../../contract/session.ts"
 import { useI18n } from "../../ui/i18n.tsx"
-import { TooltipV2 } from "../../ui/overlays/tooltip.tsx"
 import { Spinner } from "../../ui/status/spinner.tsx"
-import { RETRY_MESSAGE_LENGTH } from "./settings.ts"
 
 /** Why the model's last answer failed, and when it is asked again. */
 export const SessionRetry = (props: { status: Extract<SessionStatus, { type: "retry" }> }) => {
@@ -17,12 +15,11 @@ export const SessionRetry = (props: { status: Extract<SessionStatus, { type: "re
     const timer = setInterval(count, 1000)
     onCleanup(() => clearInterval(timer))
   })
-  const isLong = () => props.status.message.length > RETRY_MESSAGE_LENGTH
   const message = () => {
     const { message } = props.status
     if (message.includes("exceeded your current quota") && message.includes("gemini"))
       return ui.t("ui.sessionTurn.retry.geminiHot")
-    return isLong() ? `${message.slice(0, RETRY_MESSAGE_LENGTH)}...` : message
+    return message
   }
   const attempt = () => {
     const { attempt } = props.status
@@ -36,11 +33,9 @@ export const SessionRetry = (props: { status: Extract<SessionStatus, { type: "re
         <Spinner />
       </span>
       <Show when={message()}>
-        <TooltipV2 inactive={!isLong()} value={props.status.message} placement="top">
-          <p data-slot="turn-error-text" dir="auto" translate="no">
-            {message()}
-          </p>
-        </TooltipV2>
+        <p data-slot="turn-error-text" dir="auto" translate="no">
+          {message()}
+        </p>
       </Show>
       <p data-slot="turn-error-note">{attempt()}</p>
     </div>

@@ -78,19 +78,19 @@ const UserRow = (props: { id: string; view: TimelineView }) => {
   )
 }
 
+const dividerTexts = {
+  compacting: "corvane.session.compacting",
+  compaction: "ui.messagePart.compaction",
+  interrupted: "ui.message.interrupted",
+  rejected: "corvane.session.awaitsWord",
+} as const
+
 const DividerRow = (props: { label: RowOf<"TurnDivider">["label"] }) => {
   const { t } = useLanguage()
   return (
-    <Show
-      when={props.label === "compacting"}
-      fallback={
-        <MessageDivider
-          label={t(props.label === "compaction" ? "ui.messagePart.compaction" : "ui.message.interrupted")}
-        />
-      }
-    >
+    <Show when={props.label === "compacting"} fallback={<MessageDivider label={t(dividerTexts[props.label])} />}>
       <p data-component="turn-status" role="status">
-        <TextShimmer text={t("corvane.session.compacting")} />
+        <TextShimmer text={t(dividerTexts.compacting)} />
       </p>
     </Show>
   )

@@ -16,7 +16,6 @@ export const STATUS_PATIENCE_MS = 3000
 export const RESULT_FILES = 10
 /** A stage's last calls that its card lists. */
 export const STAGE_ACTIONS = 12
-export const RETRY_MESSAGE_LENGTH = 80
 export const SLIDER_PREVIEW_LENGTH = 150
 
 /** The height of a row that hasn't been drawn yet. */

@@ -14,6 +14,8 @@ const tickWidth = (tick: number, marker: number): number =>
 export const CorvaneHistorySlider = (props: {
   count: number
   position: number
+  /** Somebody comes near: it should know the whole conversation now. */
+  onApproach: () => void
   preview: (position: number) => { text: string; created: number | undefined } | undefined
   select: (position: number) => void
 }) => {
@@ -21,7 +23,7 @@ export const CorvaneHistorySlider = (props: {
   const [hover, setHover] = createSignal<number>()
   const [focused, setFocused] = createSignal(false)
   const isActive = () => hover() !== undefined || focused()
-  const marker = () => hover() ?? props.position / (props.count - 1)
+  const marker = () => hover() ?? (props.count > 1 ? props.position / (props.count - 1) : 1)
   const previewed = createMemo(() => Math.round(marker() * (props.count - 1)))
   const preview = createMemo(() => (isActive() ? props.preview(previewed()) : undefined))
   const label = (position: number) => t("corvane.nav.historyPosition", { number: position + 1, total: props.count })
@@ -37,6 +39,8 @@ export const CorvaneHistorySlider = (props: {
       data-component="history-slider"
       data-preview={preview() !== undefined}
       style={{ "--corvane-history-position": `${marker() * 100}%` }}
+      onPointerEnter={() => props.onApproach()}
+      onFocusIn={() => props.onApproach()}
       onPointerMove={onPointerMove}
       onPointerLeave={() => setHover(undefined)}
     >

@@ -21,6 +21,7 @@ import { CardsContext, useParts, type Cards } from "./context.ts"
 import { createChatFileMenu } from "./file-menu.tsx"
 import { TimelineHeader } from "./header.tsx"
 import { TimelineRowView } from "./row.tsx"
+import { loadWholeHistory } from "./model.ts"
 import { createTimelineProjection } from "./rows/projection.ts"
 import type { TimelineRow } from "./rows/rows.ts"
 import { isFileChange } from "./rows/tool-call.ts"
@@ -133,8 +134,8 @@ export const MessageTimeline = (props: TimelineProps) => {
               </For>
             </div>
           </ScrollView>
-          <Show when={list.historyPositions().length > 1}>
-            <HistorySlider list={list} view={view} goTo={scroll.goToMessage} />
+          <Show when={list.historyPositions().length > (page.timeline.history.more() ? 0 : 1)}>
+            <HistorySlider list={list} view={view} goTo={scroll.goToMessage} history={page.timeline.history} />
           </Show>
           <div data-slot="timeline-jump" inert={!scroll.showsJump()}>
             <IconButtonV2
@@ -256,8 +257,18 @@ const VirtualTimelineRow = (props: {
   )
 }
 
-const HistorySlider = (props: { list: TimelineVirtualizer; view: TimelineView; goTo: (messageID: string) => void }) => {
+const HistorySlider = (props: {
+  list: TimelineVirtualizer
+  view: TimelineView
+  goTo: (messageID: string) => void
+  history: SessionPageState["timeline"]["history"]
+}) => {
   const { partsOf } = useParts()
+  const [isWanted, setWanted] = createSignal(false)
+  loadWholeHistory(
+    untrack(() => props.history),
+    isWanted,
+  )
   const idAt = (position: number) => props.list.historyPositions()[position]?.userMessageID
   const preview = (position: number) => {
     const id = idAt(position)
@@ -276,6 +287,7 @@ const HistorySlider = (props: { list: TimelineVirtualizer; view: TimelineView; g
     <CorvaneHistorySlider
       count={props.list.historyPositions().length}
       position={props.list.historyPosition()}
+      onApproach={() => setWanted(true)}
       preview={preview}
       select={select}
     />

@@ -8,14 +8,14 @@ import { useSettings } from "../../settings/settings.tsx"
 import { useData } from "../../state/data.ts"
 import { useI18n } from "../../ui/i18n.tsx"
 import { StrategyAgentCard, useAnswersOf } from "./agent-card.tsx"
-import { BasicTool, CallStatus, GenericTool, InnerCalls, ToolSign } from "./basic-tool.tsx"
+import { BasicTool, CallStatus, GenericTool, InnerCalls, ToolSign, ToolTitle } from "./basic-tool.tsx"
 import { useCards, useParts, useToolState } from "./context.ts"
 import { renderable } from "./rows/groups.ts"
-import { errorOf, inputOf, isToolPart, metadataOf, textOf } from "./rows/tool-call.ts"
+import { errorOf, inputOf, isToolPart, metadataOf, textOf, wasRejected } from "./rows/tool-call.ts"
 import { StudioResults } from "./studio-results.tsx"
 import { PacedMarkdown, ReasoningPartDisplay } from "./text-parts.tsx"
 import { ToolErrorCard } from "./tool-error.tsx"
-import { getToolInfo, taskSession, webSearchProviderLabel } from "./tool-info.ts"
+import { getToolInfo, taskSession, webSearchProviderLabel, type ToolInfo } from "./tool-info.ts"
 import { ToolRegistry, type ToolProps } from "./tool-registry.ts"
 import "./tools/index.ts"
 
@@ -94,6 +94,9 @@ export const ToolPartDisplay = (props: {
         <Match when={tool === "question" && error().includes("dismissed this question")}>
           <BasicTool icon="bubble-5" trigger={{ title: ui.t("ui.messagePart.questions.dismissed") }} />
         </Match>
+        <Match when={wasRejected(state())}>
+          <RejectedCall info={getToolInfo(ui, tool, input(), metadata())} />
+        </Match>
         <Match when={!isUnanswered() && error()}>
           <ToolErrorCard
             tool={tool}
@@ -118,6 +121,18 @@ export const ToolPartDisplay = (props: {
     </div>
   )
 }
+
+const RejectedCall = (props: { info: ToolInfo }) => (
+  <BasicTool
+    icon={props.info.icon}
+    trigger={
+      <>
+        <ToolTitle title={props.info.title} subtitle={props.info.subtitle} />
+        <CallStatus status="rejected" />
+      </>
+    }
+  />
+)
 
 /** What a child session has done so far. `report` is left out: its card shows that. */
 const InlineAgentActivity = (props: { sessionID: string; active: boolean; report: string }) => {

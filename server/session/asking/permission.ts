@@ -18,6 +18,7 @@ import type {
 import { coversGrant } from "../../../contract/outside-grant.ts"
 import { SessionStatusChanged } from "../../../contract/session.ts"
 import { matchesWildcard } from "../../../contract/wildcard.ts"
+import { callRejected } from "../../../contract/task.ts"
 import { EventV2Bridge, eventBridgeNode } from "../../runtime/store/event-bridge.ts"
 import { requireInstance } from "../../runtime/project/instance.ts"
 import { makeInstanceState } from "../../runtime/project/instance-state.ts"
@@ -29,7 +30,7 @@ export class PermissionRejectedError extends Schema.TaggedError<PermissionReject
   {},
 ) {
   override get message() {
-    return "The user rejected permission to use this specific tool call."
+    return `${callRejected}.`
   }
 }
 
@@ -38,7 +39,7 @@ export class PermissionCorrectedError extends Schema.TaggedError<PermissionCorre
   { feedback: Schema.String },
 ) {
   override get message() {
-    return `The user rejected permission to use this specific tool call with the following feedback: ${this.feedback}`
+    return `${callRejected} with the following feedback: ${this.feedback}`
   }
 }
 

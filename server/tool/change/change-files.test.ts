@@ -111,6 +111,7 @@ layer(toolLayer, { excludeTestServices: true })("tools that change files", (it) 
       assert.deepEqual([result!.title, result!.output], ["src/main.ts", "Edit applied successfully."])
       const created = yield* tryTool("write", { filePath: "new/deep.txt", content: "x" }, { directory })
       assert.deepInclude(created.result!.metadata, { exists: false, filepath: join(directory, "new/deep.txt") })
+      assert.deepInclude(created.result!.metadata.filediff, { file: join(directory, "new/deep.txt"), additions: 1 })
       assert.deepEqual(
         events.flatMap(({ type, data, location }) =>
           type === "file.watcher.updated" && location?.directory === directory ? [data] : [],

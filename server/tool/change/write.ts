@@ -31,7 +31,9 @@ export const writeTool = define(
       description,
       parameters: Parameters,
       execute: Effect.fnUntraced(function* ({ content, filePath }: typeof Parameters.Type, context: ToolContext) {
-        const { path, name, type } = yield* changeFile(filePath, context, (found) => inStyleOf(found?.text, content))
+        const { path, name, type, patch, additions, deletions } = yield* changeFile(filePath, context, (found) =>
+          inStyleOf(found?.text, content),
+        )
         yield* lsp.touchFile(path, "document")
         const diagnostics = yield* lsp.diagnostics()
         const own = normalizePath(path)
@@ -45,7 +47,12 @@ export const writeTool = define(
         })
         return {
           title: name,
-          metadata: { diagnostics, filepath: path, exists: type !== "add" },
+          metadata: {
+            diagnostics,
+            filepath: path,
+            exists: type !== "add",
+            filediff: { file: path, patch, additions, deletions },
+          },
           output: `Wrote file successfully.${reports.join("")}`,
         }
       }),

@@ -48,6 +48,7 @@ export const createTimelineProjection = (input: ProjectionInput) => {
       const built = constructMessageRows({
         user,
         assistants: assistants(),
+        isLast: isActive(user.id),
         status: isActive(user.id) ? input.status() : "idle",
         partsOf: input.parts,
         isOver: input.isOver,

@@ -5,10 +5,10 @@ import { isRecord } from "../../../../contract/record.ts"
 import type { SessionStatus } from "../../../../contract/session.ts"
 import { sameElements } from "../../../ui/same-elements.ts"
 import { groupParts, refsOf, renderable, type PartGroup } from "./groups.ts"
-import { isToolPart } from "./tool-call.ts"
+import { isToolPart, wasRejected } from "./tool-call.ts"
 import { completedPreview, taskChecks, turnSummaryDiffs, type ResultPreview, type TaskCheck } from "./turn-result.ts"
 
-type DividerLabel = "compacting" | "compaction" | "interrupted"
+type DividerLabel = "compacting" | "compaction" | "interrupted" | "rejected"
 type Content =
   | { readonly _tag: "TurnGap" }
   | { readonly _tag: "UserMessage" }
@@ -56,6 +56,7 @@ const rowOf = (content: Content, userMessageID: string): TimelineRow => ({
 export interface Turn {
   readonly user: UserMessage
   readonly assistants: ReadonlyArray<AssistantMessage>
+  readonly isLast: boolean
   /** The session's for its last turn, "idle" for every other. */
   readonly status: SessionStatus["type"]
   partsOf(messageID: string): ReadonlyArray<Part>
@@ -104,10 +105,17 @@ export const constructMessageRows = (turn: Turn): TimelineRow[] => {
     ...assistantRows(items, parts, previews),
     isThinking && { _tag: "Thinking" },
     status === "retry" && { _tag: "Retry" },
+    isComplete && turn.isLast && endsRejected(parts) && { _tag: "TurnDivider", label: "rejected" },
     result,
     error && { _tag: "Error", error, providerID: assistants.at(-1)!.providerID },
   ]
   return contents.flatMap((content) => (content ? [rowOf(content, user.id)] : []))
+}
+
+/** A denied call ends the turn. */
+const endsRejected = (parts: ReadonlyArray<Part>) => {
+  const last = parts.at(-1)
+  return isToolPart(last) && wasRejected(last.state)
 }
 
 /** Nothing for an ordinary turn. A compaction that has failed has no divider: its error tells. */

@@ -1,6 +1,7 @@
 // Reading a tool call. While the model writes one its input is incomplete, and a plug-in may put anything there.
 import type { Part, ToolPart, ToolState } from "../../../../contract/message.ts"
 import { isRecord } from "../../../../contract/record.ts"
+import { callRejected } from "../../../../contract/task.ts"
 import { toolDoes, type ToolKind } from "../../../../contract/tools.ts"
 
 export type Fields = Readonly<Record<string, unknown>>
@@ -29,9 +30,11 @@ export const isActivityShell = isCallThat("run")
 export const isExploreContextTool = isCallThat("look")
 export const isFileChange = isCallThat("change")
 
+export const wasRejected = (state: ToolState): boolean => cleanError(errorOf(state)).startsWith(callRejected)
+
 /** Also a command that was stopped or ran out of time, though it has an output. */
 export const hasFailed = (state: ToolState): boolean =>
-  state.status === "error" || metadataOf(state).interrupted === true
+  (state.status === "error" && !wasRejected(state)) || metadataOf(state).interrupted === true
 
 /** The file that an "edit" or a "write" works on, unless it has failed. */
 export const fileActivityPath = (part: Part | undefined): string | undefined => {

@@ -10,6 +10,7 @@ import {
   isActivityShell,
   isFileChange,
   isToolPart,
+  listOf,
   metadataOf,
   textOf,
 } from "./tool-call.ts"
@@ -106,25 +107,37 @@ export const uniqueSummaryDiffs = (diffs: ReadonlyArray<FileDiff> = []): FileDif
   return [...byFile.values()]
 }
 
-export const toolEditDiff = (part: Part, projectDirectory: string): FileDiff | undefined => {
-  const { file, patch, additions, deletions } = fieldsOf(completedMetadata(part, "edit").filediff)
-  if (typeof file !== "string" || typeof patch !== "string") return undefined
-  if (typeof additions !== "number" || typeof deletions !== "number") return undefined
-  const path = file.replaceAll("\\", "/")
-  const prefix = projectDirectory && `${projectDirectory.replaceAll("\\", "/").replace(/\/+$/, "")}/`
-  const fold = (text: string) => (/^[a-z]:\//i.test(prefix) ? text.toLowerCase() : text)
-  const relative = fold(path).startsWith(fold(prefix)) ? path.slice(prefix.length) : path
-  return { file: relative, patch, additions, deletions, status: "modified" }
+const statuses = { add: "added", delete: "deleted", update: "modified", move: "modified" } as const
+
+/** What a call has changed, as its tool reports it. */
+export const toolDiffs = (part: Part, projectDirectory: string): FileDiff[] => {
+  if (!isToolPart(part) || !isFileChange(part) || part.state.status !== "completed") return []
+  const { files, filediff, exists } = metadataOf(part.state)
+  const records = filediff ? [{ ...fieldsOf(filediff), type: exists === false ? "add" : "update" }] : listOf(files)
+  return records.map(fieldsOf).flatMap(({ type, file, filePath, movePath, patch, additions, deletions }) => {
+    const path = [movePath, filePath, file].map(textOf).find(Boolean)
+    if (!path || typeof patch !== "string") return []
+    if (typeof additions !== "number" || typeof deletions !== "number") return []
+    const status = statuses[type as keyof typeof statuses] ?? "modified"
+    return [{ file: seenFrom(projectDirectory, path), patch, additions, deletions, status }]
+  })
 }
 
-/** What the server has recorded for the turn; without that, what its edits say. */
+const seenFrom = (directory: string, file: string) => {
+  const path = file.replaceAll("\\", "/")
+  const prefix = directory && `${directory.replaceAll("\\", "/").replace(/\/+$/, "")}/`
+  const fold = (text: string) => (/^[a-z]:\//i.test(prefix) ? text.toLowerCase() : text)
+  return fold(path).startsWith(fold(prefix)) ? path.slice(prefix.length) : path
+}
+
+/** What the server has recorded for the turn; without that, as in a folder without git, what its tools say. */
 export const turnSummaryDiffs = (
   recorded: ReadonlyArray<FileDiff> | undefined,
   parts: ReadonlyArray<Part>,
   directory: string,
 ): FileDiff[] => {
   const diffs = uniqueSummaryDiffs(recorded)
-  return diffs.length ? diffs : uniqueSummaryDiffs(parts.flatMap((part) => toolEditDiff(part, directory) ?? []))
+  return diffs.length ? diffs : uniqueSummaryDiffs(parts.flatMap((part) => toolDiffs(part, directory)))
 }
 
 const cleanHeading = (heading: string): string =>

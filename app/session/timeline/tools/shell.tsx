@@ -1,4 +1,5 @@
 import { createEffect, createMemo, on, Show, untrack } from "solid-js"
+import { useLanguage } from "../../../i18n/language.tsx"
 import { useI18n } from "../../../ui/i18n.tsx"
 import { visibleText } from "../../../ui/visible-text.ts"
 import { CopyButton } from "../action-button.tsx"
@@ -10,6 +11,7 @@ import "./shell.css"
 
 const ShellTool = (props: ToolProps) => {
   const ui = useI18n()
+  const { t } = useLanguage()
   const command = () => textOf(props.input.command) || textOf(props.metadata.command)
   const description = () => textOf(props.input.description).trim()
   const preview = () => visibleText(command().replace(/\s+/g, " ").trim())
@@ -30,6 +32,9 @@ const ShellTool = (props: ToolProps) => {
           >
             {preview() || description()}
           </span>
+          <Show when={typeof props.metadata.exit === "number" && props.metadata.exit}>
+            {(code) => <span data-slot="tool-status">{t("corvane.task.exit", { code: code() })}</span>}
+          </Show>
           <Show when={props.metadata.interrupted === true}>
             <CallStatus status="stopped" />
           </Show>
