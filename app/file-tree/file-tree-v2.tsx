@@ -60,6 +60,7 @@ export const FileTreeV2 = (props: FileTreeProps) => {
             data-slot="file-tree-v2-row"
             data-path={path}
             data-selected={active() === path ? "" : undefined}
+            title={path}
             data-ignored={node().ignored ? "" : undefined}
             aria-expanded={isFolder() ? isExpanded(path) : undefined}
             draggable={props.draggable ?? true}

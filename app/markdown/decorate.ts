@@ -17,11 +17,23 @@ export const decorate = (
 ): void => {
   for (const pre of block.querySelectorAll("pre")) ensureCodeWrapper(pre, labels)
   if (hasNewLayout()) for (const code of block.querySelectorAll<HTMLElement>(inlineCode)) linkAddress(code)
+  for (const table of block.querySelectorAll("table")) frameTable(table)
   for (const list of block.querySelectorAll("ol"))
     list.toggleAttribute("data-long-numbers", list.start + list.childElementCount > 100)
   if (studioImageLabel) makeStudioImages(block, studioImageLabel)
   for (const anchor of block.querySelectorAll("a")) disarm(anchor)
   if (resolveFileReference) makeFileReferences(block, resolveFileReference)
+}
+
+/** A wide one scrolls by itself, also by keys. */
+const frameTable = (table: HTMLTableElement) => {
+  const frame = document.createElement("div")
+  frame.dataset.slot = "markdown-table"
+  frame.tabIndex = 0
+  table.replaceWith(frame)
+  frame.append(table)
+  for (const cell of table.querySelectorAll("td"))
+    cell.toggleAttribute("data-number", /^\D{0,3}\d[\d\s.,:/–-]*\S{0,4}$/.test(cell.textContent))
 }
 
 /** Only the web and mail are linked to. What else a link names may be a file, now or later. */

@@ -22,8 +22,8 @@ export const SESSION_REVIEW_V2_SIDEBAR_WIDTH_DEFAULT = 240
 export const SESSION_REVIEW_V2_SIDEBAR_WIDTH_MIN = 130
 export const SESSION_REVIEW_V2_SIDEBAR_WIDTH_MAX = 480
 export const TOOLBAR_TOOLTIP_MS = 2000
-/** Below this width a preview has one column only. */
-export const COMPACT_DIFF_WIDTH = 420
+/** Below this width a preview has one column only: two would have half a line of code each. */
+export const COMPACT_DIFF_WIDTH = 800
 /** A preview with more lines on a side is drawn only where it shows. */
 export const lineThreshold = 500
 /** Characters of a chosen line that a screen reader is told. */

@@ -9,29 +9,35 @@ import { showToast } from "../ui/overlays/toast.tsx"
 import { useSessionLayout } from "./session-layout.ts"
 import { createIsDesktop } from "./sizing.ts"
 
-/** Opens a file of the project, wherever it is named. A narrow window has no side panel: there the system opens it. */
-export const useOpenFile = () => {
-  const file = useFile()
-  const layout = useLayout()
+/** Opens a file of the project in the system's own application, where the server's files are this computer's. */
+export const useOpenOutside = () => {
   const platform = usePlatform()
   const sdk = useSDK()
   const serverSDK = useServerSDK()
   const { t } = useLanguage()
-  const { tabs, view } = useSessionLayout()
-  const isDesktop = createIsDesktop()
-
-  const openOutside = async (path: string) => {
-    const isHere = platform.openPath !== undefined && ServerConnection.local(serverSDK().server)
+  const canOpen = () => platform.openPath !== undefined && ServerConnection.local(serverSDK().server)
+  const open = async (path: string) => {
     const isOpen =
-      isHere &&
+      canOpen() &&
       (await platform.openPath!(`${sdk().directory}/${path}`).then(
         () => true,
         () => false,
       ))
     if (!isOpen) showToast({ variant: "error", title: t("corvane.files.openFailed") })
   }
+  return { canOpen, open: (path: string) => void open(path) }
+}
+
+/** Opens a file of the project, wherever it is named. A narrow window has no side panel: there the system opens it. */
+export const useOpenFile = () => {
+  const file = useFile()
+  const layout = useLayout()
+  const outside = useOpenOutside()
+  const { tabs, view } = useSessionLayout()
+  const isDesktop = createIsDesktop()
+
   return (path: string): void => {
-    if (!isDesktop()) return void openOutside(path)
+    if (!isDesktop()) return outside.open(path)
     batch(() => {
       tabs().open(file.tab(path))
       void file.load(path)

@@ -5,7 +5,7 @@ import { useDialog } from "../ui/overlays/dialog-stack.tsx"
 import { Dialog } from "../ui/overlays/dialog.tsx"
 import type { SessionForkChoice } from "./fork.ts"
 import type { SessionPageState } from "./page-state.ts"
-import { loadWholeHistory } from "./timeline/model.ts"
+import { useWholeHistory } from "./timeline/model.ts"
 import "./fork-dialog.css"
 
 /** Chooses the message from which a new session goes on. `onFork` says whether that has worked, and tells why not. */
@@ -17,7 +17,7 @@ export const DialogFork = (props: {
   const dialog = useDialog()
   const { t } = useLanguage()
   const { history } = untrack(() => props.page.timeline)
-  loadWholeHistory(history)
+  useWholeHistory(history)
   let pending = false
   const choose = async ({ id }: SessionForkChoice) => {
     if (pending) return

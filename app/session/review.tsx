@@ -8,7 +8,7 @@ import { createReviewPanelV2State } from "../review/panels/panel-state.ts"
 import { preferredReviewFile, ReviewPanelV2 } from "../review/panels/review-panel.tsx"
 import { SessionReviewTab } from "../review/panels/session-review-tab.tsx"
 import { createReviewShape } from "../review/panels/session-review.tsx"
-import { useOpenFile } from "../session-layout/open-file.ts"
+import { useOpenFile, useOpenOutside } from "../session-layout/open-file.ts"
 import { useSettings } from "../settings/settings.tsx"
 import { useComments } from "../state/comments.ts"
 import { useFile } from "../state/file.ts"
@@ -87,6 +87,7 @@ export const createSessionReview = ({ page }: { page: SessionPageState }) => {
     }),
   )
   const openFile = useOpenFile()
+  const outside = useOpenOutside()
 
   /** The chooser stands elsewhere once there are changes, or none: until those asked for are here, the focus follows. */
   const [isFollowed, setFollowed] = createSignal(false)
@@ -231,6 +232,7 @@ export const createSessionReview = ({ page }: { page: SessionPageState }) => {
         onSelectFile={chooseFile}
         onOpenFileTab={openFile}
         onEditFile={props.onEditFile}
+        onOpenOutside={outside.canOpen() ? outside.open : undefined}
         diffStyle={layout.review.diffStyle()}
         onDiffStyleChange={layout.review.setDiffStyle}
         onLineComment={settings.general.reviewLineComments() ? addAndWriteOn : undefined}

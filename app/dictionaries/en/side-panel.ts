@@ -65,7 +65,7 @@ export const dict = {
   "context.breakdown.assistant": "Assistant",
   "context.breakdown.tool": "Tool calls",
   "context.breakdown.other": "Other",
-  "context.systemPrompt.title": "System prompt",
+  "context.systemPrompt.title": "Added to the system prompt",
   "context.rawMessages.title": "Raw messages",
   "context.export.session": "Export session",
 }

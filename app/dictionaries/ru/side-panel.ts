@@ -65,7 +65,7 @@ export const dict = {
   "context.breakdown.assistant": "Ассистент",
   "context.breakdown.tool": "Инструменты",
   "context.breakdown.other": "Прочее",
-  "context.systemPrompt.title": "Системный промпт",
+  "context.systemPrompt.title": "Добавка к системному промпту",
   "context.rawMessages.title": "Исходные сообщения",
   "context.export.session": "Выгрузить сессию",
 }

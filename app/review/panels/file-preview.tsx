@@ -1,6 +1,8 @@
 import { createEffect, createSignal, on, Show, untrack, type JSX } from "solid-js"
 import { getDirectory, getFilename } from "../../../contract/file-name.ts"
+import { useLanguage } from "../../i18n/language.tsx"
 import { FileIcon } from "../../session-layout/file-icon.tsx"
+import { ButtonV2 } from "../../ui/controls/button.tsx"
 import { DiffChanges } from "../../ui/diff-changes.tsx"
 import type { DiffStyle } from "../../ui/file-component.tsx"
 import { useI18n } from "../../ui/i18n.tsx"
@@ -38,10 +40,13 @@ interface FilePreviewProps extends ReviewCommentProps, FocusRequest {
   fileAction?: JSX.Element
   lineCommentHint?: string | undefined
   onEditorOpen?: () => void
+  /** Shows the file in an application of the system. */
+  onOpenOutside?: ((file: string) => void) | undefined
 }
 
 export const SessionReviewFilePreviewV2 = (props: FilePreviewProps) => {
   const { t } = useI18n()
+  const language = useLanguage()
   const file = untrack(() => props.file)
   const folder = getDirectory(file)
   const status = () => props.diff.status ?? "modified"
@@ -105,7 +110,11 @@ export const SessionReviewFilePreviewV2 = (props: FilePreviewProps) => {
             <EmptyState
               title={t("ui.fileMedia.noLineDiff.title")}
               description={t("ui.fileMedia.noLineDiff.description")}
-            />
+            >
+              <Show when={status() !== "deleted" && props.onOpenOutside}>
+                {(open) => <ButtonV2 onClick={() => open()(file)}>{language.t("corvane.files.openNative")}</ButtonV2>}
+              </Show>
+            </EmptyState>
           }
         >
           <LazyRecordDiff

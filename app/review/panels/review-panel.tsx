@@ -39,6 +39,7 @@ interface ReviewPanelProps extends ReviewCommentProps, DiffLoader, FocusRequest 
   onSelectFile(path: string): void
   onOpenFileTab?: ((path: string) => void) | undefined
   onEditFile?: ((path: string) => void) | undefined
+  onOpenOutside?: ((path: string) => void) | undefined
   diffStyle: DiffStyle
   onDiffStyleChange?: ((style: DiffStyle) => void) | undefined
   state: ReviewPanelV2State

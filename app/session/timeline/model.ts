@@ -95,7 +95,7 @@ export const createTimelineModel = (input: {
 }
 
 /** Loads the older pages one after the other, up to the first or to one that fails, as long as they are wanted. */
-export const loadWholeHistory = (
+export const useWholeHistory = (
   history: ReturnType<typeof createTimelineModel>["history"],
   isWanted: Accessor<boolean> = () => true,
 ): void => {

@@ -46,3 +46,7 @@ export const copyButtonSize = 22
 export const QUICK_COPY_HIDE_MS = 180
 /** Errors of a file that its card lists. */
 export const SHOWN_DIAGNOSTICS = 3
+/** Of a prompt's piece, until it is unfolded. */
+export const PROMPT_LINES = 12
+/** In characters, about what a line of the column holds. */
+export const LONG_LINE = 100

@@ -21,7 +21,7 @@ import { CardsContext, useParts, type Cards } from "./context.ts"
 import { createChatFileMenu } from "./file-menu.tsx"
 import { TimelineHeader } from "./header.tsx"
 import { TimelineRowView } from "./row.tsx"
-import { loadWholeHistory } from "./model.ts"
+import { useWholeHistory } from "./model.ts"
 import { createTimelineProjection } from "./rows/projection.ts"
 import type { TimelineRow } from "./rows/rows.ts"
 import { isFileChange } from "./rows/tool-call.ts"
@@ -265,7 +265,7 @@ const HistorySlider = (props: {
 }) => {
   const { partsOf } = useParts()
   const [isWanted, setWanted] = createSignal(false)
-  loadWholeHistory(
+  useWholeHistory(
     untrack(() => props.history),
     isWanted,
   )

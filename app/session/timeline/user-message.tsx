@@ -1,21 +1,23 @@
 // The user's message: the heading of its turn, what went along with it, and what can be done with it.
-import { createMemo, createSignal, For, Index, Show } from "solid-js"
+import { createMemo, createSignal, For, Index, Show, type ParentProps } from "solid-js"
 import { getFilename } from "../../../contract/file-name.ts"
 import type { AgentPart, FilePart, Part, UserMessage } from "../../../contract/message.ts"
 import { isPrompt } from "../../../contract/prompt.ts"
 import { AttachmentCardV2, CommentCardV2, ImageTile } from "../../composer/attachments/cards.tsx"
 import { attached, inline, kind, typeLabel } from "../../composer/attachments/message-file.ts"
+import { Markdown } from "../../markdown/markdown.tsx"
 import { ButtonV2 } from "../../ui/controls/button.tsx"
 import { useI18n } from "../../ui/i18n.tsx"
 import { useDialog } from "../../ui/overlays/dialog-stack.tsx"
 import { ImagePreview } from "../../ui/overlays/image-preview.tsx"
 import { shownText } from "../extract-prompt.ts"
 import { CopyButton, MessageActionButton } from "./action-button.tsx"
-import { useAuthors } from "./context.ts"
-import { segmentsOf } from "./highlight.ts"
+import { useAuthors, useCards } from "./context.ts"
+import { isLongPiece, piecesOf, segmentsOf, type PromptPiece } from "./highlight.ts"
 import type { MessageComment } from "./rows/comment.ts"
-import type { MessageActions } from "./view.ts"
 import { MetaLine } from "./meta-line.tsx"
+import { PROMPT_LINES } from "./settings.ts"
+import type { MessageActions } from "./view.ts"
 import "./user-message.css"
 
 const commentsAtFirst = 5
@@ -53,13 +55,27 @@ export const UserMessageDisplay = (props: {
   return (
     <div data-component="user-message">
       <Show when={text()}>
-        <p data-slot="user-message-text" role="heading" aria-level={2} dir="auto" translate="no">
-          <HighlightedText
-            text={text()}
-            references={files().filter(inline)}
-            agents={props.parts.filter((part) => part.type === "agent")}
-          />
-        </p>
+        <Index each={piecesOf(text())}>
+          {(piece, index) => (
+            <Foldable id={`${props.message.id}:${index}`} piece={piece()}>
+              <Show when={piece().kind === "words"} fallback={<Markdown text={piece().text} translate="no" />}>
+                <p
+                  data-slot="user-message-text"
+                  role={index ? undefined : "heading"}
+                  aria-level={index ? undefined : 2}
+                  dir="auto"
+                  translate="no"
+                >
+                  <HighlightedText
+                    piece={piece()}
+                    references={files().filter(inline)}
+                    agents={props.parts.filter((part) => part.type === "agent")}
+                  />
+                </p>
+              </Show>
+            </Foldable>
+          )}
+        </Index>
       </Show>
       <Show when={props.comments.length}>
         <UserMessageComments comments={props.comments} bounded={text() !== ""} />
@@ -88,8 +104,31 @@ export const UserMessageDisplay = (props: {
 }
 export { UserMessageDisplay as Message }
 
-const HighlightedText = (props: { text: string; references: FilePart[]; agents: AgentPart[] }) => (
-  <Index each={segmentsOf(props.text, props.references, props.agents)}>
+/** A pasted log would push the answer out of sight. */
+const Foldable = (props: ParentProps<{ id: string; piece: PromptPiece }>) => {
+  const ui = useI18n()
+  const cards = useCards()
+  const isLong = createMemo(() => isLongPiece(props.piece.text, PROMPT_LINES))
+  const isFolded = () => isLong() && !cards.toolOpen(props.id)
+  return (
+    <div
+      data-slot="user-message-piece"
+      data-long={isLong() ? "" : undefined}
+      data-folded={isFolded() ? "" : undefined}
+      style={{ "--prompt-lines": PROMPT_LINES }}
+    >
+      {props.children}
+      <Show when={isFolded()}>
+        <ButtonV2 variant="ghost-muted" size="small" onClick={() => cards.setToolOpen(props.id, true)}>
+          {ui.t("ui.common.showMore")}
+        </ButtonV2>
+      </Show>
+    </div>
+  )
+}
+
+const HighlightedText = (props: { piece: PromptPiece; references: FilePart[]; agents: AgentPart[] }) => (
+  <Index each={segmentsOf(props.piece, props.references, props.agents)}>
     {(segment) => <span data-highlight={segment().kind}>{segment().text}</span>}
   </Index>
 )

@@ -105,8 +105,8 @@ export const constructMessageRows = (turn: Turn): TimelineRow[] => {
     ...assistantRows(items, parts, previews),
     isThinking && { _tag: "Thinking" },
     status === "retry" && { _tag: "Retry" },
-    isComplete && turn.isLast && endsRejected(parts) && { _tag: "TurnDivider", label: "rejected" },
     result,
+    isComplete && turn.isLast && endsRejected(parts) && { _tag: "TurnDivider", label: "rejected" },
     error && { _tag: "Error", error, providerID: assistants.at(-1)!.providerID },
   ]
   return contents.flatMap((content) => (content ? [rowOf(content, user.id)] : []))
