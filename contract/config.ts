@@ -413,3 +413,28 @@ export const Config = Schema.Struct({
   server: Schema.optional(Schema.Unknown),
 }).annotate({ identifier: "Config" })
 export type Config = typeof Config.Type
+
+export const PluginOrigin = Schema.Struct({
+  /** A relative path has become an address of a file. */
+  spec: PluginSpec,
+  /** The document or the plug-in file that names it. */
+  source: Schema.String,
+})
+export type PluginOrigin = typeof PluginOrigin.Type
+
+/** Something of the user's own that is missing until its file is right. */
+export const ConfigFault = Schema.Struct({
+  kind: Schema.Literals(["agent", "command", "plugin"]),
+  name: Schema.String,
+  path: Schema.String,
+  message: Schema.String,
+}).annotate({ identifier: "ConfigFault" })
+export type ConfigFault = typeof ConfigFault.Type
+
+/** What configures a directory, with what was found beside the documents. */
+export const DirectoryConfig = Schema.Struct({
+  ...Config.fields,
+  plugin_origins: Schema.optional(Schema.Array(PluginOrigin)),
+  faults: Schema.optional(Schema.Array(ConfigFault)),
+}).annotate({ identifier: "DirectoryConfig" })
+export type DirectoryConfig = typeof DirectoryConfig.Type

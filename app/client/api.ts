@@ -9,7 +9,7 @@ import {
   type Fields as RequestFields,
 } from "../../contract/client.ts"
 import type { Agent } from "../../contract/agent.ts"
-import type { Config } from "../../contract/config.ts"
+import type { DirectoryConfig } from "../../contract/config.ts"
 import type { ModelRef, PromptPart } from "../../contract/message.ts"
 import type { Paths, VcsInfo } from "../../contract/operations/instance.ts"
 import type { PermissionRequest } from "../../contract/permission.ts"
@@ -383,7 +383,7 @@ export interface PageApi extends Omit<Api, "session"> {
   }
   readonly pty: Api["pty"] & { shells(): Promise<ReadonlyArray<ShellEntry>> }
   /** The directory's, or without one the server's own. */
-  readonly config: { get(input?: At): Promise<Config | undefined> }
+  readonly config: { get(input?: At): Promise<DirectoryConfig | undefined> }
   readonly path: { get(input?: At): Promise<Paths | undefined> }
 }
 export interface ProjectChange extends Partial<Pick<Project, "name" | "icon" | "commands">> {

@@ -34,6 +34,8 @@ export const createPromptInputController = (input: {
     const names = local.agent.list().map(({ name }) => name)
     return local.agent.visible() ? names : names.filter(isBuiltInAgent)
   })
+  /** The agents that are missing until their files are right. */
+  const faults = createMemo(() => (sync().data.config.faults ?? []).filter(({ kind }) => kind === "agent"))
   const paid = createMemo(() => providers.paid().length > 0)
   const areAgentsLoading = () => sync().status !== "complete" && local.agent.list().length === 0
   const areProvidersReady = () => providers.all().size > 0 || sync().data.provider_ready
@@ -42,6 +44,7 @@ export const createPromptInputController = (input: {
     agents: {
       available: sync().data.agent,
       options: options(),
+      faults: faults(),
       current: local.agent.current()?.name ?? "",
       loading: areAgentsLoading(),
       visible: local.agent.visible(),

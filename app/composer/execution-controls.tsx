@@ -1,19 +1,21 @@
 // How the agent works in a chat: which agent answers, and who confirms its requests.
 import { For, Show } from "solid-js"
 import { useLanguage, type TextKey } from "../i18n/language.tsx"
+import { faultText } from "../sync/error-text.ts"
 import { ButtonV2 } from "../ui/controls/button.tsx"
 import { Icon, Icon$1 } from "../ui/icons/icon.tsx"
 import { ConfirmDialog } from "../ui/overlays/confirm-dialog.tsx"
 import { useDialog } from "../ui/overlays/dialog-stack.tsx"
 import { MenuV2 } from "../ui/overlays/menu.tsx"
 import { TooltipV2 } from "../ui/overlays/tooltip.tsx"
+import type { ComposerControls } from "./controls.ts"
 import { corvaneAgentLabel } from "./wiring/labels.ts"
 import { permissionLabel, type PermissionControl, type PermissionMode } from "./wiring/permission-mode.ts"
 import "./execution-controls.css"
 
 interface ExecutionProps {
   control: PermissionControl
-  agents: { readonly options: ReadonlyArray<string>; readonly current: string; select(name: string): void }
+  agents: Pick<ComposerControls["agents"], "options" | "faults" | "current" | "select">
 }
 
 const agentDescriptions = new Map<string, TextKey>([
@@ -68,7 +70,7 @@ export const CorvaneExecutionOptions = (props: ExecutionProps) => {
   }
   return (
     <>
-      <Show when={props.agents.options.length > 1}>
+      <Show when={props.agents.options.length + props.agents.faults.length > 1}>
         <MenuV2.RadioGroup
           value={props.agents.current}
           onChange={(name) => name !== props.agents.current && props.agents.select(name)}
@@ -81,6 +83,11 @@ export const CorvaneExecutionOptions = (props: ExecutionProps) => {
                 label={corvaneAgentLabel(name, t)}
                 hint={agentDescriptions.has(name) ? t(agentDescriptions.get(name)!) : undefined}
               />
+            )}
+          </For>
+          <For each={props.agents.faults}>
+            {(fault) => (
+              <Option value={fault.path} label={corvaneAgentLabel(fault.name, t)} hint={faultText(fault, t)} disabled />
             )}
           </For>
         </MenuV2.RadioGroup>

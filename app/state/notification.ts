@@ -1,7 +1,7 @@
 // Tells the user of turns that end, fail or wait while they look elsewhere.
 import { useNavigate } from "@solidjs/router"
 import { createEffect, on, onCleanup, untrack, type Accessor } from "solid-js"
-import { base64Encode, uuid } from "../../contract/encode.ts"
+import { uuid } from "../../contract/encode.ts"
 import type { Session } from "../../contract/session.ts"
 import type { PageEvent } from "../client/event.ts"
 import { useServer } from "../client/server.ts"
@@ -102,12 +102,11 @@ export const createServerNotificationState = (
       viewed: isOnScreen(sessionID),
       ...(error !== undefined && { error: structuredClone(error) }),
     })
-    if (!notifications.errors()) return
+    if (!notifications.errors() || !sessionID) return // a plug-in's: the folder's store tells
     const description =
       sessionTitle(session?.title, t) ??
       (typeof error === "string" ? error : t("notification.session.error.fallbackDescription"))
-    const href = sessionID ? sessionHref(key, sessionID) : `/${base64Encode(directory)}`
-    notify(t("notification.session.error.title"), description, href)
+    notify(t("notification.session.error.title"), description, sessionHref(key, sessionID))
   }
 
   /** By session, how its turn ends unless it ends well: the "session.idle" that follows is no ready answer. */

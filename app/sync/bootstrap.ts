@@ -1,6 +1,7 @@
 // Loads what a server knows into the stores.
 import type { FetchQueryOptions, QueryClient } from "@tanstack/solid-query"
 import { reconcile, unwrap } from "solid-js/store"
+import type { ConfigFault } from "../../contract/config.ts"
 import { getFilename } from "../../contract/file-name.ts"
 import type { Project } from "../../contract/project.ts"
 import type { QueryOptions } from "../client/query-client.ts"
@@ -9,7 +10,7 @@ import type { Language } from "../i18n/language.tsx"
 import { settings } from "./settings.ts"
 import { showToast } from "../ui/overlays/toast.tsx"
 import type { Child } from "./directory/child-stores.ts"
-import { formatServerError } from "./error-text.ts"
+import { faultText, formatServerError } from "./error-text.ts"
 import type { LiveState } from "./live-state.ts"
 import { afterPaint } from "./paint.ts"
 import { load, loadCommands, type QueryOptionsApi } from "./queries.ts"
@@ -42,6 +43,15 @@ export const reloadFailed = (language: Language, directory: string, error: unkno
     variant: "error",
     title: language.t("toast.project.reloadFailed.title", { project: getFilename(directory) || directory }),
     description: formatServerError(error, language.t),
+  })
+
+/** What the user relies on may be missing: an agent's rules, a plug-in that forbids something. */
+const faultFound = ({ t }: Language, fault: ConfigFault) =>
+  void showToast({
+    variant: "error",
+    title: t("toast.fault.title", { name: getFilename(fault.name) }),
+    description: faultText(fault, t),
+    persistent: true,
   })
 
 /** The project whose folder or further checkout the directory is. */
@@ -100,7 +110,11 @@ const loadDirectory = async (
   const location = { directory }
   const loadConfig = async () => {
     const config = await retry(() => sdk.api.config.get({ location }))
-    if (config) setStore("config", reconcile(config))
+    if (!config) return
+    const known = child.store.config.faults ?? []
+    const faults = (config.faults ?? []).filter(({ message }) => !known.some((fault) => fault.message === message))
+    setStore("config", reconcile(config))
+    for (const fault of faults) faultFound(language, fault)
   }
   const loadVcs = async () => {
     const vcs = await retry(() => sdk.api.vcs.get({ location }))

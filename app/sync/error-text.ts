@@ -1,4 +1,5 @@
 // What the user reads when a request has failed.
+import type { ConfigFault } from "../../contract/config.ts"
 import { isRecord } from "../../contract/record.ts"
 import { dict as english } from "../dictionaries/en.ts"
 import { resolveTemplate } from "../ui/i18n.tsx"
@@ -78,6 +79,10 @@ export const parseReadableConfigInvalidError = ({ name, data }: ConfigInvalid, t
   if (!message) return tr(translate, "error.chain.configInvalid", { path })
   return tr(translate, "error.chain.configInvalidWithMessage", { path, message })
 }
+
+/** Why an agent, a command or a plug-in is missing. */
+export const faultText = ({ kind, path, message }: ConfigFault, translate?: Translate): string =>
+  kind === "plugin" ? message : tr(translate, "error.chain.configInvalidWithMessage", { path, message })
 
 export const parseReadableProviderModelNotFoundError = ({ data }: ModelNotFound, translate?: Translate): string => {
   const suggestions = (data.suggestions ?? []).map((text) => text.trim()).filter(Boolean)

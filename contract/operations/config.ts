@@ -1,5 +1,5 @@
 import { Schema } from "effect"
-import { Config } from "../config.ts"
+import { Config, DirectoryConfig } from "../config.ts"
 import { Metadata } from "../message.ts"
 import { done, type Descriptions } from "../operation.ts"
 import { DefaultModelIDs, ProviderInfo } from "../provider.ts"
@@ -18,14 +18,14 @@ export const configOperations = {
     description: "Write a log entry to the server logs with specified level and metadata.",
   },
   "config.get": {
-    answer: Config,
+    answer: DirectoryConfig,
     success: "Get config info",
     summary: "Get configuration",
     description: "Retrieve the current Kestrune configuration settings and preferences.",
   },
   "config.update": {
     request: { config: Config },
-    answer: Config,
+    answer: DirectoryConfig,
     success: "Successfully updated config",
     summary: "Update configuration",
     description: "Update Kestrune configuration settings and preferences.",

@@ -25,6 +25,7 @@ const request = (model = makeModel("claude-x"), input: Partial<Input> = {}, hook
   const plugin = Layer.succeed(Plugin, {
     init: () => Effect.void,
     list: () => Effect.succeed([]),
+    faults: () => Effect.succeed([]),
     trigger: (name, _, output) =>
       Effect.as(
         Effect.sync(() => hooks[name]?.(output)),

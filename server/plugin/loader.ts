@@ -1,8 +1,7 @@
 // Finds, installs and imports the plug-ins that a configuration names. One that fails costs only itself.
 import { stat } from "node:fs/promises"
 import { fileURLToPath, pathToFileURL } from "node:url"
-import type { PluginSpec } from "../../contract/config.ts"
-import type { PluginOrigin } from "../runtime/config/config.ts"
+import type { PluginOrigin, PluginSpec } from "../../contract/config.ts"
 import { errorMessage } from "../runtime/error.ts"
 import { importFresh } from "./fresh-import.ts"
 import { mainModule } from "../runtime/packages/package-file.ts"

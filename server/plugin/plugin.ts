@@ -1,15 +1,15 @@
 // Runs the hooks of the current instance's plug-ins.
 import { Cause, Context, Effect, Layer } from "effect"
+import type { ConfigFault, PluginOrigin } from "../../contract/config.ts"
 import { isRecord } from "../../contract/record.ts"
 import { SessionError } from "../../contract/session.ts"
 import { Config, configNode } from "../runtime/config/config.ts"
-import type { PluginOrigin } from "../runtime/config/config.ts"
 import { askInProcess, listening } from "../runtime/address.ts"
 import { errorMessage } from "../runtime/error.ts"
 import { EventV2Bridge, eventBridgeNode } from "../runtime/store/event-bridge.ts"
 import { RuntimeFlags, devProviders, runtimeFlagsNode } from "../runtime/flag.ts"
 import { Installation, installationNode } from "../runtime/installation.ts"
-import { publicWorktree } from "../runtime/project/instance.ts"
+import { publicWorktree, requireInstance } from "../runtime/project/instance.ts"
 import type { InstanceContext } from "../runtime/project/instance.ts"
 import { makeInstanceState } from "../runtime/project/instance-state.ts"
 import { WorkspaceAdapters, workspaceAdaptersNode } from "../runtime/project/workspace-adapters.ts"
@@ -32,6 +32,8 @@ export class Plugin extends Context.Service<
      */
     readonly trigger: <Output extends object>(name: string, input: object, output: Output) => Effect.Effect<Output>
     readonly list: () => Effect.Effect<ReadonlyArray<Hooks>>
+    /** The plug-ins that couldn't be loaded, as far as it has come. */
+    readonly faults: () => Effect.Effect<ReadonlyArray<ConfigFault>>
   }
 >()("@kestrune/Plugin") {}
 
@@ -47,19 +49,24 @@ const layer = Layer.effect(
     const internalPlugins = yield* BuiltInPlugins
     yield* outliveForgottenErrors
 
-    const reporter = Effect.gen(function* () {
+    const faults = new Map<string, ConfigFault[]>()
+    const reporter = Effect.fnUntraced(function* (directory: string) {
       const fork = Effect.runForkWith(yield* Effect.context<never>())
-      return (message: string) =>
-        void fork(
+      return ({ spec, source }: PluginOrigin, stage: Stage, error: unknown) => {
+        const name = specifierOf(spec)
+        const message = failureText(name, stage, error)
+        faults.get(directory)?.push({ kind: "plugin", name, path: source, message })
+        fork(
           Effect.andThen(
             Effect.logWarning(message), // nobody may be listening yet
             events.publish(SessionError, { error: { name: "UnknownError", data: { message } } }),
           ),
         )
+      }
     })
 
     const load = Effect.fnUntraced(function* (origins: ReadonlyArray<PluginOrigin>, input: PluginInput) {
-      const report = yield* reporter
+      const report = yield* reporter(input.directory)
       const run = Effect.runPromiseWith(yield* Effect.context<never>())
       const loader = createPluginLoader({
         version,
@@ -69,16 +76,17 @@ const layer = Layer.effect(
         loader.loadExternal({
           items: origins,
           kind: "server",
-          report: { error: ({ plan }, _retrying, stage, error) => report(failureText(plan.spec, stage, error)) },
+          finish: async (plugin, origin) => ({ ...plugin, origin }),
+          report: { error: ({ origin }, _retrying, stage, error) => report(origin, stage, error) },
         }),
       )
       const hooks: Hooks[] = []
       for (const plugin of loaded.filter(({ mod }) => !isEffectPlugin(mod.default))) {
-        const { spec: path, source, target, pkg } = plugin
+        const { spec: path, source, target, pkg, origin } = plugin
         const applied = yield* Effect.tryPromise(() => apply(plugin, input)).pipe(
           Effect.catch(({ cause }) =>
             Effect.as(
-              Effect.sync(() => report(failureText(path, "load", cause))),
+              Effect.sync(() => report(origin, "load", cause)),
               undefined,
             ),
           ),
@@ -95,6 +103,8 @@ const layer = Layer.effect(
 
     const build = Effect.fn("Plugin.state")(function* (instance: InstanceContext) {
       const input = inputOf(instance, adapters)
+      faults.set(instance.directory, [])
+      yield* Effect.addFinalizer(() => Effect.sync(() => faults.delete(instance.directory)))
       const document = yield* Effect.orDie(config.get())
       const hooks: Hooks[] = []
       for (const plugin of flags.disableDefaultPlugins && devProviders() ? [] : internalPlugins) {
@@ -135,6 +145,9 @@ const layer = Layer.effect(
         return output
       }),
       list: Effect.fn("Plugin.list")(() => state.get),
+      faults: Effect.fn("Plugin.faults")(function* () {
+        return faults.get((yield* requireInstance).directory) ?? []
+      }),
     })
   }),
 )

@@ -85,7 +85,7 @@ export const configCommandPlugin = (entries: ReadonlyArray<ConfigEntry>) => ({
     const configured = yield* Effect.forEach(entries, (entry) =>
       entry.type === "document"
         ? Effect.succeed(Object.entries(entry.info.commands ?? {}))
-        : loadCommandsV2(entry.path),
+        : Effect.map(loadCommandsV2(entry.path), ({ entries }) => entries),
     )
     yield* command.transform(({ update }) => {
       for (const [name, { model, ...fields }] of configured.flat()) {

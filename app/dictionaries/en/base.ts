@@ -134,6 +134,7 @@ export const dict = {
   "theme.scheme.light": "Light",
   "theme.scheme.system": "System",
 
+  "toast.fault.title": "Not working: {{name}}",
   "toast.project.reloadFailed.title": "Could not load {{project}}",
   "toast.saving.description": "Corvane keeps trying. Until it works, your last changes are only in this window.",
   "toast.saving.failed": "Your changes can not be saved at the moment",

@@ -248,6 +248,7 @@ export const dict = {
   "theme.scheme.light": "Светлая",
   "theme.scheme.system": "Как в системе",
 
+  "toast.fault.title": "Не работает: {{name}}",
   "toast.project.reloadFailed.title": "Не удалось загрузить проект {{project}}",
   "toast.saving.description":
     "Corvane повторяет попытки. Пока не получится, последние изменения есть только в этом окне.",

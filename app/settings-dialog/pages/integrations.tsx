@@ -1,5 +1,6 @@
 // What extends the agent beyond its model.
-import { For, Show } from "solid-js"
+import { createMemo, For, Show } from "solid-js"
+import { getFilename } from "../../../contract/file-name.ts"
 import type { ServerKey } from "../../client/connection.ts"
 import { useLanguage } from "../../i18n/language.tsx"
 import { usePlatform } from "../../platform/platform.ts"
@@ -58,10 +59,16 @@ const PluginSection = (props: IntegrationsPlace) => {
   const { t } = useLanguage()
   const platform = usePlatform()
   const server = () => props.context()?.sync.data
-  const names = () =>
-    (props.store()?.config.plugin ?? server()?.config.plugin ?? []).map((entry) =>
-      typeof entry === "string" ? entry : entry[0],
-    )
+  /** Also those that lie in a folder of the project; what configures the server names no origins. */
+  const plugins = createMemo(() => {
+    const { plugin_origins: origins, faults = [] } = props.store()?.config ?? {}
+    const found = origins ?? (server()?.config.plugin ?? []).map((spec) => ({ spec, source: undefined }))
+    return found.map(({ spec, source }) => {
+      const name = typeof spec === "string" ? spec : spec[0]
+      const fault = faults.find((fault) => fault.kind === "plugin" && fault.name === name)
+      return { name: name.startsWith("file:") ? getFilename(name) : name, source, fault }
+    })
+  })
   const openConfig = (folder: string) =>
     platform.openPath?.(folder).catch(() => showToast({ variant: "error", title: t("common.requestFailed") }))
   return (
@@ -77,8 +84,21 @@ const PluginSection = (props: IntegrationsPlace) => {
         </Show>
       </header>
       <SettingsListV2>
-        <For each={names()} fallback={<SettingsNote>{t("corvane.integrations.pluginsEmpty")}</SettingsNote>}>
-          {(name) => <SettingsRowV2 title={<bdi>{name}</bdi>} />}
+        <For each={plugins()} fallback={<SettingsNote>{t("corvane.integrations.pluginsEmpty")}</SettingsNote>}>
+          {({ name, source, fault }) => (
+            <SettingsRowV2
+              title={<bdi>{name}</bdi>}
+              description={
+                <Show when={fault} fallback={<bdi>{source}</bdi>}>
+                  {(fault) => (
+                    <span data-slot="integrations-status" data-status="failed">
+                      {fault().message}
+                    </span>
+                  )}
+                </Show>
+              }
+            />
+          )}
         </For>
       </SettingsListV2>
     </SettingsSection>

@@ -98,6 +98,9 @@ export const applyDirectoryEvent = (input: DirectoryEventInput): void => {
       setStore("vcs", vcs)
       return input.keepVcs?.(vcs)
     }
+    case "session.error":
+      // a plug-in couldn't be loaded
+      return properties.sessionID ? undefined : input.push()
     case "lsp.updated":
       return input.loadLsp()
     case "reference.updated":

@@ -1,6 +1,6 @@
 // What the page knows about one project directory.
 import type { SetStoreFunction } from "solid-js/store"
-import type { Config } from "../../../contract/config.ts"
+import type { DirectoryConfig } from "../../../contract/config.ts"
 import type { Paths, VcsInfo } from "../../../contract/operations/instance.ts"
 import type { ProjectCommands, ProjectIcon } from "../../../contract/project.ts"
 import type { Session } from "../../../contract/session.ts"
@@ -18,7 +18,7 @@ export interface DirectoryStore {
   readonly icon: string | undefined
   readonly provider_ready: boolean
   readonly provider: PageProviderList
-  config: Config
+  config: DirectoryConfig
   readonly path: Paths
   /** "partial" from the first load on, "complete" once one has brought everything. */
   status: "loading" | "partial" | "complete"

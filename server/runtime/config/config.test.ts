@@ -60,7 +60,7 @@ layer(compile(configNode))("configuration", (it) => {
       ])
     }),
   )
-  it.effect("a broken document or entry is named, a broken mode left out", () =>
+  it.effect("a broken document is named; an agent or command that is wrong is left out, with its reason", () =>
     Effect.gen(function* () {
       const config = yield* Config
       const directory = join(tree, "broken")
@@ -74,12 +74,29 @@ layer(compile(configNode))("configuration", (it) => {
       assert.deepStrictEqual(Object.keys(fromFolder.mcp ?? {}), ["notes"])
       yield* Effect.promise(() => writeFile(join(directory, "kestrune.json"), "{}"))
       process.env.KESTRUNE_CONFIG_DIR = directory
-      const entry = yield* Effect.flip(config.get().pipe(inside(join(tree, "nowhere"))))
-      assert.match(entry.data.path, /colour\.md$/)
-      // rules that this server can't follow don't vanish
-      const agent = '---\npermissions: [{ action: edit, resource: "*", effect: deny }]\n---\nLook.'
-      yield* Effect.promise(() => writeFile(join(directory, "agent/colour.md"), agent))
-      assert.include((yield* Effect.flip(config.get().pipe(inside(join(tree, "nowhere"))))).message, "V2 permissions")
+      // one entry that is wrong takes nothing else along
+      const nowhere = inside(join(tree, "nowhere"))
+      yield* Effect.promise(() => writeFile(join(directory, "agent/fine.md"), "Look."))
+      // rules that this server can't follow don't vanish: an agent without them could do what they forbid
+      const rules = '---\npermissions: [{ action: edit, resource: "*", effect: deny }]\n---\nLook.'
+      yield* Effect.promise(() => writeFile(join(directory, "agent/build.md"), rules))
+      yield* Effect.promise(() => writeFile(join(directory, "agent/plan.md"), "---\ntools: {\n---\nPlan."))
+      const { agent, command, faults } = yield* config.get().pipe(nowhere)
+      assert.containSubset(agent, { build: { disable: true }, plan: { disable: true }, fine: { prompt: "Look." } })
+      assert.isUndefined(command?.task)
+      assert.deepStrictEqual(faults.map(({ kind, name }) => `${kind} ${name}`).toSorted(), [
+        "agent build",
+        "agent colour",
+        "agent colour",
+        "agent plan",
+        "command task",
+      ])
+      const file = join(directory, "agent/build.md")
+      const [fault] = yield* config.check([file, join(directory, "agent/fine.md")]).pipe(nowhere)
+      assert.containSubset(fault, { name: "build", path: file })
+      assert.include(fault!.message, "V2 permissions")
+      yield* Effect.promise(() => writeFile(file, "Build."))
+      assert.deepStrictEqual(yield* config.check([file]).pipe(nowhere), [])
       delete process.env.KESTRUNE_DISABLE_PROJECT_CONFIG
       delete process.env.KESTRUNE_CONFIG_DIR
     }),

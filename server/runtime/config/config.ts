@@ -3,11 +3,12 @@ import { stripComments } from "jsonc-parser"
 import { statSync } from "node:fs"
 import { dirname, join } from "node:path"
 import { Config as Document } from "../../../contract/config.ts"
-import type { PluginSpec } from "../../../contract/config.ts"
+import type { ConfigFault, PluginOrigin, PluginSpec } from "../../../contract/config.ts"
 import { isRecord } from "../../../contract/record.ts"
 import { whenFree } from "../../../contract/when-free.ts"
 import { PackageInstaller, packageInstallerNode } from "../packages/packages.ts"
 import { resolvePluginSpec } from "../packages/specifier.ts"
+import { contains, realTarget } from "../system/path.ts"
 import { FSUtil, fsUtilNode, readText as readFileText, writeTextAtomic } from "../system/file-system.ts"
 import { Global, globalNode } from "../global.ts"
 import { makeInstanceState } from "../project/instance-state.ts"
@@ -20,7 +21,7 @@ import { edit } from "./edit.ts"
 import { ConfigInvalidError } from "./errors.ts"
 import type { ConfigError } from "./errors.ts"
 import { lower } from "./lower.ts"
-import { loadAgents, loadCommands, loadModes } from "./markdown.ts"
+import { loadAgents, loadCommands } from "./markdown.ts"
 import { mergeDocuments, withoutOlderKeys } from "./merge.ts"
 import type { ConfigDocument } from "./merge.ts"
 import { jsonc, schema } from "./parse.ts"
@@ -29,14 +30,9 @@ import { globalSources, instanceSources, projectFolders } from "./sources.ts"
 import type { Source } from "./sources.ts"
 import { substitute } from "./substitute.ts"
 
-export interface PluginOrigin {
-  /** A relative path has become an address of a file. */
-  readonly spec: PluginSpec
-  /** The document or the plug-in file that names it. */
-  readonly source: string
-}
 interface ConfigInfo extends ConfigDocument {
   readonly plugin_origins: ReadonlyArray<PluginOrigin>
+  readonly faults: ReadonlyArray<ConfigFault>
 }
 
 type Amendment = (document: ConfigInfo) => Effect.Effect<void>
@@ -58,6 +54,8 @@ export class Config extends Context.Service<
     ) => Effect.Effect<{ readonly changed: boolean; readonly info: ConfigDocument }, ConfigError>
     /** The same for the file nearest to the current instance's directory; one is made when there is none. */
     readonly update: (patch: Document) => Effect.Effect<{ readonly changed: boolean }, ConfigError>
+    /** What is wrong with these files, if they are meant to be agents or commands of the current instance. */
+    readonly check: (paths: ReadonlyArray<string>) => Effect.Effect<ReadonlyArray<ConfigFault>>
     /** Waits for the packages that the configuration directories ask for. */
     readonly waitForDependencies: () => Effect.Effect<void>
   }
@@ -117,9 +115,11 @@ const layer = Layer.effect(
     }, Effect.provide(services))
 
     const getGlobal = Effect.fn("Config.getGlobal")(function* () {
-      const { plugin_origins: _, ...document } = yield* readSources(
-        globalSources().filter(({ type }) => type === "file"),
-      )
+      const {
+        plugin_origins: _,
+        faults: __,
+        ...document
+      } = yield* readSources(globalSources().filter(({ type }) => type === "file"))
       return document as ConfigDocument
     }, Effect.provide(services))
 
@@ -146,6 +146,16 @@ const layer = Layer.effect(
         const instance = yield* requireInstance
         return { changed: yield* change(yield* nearestFolder(instance).pipe(Effect.provide(services)), patch) }
       }),
+      check: Effect.fn("Config.check")(function* (paths) {
+        if (!paths.some((path) => path.endsWith(".md"))) return []
+        const files = new Set(paths.map(realTarget))
+        const sources = yield* instanceSources(yield* requireInstance)
+        const folders = sources.filter(
+          (source) => source.type === "directory" && [...files].some((file) => contains(realTarget(source.path), file)),
+        )
+        const { faults } = yield* Effect.orDie(readSources(folders))
+        return faults.filter(({ path }) => files.has(realTarget(path)))
+      }, Effect.provide(services)),
       waitForDependencies: Effect.fn("Config.waitForDependencies")(function* () {
         const sources = yield* instanceSources(yield* requireInstance)
         const add = (path: string) =>
@@ -165,7 +175,7 @@ export const configNode = makeGlobalNode({
   dependencies: [fsUtilNode, globalNode, appProcessNode, packageInstallerNode],
 })
 
-const emptyInfo: ConfigInfo = { plugin_origins: [] }
+const emptyInfo: ConfigInfo = { plugin_origins: [], faults: [] }
 
 /** The text of a document; nothing when there is no file. One that can't be read is not the same as none. */
 const textOf = Effect.fnUntraced(function* (path: string) {
@@ -220,10 +230,14 @@ const readDirectory = Effect.fnUntraced(function* (path: string) {
   const fs = yield* FSUtil
   const options = { cwd: path, absolute: true, include: "file", dot: true, symlink: true } as const
   const plugins = yield* Effect.orElseSucceed(fs.glob("{plugin,plugins}/*.{ts,js}", options), () => [])
-  const agent = { ...(yield* loadAgents(path)), ...(yield* loadModes(path)) }
-  const command = yield* loadCommands(path)
+  const agents = yield* loadAgents(path)
+  const commands = yield* loadCommands(path)
   return {
-    document: { ...(Object.keys(agent).length && { agent }), ...(Object.keys(command).length && { command }) },
+    document: {
+      ...(agents.entries.length && { agent: Object.fromEntries(agents.entries) }),
+      ...(commands.entries.length && { command: Object.fromEntries(commands.entries) }),
+    },
+    faults: [...agents.faults, ...commands.faults],
     origins: plugins.toSorted((a, b) => (a < b ? -1 : 1)).map((file) => originOf(file, file, path)),
   }
 })
@@ -231,16 +245,22 @@ const readDirectory = Effect.fnUntraced(function* (path: string) {
 const readSource = Effect.fnUntraced(function* (source: Source) {
   if (source.type === "directory") return yield* readDirectory(source.path)
   const read = yield* readText(source)
-  if (!read) return { document: {}, origins: [] }
+  if (!read) return { document: {}, origins: [], faults: [] }
   const document = yield* readDocument(yield* readValue(read.text, read.origin), read.origin)
   const name = nameOf(read.origin)
-  return { document, origins: (document.plugin ?? []).map((spec) => originOf(spec, name, read.folder)) }
+  const origins = (document.plugin ?? []).map((spec) => originOf(spec, name, read.folder))
+  return { document, origins, faults: [] }
 })
 
 const readSources = Effect.fnUntraced(function* (sources: ReadonlyArray<Source>) {
   const read = yield* Effect.forEach(sources, readSource, { concurrency: "unbounded" })
-  const document = mergeDocuments(read.map(({ document }) => document))
-  return { ...document, plugin_origins: read.flatMap(({ origins }) => origins) } as ConfigInfo
+  const faults = read.flatMap((source) => source.faults)
+  // without its rules an agent, also one of ours, could do what they forbid
+  const disabled = faults.flatMap(({ kind, name }) =>
+    kind === "agent" ? [{ agent: { [name]: { disable: true } } }] : [],
+  )
+  const document = mergeDocuments([...read.map(({ document }) => document), ...disabled])
+  return { ...document, plugin_origins: read.flatMap(({ origins }) => origins), faults } as ConfigInfo
 })
 
 /** Changes with everything that an instance is built from. Taken at once: plug-ins change the document itself. */

@@ -16,10 +16,13 @@ export interface Issue {
 export class ConfigInvalidError extends Data.TaggedError("ConfigInvalidError")<{
   readonly data: { readonly path: string; readonly issues?: ReadonlyArray<Issue>; readonly message?: string }
 }> {
+  /** What is wrong, without the file's name. */
+  get reason() {
+    const { issues, message = "" } = this.data
+    return issues?.map((issue) => `${issue.path.join(".")}: ${issue.message}`).join("; ") ?? message
+  }
   override get message() {
-    const { path, issues, message } = this.data
-    const lines = issues?.map((issue) => `${issue.path.join(".")}: ${issue.message}`) ?? [message]
-    return `The configuration "${path}" is not valid: ${lines.join("; ")}`
+    return `The configuration "${this.data.path}" is not valid: ${this.reason}`
   }
 }
 

@@ -1,7 +1,9 @@
-import { Effect, Option } from "effect"
+import { Effect, Result } from "effect"
 import { sep } from "node:path"
 import { AgentConfig, CommandConfig } from "../../../contract/config.ts"
+import type { ConfigFault } from "../../../contract/config.ts"
 import { FSUtil } from "../system/file-system.ts"
+import { ConfigInvalidError } from "./errors.ts"
 import { refusePermissions } from "./lower.ts"
 import { AgentV2, CommandV2 } from "./document-v2.ts"
 import { migrateAgent } from "./migrate.ts"
@@ -54,91 +56,86 @@ export const configEntryNameFromPath = (path: string, kinds: ReadonlyArray<strin
   return (kind ? name.slice(kind.length + 1) : name).replace(/\.md$/, "")
 }
 
-const entriesOf = Effect.fnUntraced(function* (
+interface Loaded<Entry> {
+  readonly entries: ReadonlyArray<readonly [name: string, entry: Entry]>
+  readonly faults: ReadonlyArray<ConfigFault>
+}
+type Fields = Record<string, unknown>
+interface Files {
+  readonly kind: "agent" | "command"
+  readonly folders: ReadonlyArray<string>
+  readonly pattern: string
+  /** The field that the text below the head becomes. */
+  readonly body: string
+}
+
+/** The markdown files of one kind in a configuration directory. One that is wrong keeps nothing else from loading. */
+const load = Effect.fnUntraced(function* <Entry>(
   directory: string,
-  kinds: [string, string],
-  pattern: string,
-  body: string,
+  { kind, folders, pattern, body }: Files,
+  read: (fields: Fields, file: string) => Effect.Effect<Entry, ConfigInvalidError>,
 ) {
   const fs = yield* FSUtil
   const options = { cwd: directory, include: "file", dot: true, symlink: true } as const
-  const found = yield* Effect.orElseSucceed(fs.glob(`{${kinds.join()}}/${pattern}.md`, options), () => [])
-  const files = yield* Effect.forEach(
-    found.toSorted((a, b) => (a < b ? -1 : 1)),
-    (path) =>
-      Effect.gen(function* () {
-        const file = `${directory}${sep}${path}`
-        const text = yield* Effect.orElseSucceed(fs.readFileString(file), () => undefined)
-        const markdown = text === undefined ? undefined : yield* Effect.promise(() => readMarkdown(text))
-        if (!markdown) {
-          yield* Effect.logWarning("configuration file skipped", { file })
-          return []
-        }
-        const name = configEntryNameFromPath(path, kinds)
-        return [{ file, entry: { name, ...markdown.data, [body]: markdown.content.trim() } as Record<string, unknown> }]
-      }),
-  )
-  return files.flat()
+  const found = yield* Effect.orElseSucceed(fs.glob(`{${folders.join()}}/${pattern}.md`, options), () => [])
+  const entries: Array<readonly [string, Entry]> = []
+  const faults: ConfigFault[] = []
+  for (const path of found.toSorted((a, b) => (a < b ? -1 : 1))) {
+    const file = `${directory}${sep}${path}`
+    const text = yield* Effect.orElseSucceed(fs.readFileString(file), () => undefined)
+    const markdown = text === undefined ? undefined : yield* Effect.promise(() => readMarkdown(text))
+    const { name, ...fields }: Fields = { name: configEntryNameFromPath(path, folders), ...markdown?.data }
+    const entry = yield* Effect.result(
+      markdown
+        ? read({ ...fields, [body]: markdown.content.trim() }, file)
+        : Effect.fail(new ConfigInvalidError({ data: { path: file, message: "the lines at its head can't be read" } })),
+    )
+    if (Result.isSuccess(entry)) entries.push([String(name), entry.success])
+    else {
+      const fault = { kind, name: String(name), path: file, message: entry.failure.reason }
+      yield* Effect.logWarning(`${kind} left out`, fault)
+      faults.push(fault)
+    }
+  }
+  return { entries, faults } satisfies Loaded<Entry>
 })
 
-const readAgent = (fields: Record<string, unknown>, file: string) =>
+const agentFiles = { kind: "agent", folders: ["agent", "agents"], pattern: "**/*" } as const
+/** The older form of a primary agent. */
+const modeFiles = { kind: "agent", folders: ["mode", "modes"], pattern: "*" } as const
+const commandFiles = { kind: "command", folders: ["command", "commands"], pattern: "**/*", body: "template" } as const
+
+const asMode = <Agent>({ entries, faults }: Loaded<Agent>) => ({
+  entries: entries.map(([name, agent]) => [name, { ...agent, mode: "primary" as const }] as const),
+  faults,
+})
+const join = <Entry>(...loaded: ReadonlyArray<Loaded<Entry>>): Loaded<Entry> => ({
+  entries: loaded.flatMap(({ entries }) => entries),
+  faults: loaded.flatMap(({ faults }) => faults),
+})
+
+const readAgent = (fields: Fields, file: string) =>
   "permissions" in fields ? Effect.fail(refusePermissions(file, [["permissions"]])) : schema(AgentConfig, fields, file)
 
 export const loadAgents = Effect.fn("Config.loadAgents")(function* (directory: string) {
-  const files = yield* entriesOf(directory, ["agent", "agents"], "**/*", "prompt")
-  const agents = yield* Effect.forEach(files, ({ file, entry: { name, ...fields } }) =>
-    Effect.map(readAgent(fields, file), (agent) => [String(name), agent] as const),
-  )
-  return Object.fromEntries(agents)
+  const agents = yield* load(directory, { ...agentFiles, body: "prompt" }, readAgent)
+  return join(agents, asMode(yield* load(directory, { ...modeFiles, body: "prompt" }, readAgent)))
 })
 
-/** The older form of a primary agent. One that can't be used is left out. */
-export const loadModes = Effect.fn("Config.loadModes")(function* (directory: string) {
-  const files = yield* entriesOf(directory, ["mode", "modes"], "*", "prompt")
-  const modes = yield* Effect.forEach(files, ({ file, entry: { name, ...fields } }) =>
-    Effect.option(readAgent(fields, file)).pipe(
-      Effect.map(Option.map((mode) => [String(name), { ...mode, mode: "primary" as const }] as const)),
-    ),
-  )
-  return Object.fromEntries(modes.flatMap(Option.toArray))
-})
-
-/** Second generation: agents and modes, of either generation's form. One that can't be used is left out. */
+/** Second generation: of either generation's form. */
 export const loadAgentsV2 = Effect.fn("Config.loadAgentsV2")(function* (directory: string) {
-  const read = (own: Partial<AgentV2>) =>
-    Effect.fnUntraced(function* ({
-      file,
-      entry: { name, system, ...fields },
-    }: {
-      file: string
-      entry: Record<string, unknown>
-    }) {
-      const agent = Object.keys(fields).every((key) => key in AgentV2.fields)
-        ? yield* schema(AgentV2, { ...fields, system }, file)
-        : migrateAgent(yield* readAgent({ ...fields, prompt: system }, file))
-      return [String(name), { ...agent, ...own }] as const
-    }, Effect.option)
-  const agents = yield* Effect.forEach(yield* entriesOf(directory, ["agent", "agents"], "**/*", "system"), read({}))
-  const modes = yield* Effect.forEach(
-    yield* entriesOf(directory, ["mode", "modes"], "*", "system"),
-    read({ mode: "primary" }),
-  )
-  return [...agents, ...modes].flatMap(Option.toArray)
+  const read = ({ system, ...fields }: Fields, file: string) =>
+    Object.keys(fields).every((key) => key in AgentV2.fields)
+      ? schema(AgentV2, { ...fields, system }, file)
+      : Effect.map(readAgent({ ...fields, prompt: system }, file), migrateAgent)
+  const agents = yield* load(directory, { ...agentFiles, body: "system" }, read)
+  return join(agents, asMode(yield* load(directory, { ...modeFiles, body: "system" }, read)))
 })
 
-export const loadCommands = Effect.fn("Config.loadCommands")(function* (directory: string) {
-  const files = yield* entriesOf(directory, ["command", "commands"], "**/*", "template")
-  const commands = yield* Effect.forEach(files, ({ file, entry: { name, ...fields } }) =>
-    Effect.map(schema(CommandConfig, fields, file), (command) => [String(name), command] as const),
-  )
-  return Object.fromEntries(commands)
-})
+export const loadCommands = Effect.fn("Config.loadCommands")((directory: string) =>
+  load(directory, commandFiles, (fields, file) => schema(CommandConfig, fields, file)),
+)
 
-/** Second generation. One that can't be used is left out. */
-export const loadCommandsV2 = Effect.fn("Config.loadCommandsV2")(function* (directory: string) {
-  const files = yield* entriesOf(directory, ["command", "commands"], "**/*", "template")
-  const commands = yield* Effect.forEach(files, ({ file, entry: { name, ...fields } }) =>
-    Effect.option(Effect.map(schema(CommandV2, fields, file), (command) => [String(name), command] as const)),
-  )
-  return commands.flatMap(Option.toArray)
-})
+export const loadCommandsV2 = Effect.fn("Config.loadCommandsV2")((directory: string) =>
+  load(directory, commandFiles, (fields, file) => schema(CommandV2, fields, file)),
+)

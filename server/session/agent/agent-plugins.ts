@@ -55,7 +55,9 @@ export const configAgentPlugin = (entries: ReadonlyArray<ConfigEntry>) => ({
     const global = entries.flatMap((entry) => (entry.type === "document" ? expand(entry.info.permissions) : []))
     const chosen = latestConfigValue(entries, "default_agent")
     const configured = yield* Effect.forEach(entries, (entry) =>
-      entry.type === "document" ? Effect.succeed(Object.entries(entry.info.agents ?? {})) : loadAgentsV2(entry.path),
+      entry.type === "document"
+        ? Effect.succeed({ entries: Object.entries(entry.info.agents ?? {}), faults: [] })
+        : loadAgentsV2(entry.path),
     )
     yield* agent.transform((draft) => {
       if (chosen !== undefined) draft.default(chosen)
@@ -64,7 +66,7 @@ export const configAgentPlugin = (entries: ReadonlyArray<ConfigEntry>) => ({
         permissions.push(...global)
         own.set(id, rulesOf(builtInRules(id, places)))
       }
-      for (const [name, entry] of configured.flat()) {
+      for (const [name, entry] of configured.flatMap(({ entries }) => entries)) {
         const before = own.get(name)
         own.delete(name)
         if (entry.disabled) {
@@ -80,6 +82,7 @@ export const configAgentPlugin = (entries: ReadonlyArray<ConfigEntry>) => ({
       }
       for (const [name, rules] of own)
         draft.update(name, ({ permissions }) => permissions.push(...rulesOf(asAgentsLimits(rulesetOf(rules)))))
+      for (const { name } of configured.flatMap(({ faults }) => faults)) draft.remove(name)
     })
   }),
 })

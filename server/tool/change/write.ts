@@ -4,6 +4,7 @@ import { report } from "../../lsp/diagnostic.ts"
 import { LSP } from "../../lsp/lsp.ts"
 import { normalizePath } from "../../runtime/system/path.ts"
 import { makeChangeFile } from "./change-files.ts"
+import { makeConfigurationErrors } from "./language-errors.ts"
 import { settings } from "../settings.ts"
 import { inStyleOf } from "./text-file.ts"
 import { define } from "../tool.ts"
@@ -26,6 +27,7 @@ export const writeTool = define(
   Effect.gen(function* () {
     const changeFile = yield* makeChangeFile
     const lsp = yield* LSP
+    const configurationErrors = yield* makeConfigurationErrors
 
     return {
       description,
@@ -53,7 +55,7 @@ export const writeTool = define(
             exists: type !== "add",
             filediff: { file: path, patch, additions, deletions },
           },
-          output: `Wrote file successfully.${reports.join("")}`,
+          output: `Wrote file successfully.${reports.join("")}${yield* configurationErrors([path])}`,
         }
       }),
     }
