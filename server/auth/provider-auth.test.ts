@@ -198,6 +198,26 @@ test("after a refusal a new sign-in of the same account is noticed, too", async 
   await expect.poll(models).toContain("corvane-coder")
 })
 
+test("who buys a plan after a refusal has its models as soon as the account tells of it", async () => {
+  const client = folder("bought")
+  const models = async () =>
+    Object.keys((await client.provider.list()).data.all.find(({ id }) => id === "pelk")?.models ?? {})
+  const { access_token: access, refresh_token: refresh } = fake.issue()
+  fake.orders.api["/v1/models"] = { status: 403, body: { error: { code: "model_not_in_plan" } } }
+  fake.orders.account.plan = "free"
+  const pelk = { type: "oauth" as const, access, refresh, expires: Date.now() + 1e6, enterpriseUrl: fake.issuer }
+  await client.auth.set({ providerID: "pelk", auth: pelk })
+  expect(await models()).toEqual([])
+  await client.global.corvaneCredits({})
+  fake.orders.api = {}
+  expect(await models()).toEqual([])
+  fake.orders.account.plan = "pro"
+  const events = recordStream((await server.client().global.event()).stream)
+  await client.global.corvaneCredits({})
+  await events.waitFor("the news", ({ payload }) => payload.type === "integration.connection.updated")
+  expect(await models()).toContain("corvane-coder")
+})
+
 test("what the user has written about one of the maker's models holds over the service's list", async () => {
   const directory = join(server.home, "own-words")
   const models = { "corvane-coder": { name: "Mine" }, added: {} }

@@ -10,7 +10,7 @@ import { EventV2Bridge, eventBridgeNode } from "../runtime/store/event-bridge.ts
 import { makeGlobalNode } from "../runtime/node.ts"
 import type { Auth as Credential } from "../../contract/auth.ts"
 import { ProviderID } from "../../contract/model.ts"
-import { refusal } from "./pelk/client.ts"
+import { standing } from "./pelk/client.ts"
 import { whoami } from "./pelk/protocol.ts"
 import { Auth, authNode } from "./store/auth.ts"
 import { credentialFile } from "./store/credential-file.ts"
@@ -42,7 +42,8 @@ const layer = Layer.effectDiscard(
     let lastRefusal = -refusalPause
     /** The service has refused the token that we know, and somebody else has stored another one. */
     const isNewTry = (id: string, before: Credential, now: Credential) => {
-      if (id !== ProviderID.pelk || !refusal.isKnown() || performance.now() - lastRefusal < refusalPause) return false
+      if (id !== ProviderID.pelk || !standing.isRefused() || performance.now() - lastRefusal < refusalPause)
+        return false
       if (before.type !== "oauth" || now.type !== "oauth" || before.refresh === now.refresh) return false
       lastRefusal = performance.now()
       return true
@@ -60,9 +61,9 @@ const layer = Layer.effectDiscard(
     })
 
     const fork = Effect.runForkWith(yield* Effect.context<never>())
-    const onRefused = () => void fork(tell([ProviderID.pelk]))
+    const onChanged = () => void fork(tell([ProviderID.pelk]))
     yield* Effect.acquireRelease(
-      Effect.sync(() => refusal.subscribe(onRefused)),
+      Effect.sync(() => standing.subscribe(onChanged)),
       (unsubscribe) => Effect.sync(unsubscribe),
     )
     let timer: NodeJS.Timeout | undefined

@@ -4,28 +4,46 @@ import { setTimeout as sleep } from "node:timers/promises"
 import { create as createStore } from "../store/credential-file.ts"
 import { cancelled } from "./auth-error.ts"
 import { accountOf, cleanText, tracker, type Account } from "./credits.ts"
-import { ACCOUNT_TIMEOUT_MS, env, REFRESH_GRACE_MS } from "./protocol.ts"
+import { ACCOUNT_TIMEOUT_MS, env, LISTING_RETRY_MS, REFRESH_GRACE_MS } from "./protocol.ts"
 import { create as createSession } from "./session.ts"
 import { createGuardedFetch } from "./transport.ts"
 
 const session = createSession({ store: createStore() })
 
 let isRefused = false
-const refusalListeners = new Set<() => void>()
+const listeners = new Set<() => void>()
+const tell = () => {
+  for (const listener of listeners) listener()
+}
 
-/** Whether the service has refused the stored sign-in, as far as its last answer says. */
-export const refusal = {
-  isKnown: () => isRefused,
-  /** Told once, until the service accepts a sign-in again. */
+/** What the service lets the stored sign-in do, as far as its last answers say. */
+export const standing = {
+  isRefused: () => isRefused,
+  /** Told when other models may be there: a refusal (once, until a sign-in is accepted again), a plan, credits. */
   subscribe: (listener: () => void) => {
-    refusalListeners.add(listener)
-    return () => void refusalListeners.delete(listener)
+    listeners.add(listener)
+    return () => void listeners.delete(listener)
   },
 }
 const onRefused = () => {
   if (isRefused) return
   isRefused = true
-  for (const listener of refusalListeners) listener()
+  tell()
+}
+
+/** Of the last list of models: whether it couldn't be had, and the account that it was made for. */
+let listed: { readonly failed: boolean; readonly at: number; account?: Account } | undefined
+export const modelsListed = (failed: boolean) => {
+  const isBack = listed?.failed && !failed
+  listed = { failed, at: performance.now() }
+  if (isBack) tell()
+}
+const accountAnswered = (account: Account) => {
+  if (!listed) return
+  const { failed, at, account: before = account } = listed
+  const hasPaid = account.plan !== before.plan || (!before.left && Boolean(account.left))
+  listed.account = account
+  if (hasPaid || (failed && performance.now() - at > LISTING_RETRY_MS)) tell()
 }
 /** Whose credits the tracker counts. */
 let counted: string | undefined
@@ -58,6 +76,7 @@ export const accountSummary = async (
     const response = await fetch(`${env().api}/me`, { signal })
     if (!response.ok) return void (await response.body?.cancel())
     const account = accountOf(await response.json())
+    if (account) accountAnswered(account)
     const shown = cleanText(identity, 180)
     return account && { ...account, ...(shown && { identity: shown }) }
   } catch {

@@ -4,7 +4,7 @@ import { markBuiltin } from "../../plugin/gate.ts"
 import type { AuthHook, Hooks, PluginFunction } from "../../plugin/hooks.ts"
 import type { Options } from "../../llm/transform/merge.ts"
 import { credentialOf, type Tokens } from "./authorization-server.ts"
-import { client, nextLogin } from "./client.ts"
+import { client, modelsListed, nextLogin } from "./client.ts"
 import { describeFailure, listingName, loadListing, ModelsError, modelsOf, NO_MODELS } from "./models.ts"
 import { userAgent } from "./network.ts"
 import { env } from "./protocol.ts"
@@ -51,9 +51,11 @@ const hooks = markBuiltin({
       try {
         const models = modelsOf(await loadListing(client.fetch, listingName(context.auth.access)))
         if (Object.keys(models).length === 0) context.problem = { message: NO_MODELS, kind: "no_models" }
+        modelsListed(Boolean(context.problem))
         return models
       } catch (error) {
         context.problem = { message: describeFailure(error), kind: kindOf(error) }
+        modelsListed(true)
         return {}
       }
     },

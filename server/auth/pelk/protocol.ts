@@ -40,6 +40,8 @@ export const LOW_BALANCE_MAX_TOKENS = 4096
 /** For the list of models: how long the service may take, and how long anybody waits who has an older list. */
 export const MODELS_TIMEOUT_MS = 15_000
 export const MODELS_WAIT_MS = 1500
+/** A list that couldn't be had is asked for again after this, when the account answers. */
+export const LISTING_RETRY_MS = 10_000
 /** Of models that don't say it themselves. */
 export const DEFAULT_CONTEXT_TOKENS = 128_000
 export const DEFAULT_OUTPUT_TOKENS = 32_000

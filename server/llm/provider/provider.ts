@@ -91,6 +91,10 @@ type Providers = Readonly<Record<string, ProviderInfo>>
 /** What an instance has put together. Replaced as a whole, so that a running request keeps what it began with. */
 interface State {
   readonly revision: number
+  /** A provider couldn't tell its models. That doesn't last: it is asked again beside the work. */
+  readonly problem: boolean
+  /** When it was asked, by the process's clock. */
+  asked: number
   readonly source: Catalogue
   readonly config: ConfigDocument
   readonly catalog: Providers
@@ -135,6 +139,8 @@ const layer = Layer.effect(
       const state: State = {
         ...built,
         revision: begun,
+        problem: Object.values(built.providers).some(pelkProblemOf),
+        asked: performance.now(),
         source,
         config: document,
         adapters: new Map(),
@@ -154,7 +160,14 @@ const layer = Layer.effect(
       const next = Effect.gen(function* () {
         return (slot.state = current() ?? (yield* build(source, document)))
       })
-      return current() ?? (yield* slot.lock.withPermit(next))
+      const known = current()
+      if (!known) return yield* slot.lock.withPermit(next)
+      if (known.problem && performance.now() - known.asked > llmSettings.problemAge) {
+        known.asked = performance.now()
+        const again = Effect.map(build(source, document), (state) => current() === known && (slot.state = state))
+        yield* Effect.forkDetach(slot.lock.withPermit(again))
+      }
+      return known
     })
 
     const getModel = Effect.fn("Provider.getModel")(function* (providerID: string, asked: string) {
