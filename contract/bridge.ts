@@ -27,8 +27,11 @@ export interface BridgeCalls {
   storeKeys(store: string): string[]
   storeLength(store: string): number
   draftGet(key: string): string | null
-  /** For `base` see `mergeStored`. */
-  draftSet(key: string, text: string, base?: string): void
+  /**
+   * The shell has the text when this settles. False while the disk takes nothing: it is written there as soon as that
+   * works. For `base` see `mergeStored`.
+   */
+  draftSet(key: string, text: string, base?: string): boolean
   draftDelete(key: string): void
   draftBlobPut(bytes: Bytes): string
   draftBlobGet(id: string): Bytes | null

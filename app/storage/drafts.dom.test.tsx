@@ -8,7 +8,7 @@ const driver = () => {
   return {
     uploads,
     get: async (key) => texts.get(key) ?? null,
-    set: vi.fn(async (key: string, text: string, _base?: string) => void texts.set(key, text)),
+    set: vi.fn(async (key: string, text: string, _base?: string) => Boolean(texts.set(key, text))),
     remove: async (key) => void texts.delete(key),
     putBlob: (blob) => new Promise((resolve) => uploads.push(() => resolve(`id${blob.size}`))),
     getBlob: async () => null,

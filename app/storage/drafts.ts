@@ -1,14 +1,23 @@
 import type { BlobReference } from "./blob-reference.ts"
+import { savingFailed, savingWorks } from "./saving.ts"
 
 export type { BlobReference }
 
 /** The shell's draft database: JSON documents by key, and bytes by their checksum. */
 export interface DraftDriver {
   get(key: string): Promise<string | null>
-  set(key: string, text: string, base?: string): Promise<void>
+  /** False where the text is kept, but not on disk for now. */
+  set(key: string, text: string, base?: string): Promise<boolean>
   remove(key: string): Promise<void>
   putBlob(blob: Blob): Promise<string>
   getBlob(id: string): Promise<Blob | null>
+}
+
+interface Preparing {
+  /** Where its changes begin. */
+  base: string | undefined
+  /** The write that brings its changes along. */
+  overtaken?: Promise<void>
 }
 
 export type DraftStore = ReturnType<typeof createDraftStore>
@@ -18,10 +27,28 @@ export type DraftStore = ReturnType<typeof createDraftStore>
  * member named `blob`. By that form the shell knows which images are still needed.
  */
 export const createDraftStore = (driver: DraftDriver) => {
-  /** Per key, the latest write that hasn't reached the driver. `base` is where its changes begin. */
-  const preparing = new Map<string, { base?: string }>()
+  /** Per key, the latest write that hasn't reached the driver. */
+  const preparing = new Map<string, Preparing>()
   /** By key, what was last read, and its record: a window that gets the focus reads all again, and few have changed. */
   const read = new Map<string, { text: string; record: string }>()
+
+  const send = async (key: string, text: string, write: Preparing): Promise<void> => {
+    const ids = new Map<string, string | undefined>()
+    const encode = () => [text, write.base].map((json) => json && encodeImages(json, ids))
+    let [encoded, encodedBase] = encode()
+    try {
+      if (ids.size) {
+        const store = async (url: string) => ids.set(url, await driver.putBlob(await loadBlob(url)))
+        await Promise.all([...ids.keys()].map(store))
+        if (preparing.get(key) !== write) return write.overtaken
+        ;[encoded, encodedBase] = encode()
+      }
+    } finally {
+      if (preparing.get(key) === write) preparing.delete(key)
+    }
+    if (await driver.set(key, encoded!, encodedBase)) savingWorks(driver)
+    else savingFailed(driver)
+  }
 
   return {
     /** The record with an address for each image that is still there. */
@@ -56,22 +83,14 @@ export const createDraftStore = (driver: DraftDriver) => {
      * `base` is the text that the caller last read or wrote: only the changes since then are applied. Without images
      * to store, the driver has the record before this returns: a page that is closing can't wait.
      */
-    async setItem(key: string, text: string, base?: string): Promise<void> {
+    setItem(key: string, text: string, base?: string): Promise<void> {
       const earlier = preparing.get(key)
       // this write overtakes the earlier one, which is dropped, and brings its changes along
-      const write = { base: earlier ? earlier.base : base }
+      const write: Preparing = { base: earlier ? earlier.base : base }
       preparing.set(key, write)
-      const ids = new Map<string, string | undefined>()
-      const encode = () => [text, write.base].map((json) => json && encodeImages(json, ids))
-      let [encoded, encodedBase] = encode()
-      if (ids.size) {
-        const store = async (url: string) => ids.set(url, await driver.putBlob(await loadBlob(url)))
-        await Promise.all([...ids.keys()].map(store))
-        if (preparing.get(key) !== write) return
-        ;[encoded, encodedBase] = encode()
-      }
-      preparing.delete(key)
-      await driver.set(key, encoded!, encodedBase)
+      const done = send(key, text, write)
+      if (earlier) earlier.overtaken = done
+      return done
     },
 
     async removeItem(key: string): Promise<void> {

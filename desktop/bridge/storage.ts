@@ -32,9 +32,8 @@ export const storageCalls = ({ settingsStore, drafts }: Application) => {
     storeLength: async (_, name) => (await open(name).keys()).length,
     draftGet: (_, key) => drafts.get(key),
     draftSet(_, key, value, base) {
-      if (base !== undefined) drafts.check() // the page sends the change again, and it must not meet itself then
       drafts.set(key, mergeStored(drafts.get(key), base, value))
-      drafts.check()
+      return drafts.isWritable()
     },
     draftDelete: (_, key) => drafts.set(key, null),
     draftBlobPut: (_, bytes) => drafts.putBlob(bytes),

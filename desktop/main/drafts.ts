@@ -36,7 +36,7 @@ export const openDrafts = (
   return {
     get: (key) => opened().get(key),
     set: (key, value) => opened().set(key, value),
-    check: () => opened().check(),
+    isWritable: () => opened().isWritable(),
     putBlob: (data) => opened().putBlob(data),
     getBlob: (id) => opened().getBlob(id),
     flush: () => drafts?.flush(),
@@ -109,10 +109,8 @@ export const openDraftStore = (path: string, onFailure: (error: unknown) => void
       pending.set(key, value)
       arm()
     },
-    /** Throws while nothing can be written. */
-    check() {
-      if (failure) throw failure
-    },
+    /** False since an attempt to write has failed, until one succeeds. */
+    isWritable: () => !failure,
     putBlob(data: Uint8Array): string {
       const id = createHash("sha256").update(data).digest("hex")
       writeBlob.run(id, data)

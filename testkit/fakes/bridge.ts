@@ -57,6 +57,8 @@ export const fakeShell = (folder: string, options: { delay?: number } = {}) => {
     delay: options.delay ?? 0,
     /** Calls of these members fail with the message. */
     failures: new Map<keyof BridgeCalls, string>(),
+    /** Drafts are only in the shell's memory then. */
+    isDiskFull: false,
     /** What the coming dialogs give, in order; without an answer they are cancelled. */
     answers: [] as (string | string[])[],
     /** Every call, in the order in which the shell carried it out. */
@@ -199,7 +201,10 @@ export const fakeShell = (folder: string, options: { delay?: number } = {}) => {
     storeKeys: (_, name) => store(name).keys(),
     storeLength: (_, name) => store(name).keys().length,
     draftGet: (_, key) => drafts.get(key),
-    draftSet: (_, key, text, base) => drafts.set(key, text, base),
+    draftSet: (_, key, text, base) => {
+      drafts.set(key, text, base)
+      return !shell.isDiskFull
+    },
     draftDelete: (_, key) => drafts.delete(key),
     draftBlobPut: (_, bytes) => {
       const id = createHash("sha256").update(bytes).digest("hex")

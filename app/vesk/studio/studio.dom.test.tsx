@@ -62,7 +62,7 @@ const openStudio = async (own: Answers = {}, web = "http://127.0.0.1:1") => {
       studio: { call, view: vi.fn(), reload: vi.fn(), authorize: vi.fn(), signOut: vi.fn() },
       draftStore: createDraftStore({
         get: async () => null,
-        set: async () => {},
+        set: async () => true,
         remove: async () => {},
         putBlob: async () => "blob",
         getBlob: async () => null,

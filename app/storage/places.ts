@@ -1,0 +1,58 @@
+import type { Platform } from "../platform/platform.ts"
+import type { PersistTarget } from "./keys.ts"
+import { localStoreDirect, localStoreWithPrefix } from "./local.ts"
+
+/** Local storage answers at once, the shell later. */
+export type Late<T> = T | Promise<T>
+
+interface TextStore {
+  getItem(key: string): Late<string | null>
+  setItem(key: string, text: string, base?: string): Late<void>
+  removeItem(key: string): Late<void>
+}
+
+export interface Place {
+  identity: string
+  get(): Late<string | null>
+  /** Where this fails, the store keeps what it had. For `base` see `mergeStored`. */
+  set(text: string, base?: string): Late<void>
+  remove(): Late<void>
+}
+
+/** Where a record lies, and the older files and older keys from which it moves there. */
+export const placesOf = (target: PersistTarget, platform: Platform) => {
+  const place = (kind: string, key: string, store: TextStore): Place => ({
+    identity: `${kind}\0${key}`,
+    get: () => store.getItem(key),
+    set: (text, base) => store.setItem(key, text, base),
+    remove: () => store.removeItem(key),
+  })
+  const inFile = (file: string | undefined, key: string) => {
+    const web = () => (file === undefined ? localStoreDirect() : localStoreWithPrefix(file))
+    return place(`file ${file}`, key, platform.storage?.(file) ?? web())
+  }
+  const home = inFile(target.storage, target.key)
+  const older = (target.legacyStorageNames ?? []).map((name) => inFile(name, target.key))
+  const keys = (target.legacy ?? []).map((key) => inFile(undefined, key))
+  if (!target.draft || !platform.draftStore) return { current: home, files: older, keys }
+  const { draftStore } = platform
+  const inDrafts = (file = "default") => place("draft", `${file}:${target.key}`, draftStore)
+  const moved = (target.legacyStorageNames ?? []).map((name) => inDrafts(name))
+  return { current: inDrafts(target.storage), files: [...moved, home, ...older], keys }
+}
+
+export const after = <A, B>(value: Late<A>, step: (value: A) => Late<B>): Late<B> =>
+  value instanceof Promise ? value.then(step) : step(value)
+
+export const quietly = (action: () => Late<void>): Late<void> => {
+  const done = action()
+  return done instanceof Promise ? done.catch(() => {}) : done
+}
+
+export const parse = (text: string): unknown => {
+  try {
+    return JSON.parse(text)
+  } catch {
+    return undefined
+  }
+}

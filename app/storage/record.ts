@@ -1,0 +1,298 @@
+// One record of the page, and what the store has of it.
+import { batch, getOwner, onCleanup } from "solid-js"
+import { isRecord } from "../../contract/record.ts"
+import type { Platform } from "../platform/platform.ts"
+import type { PersistTarget } from "./keys.ts"
+import { after, parse, placesOf, quietly, type Late, type Place } from "./places.ts"
+import { isChanged, isRead, nextState, withStored, type RecordEvent, type RecordState } from "./record-state.ts"
+import { savingFailed, savingWorks } from "./saving.ts"
+import { settings } from "./settings.ts"
+
+/** For a record that windows must agree on before one of them acts. */
+export interface Exchange {
+  /** Writes the changes now. Settles when that is over, also after a failure. */
+  flush(): Promise<void>
+  /** Takes up what others have written since. */
+  refresh(): Promise<void>
+}
+
+/** What a record shows, as JSON. */
+interface Content {
+  read(): string
+  write(value: object): void
+}
+
+interface Found {
+  value: unknown
+  text: string
+}
+
+/** `onReady` hears when the stored value is in place, and when it can't be read for now. */
+export const openRecord = (
+  target: PersistTarget,
+  platform: Platform,
+  content: Content,
+  onReady: (isRead: boolean) => void,
+) => {
+  const { current, files, keys } = placesOf(target, platform)
+  const older = [...files, ...keys]
+  const id = crypto.randomUUID()
+  const defaults = content.read()
+  let state: RecordState = { name: "reading", base: defaults, isChanged: false }
+  /** Its own place holds nothing; older ones may. */
+  let isNew = false
+  /** Since the window has the focus, what was changed here has been stored. */
+  let isWriting = false
+  /** Settles when the latest write is over. */
+  let written: Promise<void> | undefined
+  /** The same for a write that takes up first what others have written. */
+  let joined: Promise<void> | undefined
+
+  const go = (event: RecordEvent) => {
+    state = nextState(state, event)
+    if (state.name === "unreadable" && state.isChanged) savingFailed(record)
+    if (state.name !== "resting") return void unsaved.add(record)
+    unsaved.delete(record)
+    savingWorks(record)
+  }
+
+  const find = ([place, ...others]: Place[]): Late<Found | undefined> =>
+    place &&
+    after(place.get(), (raw): Late<Found | undefined> => {
+      isNew ||= place === current && raw === null
+      if (raw === null) return find(others)
+      const stored = parse(raw)
+      if (stored === undefined)
+        return after(quietly(place.remove), () => (place === current ? undefined : find(others)))
+      const value = merge(JSON.parse(defaults), target.migrate ? target.migrate(stored) : stored)
+      return place === current ? { value, text: raw } : move(place, JSON.stringify(value))
+    })
+
+  /** Reads again what it has moved: the draft store gives images their address. */
+  const move = (from: Place, text: string): Late<Found> => {
+    const found = (raw: string | null) => ({ value: parse(raw ?? text), text: raw ?? text })
+    const moved = after(current.set(text, text), () => after(quietly(from.remove), () => after(current.get(), found)))
+    return moved instanceof Promise ? moved.catch(() => found(null)) : moved
+  }
+
+  const takeUp = (found: Found | undefined) =>
+    batch(() => {
+      const value = found && withStored(state, found.value, content.read, target, isWriting)
+      if (typeof value === "object" && value !== null) content.write(value)
+      go({ type: "read", text: found?.text ?? state.base, shown: content.read() })
+    })
+
+  /** Answers the text that was stored. */
+  const load = (): Late<string | null> => {
+    const { base } = state
+    const finish = (found: Found | undefined): Late<string | null> => {
+      // what was read may lack a write of our own
+      if (state.sent !== undefined || state.base !== base) return after(written, load)
+      batch(() => {
+        if (!isRead(state)) takeUp(found)
+        onReady(true)
+      })
+      save()
+      return found?.text ?? null
+    }
+    const fail = (error: unknown) => {
+      console.error(`Reading ${target.key} failed`, error)
+      onReady(false)
+      go({ type: "unreadable" })
+      setTimeout(load, settings.STORAGE_RETRY_MS)
+      return null
+    }
+    try {
+      const found = find([current, ...older])
+      return found instanceof Promise ? found.then(finish, fail) : finish(found)
+    } catch (error) {
+      return fail(error)
+    }
+  }
+
+  const save = (): void => {
+    pace.stop()
+    if (state.name === "changed") return target.join ? sendJoined() : send()
+  }
+  const saveLater = () => {
+    savingFailed(record)
+    pace.retry()
+  }
+
+  const send = (): void => {
+    const text = content.read()
+    const known = state.sent ?? state.base
+    go({ type: "sent", text })
+    if (text === known) return
+    const from = target.whole ? undefined : known
+    const settle = (type: "taken" | "refused") => {
+      go({ type, text, from })
+      if (type === "refused" && isChanged(state)) saveLater()
+      if (type === "taken") {
+        isWriting = document.hasFocus()
+        if (target.live) channels?.out.postMessage({ identity: record.identity, from: id })
+      }
+      if (!pace.isWaiting()) save()
+    }
+    const done = current.set(text, from)
+    if (!(done instanceof Promise)) return settle("taken")
+    written = done.then(
+      () => settle("taken"),
+      () => settle("refused"),
+    )
+  }
+
+  /** Takes up what others have written since. */
+  const take = async (): Promise<void> => {
+    const { base } = state
+    const found = await find([current])
+    if (state.sent !== undefined || state.base !== base) return written?.then(take) ?? take()
+    if (found && found.text !== base) takeUp(found)
+  }
+  /** One window at a time: what two write at the same moment would replace one another. */
+  const sendJoined = () => {
+    const write = async () => {
+      try {
+        await take()
+      } catch {
+        return saveLater() // it would replace what others have written
+      }
+      send()
+      await written
+    }
+    // only a secure page has locks
+    joined ??= Promise.resolve(navigator.locks?.request(`stored ${current.identity}`, write) ?? write()).finally(() => {
+      joined = undefined
+      if (!pace.isWaiting()) save()
+    })
+  }
+
+  const record = {
+    identity: current.identity,
+    changed() {
+      go({ type: "changed" })
+      // not at once: all changes of one turn are one write, and the shell's can wait until the page has drawn them
+      if (init instanceof Promise) pace.changed()
+      else queueMicrotask(save)
+    },
+    /** The user goes to another window, and on there with what he has just written. */
+    leave() {
+      isWriting = false
+      save()
+    },
+    /** The page may end with this turn: it can't wait to read what others have written. */
+    end() {
+      // an unread record may still lie where a write would hide it
+      const mayWrite = isRead(state) || (target.whole ? isNew : !older.length)
+      if (mayWrite && isChanged(state)) send()
+    },
+    cancel() {
+      pace.stop()
+      go({ type: "removed", shown: content.read() })
+    },
+  }
+  const pace = createPace(save)
+  // a store that is gone may still hold what it was about to write
+  for (const other of unsaved) if (other.identity === record.identity) other.end()
+  unsaved.add(record)
+  watchHide()
+  const init = load()
+
+  const flush = async () => {
+    await init
+    await (joined ?? written)
+    save()
+    await (joined ?? written)
+  }
+  const refresh = async (): Promise<void> => {
+    // a `whole` record would replace what is to be read
+    await (target.whole ? (written ?? init) : flush())
+    return take()
+  }
+  if (target.live) follow({ id, identity: record.identity, hear: () => void refresh().catch(() => {}) })
+  return { changed: record.changed, init, exchange: { flush, refresh } }
+}
+
+/** When changes are written: the first one soon, those that follow it closely together. */
+const createPace = (write: () => void) => {
+  let timer: ReturnType<typeof setTimeout> | undefined
+  let burst: number | undefined
+  let lastChange = -Infinity
+  return {
+    isWaiting: () => timer !== undefined,
+    stop() {
+      clearTimeout(timer)
+      timer = burst = undefined
+    },
+    retry: () => void (timer ??= setTimeout(write, settings.STORAGE_RETRY_MS)),
+    changed() {
+      const now = Date.now()
+      const isFirst = burst === undefined && now - lastChange >= settings.BURST_MS
+      lastChange = now
+      if (isFirst) return void setTimeout(write)
+      burst ??= now
+      clearTimeout(timer)
+      timer = setTimeout(write, Math.max(0, Math.min(settings.BURST_MS, burst + settings.BURST_MAX_MS - now)))
+    },
+  }
+}
+
+/** A stored value in the shape of the defaults: what it lacks, or holds in another kind, is theirs. */
+export const merge = (defaults: unknown, value: unknown): unknown => {
+  if (value === undefined) return defaults
+  if (defaults === undefined || defaults === null) return value
+  if (kindOf(value) !== kindOf(defaults)) return defaults
+  if (!isRecord(defaults) || !isRecord(value)) return value
+  const members = new Map<string, unknown>(Object.entries(defaults))
+  for (const [name, member] of Object.entries(value)) members.set(name, merge(members.get(name), member))
+  return Object.fromEntries(members)
+}
+
+const kindOf = (value: unknown) => {
+  if (value === null) return "nothing"
+  return Array.isArray(value) ? "list" : typeof value
+}
+
+/** The records of this page that are being read or hold changes which the store doesn't have yet. */
+const unsaved = new Set<{ identity: string; leave(): void; end(): void; cancel(): void }>()
+let watching = false
+
+/** What is about to be written to a place that is being removed. */
+export const cancelWrites = (identity: string): void => {
+  for (const record of unsaved) if (record.identity === identity) record.cancel()
+}
+
+const watchHide = () => {
+  if (watching || typeof window === "undefined") return
+  watching = true
+  const end = () => unsaved.forEach((record) => record.end())
+  // a browser may cut the page off from the shell before "pagehide"
+  window.addEventListener("beforeunload", end)
+  window.addEventListener("pagehide", end)
+  const leave = () => unsaved.forEach((record) => record.leave())
+  window.addEventListener("blur", leave)
+  document.addEventListener("visibilitychange", () => document.visibilityState === "hidden" && leave())
+}
+
+interface Follower {
+  id: string
+  identity: string
+  hear(): void
+}
+/** The `live` records of this page. */
+const followers = new Set<Follower>()
+/** One to speak and one to hear: a channel doesn't hear itself, and this page may have the record twice. */
+let channels: { out: BroadcastChannel; in: BroadcastChannel } | undefined
+
+const follow = (follower: Follower) => {
+  if (!channels) {
+    channels = { out: new BroadcastChannel("stored"), in: new BroadcastChannel("stored") }
+    channels.in.addEventListener("message", ({ data: { identity, from } }) => {
+      for (const other of followers) if (other.identity === identity && other.id !== from) other.hear()
+    })
+    // a window that was closed right after its last change couldn't tell of it
+    window.addEventListener("focus", () => followers.forEach(({ hear }) => hear()))
+  }
+  followers.add(follower)
+  if (getOwner()) onCleanup(() => followers.delete(follower))
+}
