@@ -116,12 +116,12 @@ export class Snapshot extends Context.Service<
     }) => Effect.Effect<Undo | undefined, SnapshotError>
     /**
      * Puts the files where the way leads, all or none. `since` is when whoever made the files began: older folders stay.
-     * `goesOn` after a process has died in it: what has arrived, or what somebody has changed, stays.
+     * `goesOn` after a process has died in it: what has arrived, or what somebody has changed, stays. Gives the paths.
      */
     readonly carryOut: (
       way: Way,
       options: { readonly since: number; readonly goesOn?: boolean },
-    ) => Effect.Effect<void, SnapshotError>
+    ) => Effect.Effect<ReadonlyArray<string>, SnapshotError>
 
     /** Where the files stood before the patches and after them. */
     readonly join: (patches: ReadonlyArray<Patch>) => Effect.Effect<Way | undefined>
@@ -335,15 +335,18 @@ const layer = Layer.effect(
       ),
 
       planUndo: Effect.fn("Snapshot.planUndo")((input) => undoing((store) => plan(store, input))),
-      carryOut: Effect.fn("Snapshot.carryOut")((way, options) =>
-        // once files are being put back, it is done to the end
-        undoing((store, { log }) => {
-          // no session has done it, also none whose command runs
-          const note = (changes: ReadonlyArray<Change>) =>
-            Effect.sync(() => log.add(changes.map((change) => ({ ...change, sessionID: "", byCommand: false }))))
-          return store.locked(Effect.uninterruptible(Effect.flatMap(carryOut(store, way, options), note)))
-        }),
-      ),
+      carryOut: Effect.fn("Snapshot.carryOut")(function* (way, options) {
+        const done = yield* undoing((store, { log }) => {
+          const work = Effect.gen(function* () {
+            const changes = yield* carryOut(store, way, options)
+            // no session has done it, also none whose command runs
+            log.add(changes.map((change) => ({ ...change, sessionID: "", byCommand: false })))
+            return changes.map(({ file }) => join(store.worktree, file))
+          })
+          return store.locked(Effect.uninterruptible(work)) // once files are being put back, it is done to the end
+        })
+        return done ?? []
+      }),
       join: Effect.fn("Snapshot.join")((patches) =>
         looking(undefined, (store) =>
           Effect.flatMap(changesOf(store, patches), ({ changes }) => wayOf(store, joined(changes))),

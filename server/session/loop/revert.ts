@@ -15,6 +15,7 @@ import { Database, databaseNode } from "../../runtime/store/database.ts"
 import { EventV2Bridge, eventBridgeNode } from "../../runtime/store/event-bridge.ts"
 import { Storage, storageNode } from "../../runtime/store/storage.ts"
 import { withLock } from "../../runtime/system/lock.ts"
+import { SeenFiles, seenFilesNode } from "../../tool/change/seen-files.ts"
 import { BackgroundJobs, backgroundJobsNode } from "../jobs.ts"
 import { SessionRunState, sessionRunStateNode } from "../run-state.ts"
 import type { SessionBusyError } from "../run-state.ts"
@@ -87,6 +88,15 @@ const taskOf = (part: Part) =>
 export const undoneBy = ({ revert }: Info): Pick<Undo, "snapshot" | "reverted"> | undefined =>
   revert?.snapshot && revert.reverted ? { snapshot: revert.snapshot, reverted: revert.reverted } : undefined
 
+/** Puts the files where the way leads. */
+export const putBack = Effect.fnUntraced(function* (
+  services: { readonly snapshots: Snapshot["Service"]; readonly seen: SeenFiles["Service"] },
+  sessionID: SessionID,
+  ...way: Parameters<Snapshot["Service"]["carryOut"]>
+) {
+  yield* services.seen.lookAgain(sessionID, yield* services.snapshots.carryOut(...way))
+})
+
 /** Somebody may change a file just then. */
 export const whileStale = <A, E, R>(undo: Effect.Effect<A, E, R>): Effect.Effect<A, E, R> =>
   Effect.retry(undo, {
@@ -101,6 +111,7 @@ const layer = Layer.effect(
     const sessions = yield* Session
     const runs = yield* SessionRunState
     const snapshots = yield* Snapshot
+    const seen = yield* SeenFiles
     const summaries = yield* SessionSummary
     const storage = yield* Storage
     const events = yield* EventV2Bridge
@@ -140,7 +151,7 @@ const layer = Layer.effect(
     ) {
       const { during, end, way, since, summary } = change
       yield* sessions.setRevert({ sessionID, revert: during })
-      yield* Effect.tapError(snapshots.carryOut(way, { since }), () =>
+      yield* Effect.tapError(putBack({ snapshots, seen }, sessionID, way, { since }), () =>
         sessions.setRevert({ sessionID, ...(earlier && { revert: earlier }), ...(total && { summary: total }) }),
       )
       yield* end
@@ -218,7 +229,7 @@ const layer = Layer.effect(
     const settle = Effect.fnUntraced(function* (session: Info) {
       if (!session.revert?.unsettled) return
       const { unsettled, ...revert } = session.revert
-      yield* snapshots.carryOut(unsettled, { since: revert.time ?? 0, goesOn: true })
+      yield* putBack({ snapshots, seen }, session.id, unsettled, { since: revert.time ?? 0, goesOn: true })
       yield* sessions.setRevert({ sessionID: session.id, revert })
     })
 
@@ -284,6 +295,7 @@ export const sessionRevertNode = makeGlobalNode({
     sessionRunStateNode,
     backgroundJobsNode,
     snapshotNode,
+    seenFilesNode,
     sessionSummaryNode,
     storageNode,
     eventBridgeNode,

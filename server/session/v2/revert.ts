@@ -9,7 +9,8 @@ import { mayChangeFiles } from "../../../contract/tools.ts"
 import { lostText, Snapshot, SnapshotError } from "../../runtime/git/snapshot.ts"
 import type { Patch, Way } from "../../runtime/git/snapshot.ts"
 import { namingRoot, requireInstance } from "../../runtime/project/instance.ts"
-import { undoneBy, whileStale } from "../loop/revert.ts"
+import { SeenFiles } from "../../tool/change/seen-files.ts"
+import { putBack, undoneBy, whileStale } from "../loop/revert.ts"
 import { settings } from "../settings.ts"
 import { requireMessage, SessionStore } from "./store.ts"
 import { tell } from "./tell.ts"
@@ -40,11 +41,13 @@ const hasUnseenWork = (messages: ReadonlyArray<SessionMessageV2>, hasSnapshots: 
     return !isSeen && message.content.some((item) => item.type === "tool" && mayChangeFiles(item.name))
   })
 
+const services = Effect.all({ snapshots: Snapshot, seen: SeenFiles })
+
 /** What a server has left on its way. */
 const settle = Effect.fnUntraced(function* ({ id, revert }: Info) {
   if (!revert?.unsettled) return
   const { unsettled, ...settled } = revert
-  yield* (yield* Snapshot).carryOut(unsettled, { since: revert.time ?? 0, goesOn: true })
+  yield* putBack(yield* services, id, unsettled, { since: revert.time ?? 0, goesOn: true })
   yield* tell(id, SessionEvent.RevertStaged, { revert: settled })
 })
 
@@ -54,7 +57,7 @@ const carryOut = Effect.fnUntraced(function* (session: Info, during: Revert, way
   const back = session.revert
     ? Effect.asVoid(tell(session.id, SessionEvent.RevertStaged, { revert: session.revert }))
     : Effect.asVoid(tell(session.id, SessionEvent.RevertCleared, {}))
-  yield* Effect.tapError((yield* Snapshot).carryOut(way, { since }), () => back)
+  yield* Effect.tapError(putBack(yield* services, session.id, way, { since }), () => back)
 })
 
 export const SessionRevert = {
