@@ -1,5 +1,6 @@
 import { Context, Effect, Layer } from "effect"
 import type { MessageID, PartID, SessionID } from "../../../contract/identifier.ts"
+import { byCreation } from "../../../contract/message.ts"
 import type { Part, WithParts } from "../../../contract/message.ts"
 import { isOwnCommand } from "../../../contract/prompt.ts"
 import { SessionDiff } from "../../../contract/session.ts"
@@ -43,6 +44,14 @@ export class SessionRevert extends Context.Service<
     readonly cleanup: (session: Info) => Effect.Effect<void>
     /** Waits for a revert under way; then `cleanup` and the storing of a new message, both or neither. */
     readonly goOn: <A, E>(sessionID: SessionID, store: Effect.Effect<A, E>) => Effect.Effect<A, E>
+    /**
+     * For what answers nothing, as a command line of the user's own: it goes before what is taken back, which can still
+     * come back. `nextTime` is when its messages count as created.
+     */
+    readonly beside: <A, E>(
+      sessionID: SessionID,
+      store: (nextTime: Effect.Effect<number>) => Effect.Effect<A, E>,
+    ) => Effect.Effect<A, E>
     /** Also waits for one under way. */
     readonly isPending: (sessionID: SessionID) => Effect.Effect<boolean>
   }
@@ -251,6 +260,25 @@ const layer = Layer.effect(
     const settleFirst = (sessionID: SessionID) =>
       Effect.flatMap(find(sessionID), (session) => (session ? settle(session) : Effect.void))
 
+    /** Both or neither. */
+    const cleanUpAnd = <A, E>(sessionID: SessionID, store: Effect.Effect<A, E>) =>
+      Effect.flatMap(find(sessionID), (session) => (session ? cleanup(session) : Effect.void)).pipe(
+        Effect.andThen(store),
+        transaction,
+      )
+    /** Without its record nobody could bring the files to where they are going. */
+    const afterRevert = <A, E>(sessionID: SessionID, store: Effect.Effect<A, E>) =>
+      Effect.andThen(Effect.orDie(settleFirst(sessionID)), store).pipe(exclusively(sessionID))
+
+    /** After all that stands before the message. */
+    const timeBefore = Effect.fnUntraced(function* (sessionID: SessionID, messageID: MessageID) {
+      const first = yield* sessions.findInfo(sessionID, ({ id }) => id === messageID)
+      if (!first) return yield* sessions.nextTime(sessionID)
+      const previous = yield* sessions.findInfo(sessionID, (info) => byCreation(info, first) < 0)
+      const { created } = first.time
+      return Math.min(previous ? previous.time.created + 1 : created - 1000, created - 1)
+    })
+
     yield* db<{ id: SessionID; directory: string }>`
       select id, directory from session where revert like '%"unsettled":%'`.pipe(
       Effect.flatMap((left) =>
@@ -272,14 +300,17 @@ const layer = Layer.effect(
         return yield* whileIdle(sessionID, unrevert)
       }),
       cleanup,
-      goOn: (sessionID, store) => {
-        const whole = Effect.flatMap(find(sessionID), (session) => (session ? cleanup(session) : Effect.void)).pipe(
-          Effect.andThen(store),
-          transaction,
-        )
-        // without its record nobody could bring the files to where they are going
-        return Effect.andThen(Effect.orDie(settleFirst(sessionID)), whole).pipe(exclusively(sessionID))
-      },
+      goOn: (sessionID, store) => afterRevert(sessionID, cleanUpAnd(sessionID, store)),
+      beside: (sessionID, store) =>
+        afterRevert(
+          sessionID,
+          Effect.flatMap(find(sessionID), (session) => {
+            const { messageID, partID } = session?.revert ?? {}
+            // half a message can't be gone round
+            if (!messageID || partID) return cleanUpAnd(sessionID, store(sessions.nextTime(sessionID)))
+            return transaction(store(timeBefore(sessionID, messageID)))
+          }),
+        ),
       isPending: (sessionID) =>
         Effect.map(find(sessionID), (session) => session?.revert !== undefined).pipe(exclusively(sessionID)),
     })

@@ -27,14 +27,14 @@ export const makeShellTurn = Effect.gen(function* () {
   const shell = yield* UserShell
   const runs = yield* SessionRunState
 
-  const begin = Effect.fnUntraced(function* ({ sessionID, messageID, agent, command }: ShellRequest, model: ModelRef) {
-    const content = {
-      text: calledByUser,
-      id: messageID,
-      created: yield* sessions.nextTime(sessionID),
-    }
+  const begin = Effect.fnUntraced(function* (
+    { sessionID, messageID, agent, command }: ShellRequest,
+    model: ModelRef,
+    nextTime: Effect.Effect<number>,
+  ) {
+    const content = { text: calledByUser, id: messageID, created: yield* nextTime }
     const user = yield* storeMessage(sessions, syntheticMessage({ sessionID, agent, model }, content))
-    const info = yield* newAnswer(user.info, yield* sessions.nextTime(sessionID))
+    const info = yield* newAnswer(user.info, yield* nextTime)
     const state = { status: "running", input: { command }, time: { start: Date.now() } } as const
     const part: ToolPart = { ...partOf(info), type: "tool", tool: "bash", callID: randomUUID(), state }
     yield* storeMessage(sessions, { info, parts: [part] })
@@ -47,7 +47,7 @@ export const makeShellTurn = Effect.gen(function* () {
       Effect.gen(function* () {
         const { sessionID, command } = request
         const { info, part, state } = yield* Effect.ensuring(
-          reverts.goOn(sessionID, begin(request, model)),
+          reverts.beside(sessionID, (nextTime) => begin(request, model, nextTime)),
           Deferred.succeed(gate, undefined),
         )
         const abort = new AbortController()

@@ -550,6 +550,29 @@ test.each([
   expect(await messages()).toHaveLength(4)
 })
 
+test("a look with the user's own shell leaves the way back from an undo, also after the next prompt", async () => {
+  const { directory } = repository()
+  const { client, sessionID, prompt, messages, requests } = await agent.open({ directory })
+  const texts = async () =>
+    (await messages()).map(({ parts }) => JSON.stringify(parts.find(({ type }) => type !== "step-start")))
+  const look = (command: string) => client.session.shell({ sessionID, agent: "build", command })
+  const { parentID: first } = await prompt("first", bash("echo new > new.txt"), say("Done"))
+  await client.session.revert({ sessionID, messageID: first })
+  await look("echo looked; ls")
+  await look("echo again")
+  expect((await client.session.get({ sessionID })).data.revert?.messageID).toBe(first)
+  await client.session.unrevert({ sessionID })
+  expect(read(directory, "new.txt")).toBe("new\n")
+  const { parentID: second } = await prompt("second", say("Fine"))
+  await client.session.revert({ sessionID, messageID: second })
+  await look("echo third")
+  await prompt("on", say("Fine"))
+  const order = ["executed by the user", "looked", "executed by the user", "again", "first", "new.txt", "Done"]
+  const expected = [...order, "executed by the user", "third", "on", "Fine"]
+  expect(await texts()).toEqual(expected.map((text) => expect.stringContaining(text)))
+  expect(JSON.stringify(requests.at(-1).messages)).toContain("third")
+})
+
 test("a revert begins inside a message after a text, else with the whole turn", async () => {
   const { directory } = repository()
   const { client, sessionID, prompt, messages } = await agent.open({ directory })
