@@ -1,5 +1,6 @@
 import { useParams } from "@solidjs/router"
 import { createMemo, createSignal, onCleanup, Show } from "solid-js"
+import { isOwnCommand } from "../../../contract/prompt.ts"
 import { ServerConnection, serverName } from "../../client/connection.ts"
 import { useLanguage } from "../../i18n/language.tsx"
 import { useServerSDK, useSync } from "../../sync/contexts.ts"
@@ -8,6 +9,7 @@ import { LoaderV2 } from "../../ui/status/progress.tsx"
 import { settings } from "../settings.ts"
 import { activityKey, clockText, type Waiting } from "./activity-label.ts"
 import { latestTurn } from "./plan.ts"
+import { useStandingMessages } from "./standing-messages.ts"
 
 /** What the agent is doing, and since when; or that its server doesn't answer. A screen reader hears the words, never the clock. */
 export const SessionActivity = (props: { waiting: Waiting }) => {
@@ -16,9 +18,8 @@ export const SessionActivity = (props: { waiting: Waiting }) => {
   const sdk = useServerSDK()
   const { servers } = useGlobal()
   const { t, intl } = useLanguage()
-  const turn = createMemo(() =>
-    latestTurn(sync().data.message[params.id ?? ""] ?? [], (id) => sync().data.part[id] ?? []),
-  )
+  const messages = useStandingMessages(() => params.id ?? "")
+  const turn = createMemo(() => latestTurn(messages(), (id) => sync().data.part[id] ?? []))
   const label = createMemo(() => {
     const { server } = sdk()
     if (servers.health[ServerConnection.key(server)]?.healthy === false)
@@ -33,7 +34,16 @@ export const SessionActivity = (props: { waiting: Waiting }) => {
   const [now, setNow] = createSignal(created)
   const timer = setInterval(() => setNow(Date.now()), 1000)
   onCleanup(() => clearInterval(timer))
-  const seconds = () => Math.floor((now() - (turn().request?.time.created ?? created)) / 1000)
+  const begun = () => {
+    const { request, answers } = turn()
+    const { part } = sync().data
+    const call = answers[0] && part[answers[0].id]?.find(({ type }) => type === "tool")
+    // a line of the user's own counts as written before what was taken back
+    const isOwn = request && isOwnCommand(part[request.id] ?? [])
+    if (isOwn && call?.type === "tool" && "time" in call.state) return call.state.time.start
+    return request?.time.created ?? created
+  }
+  const seconds = () => Math.floor((now() - begun()) / 1000)
 
   return (
     <div data-component="session-activity">

@@ -11,6 +11,7 @@ import { sessionPermissionRequest, sessionQuestionRequest } from "../../sync/ses
 import { marks } from "../../ui/icons/marks.ts"
 import { showToast } from "../../ui/overlays/toast.tsx"
 import { hasOpenSteps, lastTodos, latestTurn, type Todo } from "./plan.ts"
+import { useStandingMessages } from "./standing-messages.ts"
 
 /** "chat" lets the agent control the desktop for the rest of the conversation. */
 export type PermissionDecision = PermissionReply | "chat"
@@ -26,13 +27,7 @@ const isPromptWritten = () => {
 const createPlan = (sessionID: () => string) => {
   const sync = useSync()
   const partsOf = (id: string) => sync().data.part[id] ?? []
-  /** Without what was taken back. */
-  const messages = () => {
-    const all = sync().data.message[sessionID()] ?? []
-    const marker = sync().session.get(sessionID())?.revert?.messageID
-    const end = marker ? all.findIndex(({ id }) => id === marker) : -1
-    return end < 0 ? all : all.slice(0, end)
-  }
+  const messages = useStandingMessages(sessionID)
   const turn = createMemo(() => latestTurn(messages(), partsOf))
   const own = createMemo(() => {
     const { request, answers } = turn()
