@@ -10,6 +10,7 @@ import { useLanguage } from "../i18n/language.tsx"
 import { useCorvaneNavigation } from "../navigation/navigation-context.ts"
 import { legacySessionHref, requireServerKey, sessionHref } from "../state/tab-list.ts"
 import { useTabs } from "../state/tabs.ts"
+import type { SessionCache } from "../sync/conversation/session-cache.ts"
 import { useSDK, useServerSDK, useServerSync, useSync } from "../sync/contexts.ts"
 
 /** Among the conversations that a user sees listed: the next one, else the one before. */
@@ -55,18 +56,21 @@ export const useSessionArchive = () => {
   }
 
   /** The neighbour is chosen before the request: the server's event may take the session off the list first. */
-  const remove = async (session: Session, sessionIDs: string[], request: () => Promise<unknown>) => {
+  const remove = async (
+    session: Session,
+    sessionIDs: string[],
+    request: () => Promise<unknown>,
+    change: (cache: SessionCache) => void,
+  ) => {
     const store = sync()
+    const cache = serverSync().session
     const { directory } = sdk()
     const server = ServerConnection.key(serverSDK().server)
     const { id, parentID } = session
     const next = neighbourOf(store.data.session, id)
     if ((await request()) === false) return false
     await navigateAfterRemoval(id, parentID, next)
-    batch(() => {
-      store.set("session", (list) => list.filter(({ id }) => !sessionIDs.includes(id)))
-      for (const id of sessionIDs) store.session.evict(id)
-    })
+    batch(() => change(cache))
     notifySessionTabsRemoved({ server, directory, sessionIDs })
     return true
   }
@@ -79,7 +83,8 @@ export const useSessionArchive = () => {
       if (!session) return
       const { server } = serverSDK()
       const request = () => sdk().api.session.archive({ sessionID })
-      await remove(session, [sessionID], request).then(
+      const archived = { time: { ...session.time, archived: Date.now() } }
+      await remove(session, [sessionID], request, (cache) => cache.change(sessionID, archived)).then(
         (isGone) => isGone && navigation.sessions.session.showArchived(session, server),
         (error: unknown) => showRequestFailure(error, t),
       )
@@ -88,12 +93,10 @@ export const useSessionArchive = () => {
     async deleteSession(sessionID: string): Promise<boolean> {
       const session = sync().session.get(sessionID)
       if (!session) return false
-      const { homeSessions } = serverSync()
+      const ids = withDescendants(sync().data.session, sessionID)
+      const request = () => sdk().api.session.remove({ sessionID })
       try {
-        await remove(session, withDescendants(sync().data.session, sessionID), () =>
-          sdk().api.session.remove({ sessionID }),
-        )
-        homeSessions.remove(sessionID)
+        await remove(session, ids, request, (cache) => ids.forEach(cache.forget))
         return true
       } catch (error) {
         showRequestFailure(error, t, "session.delete.failed.title")

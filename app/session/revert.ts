@@ -118,12 +118,8 @@ export const createRevert = ({ page, followups }: { page: SessionPageState; foll
   /** Shows the new state at once, and the old one again when the server refuses. */
   const moveMarker = async (sessionID: string, messageID: MessageID | undefined) => {
     const { session } = sync()
-    const roll = (revert: SessionRevert | undefined) => {
-      const info = session.get(sessionID)
-      if (info) session.remember({ ...info, revert })
-    }
-    const marker = session.get(sessionID)?.revert
-    const before = marker && { ...marker }
+    const roll = (revert: SessionRevert | undefined) => session.change(sessionID, { revert })
+    const before = session.get(sessionID)?.revert
     const target = prompt.capture()
     const typed = clonePrompt(target.current())
     const mode = target.mode.current()

@@ -152,7 +152,7 @@ it("lists what a command has changed before that goes back, also of a running tu
   await undo()
   press("submit")
   await vi.waitUntil(() => server.requests.join().includes("/revert"))
-  sync().session.remember({ ...sync().session.get(info.id)!, revert } as never)
+  sync().session.change(info.id, { revert } as never)
   await see("mine.txt")
 })
 

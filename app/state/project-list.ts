@@ -3,9 +3,9 @@ import { batch, createEffect, createMemo, on, onCleanup, onMount, untrack } from
 import { createStore, reconcile } from "solid-js/store"
 import { checksum } from "../../contract/encode.ts"
 import { useServer } from "../client/server.ts"
-import { isKeptByServer, useGlobal, type ListedProject, type ServerContext } from "../sync/global.ts"
+import { useGlobal, type ListedProject, type ServerContext } from "../sync/global.ts"
 import { afterPaint } from "../sync/paint.ts"
-import { normalizeProjectInfo } from "../sync/records.ts"
+import { isKeptByServer, normalizeProjectInfo } from "../sync/records.ts"
 import { AVATAR_COLOR_KEYS, projectRoot } from "./projects.ts"
 
 const none: ReadonlyArray<ListedProject> = []

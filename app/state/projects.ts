@@ -4,7 +4,8 @@ import { defaultProjectFolder } from "../../contract/default-project.ts"
 import { getFilename } from "../../contract/file-name.ts"
 import { pathKey } from "../../contract/path-key.ts"
 import type { ProjectIcon } from "../../contract/project.ts"
-import { isKeptByServer, type ListedProject } from "../sync/global.ts"
+import type { ListedProject } from "../sync/global.ts"
+import { isKeptByServer } from "../sync/records.ts"
 import type { HomeSelection } from "./layout-record.ts"
 
 /** What projects get by themselves. */

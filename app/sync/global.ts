@@ -15,6 +15,7 @@ import { globalProjectID } from "../../contract/global-project.ts"
 import { pathKey } from "../../contract/path-key.ts"
 import type { Project } from "../../contract/project.ts"
 import { ServerConnection, type ServerKey } from "../client/connection.ts"
+import { isKeptByServer } from "./records.ts"
 import { useServerHealth, type ServerHealth } from "../client/health.ts"
 import { createQueryClient } from "../client/query-client.ts"
 import type { ProjectEntry, ServerProjects } from "../client/server-projects.ts"
@@ -31,10 +32,6 @@ export type ListedProject = Partial<Project> &
     /** A further checkout that the user has made and opened: a place of its own, with a name and look of its own. */
     readonly isLinked?: boolean
   }
-
-/** The server keeps its name and look; those of all others lie on this computer. */
-export const isKeptByServer = ({ id, isLinked }: Pick<ListedProject, "id" | "isLinked">): boolean =>
-  id !== undefined && id !== globalProjectID && !isLinked
 
 export interface ServerContext {
   /** For the queries of views; the stores have another one. */

@@ -3,113 +3,60 @@ import type { QueryClient } from "@tanstack/solid-query"
 import { pathKey } from "../../contract/path-key.ts"
 import type { Session } from "../../contract/session.ts"
 import type { PageApi } from "../client/api.ts"
-import type { ServerKey } from "../client/connection.ts"
-import type { PageEvent } from "../client/event.ts"
+import { ServerConnection, type ServerKey } from "../client/connection.ts"
+import type { ServerSDK } from "../client/server-sdk.ts"
+import type { SessionCache } from "./conversation/session-cache.ts"
 import { trimSessions } from "./directory/trim.ts"
-
-export interface HomeSessionIndex {
-  readonly sessions: ReadonlyArray<Session>
-  /** The last event that the list contains. */
-  readonly eventSequence: number
-}
-/** Events that came after the list, or while it was loaded. */
-export interface HomeSessionEvents {
-  readonly sequence: number
-  readonly entries: ReadonlyArray<{ readonly sequence: number; readonly event: PageEvent }>
-}
+import type { Listener } from "./heard.ts"
 
 export const homeSessionIndexKey = (server: ServerKey) => ["home", "session-index", server] as const
-export const homeSessionEventsKey = (server: ServerKey) => ["home", "session-events", server] as const
 
-export type HomeSessions = ReturnType<typeof createHomeSessionIndexCache>
+interface HomeSessionsInput {
+  readonly sdk: Pick<ServerSDK, "server" | "api">
+  readonly cache: QueryClient
+  readonly session: SessionCache
+  readonly listener: Listener
+}
+export type HomeSessions = ReturnType<typeof createHomeSessions>
 
-/**
- * Keeps the list current from the first time that the home page has loaded it. That load begins with `eventSequence`,
- * gives the number along with the sessions, and calls `complete` with it.
- */
-export const createHomeSessionIndexCache = (cache: QueryClient, server: ServerKey) => {
-  const indexKey = homeSessionIndexKey(server)
-  const eventsKey = homeSessionEventsKey(server)
-  /** By the user, here: no older event brings them back. */
-  const removed = new Set<string>()
-  /** A list that is here already comes from an earlier context of the server. */
-  let connected = cache.getQueryState(indexKey) !== undefined
-  const events = () => cache.getQueryData<HomeSessionEvents>(eventsKey) ?? { sequence: 0, entries: [] }
-  const setEvents = (next: HomeSessionEvents) => cache.setQueryData<HomeSessionEvents>(eventsKey, next)
-
+/** Which sessions there are is asked once, by whoever shows them. From then on events keep the records current. */
+export const createHomeSessions = ({ sdk, cache, session, listener }: HomeSessionsInput) => {
+  const queryKey = homeSessionIndexKey(ServerConnection.key(sdk.server))
+  let wasConnected = false
+  // what an earlier context of the server has loaded went with it
+  cache.removeQueries({ queryKey })
   return {
-    indexKey,
-    eventsKey,
+    query: {
+      queryKey,
+      /** Gives when the list came. */
+      async queryFn({ signal }: { signal: AbortSignal }): Promise<number> {
+        await listener.during(async (heard) => {
+          const listed = await loadHomeSessions(sdk.api.session.index, signal)
+          session.rememberRoots(listed, (id) => heard.has(`session ${id}`))
+        })
+        return Date.now()
+      },
+      retry: false,
+    },
     cache,
-    eventSequence: () => events().sequence,
     /** Settles when no load of the list is on its way. What starts projects waits for it: they would hold it up. */
     arrived: async (): Promise<void> =>
       void (await cache
         .getQueryCache()
-        .find({ queryKey: indexKey })
+        .find({ queryKey })
         ?.promise?.catch(() => {})),
-    complete(sequence: number) {
-      const { entries, sequence: last } = events()
-      setEvents({ sequence: last, entries: entries.filter((entry) => entry.sequence > sequence) })
-    },
-    sessions: (index: HomeSessionIndex | undefined, events: HomeSessionEvents | undefined): ReadonlyArray<Session> =>
-      homeSessionIndexSessions(index, events).filter(({ id }) => !removed.has(id)),
-    apply(event: PageEvent) {
-      const state = cache.getQueryState<HomeSessionIndex>(indexKey)
-      if (!state) return
-      const sequence = events().sequence + 1
-      const entries = [...events().entries, { sequence, event }]
-      if (state.fetchStatus === "fetching") return void setEvents({ sequence, entries })
-      if (state.data) {
-        const sessions = homeSessionIndexSessions(state.data, { sequence, entries })
-        cache.setQueryData<HomeSessionIndex>(indexKey, { sessions, eventSequence: sequence })
-      }
-      setEvents({ sequence, entries: [] })
-    },
-    remove(sessionID: string) {
-      removed.add(sessionID)
-      cache.setQueryData<HomeSessionIndex>(
-        indexKey,
-        (index) => index && { ...index, sessions: index.sessions.filter(({ id }) => id !== sessionID) },
-      )
-    },
     refresh(type: string) {
-      const isBack = type === "server.connected" && connected
-      connected ||= type === "server.connected"
+      const isBack = type === "server.connected" && wasConnected
+      wasConnected ||= type === "server.connected"
       // the sessions of a folder that was found at another place have gone along
       const reloads = ["global.disposed", "project.updated", "session.moved", "session.next.moved"]
       if (!isBack && !reloads.includes(type)) return
       // a closed home page loads it when it opens
-      cache.removeQueries({ queryKey: indexKey, type: "inactive" })
-      void cache.invalidateQueries({ queryKey: indexKey })
+      cache.removeQueries({ queryKey, type: "inactive" })
+      void cache.invalidateQueries({ queryKey })
     },
   }
 }
-
-export const homeSessionIndexSessions = (
-  index: HomeSessionIndex | undefined,
-  events: HomeSessionEvents | undefined,
-): ReadonlyArray<Session> => {
-  if (!index) return []
-  const missing = (events?.entries ?? []).filter(({ sequence }) => sequence > index.eventSequence)
-  return missing.reduce((sessions, { event }) => applyHomeSessionEvent(sessions, event), index.sessions)
-}
-
-/** For a list as `loadHomeSessions` gives it. */
-export const applyHomeSessionEvent = (
-  sessions: ReadonlyArray<Session>,
-  { type, properties }: PageEvent,
-  archived = false,
-): ReadonlyArray<Session> => {
-  const info: Session | undefined = properties.info
-  const id = info?.id ?? properties.sessionID
-  const index = sessions.findIndex((session) => session.id === id)
-  if (type === "session.deleted" || info?.parentID || (info && isArchived(info) !== archived))
-    return index === -1 ? sessions : sessions.toSpliced(index, 1)
-  if (!info || (type !== "session.created" && type !== "session.updated")) return sessions
-  return index === -1 ? [...sessions, info] : sessions.with(index, info)
-}
-const isArchived = (session?: Pick<Session, "time">) => typeof session?.time.archived === "number"
 
 /** The server's sessions without a parent, either those in the archive or the others. */
 export const loadHomeSessions = async (
@@ -121,7 +68,7 @@ export const loadHomeSessions = async (
   for (let cursor: string | undefined; ;) {
     const page = await index({ archived, cursor }, { signal })
     for (const session of page.data)
-      if (!session.parentID && isArchived(session) === archived) found.set(session.id, session)
+      if (!session.parentID && Boolean(session.time.archived) === archived) found.set(session.id, session)
     if (!page.cursor) return [...found.values()]
     cursor = page.cursor
   }

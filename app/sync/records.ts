@@ -4,12 +4,17 @@ import type { FileDiff } from "../../contract/file-diff.ts"
 import type { Message, UserMessage } from "../../contract/message.ts"
 import type { Modality, ProviderModel } from "../../contract/model.ts"
 import type { PermissionRequest } from "../../contract/permission.ts"
+import { globalProjectID } from "../../contract/global-project.ts"
 import type { Project } from "../../contract/project.ts"
 import type { ProviderInfo, ListResult } from "../../contract/provider.ts"
 import type { AgentV2, ModelReference, ModelV2, PermissionRequestV2, ProviderV2 } from "../client/records.ts"
 
 export const emptyTokens = { input: 0, output: 0, reasoning: 0, cache: { read: 0, write: 0 } }
 export const emptyModel: ModelReference = { id: "", providerID: "" }
+
+/** The server keeps a project's name and look; those of plain folders and further checkouts lie on this computer. */
+export const isKeptByServer = ({ id, isLinked }: { readonly id?: string; readonly isLinked?: boolean }): boolean =>
+  id !== undefined && id !== globalProjectID && !isLinked
 
 export const normalizeProjectInfo = (project: Omit<Project, "vcs"> & { vcs?: string }): Project => {
   const { vcs, ...rest } = project

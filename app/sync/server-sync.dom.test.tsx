@@ -313,7 +313,7 @@ test("another password gives a server another context, another name doesn't", as
   add("One", "first")
   seen.servers.setActive("http://other.invalid")
   const first = await vi.waitFor(() => {
-    expect(seen.sync.homeSessions.indexKey[2]).toBe("http://other.invalid")
+    expect(seen.sync.homeSessions.query.queryKey[2]).toBe("http://other.invalid")
     return seen.sync
   })
   add("Two", "first")

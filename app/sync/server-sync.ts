@@ -21,13 +21,13 @@ import { settings } from "./settings.ts"
 import { showToast } from "../ui/overlays/toast.tsx"
 import { ask, bootstrapDirectory, bootstrapGlobal, reloadFailed } from "./bootstrap.ts"
 import { createChildStoreManager, type Child } from "./directory/child-stores.ts"
-import { applyDirectoryEvent, applyGlobalEvent, mergeSession } from "./directory/directory-events.ts"
+import { applyDirectoryEvent, applyGlobalEvent, listSession } from "./directory/directory-events.ts"
 import type { DirectoryStore, McpStatus, ProjectMeta, SetDirectoryStore } from "./directory/directory-store.ts"
 import { createDirSyncContext, type DirectorySync } from "./directory/directory-sync.ts"
 import { changeCorvaneCreditAccount } from "./credit-account.ts"
 import { formatServerError, isSessionNotFoundError } from "./error-text.ts"
 import { createListener } from "./heard.ts"
-import { createHomeSessionIndexCache, type HomeSessions } from "./home-sessions.ts"
+import { createHomeSessions, type HomeSessions } from "./home-sessions.ts"
 import { createInsist } from "./insist.ts"
 import { createLiveState, waitingFor, waitingSessions } from "./live-state.ts"
 import { afterPaint } from "./paint.ts"
@@ -60,6 +60,8 @@ export interface ServerSync {
     renamed(): { readonly from: string; readonly to: string } | undefined
   }
   readonly session: SessionCache
+  /** Puts a session that is known into the list of its directory. */
+  list(id: string): void
   /** Asks which requests of the directory wait for an answer, and puts them into `session`. */
   loadRequests(kind: "permission" | "question", directory: string): Promise<void>
   /** Asks which sessions of the directory work. A second-generation server tells that unasked. */
@@ -88,7 +90,6 @@ export const createServerSyncContext = (sdk: ServerSDK): ServerSync => {
   }
   const session = createServerSession(sdk.client, sdk.api.session, sdk.api.message, { tellsHistory: sdk.tellsHistory })
   const queryOptions = makeQueryOptionsApi(sdk, clientFor)
-  const homeSessions = createHomeSessionIndexCache(cache, ServerConnection.key(sdk.server))
 
   // ---- the server as a whole ----
 
@@ -163,6 +164,7 @@ export const createServerSyncContext = (sdk: ServerSDK): ServerSync => {
   // ---- directories ----
 
   const listener = createListener()
+  const homeSessions = createHomeSessions({ sdk, cache, session, listener })
   const insist = createInsist()
   const loadDirectory = (directory: string) => {
     if (!directory) return
@@ -184,6 +186,7 @@ export const createServerSyncContext = (sdk: ServerSDK): ServerSync => {
   }
   const queue = createRefreshQueue({ paused: () => untrack(updates) > 0, refresh: loadDirectory })
   const children = createChildStoreManager({
+    sessionOf: session.get,
     scope: sdk.scope,
     cache,
     queryOptions,
@@ -218,28 +221,27 @@ export const createServerSyncContext = (sdk: ServerSDK): ServerSync => {
     listener,
     insist,
     onWaiting() {
-      for (const { directory, store, setStore } of children.all())
-        for (const info of waitingSessions(session, directory)) mergeSession(store, setStore, info)
+      for (const child of children.all())
+        for (const { id } of waitingSessions(session, child.directory)) listSession(child, id)
     },
   })
 
   const invalidate = ({ queryKey }: { queryKey: QueryKey }) => void cache.invalidateQueries({ queryKey })
-  const applyTo = ({ directory, store, setStore, isActive, keepVcs }: Child, event: PageEvent) =>
+  const applyTo = (child: Child, event: PageEvent, before: Session | undefined) =>
     applyDirectoryEvent({
       event,
-      directory,
-      store,
-      setStore,
-      keepVcs,
-      push: () => isActive() && queue.push(directory),
-      retainedLimit: lists.retainedLimit(directory),
+      child,
+      before,
+      push: () => child.isActive() && queue.push(child.directory),
+      retainedLimit: lists.retainedLimit(child.directory),
       waiting: () => waitingFor(session),
-      loadLsp: () => invalidate(queryOptions.lsp(directory)),
-      loadReferences: () => invalidate(queryOptions.references(directory)),
+      loadLsp: () => invalidate(queryOptions.lsp(child.directory)),
+      loadReferences: () => invalidate(queryOptions.references(child.directory)),
     })
-  const indexSession = (info: Session | undefined) => {
+  const list: ServerSync["list"] = (id) => {
+    const info = session.peek(id)
     const child = info && children.get(info.directory)
-    if (child) applyTo(child, { type: "session.created", properties: { info: unwrap(info) } })
+    if (child) listSession(child, id)
   }
 
   const [renamed, setRenamed] = createSignal<{ readonly from: string; readonly to: string }>()
@@ -250,7 +252,7 @@ export const createServerSyncContext = (sdk: ServerSDK): ServerSync => {
     rememberRenamed(sdk.scope, from, to)
     const follow = async ({ id, directory }: Session) => {
       const info = await session.resolve(id, { force: true })
-      indexSession(info)
+      list(id)
       if (info.directory === to + directory.slice(from.length))
         setRenamed((last) => (last?.from === from && last.to === to ? last : { from, to }))
     }
@@ -347,11 +349,10 @@ export const createServerSyncContext = (sdk: ServerSDK): ServerSync => {
 
   const hear = (name: string, event: PageEvent) => {
     const { type, properties, current } = event
+    const before = session.peek(properties.info?.id ?? properties.sessionID)
     listener.hear(event)
     if (current) session.applyV2(current)
     session.apply(event)
-    if (type === "session.created" || type === "session.updated" || type === "session.deleted")
-      homeSessions.apply(event)
     homeSessions.refresh(type)
     if (providerEvents.has(type)) void refreshProviders()
     if (type === "integration.connection.updated" && properties.integrationID === CORVANE_PROVIDER_ID)
@@ -368,8 +369,12 @@ export const createServerSyncContext = (sdk: ServerSDK): ServerSync => {
     const isMoved = current?.type === "session.moved" || current?.type === "session.next.moved"
     const isForked = current?.type === "session.forked"
     const id: string = current?.data.sessionID
-    if (isMoved) indexSession(session.get(id))
-    if (isForked) session.resolve(id, { force: true }).then(indexSession, () => {})
+    if (isMoved) list(id)
+    if (isForked)
+      session.resolve(id, { force: true }).then(
+        () => list(id),
+        () => {},
+      )
     const child = children.get(name)
     if (!child) return
     children.mark(name)
@@ -378,7 +383,7 @@ export const createServerSyncContext = (sdk: ServerSDK): ServerSync => {
     if (type === "session.idle" && !session.get(properties.sessionID)?.parentID) lookForChanges(name)
     if (type === "mcp.status.changed") invalidate(queryOptions.mcp(name))
     if (type === "mcp.resources.changed") invalidate(queryOptions.mcpResources(name))
-    applyTo(child, event)
+    applyTo(child, event, before)
   }
 
   /** When it is asked for the configuration, the server tells of a change. */
@@ -424,6 +429,7 @@ export const createServerSyncContext = (sdk: ServerSDK): ServerSync => {
       renamed,
     },
     session,
+    list,
     loadRequests: live.loadRequests,
     loadStatuses: live.loadStatuses,
     connections,

@@ -12,7 +12,6 @@ import { usePermission } from "../../state/permission.ts"
 import { legacySessionHref } from "../../state/tab-list.ts"
 import { useTabs } from "../../state/tabs.ts"
 import { useSDK, useServerSDK, useServerSync } from "../../sync/contexts.ts"
-import { mergeSession } from "../../sync/directory/directory-events.ts"
 import { showToast } from "../../ui/overlays/toast.tsx"
 import type { PromptDraft } from "./draft.ts"
 import { failureText } from "./failure.ts"
@@ -87,9 +86,10 @@ export const useSessionStart = (options: NewSessionOptions) => {
     if (!session) return undefined
     // where it really is: the folder may have been opened through a link
     const { directory: place } = session
-    const [store, setStore] = server.child(place)
+    server.child(place)
     batch(() => {
-      mergeSession(store, setStore, server.session.remember(session))
+      server.session.remember(session)
+      server.list(session.id)
       options.onSessionCreated?.(session.id, place)
       if (accepts) grants.enableAutoAccept(session.id, place, override === true)
       else if (override === false) grants.disableAutoAccept(session.id, place)

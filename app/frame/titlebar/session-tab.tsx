@@ -86,10 +86,7 @@ export const SessionTabEntry = (props: EntryProps) => {
     const session = record()
     if (!server || !session) return
     const { id, directory, title: before } = session
-    const show = (title: string) => {
-      const known = server.sync.session.peek(id)
-      if (known) server.sync.session.remember({ ...known, title })
-    }
+    const show = (title: string) => server.sync.session.change(id, { title })
     show(title)
     await server.sdk.api.session.rename({ sessionID: id, title, directory }).catch((error: unknown) => {
       show(before)

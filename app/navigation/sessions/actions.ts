@@ -40,11 +40,8 @@ export const createSessionActions = (home: HomeController, organization: Session
     else await clientOf(context, session).session.update({ ...addressOf(session), time: { archived } })
 
     void tabs.removeSessions({ server: ServerConnection.key(server), directory, sessionIDs: [id] })
-    const [, setStore] = sync.child(directory, { bootstrap: false })
-    setStore("session", (sessions) => sessions.filter((other) => other.id !== id))
-    if (how === "delete") return sync.homeSessions.remove(id)
-    const info = { ...session, time: { ...session.time, archived } }
-    sync.homeSessions.apply({ type: "session.updated", properties: { info } })
+    if (how === "delete") sync.session.forget(id)
+    else sync.session.change(id, { time: { ...session.time, archived } })
   }
 
   /** Runs an action on the focused server and says whether it succeeded. The user hears of a failure. */
@@ -106,11 +103,7 @@ export const createSessionActions = (home: HomeController, organization: Session
         const { sdk, sync } = home.server.context(server)
         const { id, directory } = session
         await sdk.api.session.rename({ sessionID: id, title, directory })
-        const [store, setStore] = sync.child(directory, { bootstrap: false })
-        const known = store.session.find((other) => other.id === id) ?? session
-        const info: Session = { ...JSON.parse(JSON.stringify(known)), title }
-        sync.homeSessions.apply({ type: "session.updated", properties: { info } })
-        setStore("session", (other) => other.id === id, { title })
+        sync.session.change(id, { title })
       }),
     /** A copy of the whole session. Nothing while it works, or when the server refuses. */
     async forkFull(session: Session, server: ServerConnection): Promise<Session | undefined> {
@@ -118,7 +111,7 @@ export const createSessionActions = (home: HomeController, organization: Session
       if (context.sync.session.data.session_working(session.id))
         return void showToast({ title: t("corvane.dialog.fork.busy") })
       const info = (await clientOf(context, session).session.fork(addressOf(session)).catch(requestFailed))?.data
-      if (info) context.sync.homeSessions.apply({ type: "session.created", properties: { info } })
+      if (info) context.sync.session.remember(info)
       return info
     },
   }

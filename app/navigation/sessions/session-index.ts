@@ -4,7 +4,6 @@ import type { Session } from "../../../contract/session.ts"
 import { useServer } from "../../client/server.ts"
 import { useGlobal, type ServerContext } from "../../sync/global.ts"
 import { loadHomeSessions } from "../../sync/home-sessions.ts"
-import type { HomeSessionEvents, HomeSessionIndex } from "../../sync/home-sessions.ts"
 import { afterPaint } from "../../sync/paint.ts"
 import { sessionIndexFreshFor } from "../settings.ts"
 
@@ -30,20 +29,7 @@ export const createSessionIndex = (context: Accessor<ServerContext | undefined>)
   }
 }
 
-const indexQuery = (server: ServerContext) => {
-  const home = server.sync.homeSessions
-  return {
-    queryKey: home.indexKey,
-    async queryFn({ signal }: { signal: AbortSignal }): Promise<HomeSessionIndex> {
-      const eventSequence = home.eventSequence()
-      const sessions = await loadSessions(server, signal)
-      home.complete(eventSequence)
-      return { sessions, eventSequence }
-    },
-    staleTime: sessionIndexFreshFor,
-    retry: false,
-  }
-}
+const indexQuery = ({ sync }: ServerContext) => ({ ...sync.homeSessions.query, staleTime: sessionIndexFreshFor })
 
 /** Asks for the active server's list while the frame that shows it is still being built. */
 export const PreloadSessionIndex = () => {
@@ -56,26 +42,17 @@ export const PreloadSessionIndex = () => {
 }
 
 const observeIndex = (server: ServerContext) => {
-  const home = server.sync.homeSessions
-  const index = new QueryObserver<HomeSessionIndex>(home.cache, {
+  const index = new QueryObserver(server.sync.homeSessions.cache, {
     ...indexQuery(server),
     refetchOnMount: true,
     refetchOnReconnect: true,
-    // it would copy every session that has moved in the list, and their rows would take them for changed
-    structuralSharing: false,
   })
-  const events = new QueryObserver<HomeSessionEvents>(home.cache, { queryKey: home.eventsKey, enabled: false })
   const [result, setResult] = createSignal(index.getCurrentResult())
-  const [logged, setLogged] = createSignal(events.getCurrentResult().data)
   onCleanup(index.subscribe(setResult))
-  onCleanup(events.subscribe(({ data }) => setLogged(data)))
-
   const retry = () => void index.refetch({ cancelRefetch: false })
   createEffect(on(server.sync.connections, () => result().isError && retry(), { defer: true }))
-
-  const loaded = createMemo(() => result().data)
-  const missed = createMemo(() => (logged()?.entries.length ? logged() : undefined))
-  return { result, retry, sessions: () => home.sessions(loaded(), missed()) }
+  const isLoaded = createMemo(() => result().data !== undefined)
+  return { result, retry, sessions: () => (isLoaded() ? server.sync.session.roots() : []) }
 }
 
 /**

@@ -101,8 +101,7 @@ const createTitleEditor = (info: () => Session | undefined) => {
     setPending(true)
     try {
       await sdk().api.session.rename({ sessionID, title })
-      const known = session.get(sessionID)
-      if (known) session.remember({ ...known, title })
+      session.change(sessionID, { title })
       setDraft(undefined)
     } catch (error) {
       showRequestFailure(error, t)

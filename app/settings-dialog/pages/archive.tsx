@@ -5,7 +5,6 @@ import { useLanguage } from "../../i18n/language.tsx"
 import { useCorvaneNavigation } from "../../navigation/navigation-context.ts"
 import { historyLabel } from "../../navigation/organization/session-actions.tsx"
 import { compareSessionTime } from "../../state/projects.ts"
-import { applyHomeSessionEvent } from "../../sync/home-sessions.ts"
 import { useRequestFailed } from "../../sync/request-failed.ts"
 import { ButtonV2 } from "../../ui/controls/button.tsx"
 import { useDialog } from "../../ui/overlays/dialog-stack.tsx"
@@ -30,9 +29,13 @@ export const SettingsArchiveV2 = () => {
   const server = untrack(home.selection.value).server
   const isSameServer = () => home.selection.value().server === server
   const events = untrack(home.server.focusedContext)?.sdk.event
-  const apply = (all: ReadonlyArray<Session>, event: PageEvent) => {
-    const next = applyHomeSessionEvent(all, event, true)
-    return next === all ? all : next.toSorted(compareSessionTime)
+  const apply = (all: ReadonlyArray<Session>, { type, properties }: PageEvent) => {
+    if (!["session.created", "session.updated", "session.deleted"].includes(type)) return all
+    const info: Session | undefined = properties.info
+    const others = all.filter(({ id }) => id !== (info?.id ?? properties.sessionID))
+    const isListed = type !== "session.deleted" && info?.time.archived && !info.parentID
+    if (isListed) return [...others, info].toSorted(compareSessionTime)
+    return others.length < all.length ? others : all
   }
   const load = async () => {
     const missed: PageEvent[] = []

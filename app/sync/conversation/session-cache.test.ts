@@ -275,13 +275,16 @@ test("a session that is archived is forgotten, unless it is on screen, and goes 
   expect(cache.data.message.ses_a).toEqual([])
 })
 
-test("records of sessions are trimmed, but not those above one that is in use", () => {
-  cache.remember(session("ses_root"))
-  cache.remember(session("ses_child", { parentID: "ses_root" as SessionID }))
-  cache.set("permission", "ses_child", [{ id: "per_1" } as never])
-  for (let index = 0; index < settings.SESSION_INFO_LIMIT; index++) cache.remember(session(`ses_${index}`))
-  expect(["ses_root", "ses_child", "ses_0", "ses_1", "ses_2"].map((id) => cache.get(id) !== undefined)).toEqual([
-    ...[true, true, false, false, true],
+test("records that no list shows are trimmed, but not those above one that is in use", () => {
+  const add = (id: string, parentID?: string) => cache.remember(session(id, { parentID: parentID as SessionID }))
+  add("ses_root")
+  add("ses_child", "ses_root")
+  add("ses_asks", "ses_child")
+  cache.set("permission", "ses_asks", [{ id: "per_1" } as never])
+  for (let index = 0; index < settings.SESSION_INFO_LIMIT; index++) add(`ses_${index}`, "ses_gone")
+  const isKept = (id: string) => cache.get(id) !== undefined
+  expect(["ses_root", "ses_child", "ses_asks", "ses_0", "ses_1", "ses_2"].map(isKept)).toEqual([
+    ...[true, true, true, false, false, true],
   ])
 })
 

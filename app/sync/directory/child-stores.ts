@@ -1,9 +1,11 @@
 // The stores of the directories that the page has looked at on one server.
 import type { QueryClient } from "@tanstack/solid-query"
-import { batch, createRoot, createSignal, getOwner, onCleanup, untrack, type Owner } from "solid-js"
+import { batch, createMemo, createRoot, createSignal, getOwner, onCleanup, untrack } from "solid-js"
+import type { Accessor, Owner, Setter } from "solid-js"
 import { createStore, unwrap } from "solid-js/store"
 import type { VcsInfo } from "../../../contract/operations/instance.ts"
 import { pathKey } from "../../../contract/path-key.ts"
+import type { Session } from "../../../contract/session.ts"
 import { createQueryView } from "../../client/query-client.ts"
 import { settings } from "../settings.ts"
 import { Persist, type ServerScope } from "../../storage/keys.ts"
@@ -13,6 +15,7 @@ import { emptyPaths, emptyProviders, type QueryOptionsApi } from "../queries.ts"
 import type { PageProviderList } from "../records.ts"
 
 interface ChildStoresInput {
+  readonly sessionOf: (id: string) => Session | undefined
   readonly scope: ServerScope
   readonly cache: QueryClient
   readonly queryOptions: QueryOptionsApi
@@ -26,6 +29,9 @@ interface ChildStoresInput {
 
 export interface Child {
   readonly directory: string
+  /** The sessions of the directory's list, in the order of their ids. */
+  readonly listed: Accessor<ReadonlyArray<string>>
+  readonly setListed: Setter<ReadonlyArray<string>>
   readonly store: DirectoryStore
   readonly setStore: SetDirectoryStore
   readonly isActive: () => boolean
@@ -174,6 +180,13 @@ const createChild = (input: ChildStoresInput, directory: string, dispose: () => 
   const { cache, queryOptions, scope } = input
   const [isActive, setActive] = createSignal(false)
   const [hasMcp, setMcp] = createSignal(false)
+  const [listed, setListed] = createSignal<ReadonlyArray<string>>([])
+  const sessions = createMemo(() =>
+    listed().flatMap((id) => {
+      const info = input.sessionOf(id)
+      return info && !info.time.archived ? [info] : []
+    }),
+  )
   const path = createQueryView(cache, queryOptions.path(directory), isActive)
   const lsp = createQueryView(cache, queryOptions.lsp(directory), isActive)
   const providers = createQueryView(cache, queryOptions.providers(directory), isActive)
@@ -227,7 +240,9 @@ const createChild = (input: ChildStoresInput, directory: string, dispose: () => 
     get reference() {
       return references.data ?? []
     },
-    session: [],
+    get session() {
+      return sessions()
+    },
     sessionTotal: 0,
     get mcp_ready() {
       return !mcp.isLoading
@@ -252,6 +267,8 @@ const createChild = (input: ChildStoresInput, directory: string, dispose: () => 
   })
   return {
     directory,
+    listed,
+    setListed,
     store,
     setStore,
     isActive,

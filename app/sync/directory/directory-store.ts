@@ -30,7 +30,7 @@ export interface DirectoryStore {
   command: ReadonlyArray<CommandEntry>
   readonly reference: ReadonlyArray<Reference>
   /** In the order of their ids. Not every old session is here, but every one that waits for an answer. */
-  session: Session[]
+  readonly session: ReadonlyArray<Session>
   /** About how many sessions without a parent the directory has. */
   sessionTotal: number
   readonly mcp_ready: boolean

@@ -4,7 +4,6 @@ import type { SetStoreFunction } from "solid-js/store"
 import { pathKey } from "../../../contract/path-key.ts"
 import type { Project } from "../../../contract/project.ts"
 import type { Session } from "../../../contract/session.ts"
-import { mergeSession } from "./directory-events.ts"
 import type { DirectoryData, DirectoryStore, SetDirectoryStore } from "./directory-store.ts"
 import { Binary, idOf } from "../ordered.ts"
 import type { ServerStore } from "../server-store.ts"
@@ -17,9 +16,7 @@ export interface DirectorySync {
   readonly set: SetStoreFunction<DirectoryData>
   readonly status: DirectoryStore["status"]
   readonly project: Project | undefined
-  readonly session: Pick<SessionCache, "optimistic" | "history" | "evict"> & {
-    /** Also puts the session into the directory's list. */
-    remember(session: Session): void
+  readonly session: Pick<SessionCache, "optimistic" | "history" | "evict" | "change"> & {
     /** Only sessions of this directory. */
     get(id: string): Session | undefined
     /** Loads the messages, and puts the session into the directory's list. */
@@ -33,6 +30,7 @@ interface Server {
   readonly data: ServerStore
   readonly session: SessionCache
   readonly mcp: { toggle(directory: string, name: string): Promise<void> }
+  list(id: string): void
   child(directory: string, options: { mcp: boolean }): [DirectoryStore, SetDirectoryStore]
 }
 
@@ -58,10 +56,6 @@ export const createDirSyncContext = (directory: string, server: Server): Directo
     const info = session.get(id)
     return info && pathKey(info.directory) === pathKey(directory) ? info : undefined
   }
-  const list = (id: string) => {
-    const info = get(id)
-    if (info) mergeSession(...child(), info)
-  }
   return {
     data: new Proxy({} as DirectoryData, {
       get: (_, name) => Reflect.get(sessionFields.has(name) ? session.data : store(), name),
@@ -82,14 +76,11 @@ export const createDirSyncContext = (directory: string, server: Server): Directo
       optimistic: session.optimistic,
       history: session.history,
       evict: session.evict,
+      change: session.change,
       get,
-      remember(info) {
-        session.remember(info)
-        list(info.id)
-      },
       async sync(id, options) {
         await session.sync(id, options)
-        list(id)
+        server.list(id)
       },
     },
     mcp: { toggle: (name) => server.mcp.toggle(directory, name) },

@@ -1,6 +1,5 @@
 // The lists of sessions of a server's directories.
-import { batch } from "solid-js"
-import { reconcile, unwrap } from "solid-js/store"
+import { batch, untrack } from "solid-js"
 import { pathKey } from "../../../contract/path-key.ts"
 import type { Session } from "../../../contract/session.ts"
 import type { ServerSDK } from "../../client/server-sdk.ts"
@@ -9,6 +8,7 @@ import type { ChildStores } from "./child-stores.ts"
 import type { Listener } from "../heard.ts"
 import type { Insist } from "../insist.ts"
 import { waitingFor, waitingSessions } from "../live-state.ts"
+import { idOf } from "../ordered.ts"
 import { retry } from "../retry.ts"
 import type { SessionCache } from "../conversation/session-cache.ts"
 import { trimSessions } from "./trim.ts"
@@ -30,7 +30,7 @@ export const createSessionLists = ({ sdk, session, listener, insist, children, o
   const request = (directory: string) =>
     listener.during(async (heard) => {
       const key = pathKey(directory)
-      const { store, setStore } = children.ensure(directory)
+      const { store, setStore, setListed } = children.ensure(directory)
       const limits = retained
       const limit = () => Math.max(store.limit, limits.get(key) ?? 0)
       const most = limit() + settings.SESSION_RECENT_LIMIT
@@ -38,14 +38,13 @@ export const createSessionLists = ({ sdk, session, listener, insist, children, o
       const isNews = ({ id }: Session) => !heard.has(`session ${id}`)
       const fetched = listed.data.filter((info) => info.id && !info.time.archived && isNews(info))
       // a list that is loaded anew shows what a new page would: of the others only what was heard is certain
-      const known = unwrap(store.session).filter((info) => !isNews(info) || (info.parentID && limits.has(key)))
-      const waiting = waitingSessions(session, directory).map((info) => structuredClone(unwrap(info)))
-      const all = new Map([...waiting, ...known, ...fetched].map((info) => [info.id, info]))
+      const known = untrack(() => store.session).filter((info) => !isNews(info) || (info.parentID && limits.has(key)))
+      const all = new Map([...waitingSessions(session, directory), ...known, ...fetched].map((info) => [info.id, info]))
       const kept = trimSessions([...all.values()], { limit: limit(), waiting: waitingFor(session) })
       batch(() => {
         for (const info of new Set(fetched).intersection(new Set(kept))) session.remember(info)
         setStore("sessionTotal", listed.data.length + (listed.isWhole ? 0 : 1))
-        setStore("session", reconcile(kept, { key: "id" }))
+        setListed(kept.map(idOf))
       })
       limits.set(key, limit())
     })
