@@ -98,7 +98,8 @@ export const replayWithCuts = async (
   let wrong: string | undefined
   const shownTexts = new Map<string, string>()
   const deliver = () => {
-    for (const { payload } of coalesceServerEvents(queue)) cache.apply(payload)
+    // the server keeps its own records, which no page can reach
+    for (const { payload } of coalesceServerEvents(queue)) cache.apply(structuredClone(payload))
     queue = []
     for (const part of Object.values(cache.data.part).flat() as Part[]) {
       const text = (cache.data.part_text_accum_delta[part.id] ?? ("text" in part ? part.text : "")).trimEnd()
@@ -252,7 +253,7 @@ if (import.meta.main) {
     server.memory.store({ sessions: [session] })
     const cache = createCache(server.fetch)
     await cache.sync(session.id)
-    for (const event of events) cache.apply(event)
+    for (const event of events) cache.apply(structuredClone(event))
     const { messages } = contentOf(cache, session.id)
     print({ ...recording, session: cache.get(session.id)!, messages })
   }

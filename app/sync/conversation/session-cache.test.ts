@@ -17,7 +17,7 @@ const open = () =>
 const publish = (type: string, properties: object) => {
   const event: ServerEvent = { type, properties }
   server.publish(event)
-  cache.apply(event)
+  cache.apply(structuredClone(event))
 }
 
 const session = (id: string, more: Partial<Session> = {}): Session => ({

@@ -77,6 +77,7 @@ export interface SessionCache {
   pin(id: string): void
   unpin(id: string): void
   pinned(): string[]
+  /** The event's records are the cache's from then on. */
   apply(event: KnownEvent | PageEvent): void
   applyV2(event: EventV2): void
 }
@@ -484,7 +485,7 @@ export const createServerSession = (
   const putRequest = (kind: "permission" | "question", request: PermissionRequest | QuestionRequest) => {
     const list = (known[kind][request.sessionID] ?? []) as { id: string }[]
     const others = list.filter(({ id }) => id !== request.id)
-    set(kind, request.sessionID, reconcile(Binary.insert(others, copy(request), idOf) as never[], { key: "id" }))
+    set(kind, request.sessionID, reconcile(Binary.insert(others, request, idOf) as never[], { key: "id" }))
   }
   const removeRequest = (kind: "permission" | "question", { sessionID, requestID }: Answered) => {
     const rest = (known[kind][sessionID] as { id: string }[] | undefined)?.filter(({ id }) => id !== requestID)
@@ -502,20 +503,20 @@ export const createServerSession = (
         return id ? forget(id) : undefined
       }
       case "session.diff":
-        return set("session_diff", properties.sessionID, copy(properties.diff))
+        return set("session_diff", properties.sessionID, properties.diff)
       case "session.status":
-        return set("session_status", properties.sessionID, reconcile(copy(properties.status)))
+        return set("session_status", properties.sessionID, reconcile(properties.status))
       case "todo.updated":
-        return set("todo", properties.sessionID, reconcile([...copy(properties.todos)]))
+        return set("todo", properties.sessionID, reconcile([...properties.todos]))
       case "message.updated":
         if (isOlder(properties.info)) return
-        conversations.updateMessage(message(copy(properties.info)))
+        conversations.updateMessage(message(properties.info))
         return listMessages(properties.info.sessionID)
       case "message.removed":
         conversations.removeMessage(properties)
         return listMessages(properties.sessionID)
       case "message.part.updated":
-        return conversations.updatePart(copy(properties.part))
+        return conversations.updatePart(properties.part)
       case "message.part.removed":
         return conversations.removePart(properties)
       case "message.part.delta":
@@ -655,11 +656,4 @@ const isSame = (a: unknown, b: unknown): boolean => {
 interface Answered {
   readonly sessionID: string
   readonly requestID: string
-}
-
-/** Other stores keep the same events: each has to have records of its own, since a store changes them in place. */
-const copy = <Value>(value: Value): Value => {
-  if (Array.isArray(value)) return value.map(copy) as Value
-  if (typeof value !== "object" || value === null) return value
-  return Object.fromEntries(Object.entries(value).map(([key, member]) => [key, copy(member)])) as Value
 }
