@@ -14,6 +14,9 @@ export const toolAborted = "Tool execution aborted"
 /** How the error of a call begins that the user has denied. His words may follow. */
 export const callRejected = "The user rejected permission to use this specific tool call"
 
+/** Why an answer broke off that nobody has stopped: the message of its `MessageAbortedError`. */
+export const answerLeftOpen = "The server ended before this was finished"
+
 /** In a message of the user, for a call that the user has made in the model's place. */
 export const calledByUser = "The following tool was executed by the user"
 

@@ -1,4 +1,5 @@
 import { attachmentBytes } from "../../contract/attachment.ts"
+import { answerLeftOpen } from "../../contract/task.ts"
 
 /** Limits, time-outs and sizes of this room. */
 export const settings = {
@@ -25,7 +26,7 @@ export const settings = {
   silentText: "The model gave no answer",
   modelErrorText: "The model ended its answer with an error",
   abortedText: "The answer was stopped",
-  leftOpenText: "The server ended before this was finished",
+  leftOpenText: answerLeftOpen,
   /** Milliseconds that a stop waits for the end of what it stops. */
   stopWait: 500,
   /** Milliseconds that the next turn waits for it. */

@@ -20,7 +20,7 @@ journey("a server that is killed in an answer comes back, also for a second wind
   await send(page, "count to 8000")
   await expect(page.getByText("100 101")).toBeVisible()
   process.kill(serverPid(), "SIGKILL")
-  await expect(page.getByText("Остановлено")).toBeVisible()
+  await expect(page.getByText("Прервано: сервер завершил работу")).toBeVisible()
   await send(page, "run echo again, state in [$XDG_STATE_HOME]")
   await allowOnce(page)
   const answer = /Команда ответила:\s*again, state in \[\]/ // the server's own folder isn't the command's

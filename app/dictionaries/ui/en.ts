@@ -74,6 +74,7 @@ export const dict = {
   "ui.message.duration.minutesSeconds": "{{minutes}}m {{seconds}}s",
   "ui.message.duration.seconds": "{{count}}s",
   "ui.message.interrupted": "Stopped",
+  "ui.message.abandoned": "Broken off: the server ended",
   "ui.message.revertMessage": "Return to this message",
 
   "ui.messagePart.activity.count": "Steps: {{count}}",

@@ -79,6 +79,7 @@ export const dict = {
   "ui.message.duration.minutesSeconds": "{{minutes}} мин {{seconds}} с",
   "ui.message.duration.seconds": "{{count}} с",
   "ui.message.interrupted": "Остановлено",
+  "ui.message.abandoned": "Прервано: сервер завершил работу",
   "ui.message.revertMessage": "Вернуться к этому сообщению",
 
   "ui.messagePart.activity.count": "Шагов: {{count}}",

@@ -83,6 +83,7 @@ const dividerTexts = {
   compaction: "ui.messagePart.compaction",
   interrupted: "ui.message.interrupted",
   rejected: "corvane.session.awaitsWord",
+  abandoned: "ui.message.abandoned",
 } as const
 
 const DividerRow = (props: { label: RowOf<"TurnDivider">["label"] }) => {

@@ -11,6 +11,7 @@ import { BasicTool } from "./basic-tool.tsx"
 import { useAuthors, useCards, useParts } from "./context.ts"
 import { createPacedValue } from "./paced-text.ts"
 import { MetaLine } from "./meta-line.tsx"
+import { breakOf } from "./rows/rows.ts"
 import { reasoningPreview } from "./rows/turn-result.ts"
 import { joined } from "./tool-info.ts"
 import "./text-parts.css"
@@ -61,11 +62,12 @@ export const TextPartDisplay = (props: {
   const previewImage = (src: string, alt: string) => void dialog.show(() => <ImagePreview src={src} alt={alt} />)
   const meta = () => {
     const { agent, providerID, modelID, time, error } = props.message
+    const broken = breakOf(error)
     const duration = props.turnDurationMs ?? (time.completed ?? -1) - time.created
     return joined(
       ...authors(agent, { providerID, modelID }),
       duration >= 0 && formatDuration(ui, duration),
-      error?.name === "MessageAbortedError" && ui.t("ui.message.interrupted"),
+      broken && ui.t(`ui.message.${broken}`),
     )
   }
   return (

@@ -89,6 +89,8 @@ test("an endless line is stopped with its process; a prompt waits behind a line,
   await until(async () => ((await calls())[0]!.state as any).metadata.output)
   await client.session.abort({ sessionID })
   const { output } = (await endless).state
+  const { info } = (await client.session.messages({ sessionID })).data.at(-1)!
+  expect(info).toMatchObject({ error: { name: "MessageAbortedError" } })
   expect(output).toMatch(/Full output saved to.*y\n+<metadata>\nUser aborted the command\n<\/metadata>$/s)
   expect(output.length).toBeLessThan(40_000)
   await until(() => !existsSync(`/proc/${pid}`))

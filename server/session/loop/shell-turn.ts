@@ -2,7 +2,7 @@
 import { Cause, Deferred, Effect, Exit, Fiber } from "effect"
 import { randomUUID } from "node:crypto"
 import type { MessageID, SessionID } from "../../../contract/identifier.ts"
-import type { ModelRef, ToolPart, WithParts } from "../../../contract/message.ts"
+import type { MessageError, ModelRef, ToolPart, WithParts } from "../../../contract/message.ts"
 import { calledByUser } from "../../../contract/task.ts"
 import { errorMessage } from "../../runtime/error.ts"
 import { UserShell } from "../command/user-shell.ts"
@@ -74,8 +74,13 @@ export const makeShellTurn = Effect.gen(function* () {
               time,
             }
           : { ...state, status: "error", error: errorMessage(Cause.squash(end.cause)), time }
+        const stopped: MessageError = { name: "MessageAbortedError", data: { message: settings.abortedText } }
         const answer = yield* storeMessage(sessions, {
-          info: { ...info, time: { ...info.time, completed: time.end } },
+          info: {
+            ...info,
+            ...(abort.signal.aborted && { error: stopped }),
+            time: { ...info.time, completed: time.end },
+          },
           parts: [{ ...part, state: ended }],
         })
         return yield* Effect.as(Effect.orDie(end), answer)

@@ -4,6 +4,7 @@ import { expect, test, vi } from "vitest"
 import type { SessionID } from "../../../../contract/identifier.ts"
 import type { AssistantMessage, Part, UserMessage } from "../../../../contract/message.ts"
 import type { SessionStatus } from "../../../../contract/session.ts"
+import { answerLeftOpen } from "../../../../contract/task.ts"
 import { conversation, text, tool } from "../../../../testkit/fixtures/history.ts"
 import { selectUserMessages } from "../model.ts"
 import { refsOf } from "./groups.ts"
@@ -42,6 +43,7 @@ const project = (write: (talk: Talk) => unknown, status: SessionStatus["type"] =
 
 const thought = { type: "reasoning", text: "thought", time: { start: 0 } } as const
 const aborted = { error: { name: "MessageAbortedError", data: { message: "" } } } as Partial<AssistantMessage>
+const left = { error: { name: "MessageAbortedError", data: { message: answerLeftOpen } } } as Partial<AssistantMessage>
 const failed = { error: { name: "UnknownError", data: { message: "no" } } } as Partial<AssistantMessage>
 const unfinished = { time: { created: 1 } }
 const check = tool("bash", { input: { command: "npm test" }, metadata: { exit: 0 } })
@@ -73,7 +75,8 @@ const cases: [string, Answer[], SessionStatus["type"], string][] = [
     "idle",
     "before interrupted after",
   ],
-  ["an answer that died with its server was interrupted", [[unfinished, text("half")]], "idle", "half interrupted"],
+  ["an answer that died with its server is no stopped one", [[unfinished, text("half")]], "idle", "half abandoned"],
+  ["nor when the server has closed it since", [[left, text("half")]], "idle", "half abandoned"],
   ["only the last answer's error is shown", [[failed], [{}, text("fine")]], "idle", "fine"],
   ["an error ends the turn", [[failed, text("half")]], "busy", "half Error"],
   ["a retry is announced", [[unfinished]], "retry", "Retry"],

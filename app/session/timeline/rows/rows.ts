@@ -1,6 +1,7 @@
 // A turn as the rows of a list. Rows name their content and don't hold it: a text that grows changes none.
 import type { FileDiff } from "../../../../contract/file-diff.ts"
 import type { AssistantMessage, MessageError, Part, UserMessage } from "../../../../contract/message.ts"
+import { answerLeftOpen } from "../../../../contract/task.ts"
 import { isRecord } from "../../../../contract/record.ts"
 import type { SessionStatus } from "../../../../contract/session.ts"
 import { sameElements } from "../../../ui/same-elements.ts"
@@ -8,7 +9,9 @@ import { groupParts, refsOf, renderable, type PartGroup } from "./groups.ts"
 import { isToolPart, wasRejected } from "./tool-call.ts"
 import { completedPreview, taskChecks, turnSummaryDiffs, type ResultPreview, type TaskCheck } from "./turn-result.ts"
 
-type DividerLabel = "compacting" | "compaction" | "interrupted" | "rejected"
+/** How an answer has broken off: by a stop, or because its server ended. */
+type Break = "interrupted" | "abandoned"
+type DividerLabel = "compacting" | "compaction" | "rejected" | Break
 type Content =
   | { readonly _tag: "TurnGap" }
   | { readonly _tag: "UserMessage" }
@@ -69,6 +72,11 @@ export interface Turn {
   readonly previewEnabled: boolean
 }
 
+export const breakOf = (error: MessageError | undefined): Break | undefined => {
+  if (error?.name !== "MessageAbortedError") return undefined
+  return error.data.message === answerLeftOpen ? "abandoned" : "interrupted"
+}
+
 export const constructMessageRows = (turn: Turn): TimelineRow[] => {
   const { user, assistants, status, partsOf, showReasoning } = turn
   const userParts = partsOf(user.id)
@@ -82,15 +90,15 @@ export const constructMessageRows = (turn: Turn): TimelineRow[] => {
 
   const lastError = assistants.at(-1)?.error
   const error = lastError?.name === "MessageAbortedError" ? undefined : lastError
-  const stoppedAt = assistants.findIndex(({ error, time }) =>
-    error ? error.name === "MessageAbortedError" : time.completed === undefined && turn.isOver(),
-  )
+  const isLeft = ({ error, time }: AssistantMessage) => !error && time.completed === undefined && turn.isOver()
+  const breaks = assistants.map((answer) => breakOf(answer.error) ?? (isLeft(answer) ? "abandoned" : undefined))
+  const stoppedAt = breaks.findIndex(Boolean)
   const items: Item[] =
     stoppedAt < 0 || compaction
       ? groupParts(parts)
       : [
           ...groupParts(shown(assistants.slice(0, stoppedAt + 1))),
-          "interrupted",
+          breaks[stoppedAt]!,
           ...groupParts(shown(assistants.slice(stoppedAt + 1))),
         ]
 
@@ -140,7 +148,7 @@ const resultOf = (turn: Turn, parts: ReadonlyArray<Part>, opened: ReadonlyArray<
   return diffs.length || checks.length || previews.length ? { _tag: "DiffSummary", diffs, checks, previews } : undefined
 }
 
-type Item = PartGroup | "interrupted"
+type Item = PartGroup | Break
 
 const standaloneTools = ["preview_open", "question", "task"]
 
@@ -151,10 +159,10 @@ const standaloneTools = ["preview_open", "question", "task"]
 const assistantRows = (items: ReadonlyArray<Item>, parts: ReadonlyArray<Part>, inResult: ReadonlyArray<Part>) => {
   const byID = new Map<string, Part>(parts.map((part) => [part.id, part]))
   const single = (item: Item) =>
-    item !== "interrupted" && item.type === "part" ? byID.get(item.ref.partID) : undefined
+    typeof item === "object" && item.type === "part" ? byID.get(item.ref.partID) : undefined
   const isAction = (item: Item) => {
     const part = single(item)
-    return part ? isToolPart(part) && part.tool !== "preview_open" : item !== "interrupted"
+    return part ? isToolPart(part) && part.tool !== "preview_open" : typeof item === "object"
   }
   const lastAction = items.findLastIndex(isAction)
   const firstText = items.findIndex((item) => single(item)?.type === "text")
@@ -174,13 +182,13 @@ const assistantRows = (items: ReadonlyArray<Item>, parts: ReadonlyArray<Part>, i
     const part = single(item)
     if (part && inResult.includes(part)) continue
     const standsAlone = part?.type === "reasoning" || (isToolPart(part) && standaloneTools.includes(part.tool))
-    if (item !== "interrupted" && index <= lastAction && index !== firstText && !standsAlone) {
+    if (typeof item === "object" && index <= lastAction && index !== firstText && !standsAlone) {
       run.push(item)
       continue
     }
     emit(run.splice(0))
-    if (item === "interrupted") rows.push({ _tag: "TurnDivider", label: "interrupted" })
-    else emit([item])
+    if (typeof item === "object") emit([item])
+    else rows.push({ _tag: "TurnDivider", label: item })
   }
   emit(run)
   return rows
