@@ -1,5 +1,6 @@
 import { createComputed, createMemo, createSignal, on, onCleanup, type Accessor } from "solid-js"
-import type { Lineage, SessionCache } from "../sync/conversation/session-cache.ts"
+import type { Lineage } from "../sync/conversation/lineage.ts"
+import type { SessionCache } from "../sync/conversation/session-cache.ts"
 import { sessionNotFoundError } from "../sync/error-text.ts"
 
 type LineageService = SessionCache["lineage"]

@@ -1,0 +1,45 @@
+// What a first-generation server is asked for messages.
+import type { Client } from "../../../contract/client.ts"
+import type { MessageID, SessionID } from "../../../contract/identifier.ts"
+import type { WithParts } from "../../../contract/message.ts"
+import { compareMessages } from "../ordered.ts"
+import { message } from "../records.ts"
+import { retry } from "../retry.ts"
+
+export const createMessageRequests = (client: Client<true>) => {
+  /** Nothing for one that is gone. */
+  const one = async (id: string, messageID: string): Promise<WithParts | undefined> => {
+    const ids = { sessionID: id as SessionID, messageID: messageID as MessageID }
+    try {
+      const { data } = await retry(() => client.session.message(ids))
+      if (!data?.info?.id) throw new Error(`Message not found: ${messageID}`)
+      return { info: message(data.info), parts: data.parts }
+    } catch (error) {
+      if (error instanceof Error && (error.cause as { status?: number } | undefined)?.status === 404) return undefined
+      throw error
+    }
+  }
+
+  return {
+    one,
+    async page(id: string, limit: number, before?: string) {
+      const { data, response } = await client.session.messages({ sessionID: id as SessionID, limit, before })
+      const messages = data.filter(({ info }) => info?.id).map(({ info, parts }) => ({ info: message(info), parts }))
+      const cursor = response.headers.get("x-next-cursor") || undefined
+      return { messages: messages.toSorted((a, b) => compareMessages(a.info, b.info)), cursor }
+    },
+    /** Questions whose answers are on the page, but not they themselves. */
+    async questions(id: string, page: ReadonlyArray<WithParts>): Promise<WithParts[]> {
+      const users = new Set(page.flatMap(({ info }) => (info.role === "user" ? [info.id] : [])))
+      const parents = new Set(page.flatMap(({ info }) => (info.role === "assistant" ? [info.parentID] : [])))
+      const questions: WithParts[] = []
+      for (const messageID of parents.difference(users)) {
+        const question = await one(id, messageID)
+        if (question && question.info.role !== "user")
+          throw new Error(`Assistant parent is not a user message: ${messageID}`)
+        if (question) questions.push(question)
+      }
+      return questions
+    },
+  }
+}
