@@ -55,7 +55,8 @@ test("the reference server over all three transports, in a turn", async () => {
     say("done"),
   )
   const asked = await until(() => place.events("permission.asked")[0])
-  expect(asked).toMatchObject({ permission: "web_get-sum", patterns: ["*"], always: ["*"] })
+  const metadata = { arguments: { a: 2, b: 40 } }
+  expect(asked).toMatchObject({ permission: "web_get-sum", patterns: ["*"], always: ["*"], metadata })
   await place.client.permission.reply({ requestID: asked.id, reply: "once" })
   await turn
   expect(await states(place)).toMatchObject([

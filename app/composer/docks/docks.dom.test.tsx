@@ -89,7 +89,15 @@ test('a request shows what it is for, how far "always" reaches, and no command i
   expect(outside([])).not.toContain("Always")
 })
 
-test("a tool that the dictionaries don't know is named", () => {
+test("a tool that the dictionaries don't know is named, with all that is sent to it", () => {
+  const body = `Hello${"\n".repeat(20)}the end`
+  const values = { to: "a\u202eb@example.com", body, options: { urgent: true } }
+  const { container } = ask("mail_send", ["*"], { metadata: { arguments: values } })
+  expect(container.querySelector("dl")!.textContent).toMatch(
+    /^toa\\u202eb@example\.combodyHello[^]*the end[^]*"urgent": true/,
+  )
+  expect(container.textContent).not.toContain("No specific target")
+  cleanup()
   expect(ask("tracker_close_issue", []).container.textContent).toMatch(/^Integration tool.*Tool: tracker_close_issue/)
 })
 

@@ -1,8 +1,10 @@
 // It takes no focus: an Enter that was meant for the prompt must never allow anything.
 import { For, Show } from "solid-js"
+import { isRecord } from "../../../contract/record.ts"
 import { LazyRecordDiff } from "../../review/viewer/lazy-file.tsx"
 import { useLanguage, type TextKey } from "../../i18n/language.tsx"
 import { ButtonV2, type ButtonV2Variant } from "../../ui/controls/button.tsx"
+import { CallArguments } from "../../ui/call-arguments.tsx"
 import { useI18n } from "../../ui/i18n.tsx"
 import { Icon$1 } from "../../ui/icons/icon.tsx"
 import { visibleText } from "../../ui/visible-text.ts"
@@ -29,6 +31,12 @@ export const SessionPermissionDock = (props: {
     const { patterns, metadata } = props.request
     return tool() === "bash" && typeof metadata.command === "string" ? [metadata.command] : patterns
   }
+  /** What a connected tool is called with. */
+  const sent = () => {
+    const { arguments: values } = props.request.metadata
+    return isRecord(values) && Object.keys(values).length ? values : undefined
+  }
+  const isUntargeted = () => props.request.patterns.every((pattern) => pattern === "*")
   const offersChat = () => isDesktopControl() && props.canAllowDesktopInChat
 
   const labels = (): Record<PermissionDecision, TextKey> => ({
@@ -82,7 +90,20 @@ export const SessionPermissionDock = (props: {
           {t("corvane.permission.desktopChatScope")}
         </p>
       </Show>
-      <Show when={!isDesktopControl() && props.request.patterns.length}>
+      <Show when={sent()}>
+        {(values) => (
+          <div
+            data-slot="permission-patterns"
+            data-scrollable=""
+            tabIndex={0}
+            role="region"
+            aria-label={ui.t("ui.scrollView.ariaLabel")}
+          >
+            <CallArguments values={values()} />
+          </div>
+        )}
+      </Show>
+      <Show when={!isDesktopControl() && props.request.patterns.length && !(sent() && isUntargeted())}>
         <ul
           data-slot="permission-patterns"
           data-scrollable=""

@@ -2,6 +2,7 @@
 import { createEffect, createMemo, createSignal, For, Index, on, onCleanup, Show, untrack } from "solid-js"
 import type { Accessor, JSX, ParentProps } from "solid-js"
 import { isRecord } from "../../../contract/record.ts"
+import { CallArguments } from "../../ui/call-arguments.tsx"
 import { titleIfCut } from "../../ui/cut-title.ts"
 import { useI18n } from "../../ui/i18n.tsx"
 import { Icon$1, type FirstIconName } from "../../ui/icons/icon.tsx"
@@ -10,6 +11,7 @@ import { TextShimmer } from "../../ui/status/text-shimmer.tsx"
 import { visibleText } from "../../ui/visible-text.ts"
 import { scheduleDeferredMount, scheduleFrameMount } from "./deferred-mount.ts"
 import { fieldsOf, isBusy, listOf, textOf, type ToolStatus } from "./rows/tool-call.ts"
+import { CallResults } from "./call-results.tsx"
 import { args, label } from "./tool-info.ts"
 import type { ToolProps } from "./tool-registry.ts"
 import "./basic-tool.css"
@@ -150,20 +152,26 @@ export const ToolOutput = (props: ParentProps<{ ref?: (element: HTMLElement) => 
   )
 }
 
-/** The card of every tool without one of its own. A script that calls other tools lists them. */
+/** The card of every tool without one of its own: what was said to it, and what came back. A script lists its calls. */
 export const GenericTool = (props: ToolProps) => {
   const ui = useI18n()
   return (
     <>
       <BasicTool
+        {...props}
         icon="mcp"
-        status={props.status}
         trigger={{
           title: ui.t("ui.basicTool.called", { tool: props.tool }),
           subtitle: label(props.input),
           args: args(props.input),
         }}
-      />
+      >
+        <div data-component="generic-call">
+          <CallArguments values={props.input} />
+          <Show when={props.output}>{(output) => <ToolOutput>{visibleText(output())}</ToolOutput>}</Show>
+          <CallResults attachments={props.attachments} />
+        </div>
+      </BasicTool>
       <InnerCalls calls={props.metadata.toolCalls} />
     </>
   )
@@ -180,6 +188,13 @@ export const InnerCalls = (props: { calls: unknown }) => {
           <span data-slot="tool-subtitle" dir="ltr" translate="no">
             {textOf(call.tool)}
           </span>
+          <For each={args(fieldsOf(call.input), [])}>
+            {(arg) => (
+              <span data-slot="tool-arg" dir="ltr" translate="no">
+                {visibleText(arg)}
+              </span>
+            )}
+          </For>
           <Show when={statuses.find((status) => status === call.status)}>
             {(status) => <CallStatus status={status()} />}
           </Show>

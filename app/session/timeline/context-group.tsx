@@ -16,6 +16,7 @@ import {
   isActivityShell,
   isBusy,
   isExploreContextTool,
+  isGenericCall,
   metadataOf,
   wasRejected,
 } from "./rows/tool-call.ts"
@@ -75,7 +76,7 @@ export const ContextToolGroup = (props: {
           fallback={
             <For each={props.parts}>
               {(part) => (
-                <Show when={isActivityShell(part)} fallback={<GroupEntry part={part} />}>
+                <Show when={isActivityShell(part) || isGenericCall(part)} fallback={<GroupEntry part={part} />}>
                   <ToolPartDisplay part={part} defaultOpen={props.shellDefaultOpen} />
                 </Show>
               )}

@@ -153,15 +153,18 @@ export const exploreDetails = (input: Fields): string =>
     .filter(Boolean)
     .join("  ")
 
+const longestArg = 60
 const labelKeys = ["description", "query", "url", "filePath", "path", "pattern", "name"]
 
 /** Of a tool that the page doesn't know: what it works on, and the first of its other arguments. */
 export const label = (input: Fields): string | undefined => labelKeys.map((key) => textOf(input[key])).find(Boolean)
-export const args = (input: Fields): string[] =>
+export const args = (input: Fields, apart: ReadonlyArray<string> = labelKeys): string[] =>
   Object.entries(input)
-    .filter(([key, value]) => !labelKeys.includes(key) && ["string", "number", "boolean"].includes(typeof value))
+    .filter(([key, value]) => !apart.includes(key) && ["string", "number", "boolean"].includes(typeof value))
     .slice(0, 3)
     .map(([key, value]) => `${key}=${String(value)}`)
+    // a long one would leave the others no room
+    .map((text) => (text.length > longestArg ? `${text.slice(0, longestArg)}…` : text))
 
 /** The name of the agent that a task call asks for, as the server lists it. */
 export const taskAgent = (type: string, agents: ReadonlyArray<{ readonly name: string }>): string =>

@@ -11,8 +11,8 @@ import { StrategyAgentCard, useAnswersOf } from "./agent-card.tsx"
 import { BasicTool, CallStatus, GenericTool, InnerCalls, ToolSign, ToolTitle } from "./basic-tool.tsx"
 import { useCards, useParts, useToolState } from "./context.ts"
 import { renderable } from "./rows/groups.ts"
+import { CallResults } from "./call-results.tsx"
 import { errorOf, inputOf, isToolPart, metadataOf, textOf, wasRejected } from "./rows/tool-call.ts"
-import { StudioResults } from "./studio-results.tsx"
 import { PacedMarkdown, ReasoningPartDisplay } from "./text-parts.tsx"
 import { ToolErrorCard } from "./tool-error.tsx"
 import { getToolInfo, taskSession, webSearchProviderLabel, type ToolInfo } from "./tool-info.ts"
@@ -36,6 +36,10 @@ export const ToolPartDisplay = (props: {
   const output = () => {
     const now = state()
     return now.status === "completed" ? textOf(now.output) : undefined
+  }
+  const attachments = () => {
+    const now = state()
+    return now.status === "completed" ? now.attachments : undefined
   }
   const open = () => cards.toolOpen(id)
   const setOpen = (open: boolean) => cards.setToolOpen(id, open)
@@ -63,6 +67,7 @@ export const ToolPartDisplay = (props: {
       metadata={metadata()}
       output={output()}
       status={state().status}
+      attachments={isStudioTool(tool) ? undefined : attachments()}
       defaultOpen={props.defaultOpen}
       open={open()}
       onOpenChange={setOpen}
@@ -116,7 +121,7 @@ export const ToolPartDisplay = (props: {
         </Match>
       </Switch>
       <Show when={isStudioTool(tool)}>
-        <StudioResults state={state()} />
+        <CallResults attachments={attachments()} studioFiles={metadata().corvaneStudioFiles} />
       </Show>
     </div>
   )

@@ -10,6 +10,8 @@ export interface ToolProps {
   metadata: Fields
   output: string | undefined
   status: ToolStatus
+  /** The files that came back, unless they are shown elsewhere. */
+  attachments?: ReadonlyArray<{ readonly url: string }> | undefined
   hideDetails?: boolean | undefined
   defaultOpen?: boolean | undefined
   /** Absent until the user has chosen: then the card begins as `defaultOpen` says. */

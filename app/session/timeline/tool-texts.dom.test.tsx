@@ -87,6 +87,21 @@ test("no character turns an address or an argument round", () => {
   expect(shown("other", { to: "a\u202eb" })).toContain("to=a\\u202eb")
 })
 
+test("the line of a connected tool opens to what was sent and what came back", () => {
+  const { container, getByRole } = render(() => (
+    <GenericTool
+      {...{ tool: "mail_send", sessionID: "s", metadata: {}, status: "completed" as const }}
+      input={{ to: "ana", files: ["a.txt"] }}
+      output="Sent as 42"
+      attachments={[{ url: "data:image/png;base64,AAAA" }]}
+    />
+  ))
+  expect(container.textContent).not.toContain("Sent")
+  getByRole("button").click()
+  expect(container.textContent).toMatch(/a\.txt[^]*Sent as 42/)
+  expect(container.querySelectorAll("img")).toHaveLength(1)
+})
+
 test("a question that nobody could answer any more still says what was asked", () => {
   const Card = ToolRegistry.render("question")!
   const input = { questions: [{ question: "Which colour?", header: "Colour", options: [] }] }

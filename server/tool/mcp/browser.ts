@@ -56,11 +56,12 @@ export const requestFor = async (
   args: McpArguments,
   signal: AbortSignal,
 ): Promise<{ readonly request: Parameters<ToolContext["ask"]>[0]; readonly args: McpArguments }> => {
-  const request = (subject: string, metadata = {}) => ({
+  const request = (subject: string, more = {}) => ({
     permission,
     patterns: [subject],
     always: subject.includes(unknown) ? [] : [subject],
-    metadata,
+    // the user reads what is sent, as for a command
+    metadata: { arguments: args, ...more },
   })
   if (server !== browserMcpName) return { request: request("*"), args }
   if (!isSiteReader(tool)) return { request: request(pattern(tool, args)), args }

@@ -2,7 +2,7 @@
 import type { Part, ToolPart, ToolState } from "../../../../contract/message.ts"
 import { isRecord } from "../../../../contract/record.ts"
 import { callRejected } from "../../../../contract/task.ts"
-import { toolDoes, type ToolKind } from "../../../../contract/tools.ts"
+import { toolDoes, toolNature, type ToolKind } from "../../../../contract/tools.ts"
 
 export type Fields = Readonly<Record<string, unknown>>
 export type ToolStatus = ToolState["status"]
@@ -29,6 +29,8 @@ const isCallThat =
 export const isActivityShell = isCallThat("run")
 export const isExploreContextTool = isCallThat("look")
 export const isFileChange = isCallThat("change")
+/** Of a server's or a plug-in's tool, or of many such tools: nobody knows what it has done but who reads it whole. */
+export const isGenericCall = ({ tool }: ToolPart): boolean => tool === "code_mode" || !toolNature(tool)
 
 export const wasRejected = (state: ToolState): boolean => cleanError(errorOf(state)).startsWith(callRejected)
 

@@ -1,9 +1,8 @@
 import { For, Show } from "solid-js"
-import type { ToolState } from "../../../contract/message.ts"
 import { useI18n } from "../../ui/i18n.tsx"
 import { Icon$1 } from "../../ui/icons/icon.tsx"
-import { listOf, metadataOf } from "./rows/tool-call.ts"
-import "./studio-results.css"
+import { listOf } from "./rows/tool-call.ts"
+import "./call-results.css"
 
 const longestLink = 8192
 
@@ -14,17 +13,19 @@ const studioLinks = (files: unknown): string[] =>
     return url?.protocol === "https:" && !url.username && !url.password ? [url.href] : []
   })
 
-/** The pictures and files that a call of the studio has made. */
-export const StudioResults = (props: { state: ToolState }) => {
+/** The pictures that a call has made, and the studio's files. */
+export const CallResults = (props: {
+  attachments: ReadonlyArray<{ readonly url: string }> | undefined
+  studioFiles?: unknown
+}) => {
   const ui = useI18n()
-  const attachments = () => (props.state.status === "completed" && props.state.attachments) || []
-  const images = () => attachments().filter(({ url }) => /^data:image\/(png|jpeg|webp|gif);base64,/i.test(url))
-  const links = () =>
-    props.state.status === "completed" ? studioLinks(metadataOf(props.state).corvaneStudioFiles) : []
+  const images = () =>
+    (props.attachments ?? []).filter(({ url }) => /^data:image\/(png|jpeg|webp|gif);base64,/i.test(url))
+  const links = () => studioLinks(props.studioFiles)
   const label = (index: number) => `${ui.t("ui.common.file")} ${index + 1}`
   return (
     <Show when={images().length || links().length}>
-      <div data-component="studio-results">
+      <div data-component="call-results">
         <For each={images()}>{(image, index) => <img src={image.url} alt={label(index())} loading="lazy" />}</For>
         <For each={links()}>
           {(link, index) => (
