@@ -67,13 +67,23 @@ export const createSessionScroll = ({
   const resumeScroll = () =>
     untrack(() => {
       leaveMessage()
+      isStaying = false
       auto.resume()
       list()?.toEnd()
     })
+  /** At the end of a turn that was followed. The next one is followed again, unless the reader has moved. */
+  let isStaying = false
+  const stayAt = (element: Element) => {
+    line.hold(element)
+    auto.leave()
+    isStaying = true
+  }
   createEffect(
     on(timeline.lastUserMessage, (last, before) => {
       const isNewer = last && before?.sessionID === last.sessionID && compareMessages(last, before) > 0
-      if (isNewer) setStore({ messageId: undefined })
+      if (!isNewer) return
+      setStore({ messageId: undefined })
+      if (isStaying) resumeScroll()
     }),
   )
   const navigateMessageByOffset = (offset: number) => {
@@ -130,7 +140,7 @@ export const createSessionScroll = ({
     if (element && !shouldAnchorBottom()) line.scrolled(element)
     // not while following: a streaming answer would keep the gesture alive for ever
     if (isByUser && auto.userScrolled()) gestures.renew()
-    if (isByUser) isAtActiveMessage = false
+    if (isByUser) isAtActiveMessage = isStaying = false
     if (wasAway && isAtEnd) leaveMessage()
     check()
   }
@@ -153,6 +163,7 @@ export const createSessionScroll = ({
   return {
     shouldAnchorBottom,
     line,
+    stayAt,
     /** The reader is far from the end. */
     showsJump,
     /** For the timeline's scroll view. */

@@ -184,7 +184,7 @@ journey("three questions are answered by keys alone, and Escape dismisses", asyn
   await page.keyboard.type(" дальше ")
   await press("Escape")
   await expect(questionDock(page).getByRole("radio", { checked: true })).toHaveCount(0)
-  await button(page, "Закрыть").click()
+  await questionDock(page).getByRole("button", { name: "Остановить" }).click()
   await expect(editor(page)).toBeFocused()
   await expect(stopButton(page)).toBeHidden()
 })

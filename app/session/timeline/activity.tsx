@@ -10,18 +10,25 @@ import { FIRST_GROUPS, GROUPS_PER_FRAME } from "./settings.ts"
 import { createTurns } from "./turns.ts"
 import type { TimelineView } from "./view.ts"
 
-/** A stretch of the agent's work, in phases. It is unfolded while files are changed or commands run. */
+/**
+ * A stretch of the agent's work, in phases. It unfolds while files are changed or commands run, and folds once it is out
+ * of sight: under the eyes of who reads the answer below it that would take the answer away.
+ */
 export const ActivityBlock = (props: { row: RowOf<"Activity">; view: TimelineView }) => {
   const cards = useCards()
   const { t } = useLanguage()
   const phases = createMemo(() => activityPhases(props.row.groups, props.view.partOf))
   const isWorking = () => props.view.workingTurn(props.row.userMessageID)
-  const opensItself = () =>
-    isWorking() &&
-    props.row.groups
-      .flatMap(refsOf)
-      .map(props.view.partOf)
-      .some((part) => isActivityShell(part) || fileActivityPath(part))
+  const opensItself = createMemo<boolean>(
+    (has) =>
+      has ||
+      (isWorking() &&
+        props.row.groups
+          .flatMap(refsOf)
+          .map(props.view.partOf)
+          .some((part) => isActivityShell(part) || Boolean(fileActivityPath(part)))),
+    false,
+  )
   // one list by key: a group keeps its elements when its phase changes, as it does while a command is written
   const groups = createMemo(() => new Map(props.row.groups.map((group) => [group.key, group])))
   const phaseAt = (key: string) => phases().find((phase) => phase.key === key)

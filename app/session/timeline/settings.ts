@@ -2,13 +2,12 @@
 export const TEXT_RENDER_RATE = 85
 export const TEXT_RENDER_RATE_PER_UNIT = 1.4
 export const TEXT_RENDER_BACKLOG_MAX = 600
-/** So few characters are shown at once, and at most so many in one frame. */
+/** So few characters are shown at once. */
 export const TEXT_RENDER_IMMEDIATE = 1
-export const TEXT_RENDER_MAX_STEP = 12
 /** The first frame's time, and the least and the most that any frame counts for. */
 export const TEXT_RENDER_FRAME_MS = 16
 export const TEXT_RENDER_FRAME_MIN_MS = 4
-export const TEXT_RENDER_FRAME_MAX_MS = 24
+export const TEXT_RENDER_FRAME_MAX_MS = 250
 
 /** How long the timeline waits for a folder that doesn't finish loading before it believes that nobody works. */
 export const STATUS_PATIENCE_MS = 3000
@@ -29,8 +28,6 @@ export const OVERSCAN = 20
 /** A block of activity has so many calls or runs of them at once; so many more are drawn after each frame. */
 export const FIRST_GROUPS = 30
 export const GROUPS_PER_FRAME = 10
-/** So long after its end a turn's last changes come. */
-export const GLIDE_WINDOW_MS = 1000
 /** Of those, how many are drawn after each frame. */
 export const ROWS_PER_FRAME = 6
 /** Sessions whose row heights and open cards are remembered. */

@@ -82,6 +82,7 @@ export const MessageTimeline = (props: TimelineProps) => {
     shouldAnchorBottom: scroll.shouldAnchorBottom,
     line: scroll.line,
     isWorking: () => view.status().type !== "idle",
+    stayAt: scroll.stayAt,
   })
   createEffect(() => {
     const elements = { viewport: viewport(), content: content() }

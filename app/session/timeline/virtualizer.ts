@@ -23,7 +23,6 @@ import { afterPaint } from "../../sync/paint.ts"
 import { sameElements } from "../../ui/same-elements.ts"
 import { createVirtualizer } from "../../ui/virtual.ts"
 import type { HeldLine } from "../scrolling/held-line.ts"
-import { createGlide } from "./glide.ts"
 import type { TimelineRow } from "./rows/rows.ts"
 import {
   FIRST_OVERSCAN,
@@ -63,6 +62,8 @@ interface VirtualizerInput {
   readonly line: Pick<HeldLine, "keep" | "release">
   /** Whether the agent works. */
   readonly isWorking: Accessor<boolean>
+  /** Leaves the end, and keeps this element where it is. */
+  readonly stayAt: (element: Element) => void
 }
 
 /** The keys of the first and the last row that the user's selection reaches. */
@@ -143,14 +144,16 @@ export const createTimelineVirtualizer = (input: VirtualizerInput) => {
     resizeContent()
     if (element) element.scrollTop = element.scrollHeight
   }
-  const glide = createGlide(input.content)
-  // a computation comes before the page changes
-  createComputed(on(input.isWorking, (isWorking, was) => was && !isWorking && shouldAnchorBottom() && glide.begin()))
+  // The turn's result comes below its answer, which the reader has before him. A computation comes before the page changes.
+  createComputed(
+    on(input.isWorking, (isWorking, was) => {
+      const drawn = input.content()?.querySelectorAll(":scope > :has([data-timeline-row=AssistantPart])")
+      const answer = drawn && [...drawn].at(-1)
+      if (was && !isWorking && shouldAnchorBottom() && answer) input.stayAt(answer)
+    }),
+  )
   const settle = () => {
-    if (shouldAnchorBottom()) {
-      toEnd()
-      return glide.go()
-    }
+    if (shouldAnchorBottom()) return toEnd()
     resizeContent()
     const element = viewport()
     if (element) line.keep(element)
