@@ -12,6 +12,7 @@ import { titleIfCut } from "../ui/cut-title.ts"
 import { Icon, Icon$1 } from "../ui/icons/icon.tsx"
 import { CorvaneStudioModelIcon } from "../ui/models/icons.tsx"
 import { useStudioMcp } from "../vesk/models/studio-mcp.ts"
+import { usePelkPages } from "../vesk/pages.ts"
 import { CorvaneChatCredits } from "../vesk/usage/credits-chip.tsx"
 import { CorvaneChatTokens } from "../vesk/usage/tokens-chip.tsx"
 import { kind } from "./attachments/message-file.ts"
@@ -46,6 +47,7 @@ export const PromptInputV2Composer = (props: ComposerProps) => {
   const command = useCommand()
   const sdk = useSDK()
   const connection = useCorvaneModelConnection(() => sdk().directory)
+  const pages = usePelkPages()
   const { t } = useLanguage()
   const isNormal = () => controller.mode() === "normal"
   const model = () => controller.model.selection.current()
@@ -54,7 +56,9 @@ export const PromptInputV2Composer = (props: ComposerProps) => {
     controller.attachments().some((attachment) => kind(attachment) === "image")
   const modelName = () =>
     model()?.name ??
-    (connection.provider() && connection.needsSignIn() ? connection.signInLabel() : t("command.model.choose"))
+    (pages() && connection.provider() && connection.needsSignIn()
+      ? connection.signInLabel()
+      : t("command.model.choose"))
 
   command.register("corvane-strategies", () => [
     {
@@ -100,7 +104,9 @@ export const PromptInputV2Composer = (props: ComposerProps) => {
         addMenu={<QuickActions controller={controller} actions={actions} />}
         leadingControls={
           <div data-slot="composer-chips">
-            <CorvaneChatCredits sessionID={controller.sessionID} />
+            <Show when={pages()}>
+              <CorvaneChatCredits sessionID={controller.sessionID} />
+            </Show>
             <CorvaneChatTokens sessionID={controller.sessionID} />
           </div>
         }
@@ -144,7 +150,9 @@ export const PromptInputV2Composer = (props: ComposerProps) => {
           {(id) => <CorvaneChatProject sessionID={id()} onDone={() => controller.restoreFocus()} />}
         </Show>
         <CorvaneExecutionControls control={controller.permissions} agents={controller.agents} />
-        <StudioChips controller={controller} actions={actions} />
+        <Show when={pages()}>
+          <StudioChips controller={controller} actions={actions} />
+        </Show>
       </div>
     </div>
   )

@@ -24,6 +24,7 @@ import { setV2Toast, showToast, ToastRegion } from "../ui/overlays/toast.tsx"
 import { CoverablePage } from "../ui/page-cover.tsx"
 import { useDeletedSessions } from "./deleted-sessions.ts"
 import { showsDebugBar } from "./settings.ts"
+import { PageMenu } from "./page-menu.tsx"
 import { createSidebarModel, SidebarContext } from "./sidebar/model.ts"
 import { CorvaneSidebar, SidebarBrand } from "./sidebar/sidebar.tsx"
 import { Titlebar } from "./titlebar/titlebar.tsx"
@@ -71,6 +72,9 @@ const Frame = (props: ParentProps<{ navigation: Navigation }>) => {
         <div data-component="window-frame" data-corvane-studio={inStudio() ? "" : undefined}>
           <WindowCommands />
           <DeepLinks />
+          <Show when={isDesktop}>
+            <PageMenu />
+          </Show>
           <SettingsHost />
           <Titlebar
             compact={isDesktop}

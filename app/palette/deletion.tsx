@@ -47,29 +47,31 @@ export const DeletionFooter = (props: { deletion: PaletteDeletion }) => {
     else if (event.detail <= 1) void props.deletion.removeSelection()
   }
   return (
-    <footer data-slot="palette-footer">
-      <Show when={!isSelecting()}>
-        <p role="alert">{t("corvane.sessions.deleteConfirm")}</p>
-      </Show>
-      <Show when={state().failed}>
-        <p role="alert" data-failed="">
-          {t("corvane.sessions.deleteFailed")}
-        </p>
-      </Show>
-      <span role="status">{t("corvane.sessions.selected", { count: state().selected.length })}</span>
-      <Show when={!isSelecting()}>
-        <ButtonV2 variant="ghost" disabled={state().step === "deleting"} onClick={props.deletion.cancel}>
-          {t("common.cancel")}
+    <Show when={!isSelecting() || state().selected.length}>
+      <footer data-slot="palette-footer">
+        <Show when={!isSelecting()}>
+          <p role="alert">{t("corvane.sessions.deleteConfirm")}</p>
+        </Show>
+        <Show when={state().failed}>
+          <p role="alert" data-failed="">
+            {t("corvane.sessions.deleteFailed")}
+          </p>
+        </Show>
+        <span role="status">{t("corvane.sessions.selected", { count: state().selected.length })}</span>
+        <Show when={!isSelecting()}>
+          <ButtonV2 variant="ghost" disabled={state().step === "deleting"} onClick={props.deletion.cancel}>
+            {t("common.cancel")}
+          </ButtonV2>
+        </Show>
+        <ButtonV2
+          variant="danger"
+          disabled={!state().selected.length || state().step === "deleting"}
+          onKeyDown={(event: KeyboardEvent) => event.key === "Enter" && event.repeat && event.preventDefault()}
+          onClick={onDelete}
+        >
+          {t(isSelecting() ? "corvane.sessions.deleteSelected" : "common.delete")}
         </ButtonV2>
-      </Show>
-      <ButtonV2
-        variant="danger"
-        disabled={!state().selected.length || state().step === "deleting"}
-        onKeyDown={(event: KeyboardEvent) => event.key === "Enter" && event.repeat && event.preventDefault()}
-        onClick={onDelete}
-      >
-        {t(isSelecting() ? "corvane.sessions.deleteSelected" : "common.delete")}
-      </ButtonV2>
-    </footer>
+      </footer>
+    </Show>
   )
 }

@@ -111,8 +111,8 @@ journey("an answer is set as a document while it streams, and a hostile one does
   const route = await address(page)
   for (const word of ["сценарий", "маршрут", "кнопка"]) await second.getByText(word).click()
   await expect(second.locator("form, input, video, script")).toHaveCount(0)
-  // a link to a path is a reference to a file; the answer's own button is none
-  await expect(second.locator("button, [data-workspace-file]")).toHaveText(["маршрут"])
+  // there is no such file, and the answer's own button is none
+  await expect(second.locator("button, [data-workspace-file]")).toHaveCount(0)
   await expect(second.getByRole("link")).toHaveText(["картинка"])
   await editor(page).click() // nothing lies over it
   expect([await page.evaluate("window.hacked"), await address(page), requests]).toEqual([undefined, route, []])

@@ -1,14 +1,14 @@
 import type { Accessor } from "solid-js"
 import { useDialog } from "../../ui/overlays/dialog-stack.tsx"
 
-/** Gives what shows the sign-in to a provider, in place of every open dialog. Its code loads at the first use. */
+/** Gives what shows the sign-in to a provider, or their list, in place of every open dialog. Its code loads at the first use. */
 export const useConnectProvider = (directory?: Accessor<string | undefined>) => {
   const dialog = useDialog()
-  const show = async (providerID: string) => {
+  const show = async (providerID: string | undefined) => {
     const { DialogConnectProvider, useProviderConnectController } = await import("./dialog.tsx")
     const controller = useProviderConnectController()
-    controller.select(providerID)
+    if (providerID !== undefined) controller.select(providerID)
     await dialog.show(() => <DialogConnectProvider directory={directory} controller={controller} />)
   }
-  return (providerID: string): void => void show(providerID)
+  return (providerID?: string): void => void show(providerID)
 }

@@ -63,6 +63,8 @@ export const dict = {
   "corvane.project.chat": "Chat project: {{name}}",
   "corvane.project.chatHint": "The project determines where the chat is listed. The agent keeps its working folder.",
   "corvane.project.new": "New project",
+  "corvane.session.noModel": "No model is connected yet.",
+  "corvane.session.connectModel": "Connect a model",
   "corvane.session.account": "The Corvane models need an account.",
   "corvane.session.title": "Where shall we start?",
   "session.new.git.none": "No Git",

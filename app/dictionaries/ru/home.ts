@@ -63,6 +63,8 @@ export const dict = {
   "corvane.project.chat": "Проект сессии: {{name}}",
   "corvane.project.chatHint": "От проекта зависит, где сессия стоит в списке. Рабочая папка агента не меняется.",
   "corvane.project.new": "Новый проект",
+  "corvane.session.noModel": "Пока не подключена ни одна модель.",
+  "corvane.session.connectModel": "Подключить модель",
   "corvane.session.account": "Для моделей Corvane нужен аккаунт.",
   "corvane.session.title": "С чего начнём?",
   "session.new.git.none": "Без Git",

@@ -14,6 +14,8 @@ export const dict = {
   "ui.common.showMore": "Show more",
   "ui.common.submit": "Submit",
 
+  "ui.link.open": "Open link",
+
   "ui.list.clearFilter": "Clear filter",
   "ui.list.empty": "Nothing here yet",
   "ui.list.emptyWithFilter.prefix": "Nothing found for ",

@@ -17,6 +17,8 @@ export const dict = {
   "ui.common.showMore": "Показать ещё",
   "ui.common.submit": "Отправить",
 
+  "ui.link.open": "Открыть ссылку",
+
   "ui.list.clearFilter": "Очистить поиск",
   "ui.list.empty": "Здесь пока пусто",
   "ui.list.emptyWithFilter.prefix": "Ничего не нашлось по запросу ",

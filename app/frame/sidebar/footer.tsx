@@ -10,6 +10,7 @@ import { openCorvaneTour } from "../../state/tour.ts"
 import { CorvaneProductIcon } from "../../ui/icons/product-icon.tsx"
 import { useDialog } from "../../ui/overlays/dialog-stack.tsx"
 import { useCorvaneCredits } from "../../vesk/credits.ts"
+import { usePelkPages } from "../../vesk/pages.ts"
 
 export const SidebarFooter = (props: { compact: boolean }) => {
   const { t } = useLanguage()
@@ -17,12 +18,15 @@ export const SidebarFooter = (props: { compact: boolean }) => {
   const dialog = useDialog()
   const reportProblem = useReportProblem()
   const { projects } = useCorvaneNavigation()
+  const pages = usePelkPages()
   return (
     <footer data-tour="tour-footer">
       <Show when={!dialog.active}>
         <CorvaneUpdateStatus compact={props.compact} />
       </Show>
-      <AccountButton />
+      <Show when={pages()}>
+        <AccountButton />
+      </Show>
       <Show when={platform.submitBugReport}>
         <SidebarTool size="normal" icon="speech-bubble" label={t("corvane.report.title")} onClick={reportProblem} />
       </Show>

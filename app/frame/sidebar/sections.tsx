@@ -82,8 +82,8 @@ const HistorySection = () => {
           onClick={newGeneralSession}
         />
       </header>
-      <Show when={selection.active()} fallback={<For each={drafts()}>{(draft) => <DraftRow draft={draft} />}</For>}>
-        <SelectionTools />
+      <Show when={!selection.active()}>
+        <For each={drafts()}>{(draft) => <DraftRow draft={draft} />}</For>
       </Show>
       <SessionRows group={groupKeys.history(sessions.session.server())} />
       <Show when={isEmpty()}>
@@ -93,7 +93,8 @@ const HistorySection = () => {
   )
 }
 
-const SelectionTools = () => {
+/** What can be done with the chosen sessions. It stays in sight however long their list is. */
+export const SelectionTools = () => {
   const { t } = useLanguage()
   const { selection } = useSidebar()
   return (

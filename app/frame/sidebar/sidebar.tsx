@@ -10,11 +10,12 @@ import { useLayout } from "../../state/layout.ts"
 import { ResizeHandle } from "../../ui/layout/resize-handle.tsx"
 import { ScrollView } from "../../ui/layout/scroll-view.tsx"
 import { sidebarWidth } from "../settings.ts"
+import { usePelkPages } from "../../vesk/pages.ts"
 import { SidebarFooter } from "./footer.tsx"
 import { useSidebar } from "./model.ts"
 import { useNewChat } from "./new-chat.ts"
 import { SidebarProjects } from "./projects.tsx"
-import { SidebarSections } from "./sections.tsx"
+import { SelectionTools, SidebarSections } from "./sections.tsx"
 import { SidebarViewport } from "./session-rows.tsx"
 import "./sidebar.css"
 
@@ -89,7 +90,8 @@ export const SidebarBrand = () => {
 const CodeNavigation = () => {
   const { t } = useLanguage()
   const command = useCommand()
-  const { compact } = useSidebar()
+  const { compact, selection } = useSidebar()
+  const pages = usePelkPages()
   const platform = usePlatform()
   const { sessions, studio } = useCorvaneNavigation()
   const { openSkills } = useNewChat()
@@ -111,7 +113,7 @@ const CodeNavigation = () => {
       <SidebarAction icon="brain" label={t("corvane.skills.title")} onClick={openSkills} />
       <ScrollView viewportRef={setViewport}>
         <SidebarProjects />
-        <Show when={platform.studio}>
+        <Show when={platform.studio && pages()}>
           <SidebarAction icon="product-studio" label={t("corvane.home.studio")} onClick={studio.open} />
         </Show>
         <Show when={!compact()}>
@@ -120,6 +122,9 @@ const CodeNavigation = () => {
           </SidebarViewport.Provider>
         </Show>
       </ScrollView>
+      <Show when={!compact() && selection.active()}>
+        <SelectionTools />
+      </Show>
     </>
   )
 }

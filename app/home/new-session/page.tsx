@@ -2,13 +2,16 @@ import { Show } from "solid-js"
 import { PromptInputV2Composer } from "../../composer/composer.tsx"
 import { createPromptProjectController, type PromptProjectController } from "../../composer/project/controller.ts"
 import { PromptProjectSelector } from "../../composer/project/selector.tsx"
+import { useConnectProvider } from "../../dialogs/connect/open.tsx"
 import { useCorvaneModelConnection } from "../../dialogs/model-connection.ts"
 import { useLanguage } from "../../i18n/language.tsx"
 import { DialogSelectFile } from "../../palette/select-file.tsx"
 import { PALETTE_ID, useCommand } from "../../settings/command.tsx"
+import { useProviders } from "../../state/providers.ts"
 import { useSDK } from "../../sync/contexts.ts"
 import { Icon$1 } from "../../ui/icons/icon.tsx"
 import { useDialog } from "../../ui/overlays/dialog-stack.tsx"
+import { usePelkPages } from "../../vesk/pages.ts"
 import { ProductBar } from "../product-bar.tsx"
 import { createNewSessionDraftController } from "./draft.ts"
 import { PromptGitStatus, PromptWorkspaceSelector } from "./workspace-selector.tsx"
@@ -32,7 +35,7 @@ export const NewSessionPage = () => {
       <Show when={draft.prompt.ready()}>
         <div data-slot="middle">
           <h1>{t("corvane.session.title")}</h1>
-          <CorvaneAccount />
+          <Invitation />
           <PromptInputV2Composer controller={draft.input} welcome />
           <div class="corvane-project-bar">
             <PromptProjectSelector controller={project} placement="bottom-start" />
@@ -100,6 +103,35 @@ const Place = (props: { workspace: NewSessionWorkspace; onDone: () => void }) =>
     />
   </Show>
 )
+
+/** What has to be done before the first prompt. */
+const Invitation = () => {
+  const pages = usePelkPages()
+  return (
+    <Show when={pages()} fallback={<ConnectModel />}>
+      <CorvaneAccount />
+    </Show>
+  )
+}
+
+const ConnectModel = () => {
+  const { t } = useLanguage()
+  const sdk = useSDK()
+  const directory = () => sdk().directory
+  const providers = useProviders(directory)
+  const connect = useConnectProvider(directory)
+  return (
+    <Show when={providers.all().size && !providers.connected().length}>
+      <button type="button" data-slot="invitation" onClick={() => connect()}>
+        <span>{t("corvane.session.noModel")}</span>
+        <strong>
+          {t("corvane.session.connectModel")}
+          <Icon$1 name="arrow-right" size="small" />
+        </strong>
+      </button>
+    </Show>
+  )
+}
 
 /** Invites the user to sign in, while the maker's models wait for that. */
 const CorvaneAccount = () => {

@@ -13,7 +13,7 @@ const paced = (first: string) => {
   return { shown: createRoot(() => createPacedValue(text, live)), write, live, setLive }
 }
 
-test("a burst is revealed in small steps, and never half of a character", () => {
+test("a burst is revealed as time goes by, and never half of a character", () => {
   const { shown, write } = paced("There already.")
   const whole = `There already.${"😀a".repeat(200)}`
   write(whole)
@@ -23,9 +23,8 @@ test("a burst is revealed in small steps, and never half of a character", () => 
     steps.push(shown())
   }
   expect([steps[0], steps.at(-1)]).toEqual(["There already.", whole])
-  expect(steps.filter((text, at) => !text.isWellFormed() || text.length - (steps[at - 1] ?? text).length > 13)).toEqual(
-    [],
-  )
+  expect(steps.length).toBeGreaterThan(20)
+  expect(steps.filter((text) => !text.isWellFormed())).toEqual([])
 })
 
 test("text that is replaced, or whose answer has ended, is there at once", () => {

@@ -1,0 +1,58 @@
+import { makeEventListener } from "@solid-primitives/event-listener"
+import { createSignal, Show } from "solid-js"
+import { useLanguage } from "../i18n/language.tsx"
+import { usePlatform } from "../platform/platform.ts"
+import { isEditableTarget } from "../settings/keybind.ts"
+import { writeClipboard } from "../ui/clipboard.ts"
+import { MenuV2 } from "../ui/overlays/menu.tsx"
+
+/**
+ * In place of the browser's own menu, which speaks another language and would hand words to outside services. Text
+ * fields keep that one for its spelling suggestions.
+ */
+export const PageMenu = () => {
+  const platform = usePlatform()
+  const { t } = useLanguage()
+  const [place, setPlace] = createSignal({ x: 0, y: 0 })
+  const [offer, setOffer] = createSignal<{ link: string | undefined; selects: boolean }>()
+
+  makeEventListener(document, "contextmenu", (event) => {
+    const [target] = event.composedPath()
+    if (event.defaultPrevented || isEditableTarget(target ?? null)) return
+    event.preventDefault()
+    const link = target instanceof Element ? target.closest<HTMLAnchorElement>("a[href]")?.href : undefined
+    const root = target instanceof Node ? target.getRootNode() : document
+    // the text of a code viewer has a selection of its own
+    const selection = "getSelection" in root ? (root as Document).getSelection() : getSelection()
+    const selects = selection?.type === "Range"
+    if (!link && !selects) return
+    setPlace({ x: event.clientX, y: event.clientY })
+    setOffer({ link, selects })
+  })
+
+  return (
+    <MenuV2
+      open={offer() !== undefined}
+      onOpenChange={(isOpen) => isOpen || setOffer()}
+      placement="bottom-start"
+      gutter={3}
+      getAnchorRect={() => ({ ...place(), width: 0, height: 0 })}
+    >
+      <MenuV2.Portal>
+        <MenuV2.Content<"div"> onCloseAutoFocus={(event: Event) => event.preventDefault()}>
+          <Show when={offer()?.selects}>
+            <MenuV2.Item onSelect={() => document.execCommand("copy")}>{t("ui.message.copy")}</MenuV2.Item>
+          </Show>
+          <Show when={offer()?.link}>
+            {(link) => (
+              <>
+                <MenuV2.Item onSelect={() => platform.openExternal?.(link())}>{t("ui.link.open")}</MenuV2.Item>
+                <MenuV2.Item onSelect={() => void writeClipboard(link())}>{t("ui.textField.copyLink")}</MenuV2.Item>
+              </>
+            )}
+          </Show>
+        </MenuV2.Content>
+      </MenuV2.Portal>
+    </MenuV2>
+  )
+}
