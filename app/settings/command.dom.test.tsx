@@ -6,6 +6,7 @@ import { createPlatform, PlatformProvider } from "../platform/platform.ts"
 import { DialogProvider, useDialog, type Dialogs } from "../ui/overlays/dialog-stack.tsx"
 import { CommandProvider, commandPaletteOptions, useCommand, type CommandOption, type Commands } from "./command.tsx"
 import { SettingsProvider, useSettings, type Settings } from "./settings.tsx"
+import { ThemeProvider } from "../theme/theme.tsx"
 
 let commands: Commands
 let settings: Settings
@@ -28,14 +29,16 @@ const open = (children: () => import("solid-js").JSX.Element) =>
   render(() => (
     <PlatformProvider value={createPlatform({})}>
       <LanguageProvider locale="en">
-        <SettingsProvider>
-          <DialogProvider>
-            <CommandProvider>
-              <Grab />
-              {children()}
-            </CommandProvider>
-          </DialogProvider>
-        </SettingsProvider>
+        <ThemeProvider>
+          <SettingsProvider>
+            <DialogProvider>
+              <CommandProvider>
+                <Grab />
+                {children()}
+              </CommandProvider>
+            </DialogProvider>
+          </SettingsProvider>
+        </ThemeProvider>
       </LanguageProvider>
     </PlatformProvider>
   ))

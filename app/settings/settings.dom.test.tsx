@@ -9,6 +9,7 @@ import { settings as storage } from "../storage/settings.ts"
 import { monoFontFamily, sansFontFamily, terminalFontFamily } from "./fonts.ts"
 import { SettingsProvider, useSettings, type Settings } from "./settings.tsx"
 import { compareVersions, shouldEnableNewLayout } from "./versions.ts"
+import { ThemeProvider } from "../theme/theme.tsx"
 
 const folder = mkdtempSync(join(tmpdir(), "settings-"))
 afterAll(() => rmSync(folder, { recursive: true }))
@@ -25,9 +26,11 @@ const open = (shell: FakeShell, platform: Partial<Platform> = {}) => {
   const window = shell.window()
   const { unmount } = render(() => (
     <PlatformProvider value={{ ...createPlatform({ id: window.id }, window.bridge), ...platform }}>
-      <SettingsProvider>
-        <Reader />
-      </SettingsProvider>
+      <ThemeProvider>
+        <SettingsProvider>
+          <Reader />
+        </SettingsProvider>
+      </ThemeProvider>
     </PlatformProvider>
   ))
   return { settings: settings!, unmount }

@@ -7,6 +7,7 @@ import { fakeShell } from "../../testkit/fakes/bridge.ts"
 import { createPlatform, PlatformProvider } from "../platform/platform.ts"
 import { SettingsProvider } from "../settings/settings.tsx"
 import { HighlightsProvider } from "./highlights.tsx"
+import { ThemeProvider } from "../theme/theme.tsx"
 
 const folder = mkdtempSync(join(tmpdir(), "highlights-"))
 afterAll(() => rmSync(folder, { recursive: true }))
@@ -19,9 +20,11 @@ it("remembers the version that ran last, written once for each", async () => {
   for (const version of ["1.18.0", "1.18.0", "1.19.101", "1.18.0"]) {
     const { unmount } = render(() => (
       <PlatformProvider value={{ ...createPlatform({}, bridge), version }}>
-        <SettingsProvider>
-          <HighlightsProvider />
-        </SettingsProvider>
+        <ThemeProvider>
+          <SettingsProvider>
+            <HighlightsProvider />
+          </SettingsProvider>
+        </ThemeProvider>
       </PlatformProvider>
     ))
     await vi.waitFor(async () =>

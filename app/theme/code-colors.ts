@@ -115,22 +115,36 @@ export const applyCodeColors = (root: HTMLElement, presetName: string, custom: C
   }
 }
 
-const mutedPreview: Record<CodeColorSlot, string> = {
-  diffAdd: "#72c490",
-  diffDelete: "#ff9288",
-  keyword: "#9b9ca6",
-  string: "#5bc9b9",
-  primitive: "#e8b48e",
-  type: "#dce398",
-  constant: "#9edae3",
-  comment: "#7d828c",
+/** What the theme itself gives a variable, below what is set here. */
+const themeValue = (root: HTMLElement, name: string): string => {
+  const own = root.style.getPropertyValue(name)
+  root.style.removeProperty(name)
+  const value = getComputedStyle(root).getPropertyValue(name)
+  if (own) root.style.setProperty(name, own)
+  return value
 }
 
-/** The swatch of a slot in the settings: always the colour of the dark scheme. */
-export const resolvePreviewSyntaxColor = (slot: CodeColorSlot, presetName: string, custom: CodeColors = {}): string => {
+/** The colour of a slot, as CSS: as code has it now, in the window's scheme. */
+export const previewColor = (slot: CodeColorSlot, presetName: string, custom: CodeColors = {}): string => {
   const colour = custom[slot]
   if (isHexColor(colour)) return colour
   const preset = presetOf(presetName)
-  if (!preset) return mutedPreview[slot]
-  return (slot === "diffAdd" || slot === "diffDelete" ? preset[slot] : preset.syntax[slot])[1]
+  const isDiff = slot === "diffAdd" || slot === "diffDelete"
+  if (preset) return `light-dark(${(isDiff ? preset[slot] : preset.syntax[slot]).join(", ")})`
+  const name = isDiff ? `--text-diff-${slot === "diffAdd" ? "add" : "delete"}-base` : `--syntax-${slot}`
+  return themeValue(document.documentElement, name)
+}
+
+/** For a field that takes nothing else. */
+export const hexOf = (color: string): string => {
+  const probe = document.createElement("i")
+  probe.style.color = color
+  document.body.append(probe)
+  const computed = getComputedStyle(probe).color
+  probe.remove()
+  const canvas = new OffscreenCanvas(1, 1).getContext("2d")!
+  canvas.fillStyle = computed
+  canvas.fillRect(0, 0, 1, 1)
+  const bytes = [...canvas.getImageData(0, 0, 1, 1).data.slice(0, 3)]
+  return `#${bytes.map((byte) => byte.toString(16).padStart(2, "0")).join("")}`
 }

@@ -10,6 +10,8 @@ export type ColorScheme = Mode | "system"
 
 export interface Theme {
   themeId(): string
+  /** It isn't the application's own. */
+  isChosen(): boolean
   colorScheme(): ColorScheme
   /** What the scheme comes to at the moment. */
   mode(): Mode
@@ -204,6 +206,7 @@ const createTheme = (options: ThemeOptions): Theme => {
 
   return {
     themeId: () => state.themeId,
+    isChosen: () => state.themeId !== normalize(options.defaultTheme || builtInTheme.id),
     colorScheme: () => state.colorScheme,
     mode: () => state.mode,
     ids() {

@@ -94,7 +94,7 @@ export const dict = {
   "corvane.settings.codeColors.title": "Code colors",
   "corvane.settings.codeColors.reset": "Reset",
   "corvane.settings.codeColors.presetLabel": "Set of colors",
-  "corvane.settings.codeColors.presetMuted": "Muted",
+  "corvane.settings.codeColors.presetMuted": "From the theme",
   "corvane.settings.codeColors.presetVivid": "Vivid",
   "corvane.settings.codeColors.presetIntense": "Intense",
   "corvane.settings.codeColors.diffAdd": "Added",

@@ -93,7 +93,7 @@ export const dict = {
   "corvane.settings.codeColors.title": "Цвета кода",
   "corvane.settings.codeColors.reset": "Сбросить",
   "corvane.settings.codeColors.presetLabel": "Набор цветов",
-  "corvane.settings.codeColors.presetMuted": "Спокойные",
+  "corvane.settings.codeColors.presetMuted": "Как в теме",
   "corvane.settings.codeColors.presetVivid": "Яркие",
   "corvane.settings.codeColors.presetIntense": "Насыщенные",
   "corvane.settings.codeColors.diffAdd": "Добавленное",

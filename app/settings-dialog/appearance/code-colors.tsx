@@ -1,7 +1,8 @@
 import { For, Show, type ParentProps } from "solid-js"
 import { useLanguage } from "../../i18n/language.tsx"
 import { useSettings } from "../../settings/settings.tsx"
-import { codeColorSlots, resolvePreviewSyntaxColor, type CodeColorSlot } from "../../theme/code-colors.ts"
+import { codeColorSlots, hexOf, previewColor, type CodeColorSlot } from "../../theme/code-colors.ts"
+import { useTheme } from "../../theme/theme.tsx"
 import { ButtonV2 } from "../../ui/controls/button.tsx"
 import { SettingsSection } from "../page.tsx"
 
@@ -14,8 +15,11 @@ const presets = [
 export const CodeColorsSection = () => {
   const { t } = useLanguage()
   const { appearance } = useSettings()
+  const theme = useTheme()
+  /** Another theme or scheme changes what `previewColor` reads from the page. */
+  const look = () => [theme.themeId(), theme.mode()]
   const colorOf = (slot: CodeColorSlot) =>
-    resolvePreviewSyntaxColor(slot, appearance.codeColorPreset(), appearance.codeColors())
+    look() && previewColor(slot, appearance.codeColorPreset(), appearance.codeColors())
   const Token = (props: ParentProps<{ slot: CodeColorSlot }>) => (
     <span style={{ color: colorOf(props.slot) }}>{props.children}</span>
   )
@@ -49,7 +53,7 @@ export const CodeColorsSection = () => {
             >
               <span data-slot="swatches">
                 <For each={["diffAdd", "diffDelete", "keyword"] as const}>
-                  {(slot) => <i style={{ background: resolvePreviewSyntaxColor(slot, id) }} />}
+                  {(slot) => <i style={{ background: look() && previewColor(slot, id) }} />}
                 </For>
               </span>
               {t(label)}
@@ -79,7 +83,7 @@ export const CodeColorsSection = () => {
             <label title={t(`corvane.settings.codeColors.${slot}`)}>
               <input
                 type="color"
-                value={colorOf(slot)}
+                value={hexOf(colorOf(slot))}
                 onInput={(event) => appearance.setCodeColor(slot, event.currentTarget.value)}
               />
               {t(`corvane.settings.codeColors.${slot}`)}

@@ -42,6 +42,7 @@ import { useWslServers, WslServersProvider } from "../../../../app/state/wsl-ser
 import { SDKProvider, ServerSDKProvider, ServerSyncProvider, useSDK } from "../../../../app/sync/contexts.ts"
 import { GlobalProvider } from "../../../../app/sync/global.ts"
 import { base64Encode } from "../../../../contract/encode.ts"
+import { ThemeProvider } from "../../../../app/theme/theme.tsx"
 
 interface Start {
   windowID: string
@@ -297,14 +298,16 @@ render(
           <WslServersProvider>
             <Servers>
               <GlobalProvider>
-                <SettingsProvider>
-                  <DesktopMemoryRouter root={Root} windowID={start.windowID}>
-                    <Route path="/" component={Home} />
-                    <Route path="/server/:serverKey/session/:id" component={Conversation} />
-                    <Route path="/new-session" component={Draft} />
-                    <Route path="/:dir/session/:id?" component={Directory} />
-                  </DesktopMemoryRouter>
-                </SettingsProvider>
+                <ThemeProvider>
+                  <SettingsProvider>
+                    <DesktopMemoryRouter root={Root} windowID={start.windowID}>
+                      <Route path="/" component={Home} />
+                      <Route path="/server/:serverKey/session/:id" component={Conversation} />
+                      <Route path="/new-session" component={Draft} />
+                      <Route path="/:dir/session/:id?" component={Directory} />
+                    </DesktopMemoryRouter>
+                  </SettingsProvider>
+                </ThemeProvider>
               </GlobalProvider>
             </Servers>
           </WslServersProvider>
