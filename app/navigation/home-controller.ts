@@ -52,12 +52,14 @@ export const createHomeController = () => {
       .projects.list()
       .some(({ worktree }) => worktree === directory)
 
-  const openProjectNewSession = (server: ServerConnection, directory: string, initial?: string | SkillSelection) => {
+  const placeIn = (server: ServerConnection, directory: string) => {
     const { projects } = context(server)
     projects.open(directory)
     projects.touch(directory)
-    void tabs.newDraft({ server: ServerConnection.key(server), directory, projectAssignment: directory }, initial)
+    return { server: ServerConnection.key(server), directory, projectAssignment: directory }
   }
+  const openProjectNewSession = (server: ServerConnection, directory: string, skills?: SkillSelection) =>
+    void tabs.newDraft(placeIn(server, directory), skills)
 
   return {
     selection: { value: selection, set: setSelection, focusServer },
@@ -97,6 +99,13 @@ export const createHomeController = () => {
         if (server && project) openProjectNewSession(server, project.worktree)
       },
       openProjectNewSession,
+      /** Moves the draft there; without one it makes a new one. Gives its identifier. */
+      async draftIn(server: ServerConnection, directory: string, draftID?: string): Promise<string> {
+        const place = placeIn(server, directory)
+        if (!draftID) return (await tabs.newDraft(place)).draftID
+        tabs.updateDraft(draftID, { ...place, withoutProject: undefined })
+        return draftID
+      },
     },
   }
 }

@@ -1,7 +1,8 @@
 import { batch } from "solid-js"
-import type { SetStoreFunction, Store } from "solid-js/store"
+import { unwrap, type SetStoreFunction, type Store } from "solid-js/store"
 import { checksum } from "../../contract/encode.ts"
 import type { FilePart as MessageFilePart } from "../../contract/message.ts"
+import type { StrategyRequest } from "../../contract/strategy.ts"
 import type { BlobReference } from "../storage/blob-reference.ts"
 import type { ModelSelection } from "./model-choice.ts"
 
@@ -108,6 +109,8 @@ export interface PromptState {
   cursor?: number
   model?: PromptModel
   skill?: SkillSelection
+  /** Stays for the next prompt. */
+  strategy?: StrategyRequest
   choice?: DraftChoice
   context: { items: PromptContextItem[] }
 }
@@ -187,8 +190,8 @@ export const promptStore = (initial: PromptStart = {}): PromptState => {
 }
 
 /** Whether nobody would miss it. */
-export const isPromptEmpty = ({ prompt, skill, context }: PromptState): boolean =>
-  !skill && !context.items.length && isPromptEqual(prompt, DEFAULT_PROMPT)
+export const isPromptEmpty = ({ prompt, skill, strategy, context }: PromptState): boolean =>
+  !skill && !strategy && !context.items.length && isPromptEqual(prompt, DEFAULT_PROMPT)
 
 /** The operations on one prompt. Its identity tells prompts apart. */
 export const createPromptStateValue = (store: Store<PromptState>, setStore: SetStoreFunction<PromptState>) => {
@@ -213,6 +216,14 @@ export const createPromptStateValue = (store: Store<PromptState>, setStore: SetS
         batch(() => {
           setStore("model", undefined)
           setStore("model", model && { ...model })
+        }),
+    },
+    strategy: {
+      current: () => store.strategy,
+      set: (request?: StrategyRequest) =>
+        batch(() => {
+          setStore("strategy", undefined)
+          setStore("strategy", request && { ...request })
         }),
     },
     mode: {
@@ -270,6 +281,15 @@ export const createPromptStateValue = (store: Store<PromptState>, setStore: SetS
         setStore("prompt", clonePrompt(DEFAULT_PROMPT))
         setStore("cursor", 0)
         if (!options.keepSkill) setSkill()
+      }),
+    /** Becomes what another prompt is. `place` says where its files lie. */
+    copy: ({ store: [other] }: { store: readonly [Store<PromptState>, unknown] }, place: (path: string) => string) =>
+      setStore({
+        ...structuredClone(unwrap(other)),
+        prompt: clonePrompt(other.prompt).map((part) =>
+          part.type === "file" && !part.url ? { ...part, path: place(part.path) } : part,
+        ),
+        context: { items: other.context.items.map((item) => withKey({ ...item, path: place(item.path) })) },
       }),
     capture: () => value,
   }

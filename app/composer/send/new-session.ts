@@ -25,7 +25,7 @@ export interface NewSessionOptions {
   /** "main", "create", or the directory of a worktree. */
   readonly newSessionWorktree?: (() => string | undefined) | undefined
   readonly onNewSessionWorktreeReset?: (() => void) | undefined
-  readonly onSessionCreated?: (id: string, directory: string) => void
+  readonly onSessionCreated?: (id: string) => void
 }
 
 interface NewSession {
@@ -90,7 +90,7 @@ export const useSessionStart = (options: NewSessionOptions) => {
     batch(() => {
       server.session.remember(session)
       server.list(session.id)
-      options.onSessionCreated?.(session.id, place)
+      options.onSessionCreated?.(session.id)
       if (accepts) grants.enableAutoAccept(session.id, place, override === true)
       else if (override === false) grants.disableAutoAccept(session.id, place)
       local.session.promote(place, session.id, { agent, model, variant: variant ?? null, studio })

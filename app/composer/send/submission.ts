@@ -25,6 +25,7 @@ export const createPromptSubmissionState = ({ target: initial, prompt, context }
     current: (value: PromptStateValue) => value === target,
     retarget(next: PromptStateValue) {
       for (const item of context) next.context.add(item)
+      next.strategy.set(initial.strategy.current())
       target = next
     },
     /** A line of the shell takes only its text: skill and files stay for the next prompt. */

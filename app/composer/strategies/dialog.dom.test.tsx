@@ -54,7 +54,7 @@ it("leads from a chat that is listed elsewhere to that project", async () => {
   const { openProject } = await open({ directory: "/here", confirmDirectory: false, assigned: "/there" })
   expect(button("Add to request").disabled).toBe(true)
   button("New chat in project").click()
-  expect(openProject).toHaveBeenCalledWith("/there")
+  expect(openProject).toHaveBeenCalledWith("/there", expect.objectContaining({ ids: ["refactor"] }))
 })
 
 it("knows folders by either ending", () => {

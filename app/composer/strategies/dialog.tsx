@@ -28,8 +28,8 @@ interface StrategiesProps {
   /** False under the agent "plan". */
   canEdit: boolean
   workspace?: StrategyWorkspace | undefined
-  /** Opens a new chat there, or in a folder that the user picks. */
-  openProject: (directory?: string) => void
+  /** Goes on there, or in a folder that the user picks, with what is chosen here. */
+  openProject: (directory: string | undefined, request: StrategyRequest | undefined) => void
   /** Nothing switches strategies off. */
   select: (request: StrategyRequest | undefined) => void
 }
@@ -72,7 +72,7 @@ export const DialogCorvaneStrategies = (props: StrategiesProps) => {
   }
   const openProject = (directory?: string) => {
     dialog.closeSelf()
-    props.openProject(directory)
+    props.openProject(directory, request())
   }
 
   return (

@@ -73,10 +73,10 @@ export const usePromptInputV2Controller = (input: ComposerInput) => {
   }
 
   const permissions = usePermissionMode(sessionID)
-  const { beforeStrategy, handOver, ...strategies } = useStrategy({
+  const { beforeStrategy, ...strategies } = useStrategy({
     sessionID,
     worktree: () => input.newSessionWorktree,
-    text: () => controller.value(),
+    prompt,
   })
   const { runExactCommand, ...sources } = useSuggestionSources(() => input.controls, activeFilePath)
 
@@ -159,10 +159,7 @@ export const usePromptInputV2Controller = (input: ComposerInput) => {
     onAbort: () => input.onAbort?.(),
     onSubmit: () => input.onSubmit?.(),
     takeComments: () => takeComments(comments),
-    onSessionCreated(id, directory) {
-      handOver(id, directory)
-      input.onSessionCreated?.(id)
-    },
+    onSessionCreated: (id) => input.onSessionCreated?.(id),
   })
 
   // also one that waits when the composer starts: it has left the queue, and is nowhere else

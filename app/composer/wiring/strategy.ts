@@ -1,15 +1,18 @@
 // The strategy that is chosen for a conversation, and the folder in which it may run.
 import { useSearchParams } from "@solidjs/router"
-import { createMemo, createSignal, untrack } from "solid-js"
+import { createMemo, untrack } from "solid-js"
 import { parseStrategyRequest } from "../../../contract/strategy.ts"
 import type { StrategyRequest } from "../../../contract/strategy.ts"
 import { ServerConnection } from "../../client/connection.ts"
 import { useDirectoryPicker } from "../../dialogs/directory-picker.tsx"
 import { useLanguage } from "../../i18n/language.tsx"
 import { useCorvaneNavigation } from "../../navigation/navigation-context.ts"
+import type { PromptStateValue } from "../../state/prompt-state.ts"
+import { usePrompt } from "../../state/prompt.ts"
 import { homeProjectDirectories } from "../../state/projects.ts"
 import { useSDK, useServerSDK, useSync } from "../../sync/contexts.ts"
 import { showToast } from "../../ui/overlays/toast.tsx"
+import { absolute } from "../send/request-parts.ts"
 import { isDefaultStrategyWorkspace, strategyProjectMismatch } from "../send/strategy-workspace.ts"
 
 export interface StrategyWorkspace {
@@ -20,14 +23,10 @@ export interface StrategyWorkspace {
   readonly assigned?: string | undefined
 }
 
-/** Once in a window: a draft's strategy goes on in its session, whose page has another composer. */
-const [strategies, setStrategies] = createSignal<Readonly<Record<string, StrategyRequest | undefined>>>({})
-const put = (key: string, value: StrategyRequest | undefined) => void setStrategies((all) => ({ ...all, [key]: value }))
-
 export const useStrategy = (input: {
   readonly sessionID: () => string | undefined
   readonly worktree: () => string | undefined
-  readonly text: () => string
+  readonly prompt: () => PromptStateValue
 }) => {
   const [search] = useSearchParams<{ draftId?: string }>()
   const draftID = untrack(() => search.draftId)
@@ -35,12 +34,15 @@ export const useStrategy = (input: {
   const serverSDK = useServerSDK()
   const sync = useSync()
   const navigation = useCorvaneNavigation()
+  const prompts = usePrompt()
   const pickDirectory = useDirectoryPicker()
   const { t } = useLanguage()
-  const keyOf = (directory: string, id: string) => JSON.stringify([sdk().scope, directory, id])
-  const key = () => keyOf(sdk().directory, input.sessionID() ?? draftID ?? "")
   const strategyAvailable = () => ServerConnection.builtin(serverSDK().server)
-  const current = () => (strategyAvailable() ? strategies()[key()] : undefined)
+  // parsed: it may have been stored by another version
+  const current = createMemo(() =>
+    strategyAvailable() ? parseStrategyRequest(input.prompt().strategy.current()) : undefined,
+  )
+  const set = (request: StrategyRequest | undefined) => input.prompt().strategy.set(request)
 
   /** The stages that are left of it, when the last prompt ran it and was stopped. */
   const strategyRest = createMemo((): StrategyRequest | undefined => {
@@ -76,20 +78,26 @@ export const useStrategy = (input: {
     }
   }
 
-  /** A new draft with the same text, in the project or in a folder that the user picks. */
-  const openStrategyProject = (directory?: string) => {
+  /** Goes on in the project, or in a folder that the user picks: a draft moves there, a session's prompt gets a new one. */
+  const openStrategyProject = (directory?: string, chosen = current()) => {
     const { server } = serverSDK()
-    const text = input.text()
-    const open = (picked: string | string[] | null) => {
+    const source = input.prompt()
+    const folder = sdk().directory
+    const open = async (picked: string | string[] | null) => {
       const [first] = homeProjectDirectories(picked)
-      if (first) void navigation.home.project.openProjectNewSession(server, first, text)
+      if (!first) return
+      const own = input.sessionID() ? undefined : draftID
+      const prompt = prompts.capture({ draftID: await navigation.home.project.draftIn(server, first, own) })
+      prompt.copy(source, (path) => absolute(folder, path))
+      prompt.strategy.set(chosen)
     }
-    if (directory) open(directory)
-    else pickDirectory({ server, title: t("corvane.strategy.workspaceChoose"), onSelect: open })
+    if (directory) void open(directory)
+    else
+      pickDirectory({ server, title: t("corvane.strategy.workspaceChoose"), onSelect: (picked) => void open(picked) })
   }
 
   return {
-    strategy: { current, set: (value: StrategyRequest | undefined) => put(key(), value) },
+    strategy: { current, set },
     strategyAvailable,
     strategyRest,
     strategyWorkspace,
@@ -108,12 +116,6 @@ export const useStrategy = (input: {
         actions: [{ label: t("corvane.strategy.workspaceOpenProject"), onClick: () => openStrategyProject(assigned) }],
       })
       return false
-    },
-    handOver(id: string, directory: string) {
-      const chosen = current()
-      if (!chosen) return
-      put(key(), undefined)
-      put(keyOf(directory, id), chosen)
     },
   }
 }
