@@ -1,4 +1,5 @@
 // The patch format in which a model changes several files at once.
+import { indentLike } from "./indentation.ts"
 import { runsOf } from "../output/lines.ts"
 import { withLineEnd, lineEndOf } from "./text-file.ts"
 
@@ -170,10 +171,11 @@ export interface Replacement {
 
 /** The lines for the file. Those that the patch only repeats stay as the file has them. */
 const inserted = (found: ReadonlyArray<string>, old_lines: ReadonlyArray<string>, new_lines: ReadonlyArray<string>) => {
+  const indented = indentLike(found, old_lines, new_lines)
   let next = 0
-  return new_lines.map((line) => {
+  return new_lines.map((line, at) => {
     const same = old_lines.indexOf(line, next)
-    if (same < 0) return line
+    if (same < 0) return indented[at]!
     next = same + 1
     return found[same]!
   })
@@ -194,7 +196,8 @@ export const computeReplacements = (
     }
     if (!old_lines.length) {
       const end = /^\r?$/.test(lines.at(-1) ?? "-") ? lines.length - 1 : lines.length
-      replacements.push({ start: end, count: 0, lines: new_lines })
+      const start = change_context === undefined || is_end_of_file ? end : cursor
+      replacements.push({ start, count: 0, lines: new_lines })
       continue
     }
     let sought = old_lines

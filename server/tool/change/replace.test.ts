@@ -13,12 +13,22 @@ test.for([
   ["too many escapes", 'say("hi")', String.raw`say(\"hi\")`, "say()", "say()"],
   ["blank lines left out", "a()\n\n\nb()\nc()", "a()\nb()", "d()", "d()\nc()"],
   ["a line break too many", "a\nb", "b\n", "c\n", "a\nc\n"],
+  [
+    "without the blanks that all lines share",
+    "class A:\n    def f(self):\n        return 1\n",
+    "def f(self):\n    return 1\n",
+    "def f(self):\n    x = 2\n\n    return x\n",
+    "class A:\n    def f(self):\n        x = 2\n\n        return x\n",
+  ],
+  ["deeper than it stands", "a:\n  b: 1\n  c: 2\n", "    b: 1\n    c: 2", "    b: 3", "a:\n  b: 3\n"],
+  ["so, and with other spaces", "{\n  f(a,  b)\n  g()\n}", "f(a, b)\ng()", "g()\nf()", "{\n  g()\n  f()\n}"],
 ] as const)("found %s", ([, content, sought, put, expected]) => {
   expect(replace(content, sought, put)).toBe(expected)
 })
 
 const multiple = /^Found multiple matches/
 const none = /^Could not find oldString/
+const unclear = /^The indentation of the quoted lines is not the file's/
 test.for([
   ["twice exactly, once with other indentation", "foo()\nfoo()\n  foo()\n", "foo()", "x", multiple],
   ["two places that differ", "  foo()\n  bar()\n\tfoo()\n\tbar()\n", "foo()\nbar()\n", "x", none],
@@ -27,13 +37,14 @@ test.for([
   ["the beginning of a line", "\tfoo().bar()\n", "  foo()\n", "x\n", none],
   ["escapes in the new text, too", 'say("hi")', String.raw`say(\"hi\")`, String.raw`say(\"ho\")`, none],
   ["a block with another middle", "if (a) {\n  remove()\n}", "if (a) {\n  log(1)\n}", "x", none],
+  ["blanks where the file has tabs", "\tfoo()\n\tbar()\n", "  foo()\n  bar()\n", "  x\n", unclear],
   ["nothing but blank lines", "a\n\n\nb", " \n \n", "x", none],
 ] as const)("not found: %s", ([, content, sought, put, message]) => {
   expect(() => replace(content, sought, put)).toThrow(message)
 })
 
 test("all occurrences of a line, but no lines that only begin like it", () => {
-  expect(replace("\tfoo()\n\tfoo().bar()\n\tfoo()\n", "  foo()\n", "x\n", true)).toBe("x\n\tfoo().bar()\nx\n")
+  expect(replace("\tfoo()\n\tfoo().bar()\n\tfoo()\n", "  foo()\n", "\tx\n", true)).toBe("\tx\n\tfoo().bar()\n\tx\n")
 })
 
 test("all occurrences, without reading what was put in", () => {

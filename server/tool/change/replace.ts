@@ -1,5 +1,6 @@
 // Finds the place that a model means, although it doesn't quote it to the letter. A place that a person wouldn't call the
 // same is worse than none: the model can read the file again.
+import { indentLike } from "./indentation.ts"
 import { runsOf } from "../output/lines.ts"
 import { settings } from "../settings.ts"
 import { ToolError } from "../tool.ts"
@@ -196,6 +197,20 @@ const place = (content: string, at: number, candidate: string, sought: string) =
   return { start, end }
 }
 
+/** The new text as deep as the old one stands, and where it begins: before the blanks of its first line. */
+const indented = (content: string, { start, end }: ReturnType<typeof place>, oldString: string, newString: string) => {
+  const lineStart = content.lastIndexOf("\n", start - 1) + 1
+  const isWhole = !content.slice(lineStart, start).trim()
+  const from = isWhole ? lineStart : start
+  const found = linesOf(content.slice(from, end))
+  const quoted = linesOf(oldString)
+  const put = linesOf(newString)
+  if (isWhole) return { from, text: indentLike(found, quoted, put).join("\n") }
+  // it begins within a line: only those after it have an indentation
+  const [head = "", ...rest] = put
+  return { from, text: [head, ...indentLike(found.slice(1), quoted.slice(1), rest)].join("\n") }
+}
+
 /** The content with the text replaced. Throws what the model should read. */
 export const replace = (content: string, oldString: string, newString: string, replaceAll = false): string => {
   if (oldString === newString) throw new ToolError({ message: identicalText })
@@ -219,7 +234,11 @@ export const replace = (content: string, oldString: string, newString: string, r
       for (const at of [first, ...places]) {
         if (at < done) continue
         const { start, end } = place(content, at, candidate, oldString)
-        result += content.slice(done, Math.max(start, done)) + newString
+        const { from, text } =
+          replacer === SimpleReplacer
+            ? { from: start, text: newString }
+            : indented(content, { start, end }, oldString, newString)
+        result += content.slice(done, Math.max(from, done)) + text
         done = end
       }
       return result + content.slice(done)
