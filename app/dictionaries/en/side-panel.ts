@@ -26,6 +26,8 @@ export const dict = {
   "corvane.files.editText": "File contents",
   "corvane.files.wordWrap": "Word wrap",
   "corvane.files.editConflict": "The file changed since it was opened. Copy your edits and reopen the file.",
+  "corvane.files.editEarlier": "The file has changed since you began to edit it. This is your earlier text, to copy:",
+  "corvane.files.editNoText": "Only UTF-8 text files of up to 2 MB can be edited here.",
   "corvane.files.editUnavailable": "Couldn't open or save the text file. Check its path, permissions, and size.",
   "corvane.start.tab": "Start",
   "corvane.start.title": "Workspace",

@@ -26,6 +26,8 @@ export const dict = {
   "corvane.files.editText": "Содержимое файла",
   "corvane.files.wordWrap": "Перенос строк",
   "corvane.files.editConflict": "Файл изменился после открытия. Скопируй свои правки и открой его заново.",
+  "corvane.files.editEarlier": "Файл изменился после начала правки. Вот твой прежний текст — его можно скопировать:",
+  "corvane.files.editNoText": "Здесь можно править только текстовые файлы в UTF-8 размером до 2 МБ.",
   "corvane.files.editUnavailable": "Не удалось открыть или сохранить текстовый файл. Проверь путь, права и размер.",
   "corvane.start.tab": "Начало",
   "corvane.start.title": "Рабочая область",

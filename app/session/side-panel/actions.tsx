@@ -2,6 +2,7 @@
 import { batch } from "solid-js"
 import { ServerConnection } from "../../client/connection.ts"
 import { useLanguage } from "../../i18n/language.tsx"
+import type { TextKey } from "../../i18n/texts.ts"
 import { usePlatform } from "../../platform/platform.ts"
 import { useOpenFile } from "../../session-layout/open-file.ts"
 import { refreshSessionPreview } from "../../state/browser-pages.ts"
@@ -11,12 +12,14 @@ import { useSDK, useServerSDK } from "../../sync/contexts.ts"
 import { useDialog } from "../../ui/overlays/dialog-stack.tsx"
 import { showToast } from "../../ui/overlays/toast.tsx"
 import type { SessionPageState } from "../page-state.ts"
+import { openKeptText } from "./kept-text.ts"
 import { DialogWorkspaceText } from "./text-dialog.tsx"
 
 export type PanelActions = ReturnType<typeof createPanelActions>
 
 export const createPanelActions = (page: SessionPageState) => {
-  const { workspaceText, preview } = usePlatform()
+  const platform = usePlatform()
+  const { workspaceText, preview } = platform
   const file = useFile()
   const sdk = useSDK()
   const serverSDK = useServerSDK()
@@ -38,9 +41,12 @@ export const createPanelActions = (page: SessionPageState) => {
   const editFile = async (path: string) => {
     const { directory } = sdk()
     const session = page.ownership.capture()
-    const original = await workspaceText!.read(directory, path).catch(() => null)
+    const original = await workspaceText!.read(directory, path).catch(() => undefined)
+    const fail = (title: TextKey) => void (session.current() && showToast({ variant: "error", title: t(title) }))
+    if (original === undefined) return fail("corvane.files.editUnavailable")
+    if (original === null) return fail("corvane.files.editNoText")
+    const kept = await openKeptText(directory, path, original, platform)
     if (!session.current()) return
-    if (original === null) return void showToast({ variant: "error", title: t("corvane.files.editUnavailable") })
     const onSave = () => {
       if (!session.current()) return
       void file.load(path, { force: true })
@@ -48,7 +54,7 @@ export const createPanelActions = (page: SessionPageState) => {
       if (preview) refreshSessionPreview(page.sessionKey(), directory, preview)
     }
     await dialog.show(() => (
-      <DialogWorkspaceText directory={directory} file={path} original={original} onSave={onSave} />
+      <DialogWorkspaceText directory={directory} file={path} original={original} kept={kept} onSave={onSave} />
     ))
   }
 

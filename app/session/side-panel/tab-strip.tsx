@@ -80,7 +80,10 @@ export const TabStrip = (props: { page: SessionPageState; review: SessionReview;
       </ClosableTab>
     )
   }
-  const editedPath = () => actions.editor() && file.pathFromTab(tabState.activeTab())
+  const editedPath = () => {
+    const path = actions.editor() && file.pathFromTab(tabState.activeTab())
+    return path && file.get(path)?.content?.type !== "binary" ? path : undefined
+  }
 
   return (
     <header data-slot="side-panel-strip">

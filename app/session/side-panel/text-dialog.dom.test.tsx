@@ -4,11 +4,13 @@ import { mountKit } from "../../../testkit/gallery/mount-kit.tsx"
 import { LanguageProvider } from "../../i18n/language.tsx"
 import { createPlatform, PlatformProvider } from "../../platform/platform.ts"
 import { useDialog, type Dialogs } from "../../ui/overlays/dialog-stack.tsx"
+import { openKeptText } from "./kept-text.ts"
 import { DialogWorkspaceText } from "./text-dialog.tsx"
 
 afterEach(cleanup)
 
-const open = async () => {
+const open = async (original = "old") => {
+  const kept = await openKeptText("/p", "a.txt", original, createPlatform({}))
   let dialogs!: Dialogs
   const Opener = () => {
     dialogs = useDialog()
@@ -23,7 +25,7 @@ const open = async () => {
   ))
   const onClose = vi.fn()
   await dialogs.show(
-    () => <DialogWorkspaceText directory="/p" file="a.txt" original="old" onSave={() => {}} />,
+    () => <DialogWorkspaceText directory="/p" file="a.txt" original={original} kept={kept} onSave={() => {}} />,
     onClose,
   )
   const type = (value: string) => fireEvent.input(screen.getByRole("textbox"), { target: { value } })
@@ -52,4 +54,21 @@ test("with nothing to lose Escape closes the dialog", async () => {
   type("old")
   escape()
   expect(onClose).toHaveBeenCalledOnce()
+})
+
+test("what was typed is there again after the window was lost, also beside a file that has changed since", async () => {
+  const first = await open()
+  first.type("mine")
+  cleanup()
+  await open()
+  expect(screen.getByRole<HTMLTextAreaElement>("textbox").value).toBe("mine")
+  cleanup()
+
+  await open("theirs")
+  const values = () => screen.getAllByRole<HTMLTextAreaElement>("textbox").map(({ value }) => value)
+  expect(values()).toEqual(["theirs", "mine"])
+  fireEvent.click(screen.getByRole("button", { name: "Cancel" }))
+  cleanup()
+  await open("theirs")
+  expect(values()).toEqual(["theirs"])
 })

@@ -8,25 +8,27 @@ import { TextareaV2 } from "../../ui/controls/text-field.tsx"
 import { useDialog } from "../../ui/overlays/dialog-stack.tsx"
 import { DialogBody, DialogFooter, DialogHeader, DialogTitleGroup, DialogV2 } from "../../ui/overlays/dialog-v2.tsx"
 import { useOpenThing } from "../../ui/overlays/layers.ts"
+import { editable, indented } from "./edited-text.ts"
+import type { KeptText } from "./kept-text.ts"
 import "./text-dialog.css"
 
-/** A field knows line feeds only. `restore` gives an edited text the file's mark and line ends back. */
-const editable = (original: string) => {
-  const mark = original.startsWith("\uFEFF") ? "\uFEFF" : ""
-  const isCrlf = original.includes("\r\n") && !/(?<!\r)\n/.test(original)
-  return {
-    initial: original.slice(mark.length).replace(/\r\n?/g, "\n"),
-    restore: (text: string) => mark + (isCrlf ? text.replaceAll("\n", "\r\n") : text),
-  }
+interface Props {
+  directory: string
+  file: string
+  original: string
+  /** The typed text, also when the window goes. */
+  kept: KeptText
+  onSave(): void
 }
 
 /** The shell saves only while the file is as it was read. After a failure the typed text stays. */
-export const DialogWorkspaceText = (props: { directory: string; file: string; original: string; onSave(): void }) => {
+export const DialogWorkspaceText = (props: Props) => {
   const { workspaceText } = usePlatform()
   const dialog = useDialog()
   const { t } = useLanguage()
   const { initial, restore } = untrack(() => editable(props.original))
-  const [text, setText] = createSignal(initial)
+  const kept = untrack(() => props.kept)
+  const [text, setText] = createSignal(kept.text ?? initial)
   const [pending, setPending] = createSignal(false)
   const [error, setError] = createSignal("")
   const [wrap, setWrap] = createSignal(true)
@@ -46,10 +48,29 @@ export const DialogWorkspaceText = (props: { directory: string; file: string; or
     setPending(false)
     if (answer !== "saved")
       return setError(t(answer === "conflict" ? "corvane.files.editConflict" : "corvane.files.editUnavailable"))
+    kept.drop()
     props.onSave()
     dialog.closeSelf()
   }
-  const onKeyDown = (event: KeyboardEvent) => {
+  const cancelEdit = () => {
+    kept.drop()
+    dialog.close()
+  }
+  const write = (text: string) => {
+    setText(text)
+    kept.keep(isChanged() ? text : undefined)
+  }
+  const onKeyDown = (event: KeyboardEvent & { currentTarget: HTMLTextAreaElement }) => {
+    if (event.key === "Tab" && !event.ctrlKey && !event.altKey && !event.metaKey && !event.isComposing) {
+      event.preventDefault()
+      const field = event.currentTarget
+      const range = { start: field.selectionStart, end: field.selectionEnd }
+      const { from, to, text, selection } = indented(field.value, range, event.shiftKey)
+      field.setSelectionRange(from, to)
+      // so that it can be undone
+      if (field.value.slice(from, to) !== text) document.execCommand(text ? "insertText" : "delete", false, text)
+      return field.setSelectionRange(selection.start, selection.end)
+    }
     if (!(event.ctrlKey || event.metaKey) || normalizeKey(event) !== "s") return
     event.preventDefault()
     void save()
@@ -68,9 +89,17 @@ export const DialogWorkspaceText = (props: { directory: string; file: string; or
           wrap={wrap() ? "soft" : "off"}
           aria-label={t("corvane.files.editText")}
           value={text()}
-          onInput={(event) => setText(event.currentTarget.value)}
+          onInput={(event) => write(event.currentTarget.value)}
           onKeyDown={onKeyDown}
         />
+        <Show when={kept.earlier}>
+          {(earlier) => (
+            <>
+              <p data-slot="workspace-text-earlier">{t("corvane.files.editEarlier")}</p>
+              <TextareaV2 readOnly dir="ltr" rows={6} aria-label={t("corvane.files.editEarlier")} value={earlier()} />
+            </>
+          )}
+        </Show>
         <Show when={error()}>
           <p role="alert">{error()}</p>
         </Show>
@@ -79,7 +108,7 @@ export const DialogWorkspaceText = (props: { directory: string; file: string; or
         <Checkbox checked={wrap()} onChange={setWrap}>
           {t("corvane.files.wordWrap")}
         </Checkbox>
-        <ButtonV2 ref={cancel} variant="ghost" disabled={pending()} onClick={() => dialog.close()}>
+        <ButtonV2 ref={cancel} variant="ghost" disabled={pending()} onClick={cancelEdit}>
           {t("common.cancel")}
         </ButtonV2>
         <ButtonV2 variant="contrast" disabled={!canSave()} onClick={() => void save()}>
