@@ -137,6 +137,8 @@ export interface BridgeCalls {
 export interface BridgeSubscriptions {
   onDeepLink: [urls: string[]]
   onMenuCommand: [command: string]
+  /** The shell itself has changed a record of the page. */
+  onStored: [store: string, key: string]
   /** Also the current factor at each load of the page. */
   onZoomFactorChanged: [factor: number]
   onPinchZoomEnabledChanged: [enabled: boolean]
@@ -280,6 +282,7 @@ export const bridgeMembers: Record<keyof BridgeCalls, "call"> &
   "wslServers.startServer": "call",
   onDeepLink: "subscription",
   onMenuCommand: "subscription",
+  onStored: "subscription",
   onZoomFactorChanged: "subscription",
   onPinchZoomEnabledChanged: "subscription",
   onWindowFullscreenChanged: "subscription",

@@ -135,6 +135,7 @@ const passedOn = [
   "pelkAddresses",
   "getPinchZoomEnabled",
   "setDisplayBackend",
+  "onStored",
 ] as const
 
 const context = createSimpleContext({

@@ -189,10 +189,6 @@ export const promptStore = (initial: PromptStart = {}): PromptState => {
   }
 }
 
-/** Whether nobody would miss it. */
-export const isPromptEmpty = ({ prompt, skill, strategy, context }: PromptState): boolean =>
-  !skill && !strategy && !context.items.length && isPromptEqual(prompt, DEFAULT_PROMPT)
-
 /** The operations on one prompt. Its identity tells prompts apart. */
 export const createPromptStateValue = (store: Store<PromptState>, setStore: SetStoreFunction<PromptState>) => {
   const setItems = (items: PromptContextItem[]) => setStore("context", "items", items)

@@ -54,7 +54,8 @@ export const createTabs = (window: TabsWindow) => {
   onCleanup(memory.dispose)
   const fallback = untrack(window.active)
   const [list, setList, , ready] = persisted(
-    { ...Persist.window("tabs"), migrate: (value) => migrateTabs(value, fallback) },
+    // live: the shell adds the drafts of a window that was closed
+    { ...Persist.window("tabs"), live: true, migrate: (value) => migrateTabs(value, fallback) },
     createStore<Tab[]>([]),
   )
   const [recent, setRecent, , recentReady] = persisted(Persist.window("tabs.recent"), createStore<{ key?: string }>({}))

@@ -19,24 +19,29 @@ export interface Place {
   remove(): Late<void>
 }
 
+export const fileIdentity = (file: string | undefined, key: string) => `file ${file}\0${key}`
+
 /** Where a record lies, and the older files and older keys from which it moves there. */
 export const placesOf = (target: PersistTarget, platform: Platform) => {
-  const place = (kind: string, key: string, store: TextStore): Place => ({
-    identity: `${kind}\0${key}`,
+  const place = (identity: string, key: string, store: TextStore): Place => ({
+    identity,
     get: () => store.getItem(key),
     set: (text, base) => store.setItem(key, text, base),
     remove: () => store.removeItem(key),
   })
   const inFile = (file: string | undefined, key: string) => {
     const web = () => (file === undefined ? localStoreDirect() : localStoreWithPrefix(file))
-    return place(`file ${file}`, key, platform.storage?.(file) ?? web())
+    return place(fileIdentity(file, key), key, platform.storage?.(file) ?? web())
   }
   const home = inFile(target.storage, target.key)
   const older = (target.legacyStorageNames ?? []).map((name) => inFile(name, target.key))
   const keys = (target.legacy ?? []).map((key) => inFile(undefined, key))
   if (!target.draft || !platform.draftStore) return { current: home, files: older, keys }
   const { draftStore } = platform
-  const inDrafts = (file = "default") => place("draft", `${file}:${target.key}`, draftStore)
+  const inDrafts = (file = "default") => {
+    const key = `${file}:${target.key}`
+    return place(`draft\0${key}`, key, draftStore)
+  }
   const moved = (target.legacyStorageNames ?? []).map((name) => inDrafts(name))
   return { current: inDrafts(target.storage), files: [...moved, home, ...older], keys }
 }

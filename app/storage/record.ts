@@ -3,7 +3,7 @@ import { batch, getOwner, onCleanup } from "solid-js"
 import { isRecord } from "../../contract/record.ts"
 import type { Platform } from "../platform/platform.ts"
 import type { PersistTarget } from "./keys.ts"
-import { after, parse, placesOf, quietly, type Late, type Place } from "./places.ts"
+import { after, fileIdentity, parse, placesOf, quietly, type Late, type Place } from "./places.ts"
 import { isChanged, isRead, nextState, withStored, type RecordEvent, type RecordState } from "./record-state.ts"
 import { savingFailed, savingWorks } from "./saving.ts"
 import { settings } from "./settings.ts"
@@ -209,7 +209,7 @@ export const openRecord = (
     await (target.whole ? (written ?? init) : flush())
     return take()
   }
-  if (target.live) follow({ id, identity: record.identity, hear: () => void refresh().catch(() => {}) })
+  if (target.live) follow({ id, identity: record.identity, hear: () => void refresh().catch(() => {}) }, platform)
   return { changed: record.changed, init, exchange: { flush, refresh } }
 }
 
@@ -284,8 +284,11 @@ const followers = new Set<Follower>()
 /** One to speak and one to hear: a channel doesn't hear itself, and this page may have the record twice. */
 let channels: { out: BroadcastChannel; in: BroadcastChannel } | undefined
 
-const follow = (follower: Follower) => {
+const follow = (follower: Follower, platform: Platform) => {
   if (!channels) {
+    platform.onStored?.((store, key) => {
+      for (const other of followers) if (other.identity === fileIdentity(store, key)) other.hear()
+    })
     channels = { out: new BroadcastChannel("stored"), in: new BroadcastChannel("stored") }
     channels.in.addEventListener("message", ({ data: { identity, from } }) => {
       for (const other of followers) if (other.identity === identity && other.id !== from) other.hear()

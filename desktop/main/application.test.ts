@@ -4,6 +4,7 @@ import { join } from "node:path"
 import { setImmediate } from "node:timers/promises"
 import { afterEach, beforeEach, expect, test, vi } from "vitest"
 import { DESKTOP_NATIVE_ENGLISH } from "../../contract/native-texts.ts"
+import { draftStorage } from "../../contract/storage-names.ts"
 import { fakePlatform } from "../../testkit/fakes/platform.ts"
 import { settings } from "../settings.ts"
 import type { MessageOptions } from "../platform/types.ts"
@@ -65,6 +66,29 @@ test("windows come back where they stood, but not one that was closed long befor
   expect(second.windows.map(({ rect }) => rect.width)).toEqual([700, 1280])
   expect(second.windows[1]!.state.zoom).toBe(1.4)
   await end(second)
+})
+
+test("what was begun in a window that is closed goes to the one that stays", async () => {
+  const fake = await start()
+  const [one] = fake.windows
+  await fake.call(one!, "runDesktopMenuAction", "window.new")
+  const two = fake.windows[1]!
+  const file = (window: typeof two) => `kestrune.window.${window.id}.dat`
+  const draft = (draftID: string) => ({ type: "draft", draftID, server: "sidecar", directory: "/p" })
+  const session = { type: "session", server: "sidecar", sessionId: "ses_1" }
+  const write = (id: string, content: string) => {
+    const prompt = JSON.stringify({ prompt: [{ type: "text", content }], context: { items: [] } })
+    return fake.call(two, "draftSet", `${draftStorage(id)}:draft:prompt`, prompt)
+  }
+  await write("written", "Hello")
+  await write("emptied", "")
+  await fake.call(one!, "storeSet", file(one!), "tabs", JSON.stringify([draft("own")]))
+  const tabs = [draft("untouched"), draft("written"), session, draft("emptied")]
+  await fake.call(two, "storeSet", file(two), "tabs", JSON.stringify(tabs))
+  two.close()
+  await vi.waitUntil(() => !existsSync(join(folder, "user", file(two))))
+  expect(JSON.parse(await fake.call(one!, "storeGet", file(one!), "tabs"))).toEqual([draft("own"), draft("written")])
+  await end(fake)
 })
 
 test("a page that doesn't load is told in the language of the last page that did", async () => {

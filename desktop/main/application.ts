@@ -53,7 +53,7 @@ export const startApplication = async (platform: Platform, launch: Launch, pageF
   )
   const drafts = openDrafts(draftFile, error)
 
-  windows = await createMainWindows(services)
+  windows = await createMainWindows(services, drafts)
   const { setQuitting, reopen } = windows
   const telemetry = await createTelemetry(services)
   const localServer = createLocalServer(services, { env: telemetry.serverEnv, ...createOverlays(services) })

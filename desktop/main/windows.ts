@@ -1,6 +1,8 @@
 import { build } from "../../contract/build.ts"
 import { schemeOrigin } from "../../contract/origins.ts"
 import type { AppWindow, Rect } from "../platform/types.ts"
+import type { DraftStore } from "./drafts.ts"
+import { handOverDrafts } from "./left-drafts.ts"
 import { installRecoveryHandlers } from "./recovery.ts"
 import type { Services } from "./services.ts"
 import { createWindowRegistry } from "./window-registry.ts"
@@ -8,7 +10,7 @@ import { createWindowRegistry } from "./window-registry.ts"
 export type MainWindows = Awaited<ReturnType<typeof createMainWindows>>
 
 /** The windows that show our page, and what is kept of each for the next start. */
-export const createMainWindows = async (services: Services) => {
+export const createMainWindows = async (services: Services, drafts: DraftStore) => {
   const { platform, settingsStore, desktopLog } = services
   const settings = settingsStore("kestrune.settings")
   const list = settingsStore("corvane.windows")
@@ -29,9 +31,18 @@ export const createMainWindows = async (services: Services) => {
     },
     cleanup(id) {
       void keep(stateOf(id).clear())
-      void keep(settingsStore(`kestrune.window.${id}.dat`).clear())
+      void keep(clearPage(id))
     },
   })
+
+  const pageFile = (id: string) => `kestrune.window.${id}.dat`
+  const clearPage = async (id: string) => {
+    const own = settingsStore(pageFile(id))
+    const heir = registry.lastFocused()
+    if (heir && (await handOverDrafts(own, settingsStore(pageFile(heir.id)), drafts)))
+      platform.ipc.push(heir, "onStored", pageFile(heir.id), "tabs")
+    await own.clear()
+  }
 
   const open = async (id: string): Promise<AppWindow> => {
     const state = stateOf(id)

@@ -1,0 +1,13 @@
+interface PromptRecord {
+  readonly prompt?: ReadonlyArray<{ readonly type: string; readonly content?: string }>
+  readonly skill?: unknown
+  readonly strategy?: unknown
+  readonly context?: { readonly items: ReadonlyArray<unknown> }
+}
+
+/** Whether nobody would miss a prompt that was begun. */
+export const isPromptEmpty = ({ prompt, skill, strategy, context }: PromptRecord): boolean =>
+  !skill &&
+  !strategy &&
+  !context?.items.length &&
+  (prompt ?? []).every(({ type, content }) => type === "text" && !content)
