@@ -353,6 +353,10 @@ export interface PreviewState {
   canGoForward: boolean
   error?: string
   httpStatus?: number
+  /** The project's file that it shows. */
+  served?: { directory: string; file: string }
+  /** What that file wanted and the preview has kept from it: hosts, mostly. */
+  refused?: string[]
 }
 
 export interface PreviewInspection {

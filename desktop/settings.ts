@@ -13,6 +13,8 @@ export const settings = {
   browserClose: 5_000,
   /** A previewed page that keeps out the next one for longer hangs. */
   pageLeaves: 5_000,
+  /** A previewed page may write to the clipboard for so long after a press in it. */
+  copyAfterPress: 5_000,
   /** How often a window's page shows that it lives; it hangs when it misses two. */
   heartbeat: 4_000,
   /** Window positions are reported once they have stood still for so long. */

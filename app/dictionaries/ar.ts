@@ -488,6 +488,7 @@ export const dict = {
   "session.preview.newTab": "علامة تبويب جديدة",
   "session.preview.openExternal": "فتح في المتصفح",
   "session.preview.reload": "إعادة التحميل",
+  "session.preview.refused": "لم يُحمَّل في المعاينة: {{names}}",
   "session.preview.retry": "إعادة المحاولة",
   "session.preview.serverHttp": "يجيب {{host}} بالحالة {{code}}",
   "session.preview.serverOffline": "الخادم المحلي لا يجيب. شغله وحاول مرة أخرى.",

@@ -495,6 +495,7 @@ export const dict = {
   "session.preview.newTab": "Nova aba",
   "session.preview.openExternal": "Abrir no navegador",
   "session.preview.reload": "Recarregar",
+  "session.preview.refused": "Não carregado na prévia: {{names}}",
   "session.preview.retry": "Tentar novamente",
   "session.preview.serverHttp": "{{host}} responde com o status {{code}}",
   "session.preview.serverOffline": "O servidor local não responde. Inicie-o e tente novamente.",

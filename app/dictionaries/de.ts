@@ -540,6 +540,7 @@ export const dict = {
   "session.preview.newTab": "Neuer Tab",
   "session.preview.openExternal": "Im Browser öffnen",
   "session.preview.reload": "Neu laden",
+  "session.preview.refused": "In der Vorschau nicht geladen: {{names}}",
   "session.preview.retry": "Erneut versuchen",
   "session.preview.serverHttp": "{{host}} antwortet mit Status {{code}}",
   "session.preview.serverOffline": "Der lokale Server antwortet nicht. Starten Sie ihn und versuchen Sie es erneut.",

@@ -490,6 +490,7 @@ export const dict = {
   "session.preview.newTab": "Nueva pestaña",
   "session.preview.openExternal": "Abrir en el navegador",
   "session.preview.reload": "Volver a cargar",
+  "session.preview.refused": "No se ha cargado en la vista previa: {{names}}",
   "session.preview.retry": "Reintentar",
   "session.preview.serverHttp": "{{host}} responde con el estado {{code}}",
   "session.preview.serverOffline": "El servidor local no responde. Inícialo y vuelve a intentarlo.",

@@ -484,6 +484,7 @@ export const dict = {
   "session.preview.newTab": "Nouvel onglet",
   "session.preview.openExternal": "Ouvrir dans le navigateur",
   "session.preview.reload": "Recharger",
+  "session.preview.refused": "Non chargé dans l'aperçu : {{names}}",
   "session.preview.retry": "Réessayer",
   "session.preview.serverHttp": "{{host}} répond avec le statut {{code}}",
   "session.preview.serverOffline": "Le serveur local ne répond pas. Démarrez-le et réessayez.",

@@ -459,6 +459,7 @@ export const dict = {
   "session.preview.newTab": "新しいタブ",
   "session.preview.openExternal": "ブラウザで開く",
   "session.preview.reload": "再読み込み",
+  "session.preview.refused": "プレビューで読み込まれませんでした: {{names}}",
   "session.preview.retry": "再試行",
   "session.preview.serverHttp": "{{host}}がステータス{{code}}を返しています",
   "session.preview.serverOffline": "ローカルサーバーが応答しません。起動してからもう一度お試しください。",

@@ -567,6 +567,7 @@ export const dict = {
   "session.preview.newTab": "새 탭",
   "session.preview.openExternal": "브라우저에서 열기",
   "session.preview.reload": "새로고침",
+  "session.preview.refused": "미리 보기에서 불러오지 않음: {{names}}",
   "session.preview.retry": "다시 시도",
   "session.preview.serverHttp": "{{host}}의 응답 상태: {{code}}",
   "session.preview.serverOffline": "로컬 서버가 응답하지 않습니다. 서버를 시작하고 다시 시도하세요.",

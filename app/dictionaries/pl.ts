@@ -494,6 +494,7 @@ export const dict = {
   "session.preview.newTab": "Nowa karta",
   "session.preview.openExternal": "Otwórz w przeglądarce",
   "session.preview.reload": "Odśwież",
+  "session.preview.refused": "Nie wczytano w podglądzie: {{names}}",
   "session.preview.retry": "Spróbuj ponownie",
   "session.preview.serverHttp": "Host {{host}} odpowiada ze statusem {{code}}",
   "session.preview.serverOffline": "Serwer lokalny nie odpowiada. Uruchom go i spróbuj ponownie.",

@@ -490,6 +490,7 @@ export const dict = {
   "session.preview.newTab": "Yeni sekme",
   "session.preview.openExternal": "Tarayıcıda aç",
   "session.preview.reload": "Yeniden yükle",
+  "session.preview.refused": "Önizlemede yüklenmedi: {{names}}",
   "session.preview.retry": "Yeniden dene",
   "session.preview.serverHttp": "{{host}}, {{code}} durumuyla yanıt veriyor",
   "session.preview.serverOffline": "Yerel sunucu yanıt vermiyor. Başlatıp yeniden deneyin.",

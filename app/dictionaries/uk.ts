@@ -442,6 +442,7 @@ export const dict = {
   "session.preview.newTab": "Нова вкладка",
   "session.preview.openExternal": "Відкрити в браузері",
   "session.preview.reload": "Перезавантажити",
+  "session.preview.refused": "Не завантажено в попередньому перегляді: {{names}}",
   "session.preview.retry": "Спробувати ще раз",
   "session.preview.serverHttp": "{{host}} відповідає з кодом {{code}}",
   "session.preview.serverOffline": "Локальний сервер не відповідає. Запустіть його й спробуйте ще раз.",

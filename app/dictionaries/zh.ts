@@ -486,6 +486,7 @@ export const dict = {
   "session.preview.newTab": "新建标签页",
   "session.preview.openExternal": "在浏览器中打开",
   "session.preview.reload": "重新加载",
+  "session.preview.refused": "预览中未加载：{{names}}",
   "session.preview.retry": "重试",
   "session.preview.serverHttp": "{{host}} 返回状态 {{code}}",
   "session.preview.serverOffline": "本地服务器未响应。请启动后重试。",

@@ -486,6 +486,7 @@ export const dict = {
   "session.preview.newTab": "新分頁",
   "session.preview.openExternal": "在瀏覽器中開啟",
   "session.preview.reload": "重新載入",
+  "session.preview.refused": "預覽中未載入：{{names}}",
   "session.preview.retry": "再試一次",
   "session.preview.serverHttp": "{{host}} 回應狀態 {{code}}",
   "session.preview.serverOffline": "本機伺服器沒有回應。請啟動後再試一次。",

@@ -2,18 +2,13 @@
 import { createSignal, onCleanup, type Accessor } from "solid-js"
 import { useLanguage } from "../i18n/language.tsx"
 import { usePlatform } from "../platform/platform.ts"
-import type { PreviewSource } from "../state/browser-pages.ts"
 import { usePrompt } from "../state/prompt.ts"
 import { showToast } from "../ui/overlays/toast.tsx"
 
 const placeOf = ({ host, pathname }: URL) => host + (pathname === "/" ? "" : pathname)
 
-/** `url` gives nothing while there is nothing to inspect. */
-export const createInspection = (
-  id: string,
-  url: Accessor<string | undefined>,
-  source: Accessor<PreviewSource | undefined>,
-) => {
+/** `url` gives nothing while there is nothing to inspect; `file` is the project's file that the page shows. */
+export const createInspection = (id: string, url: Accessor<string | undefined>, file: Accessor<string | undefined>) => {
   const { preview } = usePlatform()
   const prompts = usePrompt()
   const { t } = useLanguage()
@@ -25,8 +20,8 @@ export const createInspection = (
     const address = url()
     if (!address || running()) return
     const prompt = prompts.capture()
-    const shown = source()
-    const page = shown && "file" in shown ? JSON.stringify(shown.file) : placeOf(new URL(address))
+    const shown = file()
+    const page = shown === undefined ? placeOf(new URL(address)) : JSON.stringify(shown)
     setRunning(true)
     const found = await preview?.inspect(id, address).catch(() => undefined)
     await prompt.ready.promise

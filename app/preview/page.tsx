@@ -18,6 +18,7 @@ import { useDialog } from "../ui/overlays/dialog-stack.tsx"
 import { TooltipV2 } from "../ui/overlays/tooltip.tsx"
 import { usePageHidden } from "../ui/page-cover.tsx"
 import { createInspection } from "./inspect.ts"
+import { useOpenOutside } from "./outside.ts"
 import { createOverlayWatch } from "./overlays.ts"
 import { createPlacement } from "./placement.ts"
 
@@ -36,7 +37,8 @@ const isHttpUrl = (text: string) => /^https?:\/\//.test(text)
 const idle: PreviewState = { url: "", title: "", status: "idle", canGoBack: false, canGoForward: false }
 
 export const PreviewPage = (props: PreviewPageProps) => {
-  const { preview, openExternal, os } = usePlatform()
+  const { preview, os } = usePlatform()
+  const openOutside = useOpenOutside()
   const sdk = useSDK()
   const serverSDK = useServerSDK()
   const dialog = useDialog()
@@ -55,17 +57,16 @@ export const PreviewPage = (props: PreviewPageProps) => {
   const hidden = createMemo(() => !props.active || pageHidden() || !!dialog.active || overlayOpen() || props.resizing)
   const placeAgain = createPlacement(id, () => viewport, hidden)
   const opensFiles = () => ServerConnection.builtin(serverSDK().server)
-  const file = () => (props.source && "file" in props.source ? props.source : undefined)
   const localUrl = () => (state().status === "ready" && localPreviewUrl(state().url) ? state().url : undefined)
   const inspected = () => (props.active && opensFiles() ? localUrl() : undefined)
-  const inspection = createInspection(id, inspected, () => props.source)
+  const inspection = createInspection(id, inspected, () => state().served?.file)
 
   const apply = (next: PreviewState | undefined) => {
     if (!next || isDisposed) return
     setState(next)
     props.onState(next)
-    // after an error the text stays, to be corrected
-    if (document.activeElement !== field && next.status !== "error") setTyped(next.url)
+    // what is no address stays, to be corrected
+    if (document.activeElement !== field && (next.url || next.status !== "error")) setTyped(next.url)
   }
   /** What goes wrong with a page is in its state. */
   const ask = (call: Promise<PreviewState> | undefined) => void call?.then(apply, () => {})
@@ -95,10 +96,16 @@ export const PreviewPage = (props: PreviewPageProps) => {
     ask(path ? preview?.file(id, directory, path) : preview?.navigate(id, text))
     placeAgain()
   }
+  /** From its file a page gets what the preview refuses, but neither module scripts nor its neighbours' data. */
+  const openElsewhere = () => {
+    const { url, served, refused } = state()
+    openOutside(served && refused ? served : { url })
+  }
   const isLoading = () => state().status === "loading"
   const reloadOrStop = () => {
-    const source = file()
-    if (state().error === "INVALID_FILE" && source) ask(preview?.file(id, source.directory, source.file))
+    const { source } = props
+    if (state().error === "INVALID_FILE" && source && "file" in source)
+      ask(preview?.file(id, source.directory, source.file))
     else ask(isLoading() ? preview?.stop(id) : preview?.reload(id))
   }
 
@@ -113,16 +120,18 @@ export const PreviewPage = (props: PreviewPageProps) => {
   }
   makeEventListener(window, "keydown", onKeyDown, { capture: true })
 
-  const serverLine = () => {
+  const statusLine = () => {
     const url = localUrl()
-    if (!url || file()) return undefined
+    const { served, refused } = state()
+    if (refused) return t("session.preview.refused", { names: refused.join(", ") })
+    if (!url || served) return undefined
     const { host } = new URL(url)
     const code = state().httpStatus
     return code ? t("session.preview.serverHttp", { host, code }) : t("session.preview.serverReady", { host })
   }
 
   /** The line stays while a page loads: the browser sizes a view only when its page is there. */
-  const hasStatus = createMemo((had) => (isLoading() ? had : Boolean(serverLine() ?? inspected())), false)
+  const hasStatus = createMemo((had) => (isLoading() ? had : Boolean(statusLine() ?? inspected())), false)
 
   return (
     <>
@@ -172,12 +181,12 @@ export const PreviewPage = (props: PreviewPageProps) => {
           icon="square-arrow-top-right"
           label={t("session.preview.openExternal")}
           enabled={isHttpUrl(state().url)}
-          onClick={() => openExternal?.(state().url)}
+          onClick={openElsewhere}
         />
       </div>
       <Show when={hasStatus()}>
         <div data-slot="preview-status">
-          <span role="status">{serverLine()}</span>
+          <span role="status">{statusLine()}</span>
           <Show when={props.active && opensFiles()}>
             <ButtonV2
               variant="ghost"

@@ -6,6 +6,7 @@ import { useComposerCommands } from "../composer/commands.ts"
 import { createSessionComposerController, type SessionComposerController } from "../composer/docks/state.ts"
 import { useLanguage } from "../i18n/language.tsx"
 import { usePlatform } from "../platform/platform.ts"
+import { useOpenOutside } from "../preview/outside.ts"
 import { SESSION_PANEL_WIDTH_MIN } from "../session-layout/settings.ts"
 import { PALETTE_ID, useCommand } from "../settings/command.tsx"
 import { useSettings } from "../settings/settings.tsx"
@@ -181,19 +182,22 @@ const ColumnHandle = (props: { page: SessionPageState }) => {
   )
 }
 
-/** Nothing where the shell's views can't show what the server has: in a narrow window, and for another computer. */
+/** Nothing where what the server has isn't on this computer. A narrow window leaves the page to the user's browser. */
 const createPreviewOpener = (page: SessionPageState) => {
   const { preview } = usePlatform()
   const sdk = useSDK()
   const serverSDK = useServerSDK()
-  const open = (source: { url: string } | { file: string }) =>
+  const openOutside = useOpenOutside()
+  const open = (source: { url: string } | { file: string }) => {
+    const whole = "url" in source ? source : { ...source, directory: sdk().directory }
+    if (!page.canPreview()) return openOutside(whole)
     batch(() => {
-      const whole = "url" in source ? source : { ...source, directory: sdk().directory }
       sessionBrowser(page.sessionKey()).open(whole, preview!)
       page.tabs().open(SESSION_PREVIEW_TAB)
       page.openReviewPanel()
     })
-  return () => (page.canPreview() && ServerConnection.builtin(serverSDK().server) ? open : undefined)
+  }
+  return () => (preview && ServerConnection.builtin(serverSDK().server) ? open : undefined)
 }
 
 const usePaletteCommand = () => {

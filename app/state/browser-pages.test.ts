@@ -6,7 +6,7 @@ const fakePreview = () => {
   return { navigate: call(), file: call(), reload: call(), close: call() }
 }
 
-test("a source takes the blank page, is opened once, and the last page gives way to a blank one", () => {
+test("a source takes the blank page, loads anew in its own page, and the last page gives way to a blank one", () => {
   const preview = fakePreview()
   const { state, open, close } = sessionBrowser("a")
   for (const port of [1, 2, 1]) open({ url: `http://localhost:${port}/` }, preview)
@@ -14,6 +14,7 @@ test("a source takes the blank page, is opened once, and the last page gives way
   expect(preview.navigate.mock.calls).toEqual([
     [first, "http://localhost:1/"],
     [second, "http://localhost:2/"],
+    [first, "http://localhost:1/"],
   ])
   expect(state.active).toBe(first)
   close(first!, preview)

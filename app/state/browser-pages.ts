@@ -61,12 +61,13 @@ export const createBrowser = (owner: string) => {
     },
     setSource: (id: string, source: PreviewSource | undefined) => change(id, { source }),
     update: (id: string, title: string, url: string) => change(id, { title, url }),
-    /** A page that shows the source already only comes to the front. */
+    /** A page that has the source already comes to the front. It loads anew there: the agent has changed it since. */
     open(source: PreviewSource, preview: Preview) {
       const found = state.pages.find((page) => shows(page, source))
-      if (found) return select(found.id)
       const active = state.pages[indexOf(state.active)]
-      const id = active && !active.url && !active.source ? active.id : add()
+      const isBlank = active && !active.url && !active.source
+      const id = found?.id ?? (isBlank ? active.id : add())
+      select(id)
       change(id, { source: { ...source } })
       quietly("url" in source ? preview.navigate(id, source.url) : preview.file(id, source.directory, source.file))
     },

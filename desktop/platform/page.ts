@@ -85,7 +85,10 @@ export class BrowserPage implements Page {
     await Promise.all([
       session.send("Page.enable"),
       session.send("Runtime.enable"),
-      session.send(this.#options.foreign ? "Network.enable" : "Debugger.enable"),
+      ...(this.#options.foreign
+        ? (["Network.enable", "Log.enable", "Audits.enable"] as const)
+        : (["Debugger.enable"] as const)
+      ).map((method) => session.send(method)),
       session.send("Runtime.addBinding", { name: "corvaneTitle", executionContextName: worldName }),
       session.send("Page.addScriptToEvaluateOnNewDocument", {
         source: `(${String(watchTitle)})(globalThis, corvaneTitle)`,
@@ -176,6 +179,14 @@ export class BrowserPage implements Page {
     session.on("Runtime.exceptionThrown", ({ exceptionDetails: { exception, text, url, lineNumber } }) =>
       this.#console("error", exception?.description ?? text, { url: url ?? "", lineNumber }),
     )
+    session.on("Log.entryAdded", ({ entry: { level, text, url = "", source, lineNumber = -1 } }) => {
+      if (url.endsWith("/favicon.ico")) return // nobody has asked for it but the browser
+      this.#console(level, source === "network" ? `${text}: ${fromBrowser(url)}` : text, { url, lineNumber })
+    })
+    session.on("Audits.issueAdded", ({ issue: { details } }) => {
+      const refused = details.contentSecurityPolicyIssueDetails
+      if (refused && !refused.isReportOnly) this.#tell("refused", { url: fromBrowser(refused.blockedURL ?? "eval") })
+    })
     session.on("Debugger.paused", ({ callFrames }) => {
       const wanted = this.#stackWanted
       this.#stackWanted = undefined

@@ -30,7 +30,7 @@ export const createPlatform = (options: PlatformOptions): Platform => {
   const windows = new BrowserWindows(
     options,
     ipc,
-    (window, view) => new BrowserView(window, partition(view.partition), view.background),
+    (window, view) => new BrowserView(window, partition(view.partition), view.background, questions),
   )
   const app = new BrowserApp(options, {
     async closeWindows() {

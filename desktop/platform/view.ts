@@ -1,12 +1,19 @@
 // An embedded view is a page of another, hidden browser, drawn into the window's page, which passes the input on.
 import type { Protocol } from "devtools-protocol"
+import { settings } from "../settings.ts"
 import type { Input, Question } from "./in-page/canvas.ts"
+import { tellCopies, watchCopies } from "./in-page/copies.ts"
 import { watchPickers, type Picker } from "./in-page/picker.ts"
 import { watchPointer } from "./in-page/pointer.ts"
 import { worldName, type BrowserPage } from "./page.ts"
 import type { BrowserPartition } from "./partition.ts"
-import type { PictureType, Rect, View } from "./types.ts"
+import type { Dialogs, PictureType, Rect, View } from "./types.ts"
 import type { BrowserWindow } from "./window.ts"
+
+/** What a browser shows or does beside its page, so that no picture of the page has it. */
+const watched = { corvanePointer: watchPointer, corvanePicker: watchPickers, corvaneCopy: watchCopies }
+
+const pressing = ["mousePressed", "mouseReleased", "keyDown", "rawKeyDown"]
 
 const command = 2 | 4 // Ctrl or Cmd
 const isReloadKey = ({ type, code, modifiers = 0 }: Protocol.Input.DispatchKeyEventRequest) =>
@@ -26,10 +33,12 @@ export class BrowserView implements View {
   #dragged: { data: Protocol.Input.DragData; isNew: boolean } | undefined
   /** The page waits for the answer to it, also while it is hidden. */
   #question: Question | undefined
+  /** When the user last pressed something in the page. */
+  #pressed = 0
   /** How often the page has got a size. */
   #sizes = 0
 
-  constructor(window: BrowserWindow, partition: BrowserPartition, background: string) {
+  constructor(window: BrowserWindow, partition: BrowserPartition, background: string, dialogs: Dialogs) {
     this.#window = window
     this.#background = background
     this.page = partition.page()
@@ -66,12 +75,20 @@ export class BrowserView implements View {
         this.#question = undefined
         void this.#inWindow("answered")
       })
-      session.tell("Page.setInterceptFileChooserDialog", { enabled: true, cancel: true })
+      session.tell("Page.setInterceptFileChooserDialog", { enabled: true })
+      session.on("Page.fileChooserOpened", async ({ mode, backendNodeId }) => {
+        const multiple = mode === "selectMultiple"
+        const asked = { owner: window, what: "files", multiple, title: this.page.title() } as const
+        const files = await dialogs.open(asked).catch(() => null)
+        if (files && backendNodeId) session.tell("DOM.setFileInputFiles", { files, backendNodeId })
+      })
       session.on("Runtime.bindingCalled", ({ name, payload }) => {
         if (name === "corvanePointer") void this.#inWindow("point", payload)
         if (name === "corvanePicker") this.#pick(JSON.parse(payload))
+        if (name === "corvaneCopy") this.#copy(payload)
       })
-      for (const [name, watch] of Object.entries({ corvanePointer: watchPointer, corvanePicker: watchPickers })) {
+      session.tell("Page.addScriptToEvaluateOnNewDocument", { source: `(${String(tellCopies)})(globalThis)` })
+      for (const [name, watch] of Object.entries(watched)) {
         session.tell("Runtime.addBinding", { name, executionContextName: worldName })
         const source = `(${String(watch)})(globalThis, ${name})`
         session.tell("Page.addScriptToEvaluateOnNewDocument", { source, worldName })
@@ -147,17 +164,19 @@ export class BrowserView implements View {
   }
 
   async #input(input: Input) {
+    if ("params" in input && "type" in input.params && pressing.includes(input.params.type))
+      this.#pressed = performance.now()
     if (input.method === "Input.dispatchMouseEvent" && this.#dragged) return this.#drag(this.#dragged, input.params)
     if ("params" in input) return this.page.tell(input.method as any, input.params as any)
     if (input.method === "choose") return this.page.run(`corvaneChoose(${JSON.stringify(input.value)})`, "isolated")
     if (input.method === "seen") return this.#place()
     if (input.method === "focus" || input.method === "blur") return this.page.emit(input.method)
-    const selected = `(() => {
-      const { activeElement: field } = document
-      return field?.selectionEnd ? field.value.slice(field.selectionStart, field.selectionEnd) : String(getSelection())
-    })()`
-    const text = await this.page.run(selected, "isolated").catch(() => "")
-    if (text) await this.#window.page.run(`navigator.clipboard.writeText(${JSON.stringify(text)})`, "isolated")
+  }
+
+  /** As in any browser, a page reaches the user's clipboard only by a press or a key of his. */
+  #copy(text: string) {
+    if (performance.now() - this.#pressed > settings.copyAfterPress) return
+    this.#window.page.run(`navigator.clipboard.writeText(${JSON.stringify(text)})`, "isolated").catch(() => {})
   }
 
   #pick(picker: Picker) {

@@ -8,6 +8,7 @@ import type { Bridge } from "../../contract/bridge.ts"
 import { expect, journey, shoot } from "../drivers/journey.ts"
 import { userData } from "../drivers/start-app.ts"
 import { until } from "../drivers/until.ts"
+import { outsideAnswers } from "../fakes/outside.ts"
 import { startFakePelk } from "../fakes/fake-pelk.ts"
 
 /** The bridge as the window's page has it. */
@@ -38,6 +39,13 @@ const files = {
     level.onchange = () => tell("level " + (level.value > 50))
     onscroll = () => tell("scrolled")
     onbeforeunload = (event) => event.preventDefault()
+    upload.onchange = () => tell([...upload.files].map(({ name }) => name).join())
+    copyText.onclick = () => navigator.clipboard.writeText("Скопировано").then(() => tell("copied"))
+    document.oncopy = (event) => {
+      event.preventDefault()
+      event.clipboardData.setData("text/plain", "Своё: " + getSelection())
+    }
+    setTimeout(() => navigator.clipboard.writeText("Сама").catch(() => {}), 100)
     probe.onclick = async () => {
       alert("Смотри")
       const found = [typeof api, confirm("Удалить?"), prompt("Имя?", "Аня"), await Notification.requestPermission(), (await fetch("/.env")).status]
@@ -50,9 +58,11 @@ const files = {
     <select class="row" style="top: 100px" id="choice"><option>один<option>два</select>
     <input class="row" style="top: 100px; left: 210px; width: 150px" type="date" id="day" value="2026-12-05">
     <button class="row" style="top: 250px" id="probe">Проба</button>
-    <input class="row" style="top: 300px" type="file">
+    <button class="row" style="top: 200px; left: 210px; width: 150px" id="copyText">Копировать</button>
+    <input class="row" style="top: 300px" type="file" id="upload">
     <input class="row" style="top: 335px; margin: 0" type="range" id="level" value="0">
-    <img src="missing.png"><script type="module" src="script.js"></script>`,
+    <img src="missing.png"><script type="module" src="script.js"></script><script src="lost.js"></script>
+    <link rel="stylesheet" href="https://cdn.example.com/library.css">`,
   "сайт/second.html": "<!doctype html><title>Вторая</title>",
   ".env": "SECRET=1",
 }
@@ -90,11 +100,18 @@ journey("a project's page is shown, used and inspected beside the conversation",
   await shows("Привет")
   expect(await state()).toMatchObject({ canGoBack: false, httpStatus: 200 })
   await expect.poll(async () => colourAt(await page.screenshot(), 650, 450)).toBe("teal")
-  expect(await api.previewInspect("tab", url)).toMatchObject({
-    brokenImages: 1,
-    consoleErrors: 1,
-    overflow: 0,
-    height: 380,
+  const inspection = await api.previewInspect("tab", url)
+  expect(inspection).toMatchObject({ brokenImages: 1, overflow: 0, height: 380 })
+  expect(inspection!.findings!.images).toEqual(["сайт/missing.png"].map(encodeURI))
+  const errors = inspection!.findings!.errors.toSorted().map((text) => decodeURI(text).slice(0, 200))
+  expect(errors).toEqual([
+    expect.stringMatching("сайт/lost.js$"),
+    expect.stringContaining("https://cdn.example.com/library.css"),
+    "Ошибка",
+  ])
+  expect(await state()).toMatchObject({
+    served: { directory: project, file: "сайт/index.html" },
+    refused: ["cdn.example.com"],
   })
 
   await click(70)
@@ -123,7 +140,13 @@ journey("a project's page is shown, used and inspected beside the conversation",
   await expect.poll(() => page.evaluate("navigator.clipboard.readText()")).toBe("Да日")
   await drag([10, 10], [50, 70])
   await shows(new URL("second.html", url).href)
-  await click(310) // a file chooser, which holds nothing up
+  await page.evaluate(`navigator.clipboard.writeText("")`)
+  await page.mouse.click(area.x + 250, area.y + 220)
+  await shows("copied")
+  await expect.poll(() => page.evaluate("navigator.clipboard.readText()")).toBe("Скопировано")
+  outsideAnswers("zenity", join(project, "стиль.css"), 0, home)
+  await click(310)
+  await shows("стиль.css")
   await click(270)
   const answer = async (question: string, ...keys: string[]) => {
     await expect(page.getByRole("alertdialog")).toContainText(question)

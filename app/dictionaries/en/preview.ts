@@ -41,6 +41,7 @@ export const dict = {
   "session.preview.newTab": "New tab",
   "session.preview.openExternal": "Open in the browser",
   "session.preview.reload": "Reload",
+  "session.preview.refused": "Kept out of the preview: {{names}}",
   "session.preview.retry": "Try again",
   "session.preview.serverHttp": "{{host}} answers with status {{code}}",
   "session.preview.serverOffline": "The local server doesn't answer. Start it and try again.",

@@ -41,6 +41,7 @@ export const dict = {
   "session.preview.newTab": "Новая вкладка",
   "session.preview.openExternal": "Открыть в браузере",
   "session.preview.reload": "Обновить",
+  "session.preview.refused": "Не загружено в предпросмотре: {{names}}",
   "session.preview.retry": "Повторить",
   "session.preview.serverHttp": "{{host}} отвечает с кодом {{code}}",
   "session.preview.serverOffline": "Локальный сервер не отвечает. Запусти его и повтори.",

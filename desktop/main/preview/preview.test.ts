@@ -53,10 +53,12 @@ test("a rectangle is zoomed and cut to the window", () => {
 })
 
 test("the server gives a project's open files, to its own address alone", async () => {
-  for (const file of ["a.htm.txt", "missing.html", "../outside.html", "out.html"])
-    await expect(createPreviewServer(root, file, () => {})).rejects.toThrow("INVALID_FILE")
-  const { base, url, stop } = await createPreviewServer(root, "./A b.HTML", () => {})
+  const { base, urlOf, fileAt, stop } = await createPreviewServer(root, () => {})
   onTestFinished(stop)
+  for (const file of ["a.htm.txt", "missing.html", "../outside.html", "out.html"])
+    expect(await urlOf(file)).toBeUndefined()
+  const url = (await urlOf("./A b.HTML"))!
+  expect(fileAt(url)).toBe("A b.HTML")
   const page = await fetch(url)
   expect([await page.text(), page.headers.get("content-type")]).toEqual(["page", "text/html; charset=utf-8"])
   expect((await fetch(url, { method: "HEAD" })).headers.get("content-length")).toBe("4")

@@ -17,6 +17,28 @@ interface TabHost {
   publishSnapshot(image: string | null): void
 }
 
+/** What the view holds. */
+interface Loaded {
+  readonly url: string
+  readonly title: string
+}
+/** What the tab shows. `page` stays in its view while another one is on its way, and beneath an address without one. */
+type Shown =
+  | { readonly status: "idle"; readonly page?: undefined }
+  | { readonly status: "ready"; readonly page: Loaded }
+  /** `isAsked`: a navigation of ours, which has not reached its page yet. */
+  | { readonly status: "loading"; readonly page: Loaded | undefined; readonly url: string; readonly isAsked?: boolean }
+  | { readonly status: "error"; readonly page: Loaded | undefined; readonly url: string; readonly error: string }
+
+/** What a document has told of itself. */
+const newDocument = () => ({
+  httpStatus: undefined as number | undefined,
+  errors: 0,
+  errorTexts: [] as string[],
+  /** What its content policy has kept from it. */
+  refused: new Set<string>(),
+})
+
 const aborted = -3
 const findingsTold = 10
 const measuring = `(() => {
@@ -34,31 +56,43 @@ const measuring = `(() => {
 
 export class PreviewTab {
   readonly #host: TabHost
-  #state = emptyState
   /** Made by the first load: it starts a browser. */
   #view: View | undefined
-  /** The page that the view holds; none after a failure. */
-  #committed: { url: string; title: string } | undefined
+  #shown: Shown = { status: "idle" }
+  /** Another one with each document, so that what comes late for the one before is dropped. */
+  #document = newDocument()
+  /** Counts up, so that what comes late for an older navigation is dropped. */
+  #navigation = 0
   /** Where the window's page wants it; none while it is to be hidden. */
   #measurement: { frame: Rect; size: Size } | undefined
   #bounds: Rect | undefined
-  /** These count up, so that what comes late for an older navigation or document is dropped. */
-  #navigation = 0
-  #document = 0
-  /** A navigation of ours has not reached its page yet. */
-  #isOnItsWay = false
-  #consoleErrors = 0
-  #errorTexts: string[] = []
   #snapshotTimer: NodeJS.Timeout | undefined
   #hasSnapshot = false
-  #server: PreviewServer | undefined
+  /** By folder. They last as long as the tab, or its way back would lead nowhere. */
+  readonly #servers = new Map<string, PreviewServer>()
 
   constructor(host: TabHost) {
     this.#host = host
   }
 
-  get state() {
-    return this.#state
+  get state(): PreviewState {
+    const { page, ...shown } = this.#shown
+    const { canGoBack = false, canGoForward = false } = this.#view?.page.history ?? {}
+    const { httpStatus, refused } = this.#document
+    const isPage = shown.status === "ready" || shown.status === "loading"
+    const url = "url" in shown ? shown.url : (page?.url ?? "")
+    const [directory, server] = this.#serverOf(url) ?? []
+    return {
+      url,
+      title: (isPage && page?.title) || "",
+      status: shown.status,
+      canGoBack: canGoBack || (!isPage && page !== undefined),
+      canGoForward,
+      ...("error" in shown && { error: shown.error }),
+      ...(isPage && httpStatus !== undefined && { httpStatus }),
+      ...(directory && server && { served: { directory, file: server.fileAt(url) } }),
+      ...(server && refused.size && { refused: [...refused] }),
+    }
   }
   get isWanted() {
     return this.#measurement !== undefined
@@ -85,65 +119,76 @@ export class PreviewTab {
   }
 
   async navigate(url: string): Promise<PreviewState> {
+    // an address with a "#" would only be scrolled to
+    if (this.#shown.status === "ready" && this.#shown.page.url === url) return this.reload()
     const navigation = ++this.#navigation
     this.#withdrawSnapshot()
-    this.#isOnItsWay = true
-    this.#update({ url, status: "loading", error: undefined })
+    this.#show({ status: "loading", url, page: this.#shown.page, isAsked: true })
     const failure = await this.#page()
       .load(url)
       .then(
         () => undefined,
         ({ message }: Error) => message,
       )
-    if (navigation !== this.#navigation) return this.#state
-    this.#isOnItsWay = false
-    if (failure === undefined || this.#state.url !== url || this.#state.status !== "loading") return this.#state
-    if (!failure.includes("ERR_ABORTED")) this.#fail(failure)
+    const shown = this.#shown
+    if (navigation !== this.#navigation || shown.status !== "loading") return this.state
+    this.#shown = { ...shown, isAsked: false }
+    if (failure === undefined || shown.url !== url) return this.state
+    if (!failure.includes("ERR_ABORTED")) this.#fail(failure, url)
     else if (!this.#view?.page.isLoading()) this.#settle() // a download, or an answer without content
-    return this.#state
+    return this.state
   }
 
   async openFile(directory: string, file: string): Promise<PreviewState> {
     const navigation = ++this.#navigation
-    const onChange = () => void (this.#isServed(this.#state.url) && this.reload())
-    const server = await createPreviewServer(directory, file, onChange).catch(() => undefined)
+    const onChange = () => void (this.#serverOf(this.state.url)?.[0] === directory && this.reload())
+    const known = this.#servers.get(directory)
+    const server = known ?? (await createPreviewServer(directory, onChange).catch(() => undefined))
+    const url = await server?.urlOf(file)
     if (navigation !== this.#navigation) {
-      server?.stop()
+      if (!known) server?.stop()
       return emptyState
     }
-    if (!server) return this.refuse("INVALID_FILE", { url: "", title: "" })
-    this.#server?.stop()
-    this.#server = server
-    return this.navigate(server.url)
+    if (server) this.#servers.set(directory, server)
+    return url ? this.navigate(url) : this.refuse("INVALID_FILE")
   }
 
-  refuse(error: "INVALID_FILE" | "INVALID_URL", shown: Partial<PreviewState> = {}): PreviewState {
-    this.#fail(error, shown)
-    return this.#state
+  /** The page before stays, for the way back. */
+  refuse(error: "INVALID_FILE" | "INVALID_URL"): PreviewState {
+    this.#navigation++
+    this.#view?.page.stop()
+    this.#withdrawSnapshot()
+    this.#show({ status: "error", error, url: "", page: this.#shown.page })
+    return this.state
   }
 
   /** With `expected`, only a served file that still shows under that address. */
   async reload(expected?: string): Promise<PreviewState> {
-    const { url, status } = this.#state
+    const { url, status } = this.state
     const current = this.#view?.page.url() ?? ""
-    if (expected && !(status === "ready" && current === expected && this.#isServed(current))) return this.#state
-    if (status === "error" || !isAllowed(current)) return isAllowed(url) ? this.navigate(url) : this.#state
-    this.#update({ status: "loading", error: undefined })
+    if (expected && !(status === "ready" && current === expected && this.#serverOf(current))) return this.state
+    if (status === "error" || !isAllowed(current)) return isAllowed(url) ? this.navigate(url) : this.state
+    this.#show({ status: "loading", url, page: this.#shown.page })
     this.#view?.page.reload()
-    return this.#state
+    return this.state
   }
 
   stop(): PreviewState {
-    if (this.#view?.page.isLoading() || this.#isOnItsWay) this.#view?.page.stop()
-    if (this.#state.status === "loading") this.#settle()
-    return this.#state
+    const shown = this.#shown
+    if (this.#view?.page.isLoading() || ("isAsked" in shown && shown.isAsked)) this.#view?.page.stop()
+    if (shown.status === "loading") this.#settle()
+    return this.state
   }
 
   go(direction: "back" | "forward"): PreviewState {
-    // from an error that has no page of its own, too
-    if (this.#state.status === "error") this.#update({ status: "loading", error: undefined })
-    this.#view?.page.history[direction]()
-    return this.#state
+    const { status, page } = this.#shown
+    if (status === "error" && page && direction === "back") this.#settle()
+    else {
+      // from an error that has no page of its own, too
+      if (status === "error") this.#show({ status: "loading", url: this.state.url, page })
+      this.#view?.page.history[direction]()
+    }
+    return this.state
   }
 
   async inspect(url: string): Promise<PreviewInspection | undefined> {
@@ -157,28 +202,33 @@ export class PreviewTab {
     clearTimeout(timer)
     if (!found || !shows()) return undefined
     const { images, ...measured } = found as PreviewInspection & { images: string[] }
+    const base = this.#serverOf(url)?.[1].base ?? ""
+    const errors = document.errorTexts.filter((text) => !images.some((image) => text.endsWith(image)))
     return {
       ...measured,
-      httpStatus: this.#state.httpStatus,
-      consoleErrors: this.#consoleErrors,
-      findings: { images, errors: [...this.#errorTexts] },
+      httpStatus: document.httpStatus,
+      consoleErrors: document.errors,
+      findings: {
+        images: images.map((image) => image.replace(base, "")),
+        errors: errors.map((text) => text.replaceAll(base, "")),
+      },
     }
   }
 
   /** Where a served page's root-relative address lies: inside the server's prefix. */
   redirect({ url, method, page }: { url: string; method: string; page: Page }): string | undefined {
-    const base = this.#server?.base
-    if (!base || page !== this.#view?.page || !["GET", "HEAD"].includes(method) || this.#isServed(url)) return undefined
-    const { origin, pathname, search } = new URL(url)
+    if (page !== this.#view?.page || !["GET", "HEAD"].includes(method) || this.#serverOf(url)) return undefined
     // a page asks for its parts before we have heard of its commit
-    const isFromServed = this.#isServed(page.url()) || this.#isServed(this.#state.url)
-    return isFromServed && origin === new URL(base).origin ? base + pathname.slice(1) + search : undefined
+    const base = (this.#serverOf(page.url()) ?? this.#serverOf(this.state.url))?.[1].base
+    const { origin, pathname, search } = new URL(url)
+    return base && origin === new URL(base).origin ? base + pathname.slice(1) + search : undefined
   }
 
   close() {
     this.#navigation++
     this.hide()
-    this.#server?.stop()
+    this.#servers.forEach((server) => server.stop())
+    this.#servers.clear()
     this.#view?.close()
     this.#view = undefined
   }
@@ -195,77 +245,87 @@ export class PreviewTab {
 
   #watch(page: Page) {
     const on: Page["on"] = (event, f) => page.on(event, (value) => page === this.#view?.page && f(value))
-    const commit = (url: string, changes: Partial<PreviewState> = {}) => {
-      if (this.#state.status === "error" || !isAllowed(url)) return
-      this.#isOnItsWay = false
-      this.#committed = { url, title: changes.title ?? this.#state.title }
-      this.#update({ url, error: undefined, ...changes })
+    const commit = (url: string, status?: "ready") => {
+      const shown = this.#shown
+      if (shown.status === "error" || !isAllowed(url)) return
+      const loaded = { url, title: page.title() || (shown.page?.title ?? "") }
+      const isReady = (status ?? shown.status) === "ready"
+      this.#show(isReady ? { status: "ready", page: loaded } : { status: "loading", url, page: loaded })
     }
-    const title = () => page.title() || this.#state.title
 
     page.allowNavigation(({ url }) => isAllowed(url))
     on("windowRequested", ({ url }) => void (isAllowed(url) && this.navigate(url)))
     on("reloadKey", () => void this.reload())
-    on("loading", () => this.#update(this.#state.url ? { status: "loading", error: undefined } : {}))
+    on("loading", () => {
+      const { status, page } = this.#shown
+      if (status === "ready" || status === "error") this.#show({ status: "loading", url: this.state.url, page })
+    })
     on("newDocument", () => {
-      this.#document++
-      this.#consoleErrors = 0
-      this.#errorTexts = []
-      this.#state = { ...this.#state, httpStatus: undefined }
+      this.#document = newDocument()
       if (this.#hasSnapshot) this.#withdrawSnapshot()
     })
     on("console", ({ level, message }) => {
       if (level !== "error") return
-      this.#consoleErrors++
-      if (this.#errorTexts.length < findingsTold) this.#errorTexts.push(message.slice(0, 500))
+      this.#document.errors++
+      if (this.#document.errorTexts.length < findingsTold) this.#document.errorTexts.push(message.slice(0, 500))
     })
-    on("committed", ({ url, httpStatus }) => commit(url, { httpStatus: httpStatus > 0 ? httpStatus : undefined }))
+    on("refused", ({ url }) => {
+      const { refused } = this.#document
+      const name = URL.parse(url)?.host || url
+      if (refused.has(name)) return
+      refused.add(name)
+      this.#publish()
+    })
+    on("committed", ({ url, httpStatus }) => {
+      if (httpStatus > 0) this.#document.httpStatus = httpStatus
+      commit(url)
+    })
     on("inPage", ({ url }) => {
       commit(url)
       this.#scheduleSnapshot(120)
     })
-    on("domReady", () => commit(page.url(), { title: title() }))
+    on("domReady", () => commit(page.url()))
     on("loaded", () => {
-      commit(page.url(), { title: title(), status: "ready" })
+      commit(page.url(), "ready")
       this.#scheduleSnapshot(120)
     })
     // no "loaded" follows a move within the page, or a navigation that was refused
-    on("stopped", () => this.#state.status === "loading" && !this.#isOnItsWay && this.#settle())
+    on("stopped", () => {
+      const shown = this.#shown
+      if (shown.status === "loading" && !shown.isAsked) this.#settle()
+    })
     on("title", (title) => {
-      if (this.#state.status === "error") return
-      this.#committed &&= { ...this.#committed, title }
-      this.#update({ title })
+      const shown = this.#shown
+      if (shown.status === "ready" || (shown.status === "loading" && shown.page))
+        this.#show({ ...shown, page: { ...shown.page!, title } })
     })
     on("blur", () => this.#scheduleSnapshot(30))
     on("loadFailed", ({ url, code, description, mainFrame }) => {
-      if (mainFrame && code !== aborted) this.#fail(description || `ERR_${code}`, isAllowed(url) ? { url } : {})
+      if (mainFrame && code !== aborted) this.#fail(description || `ERR_${code}`, isAllowed(url) ? url : this.state.url)
     })
     on("keepsOut", ({ url }) => {
       this.#view?.close()
       void this.navigate(url)
     })
-    on("gone", ({ reason }) => this.#fail(reason || "render-process-gone"))
+    on("gone", ({ reason }) => this.#fail(reason || "render-process-gone", this.state.url))
   }
 
-  #update(changes: Partial<PreviewState>) {
-    const { canGoBack = false, canGoForward = false } = this.#view?.page.history ?? {}
-    this.#state = { ...this.#state, canGoBack, canGoForward, ...changes }
+  #show(shown: Shown) {
+    this.#shown = shown
     this.#applyVisibility()
-    this.#host.publishState(this.#state)
+    this.#publish()
   }
+  #publish = () => this.#host.publishState(this.state)
 
-  #fail(error: string, shown: Partial<PreviewState> = {}) {
+  #fail(error: string, url: string) {
     this.#withdrawSnapshot()
-    this.#committed = undefined
-    this.#isOnItsWay = false
-    this.#update({ ...shown, status: "error", error })
+    this.#show({ status: "error", error, url, page: undefined })
   }
 
   /** Back to the page that is there, if one is. */
   #settle() {
-    this.#isOnItsWay = false
-    const shown = this.#committed ?? { url: "", title: "" }
-    this.#update({ ...shown, status: this.#committed ? "ready" : "idle", error: undefined })
+    const { page } = this.#shown
+    this.#show(page ? { status: "ready", page } : { status: "idle" })
     this.#scheduleSnapshot(120)
   }
 
@@ -277,15 +337,15 @@ export class PreviewTab {
 
   /** The page's own panels for "idle", a first "loading" and "error" lie beneath the view. */
   #applyVisibility() {
-    const isVisible = this.isWanted && this.#committed !== undefined
+    const isVisible = this.isWanted && this.#shown.page !== undefined && this.#shown.status !== "error"
     if (this.#view && this.#view.isVisible() !== isVisible) this.#view.setVisible(isVisible)
   }
 
-  #isOnShow = () => Boolean(this.#view?.page.alive && this.#view.isVisible()) && this.#state.status === "ready"
-  #isServed = (url: string) => this.#server !== undefined && url.startsWith(this.#server.base)
+  #isOnShow = () => Boolean(this.#view?.page.alive && this.#view.isVisible()) && this.#shown.status === "ready"
+  #serverOf = (url: string) => [...this.#servers].find(([, { base }]) => url.startsWith(base))
 
   #scheduleSnapshot(delay: number) {
-    if (this.#state.status !== "ready") return
+    if (this.#shown.status !== "ready") return
     clearTimeout(this.#snapshotTimer)
     this.#snapshotTimer = setTimeout(() => void this.#capture().catch(() => {}), delay)
   }
@@ -295,7 +355,7 @@ export class PreviewTab {
     const document = this.#document
     if (!view || !this.#isOnShow()) return
     const image = await view.capture({ type: "jpeg", quality: 78 })
-    if (view !== this.#view || document !== this.#document || this.#state.status !== "ready") return
+    if (view !== this.#view || document !== this.#document || this.#shown.status !== "ready") return
     if (!image) return this.#scheduleSnapshot(120)
     this.#hasSnapshot = true
     this.#host.publishSnapshot(`data:image/jpeg;base64,${Buffer.from(image).toString("base64")}`)

@@ -10,7 +10,7 @@ export type Input = { view: string } & (
   | { method: "Input.imeSetComposition"; params: Protocol.Input.ImeSetCompositionRequest }
   | { method: "choose"; value: string }
   | { method: "answer"; answer: Protocol.Page.HandleJavaScriptDialogRequest }
-  | { method: "copy" | "focus" | "blur" | "seen" }
+  | { method: "focus" | "blur" | "seen" }
 )
 
 /** What a view's page asks with "alert", "confirm" or "prompt". */
@@ -103,6 +103,7 @@ export const canvases = (page: any, send: (text: string) => void) => {
   }
   const refuse = (view: string) => tell({ view, method: "answer", answer: { accept: false } })
 
+  const edits: Record<string, string> = { C: "copy", X: "cut" }
   const key = (event: any) => {
     const { target } = event
     const found = Array.from(views).find(([, { field, question }]) => target === field || target === question)
@@ -128,8 +129,9 @@ export const canvases = (page: any, send: (text: string) => void) => {
       windowsVirtualKeyCode: event.keyCode,
       modifiers: held(event),
       ...(text !== undefined && event.type === "keydown" && { text }),
+      // on macOS these come from a menu, which the view's browser doesn't show
+      ...(event.type === "keydown" && command && letter in edits && { commands: [edits[letter]!] }),
     }
-    if (event.type === "keydown" && command && (letter === "C" || letter === "X")) tell({ view, method: "copy" })
     tell({ view, method: "Input.dispatchKeyEvent", params })
   }
   page.addEventListener("keydown", key, true)
