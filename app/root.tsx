@@ -19,6 +19,7 @@ import {
 import { LoadingSplash } from "./shell/wordmark.tsx"
 import { useWslServers } from "./state/wsl-servers.ts"
 import { useTheme } from "./theme/theme.tsx"
+import { showToast } from "./ui/overlays/toast.tsx"
 
 const bridge: Partial<Bridge> = pageBridge() ?? {}
 
@@ -88,9 +89,9 @@ const Application = (props: ApplicationProps) => {
   }
   const servers = (): ServerConnection[] => {
     const local = initializationData(props.initialization)
-    const own: ServerConnection[] = local
-      ? [{ type: "sidecar", variant: "base", displayName: t("desktop.server.local"), http: { ...local } }]
-      : []
+    const { slowShell: _, ...http } = local ?? {}
+    const own: ServerConnection[] =
+      "url" in http ? [{ type: "sidecar", variant: "base", displayName: t("desktop.server.local"), http }] : []
     return [...own, ...readyWslConnections(wsl.data, t("wsl.server.label"))]
   }
   const onboarding = Promise.withResolvers<void>()
@@ -108,17 +109,22 @@ const Application = (props: ApplicationProps) => {
           />
         )}
       >
-        <ShellLink />
+        <ShellLink slowShell={props.initialization()?.slowShell} />
       </AppInterface>
     </Show>
   )
 }
 
 /** The native menu runs commands of the page, and the native window has the page's colour. */
-const ShellLink = () => {
+const ShellLink = (props: { slowShell: string | undefined }) => {
   const command = useCommand()
   const theme = useTheme()
-  onMount(() => setMenuTrigger(command.trigger))
+  const { t } = useLanguage()
+  onMount(() => {
+    setMenuTrigger(command.trigger)
+    const { slowShell: shell } = props
+    if (shell) showToast({ title: t("toast.slowShell", { shell }) })
+  })
   createEffect(
     // another window's choice is known before its file is read: the colour follows with that
     on([() => theme.themes()[theme.themeId()], theme.mode], ([shown]) => {

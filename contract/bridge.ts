@@ -5,7 +5,8 @@ import type { StudioCallResult, StudioViewStatus } from "./studio.ts"
 /** The calls, by name and with the answer that the shell gives. A point in a name makes it a member of a group. */
 export interface BridgeCalls {
   getWindowID(): string
-  awaitInitialization(): { url: string; username: string | null; password: string | null }
+  /** `slowShell`: the login shell whose environment is missing. Only the first window hears of it. */
+  awaitInitialization(): { url: string; username: string | null; password: string | null; slowShell?: string }
   getDefaultServerUrl(): string | null
   setDefaultServerUrl(key: string | null): void
   setNativeTranslations(bundle: { locale: string; messages: Record<string, string> }): void

@@ -40,8 +40,8 @@ export const settings = {
   logFiles: 10,
   logSize: 5 * 2 ** 20,
 
-  /** The login shell must have told its environment by then. */
-  shellProbe: 5_000,
+  /** The login shell must have told its environment by then. Version managers on a cold disk take long. */
+  shellProbe: 20_000,
   /** What it has written before its end is read by then. */
   shellOutput: 100,
   hostReady: 30_000,
@@ -55,6 +55,8 @@ export const settings = {
   restartDelay: 250,
   restartDelayMost: 30_000,
 
+  /** A page that fails so soon after it was loaded anew needs a whole restart. */
+  pageSettled: 30_000,
   /** A window that closes so shortly before the application's end comes back with the others. */
   closedForGood: 1_000,
   /** How often, and for how long, the call stack of a page that hangs is taken. */

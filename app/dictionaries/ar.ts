@@ -240,6 +240,8 @@ export const dict = {
   "toast.project.reloadFailed.title": "تعذر تحميل {{project}}",
   "toast.saving.description": "يواصل Corvane المحاولة. وإلى أن تنجح، تبقى آخر تغييراتك في هذه النافذة فقط.",
   "toast.saving.failed": "لا يمكن حفظ تغييراتك حاليًا",
+  "toast.slowShell":
+    "استغرق {{shell}} وقتًا طويلًا في البدء: قد تغيب البرامج والمفاتيح التي يضبطها حتى التشغيل التالي لـ Corvane",
   "toast.session.listFailed.title": "تعذر تحميل جلسات {{project}}",
   "toast.update.action.installRestart": "التثبيت وإعادة التشغيل",
   "wsl.server.label": "WSL",

@@ -227,6 +227,8 @@ export const dict = {
   "toast.saving.description":
     "O Corvane continua tentando. Até conseguir, suas últimas alterações ficam apenas nesta janela.",
   "toast.saving.failed": "Não é possível salvar suas alterações no momento",
+  "toast.slowShell":
+    "{{shell}} demorou demais para iniciar: os programas e chaves que ele define podem faltar até o próximo início do Corvane",
   "toast.session.listFailed.title": "Não foi possível carregar as sessões de {{project}}",
   "toast.update.action.installRestart": "Instalar e reiniciar",
   "wsl.server.label": "WSL",

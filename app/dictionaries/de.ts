@@ -221,6 +221,8 @@ export const dict = {
   "toast.saving.description":
     "Corvane versucht es weiter. Bis es gelingt, gibt es Ihre letzten Änderungen nur in diesem Fenster.",
   "toast.saving.failed": "Ihre Änderungen können gerade nicht gespeichert werden",
+  "toast.slowShell":
+    "{{shell}} brauchte zu lange zum Starten: Programme und Schlüssel daraus fehlen vielleicht bis zum nächsten Start von Corvane",
   "toast.session.listFailed.title": "Die Sitzungen von {{project}} konnten nicht geladen werden",
   "toast.update.action.installRestart": "Installieren und neu starten",
   "wsl.server.label": "WSL",

@@ -225,6 +225,8 @@ export const dict = {
   "toast.saving.description":
     "Corvane sigue intentándolo. Hasta que lo consiga, tus últimos cambios solo están en esta ventana.",
   "toast.saving.failed": "Ahora no se pueden guardar tus cambios",
+  "toast.slowShell":
+    "{{shell}} tardó demasiado en iniciarse: hasta el próximo inicio de Corvane pueden faltar los programas y claves que define",
   "toast.session.listFailed.title": "No se pudieron cargar las sesiones de {{project}}",
   "toast.update.action.installRestart": "Instalar y reiniciar",
   "wsl.server.label": "WSL",

@@ -227,6 +227,8 @@ export const dict = {
   "toast.saving.description":
     "Corvane continue d'essayer. En attendant, vos dernières modifications n'existent que dans cette fenêtre.",
   "toast.saving.failed": "Impossible d'enregistrer vos modifications pour le moment",
+  "toast.slowShell":
+    "{{shell}} a mis trop de temps à démarrer : ses programmes et ses clés peuvent manquer jusqu'au prochain démarrage de Corvane",
   "toast.session.listFailed.title": "Échec du chargement des sessions de {{project}}",
   "toast.update.action.installRestart": "Installer et redémarrer",
   "wsl.server.label": "WSL",

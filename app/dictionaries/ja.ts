@@ -210,6 +210,8 @@ export const dict = {
   "toast.project.reloadFailed.title": "{{project}}を読み込めませんでした",
   "toast.saving.description": "Corvaneは再試行を続けます。成功するまで、最新の変更はこのウインドウにしかありません。",
   "toast.saving.failed": "現在、変更を保存できません",
+  "toast.slowShell":
+    "{{shell}}の起動に時間がかかりすぎました。次にCorvaneを起動するまで、そこで設定されるプログラムやキーが使えない場合があります",
   "toast.session.listFailed.title": "{{project}}のセッションを読み込めませんでした",
   "toast.update.action.installRestart": "インストールして再起動",
   "wsl.server.label": "WSL",

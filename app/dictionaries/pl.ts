@@ -228,6 +228,8 @@ export const dict = {
   "toast.project.reloadFailed.title": "Nie udało się wczytać projektu {{project}}",
   "toast.saving.description": "Corvane próbuje dalej. Dopóki się nie uda, twoje ostatnie zmiany są tylko w tym oknie.",
   "toast.saving.failed": "Nie można teraz zapisać twoich zmian",
+  "toast.slowShell":
+    "{{shell}} uruchamia się zbyt długo: do następnego uruchomienia Corvane może brakować jego programów i kluczy",
   "toast.session.listFailed.title": "Nie udało się wczytać sesji projektu {{project}}",
   "toast.update.action.installRestart": "Zainstaluj i uruchom ponownie",
   "wsl.server.label": "WSL",

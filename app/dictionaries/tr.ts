@@ -218,6 +218,8 @@ export const dict = {
   "toast.saving.description":
     "Corvane denemeye devam ediyor. Başarana kadar son değişiklikleriniz yalnızca bu pencerede.",
   "toast.saving.failed": "Değişiklikleriniz şu anda kaydedilemiyor",
+  "toast.slowShell":
+    "{{shell}} çok geç başladı: Corvane yeniden başlatılana kadar ayarladığı programlar ve anahtarlar eksik olabilir",
   "toast.session.listFailed.title": "{{project}} oturumları yüklenemedi",
   "toast.update.action.installRestart": "Kur ve yeniden başlat",
   "wsl.server.label": "WSL",

@@ -231,6 +231,8 @@ export const dict = {
   "toast.project.reloadFailed.title": "Не вдалося завантажити {{project}}",
   "toast.saving.description": "Corvane повторює спроби. Доки це не вдасться, ваші останні зміни є лише в цьому вікні.",
   "toast.saving.failed": "Зараз не вдається зберегти ваші зміни",
+  "toast.slowShell":
+    "{{shell}} запускається надто довго: до перезапуску Corvane може бракувати програм і ключів, які вона задає",
   "toast.session.listFailed.title": "Не вдалося завантажити сесії проєкту {{project}}",
   "toast.update.action.installRestart": "Встановити й перезапустити",
   "wsl.server.label": "WSL",

@@ -210,6 +210,7 @@ export const dict = {
   "toast.project.reloadFailed.title": "无法加载 {{project}}",
   "toast.saving.description": "Corvane 会继续尝试。成功之前，你最近的更改只存在于此窗口中。",
   "toast.saving.failed": "目前无法保存你的更改",
+  "toast.slowShell": "{{shell}} 启动时间过长：在下次启动 Corvane 之前，它设置的程序和密钥可能缺失",
   "toast.session.listFailed.title": "无法加载 {{project}} 的会话",
   "toast.update.action.installRestart": "安装并重启",
   "wsl.server.label": "WSL",

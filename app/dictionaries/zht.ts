@@ -210,6 +210,7 @@ export const dict = {
   "toast.project.reloadFailed.title": "無法載入 {{project}}",
   "toast.saving.description": "Corvane 會持續嘗試。在成功之前，你最近的變更只存在這個視窗中。",
   "toast.saving.failed": "目前無法儲存你的變更",
+  "toast.slowShell": "{{shell}} 啟動時間過長：在下次啟動 Corvane 之前，它設定的程式和金鑰可能缺少",
   "toast.session.listFailed.title": "無法載入 {{project}} 的工作階段",
   "toast.update.action.installRestart": "安裝並重新啟動",
   "wsl.server.label": "WSL",

@@ -10,13 +10,16 @@ export const startCalls = (application: Application) => {
   const { platform, launch, desktopLog, deepLinks, serverAccess, settingsStore, setNativeTranslations } = application
   const settings = settingsStore("kestrune.settings")
   const own = settingsStore()
+  let isShellTold = false
   const isPending = async () => (await own.get("onboardingDone")) !== true
 
   return {
     getWindowID: ({ window }) => window.id,
     async awaitInitialization({ window }) {
       const access = await serverAccess
-      return { ...access, url: window.loopback(access.url) }
+      const slowShell = isShellTold ? undefined : await application.slowShell
+      isShellTold = true
+      return { ...access, url: window.loopback(access.url), ...(slowShell && { slowShell }) }
     },
     getDefaultServerUrl: async () => ((await settings.get("defaultServer")) as string | undefined) ?? null,
     setDefaultServerUrl: (_, key) =>

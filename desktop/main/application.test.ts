@@ -5,7 +5,7 @@ import { setImmediate } from "node:timers/promises"
 import { afterEach, beforeEach, expect, test, vi } from "vitest"
 import { DESKTOP_NATIVE_ENGLISH } from "../../contract/native-texts.ts"
 import { draftStorage } from "../../contract/storage-names.ts"
-import { fakePlatform } from "../../testkit/fakes/platform.ts"
+import { fakePlatform, type FakeWindow } from "../../testkit/fakes/platform.ts"
 import { settings } from "../settings.ts"
 import type { MessageOptions } from "../platform/types.ts"
 import { startApplication } from "./application.ts"
@@ -105,6 +105,7 @@ test("a page that doesn't load is told in the language of the last page that did
   page.emit("loadFailed", { ...failure, mainFrame: false })
   expect(second.shown).toEqual([])
   second.answers.push(1, 0) // export logs, which asks again, and restart
+  page.answers.load = () => Promise.reject(new Error("ERR"))
   page.emit("loadFailed", failure)
   page.emit("committed", { url: failure.url, httpStatus: 404 }) // one dialog at a time
   await vi.waitUntil(() => second.ended === "relaunch")
@@ -129,33 +130,31 @@ test("the question about a window that hangs goes when it answers again, and Ent
   page.emit("gone", { reason: "oom", exitCode: 1 }) // to wait would help no more
   await vi.waitUntil(() => fake.shown.at(-1)!.message === DESKTOP_NATIVE_ENGLISH["desktop.recovery.terminated"])
   fake.emit("arguments", ["corvane:/a"])
+  const loads = page.loads.length
   answer.resolve(0)
+  await vi.waitUntil(() => page.loads.length > loads)
+  fake.answers.push(0)
+  page.emit("gone", { reason: "oom", exitCode: 1 }) // again at once: a new page alone doesn't help
   await vi.waitUntil(() => fake.ended === "relaunch")
-  expect(fake.added).toEqual(["corvane:/a"])
-  await end(fake)
 })
 
-test("a browser that was told to end takes the application with it, and one that has crashed comes back", async () => {
-  for (const [exitCode, ended] of [
-    [0, "quit"],
-    [128, "relaunch"],
-  ] as const) {
+test("a browser that was told to end takes the application with it; after a crash its windows come back beside the living server", async () => {
+  const told = await start()
+  told.emit("gone", { kind: "page", name: "w", reason: "browser-ended", exitCode: 0 })
+  told.emit("allWindowsClosed")
+  await vi.waitUntil(() => told.ended === "quit")
+
+  for (const answers of ["a button", "a link that is opened while nobody answers"]) {
     const fake = await start()
-    fake.answers.push(0)
-    fake.emit("gone", { kind: "page", name: "w", reason: "browser-ended", exitCode })
-    fake.emit("allWindowsClosed")
-    await vi.waitUntil(() => fake.ended === ended)
+    const [{ id }] = fake.windows as [FakeWindow]
+    fake.answers.push(answers === "a button" ? 0 : new Promise(() => {}))
+    fake.emit("gone", { kind: "page", name: id, reason: "browser-ended", exitCode: 128 })
+    fake.windows[0]!.close()
+    if (answers !== "a button") fake.emit("arguments", ["corvane://open-project?directory=/a"])
+    await vi.waitUntil(() => fake.windows.some((window) => window.id === id && window.alive))
+    expect(fake.ended).toBeUndefined()
+    await end(fake)
   }
-})
-
-test("a link that is opened while nobody answers for a crashed browser starts the application with it", async () => {
-  const fake = await start()
-  fake.answers.push(new Promise(() => {}))
-  fake.emit("gone", { kind: "page", name: "w", reason: "browser-ended", exitCode: 128 })
-  fake.emit("allWindowsClosed")
-  fake.emit("arguments", ["corvane://open-project?directory=/a"])
-  await vi.waitUntil(() => fake.ended === "relaunch")
-  expect(fake.added).toEqual(["corvane://open-project?directory=/a"])
 })
 
 test("the page's files are served, and no others", async () => {

@@ -84,7 +84,7 @@ export const startApplication = async (platform: Platform, launch: Launch, pageF
     }
     await Promise.all([flushStores(), localServer.killSidecar(), wsl?.stopAll()])
   })
-  const hasCrashed = restartWithBrowser(services, setQuitting)
+  const hasCrashed = restartWithBrowser(services, windows)
 
   registerAppProtocol(services, pageFolder)
   const previews = createPreviews(platform)
@@ -96,6 +96,7 @@ export const startApplication = async (platform: Platform, launch: Launch, pageF
     drafts,
     localServer,
     serverAccess,
+    slowShell: prepared,
     updater,
     telemetry,
     wsl,
@@ -122,7 +123,7 @@ const createWsl = (services: Services) => {
   return createWslServersController(services, { wsl: resolveSystem32Command("wsl.exe"), shipped, version, packaged })
 }
 
-/** Gives this process the environment that either kind of server inherits. */
+/** Gives this process the environment that either kind of server inherits. Answers the login shell that was too slow. */
 const prepareEnvironment = async (services: Services, { onboardingTest }: Launch) => {
   const { platform, desktopLog, settingsStore } = services
   let restoreProxy: (() => void) | undefined
@@ -136,27 +137,35 @@ const prepareEnvironment = async (services: Services, { onboardingTest }: Launch
     }
   }
   setUpNetwork()
-  const environment = await userEnvironment(settingsStore("corvane.shell-environment"), desktopLog.scoped("main"))
+  let slowShell: string | undefined
+  const last = settingsStore("corvane.shell-environment")
+  const environment = await userEnvironment(last, desktopLog.scoped("main"), (shell) => (slowShell = shell))
   prepareServerEnv(platform.app, environment)
   Object.assign(process.env, onboardingTest?.env)
   setUpNetwork() // the user's shell may name other proxies
+  return slowShell
 }
 
 /** When the last window closes, the application ends. But a browser that crashes takes all windows with it. */
-const restartWithBrowser = (services: Services, setQuitting: () => void) => {
+const restartWithBrowser = (services: Services, { setQuitting, reopen }: MainWindows) => {
   const { app } = services.platform
   let crash: { reason: string; exitCode: number } | undefined
   app.onProcessGone((gone) => {
     if (gone.kind !== "page" || gone.reason !== "browser-ended") return
     crash = gone
-    setQuitting() // the windows come back with the next start
+    setQuitting() // the windows come back
   })
   app.onAllWindowsClosed(() => {
     // one that has ended well was asked to, by the user or by a system that ends the session
     if (!crash?.exitCode) return void app.quit()
     const { reason, exitCode: code } = crash
     services.desktopLog.log("main", "the browser has ended", { reason, code }, "error")
-    offerRecovery(services, "terminated", { window: app.name, reason, code }).catch(() => app.quit())
+    const restore = () => {
+      crash = undefined
+      setQuitting(false)
+      return reopen()
+    }
+    offerRecovery(services, "terminated", { window: app.name, reason, code }, { restore }).catch(() => app.quit())
   })
   return () => crash !== undefined
 }

@@ -36,7 +36,8 @@ test.for([
 
 test("a shell that fails as an interactive one is asked again; one that hangs ends with all it has started", async () => {
   const lines: string[] = []
-  const load = (shell: string) => loadShellEnv(shell, { log: (line) => lines.push(line) })
+  const slow: string[] = []
+  const load = (shell: string) => loadShellEnv(shell, { log: (line) => lines.push(line) }, () => slow.push(shell))
   const failing = program("failing", `[ "$1" = -l ] && FOUND=yes exec env -0; exit 1`)
   expect((await load(failing))?.FOUND).toBe("yes")
   settings.shellProbe = 2000
@@ -44,6 +45,7 @@ test("a shell that fails as an interactive one is asked again; one that hangs en
   expect(await load(hanging)).toBeUndefined()
   await vi.waitUntil(() => !isRunning(readFileSync(join(folder, "pid"), "utf8").trim()))
   expect(lines.at(-1)).toBe(`[server] Interactive shell env probe timed out: ${hanging}`)
+  expect(slow).toEqual([hanging])
   expect(await load("/usr/bin/nu")).toBeUndefined()
   expect(await load(join(folder, "missing"))).toBeUndefined()
   settings.shellProbe = 20_000

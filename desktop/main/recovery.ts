@@ -1,6 +1,8 @@
 // What the user can do about a window whose page didn't load, has crashed or hangs.
 import type { NativeTextKey } from "../../contract/native-texts.ts"
+import { schemeOrigin } from "../../contract/origins.ts"
 import type { AppWindow } from "../platform/types.ts"
+import { settings } from "../settings.ts"
 import type { Services } from "./services.ts"
 import { exportDebugLogArchive } from "./support/debug-logs.ts"
 import { createUnresponsiveSampler } from "./unresponsive-sampler.ts"
@@ -17,27 +19,40 @@ const labels = {
 
 const aborted = -3
 
-/**
- * Asks the user, and does what they choose. `window` is missing when the whole browser has gone; `signal` tells that the
- * trouble is over.
- */
+interface About {
+  /** Missing when the whole browser has gone. */
+  window?: AppWindow
+  sampler?: Sampler
+  /** Tells that the trouble is over. */
+  signal?: AbortSignal
+  /** Brings back what the user has lost while the server works on. Where it rejects, everything starts anew. */
+  restore?: () => Promise<unknown>
+}
+
+/** Asks the user, and does what they choose. */
 export const offerRecovery = async (
   services: Services,
   trouble: Trouble,
   values: Record<string, unknown>,
-  { window, sampler, signal }: { window?: AppWindow; sampler?: Sampler; signal?: AbortSignal } = {},
+  { window, sampler, signal, restore = () => Promise.reject(new Error("There is no other way")) }: About = {},
 ): Promise<void> => {
   const { platform, desktopLog, nativeText } = services
   const hangs = trouble === "unresponsive"
   const actions = ["relaunch", "export-logs", hangs ? "keep-waiting" : "quit"] as const
   /** Links that a page in trouble doesn't hear of. They lead somewhere and do nothing: twice is no harm. */
   const links: string[] = []
+  const answered = new AbortController()
+  const over = AbortSignal.any([answered.signal, ...(signal ? [signal] : [])])
+  const relaunch = () => {
+    answered.abort()
+    return restore().catch(() => platform.app.relaunch(links))
+  }
   const off = platform.app.onArguments((list) => {
     links.push(...list)
-    if (!window) void platform.app.relaunch(links) // who starts the application again has answered
+    if (!window && !answered.signal.aborted) void relaunch() // who starts the application again has answered
   })
   try {
-    while ((!window || window.alive) && !signal?.aborted) {
+    while ((!window || window.alive) && !over.aborted) {
       const chosen = await platform.dialogs.message({
         ...(window && { owner: window }),
         kind: "warning",
@@ -47,13 +62,13 @@ export const offerRecovery = async (
         buttons: actions.map((action) => nativeText(labels[action])),
         default: hangs ? 2 : 0, // it may come while somebody types, and have their next Enter
         cancel: 2,
-        ...(signal && { signal }),
+        signal: over,
       })
       const action = actions[chosen]
       if (window && !window.alive) return // the dialog went with it: nobody has answered
-      if (!action || action === "keep-waiting") return
+      if (over.aborted || !action || action === "keep-waiting") return
       const wasSampling = sampler?.stopAndFlush()
-      if (action === "relaunch") return platform.app.relaunch(links)
+      if (action === "relaunch") return void (await relaunch())
       if (action === "quit") return platform.app.quit()
       await exportDebugLogArchive(services).catch((error: unknown) =>
         desktopLog.log("main", "failed to export debug logs", { error }, "error"),
@@ -71,10 +86,18 @@ export const installRecoveryHandlers = (services: Services, window: AppWindow, i
   const sampler = createUnresponsiveSampler(window, id, desktopLog)
   const report = (message: string, fields: object = {}) =>
     desktopLog.log("window", message, { window: id, currentUrl: page.url(), ...fields }, "error")
+  let restored = -Infinity
+  const restore = async () => {
+    const since = performance.now() - restored
+    if (since < settings.pageSettled) throw new Error("The page has failed again")
+    restored = performance.now()
+    await page.load(`${schemeOrigin}/index.html`)
+  }
   let asking: Promise<void> | undefined
   const offer = (trouble: Trouble, values: Record<string, unknown> = {}, signal?: AbortSignal) => {
-    const about = { window, sampler, ...(signal && { signal }) }
-    asking ??= offerRecovery(services, trouble, { window: id, ...values }, about)
+    // a page that hangs would keep out the next one
+    const about = { window, sampler, ...(signal ? { signal } : { restore }) }
+    asking ??= offerRecovery(services, trouble, { window: page.title() || id, ...values }, about)
       .catch((error: unknown) => report("recovery dialog failed", { error }))
       .finally(() => (asking = undefined))
   }

@@ -21,6 +21,8 @@ export interface Application extends Services {
   readonly wsl: WslServersController | undefined
   /** Rejects with a sentence for the user. */
   readonly serverAccess: Promise<ServerAccess>
+  /** The login shell, if it didn't give its environment in time. */
+  readonly slowShell: Promise<string | undefined>
   /** Every link since the start: a window that opens later gets them all. */
   readonly deepLinks: readonly string[]
 }

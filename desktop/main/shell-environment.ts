@@ -66,7 +66,11 @@ export const probeShellEnv = (shell: string, flag: "-il" | "-l", { log }: Logger
     })
   })
 
-export const loadShellEnv = async (shell: string, logger: Logger): Promise<Variables | undefined> => {
+export const loadShellEnv = async (
+  shell: string,
+  logger: Logger,
+  tooSlow: () => void = () => {},
+): Promise<Variables | undefined> => {
   const { log } = logger
   if (/^nu(\.exe)?$/i.test(basename(shell))) {
     log(`[server] Skipping shell env probe for nushell: ${shell}`)
@@ -78,6 +82,7 @@ export const loadShellEnv = async (shell: string, logger: Logger): Promise<Varia
       log(`[server] Loaded shell environment with ${flag} (${Object.keys(result.value).length} vars)`)
       return result.value
     }
+    if (result.type === "Timeout") tooSlow()
     if (result.type === "Timeout" && flag === "-il") {
       log(`[server] Interactive shell env probe timed out: ${shell}`)
       return undefined
@@ -92,10 +97,14 @@ export const loadShellEnv = async (shell: string, logger: Logger): Promise<Varia
  * XDG_DATA_HOME, for example, the server would open another database, and all sessions would seem gone. The user's
  * keys aren't kept for that: they may come from a password manager, and be meant for no disk.
  */
-export const userEnvironment = async (last: Store, logger: Logger): Promise<Variables | undefined> => {
+export const userEnvironment = async (
+  last: Store,
+  logger: Logger,
+  tooSlow: (shell: string) => void = () => {},
+): Promise<Variables | undefined> => {
   if (process.platform === "win32") return undefined
   const shell = process.env.SHELL || userInfo().shell || "/bin/sh"
-  const loaded = await loadShellEnv(shell, logger)
+  const loaded = await loadShellEnv(shell, logger, () => tooSlow(shell))
   if (loaded) {
     await last.set(shell, withoutCredentials(loaded)).catch(() => {}) // it only serves a later start
     return loaded

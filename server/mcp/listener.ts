@@ -34,6 +34,7 @@ export const makeListener = Effect.fnUntraced(function* ({ publish }: EventV2Bri
     logged: forwardServerLog,
     statusChanged: (server, status) => {
       tell(publish(McpStatusChanged, { server }))
+      if (status.status === "failed") tell(Effect.logError("MCP server failed", { server, error: status.error }))
       const message = signInAdvice(server, status)
       if (message)
         tell(

@@ -138,6 +138,8 @@ export const dict = {
   "toast.project.reloadFailed.title": "Could not load {{project}}",
   "toast.saving.description": "Corvane keeps trying. Until it works, your last changes are only in this window.",
   "toast.saving.failed": "Your changes can not be saved at the moment",
+  "toast.slowShell":
+    "{{shell}} took too long to start: programs and keys that it sets may be missing until the next start of Corvane",
   "toast.session.listFailed.title": "Could not load the sessions of {{project}}",
   "toast.update.action.installRestart": "Install and restart",
 

@@ -253,6 +253,8 @@ export const dict = {
   "toast.saving.description":
     "Corvane повторяет попытки. Пока не получится, последние изменения есть только в этом окне.",
   "toast.saving.failed": "Сейчас изменения не сохраняются",
+  "toast.slowShell":
+    "{{shell}} слишком долго запускается: до перезапуска Corvane может не хватать программ и ключей, которые она задаёт",
   "toast.session.listFailed.title": "Не удалось загрузить сессии проекта {{project}}",
   "toast.update.action.installRestart": "Установить и перезапустить",
 

@@ -199,7 +199,7 @@ export const makePermission = Effect.fnUntraced(function* (announce: {
       let needsAnswer = false
       for (const pattern of patterns) {
         const rule = evaluate(permission, pattern, ruleset)
-        yield* Effect.logDebug("evaluated", { permission, pattern, action: rule })
+        yield* Effect.logDebug("evaluated", { permission, action: rule.action })
         if (rule.action === "deny")
           return yield* new PermissionDeniedError({ ruleset: rulesAbout(permission, ruleset) })
         needsAnswer ||= rule.action === "ask"
@@ -210,7 +210,7 @@ export const makePermission = Effect.fnUntraced(function* (announce: {
 
       const { pending } = yield* state.get
       const done = yield* Deferred.make<void, AskError>()
-      yield* Effect.logInfo("asking", { id, permission, patterns })
+      yield* Effect.logInfo("asking", { id, permission }) // a command may hold a password
       // whoever shows the request learns that nobody waits for its answer any more
       const withdraw = Effect.suspend(() => {
         waiting.delete(id)

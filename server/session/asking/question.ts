@@ -61,7 +61,7 @@ const layer = Layer.effect(
       }),
       reply: Effect.fn("Question.reply")(function* ({ requestID, answers }) {
         const { info, done } = yield* settle(requestID, "reply")
-        yield* Effect.logInfo("replied", { requestID, answers })
+        yield* Effect.logInfo("replied", { requestID })
         yield* events.publish(QuestionReplied, { sessionID: info.sessionID, requestID, answers })
         yield* Deferred.succeed(done, answers)
       }, Effect.uninterruptible),

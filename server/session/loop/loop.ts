@@ -186,8 +186,14 @@ const layer = Layer.effect(
       run.current = message.id
       return yield* sessions.updateMessage(message)
     })
-    const report = ({ sessionID, error }: AssistantMessage) =>
-      error ? events.publish(SessionError, { sessionID, error }) : Effect.void
+    const report = Effect.fnUntraced(function* ({ sessionID, providerID, modelID, error }: AssistantMessage) {
+      if (!error) return
+      if (error.name !== "MessageAbortedError") {
+        const status = "statusCode" in error.data ? error.data.statusCode : undefined
+        yield* Effect.logError("answer failed", { sessionID, providerID, modelID, error: error.name, status })
+      }
+      yield* events.publish(SessionError, { sessionID, error })
+    })
 
     /** Nothing when the lookup fails: then the answer carries the reason. */
     const orAnswerError = Effect.fnUntraced(function* <A>(
