@@ -5,6 +5,7 @@ import { chromium, type Page } from "playwright"
 import sharp from "sharp"
 import { onTestFinished } from "vitest"
 import type { Bridge } from "../../contract/bridge.ts"
+import { keepingPath } from "../drivers/app.ts"
 import { expect, journey, shoot } from "../drivers/journey.ts"
 import { userData } from "../drivers/start-app.ts"
 import { until } from "../drivers/until.ts"
@@ -68,7 +69,7 @@ const files = {
 }
 
 journey("a project's page is shown, used and inspected beside the conversation", async ({ start, home }) => {
-  const { page, project } = await start({ files })
+  const { page, project } = await start({ files, env: keepingPath })
   const api = bridgeOf(page)
   const area = { x: 300, y: 100, width: 400, height: 380 }
   const place = async () =>
@@ -102,8 +103,8 @@ journey("a project's page is shown, used and inspected beside the conversation",
   await expect.poll(async () => colourAt(await page.screenshot(), 650, 450)).toBe("teal")
   const inspection = await api.previewInspect("tab", url)
   expect(inspection).toMatchObject({ brokenImages: 1, overflow: 0, height: 380 })
-  expect(inspection!.findings!.images).toEqual(["сайт/missing.png"].map(encodeURI))
-  const errors = inspection!.findings!.errors.toSorted().map((text) => decodeURI(text).slice(0, 200))
+  expect(inspection!.findings!.images).toEqual(["сайт/missing.png"])
+  const errors = inspection!.findings!.errors.toSorted()
   expect(errors).toEqual([
     expect.stringMatching("сайт/lost.js$"),
     expect.stringContaining("https://cdn.example.com/library.css"),

@@ -70,11 +70,19 @@ export const createPreviewServer = async (directory: string, onChange: () => voi
       const isPage = !isAbsolute(file) && /\.html?$/i.test(file) && (await resolveFile(root, segments.join("/")))
       return isPage ? base + segments.map(encodeURIComponent).join("/") : undefined
     },
-    fileAt: (url) => decodeURIComponent(new URL(url).pathname.slice(prefix.length)),
+    fileAt: (url) => decoded(new URL(url).pathname.slice(prefix.length)),
     stop() {
       server.close().closeAllConnections()
       for (const path of followed) unwatchFile(path, onStat)
     },
+  }
+}
+
+const decoded = (text: string) => {
+  try {
+    return decodeURIComponent(text)
+  } catch {
+    return text
   }
 }
 

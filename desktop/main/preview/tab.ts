@@ -202,16 +202,14 @@ export class PreviewTab {
     clearTimeout(timer)
     if (!found || !shows()) return undefined
     const { images, ...measured } = found as PreviewInspection & { images: string[] }
-    const base = this.#serverOf(url)?.[1].base ?? ""
+    /** A served file by its name, not by the address that it has for now. */
+    const named = (text: string) => text.replace(/http:\S+/g, (part) => this.#serverOf(part)?.[1].fileAt(part) ?? part)
     const errors = document.errorTexts.filter((text) => !images.some((image) => text.endsWith(image)))
     return {
       ...measured,
       httpStatus: document.httpStatus,
       consoleErrors: document.errors,
-      findings: {
-        images: images.map((image) => image.replace(base, "")),
-        errors: errors.map((text) => text.replaceAll(base, "")),
-      },
+      findings: { images: images.map(named), errors: errors.map(named) },
     }
   }
 

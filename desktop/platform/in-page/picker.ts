@@ -18,6 +18,7 @@ export interface Picker {
 export const watchPickers = (page: any, send: (text: string) => void) => {
   if (page !== page.top) return
   const { document, Event } = page
+  const opened = "input:open:not([type=file])" // the system's own dialog chooses files
   let field: any
   const ask = (found: any, type: string) => {
     field = found
@@ -42,7 +43,7 @@ export const watchPickers = (page: any, send: (text: string) => void) => {
     const [target] = event.composedPath()
     if (!event.isTrusted) return // a page could take the user's keys away from the window
     page.setTimeout(() => {
-      const open = [target, document.querySelector("input:open")].find((element) => element?.matches?.("input:open"))
+      const open = [target, document.querySelector(opened)].find((element) => element?.matches?.(opened))
       if (open) ask(open, open.type)
       else if (wantsSuggestions(event, target)) ask(target, "select")
     })
