@@ -9,6 +9,7 @@ import { globalProjectID } from "../../contract/project.ts"
 import type { Operation } from "../../contract/routes.ts"
 import { globalRoutes, isSecondGeneration } from "../../contract/routes.ts"
 import { Provider } from "../llm/provider/provider.ts"
+import { MCP } from "../mcp/mcp.ts"
 import { Config } from "../runtime/config/config.ts"
 import { findRepository } from "../runtime/git/git-repository.ts"
 import { InstanceStore } from "../runtime/project/instance-store.ts"
@@ -174,9 +175,16 @@ const withSavedChanges = Effect.fnUntraced(function* (instance: InstanceContext)
     (repository && project.id === globalProjectID && (yield* (yield* ProjectV2).resolve(directory)).id !== project.id)
   if (!isConfigured && !isOther) return instance
   const renewed = yield* (yield* InstanceStore).renew(instance)
-  // a turn still needs it as it is: nobody else would tell the pages of new commands, agents and models
-  if (isConfigured && renewed === instance)
-    yield* Effect.provideService((yield* EventV2Bridge).publish(CommandUpdated, {}), CurrentInstance, instance)
+  // a turn still needs it as it is: nobody else would start new MCP servers, or tell the pages of new commands
+  if (isConfigured && renewed === instance) {
+    const { publish } = yield* EventV2Bridge
+    const { addConfigured } = yield* MCP
+    yield* Effect.provideService(
+      Effect.andThen(addConfigured(), publish(CommandUpdated, {})),
+      CurrentInstance,
+      instance,
+    )
+  }
   return renewed
 })
 

@@ -341,6 +341,21 @@ test("a stop ends a prompt that a plug-in holds up, and nothing of it is stored"
   expect((await client.session.messages({ sessionID })).data).toEqual([])
 })
 
+test("a server that is configured while another session waits for its user is there with the next prompt", async () => {
+  const config = { ...configuration(model.url), permission: { bash: "ask" } }
+  const client = openFolder("waiting", config)
+  const [waiting, other] = [(await client.session.create()).data.id, (await client.session.create()).data.id]
+  script.push({ steps: [{ call: "bash", input: { command: "ls", description: "Lists" } }] })
+  await client.session.promptAsync({ sessionID: waiting, parts: text("Look") })
+  await expect.poll(async () => (await client.permission.list()).data).toHaveLength(1)
+  const mcp = { late: { type: "local", command: ["no-such-program"] } }
+  writeFileSync(join(server.home, "waiting/kestrune.json"), JSON.stringify({ ...config, mcp }))
+  await client.session.prompt({ sessionID: other, noReply: true, parts: text("Hello?") })
+  expect((await client.mcp.status()).data).toMatchObject({ late: { status: "failed" } })
+  expect((await client.permission.list()).data).toHaveLength(1)
+  await client.session.abort({ sessionID: waiting })
+})
+
 test("a picture that a plug-in adds is made as small as the user's own", async () => {
   const client = openFolder("picture", { ...configuration(model.url), plugin: ["./picture.js"] })
   const wide = readFileSync(join(import.meta.dirname, "../../testkit/fixtures/pictures/wide.png"), "base64")

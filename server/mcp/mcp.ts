@@ -14,6 +14,7 @@ import { browserMcpName } from "../../contract/mcp.ts"
 import type { McpMediaModel, McpStatus } from "../../contract/mcp.ts"
 import { Config, configNode } from "../runtime/config/config.ts"
 import { makeGlobalNode } from "../runtime/node.ts"
+import { requireInstance } from "../runtime/project/instance.ts"
 import { makeInstanceState } from "../runtime/project/instance-state.ts"
 import { EventV2Bridge, eventBridgeNode } from "../runtime/store/event-bridge.ts"
 import { entry as browserEntry } from "./browser/entry.ts"
@@ -64,6 +65,8 @@ export class MCP extends Context.Service<
     ) => Effect.Effect<{ readonly status: Readonly<Record<string, McpStatus>> }>
     /** For as long as the directory is open. */
     readonly remove: (name: string) => Named<void>
+    /** Starts what the configuration has got since. What is there stays: a turn may be using it. */
+    readonly addConfigured: () => Effect.Effect<void>
     readonly connect: (name: string) => Named<void>
     readonly disconnect: (name: string) => Named<void>
 
@@ -111,6 +114,14 @@ const layer = Layer.effect(
       return chosen && isDeepStrictEqual(chosen.entry, entry) ? chosen.isOn : entry.enabled !== false
     }
 
+    const addMissing = Effect.fnUntraced(function* (servers: McpServers, directory: string) {
+      const { mcp = {} } = yield* Effect.orDie(config.get())
+      for (const [key, entry] of Object.entries(mcp)) {
+        if (servers.target(key)) continue
+        if (entry.type) void servers.add(key, entry, isSwitchedOn(directory, key, entry))
+        else yield* Effect.logError("Ignoring MCP config entry without type", { key })
+      }
+    })
     const buildState = Effect.fnUntraced(function* ({ directory }: { readonly directory: string }) {
       const { mcp = {}, experimental } = yield* Effect.orDie(config.get())
       const listener = yield* makeListener(events)
@@ -122,10 +133,7 @@ const layer = Layer.effect(
           return servers.close()
         }),
       )
-      for (const [key, entry] of Object.entries(mcp)) {
-        if (entry.type) void servers.add(key, entry, isSwitchedOn(directory, key, entry))
-        else yield* Effect.logError("Ignoring MCP config entry without type", { key })
-      }
+      yield* addMissing(servers, directory)
       const isOn = (entry: McpEntry) => isSwitchedOn(directory, browserMcpName, entry)
       if (!servers.target(browserMcpName)) void servers.discover(browserMcpName, () => browserEntry(mcp), isOn)
       return servers
@@ -179,6 +187,9 @@ const layer = Layer.effect(
       remove: Effect.fn("MCP.remove")(function* (name) {
         const { servers } = yield* find(name)
         yield* Effect.promise(() => servers.remove(name))
+      }),
+      addConfigured: Effect.fn("MCP.addConfigured")(function* () {
+        yield* addMissing(yield* state.get, (yield* requireInstance).directory)
       }),
       connect: Effect.fn("MCP.connect")((name) => switchServer(name, true)),
       disconnect: Effect.fn("MCP.disconnect")((name) => switchServer(name, false)),
