@@ -137,6 +137,7 @@ export const instanceRoutes = {
   "experimental.console.switch": { method: "POST", path: "/experimental/console/switch" },
   "mcp.status": { method: "GET", path: "/mcp" },
   "mcp.add": { method: "POST", path: "/mcp" },
+  "mcp.remove": { method: "DELETE", path: "/mcp/:name" },
   "mcp.connect": { method: "POST", path: "/mcp/:name/connect" },
   "mcp.disconnect": { method: "POST", path: "/mcp/:name/disconnect" },
   "mcp.auth.start": { method: "POST", path: "/mcp/:name/auth" },

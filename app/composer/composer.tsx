@@ -1,12 +1,13 @@
 // The composer as the user sees it: the editor, with what is chosen for the next prompt above and below it.
 import { For, Show, untrack } from "solid-js"
 import type { StrategyRequest } from "../../contract/strategy.ts"
+import { isCompatible } from "../dialogs/connect/custom-provider.ts"
 import { useCorvaneModelConnection } from "../dialogs/model-connection.ts"
 import { useLanguage } from "../i18n/language.tsx"
 import { usePlatform } from "../platform/platform.ts"
 import { useCommand } from "../settings/command.tsx"
 import type { PromptSkill } from "../state/prompt-state.ts"
-import { useSDK } from "../sync/contexts.ts"
+import { useSDK, useSync } from "../sync/contexts.ts"
 import { ButtonV2, IconButtonV2 } from "../ui/controls/button.tsx"
 import { titleIfCut } from "../ui/cut-title.ts"
 import { Icon, Icon$1 } from "../ui/icons/icon.tsx"
@@ -46,6 +47,7 @@ export const PromptInputV2Composer = (props: ComposerProps) => {
   const platform = usePlatform()
   const command = useCommand()
   const sdk = useSDK()
+  const sync = useSync()
   const connection = useCorvaneModelConnection(() => sdk().directory)
   const pages = usePelkPages()
   const { t } = useLanguage()
@@ -54,6 +56,8 @@ export const PromptInputV2Composer = (props: ComposerProps) => {
   const cannotSee = () =>
     model()?.capabilities.input.image === false &&
     controller.attachments().some((attachment) => kind(attachment) === "image")
+  /** Nobody but the user can say what a model of his own sees. */
+  const isOwnModel = () => isCompatible(sync().data.config.provider?.[model()?.provider.id ?? ""])
   const modelName = () =>
     model()?.name ??
     (pages() && connection.provider() && connection.needsSignIn()
@@ -90,7 +94,7 @@ export const PromptInputV2Composer = (props: ComposerProps) => {
         <div data-slot="composer-skills" role="status">
           <ButtonV2 size="small" onClick={() => actions.chooseModel()}>
             <Icon$1 name="warning" size="small" />
-            <span>{t("corvane.models.cannotSee")}</span>
+            <span>{t(isOwnModel() ? "corvane.models.cannotSee.own" : "corvane.models.cannotSee")}</span>
           </ButtonV2>
         </div>
       </Show>

@@ -50,6 +50,12 @@ const createModels = (props: { directory?: Accessor<string | undefined> }) => {
     ),
   )
   const latest = createMemo(() => latestModels(list()))
+  const isNews = ({ provider, id, release_date }: ReturnType<typeof list>[number]) =>
+    latest().has(modelKey({ providerID: provider.id, modelID: id })) || !hasReleaseDate(release_date)
+  /** Of the others nothing would be left: they show all their models. */
+  const withNews = createMemo(
+    () => new Set<string>(list().flatMap((model) => (isNews(model) ? [model.provider.id] : []))),
+  )
   const find = (reference: ModelRef) =>
     list().find(({ id, provider }) => id === reference.modelID && provider.id === reference.providerID)
   const choiceIndex = (reference: ModelRef) =>
@@ -65,7 +71,8 @@ const createModels = (props: { directory?: Accessor<string | undefined> }) => {
       if (reference.providerID === CORVANE_PROVIDER_ID) return true
       const choice = preferences.user[choiceIndex(reference)]
       if (choice) return choice.visibility === "show"
-      return latest().has(modelKey(reference)) || !hasReleaseDate(find(reference)?.release_date)
+      const model = find(reference)
+      return !model || isNews(model) || !withNews().has(reference.providerID)
     },
     setVisibility(reference: ModelRef, shown: boolean) {
       if (reference.providerID === CORVANE_PROVIDER_ID) return

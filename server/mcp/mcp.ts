@@ -9,7 +9,6 @@ import type {
   Tool,
 } from "@modelcontextprotocol/sdk/types.js"
 import { Context, Effect, Layer, Schema } from "effect"
-import { isDeepStrictEqual } from "node:util"
 import { browserMcpName } from "../../contract/mcp.ts"
 import type { McpMediaModel, McpStatus } from "../../contract/mcp.ts"
 import { Config, configNode } from "../runtime/config/config.ts"
@@ -29,6 +28,7 @@ import { mediaModels } from "./media/probe.ts"
 import { credentialStore, McpAuth, mcpAuthNode } from "./oauth/credentials.ts"
 import { SignIns } from "./oauth/sign-in.ts"
 import { McpServers } from "./servers.ts"
+import { makeSwitches } from "./switches.ts"
 
 class McpNotFoundError extends Schema.TaggedError<McpNotFoundError>()("MCP.NotFoundError", {
   name: Schema.String,
@@ -106,19 +106,13 @@ const layer = Layer.effect(
     const events = yield* EventV2Bridge
     const store = yield* credentialStore(yield* McpAuth)
     const signIns = new SignIns(store)
-    /** What was switched on or off by hand, by folder and name. It outlasts a reload, until the entry itself changes. */
-    const switches = new Map<string, { readonly entry: McpEntry; readonly isOn: boolean }>()
-    const switchKey = (directory: string, name: string) => `${directory}\0${name}`
-    const isSwitchedOn = (directory: string, name: string, entry: McpEntry) => {
-      const chosen = switches.get(switchKey(directory, name))
-      return chosen && isDeepStrictEqual(chosen.entry, entry) ? chosen.isOn : entry.enabled !== false
-    }
+    const switches = makeSwitches()
 
     const addMissing = Effect.fnUntraced(function* (servers: McpServers, directory: string) {
       const { mcp = {} } = yield* Effect.orDie(config.get())
       for (const [key, entry] of Object.entries(mcp)) {
         if (servers.target(key)) continue
-        if (entry.type) void servers.add(key, entry, isSwitchedOn(directory, key, entry))
+        if (entry.type) void servers.add(key, entry, switches.isOn(directory, key, entry))
         else yield* Effect.logError("Ignoring MCP config entry without type", { key })
       }
     })
@@ -133,8 +127,9 @@ const layer = Layer.effect(
           return servers.close()
         }),
       )
+      yield* switches.forget(directory, [...Object.keys(mcp), browserMcpName])
       yield* addMissing(servers, directory)
-      const isOn = (entry: McpEntry) => isSwitchedOn(directory, browserMcpName, entry)
+      const isOn = (entry: McpEntry) => switches.isOn(directory, browserMcpName, entry)
       if (!servers.target(browserMcpName)) void servers.discover(browserMcpName, () => browserEntry(mcp), isOn)
       return servers
     })
@@ -154,7 +149,7 @@ const layer = Layer.effect(
 
     const switchServer = Effect.fnUntraced(function* (name: string, isOn: boolean) {
       const { servers, target } = yield* find(name)
-      switches.set(switchKey(target.directory, name), { entry: target.entry, isOn })
+      yield* switches.set(target.directory, name, target.entry, isOn)
       yield* Effect.promise(() => (isOn ? servers.connect(name) : servers.disconnect(name)))
     })
 

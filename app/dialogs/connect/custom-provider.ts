@@ -1,4 +1,5 @@
 // The rules of the form for a provider of the user's own.
+import type { ModelConfig, ProviderConfig } from "../../../contract/config.ts"
 import { compatibleProviderPackage, customProviderPrefix } from "../../../contract/custom-provider.ts"
 import { loopbackHosts } from "../../../contract/pelk.ts"
 import type { TextKey } from "../../i18n/texts.ts"
@@ -10,8 +11,32 @@ export interface CustomProviderInput {
   name: string
   baseURL: string
   apiKey: string
-  models: ReadonlyArray<{ id: string; name: string }>
+  models: ReadonlyArray<{ id: string; name: string; seesPictures?: boolean }>
   headers: ReadonlyArray<{ key: string; value: string }>
+}
+
+/** Whether the form can show the entry. */
+export const isCompatible = (entry: ProviderConfig | undefined): entry is ProviderConfig =>
+  entry?.npm === compatibleProviderPackage && Object.keys(entry.models ?? {}).length > 0
+
+/** What the form begins with. The key lies elsewhere, and stays where none is typed. */
+export const formOf = (providerID: string, { name = providerID, options, models = {} }: ProviderConfig) => ({
+  providerID: providerID.replace(customProviderPrefix, ""),
+  name,
+  baseURL: typeof options?.baseURL === "string" ? options.baseURL : "",
+  models: Object.entries(models).map(([id, model]) => ({
+    id,
+    name: model.name ?? id,
+    seesPictures: model.modalities?.input?.includes("image") ?? false,
+  })),
+  headers: Object.entries(options?.headers ?? {}).map(([key, value]) => ({ key, value: String(value) })),
+})
+
+const withSight = (model: ModelConfig | undefined, seesPictures = false): ModelConfig => {
+  const before = model?.modalities?.input ?? ["text"]
+  if (before.includes("image") === seesPictures) return { ...model }
+  const input = seesPictures ? [...before, "image" as const] : before.filter((kind) => kind !== "image")
+  return { ...model, modalities: { ...model?.modalities, input } }
 }
 
 /** No braces: the configuration would put a file or a variable in their place, and send it to whoever gave the address. */
@@ -29,17 +54,24 @@ export const validateCustomProvider = (input: {
   /** The base URLs of the providers that are switched off, by id. */
   disconnected: ReadonlyMap<string, string>
   existingProviderIDs: ReadonlySet<string>
+  /** The configuration's entries: they keep what the form doesn't know. */
+  entries?: Readonly<Record<string, ProviderConfig>> | undefined
+  /** The provider that the form changes. */
+  edited?: string | undefined
 }) => {
-  const { form, t, disconnected, existingProviderIDs } = input
+  const { form, t, disconnected, existingProviderIDs, edited } = input
   const typed = form.providerID.trim()
-  const providerID = customProviderPrefix + typed
+  const providerID = edited ?? customProviderPrefix + typed
+  const before = input.entries?.[providerID]
   const name = form.name.trim()
   const baseURL = form.baseURL.trim()
+  const isSameAddress = edited !== undefined && before?.options?.baseURL === baseURL
   const url = customProviderURL(baseURL)
-  const modelRows = form.models.map((row) => ({ id: row.id.trim(), name: row.name.trim() }))
+  const modelRows = form.models.map((row) => ({ ...row, id: row.id.trim(), name: row.name.trim() }))
   const headerRows = form.headers.map((row) => ({ key: row.key.trim(), value: row.value.trim() }))
 
   const idError = () => {
+    if (edited !== undefined) return undefined
     if (!typed) return t("provider.custom.error.providerID.required")
     if (!PROVIDER_ID.test(typed)) return t("provider.custom.error.providerID.format")
     const isReconnection = url && url.href === customProviderURL(disconnected.get(providerID))?.href
@@ -54,7 +86,10 @@ export const validateCustomProvider = (input: {
   const err = {
     providerID: idError(),
     name: name ? undefined : t("provider.custom.error.name.required"),
-    baseURL: url ? undefined : t(baseURL ? "corvane.api.url.invalid" : "provider.custom.error.baseURL.required"),
+    baseURL:
+      url || isSameAddress
+        ? undefined
+        : t(baseURL ? "corvane.api.url.invalid" : "provider.custom.error.baseURL.required"),
   }
   const ids = modelRows.map(({ id }) => id)
   const models = modelRows.map((row, at) => ({ id: unique(ids, at), name: required(row.name) }))
@@ -68,12 +103,16 @@ export const validateCustomProvider = (input: {
   const apiKey = form.apiKey.trim()
   const variable = /^\{env:([^}]+)\}$/.exec(apiKey)?.[1]?.trim()
   const filled = headerRows.filter(({ key }) => key).map(({ key, value }) => [key, value] as const)
-  const config = {
+  const { headers: _, ...options } = before?.options ?? {}
+  const config: ProviderConfig = {
+    ...before,
     npm: compatibleProviderPackage,
     name,
     ...(variable && { env: [variable] }),
-    options: { baseURL, ...(filled.length > 0 && { headers: Object.fromEntries(filled) }) },
-    models: Object.fromEntries(modelRows.map(({ id, name }) => [id, { name }])),
+    options: { ...options, baseURL, ...(filled.length > 0 && { headers: Object.fromEntries(filled) }) },
+    models: Object.fromEntries(
+      modelRows.map(({ id, name, seesPictures }) => [id, { ...withSight(before?.models?.[id], seesPictures), name }]),
+    ),
   }
   return { err, models, headers, result: { providerID, name, key: variable ? undefined : apiKey || undefined, config } }
 }

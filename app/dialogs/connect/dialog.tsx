@@ -62,10 +62,10 @@ export const DialogConnectProvider = (props: DialogConnectProviderProps) => {
   )
 }
 
-export const DialogCustomProvider = (props: { onBack: () => void }) => (
+export const DialogCustomProvider = (props: { provider?: string | undefined; onBack: () => void }) => (
   <Frame onBack={props.onBack}>
     <div data-slot="connect-view">
-      <CustomProviderForm />
+      <CustomProviderForm provider={props.provider} />
     </div>
   </Frame>
 )

@@ -106,6 +106,8 @@ export const dict = {
   "corvane.branches.title": "Other sessions",
   "corvane.strategy.runsAll": "The next message runs all stages",
   "corvane.strategy.goOn": "Go on from “{{title}}”",
+  "corvane.models.cannotSee.own":
+    "This model can't see pictures. If it can, tick that in the settings under “Providers”",
   "corvane.models.cannotSee": "This model can't see pictures. Choose another one",
   "corvane.workflow.auditDescription": "Review the project and list the issues you find.",
   "corvane.workflow.auditPrompt":

@@ -106,6 +106,8 @@ export const dict = {
   "corvane.branches.title": "Другие сессии",
   "corvane.strategy.runsAll": "Следующее сообщение запустит все этапы",
   "corvane.strategy.goOn": "Продолжить с «{{title}}»",
+  "corvane.models.cannotSee.own":
+    "Эта модель не видит картинки. Если видит — отметь это в настройках, в разделе «Провайдеры»",
   "corvane.models.cannotSee": "Эта модель не видит картинки. Выбрать другую",
   "corvane.workflow.auditDescription": "Проверить проект и перечислить найденные проблемы.",
   "corvane.workflow.auditPrompt":

@@ -14,7 +14,8 @@ export type McpActions = ReturnType<typeof createMcpActions>
 export const createMcpActions = ({ context, directory, store, canConfigure }: IntegrationsPlace) => {
   const { t } = useLanguage()
   const [busy, setBusy] = createSignal(false)
-  const [adding, setAdding] = createSignal(false)
+  /** The name of the server that the form changes, or nothing for a new one. */
+  const [form, setForm] = createSignal<{ readonly edited?: string }>()
   const [error, setError] = createSignal("")
 
   createEffect(() => {
@@ -33,6 +34,12 @@ export const createMcpActions = ({ context, directory, store, canConfigure }: In
       Object.hasOwn(names ?? {}, name),
     )
 
+  /** The entry in the server's own configuration. A project's belongs to all who work on it. */
+  const ownEntry = (name: string) => {
+    const entry = canConfigure() ? context()?.sync.data.config.mcp?.[name] : undefined
+    return entry && "type" in entry ? entry : undefined
+  }
+
   /** It runs to its end, also when the page is closed meanwhile. */
   const act = async (work: (server: ServerContext) => Promise<void>) => {
     const server = context()
@@ -41,7 +48,7 @@ export const createMcpActions = ({ context, directory, store, canConfigure }: In
     await work(server).finally(() => setBusy(false))
   }
 
-  const failed = (key: "connectFailed" | "studioConnectFailed", cause: unknown) =>
+  const failed = (key: "connectFailed" | "studioConnectFailed" | "saveFailed", cause: unknown) =>
     void showToast({
       variant: "error",
       title: t(`corvane.integrations.${key}`),
@@ -62,25 +69,28 @@ export const createMcpActions = ({ context, directory, store, canConfigure }: In
 
   return {
     busy,
-    adding,
+    form,
     error,
-    showForm: (isOpen: boolean) => {
+    ownEntry,
+    showForm: (next: { readonly edited?: string } | undefined) => {
       setError("")
-      setAdding(isOpen)
+      setForm(next)
     },
-    add: (typed: { name: string; url: string }) =>
+    save: (typed: { name: string; url: string }, edited?: string) =>
       act(async (server) => {
         if (!canConfigure()) return
-        const checked = checkNewServer(typed, isTaken)
+        const checked = checkNewServer(typed, (name) => name !== edited && isTaken(name))
         setError("problem" in checked ? t(`corvane.integrations.${checked.problem}`) : "")
         if ("problem" in checked) return
         const { name, url } = checked
         try {
-          await server.sync.updateConfig({ mcp: { [name]: { type: "remote", url, enabled: true } } })
+          const before = edited === undefined ? undefined : ownEntry(edited)
+          const entry = before?.type === "remote" ? { ...before, url } : { type: "remote" as const, url, enabled: true }
+          await server.sync.updateConfig({ mcp: { [name]: entry } })
         } catch {
           return void setError(t("corvane.integrations.saveFailed"))
         }
-        setAdding(false)
+        setForm(undefined)
         await waitForStatus(server, name)
       }),
     installStudioMcp: (url: string) =>
@@ -92,6 +102,28 @@ export const createMcpActions = ({ context, directory, store, canConfigure }: In
             mcp: { [studioMcpName]: { type: "remote", url, oauth: { scope: "mcp" }, enabled: true } },
           })
           if (context() === server) await server.sync.mcp.refresh(path)
+        } catch (cause) {
+          failed("connectFailed", cause)
+        }
+      }),
+    remove: (name: string) =>
+      act(async (server) => {
+        const path = directory()
+        if (!path) return
+        try {
+          await server.sdk.createClient({ directory: path, throwOnError: true }).mcp.remove({ name })
+          await server.sync.mcp.refresh(path)
+        } catch (cause) {
+          failed("saveFailed", cause)
+        }
+      }),
+    signOut: (name: string) =>
+      act(async (server) => {
+        const path = directory()
+        if (!path) return
+        try {
+          await server.sdk.createClient({ directory: path, throwOnError: true }).mcp.auth.remove({ name })
+          await server.sync.mcp.refresh(path)
         } catch (cause) {
           failed("connectFailed", cause)
         }

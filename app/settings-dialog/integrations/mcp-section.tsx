@@ -1,13 +1,15 @@
-import { createEffect, createMemo, For, on, onMount, Show } from "solid-js"
+import { createEffect, createMemo, For, on, onMount, Show, untrack } from "solid-js"
 import { studioMcpName, studioMcpUrl } from "../../../contract/mcp.ts"
 import { useLanguage } from "../../i18n/language.tsx"
 import { usePlatform } from "../../platform/platform.ts"
 import type { McpStatus } from "../../sync/directory/directory-store.ts"
 import { formatServerError } from "../../sync/error-text.ts"
-import { ButtonV2 } from "../../ui/controls/button.tsx"
+import { ButtonV2, IconButtonV2 } from "../../ui/controls/button.tsx"
 import { FieldV2 } from "../../ui/controls/field.tsx"
 import { TextInputV2 } from "../../ui/controls/text-field.tsx"
+import { Icon } from "../../ui/icons/icon.tsx"
 import { SettingsListV2, SettingsRowV2 } from "../../ui/layout/settings-list.tsx"
+import { MenuV2 } from "../../ui/overlays/menu.tsx"
 import { SettingsNote, SettingsSection } from "../page.tsx"
 import { createAsked } from "./asked.ts"
 import { createMcpActions, type McpActions } from "./mcp-actions.ts"
@@ -36,14 +38,14 @@ export const McpSection = (props: IntegrationsPlace) => {
   const names = createMemo(() => Object.keys(mcp()).sort())
   const offersStudio = () => props.canConfigure() && platform.studioMcpStatus && !names().includes(studioMcpName)
   let addButton: HTMLButtonElement | undefined
-  createEffect(on(actions.adding, (isAdding) => isAdding || addButton?.focus(), { defer: true }))
+  createEffect(on(actions.form, (form) => form || addButton?.focus(), { defer: true }))
 
   return (
     <SettingsSection label="MCP" component="integrations-section">
       <header data-slot="integrations-header">
         <h3 class="settings-v2-section-title">MCP</h3>
-        <Show when={props.canConfigure() && !actions.adding()}>
-          <ButtonV2 ref={addButton} size="small" icon="plus" onClick={() => actions.showForm(true)}>
+        <Show when={props.canConfigure() && !actions.form()}>
+          <ButtonV2 ref={addButton} size="small" icon="plus" onClick={() => actions.showForm({})}>
             {t("corvane.integrations.add")}
           </ButtonV2>
         </Show>
@@ -52,8 +54,8 @@ export const McpSection = (props: IntegrationsPlace) => {
         <Show when={offersStudio()}>
           <StudioRow actions={actions} />
         </Show>
-        <Show when={props.canConfigure() && actions.adding()}>
-          <AddForm actions={actions} />
+        <Show when={props.canConfigure() && actions.form()} keyed>
+          {({ edited }) => <ServerForm actions={actions} edited={edited} />}
         </Show>
         <For each={names()}>{(name) => <ServerRow name={name} status={mcp()[name]} actions={actions} />}</For>
       </SettingsListV2>
@@ -102,7 +104,50 @@ const ServerRow = (props: { name: string; status: McpStatus | undefined; actions
       >
         {t(actionLabel(status()))}
       </ButtonV2>
+      <ServerMenu {...props} />
     </SettingsRowV2>
+  )
+}
+
+const ServerMenu = (props: { name: string; status: McpStatus | undefined; actions: McpActions }) => {
+  const { t } = useLanguage()
+  const entry = () => props.actions.ownEntry(props.name)
+  const remote = () => {
+    const own = entry()
+    return own?.type === "remote" ? own : undefined
+  }
+  const canSignOut = () => props.status?.status === "connected" && remote()?.oauth !== false && !remote()?.headers
+  return (
+    <Show when={entry()}>
+      <MenuV2 placement="bottom-end" gutter={6}>
+        <MenuV2.Trigger
+          as={IconButtonV2}
+          variant="ghost-muted"
+          size="small"
+          aria-label={`${t("common.moreOptions")}: ${props.name}`}
+          icon={<Icon name="outline-dots" />}
+        />
+        <MenuV2.Portal>
+          <MenuV2.Content>
+            <Show when={remote()}>
+              <Show when={props.name !== studioMcpName}>
+                <MenuV2.Item onSelect={() => props.actions.showForm({ edited: props.name })}>
+                  {t("common.edit")}
+                </MenuV2.Item>
+              </Show>
+              <Show when={canSignOut()}>
+                <MenuV2.Item onSelect={() => void props.actions.signOut(props.name)}>
+                  {t("corvane.account.signOut")}
+                </MenuV2.Item>
+              </Show>
+            </Show>
+            <MenuV2.Item data-tone="danger" onSelect={() => void props.actions.remove(props.name)}>
+              {t("common.delete")}
+            </MenuV2.Item>
+          </MenuV2.Content>
+        </MenuV2.Portal>
+      </MenuV2>
+    </Show>
   )
 }
 
@@ -147,16 +192,17 @@ const StudioRow = (props: { actions: McpActions }) => {
   )
 }
 
-const AddForm = (props: { actions: McpActions }) => {
+const ServerForm = (props: { actions: McpActions; edited: string | undefined }) => {
   const { t } = useLanguage()
   let name!: HTMLInputElement
   let url!: HTMLInputElement
-  onMount(() => name.focus())
+  const entry = untrack(() => (props.edited === undefined ? undefined : props.actions.ownEntry(props.edited)))
+  onMount(() => (entry ? url : name).focus())
   const submit = (event: SubmitEvent) => {
     event.preventDefault()
-    void props.actions.add({ name: name.value, url: url.value })
+    void props.actions.save({ name: name.value, url: url.value }, props.edited)
   }
-  const cancel = () => props.actions.showForm(false)
+  const cancel = () => props.actions.showForm(undefined)
   return (
     // the browser's own messages would come in its language, and before ours
     <form data-slot="integrations-form" novalidate onSubmit={submit}>
@@ -165,6 +211,8 @@ const AddForm = (props: { actions: McpActions }) => {
         <TextInputV2
           ref={name}
           name="name"
+          value={props.edited ?? ""}
+          readOnly={props.edited !== undefined}
           dir="ltr"
           required
           maxLength={longestServerName}
@@ -177,6 +225,7 @@ const AddForm = (props: { actions: McpActions }) => {
         <TextInputV2
           ref={url}
           name="url"
+          value={entry?.type === "remote" ? entry.url : ""}
           dir="ltr"
           type="url"
           required

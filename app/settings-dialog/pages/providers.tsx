@@ -1,11 +1,12 @@
 import { For, Show, type Accessor, type JSX, type ParentProps } from "solid-js"
-import { compatibleProviderPackage, customProviderPrefix } from "../../../contract/custom-provider.ts"
+import { customProviderPrefix } from "../../../contract/custom-provider.ts"
 import { CORVANE_PROVIDER_ID } from "../../../contract/pelk.ts"
 import {
   DialogConnectProvider,
   DialogCustomProvider,
   useProviderConnectController,
 } from "../../dialogs/connect/dialog.tsx"
+import { isCompatible } from "../../dialogs/connect/custom-provider.ts"
 import { useCorvaneModelConnection } from "../../dialogs/model-connection.ts"
 import { useLanguage } from "../../i18n/language.tsx"
 import type { TextKey } from "../../i18n/texts.ts"
@@ -14,6 +15,7 @@ import { useServerSDK, useServerSync } from "../../sync/contexts.ts"
 import { formatServerError } from "../../sync/error-text.ts"
 import { ButtonV2 } from "../../ui/controls/button.tsx"
 import { CorvaneMark } from "../../ui/icons/corvane-mark.tsx"
+import { Icon } from "../../ui/icons/icon.tsx"
 import { ProviderIcon } from "../../ui/icons/provider-icon.tsx"
 import { SettingsListV2, SettingsRowV2 } from "../../ui/layout/settings-list.tsx"
 import { useDialog } from "../../ui/overlays/dialog-stack.tsx"
@@ -53,10 +55,13 @@ export const SettingsProvidersV2 = (props: { directory: Accessor<string | undefi
       .filter((id) => !unlisted.includes(id) && !connected().some((item) => item.id === id))
       .flatMap((id) => providers.all().get(id) ?? [])
 
+  const canChange = (id: string) => sdk().isConfigurable() && isCompatible(sync().data.config.provider?.[id])
   /** Made in the form, which can also bring it back. */
-  const isConfigCustom = (id: string) => {
-    const entry = id.startsWith(customProviderPrefix) ? sync().data.config.provider?.[id] : undefined
-    return entry?.npm === compatibleProviderPackage && Object.keys(entry.models ?? {}).length > 0
+  const isConfigCustom = (id: string) =>
+    id.startsWith(customProviderPrefix) && isCompatible(sync().data.config.provider?.[id])
+  const disconnectedOnes = () => {
+    const { disabled_providers: disabled = [], provider: entries = {} } = sync().data.config
+    return disabled.filter(isConfigCustom).map((id) => ({ id, name: entries[id]!.name ?? id }))
   }
   const type = ({ id, source }: Item): TextKey => {
     if (source === "env") return "settings.providers.tag.environment"
@@ -71,12 +76,21 @@ export const SettingsProvidersV2 = (props: { directory: Accessor<string | undefi
     return source === "config" ? t("settings.providers.connected.configDescription") : undefined
   }
 
-  const connect = (id: string) => {
-    const controller = useProviderConnectController({ onBack: props.onBack })
-    controller.select(id)
+  /** A configured address without a key counts as connected, whether or not its service wants one. */
+  const wantsKey = ({ id, source }: Item) => {
+    const [store] = directory() ? sync().child(directory()!) : []
+    const entry = store?.config.provider?.[id] ?? sync().data.config.provider?.[id]
+    return source === "config" && !canChange(id) && !entry?.options?.apiKey
+  }
+
+  /** Without an id the user chooses among all providers. */
+  const connect = (id?: string) => {
+    const controller = useProviderConnectController(id ? { onBack: props.onBack } : {})
+    if (id) controller.select(id)
     void dialog.show(() => <DialogConnectProvider directory={directory} controller={controller} />)
   }
-  const addCustom = () => void dialog.show(() => <DialogCustomProvider onBack={dialog.close} />)
+  const showForm = (provider?: string) =>
+    void dialog.show(() => <DialogCustomProvider provider={provider} onBack={dialog.close} />)
 
   const disconnect = async ({ id: providerID, name: provider }: Item) => {
     const { client } = sdk()
@@ -132,6 +146,14 @@ export const SettingsProvidersV2 = (props: { directory: Accessor<string | undefi
           <For each={connected()} fallback={<SettingsNote>{t("settings.providers.connected.empty")}</SettingsNote>}>
             {(item) => (
               <Row icon={<ProviderIcon id={item.id} />} name={item.name} tag={t(type(item))} description={hint(item)}>
+                <Show when={canChange(item.id)}>
+                  <ButtonV2 size="small" variant="ghost-muted" onClick={() => showForm(item.id)}>
+                    {t("common.edit")}
+                  </ButtonV2>
+                </Show>
+                <Show when={wantsKey(item)}>
+                  <Connect onClick={() => connect(item.id)} />
+                </Show>
                 <Show when={!hint(item)}>
                   <ButtonV2 size="small" variant="ghost-muted" onClick={() => void disconnect(item)}>
                     {t("common.disconnect")}
@@ -156,6 +178,13 @@ export const SettingsProvidersV2 = (props: { directory: Accessor<string | undefi
             )}
           </For>
           <Show when={sdk().isConfigurable()}>
+            <For each={disconnectedOnes()}>
+              {({ id, name }) => (
+                <Row icon={<ProviderIcon id={id} />} name={name} tag={t("settings.providers.tag.custom")}>
+                  <Connect onClick={() => showForm(id)} />
+                </Row>
+              )}
+            </For>
             <div data-component="custom-provider-section">
               <Row
                 icon={<ProviderIcon id="synthetic" />}
@@ -163,10 +192,15 @@ export const SettingsProvidersV2 = (props: { directory: Accessor<string | undefi
                 tag={t("settings.providers.tag.custom")}
                 description={t("settings.providers.custom.description")}
               >
-                <Connect onClick={addCustom} />
+                <Connect onClick={() => showForm()} />
               </Row>
             </div>
           </Show>
+          <Row icon={<Icon name="magnifying-glass" />} name={t("corvane.providers.all")}>
+            <ButtonV2 size="small" variant="neutral" onClick={() => connect()}>
+              {t("common.open")}
+            </ButtonV2>
+          </Row>
         </SettingsListV2>
       </SettingsSection>
     </SettingsPage>

@@ -51,13 +51,16 @@ export const DialogCorvaneModels = (props: ModelsDialogProps) => {
     const model = props.model.current()
     return model && chatKey(model)
   })
-  /** What is selected stays listed, also when it is switched off. */
+  const [sought, setSought] = createSignal("")
+  /** What is selected stays listed, also when it is switched off; who searches for a model finds it. */
   const available = createMemo(() =>
     props.model
       .list()
       .filter(
         (model) =>
-          props.model.visible({ providerID: model.provider.id, modelID: model.id }) || chatKey(model) === selected(),
+          sought().trim() ||
+          props.model.visible({ providerID: model.provider.id, modelID: model.id }) ||
+          chatKey(model) === selected(),
       ),
   )
   const recent = createMemo(() => new Map(props.model.recent().map((model, at) => [chatKey(model), at])))
@@ -159,6 +162,7 @@ export const DialogCorvaneModels = (props: ModelsDialogProps) => {
         bestFirst
         sortGroupsBy={(a, b) => compareGroups(a.category, b.category)}
         emptyMessage={emptyMessage()}
+        onFilter={setSought}
         onSelect={select}
       >
         {(entry) =>
@@ -176,14 +180,10 @@ export const DialogCorvaneModels = (props: ModelsDialogProps) => {
         <ButtonV2 variant="ghost" icon="plus" onClick={openProviders}>
           {t("corvane.models.connect")}
         </ButtonV2>
-        <Show
-          when={offersSignIn()}
-          fallback={
-            <ButtonV2 variant="ghost" onClick={openModels}>
-              {t("dialog.model.manage")}
-            </ButtonV2>
-          }
-        >
+        <ButtonV2 variant="ghost" onClick={openModels}>
+          {t("dialog.model.manage")}
+        </ButtonV2>
+        <Show when={offersSignIn()}>
           <ButtonV2 variant="ghost" class="corvane-models-sign-in" onClick={pelk.connect}>
             {pelk.signInLabel()}
             <Icon$1 name="arrow-right" />

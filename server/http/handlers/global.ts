@@ -20,7 +20,7 @@ const emit = <D extends Definition>({ type }: D, properties: D["data"]["Type"]) 
  * Every instance ends: idle ones at once, a busy one after its last turn. That one reads configuration and providers
  * anew meanwhile, for its next turn may be long in coming. "global.disposed" makes the pages load what they show again.
  */
-const disposeAll = Effect.gen(function* () {
+export const disposeAll = Effect.gen(function* () {
   const instances = yield* InstanceStore
   const providers = yield* Provider
   yield* providers.invalidateCatalog()

@@ -17,7 +17,7 @@ import type { InstanceContext } from "../project/instance.ts"
 import { withFileLock } from "../system/lock.ts"
 import { makeGlobalNode } from "../node.ts"
 import { AppProcess, appProcessNode } from "../system/process.ts"
-import { edit } from "./edit.ts"
+import { edit, remove } from "./edit.ts"
 import { ConfigInvalidError } from "./errors.ts"
 import type { ConfigError } from "./errors.ts"
 import { lower } from "./lower.ts"
@@ -52,6 +52,8 @@ export class Config extends Context.Service<
     readonly updateGlobal: (
       patch: Document,
     ) => Effect.Effect<{ readonly changed: boolean; readonly info: ConfigDocument }, ConfigError>
+    /** Takes an MCP server's entry out of the global file. False: there is none. */
+    readonly removeMcp: (name: string) => Effect.Effect<boolean, ConfigError>
     /** The same for the file nearest to the current instance's directory; one is made when there is none. */
     readonly update: (patch: Document) => Effect.Effect<{ readonly changed: boolean }, ConfigError>
     /** What is wrong with these files, if they are meant to be agents or commands of the current instance. */
@@ -123,8 +125,8 @@ const layer = Layer.effect(
       return document as ConfigDocument
     }, Effect.provide(services))
 
-    const change = Effect.fnUntraced(function* (folder: string, patch: Document) {
-      const changed = yield* editFile(yield* documentIn(folder), patch)
+    const change = Effect.fnUntraced(function* (folder: string, change: Edit) {
+      const changed = yield* editFile(yield* documentIn(folder), change)
       if (changed) generation++
       return changed
     }, Effect.provide(services))
@@ -139,12 +141,22 @@ const layer = Layer.effect(
       }),
       getGlobal,
       updateGlobal: Effect.fn("Config.updateGlobal")(function* (patch) {
-        const changed = yield* change(Global.directories.config, patch)
+        const changed = yield* change(Global.directories.config, patching(patch))
         return { changed, info: yield* getGlobal() }
       }),
+      removeMcp: Effect.fn("Config.removeMcp")((name) =>
+        Effect.provide(
+          change(Global.directories.config, (text, { mcp }) =>
+            isRecord(mcp) && Object.hasOwn(mcp, name) ? remove(text, ["mcp", name]) : text,
+          ),
+          services,
+        ),
+      ),
       update: Effect.fn("Config.update")(function* (patch) {
         const instance = yield* requireInstance
-        return { changed: yield* change(yield* nearestFolder(instance).pipe(Effect.provide(services)), patch) }
+        return {
+          changed: yield* change(yield* nearestFolder(instance).pipe(Effect.provide(services)), patching(patch)),
+        }
       }),
       check: Effect.fn("Config.check")(function* (paths) {
         if (!paths.some((path) => path.endsWith(".md"))) return []
@@ -298,14 +310,22 @@ const nearestFolder = Effect.fnUntraced(function* (instance: InstanceContext) {
   return instance.directory
 })
 
+/** Gives the new text from the old one, its value, and that with its references replaced. */
+type Edit = (text: string, written: Record<string, unknown>, read: Record<string, unknown>) => string
+
+const patching =
+  (patch: Document): Edit =>
+  (text, written, read) =>
+    edit(text, written, read, patch)
+
 /** Changes a document's text under a lock that all processes respect. False: it said all this already. */
-const editFile = (path: string, patch: Document) => {
+const editFile = (path: string, change: Edit) => {
   const attempt: Effect.Effect<boolean, ConfigError> = Effect.gen(function* () {
     const before = yield* textOf(path)
     const text = saysNothing(before ?? "") ? `${before?.trim() ? `${before.trimEnd()}\n` : ""}{}\n` : before!
     const read = yield* readValue(text, { path })
     const written = yield* jsonc(text, path)
-    const changed = edit(text, isRecord(written) ? written : {}, isRecord(read) ? read : {}, patch)
+    const changed = change(text, isRecord(written) ? written : {}, isRecord(read) ? read : {})
     if (changed === text) return false
     yield* readDocument(yield* readValue(changed, { path }), { path }) // never write what could not be read again
     // an editor knows nothing of the lock: what it has saved meanwhile is the text to change

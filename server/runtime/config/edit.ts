@@ -84,7 +84,7 @@ const put = (text: string, path: ReadonlyArray<string>, value: unknown): string 
 }
 
 /** The text without a property that is there. Comments stay. */
-const remove = (text: string, path: ReadonlyArray<string>): string => {
+export const remove = (text: string, path: ReadonlyArray<string>): string => {
   const object = nodeAt(text, path.slice(0, -1))
   const property = propertyOf(object, path.at(-1)!)!
   const others = object!.children!
