@@ -12,6 +12,7 @@ import { assignedOr, createCorvaneSessionOrganization } from "./organization/org
 import { createHomeProjectsController } from "./projects/controller.tsx"
 import { followRenamedProjects } from "./projects/renamed.ts"
 import { createHomeSessionsController, type SessionSearchProps } from "./sessions/controller.tsx"
+import { createAttention } from "./sessions/attention.ts"
 import { projectPeersOf } from "./sessions/records.ts"
 import { maxProjectPeers } from "./settings.ts"
 import { createStudioWork } from "./studio/work.ts"
@@ -23,6 +24,7 @@ export const createCorvaneNavigation = (SessionSearch: Component<SessionSearchPr
   const organization = createCorvaneSessionOrganization()
   const sessions = createHomeSessionsController(home, organization, SessionSearch)
   const projects = createHomeProjectsController(home)
+  const attention = createAttention(home, organization)
   followRenamedProjects(home, organization)
   const [forking, setForking] = createSignal(false)
 
@@ -72,6 +74,6 @@ export const createCorvaneNavigation = (SessionSearch: Component<SessionSearchPr
     return known?.pending ? undefined : (known?.revision ?? 0)
   })
   const studio = createStudioWork(account)
-  return { home, organization, sessions, projects, studio, forking, forkDialog, recordFork, projectPeers }
+  return { home, organization, sessions, projects, attention, studio, forking, forkDialog, recordFork, projectPeers }
 }
 export type Navigation = ReturnType<typeof createCorvaneNavigation>

@@ -37,6 +37,7 @@ export const createNotificationList = (scope: ServerScope) => {
       all,
       unseen,
       unseenCount: (key: string) => unseen(key).length,
+      unseenKeys: () => [...groups().keys()].filter((key) => unseen(key).length),
       unseenHasError: (key: string) => unseen(key).some(({ type }) => type === "error"),
       markViewed(key: string) {
         if (untrack(() => unseen(key).length)) setStored("list", (entry) => entry[field] === key, "viewed", true)

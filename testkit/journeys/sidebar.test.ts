@@ -18,6 +18,7 @@ journey("the sidebar shows who works and waits, and is arranged by dragging", as
   const make = async (title: string, directory = first.project) => (await session.create({ title, directory })).data.id
   for (const title of ["Рассылка", "Постеры", "Афиша"]) await make(title)
   const working = await make("Программка")
+  await make("Ложки", recipes)
   const waiting = await make("Стаканы", recipes)
   await session.promptAsync({ sessionID: working, parts: [{ type: "text", text: "Долгая работа" }] })
   await session.promptAsync({ sessionID: waiting, directory: recipes, parts: [{ type: "text", text: "Спроси" }] })
@@ -25,6 +26,13 @@ journey("the sidebar shows who works and waits, and is arranged by dragging", as
   await page.reload()
   await expect(row(page, "Стаканы").getByRole("img", { name: "Требует внимания" })).toBeVisible()
   await expect(row(page, "Программка").getByRole("img", { name: "В работе" })).toBeVisible()
+  // of the other projects only what needs the user shows while one is selected
+  await projectRow(page, "my-project").getByRole("button").first().click()
+  await expect(rowsOf(section(page, "Рецепты"))).toHaveText(["Стаканы"])
+  await expect(projectRow(page, "Рецепты").getByRole("img", { name: "Требует внимания" })).toBeVisible()
+  await shoot(page, "sidebar-selected")
+  await section(page, "my-project").getByRole("button", { name: "Все проекты" }).click()
+  await expect(rowsOf(section(page, "Рецепты"))).toHaveText(["Стаканы", "Ложки"])
 
   await sessionMenu(page, "Рассылка", "Закрепить")
   await sessionMenu(page, "Афиша", "Ответвить")

@@ -42,6 +42,7 @@ export const SidebarProjects = () => {
   const { compact } = useSidebar()
   const { home, projects } = useCorvaneNavigation()
   const page = useProjectPage()
+  const isWanted = useIsWanted()
   const expanded = () => !compact() && layout.sidebar.corvaneProjects()
   const openProjects = () =>
     batch(() => {
@@ -62,6 +63,9 @@ export const SidebarProjects = () => {
         expanded={expanded()}
         onClick={openProjects}
       >
+        <Show when={!expanded() && home.project.list().some(isWanted)}>
+          <WantedMark />
+        </Show>
         <Show when={!compact()}>
           <Icon$1 name="chevron-right" size="small" />
         </Show>
@@ -84,10 +88,24 @@ export const SidebarProjects = () => {
   )
 }
 
+const useIsWanted = () => {
+  const { attention, home } = useCorvaneNavigation()
+  return (project: ListedProject): boolean => {
+    const server = home.server.focused()
+    return server !== undefined && attention.isWanted(server, project)
+  }
+}
+
+const WantedMark = () => {
+  const { t } = useLanguage()
+  return <span data-slot="mark" role="img" title={t("corvane.nav.unread")} aria-label={t("corvane.nav.unread")} />
+}
+
 const ProjectRow = (props: { project: ListedProject; index: number }) => {
   const sidebar = useSidebar()
   const { home, organization, projects, sessions } = useCorvaneNavigation()
   const page = useProjectPage()
+  const isWanted = useIsWanted()
   const { drag, setDrag } = sidebar
   const worktree = () => props.project.worktree
   const draggedSession = () => sidebar.history().items.get(drag.dragged ?? "")
@@ -132,7 +150,11 @@ const ProjectRow = (props: { project: ListedProject; index: number }) => {
         named
         active={page.isShown(worktree())}
         onClick={() => page.show(worktree())}
-      />
+      >
+        <Show when={isWanted(props.project)}>
+          <WantedMark />
+        </Show>
+      </SidebarAction>
       <Show when={home.server.focused()}>{(server) => <ProjectMenu server={server()} project={props.project} />}</Show>
     </div>
   )

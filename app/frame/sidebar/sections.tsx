@@ -1,10 +1,11 @@
-import { createMemo, For, Show } from "solid-js"
+import { createMemo, For, Show, type ParentProps } from "solid-js"
 import { useLanguage } from "../../i18n/language.tsx"
 import { SidebarAction, SidebarTool } from "../../navigation/action.tsx"
 import { useCorvaneNavigation } from "../../navigation/navigation-context.ts"
 import { useLayout } from "../../state/layout.ts"
 import { tabKey, type DraftTab } from "../../state/tab-list.ts"
 import { useTabs } from "../../state/tabs.ts"
+import type { ListedProject } from "../../sync/global.ts"
 import { ButtonV2 } from "../../ui/controls/button.tsx"
 import { Keyed } from "../../ui/keyed.tsx"
 import { useCloseTab } from "../close-tab.ts"
@@ -17,7 +18,7 @@ import { FolderRows, SessionRows } from "./session-rows.tsx"
 export const SidebarSections = () => {
   const { t } = useLanguage()
   const sidebar = useSidebar()
-  const { organization, projects, sessions } = useCorvaneNavigation()
+  const { home, organization, sessions } = useCorvaneNavigation()
   const { server } = sessions.session
   return (
     <>
@@ -33,23 +34,48 @@ export const SidebarSections = () => {
         {(project) => {
           const scope = createMemo(() => organization.scope(server(), project().worktree))
           const group = createMemo(() => groupKeys.project(server(), project().worktree))
+          const isSelected = () => home.project.selected()?.worktree === project().worktree
           return (
-            <Show when={organization.folders(scope()).length || sidebar.group(group()).length}>
-              <section aria-label={projects.project.name(project())}>
-                <header>
-                  <h2 translate="no">
-                    <bdi>{projects.project.name(project())}</bdi>
-                  </h2>
-                </header>
+            <Show when={isSelected() || organization.folders(scope()).length || sidebar.group(group()).length}>
+              <ProjectSection project={project()} selected={isSelected()}>
                 <FolderRows project={scope()} />
                 <SessionRows group={group()} />
-              </section>
+              </ProjectSection>
             </Show>
           )
         }}
       </Keyed>
+      <Keyed each={sidebar.wantedProjects()} by={({ worktree }) => worktree}>
+        {(project) => (
+          <ProjectSection project={project()}>
+            <SessionRows group={groupKeys.wanted(server(), project().worktree)} />
+          </ProjectSection>
+        )}
+      </Keyed>
       <HistorySection />
     </>
+  )
+}
+
+/** While a project is selected, its heading leads back to all of them. */
+const ProjectSection = (props: ParentProps<{ project: ListedProject; selected?: boolean }>) => {
+  const { t } = useLanguage()
+  const { home, projects } = useCorvaneNavigation()
+  const showAll = () => home.selection.focusServer(home.server.focused()!)
+  return (
+    <section aria-label={projects.project.name(props.project)}>
+      <header>
+        <h2 translate="no">
+          <bdi>{projects.project.name(props.project)}</bdi>
+        </h2>
+        <Show when={props.selected && home.project.list().length > 1}>
+          <ButtonV2 variant="ghost-muted" size="small" onClick={showAll}>
+            {t("corvane.nav.allProjects")}
+          </ButtonV2>
+        </Show>
+      </header>
+      {props.children}
+    </section>
   )
 }
 

@@ -1,6 +1,17 @@
-import { createContext, createSignal, onCleanup, Show, splitProps, useContext, type JSX, type Signal } from "solid-js"
+import {
+  createContext,
+  createMemo,
+  createSignal,
+  onCleanup,
+  Show,
+  splitProps,
+  useContext,
+  type JSX,
+  type Signal,
+} from "solid-js"
 import { ServerConnection } from "../../client/connection.ts"
 import { useLanguage } from "../../i18n/language.tsx"
+import { useCorvaneNavigation } from "../../navigation/navigation-context.ts"
 import type { HomeProjectsController } from "../../navigation/projects/controller.tsx"
 import { usePlatform } from "../../platform/platform.ts"
 import { AvatarOfProject } from "../../session-layout/session-avatar.tsx"
@@ -67,6 +78,7 @@ const HomeProjectRow = (props: ServerProps & { project: ListedProject; index: nu
   const { t } = useLanguage()
   const [element, setElement] = createSignal<HTMLElement>()
   const [handle, setHandle] = createSignal<HTMLElement>()
+  const { attention } = useCorvaneNavigation()
   const serverKey = () => ServerConnection.key(props.server)
   const worktree = () => props.project.worktree
   const name = () => props.projects.project.name(props.project)
@@ -74,6 +86,7 @@ const HomeProjectRow = (props: ServerProps & { project: ListedProject; index: nu
   const reorderable = () => props.projects.server.projects(props.server).length > 1
   const isServerSelected = () => props.projects.selection.value().server === serverKey()
   const isSelected = () => isServerSelected() && props.projects.selection.value().directory === worktree()
+  const isWanted = createMemo(() => attention.isWanted(props.server, props.project))
   const menu = useRowMenu(() => `project:${serverKey()}:${worktree()}`)
   createSortableItem(
     () => props.sorting,
@@ -126,7 +139,7 @@ const HomeProjectRow = (props: ServerProps & { project: ListedProject; index: nu
         onPointerDown={onPointerDown}
         onClick={onClick}
       >
-        <AvatarOfProject project={props.project} />
+        <AvatarOfProject project={props.project} unread={isWanted()} />
         <span data-slot="name" translate="no">
           <bdi>{name()}</bdi>
           <small aria-hidden="true">
