@@ -26,16 +26,15 @@ export type ProjectAvatarVariant = (typeof PROJECT_AVATAR_VARIANTS)[number]
 
 export const KESTRUNE_PROJECT_ID: string = build.ownProject.id
 
-interface Named {
-  readonly name?: string | undefined
-  readonly worktree: string
-}
+type Named = Pick<ListedProject, "name" | "worktree" | "place">
 
 export const displayName = ({ name, worktree }: Named): string => name || getFilename(worktree) || worktree
 
 /** `defaultLabel` is the text of "corvane.project.default". */
-export const corvaneProjectName = (project: Named, defaultLabel: string): string =>
-  !project.name && getFilename(project.worktree) === defaultProjectFolder ? defaultLabel : displayName(project)
+export const corvaneProjectName = (project: Named, defaultLabel: string): string => {
+  const isDefault = !project.name && getFilename(project.worktree) === defaultProjectFolder
+  return [isDefault ? defaultLabel : displayName(project), project.place].filter(Boolean).join(" · ")
+}
 
 export const getProjectAvatarVariant = (color: string | undefined): ProjectAvatarVariant => {
   if (color === "mint") return "cyan"

@@ -15,6 +15,7 @@ import { globalProjectID } from "../../contract/global-project.ts"
 import { pathKey } from "../../contract/path-key.ts"
 import type { Project } from "../../contract/project.ts"
 import { ServerConnection, type ServerKey } from "../client/connection.ts"
+import { namesakePlaces } from "./namesakes.ts"
 import { isKeptByServer } from "./records.ts"
 import { useServerHealth, type ServerHealth } from "../client/health.ts"
 import { createQueryClient } from "../client/query-client.ts"
@@ -31,6 +32,8 @@ export type ListedProject = Partial<Project> &
   ProjectEntry & {
     /** A further checkout that the user has made and opened: a place of its own, with a name and look of its own. */
     readonly isLinked?: boolean
+    /** Where it lies, as far as another open project has the same name. */
+    readonly place?: string
   }
 
 export interface ServerContext {
@@ -89,7 +92,14 @@ export const createServerCtx = (
   }
   const open = createMemo(() => new Set(projects.list().map(({ worktree }) => pathKey(worktree))))
   const isOpen = (directory: string) => open().has(pathKey(directory))
-  const list = createMemo(() => projects.list().map(enrich))
+  const list = createMemo(() => {
+    const listed = projects.list().map(enrich)
+    const places = namesakePlaces(listed)
+    return listed.map((project) => {
+      const place = places.get(project.worktree)
+      return place ? { ...project, place } : project
+    })
+  })
   const recentlyClosed = createMemo(() => {
     const known = new Set(sync.data.project.flatMap(({ worktree, sandboxes }) => [worktree, ...sandboxes].map(pathKey)))
     // the server keeps no list of the folders without a repository: this computer keeps their looks

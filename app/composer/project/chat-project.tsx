@@ -5,8 +5,9 @@ import { useServer } from "../../client/server.ts"
 import { useLanguage } from "../../i18n/language.tsx"
 import { useCorvaneNavigation } from "../../navigation/navigation-context.ts"
 import { createProjectFinder } from "../../state/projects.ts"
-import { useSDK, useServerSDK, useServerSync } from "../../sync/contexts.ts"
+import { useSDK, useServerSDK, useServerSync, useSync } from "../../sync/contexts.ts"
 import { createPromptProjectController, type PromptProjectControls } from "./controller.ts"
+import { PromptGitStatus } from "./git-status.tsx"
 import { PromptProjectSelector } from "./selector.tsx"
 
 /** Under which project an open chat is listed. Its working folder stays what it is. */
@@ -17,6 +18,7 @@ export const CorvaneChatProject = (props: { sessionID: string; onDone: () => voi
   const serverSDK = useServerSDK()
   const sync = useServerSync()
   const sdk = useSDK()
+  const folder = useSync()
   const onDone = () => props.onDone()
 
   const controls = (): PromptProjectControls => {
@@ -59,6 +61,7 @@ export const CorvaneChatProject = (props: { sessionID: string; onDone: () => voi
           placement="top-start"
           description={t("corvane.project.chatHint")}
         />
+        <PromptGitStatus branch={folder().data.vcs?.branch} />
       </div>
     </Show>
   )

@@ -1,10 +1,10 @@
 import { For, Show } from "solid-js"
 import { getFilename } from "../../../contract/file-name.ts"
+import { PromptGitStatus } from "../../composer/project/git-status.tsx"
 import { useLanguage } from "../../i18n/language.tsx"
 import { ButtonV2 } from "../../ui/controls/button.tsx"
 import { Icon, type SecondIconName } from "../../ui/icons/icon.tsx"
 import { MenuV2 } from "../../ui/overlays/menu.tsx"
-import { TooltipV2 } from "../../ui/overlays/tooltip.tsx"
 
 interface SelectorProps {
   value: string
@@ -71,19 +71,5 @@ export const PromptWorkspaceSelector = (props: SelectorProps) => {
       </MenuV2>
       <PromptGitStatus branch={props.branch} />
     </>
-  )
-}
-
-export const PromptGitStatus = (props: { branch: string | undefined; noGit?: boolean }) => {
-  const { t } = useLanguage()
-  return (
-    <Show when={props.noGit ? t("session.new.git.none") : props.branch}>
-      {(label) => (
-        <TooltipV2 placement="top" value={label()} class="corvane-git-status">
-          <Icon name="branch" size="small" />
-          <bdi translate="no">{label()}</bdi>
-        </TooltipV2>
-      )}
-    </Show>
   )
 }
