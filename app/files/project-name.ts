@@ -1,17 +1,16 @@
 import type { Accessor } from "solid-js"
 import { useLanguage } from "../i18n/language.tsx"
-import { useLayout } from "../state/layout.ts"
 import { corvaneProjectName, projectForDirectory } from "../state/projects.ts"
-import { useSDK } from "../sync/contexts.ts"
+import { useSDK, useServerProjects } from "../sync/contexts.ts"
 
 /** Of the project that the session's folder belongs to; of the folder itself where there is none. */
 export const useProjectName = (): Accessor<string> => {
-  const layout = useLayout()
+  const projects = useServerProjects()
   const sdk = useSDK()
   const { t } = useLanguage()
   return () => {
     const { directory } = sdk()
-    const project = projectForDirectory(directory, layout.projects.list()) ?? { worktree: directory }
+    const project = projectForDirectory(directory, projects()) ?? { worktree: directory }
     return corvaneProjectName(project, t("corvane.project.default"))
   }
 }

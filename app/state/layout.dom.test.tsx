@@ -2,6 +2,7 @@ import { cleanup } from "@solidjs/testing-library"
 import { afterEach, expect, test, vi } from "vitest"
 import { base64Encode } from "../../contract/encode.ts"
 import { useInApplication } from "../../testkit/drivers/render-application.tsx"
+import { useServer } from "../client/server.ts"
 import type { Platform } from "../platform/platform.ts"
 import { Persist, ServerScope } from "../storage/keys.ts"
 import { migrateLayout, sessionStateKey } from "./layout-record.ts"
@@ -23,7 +24,8 @@ const storage: Platform["storage"] = (name) =>
     removeItem: async (key: string) => void stored.delete(`${name} ${key}`),
   }) as ReturnType<NonNullable<Platform["storage"]>>
 
-const load = () => useInApplication(() => ({ layout: useLayout(), tabs: useTabs() }), { platform: { storage } })
+const load = () =>
+  useInApplication(() => ({ layout: useLayout(), tabs: useTabs(), servers: useServer() }), { platform: { storage } })
 const leave = async () => {
   dispatchEvent(new Event("pagehide"))
   await new Promise((resolve) => setTimeout(resolve))
@@ -64,6 +66,17 @@ test("all is back after a reload, also what was changed before a slow store had 
     { x: 1, y: 2 },
     { x: 3, y: 4 },
   ])
+})
+
+test("what a session has open is found whichever server is the active one", async () => {
+  const { layout, servers } = await load()
+  servers.add({ type: "http", http: { url: "http://other.test" } })
+  const elsewhere = sessionStateKey(servers.scope("http://other.test"), "/p", "a")
+  for (const key of [keyOf("a"), elsewhere]) layout.view(key).reviewPanel.open()
+  layout.tabs(elsewhere).open("context")
+  servers.setActive("http://other.test")
+  expect([keyOf("a"), elsewhere].map((key) => layout.view(key).reviewPanel.opened())).toEqual([true, true])
+  expect(layout.tabs(elsewhere).all()).toEqual(["context"])
 })
 
 test("old sessions are forgotten, but not the folder's terminals, one with a tab, nor what was written", async () => {

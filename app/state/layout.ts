@@ -1,8 +1,9 @@
 // How the window is arranged, and what each session looked like when the user left it.
-import { createMemo, on, untrack, type Accessor } from "solid-js"
+import { createMemo, getOwner, runWithOwner, untrack, type Accessor } from "solid-js"
 import { reconcile } from "solid-js/store"
 import { useServer } from "../client/server.ts"
 import { usePlatform } from "../platform/platform.ts"
+import { SessionStateKey, type ServerScope } from "../storage/keys.ts"
 import { createSimpleContext } from "../ui/context.tsx"
 import type { FileTreeTab, HomeSelection, ReviewDiffStyle } from "./layout-record.ts"
 import { createLayoutStore, type LayoutStore, type OpenSessions } from "./layout-store.ts"
@@ -15,7 +16,10 @@ import { useTabs } from "./tabs.ts"
 /** A fixed key, or one that follows the route. */
 type SessionKey = string | Accessor<string>
 
-/** The active server's. It follows a change of server without building its readers anew. */
+/**
+ * The active server's, and of each session what its own server's layout remembers. It follows a change of server without
+ * building its readers anew.
+ */
 const createLayout = () => {
   const platform = usePlatform()
   const servers = useServer()
@@ -28,10 +32,27 @@ const createLayout = () => {
       ),
   }
   const scope = createMemo(() => servers.scope())
-  const store = createMemo(on(scope, (scope) => createLayoutStore(scope, servers.key, open)))
+  const owner = getOwner()
+  const stores = new Map<ServerScope, LayoutStore>()
+  const storeOf = (scope: ServerScope): LayoutStore => {
+    const make = () =>
+      createLayoutStore(
+        scope,
+        untrack(() => servers.key),
+        open,
+      )
+    const store = stores.get(scope) ?? runWithOwner(owner, make)!
+    stores.set(scope, store)
+    return store
+  }
+  const store = createMemo(() => storeOf(scope()))
   const state = () => store().state
   const set = ((...change: [never]) => untrack(store).set(...change)) as LayoutStore["set"]
-  const keyReader = (key: SessionKey) => () => store().touch(typeof key === "string" ? key : key())
+  const ownerOf = (sessionKey: string) => storeOf(SessionStateKey.scope(sessionKey))
+  const keyReader = (key: SessionKey) => {
+    const read = () => (typeof key === "string" ? key : key())
+    return [() => ownerOf(read()), () => ownerOf(read()).touch(read())] as const
+  }
   const home = {
     selection: (): HomeSelection => state().home.selection,
     setSelection: (selection: HomeSelection) => set("home", "selection", reconcile({ ...selection })),
@@ -101,19 +122,20 @@ const createLayout = () => {
     /** A message that the session page brings into view when it shows the session next. */
     pendingMessage: {
       set(sessionKey: string, messageID: string) {
-        const { touch, changeView } = untrack(store)
+        const { touch, changeView } = ownerOf(sessionKey)
         changeView(touch(sessionKey), { pendingMessage: messageID, pendingMessageAt: Date.now() })
       },
       consume: (sessionKey: string): string | undefined =>
         untrack(() => {
-          const { pendingMessage, pendingMessageAt } = state().sessionView[sessionKey] ?? {}
+          const { state, changeView } = ownerOf(sessionKey)
+          const { pendingMessage, pendingMessageAt } = state.sessionView[sessionKey] ?? {}
           if (!pendingMessage || !pendingMessageAt) return undefined
-          store().changeView(sessionKey, { pendingMessage: undefined, pendingMessageAt: undefined })
+          changeView(sessionKey, { pendingMessage: undefined, pendingMessageAt: undefined })
           return Date.now() - pendingMessageAt > PENDING_MESSAGE_TTL_MS ? undefined : pendingMessage
         }),
     },
-    view: (sessionKey: SessionKey) => createSessionView(store, keyReader(sessionKey)),
-    tabs: (sessionKey: SessionKey) => createSessionTabSet(store, keyReader(sessionKey), platform),
+    view: (sessionKey: SessionKey) => createSessionView(...keyReader(sessionKey)),
+    tabs: (sessionKey: SessionKey) => createSessionTabSet(...keyReader(sessionKey), platform),
   }
 }
 export type Layout = ReturnType<typeof createLayout>

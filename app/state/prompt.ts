@@ -1,10 +1,11 @@
 import { useParams, useSearchParams } from "@solidjs/router"
 import { createEffect, createMemo, createRoot, getOwner, onCleanup, untrack } from "solid-js"
 import { base64Encode } from "../../contract/encode.ts"
+import { ServerConnection } from "../client/connection.ts"
 import { useServer } from "../client/server.ts"
 import { usePlatform } from "../platform/platform.ts"
 import type { ServerScope } from "../storage/keys.ts"
-import { useSDK } from "../sync/contexts.ts"
+import { useSDK, useServerSDK } from "../sync/contexts.ts"
 import { createSimpleContext } from "../ui/context.tsx"
 import { createPromptSession, type PromptScope, type PromptSession } from "./prompt-session.ts"
 import { promptContent, type Prompt, type PromptStart } from "./prompt-state.ts"
@@ -42,6 +43,7 @@ const createPrompt = () => {
   const servers = useServer()
   const tabs = useTabs()
   const sdk = useSDK()
+  const serverSDK = useServerSDK()
   const owner = getOwner()
   const directories = createScopedCache(
     (dir) =>
@@ -57,7 +59,8 @@ const createPrompt = () => {
   const load = (scope: PromptScope): PromptSession => {
     if ("draftID" in scope) return draftPrompts(scope.draftID)
     if (!scope.id) return directories.get(scope.dir).prompt
-    const server = params.serverKey ? requireServerKey(params.serverKey) : servers.key
+    // a session that a draft has just become is its server's as well
+    const server = params.serverKey ? requireServerKey(params.serverKey) : ServerConnection.key(serverSDK().server)
     const tab: Tab = { type: "session", server, sessionId: scope.id }
     return createTabPromptState(tabs, tab, servers.scope(server), scope)
   }

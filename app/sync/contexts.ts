@@ -45,6 +45,13 @@ const serverSync = createSimpleContext({
 export const ServerSyncProvider = serverSync.provider
 export const useServerSync = serverSync.use
 
+/** The open projects of that server. */
+export const useServerProjects = (): ServerContext["projects"]["list"] => {
+  const global = useGlobal()
+  const sdk = useServerSDK()
+  return () => global.ensureServerCtx(sdk().server).projects.list()
+}
+
 const directorySDK = createSimpleContext({
   name: "SDK",
   init: (props: { directory: string | Accessor<string> }): Accessor<DirectorySDK> => {

@@ -4,9 +4,8 @@ import type { FileDiff } from "../../../contract/file-diff.ts"
 import { getDirectory, getFilename } from "../../../contract/file-name.ts"
 import { useLanguage } from "../../i18n/language.tsx"
 import { FileIcon } from "../../session-layout/file-icon.tsx"
-import { useLayout } from "../../state/layout.ts"
 import { corvaneProjectName, projectForDirectory } from "../../state/projects.ts"
-import { useSDK, useSync } from "../../sync/contexts.ts"
+import { useSDK, useServerProjects, useSync } from "../../sync/contexts.ts"
 import { ButtonV2 } from "../../ui/controls/button.tsx"
 import { DiffChanges } from "../../ui/diff-changes.tsx"
 import { Icon$1 } from "../../ui/icons/icon.tsx"
@@ -57,7 +56,7 @@ export const TimelineDiffSummaryRow = (props: { row: RowOf<"DiffSummary">; view:
 
 /** The project that the turn worked in, where it isn't the session's own. */
 const useResultProject = (props: { row: RowOf<"DiffSummary">; view: TimelineView }) => {
-  const layout = useLayout()
+  const projects = useServerProjects()
   const sdk = useSDK()
   const sync = useSync()
   const { t } = useLanguage()
@@ -67,7 +66,7 @@ const useResultProject = (props: { row: RowOf<"DiffSummary">; view: TimelineView
     const directory = (root !== "/" && root) || cwd || sdk().directory
     const own = sync().project
     if ([sdk().directory, own?.worktree].includes(directory)) return undefined
-    const project = projectForDirectory(directory, [...layout.projects.list(), ...[own ?? []].flat()])
+    const project = projectForDirectory(directory, [...projects(), ...[own ?? []].flat()])
     return { directory, name: corvaneProjectName(project ?? { worktree: directory }, t("corvane.project.default")) }
   }
 }
