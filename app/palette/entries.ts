@@ -1,4 +1,5 @@
 // The rows of a palette.
+import { textMatcher } from "../../contract/text-match.ts"
 import type { Language } from "../i18n/language.tsx"
 import type { FoundSession } from "../navigation/sessions/controller.tsx"
 import type { CommandOption } from "../settings/command.tsx"
@@ -38,7 +39,7 @@ export const createCommandPaletteFileEntry = (path: string, category: string): F
 })
 
 export const matchesEntry = ({ title, description, category }: Entry, query: string): boolean =>
-  [title, description, category].some((text) => text?.toLowerCase().includes(query.toLowerCase()))
+  textMatcher(query)([title, description, category].filter(Boolean).join("\n"))
 
 export const uniqueCommandPaletteEntries = (entries: ReadonlyArray<CommandPaletteEntry>): CommandPaletteEntry[] =>
   [...Map.groupBy(entries, ({ id }) => id).values()].map(([first]) => first!)

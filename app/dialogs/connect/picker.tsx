@@ -1,3 +1,4 @@
+import { textMatcher } from "../../../contract/text-match.ts"
 import { createMemo, createSignal, For, onMount, Show, type Accessor } from "solid-js"
 import { useLanguage } from "../../i18n/language.tsx"
 import type { TextKey } from "../../i18n/texts.ts"
@@ -34,7 +35,7 @@ export const ProviderPickerV2 = (props: PickerProps) => {
   let root!: HTMLDivElement
   onMount(() => root.querySelector("input")?.focus({ preventScroll: true }))
 
-  const matches = ({ id, name }: Entry) => `${id} ${name}`.toLowerCase().includes(filter().trim().toLowerCase())
+  const matches = ({ id, name }: Entry) => textMatcher(filter())(`${id} ${name}`)
   const custom = createMemo(() => ({ id: CUSTOM_ID, name: t("dialog.provider.custom.label") }))
   const popular = createMemo(() => featured.flatMap((id): Entry | [] => providers.all().get(id) ?? []).filter(matches))
   const other = createMemo(() => {

@@ -1,4 +1,5 @@
 // The changed files beside the diff of one of them.
+import { textMatcher } from "../../../contract/text-match.ts"
 import { createElementSize } from "@solid-primitives/resize-observer"
 import { createEffect, createMemo, createSignal, Match, Show, Switch, type Accessor, type JSX } from "solid-js"
 import { applyFileListKeyDown, SessionFileListV2 } from "../../file-tree/file-list.tsx"
@@ -46,10 +47,8 @@ interface ReviewPanelProps extends ReviewCommentProps, DiffLoader, FocusRequest 
   lineCommentHint?: string | undefined
 }
 
-export const filterReviewFiles = (paths: readonly string[], filter: string): readonly string[] => {
-  const query = filter.trim().toLowerCase()
-  return query ? paths.filter((path) => path.toLowerCase().includes(query)) : paths
-}
+export const filterReviewFiles = (paths: readonly string[], filter: string): readonly string[] =>
+  filter.trim() ? paths.filter(textMatcher(filter)) : paths
 
 export const preferredReviewFile = (diffs: readonly FileDiff[]) => (diffs.find(hasChangedLines) ?? diffs[0])?.file
 

@@ -1,4 +1,5 @@
 // The skills of a server as the dialog lists them.
+import { textMatcher } from "../../../contract/text-match.ts"
 import type { useLanguage } from "../../i18n/language.tsx"
 import type { FirstIconName } from "../../ui/icons/icon.tsx"
 
@@ -90,8 +91,8 @@ export const skillSections = (
 
 /** Searches what the user reads, not the names. Sections that stay empty go. */
 export const matchingSections = (sections: ReadonlyArray<SkillSection>, query: string): SkillSection[] => {
-  const term = query.trim().toLowerCase()
-  const matches = ({ title, description = "" }: SkillItem) => `${title} ${description}`.toLowerCase().includes(term)
+  const isWanted = textMatcher(query)
+  const matches = ({ title, description = "" }: SkillItem) => isWanted(`${title} ${description}`)
   return sections
     .map(({ title, icon, items }) => ({ title, icon, items: items.filter(matches) }))
     .filter(({ items }) => items.length)

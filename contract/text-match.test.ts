@@ -1,0 +1,14 @@
+import { expect, it } from "vitest"
+import { sameLetters, textMatcher } from "./text-match.ts"
+
+it.each([
+  ["отчет", "Отчёт за март", true],
+  [" ОТЧЁТ ", "отчет за март", true],
+  ["", "anything", true],
+  ["отчет", "Отчасти", false],
+])("%j in %j: %s", (search, text, isFound) => expect(textMatcher(search)(text)).toBe(isFound))
+
+it("knows a letter's other forms", () =>
+  expect(["е", "Ё", "a", "ß", "-"].map((letter) => sameLetters(letter).join(""))).toEqual([
+    ...["еёЕЁ", "ЁеёЕ", "aA", "ßSS", "-"],
+  ]))
