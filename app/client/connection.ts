@@ -10,8 +10,11 @@ interface Common {
   displayName?: string
 }
 export type ServerConnection =
-  /** Added by its address. With `authToken`, terminals carry the credentials in their address on any origin. */
-  | (Common & { type: "http"; authToken?: boolean })
+  /**
+   * Added by the user. It keeps the key that it was first stored under, mostly its first address, wherever it is now. With
+   * `authToken`, terminals carry the credentials in their address on any origin.
+   */
+  | (Common & { type: "http"; key?: ServerKey; authToken?: boolean })
   /** Run by the desktop shell: "base" on this computer, "wsl" in the distribution. */
   | (Common & { type: "sidecar"; variant: "base" })
   | (Common & { type: "sidecar"; variant: "wsl"; distro: string; label?: string })
@@ -22,7 +25,7 @@ export type ServerKey = string
 
 export const ServerConnection = {
   key(connection: ServerConnection): ServerKey {
-    if (connection.type === "http") return connection.http.url
+    if (connection.type === "http") return connection.key ?? connection.http.url
     if (connection.type === "ssh") return `ssh:${connection.host}`
     return connection.variant === "wsl" ? `wsl:${connection.distro}` : "sidecar"
   },

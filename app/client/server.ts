@@ -40,7 +40,7 @@ export interface Servers {
   /** What stands beside a project's name so that nobody takes it for one of this computer: the name of its server. */
   nameBeside(connection: ServerConnection): string | undefined
   setActive(key: ServerKey): void
-  /** Keeps a server under its address. Nothing for an empty address. */
+  /** Keeps a new server, or the changes of the one that has its key or its address. Nothing for an empty address. */
   add(connection: AddedServer): AddedServer | undefined
   remove(key: ServerKey): void
   /** Under which name everything that belongs to the server is stored; without a key the active server's. */
@@ -57,6 +57,7 @@ interface StoredServers extends StoredProjects {
 }
 type Passwords = Readonly<Record<ServerKey, string | undefined>>
 
+const keyOf = (entry: StoredServer): ServerKey => ServerConnection.key(connectionOf(entry))
 const connectionOf = (entry: StoredServer): AddedServer => {
   if (typeof entry === "string") return { type: "http", http: { url: entry } }
   return "http" in entry ? entry : { type: "http", http: entry }
@@ -139,7 +140,7 @@ const createServers = (props: ServerInput): Servers => {
   /** Older versions kept a password in the list. It leaves the list when the protected store has it. */
   const movePassword = async (key: ServerKey, password: string) => {
     if (!(await keepPassword(key, password))) return
-    const index = state.list.findIndex((entry) => ServerConnection.key(connectionOf(entry)) === key)
+    const index = state.list.findIndex((entry) => keyOf(entry) === key)
     const entry = state.list[index]
     if (entry && connectionOf(entry).http.password === password)
       setState("list", (list) => list.with(index, withoutPassword(connectionOf(entry))))
@@ -167,7 +168,7 @@ const createServers = (props: ServerInput): Servers => {
   })
   createEffect(on(unread, (is, was) => void (was && !is && readPasswords())))
   // another window may have added one
-  const keys = createMemo(() => state.list.map((entry) => connectionOf(entry).http.url).join("\n"))
+  const keys = createMemo(() => state.list.map(keyOf).join("\n"))
   createEffect(on(keys, () => void (untrack(arePasswordsReady) && readPasswords()), { defer: true }))
 
   const list = createMemo(() => resolveServerList(props.servers, state.list, passwords()))
@@ -195,14 +196,24 @@ const createServers = (props: ServerInput): Servers => {
     nameBeside: (connection) =>
       list().length > 1 && !ServerConnection.builtin(connection) ? serverName(connection) : undefined,
     setActive: setKey,
-    add({ authToken: _, ...connection }) {
+    add({ authToken: _, key: known, ...connection }) {
       const url = normalizeServerUrl(connection.http.url)
       if (!url) return undefined
-      const added: AddedServer = { ...connection, http: withoutCredentials({ ...connection.http, url }) }
-      const key = ServerConnection.key(added)
+      const http = withoutCredentials({ ...connection.http, url })
+      const isSame = (entry: StoredServer) =>
+        known === undefined ? connectionOf(entry).http.url === http.url : keyOf(entry) === known
+      const index = state.list.findIndex(isSame)
+      // a server that has moved may still be known by the address of this one
+      const free = () => {
+        const isTaken = (key: ServerKey) => state.list.some((entry) => keyOf(entry) === key)
+        let key = http.url
+        for (let number = 2; isTaken(key); number++) key = `${http.url}#${number}`
+        return key
+      }
+      const key = state.list[index] === undefined ? free() : keyOf(state.list[index])
+      const added: AddedServer = { ...connection, http, ...(key !== http.url && { key }) }
       batch(() => {
         void keepPassword(key, added.http.password)
-        const index = state.list.findIndex((entry) => connectionOf(entry).http.url === key)
         const entry = withoutPassword(added)
         setState("list", (list) => (index === -1 ? [...list, entry] : list.with(index, entry)))
       })
@@ -214,8 +225,8 @@ const createServers = (props: ServerInput): Servers => {
         .filter((key) => key !== removed)
       const next = rest.includes(props.defaultServer) ? props.defaultServer : (rest[0] ?? props.defaultServer)
       batch(() => {
-        if (state.list.some((entry) => connectionOf(entry).http.url === removed)) {
-          setState("list", (list) => list.filter((entry) => connectionOf(entry).http.url !== removed))
+        if (state.list.some((entry) => keyOf(entry) === removed)) {
+          setState("list", (list) => list.filter((entry) => keyOf(entry) !== removed))
           void keepPassword(removed, undefined)
         }
         if (key() === removed) setKey(next)

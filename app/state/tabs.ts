@@ -282,10 +282,6 @@ export const createTabs = (window: TabsWindow) => {
       const isShown = window.location.pathname.startsWith(sessionHref(server, ""))
       if (isShown || window.active() === server) window.navigate("/")
     },
-    /** The server has another address now. */
-    moveDrafts(from: string, server: string) {
-      setList((tab) => tab.type === "draft" && tab.server === from, { server })
-    },
     /** Sessions were deleted or archived. */
     async removeSessions(input: { server?: string; directory: string; sessionIDs: ReadonlyArray<string> }) {
       const { server = window.active(), directory, sessionIDs } = input

@@ -14,6 +14,8 @@ export const dict = {
   "dialog.server.add.url": "Server address",
   "dialog.server.add.username": "User name",
   "dialog.server.add.usernamePlaceholder": "Usually not needed",
+  "dialog.server.delete.drafts": "Drafts that you haven't sent will be lost: {{count}}.",
+  "dialog.server.delete.title": "Delete the server “{{name}}”?",
   "dialog.server.edit.title": "Edit server",
   "dialog.server.empty": "No servers yet",
   "dialog.server.menu.default": "Make default",

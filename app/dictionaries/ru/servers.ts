@@ -14,6 +14,8 @@ export const dict = {
   "dialog.server.add.url": "Адрес сервера",
   "dialog.server.add.username": "Имя пользователя",
   "dialog.server.add.usernamePlaceholder": "Обычно не нужно",
+  "dialog.server.delete.drafts": "Пропадут неотправленные черновики: {{count}}.",
+  "dialog.server.delete.title": "Удалить сервер «{{name}}»?",
   "dialog.server.edit.title": "Изменить сервер",
   "dialog.server.empty": "Серверов пока нет",
   "dialog.server.menu.default": "Использовать по умолчанию",

@@ -93,34 +93,46 @@ test("a half-typed address doesn't get the password", async () => {
   expect(sent("10.0.0.5")).toContain(true)
 })
 
-test("drafts and the default follow a new address; a removed server's session leaves the screen", async () => {
+test("a server stays the same one at a new address; a removed one's session leaves the screen", async () => {
   const { form, other, add, edit, submit, servers, tabs, keys, location, storeDefault } = await open()
   await add("old.test")
   await form.setDefault("http://old.test")
   expect(other.defaultKey()).toBe("http://old.test")
   tabs.addSessionTab({ server: "http://old.test", sessionId: "ses_1" })
   await tabs.newDraft({ server: "http://old.test", directory: "/work" })
-  servers.setActive("sidecar")
 
   edit("http://old.test")
   await submit("new.test")
-  expect([keys(), servers.key, other.defaultKey()]).toEqual([
-    ["sidecar", "http://new.test"],
-    "sidecar",
-    "http://new.test",
-  ])
-  expect(tabs.store).toMatchObject([{ type: "draft", server: "http://new.test" }])
+  expect(servers.find("http://old.test")?.http.url).toBe("http://new.test")
+  expect(tabs.store).toMatchObject([{ sessionId: "ses_1" }, { type: "draft", server: "http://old.test" }])
+  await add("old.test")
+  expect(keys()).toEqual(["sidecar", "http://old.test", "http://old.test#2"])
 
-  tabs.select(tabs.addSessionTab({ server: "http://new.test", sessionId: "ses_2" }))
+  tabs.select(tabs.addSessionTab({ server: "http://old.test", sessionId: "ses_2" }))
   await expect.poll(() => location.pathname).toContain("ses_2")
-  servers.setActive("sidecar")
   edit("http://new.test")
-  await other.handleRemove("http://new.test")
+  await other.handleRemove("http://old.test")
   await expect.poll(() => location.pathname).toBe("/")
-  expect([keys(), tabs.store, form.defaultKey(), form.isFormMode()]).toEqual([["sidecar"], [], undefined, false])
+  expect([keys(), tabs.store, form.defaultKey(), form.isFormMode()]).toEqual([
+    ["sidecar", "http://old.test#2"],
+    [],
+    undefined,
+    false,
+  ])
   storeDefault("sidecar")
   window.dispatchEvent(new Event("focus"))
   await expect.poll(form.defaultKey).toBe("sidecar")
+})
+
+test("a server with unsent drafts is removed only after a question", async () => {
+  const { form, add, keys, tabs } = await open()
+  await add("a.test")
+  await tabs.newDraft({ server: "http://a.test", directory: "/work" }, "Half a thought")
+  const asked = () => [...document.querySelectorAll("button")].find(({ type }) => type === "submit")
+  await expect.poll(async () => (await form.handleRemove("http://a.test"), asked())).toBeTruthy()
+  expect(keys()).toContain("http://a.test")
+  asked()!.click()
+  await expect.poll(keys).toEqual(["sidecar"])
 })
 
 test("the tabs of added servers wait for a list that can't be read at first", async () => {
