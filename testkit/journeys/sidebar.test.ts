@@ -27,12 +27,16 @@ journey("the sidebar shows who works and waits, and is arranged by dragging", as
   await expect(row(page, "Стаканы").getByRole("img", { name: "Требует внимания" })).toBeVisible()
   await expect(row(page, "Программка").getByRole("img", { name: "В работе" })).toBeVisible()
   // of the other projects only what needs the user shows while one is selected
+  const projects = sidebar(page).getByRole("button", { name: "Проекты", exact: true })
+  await expect(projects.getByRole("img", { name: "Требует внимания" })).toBeVisible()
+  await projects.click()
   await projectRow(page, "my-project").getByRole("button").first().click()
   await expect(rowsOf(section(page, "Рецепты"))).toHaveText(["Стаканы"])
   await expect(projectRow(page, "Рецепты").getByRole("img", { name: "Требует внимания" })).toBeVisible()
   await shoot(page, "sidebar-selected")
   await section(page, "my-project").getByRole("button", { name: "Все проекты" }).click()
   await expect(rowsOf(section(page, "Рецепты"))).toHaveText(["Стаканы", "Ложки"])
+  await projects.click()
 
   await sessionMenu(page, "Рассылка", "Закрепить")
   await sessionMenu(page, "Афиша", "Ответвить")
