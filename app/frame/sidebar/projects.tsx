@@ -1,5 +1,5 @@
 import { useNavigate } from "@solidjs/router"
-import { batch, Show } from "solid-js"
+import { batch, createMemo, Show } from "solid-js"
 import { ServerConnection } from "../../client/connection.ts"
 import { useLanguage } from "../../i18n/language.tsx"
 import { SidebarAction } from "../../navigation/action.tsx"
@@ -44,6 +44,7 @@ export const SidebarProjects = () => {
   const page = useProjectPage()
   const isWanted = useIsWanted()
   const expanded = () => !compact() && layout.sidebar.corvaneProjects()
+  const hidesWanted = createMemo(() => !expanded() && home.project.list().some(isWanted))
   const openProjects = () =>
     batch(() => {
       layout.sidebar.setCorvaneProjects(!expanded())
@@ -63,7 +64,7 @@ export const SidebarProjects = () => {
         expanded={expanded()}
         onClick={openProjects}
       >
-        <Show when={!expanded() && home.project.list().some(isWanted)}>
+        <Show when={hidesWanted()}>
           <WantedMark />
         </Show>
         <Show when={!compact()}>
