@@ -202,7 +202,7 @@ const operations = {
     compact: data("v2.session.compact", "id"),
     wait: nothing("v2.session.wait"),
     revert: {
-      stage: data("v2.session.revert.stage", "messageID", "files"),
+      stage: data("v2.session.revert.stage", "messageID", "files", "keep"),
       clear: nothing("v2.session.revert.clear"),
       commit: nothing("v2.session.revert.commit"),
     },

@@ -220,8 +220,8 @@ export const createV1Api = ({ current, legacy, listen, builtinSidecar, directory
       },
       revert: {
         ...current.session.revert,
-        stage: async ({ sessionID, messageID }) => {
-          await here().session.revert({ sessionID: id(sessionID), messageID: id(messageID) })
+        stage: async ({ sessionID, messageID, keep }) => {
+          await here().session.revert({ sessionID: id(sessionID), messageID: id(messageID), keep })
           return { messageID }
         },
         clear: async ({ sessionID }) => {

@@ -1,19 +1,24 @@
-import { For } from "solid-js"
+import { createSignal, For, Show } from "solid-js"
 import { useLanguage } from "../i18n/language.tsx"
+import { Checkbox } from "../ui/controls/checkbox.tsx"
 import { ConfirmDialog } from "../ui/overlays/confirm-dialog.tsx"
 import { useDialog } from "../ui/overlays/dialog-stack.tsx"
+import "./confirm-files.css"
 
 /**
  * Gives a question with the list of files that commands have changed: what the user saved in them meanwhile goes back
- * with the turn.
+ * with the turn. Its answer is what he wants to keep, or nothing when he refuses.
  */
 export const useConfirmFiles = () => {
   const { t } = useLanguage()
   const dialog = useDialog()
   return (files: ReadonlyArray<string>) =>
-    new Promise<boolean>((answer) => {
+    new Promise<ReadonlyArray<string> | undefined>((answer) => {
+      const [kept, setKept] = createSignal<ReadonlySet<string>>(new Set())
+      const toggle = (changed: ReadonlyArray<string>, isTaken: boolean) =>
+        setKept((kept) => (isTaken ? kept.difference(new Set(changed)) : kept.union(new Set(changed))))
       const confirm = () => {
-        answer(true)
+        answer([...kept()])
         dialog.close()
       }
       void dialog.show(
@@ -25,12 +30,29 @@ export const useConfirmFiles = () => {
             onConfirm={confirm}
           >
             <p>{t("session.revertFiles.body")}</p>
-            <ul translate="no">
-              <For each={files}>{(file) => <li>{file}</li>}</For>
+            <Show when={files.length > 1}>
+              <Checkbox
+                checked={!kept().size}
+                indeterminate={kept().size > 0 && kept().size < files.length}
+                onChange={(isTaken) => toggle(files, isTaken)}
+              >
+                {t("session.files.all")}
+              </Checkbox>
+            </Show>
+            <ul data-component="confirm-files" translate="no">
+              <For each={files}>
+                {(file) => (
+                  <li>
+                    <Checkbox checked={!kept().has(file)} onChange={(isTaken) => toggle([file], isTaken)}>
+                      {file}
+                    </Checkbox>
+                  </li>
+                )}
+              </For>
             </ul>
           </ConfirmDialog>
         ),
-        () => answer(false),
+        () => answer(undefined),
       )
     })
 }

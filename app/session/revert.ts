@@ -85,24 +85,28 @@ export const createRevert = ({ page, followups }: { page: SessionPageState; foll
       .session.sync(sessionID, { force: true })
       .catch(() => {})
   }
-  /** False when the user refuses, or has gone to another session meanwhile: its prompt would get the message. */
-  const mayGoBack = async (sessionID: string, messageID: string): Promise<boolean> => {
-    if (reverting()) return false
+  /**
+   * The files that the user wants to keep. Nothing when he refuses, or has gone to another session meanwhile: its prompt
+   * would get the message.
+   */
+  const askFirst = async (sessionID: string, messageID: string): Promise<ReadonlyArray<string> | undefined> => {
+    if (reverting()) return undefined
     const { current } = page.ownership.capture()
     setReverting(true)
     try {
       if (isUnfinished(sessionID)) await finish(sessionID)
-      if (!current()) return false
+      if (!current()) return undefined
       const files = filesInDoubt(messageID)
-      return (!files.length || (await confirmFiles(files))) && current()
+      const keep = files.length ? await confirmFiles(files) : []
+      return current() ? keep : undefined
     } finally {
       setReverting(false)
     }
   }
   /** Without a message everything is back. */
-  const request = (sessionID: string, messageID: string | undefined) => {
+  const request = (sessionID: string, messageID: string | undefined, keep: ReadonlyArray<string> = []) => {
     const { revert } = sdk().api.session
-    return messageID ? revert.stage({ sessionID, messageID }) : revert.clear({ sessionID })
+    return messageID ? revert.stage({ sessionID, messageID, keep }) : revert.clear({ sessionID })
   }
 
   /** Tells why when it doesn't. */
@@ -116,7 +120,7 @@ export const createRevert = ({ page, followups }: { page: SessionPageState; foll
     )
 
   /** Shows the new state at once, and the old one again when the server refuses. */
-  const moveMarker = async (sessionID: string, messageID: MessageID | undefined) => {
+  const moveMarker = async (sessionID: string, messageID: MessageID | undefined, keep?: ReadonlyArray<string>) => {
     const { session } = sync()
     const roll = (revert: SessionRevert | undefined) => session.change(sessionID, { revert })
     const before = session.get(sessionID)?.revert
@@ -133,7 +137,7 @@ export const createRevert = ({ page, followups }: { page: SessionPageState; foll
     })
     try {
       await halt(sessionID)
-      await request(sessionID, messageID)
+      await request(sessionID, messageID, keep)
     } catch (error) {
       batch(() => {
         roll(before)
@@ -184,7 +188,8 @@ export const createRevert = ({ page, followups }: { page: SessionPageState; foll
   return {
     /** The action of a user's message. */
     async revert({ sessionID, messageID }: { sessionID: string; messageID: string }) {
-      if (await mayGoBack(sessionID, messageID)) await moveMarker(sessionID, messageID as MessageID)
+      const keep = await askFirst(sessionID, messageID)
+      if (keep) await moveMarker(sessionID, messageID as MessageID, keep)
     },
     /** What the dock shows and does; nothing unless a message is taken back. */
     dock: () =>
@@ -202,7 +207,8 @@ export const createRevert = ({ page, followups }: { page: SessionPageState; foll
     async undo(activate: Activate) {
       const sessionID = page.sessionID()
       const message = prompts()[boundary() - 1]
-      if (!sessionID || !message || !(await mayGoBack(sessionID, message.id))) return
+      const keep = sessionID && message && (await askFirst(sessionID, message.id))
+      if (!keep) return
       const view = page.ownership.capture()
       const target = prompt.capture()
       const earlier = prompts()[boundary() - 2]
@@ -210,7 +216,7 @@ export const createRevert = ({ page, followups }: { page: SessionPageState; foll
       const parts = sync().data.part[message.id]
       const next = parts && extractPromptFromParts(parts, { directory: sdk().directory })
       await halt(sessionID)
-      if (!(await succeeds(request(sessionID, message.id)))) return
+      if (!(await succeeds(request(sessionID, message.id, keep)))) return
       if (next) {
         replace(target, next)
         returnNotes(parts, target, notes)

@@ -186,7 +186,7 @@ export const sessionV2Operations = {
   "v2.session.interrupt": { request: session, answer: Schema.Void, summary: "Interrupt session" },
   "v2.session.background": { request: session, answer: Schema.Void, summary: "Move sub-agents to the background" },
   "v2.session.revert.stage": {
-    request: { ...session, messageID: MessageID, files: flag },
+    request: { ...session, messageID: MessageID, files: flag, keep: Schema.optional(Schema.Array(Schema.String)) },
     answer: data(SessionRevert),
     errors: [MessageNotFoundError, SessionBusyError],
     summary: "Stage revert",

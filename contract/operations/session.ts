@@ -142,7 +142,13 @@ export const sessionOperations = {
   },
   "session.abort": { request: session, answer: done, summary: "Stop session" },
   "session.revert": {
-    request: { ...session, messageID: MessageID, partID: Schema.optional(PartID) },
+    // "keep" names files that stay as they are
+    request: {
+      ...session,
+      messageID: MessageID,
+      partID: Schema.optional(PartID),
+      keep: Schema.optional(Schema.Array(Schema.String)),
+    },
     answer: Session,
     errors: [SessionBusyError],
     summary: "Revert to a message",

@@ -16,6 +16,7 @@ import { parseDiff, plainDiff } from "./git-diff.ts"
 import { isSameFile, signatureOf } from "./git-objects.ts"
 import type { FileState } from "./git-objects.ts"
 import { Git, gitNode } from "./git.ts"
+import { broughtByGit, headPlace } from "./head-moves.ts"
 import { exchange } from "./snapshot-restore.ts"
 import { foldersOf, openStore } from "./snapshot-store.ts"
 import type { SnapshotStore } from "./snapshot-store.ts"
@@ -154,6 +155,8 @@ interface Writer {
 interface Look {
   readonly hash: string
   readonly submodules: ReadonlyArray<Submodule>
+  /** A place in the log of HEAD. */
+  readonly head: number
   readonly log: ReturnType<ChangeLog["open"]>
 }
 
@@ -210,7 +213,8 @@ const layer = Layer.effect(
         const before = place.looks.get(store.scope)
         return Effect.gen(function* () {
           const hash = yield* store.track
-          const now: Look = { hash, log, submodules: yield* openSubmodules(git, data, store, before?.submodules) }
+          const head = yield* headPlace(store)
+          const now: Look = { hash, head, log, submodules: yield* openSubmodules(git, data, store, before?.submodules) }
           if (before && window) yield* settle(store, place, { before, now, window })
           place.looks.set(store.scope, now)
           before?.log.close()
@@ -374,8 +378,10 @@ const settle = Effect.fnUntraced(function* (
   const further = yield* changesInSubmodules(store, before.submodules, now.submodules)
   if (now.hash === before.hash && !further.length) return
   const isLeftOut = yield* store.leftOut(before.hash, now.hash)
-  const own = (yield* store.changes([[before.hash, now.hash]], scope)).flat().filter(({ file }) => !isLeftOut(file))
-  const found = [...own, ...further]
+  const all = (yield* store.changes([[before.hash, now.hash]], scope)).flat().filter(({ file }) => !isLeftOut(file))
+  // history is left alone: taking these back would only set the files against it
+  const brought = yield* broughtByGit(store, all, before.head)
+  const found = [...all.filter((change) => !brought.has(change)), ...further]
   const names = new Set(found.map(({ file }) => file))
   // a formatter may be at work on them
   for (const { files, done } of place.writers) if (files.some((file) => names.has(file))) yield* Deferred.await(done)

@@ -340,6 +340,30 @@ test("what the agent has written for git itself goes back and comes again with t
   expect(texts()).toEqual(["new\n", true])
 })
 
+test.each(["false", "true"])(
+  "what a switch of branches brings is nobody's, and the user keeps what he names (autocrlf %s)",
+  async (autocrlf) => {
+    const { directory } = repository()
+    const commit = (message: string) => git(directory, "commit", "--quiet", "--all", `--message=${message}`)
+    git(directory, "config", "core.autocrlf", autocrlf)
+    writeFiles(directory, { "src/main.ts": "other\n", "many.txt": "many\nlines\n" })
+    git(directory, "switch", "--quiet", "--create", "other")
+    git(directory, "add", "many.txt")
+    commit("Other")
+    git(directory, "switch", "--quiet", "main")
+    const { client, sessionID, prompt } = await agent.open({ directory })
+    const line = "git switch --quiet other; echo agent > made.txt; echo agent >> i.tsx; echo mine > notes.txt"
+    const { parentID: messageID } = await prompt("go", bash(line), say("Done"))
+    const { data: diffs } = await client.session.diff({ sessionID, messageID })
+    expect(diffs.map(({ file }) => file).toSorted()).toEqual(["i.tsx", "made.txt", "notes.txt"])
+    const { data } = await client.session.revert({ sessionID, messageID, keep: ["notes.txt"] })
+    expect(data.revert?.kept).toEqual(["notes.txt"])
+    expect(git(directory, "status", "--porcelain")).toBe("?? kestrune.json\n?? notes.txt\n")
+    await client.session.unrevert({ sessionID })
+    expect(read(directory, "made.txt")).toBe("agent\n")
+  },
+)
+
 test("a folder that became a link comes back with its files, and what lies behind another link stays", async () => {
   const { directory } = repository()
   const { client, sessionID, prompt } = await agent.open({ directory })

@@ -10,7 +10,7 @@ import { lostText, Snapshot, SnapshotError } from "../../runtime/git/snapshot.ts
 import type { Patch, Way } from "../../runtime/git/snapshot.ts"
 import { namingRoot, requireInstance } from "../../runtime/project/instance.ts"
 import { SeenFiles } from "../../tool/change/seen-files.ts"
-import { putBack, undoneBy, whileStale } from "../loop/revert.ts"
+import { putBack, sparing, undoneBy, whileStale } from "../loop/revert.ts"
 import { settings } from "../settings.ts"
 import { requireMessage, SessionStore } from "./store.ts"
 import { tell } from "./tell.ts"
@@ -66,12 +66,15 @@ export const SessionRevert = {
     readonly messageID: MessageID
     /** False leaves the files as they are. */
     readonly files?: boolean | undefined
+    /** Names of files that do in any case. */
+    readonly keep?: ReadonlyArray<string> | undefined
   }) {
     const { session, messageID } = input
     const snapshots = yield* Snapshot
     yield* settle(session)
     const taken = yield* messagesAfter(session.id, messageID)
-    const patches = patchesOf(taken, namingRoot(yield* requireInstance))
+    const root = namingRoot(yield* requireInstance)
+    const patches = sparing(patchesOf(taken, root), input.keep ?? [], root)
     const { message } = yield* requireMessage(session.id, messageID)
     const undo = yield* snapshots.planUndo({
       patches: input.files === false ? [] : patches,
