@@ -20,7 +20,14 @@ export const SessionV2Info: Schema.Codec<SessionV2> = Struct({
   tokens: Tokens,
   time: Struct({ created: Finite, updated: Finite, archived: number }),
   revert: optional(
-    Struct({ messageID: String, partID: text, snapshot: text, kept: optional(Array(String)), unsure: flag }),
+    Struct({
+      messageID: String,
+      partID: text,
+      snapshot: text,
+      kept: optional(Array(String)),
+      unsure: flag,
+      head: optional(Struct({ commit: String, branch: text })),
+    }),
   ),
 }).annotate({ identifier: "SessionV2.Info" })
 

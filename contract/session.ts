@@ -28,6 +28,8 @@ export const SessionRevert = Schema.Struct({
   kept: Schema.optional(Schema.Array(Schema.String)),
   /** Other files may stay as the turns have left them: no snapshot tells which. */
   unsure: Schema.optional(Schema.Boolean),
+  /** Where git stood before the turns, when it has gone on since: commits and branches stay. */
+  head: Schema.optional(Schema.Struct({ commit: Schema.String, branch: Schema.optional(Schema.String) })),
   /** When the files went back. */
   time: Schema.optional(Time),
   /** Files on their way from one snapshot to another. Where a server died in that, the next one goes on. */

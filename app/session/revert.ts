@@ -184,6 +184,12 @@ export const createRevert = ({ page, followups }: { page: SessionPageState; foll
     return t(project && project.vcs !== "git" ? "session.revertDock.filesStay" : "session.revertDock.unsure")
   }
 
+  const gitNote = () => {
+    const head = page.info()?.revert?.head
+    const place = head && [head.branch, head.commit.slice(0, 7)].filter(Boolean).join(" · ")
+    return place && t("session.revertDock.history", { head: place })
+  }
+
   type Activate = (message: UserMessage | undefined) => void
   return {
     /** The action of a user's message. */
@@ -197,7 +203,7 @@ export const createRevert = ({ page, followups }: { page: SessionPageState; foll
         ? {
             items: rolled(),
             kept: page.info()?.revert?.kept ?? [],
-            note: note(),
+            notes: [note(), gitNote()].filter((text) => text !== undefined),
             restoring: restoring(),
             disabled: reverting(),
             onRestore: (id: string) => void restore(id),

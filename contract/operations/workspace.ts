@@ -45,9 +45,9 @@ export const workspaceOperations = {
     summary: "Workspace status",
     description: "Get connection status for workspaces in the current project.",
   },
-  /** Without a body when there was none. */
+  /** Without a body when there was none. Work that is nowhere else goes only with `force`. */
   "experimental.workspace.remove": {
-    request: { id: WorkspaceID },
+    request: { id: WorkspaceID, force: flag },
     answer: Workspace,
     success: "Workspace removed",
     summary: "Remove workspace",

@@ -16,11 +16,17 @@ export const worktreeOperations = {
     summary: "Create worktree",
   },
   "worktree.remove": {
-    /** Without `force` a worktree whose commits are nowhere else stays. */
+    /** Without `force` a worktree whose changes or commits are nowhere else stays. */
     request: { worktree: Schema.Struct({ ...worktree.fields, force: flag }) },
     answer: done,
     errors: [WorktreeError],
     summary: "Remove worktree",
   },
-  "worktree.reset": { request: { worktree }, answer: done, errors: [WorktreeError], summary: "Reset worktree" },
+  "worktree.reset": {
+    /** Without `force` a worktree whose commits are nowhere else stays as it is. */
+    request: { worktree: Schema.Struct({ ...worktree.fields, force: flag }) },
+    answer: done,
+    errors: [WorktreeError],
+    summary: "Reset worktree",
+  },
 } as const satisfies Descriptions

@@ -30,6 +30,9 @@ export const databaseWait = 5000
 export const databaseRetries = 2000
 /** Milliseconds that each try waits: the whole server stands still meanwhile. */
 export const databaseTry = 10
+/** Pages of the database that go back to the disk at once, and the pause after them, in milliseconds. */
+export const pagesAtOnce = 500
+export const vacuumPause = 20
 /** Changes of a file within this time are reported as one, in milliseconds. */
 export const watchPause = 50
 /** How many folders of one folder are entered side by side when watching begins. */

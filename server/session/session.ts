@@ -23,6 +23,7 @@ import type {
 } from "../../contract/session.ts"
 import { Database, databaseNode } from "../runtime/store/database.ts"
 import { EventV2Bridge, eventBridgeNode } from "../runtime/store/event-bridge.ts"
+import { globalNode } from "../runtime/global.ts"
 import { Installation, installationNode } from "../runtime/installation.ts"
 import { publicWorktree, requireInstance } from "../runtime/project/instance.ts"
 import { makeGlobalNode } from "../runtime/node.ts"
@@ -31,6 +32,7 @@ import { Storage, storageNode } from "../runtime/store/storage.ts"
 import { closeAnswer } from "./close.ts"
 import { compactionCut, isAssistant } from "./history.ts"
 import { gone, sessionProjectorsNode } from "./projectors.ts"
+import { makeClearUp } from "./left-behind.ts"
 import { fromRow, hydrate, listByProject, messageOf, messagesBefore, titlePattern } from "./rows.ts"
 import type { MessageRow, SessionQuery, SessionRow } from "./rows.ts"
 import { SessionRunState, sessionRunStateNode } from "./run-state.ts"
@@ -194,6 +196,8 @@ const layer = Layer.effect(
     const events = yield* EventV2Bridge
     const runs = yield* SessionRunState
     const storage = yield* Storage
+    const scope = yield* Effect.scope
+    const clearUp = yield* makeClearUp
     const { version } = yield* Installation
 
     const [newest] = yield* Effect.orDie(db<{ time: number | null }>`select max(time_updated) as time from session`)
@@ -361,6 +365,7 @@ const layer = Layer.effect(
       forget((part) => part.sessionID === sessionID)
       lastMessage.delete(sessionID)
       yield* Effect.ignore(storage.remove(sessionDiffKey(sessionID)))
+      yield* Effect.forkIn(clearUp(info), scope)
     })
 
     return Session.of({
@@ -555,6 +560,7 @@ export const sessionNode = makeGlobalNode({
   implementation: layer,
   dependencies: [
     databaseNode,
+    globalNode,
     eventBridgeNode,
     sessionProjectorsNode,
     sessionRunStateNode,

@@ -10,7 +10,7 @@ import { Worktree, worktreeNode } from "./worktree.ts"
 
 export class ProjectCopyError extends Schema.TaggedError<ProjectCopyError>()("ProjectCopyError", {
   message: Schema.String,
-  /** The copy has changes that a removal would lose. */
+  /** The copy has changes or commits that a removal would lose. */
   forceRequired: Schema.optionalKey(Schema.Boolean),
 }) {}
 
@@ -53,10 +53,6 @@ const makeGitWorktreeStrategy = (git: Git["Service"]) => {
       yield* git.createWorktree({ repository: yield* discover(sourceDirectory), directory })
       return { directory: resolve(directory) }
     }),
-    hasChanges: Effect.fnUntraced(function* (directory: string) {
-      const status = yield* git.run(yield* discover(directory), ["status", "--porcelain"], { operation: "status" })
-      return status.stdout.trim() !== ""
-    }),
     remove: Effect.fn("ProjectCopy.GitWorktree.remove")(function* (directory: string, force: boolean) {
       yield* git.removeWorktree({ repository: yield* discover(directory), directory, force })
     }),
@@ -97,11 +93,11 @@ const layer = Layer.effect(
         const strategy = (yield* directories.get({ projectID, directory }))?.strategy
         if (!strategy) return yield* failure(`Invalid project copy directory: ${input.directory}`)
         yield* requireStrategy(strategy)
-        if (!force && (yield* copies.hasChanges(directory)))
-          return yield* new ProjectCopyError({
-            message: `Project copy has uncommitted changes: ${directory}`,
-            forceRequired: true,
-          })
+        if (!force)
+          yield* Effect.mapError(
+            worktrees.refuseLoss(directory),
+            ({ message }) => new ProjectCopyError({ message, forceRequired: true }),
+          )
         yield* worktrees.vacate(directory)
         yield* copies.remove(directory, force)
         yield* directories.remove({ projectID, directory })

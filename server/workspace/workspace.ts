@@ -50,7 +50,10 @@ export class Workspace extends Context.Service<
     /** Records the workspaces that adapters know and we don't. */
     readonly syncList: (projectID: string) => Effect.Effect<void>
     /** Its sessions stay, in the project itself. Whoever asks must not hold the workspace's instance. */
-    readonly remove: (id: WorkspaceID) => Effect.Effect<Info | undefined, WorkspaceError>
+    readonly remove: (
+      id: WorkspaceID,
+      options?: { readonly force?: boolean | undefined },
+    ) => Effect.Effect<Info | undefined, WorkspaceError>
     readonly status: () => Effect.Effect<ReadonlyArray<WorkspaceConnection>>
     readonly isSyncing: (id: WorkspaceID) => Effect.Effect<boolean>
     /** Hears what happens in remote workspaces, until the result runs. */
@@ -198,10 +201,10 @@ const layer = Layer.effect(
             if (!isKnown(found)) yield* startSync(yield* insert(WorkspaceID.ascending(), found))
         }
       }, alone),
-      remove: Effect.fn("Workspace.remove")(function* (id) {
+      remove: Effect.fn("Workspace.remove")(function* (id, { force = false } = {}) {
         const workspace = yield* get(id)
         if (!workspace) return undefined
-        const context = { instance: yield* requireInstance }
+        const context = { instance: yield* requireInstance, force }
         const adapter = yield* adapterFor(workspace)
         yield* attempt(() => adapter.remove(workspace, context))
         yield* FiberMap.remove(loops, id)

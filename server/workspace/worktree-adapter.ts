@@ -33,7 +33,7 @@ export const makeWorktreeAdapter = Effect.gen(function* () {
         projectID,
       }))
     },
-    remove: (info, context) => run(context, worktrees.remove(worktreeOf(info))),
+    remove: (info, { force, ...context }) => run(context, worktrees.remove({ ...worktreeOf(info), force })),
     target: (info) => ({ type: "local", directory: worktreeOf(info).directory }),
   }
   return adapter

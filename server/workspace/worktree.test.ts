@@ -103,7 +103,7 @@ test("a removal from inside ends the turn that waits there and the script that n
   const pid = read(directory, "pid")
 
   locked.times = 2
-  await inside.client.worktree.remove({ worktree: { directory } })
+  await inside.client.worktree.remove({ worktree: { directory, force: true } })
   await turn
   expect([existsSync(directory), isRunning(pid)]).toEqual([false, false])
   expect(git(main.directory, "worktree", "list") + git(main.directory, "branch")).not.toContain("gone")
@@ -122,7 +122,7 @@ test("a terminal in a removed worktree ends, and what the agent left running the
   await inside.prompt("go", bash("sleep 1000 & echo $! > pid"), say("Done"))
   const left = read(directory, "pid")
   expect([pid, left].map(isRunning)).toEqual([true, true])
-  await main.client.worktree.remove({ worktree: { directory } })
+  await main.client.worktree.remove({ worktree: { directory, force: true } })
   expect([...[pid, left].map(isRunning), existsSync(directory)]).toEqual([false, false, false])
   expect(inside.events("pty.deleted")).toEqual([{ id }])
 })
@@ -149,7 +149,7 @@ test("only worktrees and what is left of ours are removed", async () => {
   expect(existsSync(directory)).toBe(false)
 })
 
-test("a removal that would lose commits is refused unless it is forced", async () => {
+test("a removal that would lose changes or commits is refused unless it is forced, and so is a reset that would lose commits", async () => {
   const main = await project()
   const remove = (directory: string, force?: boolean) =>
     main.client.worktree.remove({ worktree: { directory, ...(force && { force }) } })
@@ -157,9 +157,16 @@ test("a removal that would lose commits is refused unless it is forced", async (
   git(directory, "commit", "--quiet", "--allow-empty", "--message=Mine")
   await expect(remove(directory)).rejects.toMatchObject(refusal("RemoveFailedError", '"force"'))
   expect([existsSync(directory), git(main.directory, "log", "-1", "--format=%s", branch!)]).toEqual([true, "Mine\n"])
+  await expect(main.client.worktree.reset({ worktree: { directory } })).rejects.toMatchObject(
+    refusal("ResetFailedError", '"force"'),
+  )
+  await main.client.worktree.reset({ worktree: { directory, force: true } })
+  writeFiles(directory, { new: "" })
+  await expect(remove(directory)).rejects.toMatchObject(refusal("RemoveFailedError", "aren't committed"))
   await remove(directory, true)
   expect([existsSync(directory), git(main.directory, "branch", "--list", branch!)]).toEqual([false, ""])
 
+  writeFiles(main.directory, { ".git/info/exclude": "kestrune.json\nready\n" })
   const late = await main.create("late")
   const inside = await agent.open({ directory: late.directory })
   const commit = "git -c user.name=A -c user.email=a@b.c commit --quiet --allow-empty --message=Late"
@@ -198,6 +205,9 @@ test("project copies are recorded, kept while they have changes, and follow git'
     expect((await failure(copies.create({ ...input, ...change }))).message).toContain(message)
 
   writeFiles(directory, { new: "" })
+  expect((await failure(copies.remove({ projectID, directory }))).forceRequired).toBe(true)
+  rmSync(join(directory, "new"))
+  git(directory, "commit", "--quiet", "--allow-empty", "--message=Mine")
   expect((await failure(copies.remove({ projectID, directory }))).forceRequired).toBe(true)
   expect((await failure(copies.remove({ projectID, directory: sourceDirectory, force: true }))).message).toContain(
     "Invalid",

@@ -60,12 +60,13 @@ export class Worktree extends Context.Service<
     /** Without the main checkout. */
     readonly list: () => Effect.Effect<ReadonlyArray<Info>, WorktreeError>
     /**
-     * With its branch; one that has commits of its own only with `force`. Whoever asks must not hold that folder's
-     * instance.
+     * With its branch; what nobody has elsewhere only with `force`. Whoever asks must not hold that folder's instance.
      */
     readonly remove: (place: Place & { readonly force?: boolean | undefined }) => Effect.Effect<true, WorktreeError>
-    /** To the default branch, with nothing left over. */
-    readonly reset: (place: Place) => Effect.Effect<true, WorktreeError>
+    /** Fails when a removal of the checkout, of whichever repository, would lose changes or commits. */
+    readonly refuseLoss: (directory: string) => Effect.Effect<void, WorktreeError>
+    /** To the default branch, with nothing left over; commits that are nowhere else go only with `force`. */
+    readonly reset: (place: Place & { readonly force?: boolean | undefined }) => Effect.Effect<true, WorktreeError>
     /** Ends all that the server does in the folder and below it: turns, the start-up script, instances. */
     readonly vacate: (directory: string) => Effect.Effect<void>
   }
@@ -216,19 +217,38 @@ const layer = Layer.effect(
     })
 
     /** Commits that nothing else leads to would go with the worktree. */
-    const hasOwnCommits = Effect.fnUntraced(function* (main: Repository, { branch, commit }: Entry) {
+    const guardCommits = Effect.fnUntraced(function* (kind: Kind, main: Repository, { branch, commit }: Entry) {
       const others = [...(branch ? [`--exclude=${branch}`] : []), "--branches", "--remotes", "--tags"]
       const tip = branch ? `refs/heads/${branch}` : commit
-      const { demand } = gitFor("RemoveFailedError", main)
       const listing = ["rev-list", "--max-count=1", tip, "--not", ...others]
-      return (yield* demand(listing, "Failed to read the worktree's commits")) !== ""
-    })
-    const refuseLoss = Effect.fnUntraced(function* (main: Repository, entry: Entry | undefined) {
-      if (entry && (yield* hasOwnCommits(main, entry)))
+      if (yield* gitFor(kind, main).demand(listing, "Failed to read the worktree's commits"))
         return yield* failure(
-          "RemoveFailedError",
-          `The worktree has commits that are on no other branch. Merge or push them first, or remove it with "force".`,
+          kind,
+          `The worktree has commits that are on no other branch. Merge or push them first, or use "force".`,
         )
+    })
+    const guard = Effect.fnUntraced(function* (main: Repository, entry: Entry | undefined) {
+      const kind = "RemoveFailedError"
+      if (!entry) return
+      yield* guardCommits(kind, main, entry)
+      const linked = yield* Effect.promise(() => repositoryAt(entry.directory))
+      if (!linked) return // the folder is gone
+      const looking = ["-c", "core.fsmonitor=false", "status", "--porcelain", "--untracked-files=normal"]
+      if (yield* gitFor(kind, linked).demand(looking, "Failed to read git status"))
+        return yield* failure(
+          kind,
+          `The worktree has changes that aren't committed. Commit them first, or use "force".`,
+        )
+    })
+    const refuseLoss = Effect.fn("Worktree.refuseLoss")(function* (directory: string) {
+      const linked = yield* Effect.promise(() => repositoryAt(directory))
+      if (!linked) return
+      const main = mainOf(linked)
+      const entries = yield* gitFor("RemoveFailedError", main).entries
+      yield* guard(
+        main,
+        entries.find((entry) => entry.directory === directory),
+      )
     })
 
     const removeOnce = Effect.fnUntraced(function* (place: Parameters<Worktree["Service"]["remove"]>[0]) {
@@ -236,10 +256,10 @@ const layer = Layer.effect(
       if (isMain) return yield* failure("RemoveFailedError", "Cannot remove the primary workspace")
       if (!entry && !isOwn && existsSync(directory))
         return yield* failure("RemoveFailedError", `Not a worktree of this project: ${directory}`)
-      if (!place.force) yield* refuseLoss(main, entry)
+      if (!place.force) yield* guard(main, entry)
       yield* vacate(directory)
-      // what was at work there may have committed last
-      if (!place.force) yield* refuseLoss(main, (yield* find("RemoveFailedError", place.directory)).entry)
+      // what was at work there may have tidied up last
+      if (!place.force) yield* guard(main, (yield* find("RemoveFailedError", place.directory)).entry)
       const linked = yield* Effect.promise(() => repositoryAt(directory))
       // git's own watcher would keep the folder open
       if (linked) yield* Effect.ignore(gitFor("RemoveFailedError", linked).run(["fsmonitor--daemon", "stop"]))
@@ -262,7 +282,7 @@ const layer = Layer.effect(
       withLock(`removal:${resolve(place.directory)}`)(removeOnce(place)),
     )
 
-    const reset = Effect.fn("Worktree.reset")(function* (place: Place) {
+    const reset: Worktree["Service"]["reset"] = Effect.fn("Worktree.reset")(function* (place) {
       const kind = "ResetFailedError"
       const { main, projectID, directory, entry, isMain } = yield* find(kind, place.directory)
       if (isMain) return yield* failure(kind, "Cannot reset the primary workspace")
@@ -278,6 +298,7 @@ const layer = Layer.effect(
           `Failed to fetch ${ref}`,
         )
 
+      if (!place.force) yield* guardCommits(kind, main, entry)
       yield* stopWork(directory)
       const { demand } = gitFor(kind, linked)
       const each = ["submodule", "foreach", "--recursive", "git"]
@@ -300,6 +321,7 @@ const layer = Layer.effect(
     })
 
     return Worktree.of({
+      refuseLoss,
       makeWorktreeInfo,
       createFromInfo: Effect.fn("Worktree.createFromInfo")(function* (info) {
         yield* alone((yield* here).repository)(checkOut(info))

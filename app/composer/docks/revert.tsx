@@ -1,4 +1,4 @@
-import { createEffect, createMemo, createSignal, on, Show } from "solid-js"
+import { createEffect, createMemo, createSignal, For, on, Show } from "solid-js"
 import { useLanguage } from "../../i18n/language.tsx"
 import { ButtonV2 } from "../../ui/controls/button.tsx"
 import { Icon } from "../../ui/icons/icon.tsx"
@@ -10,8 +10,8 @@ export interface RevertDockProps {
   items: ReadonlyArray<{ readonly id: string; readonly text: string }>
   /** Files that have stayed as they were. */
   kept: ReadonlyArray<string>
-  /** What else is to be said of the files. */
-  note: string | undefined
+  /** What else is to be said of files and history. The first is always there. */
+  notes: ReadonlyArray<string>
   restoring: string | undefined
   disabled: boolean
   onRestore: (id: string) => void
@@ -29,7 +29,7 @@ export const SessionRevertDock = (props: RevertDockProps) => {
       name="revert"
       icon={<Icon name="outline-reset" />}
       title={plural("session.revertDock.summary", props.items.length)}
-      status={props.note ?? kept()}
+      status={props.notes[0] ?? kept()}
       preview={collapsed() && <bdi>{props.items[0]?.text}</bdi>}
       collapsed={collapsed()}
       onToggle={() => setCollapsed(!collapsed())}
@@ -51,6 +51,13 @@ export const SessionRevertDock = (props: RevertDockProps) => {
           </li>
         )}
       </Keyed>
+      <For each={props.notes.slice(1)}>
+        {(note) => (
+          <li>
+            <DockRowText text={note} />
+          </li>
+        )}
+      </For>
       <Show when={kept()}>
         <li>
           <DockRowText text={`${kept()}: ${props.kept.join(", ")}`} />

@@ -135,6 +135,7 @@ export const dict = {
   "session.revertDock.filesStay": "Without Git the files stay",
   "session.revertDock.kept.one": "{{count}} file stays as it is",
   "session.revertDock.kept.other": "{{count}} files stay as they are",
+  "session.revertDock.history": "Git isn't set back. Before that: {{head}}",
   "session.revertDock.unsure": "Changes to files may remain",
   "session.revertFiles.title": "Take these files back, too?",
   "session.revertFiles.body": "A command has changed them. What you saved in them while it ran will go with that.",

@@ -141,6 +141,7 @@ export const dict = {
   "session.revertDock.kept.few": "{{count}} файла остаются как есть",
   "session.revertDock.kept.many": "{{count}} файлов остаются как есть",
   "session.revertDock.kept.other": "{{count}} файла остаётся как есть",
+  "session.revertDock.history": "Git остался как есть. До этого: {{head}}",
   "session.revertDock.unsure": "Изменения в файлах могли остаться",
   "session.revertFiles.title": "Вернуть и эти файлы?",
   "session.revertFiles.body": "Их меняла команда. Всё, что ты сохранил в них, пока она работала, тоже пропадёт.",

@@ -57,8 +57,8 @@ export const workspaceHandlers = {
     const own = new Set((yield* workspaces.list(yield* projectID)).map(({ id }) => id))
     return (yield* workspaces.status()).filter(({ workspaceID }) => own.has(workspaceID))
   }),
-  "experimental.workspace.remove": Effect.fn("WorkspaceHttpApi.remove")(function* ({ id }) {
-    return (yield* (yield* Workspace).remove(id)) ?? HttpServerResponse.empty({ status: 200 })
+  "experimental.workspace.remove": Effect.fn("WorkspaceHttpApi.remove")(function* ({ id, force }) {
+    return (yield* (yield* Workspace).remove(id, { force })) ?? HttpServerResponse.empty({ status: 200 })
   }),
   "experimental.workspace.warp": ({ id, ...input }) => Effect.as(warp({ ...input, workspaceID: id }), noContent),
 

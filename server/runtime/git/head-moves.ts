@@ -10,6 +10,26 @@ import type { SnapshotStore } from "./snapshot-store.ts"
 
 const logOf = ({ gitDirectory }: Repository) => join(gitDirectory, "logs", "HEAD")
 
+export interface Head {
+  readonly commit: string
+  readonly branch?: string
+}
+
+/** Where HEAD stood at that time, when it stands elsewhere now. */
+export const headAt = async (project: Repository, time: number): Promise<Head | undefined> => {
+  const lines = (await readFile(logOf(project), "utf8").catch(() => "")).split("\n")
+  const later = lines.flatMap((line) => {
+    const [, from = "", to, seconds, , left, entered] =
+      /^(\w+) (\w+) .*> (\d+) \S+(\tcheckout: moving from (\S+) to (\S+))?/.exec(line) ?? []
+    return Number(seconds) >= Math.floor(time / 1000) ? [{ from, to, left, entered }] : []
+  })
+  const commit = later[0]?.from
+  const branch = later.find(({ left }) => left)?.left
+  const isBack = commit === later.at(-1)?.to && branch === later.findLast(({ entered }) => entered)?.entered
+  if (!commit || isBack || /^0+$/.test(commit)) return undefined
+  return { commit, ...(branch && !/^[\da-f]{40,}$/.test(branch) && { branch }) }
+}
+
 /** How long HEAD's log is: a place in it. */
 export const headPlace = ({ project }: SnapshotStore) =>
   Effect.promise(() =>

@@ -38,6 +38,28 @@ export const moveStore = async (data: string, from: string, to: string) => {
   if (existsSync(old) && !existsSync(now)) await rename(old, now)
 }
 
+/** The work tree around the directory that has snapshots, whether it is still there or not. */
+export const snapshotRoot = (data: string, directory: string): string | undefined => {
+  for (let folder = directory; ; folder = dirname(folder)) {
+    if (existsSync(storeOf(data, folder))) return folder
+    if (folder === dirname(folder)) return undefined
+  }
+}
+
+/** With those of the work tree's submodules. Nobody uses a store without this lock. */
+export const removeStore = (data: string, worktree: string, isUsed: Effect.Effect<boolean>) => {
+  const store = storeOf(data, worktree)
+  const remove = Effect.promise(async () => {
+    const commonOf = (folder: string) => readFile(join(folder, "ready"), "utf8").catch(() => "")
+    const modules = join(await commonOf(store), "modules") + sep
+    const stores = (await readdir(dirname(store))).map((name) => join(dirname(store), name))
+    for (const other of stores)
+      if (other === store || (modules !== `modules${sep}` && (await commonOf(other)).startsWith(modules)))
+        await rm(other, { recursive: true, force: true, maxRetries: 5 })
+  })
+  return Effect.flatMap(isUsed, (isUsed) => (isUsed ? Effect.void : remove)).pipe(withFileLock(`snapshot:${store}`))
+}
+
 /** The store of the project's work tree, looking only at the directory. */
 export const openStore = (git: Git["Service"], place: { project: Repository; directory: string; data: string }) => {
   const { project, directory } = place

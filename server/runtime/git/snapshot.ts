@@ -16,7 +16,8 @@ import { parseDiff, plainDiff } from "./git-diff.ts"
 import { isSameFile, signatureOf } from "./git-objects.ts"
 import type { FileState } from "./git-objects.ts"
 import { Git, gitNode } from "./git.ts"
-import { broughtByGit, headPlace } from "./head-moves.ts"
+import { broughtByGit, headAt, headPlace } from "./head-moves.ts"
+import type { Head } from "./head-moves.ts"
 import { exchange } from "./snapshot-restore.ts"
 import { foldersOf, openStore } from "./snapshot-store.ts"
 import type { SnapshotStore } from "./snapshot-store.ts"
@@ -52,6 +53,8 @@ export interface Undo {
   readonly way: Way
   /** By their names in the work tree: somebody has changed them since, or nobody knows how they were, so they stay. */
   readonly kept: ReadonlyArray<string>
+  /** Where git stood at `since`, when it stands elsewhere now. */
+  readonly head: Head | undefined
   /** The store has lost what the earlier undo took away. */
   readonly isLost: boolean
 }
@@ -113,6 +116,8 @@ export class Snapshot extends Context.Service<
     /** Changes nothing yet. `undone` is an earlier undo, which ends with this one. Nothing when there are no snapshots. */
     readonly planUndo: (input: {
       readonly patches: ReadonlyArray<Patch>
+      /** When the work that goes back began. */
+      readonly since?: number
       readonly undone?: Pick<Undo, "snapshot" | "reverted"> | undefined
     }) => Effect.Effect<Undo | undefined, SnapshotError>
     /**
@@ -474,7 +479,7 @@ const endingsOf = (path: string) => {
 
 const plan = Effect.fnUntraced(function* (
   store: SnapshotStore,
-  { patches, undone }: Parameters<Snapshot["Service"]["planUndo"]>[0],
+  { patches, since, undone }: Parameters<Snapshot["Service"]["planUndo"]>[0],
 ) {
   yield* store.isReady() ? Effect.void : store.locked(Effect.void)
   const { changes, lost } = yield* changesOf(store, patches)
@@ -490,7 +495,8 @@ const plan = Effect.fnUntraced(function* (
   const { moves, whole, kept } = planUndo({ changes, undone: earlier }, now, yield* store.readFolders(missing))
   const { from: snapshot, to: reverted } = yield* wayOf(store, whole)
   const way = yield* wayOf(store, moves)
-  const undo: Undo = { snapshot, reverted, way, kept: [...new Set([...kept, ...lost])], isLost: !found }
+  const head = since === undefined ? undefined : yield* Effect.promise(() => headAt(store.project, since))
+  const undo: Undo = { snapshot, reverted, way, head, kept: [...new Set([...kept, ...lost])], isLost: !found }
   return undo
 })
 

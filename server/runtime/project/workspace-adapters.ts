@@ -36,7 +36,8 @@ export interface WorkspaceAdapter {
   ) => unknown
   /** Those that exist, recorded or not. */
   readonly list?: (context: AdapterContext) => ReadonlyArray<ListedWorkspace> | Promise<ReadonlyArray<ListedWorkspace>>
-  readonly remove: (info: WorkspaceInfo, context: AdapterContext) => unknown
+  /** Without `force` it fails where work would be lost that nobody has elsewhere. */
+  readonly remove: (info: WorkspaceInfo, context: AdapterContext & { readonly force: boolean }) => unknown
   readonly target: (info: WorkspaceInfo) => WorkspaceTarget | Promise<WorkspaceTarget>
 }
 

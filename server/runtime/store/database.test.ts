@@ -162,6 +162,18 @@ test("rebuilding a table keeps the rows that refer to it; a migration that loses
   )
 })
 
+test("what is deleted gives its room back to the disk", async () => {
+  await open(({ db, shrink }) =>
+    Effect.gen(function* () {
+      yield* db`create table large (text)`
+      yield* db`insert into large values (${"x".repeat(5_000_000)})`
+      yield* db`delete from large`
+      yield* shrink
+    }),
+  )
+  expect(statSync(path).size).toBeLessThan(1_000_000)
+})
+
 test("a transaction that fails takes no other task's writes along", async () => {
   const write = ({ db, transaction }: Database["Service"], index: number) =>
     transaction(

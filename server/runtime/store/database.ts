@@ -10,7 +10,7 @@ import { Flag } from "../flag.ts"
 import { Global, globalNode } from "../global.ts"
 import { apply, notOurs } from "./migrations.ts"
 import { makeGlobalNode } from "../node.ts"
-import { databaseRetries, databaseTry, databaseWait, lockRetry } from "../settings.ts"
+import { databaseRetries, databaseTry, databaseWait, lockRetry, pagesAtOnce, vacuumPause } from "../settings.ts"
 
 /** The server's SQLite file, at the newest schema: `tables.ts` shows it. */
 export class Database extends Context.Service<
@@ -26,6 +26,8 @@ export class Database extends Context.Service<
      * inside. What has to follow only a commit goes into `db.afterCommit`.
      */
     readonly transaction: <A, E, R>(body: Effect.Effect<A, E, R>) => Effect.Effect<A, Exclude<E, SqlError.SqlError>, R>
+    /** Gives the disk back what has been deleted, a little at a time. A database from before that choice keeps its size. */
+    readonly shrink: Effect.Effect<void>
   }
 >()("@kestrune/Database") {}
 
@@ -60,8 +62,12 @@ const prepareFile = (path: string) => {
     const names = file.prepare("select name from sqlite_master where type = 'table' and name not like 'sqlite_%'").all()
     file.close()
     if (names.length && !names.some(({ name }) => name === "session")) throw new Error(notOurs)
+  } else {
+    closeSync(openSync(path, "a", 0o600))
+    const file = new DatabaseSync(path, { timeout: databaseWait })
+    file.exec("pragma auto_vacuum = incremental; vacuum") // so that it can become smaller: later it can't be chosen
+    file.close()
   }
-  closeSync(openSync(path, "a", 0o600))
   for (const end of ["", "-wal", "-shm"]) if (existsSync(path + end)) chmodSync(path + end, 0o600)
 }
 
@@ -110,8 +116,20 @@ const layer = Layer.effect(
       yield* apply(opened)
       return opened
     }).pipe(Effect.catchCause(aboutFile(filename)))
+    const shrink = Effect.gen(function* () {
+      const [mode] = yield* db<{ auto_vacuum: number }>`pragma auto_vacuum`
+      const isLeft = Effect.map(
+        db<{ freelist_count: number }>`pragma freelist_count`,
+        ([row]) => row!.freelist_count > 0,
+      )
+      while (mode?.auto_vacuum === 2 && (yield* isLeft)) {
+        yield* db.unsafe(`pragma incremental_vacuum(${pagesAtOnce})`)
+        yield* Effect.sleep(vacuumPause)
+      }
+    }).pipe(Effect.orDie)
     return Database.of({
       db,
+      shrink,
       transaction: <A, E, R>(body: Effect.Effect<A, E, R>) =>
         // what the database says is for the user: its disk may be full
         Effect.catchIf(db.withTransaction(body), SqlError.isSqlError, ({ reason }) =>

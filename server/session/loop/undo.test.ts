@@ -248,6 +248,23 @@ test("a lost store deletes nothing, and a left lock stops nothing", async () => 
   expect(copyOf(directory)).toEqual(before)
 })
 
+test("with the last session of a project the copies of its files go, too, and those of its submodules", async () => {
+  const { directory, remote } = repository()
+  git(directory, "-c", "protocol.file.allow=always", "submodule", "add", "--quiet", remote, "library")
+  const { client, sessionID, prompt } = await agent.open({ directory })
+  const stores = () =>
+    [directory, join(directory, "library")].map(
+      (folder) => globSync(join(agent.home, "**/snapshot", fastHash(folder))).length,
+    )
+  await prompt("go", bash("echo new > library/new.txt"), say("Done"))
+  const other = (await client.session.create()).data.id
+  await client.session.delete({ sessionID })
+  await new Promise((resolve) => setTimeout(resolve, 300))
+  expect(stores()).toEqual([1, 1])
+  await client.session.delete({ sessionID: other })
+  await expect.poll(stores).toEqual([0, 0])
+})
+
 test("a folder that was renamed can still be taken back and redone, and hides no edit of the user's", async () => {
   const { directory } = repository()
   const { client, sessionID, calls, prompt } = await agent.open({ directory })
@@ -358,6 +375,7 @@ test.each(["false", "true"])(
     expect(diffs.map(({ file }) => file).toSorted()).toEqual(["i.tsx", "made.txt", "notes.txt"])
     const { data } = await client.session.revert({ sessionID, messageID, keep: ["notes.txt"] })
     expect(data.revert?.kept).toEqual(["notes.txt"])
+    expect(data.revert?.head).toEqual({ branch: "main", commit: git(directory, "rev-parse", "main").trim() })
     expect(git(directory, "status", "--porcelain")).toBe("?? kestrune.json\n?? notes.txt\n")
     await client.session.unrevert({ sessionID })
     expect(read(directory, "made.txt")).toBe("agent\n")

@@ -78,6 +78,7 @@ export const SessionRevert = {
     const { message } = yield* requireMessage(session.id, messageID)
     const undo = yield* snapshots.planUndo({
       patches: input.files === false ? [] : patches,
+      since: message.time.created,
       undone: undoneBy(session),
     })
     const changes = undo ? yield* snapshots.diffFull({ from: undo.snapshot, to: undo.reverted }) : []
@@ -91,6 +92,7 @@ export const SessionRevert = {
     const revert: Revert = {
       ...{ messageID, ...around, diff, files },
       ...(undo?.kept.length && { kept: undo.kept }),
+      ...(undo?.head && { head: undo.head }),
       ...(unsure && { unsure }),
     }
     if (undo) yield* carryOut(session, { ...revert, unsettled: undo.way }, undo.way, message.time.created)
