@@ -10,7 +10,7 @@ import { assertTexts } from "../drivers/texts.ts"
 const config = { shell: "bash" }
 const shows = (page: Page, line: string) => expect.poll(() => terminalLines(page)).toContain(line)
 
-/** Does what shows a terminal, and waits until it takes keys. Without a connection they would be dropped. */
+/** Does what shows a terminal, and waits until it takes keys. What is typed after a lost connection is dropped. */
 const connected = async (page: Page, action: () => Promise<unknown>) => {
   const caughtUp = Promise.withResolvers<void>()
   page.once("websocket", (socket) =>
@@ -29,10 +29,11 @@ const openTerminal = async (app: OpenApp) => {
   const { page } = app
   await openSession(page, (await storeSession(app, { title: "Сборка" })).id)
   await expect(sessionTitle(page, "Сборка")).toBeVisible()
-  await connected(page, () => toggleTerminal(page))
-  await expect(terminalInput(page)).toBeFocused()
+  // nobody waits until it listens
+  await toggleTerminal(page)
   await enter(page, "PS1='$ '; clear")
   await shows(page, "$")
+  await expect(terminalInput(page)).toBeFocused()
 }
 
 journey("programs keep their screens and modes across tabs and a reload", async ({ start }) => {

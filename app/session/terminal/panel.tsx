@@ -14,7 +14,7 @@ import { createPanelHeight, TerminalHeightHandle } from "./height.tsx"
 import { terminalTabLabel, type LocalPTY } from "./records.ts"
 import { useTerminal } from "./store.ts"
 import { SortableTerminalTabV2 } from "./tab.tsx"
-import { Terminal, type TerminalFailure } from "./view.tsx"
+import { Terminal, typedBy, type TerminalFailure } from "./view.tsx"
 import "./panel.css"
 
 /** `stacked`: it stands under something, and has its own height. */
@@ -54,6 +54,18 @@ export const TerminalPanelV2 = (props: { stacked: boolean; size: Sizing }) => {
   let panel!: HTMLElement
   createEffect(() => terminals().awaitsFocus() && !panel.contains(document.activeElement) && panel.focus())
   onCleanup(() => terminals().cancelFocus())
+  let typed = ""
+  const onKeyDown = (event: KeyboardEvent) => {
+    const text = event.target === panel && typedBy(event)
+    if (!text) return
+    event.preventDefault()
+    typed += text
+  }
+  const takeTyped = () => {
+    const taken = typed
+    typed = ""
+    return taken
+  }
 
   return (
     <section
@@ -62,6 +74,7 @@ export const TerminalPanelV2 = (props: { stacked: boolean; size: Sizing }) => {
       tabIndex={-1}
       data-prevent-autofocus
       aria-label={t("terminal.title")}
+      onKeyDown={onKeyDown}
       data-stacked={props.stacked ? "" : undefined}
       style={{ height: props.stacked ? `${height.value()}px` : undefined }}
     >
@@ -80,7 +93,7 @@ export const TerminalPanelV2 = (props: { stacked: boolean; size: Sizing }) => {
             )}
           </Show>
           <Show when={active()?.id} keyed>
-            {(_) => <ActiveTerminal pty={untrack(active)!} recovered={recovered} />}
+            {(_) => <ActiveTerminal pty={untrack(active)!} recovered={recovered} takeTyped={takeTyped} />}
           </Show>
         </Show>
       </div>
@@ -169,7 +182,7 @@ const Failure = (props: { message: string; onRetry: () => void }) => {
 /** It stays the same for a terminal's replacements. */
 const terminalRecoveryKey = ({ id, title, titleNumber }: LocalPTY) => String(titleNumber || title || id)
 
-const ActiveTerminal = (props: { pty: LocalPTY; recovered: Set<string> }) => {
+const ActiveTerminal = (props: { pty: LocalPTY; recovered: Set<string>; takeTyped: () => string }) => {
   // the screen is saved after the view has gone, when another directory may be shown
   const terminals = untrack(useTerminal())
   const { pty, recovered } = untrack(() => ({ ...props }))
@@ -215,6 +228,7 @@ const ActiveTerminal = (props: { pty: LocalPTY; recovered: Set<string> }) => {
             pty={pty}
             unseen={terminals.isUnseen(id)}
             autoFocus={terminals.focusRequested(id)}
+            typed={props.takeTyped()}
             onAutoFocus={() => terminals.consumeFocus(id)}
             onConnect={() => {
               recovered.delete(key)

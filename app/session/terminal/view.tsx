@@ -29,6 +29,8 @@ interface TerminalProps {
   /** Nobody has seen its output yet. */
   unseen: boolean
   autoFocus: boolean
+  /** What was typed for it before it was there. */
+  typed: string
   onAutoFocus(): void
   onConnect(): void
   /** The program has ended. */
@@ -46,6 +48,13 @@ const loadTerminalEngine = () => import("./widget.ts")
  */
 const loadFont = (family: string) =>
   document.fonts.load(`${FONT_SIZE}px ${family}`, "Wя").catch(() => document.fonts.ready)
+
+/** What the keys mean to a program, while the widget that knows all of them is still loading. */
+export const typedBy = ({ key, ctrlKey, altKey, metaKey }: KeyboardEvent): string | undefined => {
+  if (ctrlKey || altKey || metaKey) return undefined
+  if (key.length === 1) return key
+  return { Enter: "\r", Backspace: "\x7f", Tab: "\t", Escape: "\x1b" }[key]
+}
 
 const isCount = (value: number | undefined): value is number => Number.isSafeInteger(value) && value! > 0
 
@@ -74,6 +83,8 @@ export const Terminal = (props: TerminalProps) => {
   let container!: HTMLDivElement
   let isDisposed = false
   onCleanup(() => (isDisposed = true))
+  /** What the user types before the program can hear it, in its order. */
+  let early: string[] | undefined = untrack(() => [props.typed])
 
   const describe = (end: ConnectionEnd) => {
     if (end.reason === "gone") return t("terminal.connectionLost.abnormalClose", { code: end.code })
@@ -132,7 +143,11 @@ export const Terminal = (props: TerminalProps) => {
     followLook(widget, () => connection !== undefined)
     terminal.onResize(sizes.scheduleSize)
     makeEventListener(terminal.textarea!, "focus", () => connection && sizes.repeatSize(terminal))
-    terminal.onData((data) => output.isStaleAnswer(data) || connection?.send(data))
+    terminal.onData((data) => {
+      if (output.isStaleAnswer(data)) return
+      if (early) early.push(data)
+      else connection?.send(data)
+    })
 
     // a saved screen is written at the size that it had, and then reflows
     if (!savedSize) widget.fit()
@@ -155,10 +170,23 @@ export const Terminal = (props: TerminalProps) => {
         },
         onExit: () => props.onExit(),
         onOutput: output.push,
-        onCaughtUp: output.endReplay,
+        onCaughtUp() {
+          output.endReplay()
+          const typed = early?.join("")
+          if (typed) connection?.send(typed)
+          early = undefined
+        },
         onEnd: (end) => props.onConnectError({ message: describe(end), gone: end.reason === "gone" }),
       })
     })
+  }
+
+  onMount(() => untrack(() => props.autoFocus) && container.focus())
+  const onKeyDown = (event: KeyboardEvent) => {
+    const typed = event.target === container && typedBy(event)
+    if (!typed) return
+    event.preventDefault()
+    early?.push(typed)
   }
 
   const mount = async () => {
@@ -185,6 +213,7 @@ export const Terminal = (props: TerminalProps) => {
       dir="ltr"
       translate="no"
       tabIndex={-1}
+      onKeyDown={onKeyDown}
       style={{ "background-color": colors().background }}
     />
   )
