@@ -1,21 +1,27 @@
 import { promptHistoryOf } from "../composer/history.ts"
 import { keepInHistory } from "../composer/wiring/comments.ts"
 import { usePlatform } from "../platform/platform.ts"
+import { promptContent } from "../state/prompt-state.ts"
 import { useDraftPrompts } from "../state/prompt.ts"
 import { tabKey, type Tab } from "../state/tab-list.ts"
 import { useTabs } from "../state/tabs.ts"
 
-/** As the user closes it: a session's tab can be opened again, and a draft's text called back in another prompt. */
+/** As the user closes it: the tab can be opened again, and a draft's text also called back in another prompt. */
 export const useCloseTab = () => {
   const tabs = useTabs()
   const promptOf = useDraftPrompts()
   const platform = usePlatform()
   return async (tab: Tab): Promise<void> => {
+    let text = ""
     if (tab.type === "draft") {
       const prompt = promptOf(tab.draftID)
       await prompt.ready.promise
       keepInHistory(promptHistoryOf(platform), prompt)
+      text = promptContent(prompt.current())
     }
-    tabs.closeTab(tabs.store.findIndex((other) => tabKey(other) === tabKey(tab)))
+    tabs.closeTab(
+      tabs.store.findIndex((other) => tabKey(other) === tabKey(tab)),
+      text,
+    )
   }
 }

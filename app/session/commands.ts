@@ -4,6 +4,7 @@ import { withCategory } from "../composer/commands.ts"
 import { useLanguage } from "../i18n/language.tsx"
 import { DialogSelectFile } from "../palette/select-file.tsx"
 import { useCommand, type CommandOption } from "../settings/command.tsx"
+import { IS_MAC, isEditableTarget } from "../settings/keybind.ts"
 import { useLocal } from "../state/local.ts"
 import { usePermission } from "../state/permission.ts"
 import { useSDK } from "../sync/contexts.ts"
@@ -122,6 +123,8 @@ export const useSessionCommands = (input: {
           id: "session.archive",
           title: t("command.session.archive"),
           keybind: "mod+shift+backspace",
+          // there it deletes to the beginning of the line, and is pressed when Shift is still down
+          when: (event) => IS_MAC || event.key !== "Backspace" || !isEditableTarget(event.target),
           ...acting(archive),
         },
         { ...described("message.previous"), keybind: "mod+alt+[", ...acting(() => scroll.navigateMessageByOffset(-1)) },

@@ -38,3 +38,5 @@ export const NEW_SERVER_PAUSES_MS = [0, 200, 400, 800, 1600]
 export const DOUBLE_CLICK_MS = 500
 /** A draft is called by so many letters of its text. */
 export const DRAFT_TITLE_LENGTH = 60
+/** After a session has come to the screen, those in which what closes may take the keys from its prompt. */
+export const FOCUS_FRAMES = 10

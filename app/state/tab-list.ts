@@ -20,8 +20,10 @@ export interface DraftTab {
 }
 export type Tab = SessionTab | DraftTab
 export interface ClosedTab {
-  readonly tab: SessionTab
+  readonly tab: Tab
   readonly index: number
+  /** What stood in a draft. One without a text doesn't come back. */
+  readonly text?: string
 }
 
 const closedLimit = 25
@@ -104,14 +106,19 @@ export const migrateTabs = (value: unknown, fallbackServer: string): Tab[] => {
 
 // ---- closed tabs, the newest last ----
 
-export const pushClosedTab = (closed: ReadonlyArray<ClosedTab>, tab: Tab, index: number): ReadonlyArray<ClosedTab> =>
-  tab.type === "draft" ? closed : [...closed, { tab: { ...tab }, index }].slice(-closedLimit)
-
-const isSame = (a: SessionTab, b: Tab) => b.type === "session" && b.server === a.server && b.sessionId === a.sessionId
+export const pushClosedTab = (
+  closed: ReadonlyArray<ClosedTab>,
+  tab: Tab,
+  index: number,
+  text = "",
+): ReadonlyArray<ClosedTab> => {
+  if (tab.type === "draft" && !text.trim()) return closed
+  return [...closed, { tab: { ...tab }, index, ...(text && { text }) }].slice(-closedLimit)
+}
 
 /** The newest closed tab whose session is not open, and what remains. */
 export const takeClosedTab = (closed: ReadonlyArray<ClosedTab>, open: ReadonlyArray<Tab>) => {
-  const at = closed.findLastIndex(({ tab }) => !open.some((other) => isSame(tab, other)))
+  const at = closed.findLastIndex(({ tab }) => !open.some((other) => tabKey(tab) === tabKey(other)))
   return { entry: closed[at], rest: closed.slice(0, Math.max(at, 0)) }
 }
 
@@ -119,7 +126,8 @@ export const removeClosedTabs = (
   closed: ReadonlyArray<ClosedTab>,
   server: string,
   sessionIDs: ReadonlyArray<string>,
-): ReadonlyArray<ClosedTab> => closed.filter(({ tab }) => tab.server !== server || !sessionIDs.includes(tab.sessionId))
+): ReadonlyArray<ClosedTab> =>
+  closed.filter(({ tab }) => tab.type === "draft" || tab.server !== server || !sessionIDs.includes(tab.sessionId))
 
 /** What is shown when the tab goes: its right neighbour, else its left one, else null. Nothing for a tab in the background. */
 export const nextTabAfterClose = (tabs: ReadonlyArray<Tab>, index: number, active: boolean): Tab | null | undefined =>

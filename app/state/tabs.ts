@@ -29,7 +29,7 @@ import {
   type Tab,
 } from "./tab-list.ts"
 import { createTabMemory } from "./tab-memory.ts"
-import { beginWith, endTypeAhead, typeAhead } from "./type-ahead.ts"
+import { beginWith, endTypeAhead, typeAhead, withFocus } from "./type-ahead.ts"
 import { useWslServers } from "./wsl-servers.ts"
 
 /** What the tabs need to know of the window around them. */
@@ -99,7 +99,7 @@ export const createTabs = (window: TabsWindow) => {
     await Promise.all([shown, prompt.ready.promise])
     return prompt
   }
-  const select = (tab: Tab) => void typeAhead(shownPrompt(tab, show(tab)))
+  const select = (tab: Tab) => void typeAhead(shownPrompt(tab, show(tab)).then(withFocus))
   untrack(() => {
     const route = shownRoute(window.location)
     if (route.type === "session") beginWith(shownPrompt({ server: window.active(), ...route }))
@@ -246,10 +246,11 @@ export const createTabs = (window: TabsWindow) => {
 
     /** For a tab whose session is gone; nobody can take that back. */
     removeTab,
-    closeTab(index: number) {
+    /** `text` is what stands in a draft. */
+    closeTab(index: number, text?: string) {
       const tab = shown()[index]
       if (!tab) return
-      changeClosed((closed) => pushClosedTab(closed, tab, index))
+      changeClosed((closed) => pushClosedTab(closed, tab, index, text))
       void removeTab(index)
     },
     async reopenClosedTab(): Promise<void> {
@@ -259,6 +260,10 @@ export const createTabs = (window: TabsWindow) => {
       const { entry, rest } = takeClosedTab(candidates, newest())
       changeClosed((closed) => closed.filter((other) => rest.includes(other) || !candidates.includes(other)))
       if (!entry) return
+      if (entry.tab.type === "draft") {
+        const { type: _type, draftID: _draftID, ...fields } = entry.tab
+        return void (await tabs.newDraft(fields, entry.text))
+      }
       const tab = { ...entry.tab }
       await startTransition(() => {
         const before = shown()[entry.index]

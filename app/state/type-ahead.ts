@@ -1,7 +1,10 @@
 // What is typed while the field that it is for isn't there yet.
 import { IS_MAC } from "../settings/keybind.ts"
+import { afterPaint } from "../sync/paint.ts"
+import { marks } from "../ui/icons/marks.ts"
 import { isFocusTaken } from "../ui/taken-focus.ts"
 import type { PromptStateValue } from "./prompt-state.ts"
+import { FOCUS_FRAMES } from "./settings.ts"
 
 /** The text without what a Backspace takes away at its end: with Ctrl or Alt a word, with Cmd the line. */
 export const withoutLast = (
@@ -62,6 +65,22 @@ export const typedUntil = async (ready: Promise<unknown>): Promise<string> => {
 export const typeAhead = async (shown: Promise<PromptStateValue>): Promise<void> => {
   const text = await typedUntil(shown)
   if (text) (await shown).appendTyped(text)
+}
+
+/**
+ * Gives the prompt that has come to the screen once it has the keys, unless somebody writes elsewhere. A dialog or a menu
+ * that has led there gives them to its own button when it closes.
+ */
+export const withFocus = async (shown: PromptStateValue): Promise<PromptStateValue> => {
+  for (let frame = 0, held = 0; frame < FOCUS_FRAMES && held < 2; frame++) {
+    await afterPaint()
+    const field = document.querySelector<HTMLElement>(marks.prompt)
+    const focused = document.activeElement
+    if (!field || (focused !== field && isFocusTaken() && !focused!.closest(marks.overlay))) break
+    held = focused === field ? held + 1 : 0
+    if (!isFocusTaken()) field.focus({ preventScroll: true })
+  }
+  return shown
 }
 
 const first = Promise.withResolvers<PromptStateValue>()

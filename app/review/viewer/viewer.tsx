@@ -15,6 +15,7 @@ import { selectByMouse } from "./mouse.ts"
 import { createDefaultOptions, setWidgetTexts } from "./options.ts"
 import { placeOf, type Place } from "./place.ts"
 import { fixSelection, nearestLine } from "./rows.ts"
+import { selectAllByKeys } from "./select-all.ts"
 import { applyViewerScheme, markCommentedLines } from "./shadow.ts"
 import { createView, type View, type ViewOptions } from "./view.ts"
 
@@ -186,6 +187,8 @@ export const Viewer = (props: FileProps) => {
     rows: () => content()?.rows,
     goToLine,
   })
+
+  onMount(() => selectAllByKeys(wrapper, () => content()?.rows))
 
   // a virtualised view has to know its scrolling area
   const [isInPage, setInPage] = createSignal(false)
