@@ -55,18 +55,20 @@ export const CorvaneExecutionControls = (props: ExecutionProps) => {
 /** The content of that menu; the composer's own menu has it as a submenu. */
 export const CorvaneExecutionOptions = (props: ExecutionProps) => {
   const { t } = useLanguage()
-  const dialog = useDialog()
+  const confirmFullAccess = useFullAccess()
   const modes = (): PermissionMode[] => (props.control.draft() ? ["project", "manual", "auto"] : ["manual", "auto"])
   const hintOf = (mode: PermissionMode) => {
-    if (mode !== "project") return t(`corvane.permissions.${mode}Hint`)
-    return t(props.control.projectAuto() ? "corvane.permissions.projectAuto" : "corvane.permissions.projectManual")
+    if (mode === "auto") return t("corvane.permissions.autoHint")
+    if (mode === "project" && props.control.projectAuto()) return t("corvane.permissions.projectAuto")
+    // what holds now says what is asked for
+    return t(mode === props.control.mode() ? "corvane.permissions.rulesHint" : "corvane.permissions.manualHint")
   }
   const change = (value: string) => {
     const { control } = props
     const mode = modes().find((offered) => offered === value)
     if (!mode || mode === control.mode()) return
     if (mode !== "auto") return control.set(mode)
-    queueMicrotask(() => void dialog.show(() => <DialogFullAccess enable={() => control.set("auto")} />))
+    queueMicrotask(() => confirmFullAccess(() => control.set("auto")))
   }
   return (
     <>
@@ -106,7 +108,6 @@ export const CorvaneExecutionOptions = (props: ExecutionProps) => {
           )}
         </For>
       </MenuV2.RadioGroup>
-      <p data-slot="execution-note">{t("corvane.permissions.rulesHint")}</p>
     </>
   )
 }
@@ -126,7 +127,14 @@ const Option = (props: { value: string; label: string; hint: string | undefined;
   </MenuV2.RadioItem>
 )
 
-const DialogFullAccess = (props: { enable: () => void }) => {
+/** Asks before the page answers the agent's requests by itself. Wherever that can be switched on, it goes this way. */
+export const useFullAccess = () => {
+  const dialog = useDialog()
+  return (enable: () => void, where: "session" | "project" = "session") =>
+    void dialog.push(() => <DialogFullAccess enable={enable} where={where} />)
+}
+
+const DialogFullAccess = (props: { enable: () => void; where: "session" | "project" }) => {
   const { t } = useLanguage()
   const dialog = useDialog()
   const confirm = () => {
@@ -135,7 +143,11 @@ const DialogFullAccess = (props: { enable: () => void }) => {
   }
   return (
     <ConfirmDialog
-      title={t("corvane.execution.confirmTitle")}
+      title={
+        props.where === "session"
+          ? t("corvane.execution.confirmTitle")
+          : `${t("corvane.execution.full")}: ${t("corvane.permissions.project")}`
+      }
       cancelLabel={t("common.cancel")}
       confirmLabel={t("corvane.execution.confirm")}
       confirmClass="corvane-enable-full-access"

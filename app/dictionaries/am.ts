@@ -771,7 +771,6 @@ export const dict = {
   "corvane.permissions.autoHint": "በተዋቀሩት የደህንነት ደንቦች ውስጥ የፈቃድ ጥያቄዎችን በራስ-ሰር አጽድቅ።",
   "corvane.permissions.manualHint": "በዚህ ውይይት ማረጋገጫ ከሚፈልጉ እርምጃዎች በፊት ጠይቅ።",
   "corvane.permissions.projectAuto": "ይህ ፕሮጀክት አሁን የፈቃድ ጥያቄዎችን በራስ-ሰር ያጸድቃል።",
-  "corvane.permissions.projectManual": "ይህ ፕሮጀክት አሁን ማረጋገጫ ይጠይቃል።",
   "corvane.permissions.rulesHint":
     'በkestrune.json ውስጥ ያሉት የ"permission" ደንቦች ሌላ ካላሉ በስተቀር፣ ወኪሉ ሳይጠይቅ የፕሮጀክቱን ፋይሎች ይቀይራል፣ ትዕዛዞችንም ያስኬዳል።',
   "corvane.project.chat": "የውይይቱ ፕሮጀክት፡ {{name}}",

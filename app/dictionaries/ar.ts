@@ -1344,7 +1344,6 @@ export const dict = {
   "corvane.permissions.autoHint": "تأكيد طلبات الأذونات تلقائيًا ضمن قواعد الأمان المحددة.",
   "corvane.permissions.manualHint": "السؤال قبل الإجراءات التي تتطلب تأكيدًا في هذه الدردشة.",
   "corvane.permissions.projectAuto": "يؤكد هذا المشروع حاليًا طلبات الأذونات تلقائيًا.",
-  "corvane.permissions.projectManual": "يطلب هذا المشروع التأكيد حاليًا.",
   "corvane.permissions.rulesHint":
     'ما لم تنص قواعد "permission" في kestrune.json على غير ذلك، يغير الوكيل ملفات المشروع وينفذ الأوامر دون أن يسأل.',
   "corvane.project.chat": "مشروع الدردشة: {{name}}",

@@ -811,7 +811,6 @@ export const dict = {
     "İcazə sorğularını təyin edilmiş təhlükəsizlik qaydaları daxilində avtomatik təsdiqləyir.",
   "corvane.permissions.manualHint": "Bu çatda təsdiq tələb edən əməliyyatlardan əvvəl soruşur.",
   "corvane.permissions.projectAuto": "Bu layihə hazırda icazə sorğularını avtomatik təsdiqləyir.",
-  "corvane.permissions.projectManual": "Bu layihə hazırda təsdiq istəyir.",
   "corvane.permissions.rulesHint":
     'kestrune.json faylındakı "permission" qaydaları başqa cür demirsə, agent soruşmadan layihənin fayllarını dəyişir və əmrlər icra edir.',
   "corvane.project.chat": "Çatın layihəsi: {{name}}",

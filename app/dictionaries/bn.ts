@@ -697,7 +697,6 @@ export const dict = {
   "corvane.permissions.autoHint": "নির্ধারিত নিরাপত্তা নিয়মের মধ্যে অনুমতির অনুরোধ স্বয়ংক্রিয়ভাবে অনুমোদন করুন।",
   "corvane.permissions.manualHint": "এই চ্যাটে যেসব কাজে অনুমোদন লাগে, তার আগে জিজ্ঞাসা করুন।",
   "corvane.permissions.projectAuto": "এই প্রকল্পে এখন অনুমতির অনুরোধ স্বয়ংক্রিয়ভাবে অনুমোদিত হয়।",
-  "corvane.permissions.projectManual": "এই প্রকল্পে এখন অনুমোদন চাওয়া হয়।",
   "corvane.permissions.rulesHint":
     "kestrune.json এর “permission” নিয়মে অন্য কিছু বলা না থাকলে এজেন্ট জিজ্ঞাসা না করেই প্রকল্পের ফাইল বদলায় ও কমান্ড চালায়।",
   "corvane.project.chat": "চ্যাটের প্রকল্প: {{name}}",

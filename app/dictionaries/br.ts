@@ -1371,7 +1371,6 @@ export const dict = {
     "Confirmar automaticamente os pedidos de permissão dentro das regras de segurança configuradas.",
   "corvane.permissions.manualHint": "Perguntar antes de ações que exigem confirmação neste chat.",
   "corvane.permissions.projectAuto": "No momento, este projeto confirma os pedidos de permissão automaticamente.",
-  "corvane.permissions.projectManual": "No momento, este projeto pede confirmação.",
   "corvane.permissions.rulesHint":
     'A menos que as regras "permission" em kestrune.json digam o contrário, o agente altera os arquivos do projeto e executa comandos sem perguntar.',
   "corvane.project.chat": "Projeto do chat: {{name}}",

@@ -839,7 +839,6 @@ export const dict = {
   "corvane.permissions.autoHint": "Automatski potvrđuj zahtjeve za dozvole u okviru zadanih sigurnosnih pravila.",
   "corvane.permissions.manualHint": "Pitaj prije radnji koje u ovom razgovoru traže potvrdu.",
   "corvane.permissions.projectAuto": "Ovaj projekat trenutno automatski potvrđuje zahtjeve za dozvole.",
-  "corvane.permissions.projectManual": "Ovaj projekat trenutno traži potvrdu.",
   "corvane.permissions.rulesHint":
     'Ako pravila "permission" u kestrune.json ne kažu drugačije, agent mijenja datoteke projekta i izvršava komande bez pitanja.',
   "corvane.project.chat": "Projekat razgovora: {{name}}",

@@ -828,7 +828,6 @@ export const dict = {
     "Confirma automàticament les sol·licituds de permís dins de les regles de seguretat configurades.",
   "corvane.permissions.manualHint": "Pregunta abans de les accions que requereixen confirmació en aquest xat.",
   "corvane.permissions.projectAuto": "Ara aquest projecte confirma automàticament les sol·licituds de permís.",
-  "corvane.permissions.projectManual": "Ara aquest projecte demana confirmació.",
   "corvane.permissions.rulesHint":
     "Llevat que les regles «permission» de kestrune.json diguin el contrari, l'agent modifica els fitxers del projecte i executa ordres sense preguntar.",
   "corvane.project.chat": "Projecte del xat: {{name}}",

@@ -826,7 +826,6 @@ export const dict = {
     "Potvrzovat žádosti o oprávnění automaticky v mezích nastavených bezpečnostních pravidel.",
   "corvane.permissions.manualHint": "Ptát se v tomto chatu před akcemi, které vyžadují potvrzení.",
   "corvane.permissions.projectAuto": "Tento projekt nyní potvrzuje žádosti o oprávnění automaticky.",
-  "corvane.permissions.projectManual": "Tento projekt nyní žádá o potvrzení.",
   "corvane.permissions.rulesHint":
     "Pokud pravidla „permission“ v kestrune.json neurčují jinak, agent mění soubory projektu a spouští příkazy bez ptaní.",
   "corvane.project.chat": "Projekt chatu: {{name}}",

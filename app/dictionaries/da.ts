@@ -962,7 +962,6 @@ export const dict = {
     "Bekræft anmodninger om tilladelse automatisk inden for de fastsatte sikkerhedsregler.",
   "corvane.permissions.manualHint": "Spørg før handlinger, der kræver bekræftelse i denne chat.",
   "corvane.permissions.projectAuto": "Dette projekt bekræfter i øjeblikket anmodninger om tilladelse automatisk.",
-  "corvane.permissions.projectManual": "Dette projekt beder i øjeblikket om bekræftelse.",
   "corvane.permissions.rulesHint":
     'Medmindre "permission"-reglerne i kestrune.json siger andet, ændrer agenten projektets filer og kører kommandoer uden at spørge.',
   "corvane.project.chat": "Chattens projekt: {{name}}",

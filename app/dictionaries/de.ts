@@ -1421,7 +1421,6 @@ export const dict = {
     "Berechtigungsanfragen im Rahmen der festgelegten Sicherheitsregeln automatisch bestätigen.",
   "corvane.permissions.manualHint": "In diesem Chat vor Aktionen fragen, die eine Bestätigung erfordern.",
   "corvane.permissions.projectAuto": "Dieses Projekt bestätigt Berechtigungsanfragen derzeit automatisch.",
-  "corvane.permissions.projectManual": "Dieses Projekt fragt derzeit nach einer Bestätigung.",
   "corvane.permissions.rulesHint":
     'Sofern die "permission"-Regeln in kestrune.json nichts anderes sagen, ändert der Agent Projektdateien und führt Befehle aus, ohne zu fragen.',
   "corvane.project.chat": "Projekt des Chats: {{name}}",

@@ -725,7 +725,6 @@ export const dict = {
   "corvane.permissions.autoHint": "ކަނޑައަޅާފައިވާ ރައްކާތެރިކަމުގެ ޤަވާޢިދުތަކުގެ ތެރެއިން، އެދުންތަކަށް އޮޓޮމެޓިކުން ހުއްދަ ދިނުން.",
   "corvane.permissions.manualHint": "މި ޗެޓުގައި ހުއްދަ ބޭނުންވާ ކަންކަން ކުރުމުގެ ކުރިން އެހުން.",
   "corvane.permissions.projectAuto": "މި ޕްރޮޖެކްޓުގައި މިހާރު އެދުންތަކަށް އޮޓޮމެޓިކުން ހުއްދަ ދެއެވެ.",
-  "corvane.permissions.projectManual": "މި ޕްރޮޖެކްޓުގައި މިހާރު ހުއްދައަށް އަހައެވެ.",
   "corvane.permissions.rulesHint":
     'kestrune.json ގެ "permission" ޤަވާޢިދުތަކުގައި އެހެން ގޮތަކަށް ނެތްނަމަ، އޭޖެންޓު ނާހާ ޕްރޮޖެކްޓުގެ ފައިލްތައް ބަދަލުކޮށް ކޮމާންޑް ހިންގައެވެ.',
   "corvane.project.chat": "ޗެޓުގެ ޕްރޮޖެކްޓް: {{name}}",

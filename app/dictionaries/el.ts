@@ -741,7 +741,6 @@ export const dict = {
   "corvane.permissions.autoHint": "Αυτόματη επιβεβαίωση των αιτημάτων άδειας εντός των καθορισμένων κανόνων ασφαλείας.",
   "corvane.permissions.manualHint": "Ερώτηση πριν από ενέργειες που απαιτούν επιβεβαίωση σε αυτήν τη συνομιλία.",
   "corvane.permissions.projectAuto": "Αυτό το έργο επιβεβαιώνει τώρα αυτόματα τα αιτήματα άδειας.",
-  "corvane.permissions.projectManual": "Αυτό το έργο ζητά τώρα επιβεβαίωση.",
   "corvane.permissions.rulesHint":
     'Αν οι κανόνες "permission" στο kestrune.json δεν ορίζουν κάτι άλλο, ο πράκτορας αλλάζει τα αρχεία του έργου και εκτελεί εντολές χωρίς να ρωτά.',
   "corvane.project.chat": "Έργο συνομιλίας: {{name}}",

@@ -1362,7 +1362,6 @@ export const dict = {
     "Confirmar automáticamente las solicitudes de permiso dentro de las reglas de seguridad configuradas.",
   "corvane.permissions.manualHint": "Preguntar antes de las acciones que requieren confirmación en este chat.",
   "corvane.permissions.projectAuto": "Ahora este proyecto confirma automáticamente las solicitudes de permiso.",
-  "corvane.permissions.projectManual": "Ahora este proyecto pide confirmación.",
   "corvane.permissions.rulesHint":
     'Salvo que las reglas "permission" de kestrune.json indiquen otra cosa, el agente cambia los archivos del proyecto y ejecuta comandos sin preguntar.',
   "corvane.project.chat": "Proyecto del chat: {{name}}",

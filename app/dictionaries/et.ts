@@ -836,7 +836,6 @@ export const dict = {
   "corvane.permissions.autoHint": "Kinnita loataotlused automaatselt seadistatud turvareeglite piires.",
   "corvane.permissions.manualHint": "Küsi enne toiminguid, mis vajavad selles vestluses kinnitust.",
   "corvane.permissions.projectAuto": "Praegu kinnitatakse selles projektis loataotlused automaatselt.",
-  "corvane.permissions.projectManual": "Praegu küsitakse selles projektis kinnitust.",
   "corvane.permissions.rulesHint":
     'Kui faili kestrune.json reeglid "permission" ei ütle teisiti, muudab agent projekti faile ja käivitab käske küsimata.',
   "corvane.project.chat": "Vestluse projekt: {{name}}",

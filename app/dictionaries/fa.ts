@@ -772,7 +772,6 @@ export const dict = {
   "corvane.permissions.autoHint": "درخواست\u200Cهای مجوز در چارچوب قواعد ایمنی تعیین\u200Cشده خودکار تأیید شوند.",
   "corvane.permissions.manualHint": "در این گفتگو پیش از کارهایی که تأیید لازم دارند پرسیده شود.",
   "corvane.permissions.projectAuto": "این پروژه اکنون درخواست\u200Cهای مجوز را خودکار تأیید می\u200Cکند.",
-  "corvane.permissions.projectManual": "این پروژه اکنون تأیید می\u200Cخواهد.",
   "corvane.permissions.rulesHint":
     'اگر قواعد "permission" در kestrune.json چیز دیگری نگویند، عامل بدون پرسیدن فایل\u200Cهای پروژه را تغییر می\u200Cدهد و دستورات را اجرا می\u200Cکند.',
   "corvane.project.chat": "پروژه گفتگو: {{name}}",

@@ -921,7 +921,6 @@ export const dict = {
   "corvane.permissions.autoHint": "Hyväksy lupapyynnöt automaattisesti määritettyjen turvasääntöjen rajoissa.",
   "corvane.permissions.manualHint": "Kysy tässä chatissa ennen toimia, jotka vaativat vahvistuksen.",
   "corvane.permissions.projectAuto": "Tämä projekti hyväksyy nyt lupapyynnöt automaattisesti.",
-  "corvane.permissions.projectManual": "Tämä projekti pyytää nyt vahvistuksen.",
   "corvane.permissions.rulesHint":
     'Elleivät kestrune.json-tiedoston "permission"-säännöt toisin määrää, agentti muuttaa projektin tiedostoja ja suorittaa komentoja kysymättä.',
   "corvane.project.chat": "Chatin projekti: {{name}}",

@@ -839,7 +839,6 @@ export const dict = {
   "corvane.permissions.autoHint": "Vátta umbønir um loyvi sjálvvirkandi innan fyri ásettu trygdarreglurnar.",
   "corvane.permissions.manualHint": "Spyr undan atgerðum, sum krevja váttan í hesum prátinum.",
   "corvane.permissions.projectAuto": "Henda verkætlanin váttar í løtuni umbønir um loyvi sjálvvirkandi.",
-  "corvane.permissions.projectManual": "Henda verkætlanin biður í løtuni um váttan.",
   "corvane.permissions.rulesHint":
     'Um "permission"-reglurnar í kestrune.json ikki siga annað, broytir agenturin fílurnar í verkætlanini og koyrir skipanir uttan at spyrja.',
   "corvane.project.chat": "Verkætlan hjá prátinum: {{name}}",

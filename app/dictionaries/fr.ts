@@ -1363,7 +1363,6 @@ export const dict = {
     "Confirmer automatiquement les demandes de permission, dans les limites des règles de sécurité définies.",
   "corvane.permissions.manualHint": "Demander avant les actions qui exigent une confirmation dans cette discussion.",
   "corvane.permissions.projectAuto": "Ce projet confirme actuellement les demandes de permission automatiquement.",
-  "corvane.permissions.projectManual": "Ce projet demande actuellement une confirmation.",
   "corvane.permissions.rulesHint":
     'Sauf indication contraire des règles "permission" de kestrune.json, l\'agent modifie les fichiers du projet et exécute des commandes sans demander.',
   "corvane.project.chat": "Projet de la discussion : {{name}}",

@@ -704,7 +704,6 @@ export const dict = {
   "corvane.permissions.autoHint": "तय सुरक्षा नियमों के भीतर अनुमति के अनुरोधों की अपने आप पुष्टि करें।",
   "corvane.permissions.manualHint": "इस चैट में पुष्टि वाले कामों से पहले पूछें।",
   "corvane.permissions.projectAuto": "यह प्रोजेक्ट अभी अनुमति के अनुरोधों की अपने आप पुष्टि करता है।",
-  "corvane.permissions.projectManual": "यह प्रोजेक्ट अभी पुष्टि माँगता है।",
   "corvane.permissions.rulesHint":
     "जब तक kestrune.json के permission नियम कुछ और न कहें, एजेंट बिना पूछे प्रोजेक्ट की फ़ाइलें बदलता है और कमांड चलाता है।",
   "corvane.project.chat": "चैट का प्रोजेक्ट: {{name}}",

@@ -904,7 +904,6 @@ export const dict = {
     "Zahtjevi za dozvole potvrđuju se automatski, unutar postavljenih sigurnosnih pravila.",
   "corvane.permissions.manualHint": "U ovom razgovoru pita se prije radnji koje traže potvrdu.",
   "corvane.permissions.projectAuto": "Ovaj projekt trenutačno automatski potvrđuje zahtjeve za dozvole.",
-  "corvane.permissions.projectManual": "Ovaj projekt trenutačno traži potvrdu.",
   "corvane.permissions.rulesHint":
     'Ako pravila "permission" u kestrune.json ne kažu drukčije, agent mijenja datoteke projekta i izvršava naredbe bez pitanja.',
   "corvane.project.chat": "Projekt razgovora: {{name}}",

@@ -891,7 +891,6 @@ export const dict = {
     "Az engedélykérések automatikus jóváhagyása a beállított biztonsági szabályokon belül.",
   "corvane.permissions.manualHint": "Ebben a csevegésben kérdez a jóváhagyást igénylő műveletek előtt.",
   "corvane.permissions.projectAuto": "Ez a projekt jelenleg automatikusan jóváhagyja az engedélykéréseket.",
-  "corvane.permissions.projectManual": "Ez a projekt jelenleg jóváhagyást kér.",
   "corvane.permissions.rulesHint":
     'Ha a kestrune.json "permission" szabályai másként nem rendelkeznek, az ügynök kérdés nélkül módosítja a projekt fájljait és futtat parancsokat.',
   "corvane.project.chat": "A csevegés projektje: {{name}}",

@@ -841,7 +841,6 @@ export const dict = {
     "Konfirmasi permintaan izin secara otomatis dalam batas aturan keamanan yang ditetapkan.",
   "corvane.permissions.manualHint": "Tanyakan sebelum tindakan yang memerlukan konfirmasi di obrolan ini.",
   "corvane.permissions.projectAuto": "Saat ini proyek ini mengonfirmasi permintaan izin secara otomatis.",
-  "corvane.permissions.projectManual": "Saat ini proyek ini meminta konfirmasi.",
   "corvane.permissions.rulesHint":
     'Kecuali aturan "permission" di kestrune.json menentukan lain, agen mengubah berkas proyek dan menjalankan perintah tanpa bertanya.',
   "corvane.project.chat": "Proyek obrolan: {{name}}",

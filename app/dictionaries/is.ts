@@ -898,7 +898,6 @@ export const dict = {
   "corvane.permissions.autoHint": "Staðfestir beiðnir um heimildir sjálfkrafa innan settra öryggisreglna.",
   "corvane.permissions.manualHint": "Spyr á undan aðgerðum sem þarfnast staðfestingar í þessu spjalli.",
   "corvane.permissions.projectAuto": "Þetta verkefni staðfestir nú beiðnir um heimildir sjálfkrafa.",
-  "corvane.permissions.projectManual": "Þetta verkefni biður nú um staðfestingu.",
   "corvane.permissions.rulesHint":
     'Nema "permission"-reglurnar í kestrune.json segi annað breytir fulltrúinn skrám verkefnisins og keyrir skipanir án þess að spyrja.',
   "corvane.project.chat": "Verkefni spjallsins: {{name}}",

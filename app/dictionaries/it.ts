@@ -909,7 +909,6 @@ export const dict = {
   "corvane.permissions.manualHint": "Chiedi prima delle azioni che richiedono conferma in questa chat.",
   "corvane.permissions.projectAuto":
     "Al momento questo progetto conferma automaticamente le richieste di autorizzazione.",
-  "corvane.permissions.projectManual": "Al momento questo progetto chiede conferma.",
   "corvane.permissions.rulesHint":
     'Se le regole "permission" in kestrune.json non dicono altro, l\'agente modifica i file del progetto ed esegue comandi senza chiedere.',
   "corvane.project.chat": "Progetto della chat: {{name}}",

@@ -1326,7 +1326,6 @@ export const dict = {
   "corvane.permissions.autoHint": "設定された安全ルールの範囲内で、権限リクエストを自動で承認します。",
   "corvane.permissions.manualHint": "このチャットでは、承認が必要な操作の前に確認します。",
   "corvane.permissions.projectAuto": "このプロジェクトは現在、権限リクエストを自動で承認します。",
-  "corvane.permissions.projectManual": "このプロジェクトは現在、承認を求めます。",
   "corvane.permissions.rulesHint":
     "kestrune.jsonのpermissionルールで別の指定がない限り、エージェントは確認なしでプロジェクトのファイルを変更し、コマンドを実行します。",
   "corvane.project.chat": "チャットのプロジェクト: {{name}}",

@@ -688,7 +688,6 @@ export const dict = {
     "ნებართვის მოთხოვნების ავტომატურად დადასტურება დაყენებული უსაფრთხოების წესების ფარგლებში.",
   "corvane.permissions.manualHint": "კითხვა იმ მოქმედებების წინ, რომლებსაც ამ ჩატში დადასტურება სჭირდება.",
   "corvane.permissions.projectAuto": "ამ პროექტში ნებართვის მოთხოვნები ახლა ავტომატურად დასტურდება.",
-  "corvane.permissions.projectManual": "ამ პროექტში აგენტი ახლა დადასტურებას ითხოვს.",
   "corvane.permissions.rulesHint":
     "თუ kestrune.json-ის permission წესები სხვას არ ამბობს, აგენტი პროექტის ფაილებს ცვლის და ბრძანებებს ასრულებს უკითხავად.",
   "corvane.project.chat": "ჩატის პროექტი: {{name}}",

@@ -690,7 +690,6 @@ export const dict = {
   "corvane.permissions.autoHint": "យល់ព្រមសំណើសុំការអនុញ្ញាតដោយស្វ័យប្រវត្តិ ក្នុងដែននៃច្បាប់សុវត្ថិភាពដែលបានកំណត់។",
   "corvane.permissions.manualHint": "សួរមុនសកម្មភាពដែលត្រូវការការយល់ព្រមក្នុងការជជែកនេះ។",
   "corvane.permissions.projectAuto": "បច្ចុប្បន្ន គម្រោងនេះយល់ព្រមសំណើសុំការអនុញ្ញាតដោយស្វ័យប្រវត្តិ។",
-  "corvane.permissions.projectManual": "បច្ចុប្បន្ន គម្រោងនេះសួររកការយល់ព្រម។",
   "corvane.permissions.rulesHint":
     "បើច្បាប់ permission ក្នុង kestrune.json មិនចែងផ្សេងទេ ភ្នាក់ងារផ្លាស់ប្តូរឯកសារគម្រោង និងប្រតិបត្តិពាក្យបញ្ជាដោយមិនសួរ។",
   "corvane.project.chat": "គម្រោងនៃការជជែក៖ {{name}}",

@@ -1423,7 +1423,6 @@ export const dict = {
   "corvane.permissions.autoHint": "설정된 안전 규칙 안에서 권한 요청을 자동으로 승인합니다.",
   "corvane.permissions.manualHint": "이 채팅에서 승인이 필요한 작업 전에 묻습니다.",
   "corvane.permissions.projectAuto": "이 프로젝트는 현재 권한 요청을 자동으로 승인합니다.",
-  "corvane.permissions.projectManual": "이 프로젝트는 현재 승인을 요청합니다.",
   "corvane.permissions.rulesHint":
     'kestrune.json의 "permission" 규칙에 달리 정해져 있지 않으면 에이전트는 묻지 않고 프로젝트 파일을 변경하고 명령어를 실행합니다.',
   "corvane.project.chat": "채팅의 프로젝트: {{name}}",

@@ -707,7 +707,6 @@ export const dict = {
   "corvane.permissions.autoHint": "ຢືນຢັນຄຳຂໍອະນຸຍາດໂດຍອັດຕະໂນມັດ ພາຍໃນກົດຄວາມປອດໄພທີ່ຕັ້ງໄວ້.",
   "corvane.permissions.manualHint": "ຖາມກ່ອນການກະທຳທີ່ຕ້ອງຢືນຢັນໃນແຊັດນີ້.",
   "corvane.permissions.projectAuto": "ຕອນນີ້ໂຄງການນີ້ຢືນຢັນຄຳຂໍອະນຸຍາດໂດຍອັດຕະໂນມັດ.",
-  "corvane.permissions.projectManual": "ຕອນນີ້ໂຄງການນີ້ຈະຖາມໃຫ້ຢືນຢັນ.",
   "corvane.permissions.rulesHint":
     'ຖ້າກົດ "permission" ໃນ kestrune.json ບໍ່ໄດ້ກຳນົດເປັນຢ່າງອື່ນ ຕົວແທນຈະປ່ຽນໄຟລ໌ຂອງໂຄງການ ແລະແລ່ນຄຳສັ່ງໂດຍບໍ່ຖາມ.',
   "corvane.project.chat": "ໂຄງການຂອງແຊັດ: {{name}}",

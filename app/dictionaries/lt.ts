@@ -906,7 +906,6 @@ export const dict = {
   "corvane.permissions.autoHint": "Automatiškai patvirtinti leidimų prašymus laikantis nustatytų saugos taisyklių.",
   "corvane.permissions.manualHint": "Šiame pokalbyje klausti prieš veiksmus, kuriems reikia patvirtinimo.",
   "corvane.permissions.projectAuto": "Šiuo metu šiame projekte leidimų prašymai patvirtinami automatiškai.",
-  "corvane.permissions.projectManual": "Šiuo metu šiame projekte prašoma patvirtinimo.",
   "corvane.permissions.rulesHint":
     'Jei "permission" taisyklės faile kestrune.json nenurodo kitaip, agentas keičia projekto failus ir vykdo komandas neklausdamas.',
   "corvane.project.chat": "Pokalbio projektas: {{name}}",

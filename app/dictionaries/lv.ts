@@ -823,7 +823,6 @@ export const dict = {
   "corvane.permissions.autoHint": "Automātiski apstiprināt atļauju pieprasījumus iestatīto drošības noteikumu robežās.",
   "corvane.permissions.manualHint": "Šajā tērzēšanā jautāt pirms darbībām, kurām vajadzīgs apstiprinājums.",
   "corvane.permissions.projectAuto": "Šis projekts pašlaik apstiprina atļauju pieprasījumus automātiski.",
-  "corvane.permissions.projectManual": "Šis projekts pašlaik prasa apstiprinājumu.",
   "corvane.permissions.rulesHint":
     'Ja vien "permission" noteikumi failā kestrune.json nenosaka citādi, aģents maina projekta failus un izpilda komandas bez jautāšanas.',
   "corvane.project.chat": "Tērzēšanas projekts: {{name}}",

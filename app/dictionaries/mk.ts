@@ -747,7 +747,6 @@ export const dict = {
     "Потврдувај ги барањата за дозвола автоматски, во рамките на поставените безбедносни правила.",
   "corvane.permissions.manualHint": "Прашувај пред дејства што бараат потврда во овој чет.",
   "corvane.permissions.projectAuto": "Овој проект моментално ги потврдува барањата за дозвола автоматски.",
-  "corvane.permissions.projectManual": "Овој проект моментално бара потврда.",
   "corvane.permissions.rulesHint":
     'Освен ако правилата "permission" во kestrune.json не наложуваат поинаку, агентот ги менува датотеките на проектот и извршува команди без да праша.',
   "corvane.project.chat": "Проект на четот: {{name}}",

@@ -748,7 +748,6 @@ export const dict = {
     "Тохируулсан аюулгүй байдлын дүрмийн хүрээнд зөвшөөрлийн хүсэлтүүдийг автоматаар батлах.",
   "corvane.permissions.manualHint": "Энэ чатад батлах шаардлагатай үйлдлийн өмнө асуух.",
   "corvane.permissions.projectAuto": "Энэ төсөл одоогоор зөвшөөрлийн хүсэлтүүдийг автоматаар баталж байна.",
-  "corvane.permissions.projectManual": "Энэ төсөл одоогоор батлахыг асууж байна.",
   "corvane.permissions.rulesHint":
     'kestrune.json дахь "permission" дүрэмд өөрөөр заагаагүй бол агент асуулгүйгээр төслийн файлуудыг өөрчилж, команд ажиллуулна.',
   "corvane.project.chat": "Чатын төсөл: {{name}}",

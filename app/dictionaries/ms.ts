@@ -836,7 +836,6 @@ export const dict = {
     "Sahkan permintaan kebenaran secara automatik dalam had peraturan keselamatan yang ditetapkan.",
   "corvane.permissions.manualHint": "Tanya sebelum tindakan yang memerlukan pengesahan dalam sembang ini.",
   "corvane.permissions.projectAuto": "Projek ini kini mengesahkan permintaan kebenaran secara automatik.",
-  "corvane.permissions.projectManual": "Projek ini kini meminta pengesahan.",
   "corvane.permissions.rulesHint":
     'Melainkan peraturan "permission" dalam kestrune.json menyatakan sebaliknya, ejen mengubah fail projek dan menjalankan arahan tanpa bertanya.',
   "corvane.project.chat": "Projek sembang: {{name}}",

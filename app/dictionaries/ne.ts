@@ -679,7 +679,6 @@ export const dict = {
   "corvane.permissions.autoHint": "तोकिएका सुरक्षा नियमभित्र रहेर अनुमतिका अनुरोध स्वत: स्वीकृत गर्छ।",
   "corvane.permissions.manualHint": "यो च्याटमा स्वीकृति चाहिने काम गर्नुअघि सोध्छ।",
   "corvane.permissions.projectAuto": "यो परियोजनाले अहिले अनुमतिका अनुरोध स्वत: स्वीकृत गर्छ।",
-  "corvane.permissions.projectManual": "यो परियोजनाले अहिले स्वीकृति माग्छ।",
   "corvane.permissions.rulesHint":
     "kestrune.json का permission नियमले अन्यथा नभनेसम्म एजेन्टले नसोधी परियोजनाका फाइल बदल्छ र आदेश चलाउँछ।",
   "corvane.project.chat": "च्याटको परियोजना: {{name}}",

@@ -828,7 +828,6 @@ export const dict = {
   "corvane.permissions.autoHint": "Bevestig machtigingsverzoeken automatisch, binnen de ingestelde veiligheidsregels.",
   "corvane.permissions.manualHint": "Vraag het in deze chat eerst bij acties waarvoor bevestiging nodig is.",
   "corvane.permissions.projectAuto": "Dit project bevestigt machtigingsverzoeken nu automatisch.",
-  "corvane.permissions.projectManual": "Dit project vraagt nu om bevestiging.",
   "corvane.permissions.rulesHint":
     "Tenzij de ‘permission’-regels in kestrune.json iets anders bepalen, wijzigt de agent de bestanden van het project en voert hij opdrachten uit zonder het te vragen.",
   "corvane.project.chat": "Project van de chat: {{name}}",

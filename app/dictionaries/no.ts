@@ -939,7 +939,6 @@ export const dict = {
     "Bekreft forespørsler om tillatelse automatisk innenfor de angitte sikkerhetsreglene.",
   "corvane.permissions.manualHint": "Spør før handlinger som krever bekreftelse i denne chatten.",
   "corvane.permissions.projectAuto": "Dette prosjektet bekrefter nå forespørsler om tillatelse automatisk.",
-  "corvane.permissions.projectManual": "Dette prosjektet ber nå om bekreftelse.",
   "corvane.permissions.rulesHint":
     'Med mindre "permission"-reglene i kestrune.json sier noe annet, endrer agenten prosjektets filer og kjører kommandoer uten å spørre.',
   "corvane.project.chat": "Chattens prosjekt: {{name}}",

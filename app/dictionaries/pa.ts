@@ -776,7 +776,6 @@ export const dict = {
   "corvane.permissions.autoHint": "مقرر حفاظتی اصولاں دے اندر اجازت دیاں درخواستاں دی آپے تصدیق کرو۔",
   "corvane.permissions.manualHint": "اس گل بات وچ تصدیق والے کماں توں پہلاں پچھو۔",
   "corvane.permissions.projectAuto": "ایہہ پروجیکٹ ایس ویلے اجازت دیاں درخواستاں دی آپے تصدیق کردا اے۔",
-  "corvane.permissions.projectManual": "ایہہ پروجیکٹ ایس ویلے تصدیق منگدا اے۔",
   "corvane.permissions.rulesHint":
     'جے kestrune.json دے "permission" اصول کجھ ہور نہ کہن تاں ایجنٹ بنا پچھے پروجیکٹ دیاں فائلاں بدلدا اے تے کمانڈز چلاندا اے۔',
   "corvane.project.chat": "گل بات دا پروجیکٹ: {{name}}",

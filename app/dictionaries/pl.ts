@@ -1358,7 +1358,6 @@ export const dict = {
     "Potwierdzaj prośby o uprawnienia automatycznie, w granicach ustawionych zasad bezpieczeństwa.",
   "corvane.permissions.manualHint": "Pytaj w tym czacie przed działaniami, które wymagają potwierdzenia.",
   "corvane.permissions.projectAuto": "Ten projekt potwierdza teraz prośby o uprawnienia automatycznie.",
-  "corvane.permissions.projectManual": "Ten projekt prosi teraz o potwierdzenie.",
   "corvane.permissions.rulesHint":
     'Jeśli reguły "permission" w kestrune.json nie mówią inaczej, agent zmienia pliki projektu i wykonuje polecenia bez pytania.',
   "corvane.project.chat": "Projekt czatu: {{name}}",

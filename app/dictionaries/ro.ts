@@ -831,7 +831,6 @@ export const dict = {
     "Confirmă automat cererile de permisiune în limitele regulilor de siguranță configurate.",
   "corvane.permissions.manualHint": "Întreabă înaintea acțiunilor care cer confirmare în acest chat.",
   "corvane.permissions.projectAuto": "În prezent, acest proiect confirmă automat cererile de permisiune.",
-  "corvane.permissions.projectManual": "În prezent, acest proiect cere confirmare.",
   "corvane.permissions.rulesHint":
     "Dacă regulile „permission” din kestrune.json nu spun altceva, agentul modifică fișierele proiectului și execută comenzi fără să întrebe.",
   "corvane.project.chat": "Proiectul chatului: {{name}}",

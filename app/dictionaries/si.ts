@@ -699,7 +699,6 @@ export const dict = {
   "corvane.permissions.autoHint": "සකසා ඇති ආරක්ෂක නීති තුළ අවසර ඉල්ලීම් ස්වයංක්\u200Dරීයව අනුමත කරන්න.",
   "corvane.permissions.manualHint": "මෙම කතාබහේ අනුමැතිය අවශ්\u200Dය ක්\u200Dරියාවලට පෙර අසන්න.",
   "corvane.permissions.projectAuto": "මෙම ව්\u200Dයාපෘතියේ දැනට අවසර ඉල්ලීම් ස්වයංක්\u200Dරීයව අනුමත වේ.",
-  "corvane.permissions.projectManual": "මෙම ව්\u200Dයාපෘතියේ දැනට අනුමැතිය ඉල්ලයි.",
   "corvane.permissions.rulesHint":
     "kestrune.json හි “permission” නීති වෙනත් දෙයක් නොකියන්නේ නම්, නියෝජිතයා නොඅසාම ව්\u200Dයාපෘතියේ ගොනු වෙනස් කර විධාන ධාවනය කරයි.",
   "corvane.project.chat": "කතාබහේ ව්\u200Dයාපෘතිය: {{name}}",

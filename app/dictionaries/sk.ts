@@ -828,7 +828,6 @@ export const dict = {
     "Potvrdzovať žiadosti o povolenie automaticky v rámci nastavených bezpečnostných pravidiel.",
   "corvane.permissions.manualHint": "Pýtať sa v tomto čete pred akciami, ktoré vyžadujú potvrdenie.",
   "corvane.permissions.projectAuto": "Tento projekt teraz potvrdzuje žiadosti o povolenie automaticky.",
-  "corvane.permissions.projectManual": "Tento projekt teraz žiada o potvrdenie.",
   "corvane.permissions.rulesHint":
     "Ak pravidlá „permission“ v kestrune.json neurčujú inak, agent mení súbory projektu a spúšťa príkazy bez opýtania.",
   "corvane.project.chat": "Projekt četu: {{name}}",

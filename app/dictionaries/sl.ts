@@ -842,7 +842,6 @@ export const dict = {
   "corvane.permissions.autoHint": "Samodejno potrjuj zahteve za dovoljenja v okviru nastavljenih varnostnih pravil.",
   "corvane.permissions.manualHint": "V tem klepetu vprašaj pred dejanji, ki zahtevajo potrditev.",
   "corvane.permissions.projectAuto": "Ta projekt trenutno samodejno potrjuje zahteve za dovoljenja.",
-  "corvane.permissions.projectManual": "Ta projekt trenutno zahteva potrditev.",
   "corvane.permissions.rulesHint":
     'Če pravila "permission" v kestrune.json ne določajo drugače, agent spreminja datoteke projekta in izvaja ukaze, ne da bi vprašal.',
   "corvane.project.chat": "Projekt klepeta: {{name}}",

@@ -825,7 +825,6 @@ export const dict = {
     "Konfirmo automatikisht kërkesat për leje brenda rregullave të konfiguruara të sigurisë.",
   "corvane.permissions.manualHint": "Pyet përpara veprimeve që kërkojnë konfirmim në këtë bisedë.",
   "corvane.permissions.projectAuto": "Ky projekt tani i konfirmon automatikisht kërkesat për leje.",
-  "corvane.permissions.projectManual": "Ky projekt tani kërkon konfirmim.",
   "corvane.permissions.rulesHint":
     'Nëse rregullat "permission" në kestrune.json nuk thonë ndryshe, agjenti i ndryshon skedarët e projektit dhe ekzekuton komanda pa pyetur.',
   "corvane.project.chat": "Projekti i bisedës: {{name}}",

@@ -758,7 +758,6 @@ export const dict = {
   "corvane.permissions.autoHint": "Захтеви за дозволу потврђују се аутоматски, у оквиру задатих безбедносних правила.",
   "corvane.permissions.manualHint": "У овом ћаскању пита пре радњи које траже потврду.",
   "corvane.permissions.projectAuto": "Овај пројекат тренутно аутоматски потврђује захтеве за дозволу.",
-  "corvane.permissions.projectManual": "Овај пројекат тренутно тражи потврду.",
   "corvane.permissions.rulesHint":
     'Ако правила "permission" у kestrune.json не кажу другачије, агент мења датотеке пројекта и извршава команде без питања.',
   "corvane.project.chat": "Пројекат ћаскања: {{name}}",

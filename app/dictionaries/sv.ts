@@ -833,7 +833,6 @@ export const dict = {
     "Bekräfta behörighetsförfrågningar automatiskt inom de konfigurerade säkerhetsreglerna.",
   "corvane.permissions.manualHint": "Fråga före åtgärder som kräver bekräftelse i den här chatten.",
   "corvane.permissions.projectAuto": "Det här projektet bekräftar just nu behörighetsförfrågningar automatiskt.",
-  "corvane.permissions.projectManual": "Det här projektet ber just nu om bekräftelse.",
   "corvane.permissions.rulesHint":
     'Om inte "permission"-reglerna i kestrune.json säger något annat ändrar agenten projektets filer och kör kommandon utan att fråga.',
   "corvane.project.chat": "Chattens projekt: {{name}}",

@@ -750,7 +750,6 @@ export const dict = {
   "corvane.permissions.autoHint": "Тасдиқи худкори дархостҳои иҷозат дар доираи қоидаҳои бехатарии танзимшуда.",
   "corvane.permissions.manualHint": "Пеш аз амалҳое, ки дар ин чат тасдиқ талаб мекунанд, пурсида шавад.",
   "corvane.permissions.projectAuto": "Ҳоло дар ин лоиҳа дархостҳои иҷозат ба таври худкор тасдиқ мешаванд.",
-  "corvane.permissions.projectManual": "Ҳоло дар ин лоиҳа тасдиқ пурсида мешавад.",
   "corvane.permissions.rulesHint":
     "Агар қоидаҳои «permission» дар kestrune.json чизи дигар нагӯянд, агент бе пурсиш файлҳои лоиҳаро тағйир медиҳад ва фармонҳоро иҷро мекунад.",
   "corvane.project.chat": "Лоиҳаи чат: {{name}}",

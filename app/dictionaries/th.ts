@@ -699,7 +699,6 @@ export const dict = {
   "corvane.permissions.autoHint": "ยืนยันคำขอสิทธิ์โดยอัตโนมัติภายใต้กฎความปลอดภัยที่กำหนดไว้",
   "corvane.permissions.manualHint": "ถามก่อนทำสิ่งที่ต้องยืนยันในแชตนี้",
   "corvane.permissions.projectAuto": "ตอนนี้โปรเจกต์นี้ยืนยันคำขอสิทธิ์โดยอัตโนมัติ",
-  "corvane.permissions.projectManual": "ตอนนี้โปรเจกต์นี้จะขอการยืนยัน",
   "corvane.permissions.rulesHint":
     "หากกฎ permission ใน kestrune.json ไม่ได้ระบุไว้เป็นอย่างอื่น เอเจนต์จะเปลี่ยนไฟล์ของโปรเจกต์และเรียกใช้คำสั่งโดยไม่ถาม",
   "corvane.project.chat": "โปรเจกต์ของแชต: {{name}}",

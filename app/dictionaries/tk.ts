@@ -827,7 +827,6 @@ export const dict = {
   "corvane.permissions.autoHint": "Rugsat soraglary bellenen howpsuzlyk düzgünleriniň çäginde awtomatiki tassyklanýar.",
   "corvane.permissions.manualHint": "Bu söhbetde tassyklama talap edýän hereketlerden öň soralýar.",
   "corvane.permissions.projectAuto": "Bu taslama häzir rugsat soraglaryny awtomatiki tassyklaýar.",
-  "corvane.permissions.projectManual": "Bu taslama häzir tassyklama soraýar.",
   "corvane.permissions.rulesHint":
     'Eger kestrune.json-däki "permission" düzgünleri başgaça diýmese, agent soraman taslamanyň faýllaryny üýtgedýär we buýruklary ýerine ýetirýär.',
   "corvane.project.chat": "Söhbetiň taslamasy: {{name}}",

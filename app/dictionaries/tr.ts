@@ -1353,7 +1353,6 @@ export const dict = {
   "corvane.permissions.autoHint": "İzin isteklerini, belirlenen güvenlik kuralları içinde otomatik onaylar.",
   "corvane.permissions.manualHint": "Bu sohbette onay gerektiren işlemlerden önce sorar.",
   "corvane.permissions.projectAuto": "Bu proje şu anda izin isteklerini otomatik onaylıyor.",
-  "corvane.permissions.projectManual": "Bu proje şu anda onay istiyor.",
   "corvane.permissions.rulesHint":
     'kestrune.json içindeki "permission" kuralları aksini belirtmedikçe ajan sormadan proje dosyalarını değiştirir ve komut çalıştırır.',
   "corvane.project.chat": "Sohbetin projesi: {{name}}",

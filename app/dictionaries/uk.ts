@@ -1314,7 +1314,6 @@ export const dict = {
   "corvane.permissions.autoHint": "Автоматично підтверджувати запити дозволів у межах заданих правил безпеки.",
   "corvane.permissions.manualHint": "Питати перед діями, що потребують підтвердження, у цьому чаті.",
   "corvane.permissions.projectAuto": "Зараз у цьому проєкті запити дозволів підтверджуються автоматично.",
-  "corvane.permissions.projectManual": "Зараз у цьому проєкті потрібне підтвердження.",
   "corvane.permissions.rulesHint":
     'Якщо правила "permission" у kestrune.json не визначають іншого, агент змінює файли проєкту й виконує команди, не питаючи.',
   "corvane.project.chat": "Проєкт чату: {{name}}",

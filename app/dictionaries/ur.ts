@@ -760,7 +760,6 @@ export const dict = {
   "corvane.permissions.autoHint": "مقررہ حفاظتی قواعد کے اندر اجازت کی درخواستیں خودکار طور پر منظور کریں۔",
   "corvane.permissions.manualHint": "اس چیٹ میں ان کارروائیوں سے پہلے پوچھیں جن کے لیے منظوری درکار ہے۔",
   "corvane.permissions.projectAuto": "یہ پروجیکٹ فی الحال اجازت کی درخواستیں خودکار طور پر منظور کرتا ہے۔",
-  "corvane.permissions.projectManual": "یہ پروجیکٹ فی الحال منظوری مانگتا ہے۔",
   "corvane.permissions.rulesHint":
     'جب تک kestrune.json کے "permission" قواعد کچھ اور نہ کہیں، ایجنٹ پوچھے بغیر پروجیکٹ کی فائلیں تبدیل کرتا اور کمانڈز چلاتا ہے۔',
   "corvane.project.chat": "چیٹ کا پروجیکٹ: {{name}}",

@@ -825,7 +825,6 @@ export const dict = {
     "Ruxsat so'rovlarini belgilangan xavfsizlik qoidalari doirasida avtomatik tasdiqlash.",
   "corvane.permissions.manualHint": "Bu chatda tasdiq talab qiladigan amallardan oldin so'rash.",
   "corvane.permissions.projectAuto": "Hozir bu loyihada ruxsat so'rovlari avtomatik tasdiqlanadi.",
-  "corvane.permissions.projectManual": "Hozir bu loyihada tasdiq so'raladi.",
   "corvane.permissions.rulesHint":
     "Agar kestrune.json dagi \"permission\" qoidalarida boshqacha aytilmagan bo'lsa, agent so'ramasdan loyiha fayllarini o'zgartiradi va buyruqlarni bajaradi.",
   "corvane.project.chat": "Chat loyihasi: {{name}}",

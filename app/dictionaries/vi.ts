@@ -786,7 +786,6 @@ export const dict = {
   "corvane.permissions.autoHint": "Tự động xác nhận các yêu cầu cấp quyền trong phạm vi quy tắc an toàn đã đặt.",
   "corvane.permissions.manualHint": "Hỏi trước các thao tác cần xác nhận trong cuộc trò chuyện này.",
   "corvane.permissions.projectAuto": "Dự án này hiện tự động xác nhận các yêu cầu cấp quyền.",
-  "corvane.permissions.projectManual": "Dự án này hiện yêu cầu xác nhận.",
   "corvane.permissions.rulesHint":
     'Trừ khi các quy tắc "permission" trong kestrune.json quy định khác, tác nhân sẽ thay đổi tệp của dự án và chạy lệnh mà không hỏi.',
   "corvane.project.chat": "Dự án của cuộc trò chuyện: {{name}}",

@@ -1334,7 +1334,6 @@ export const dict = {
   "corvane.permissions.autoHint": "在已配置的安全规则范围内自动确认权限请求。",
   "corvane.permissions.manualHint": "在此聊天中执行需要确认的操作前先询问。",
   "corvane.permissions.projectAuto": "此项目目前会自动确认权限请求。",
-  "corvane.permissions.projectManual": "此项目目前会请求确认。",
   "corvane.permissions.rulesHint":
     "除非 kestrune.json 中的 permission 规则另有规定，智能体会不经询问直接更改项目文件并运行命令。",
   "corvane.project.chat": "聊天所属项目：{{name}}",

@@ -1335,7 +1335,6 @@ export const dict = {
   "corvane.permissions.autoHint": "在設定的安全規則範圍內自動確認權限要求。",
   "corvane.permissions.manualHint": "在此聊天中，執行需要確認的動作前先詢問。",
   "corvane.permissions.projectAuto": "此專案目前會自動確認權限要求。",
-  "corvane.permissions.projectManual": "此專案目前會要求確認。",
   "corvane.permissions.rulesHint":
     "除非 kestrune.json 中的「permission」規則另有規定，代理程式會直接變更專案檔案並執行命令，不會先詢問。",
   "corvane.project.chat": "聊天所屬專案：{{name}}",

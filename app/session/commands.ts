@@ -6,6 +6,7 @@ import { DialogSelectFile } from "../palette/select-file.tsx"
 import { useCommand, type CommandOption } from "../settings/command.tsx"
 import { IS_MAC, isEditableTarget } from "../settings/keybind.ts"
 import { useLocal } from "../state/local.ts"
+import { useFullAccess } from "../composer/execution-controls.tsx"
 import { usePermission } from "../state/permission.ts"
 import { useSDK } from "../sync/contexts.ts"
 import { formatServerError } from "../sync/error-text.ts"
@@ -84,12 +85,18 @@ export const useSessionCommands = (input: {
     const { directory } = sdk()
     return sessionID ? permission.isAutoAccepting(sessionID, directory) : permission.isAutoAcceptingDirectory(directory)
   }
+  const confirmFullAccess = useFullAccess()
   const toggleAutoAccept = () => {
     const sessionID = page.sessionID()
-    if (sessionID) permission.toggleAutoAccept(sessionID, sdk().directory)
-    else permission.toggleAutoAcceptDirectory(sdk().directory)
-    const key = `toast.permissions.autoaccept.${isAutoAccepting() ? "on" : "off"}` as const
-    showToast({ title: t(`${key}.title`), description: t(`${key}.description`) })
+    const { directory } = sdk()
+    const toggle = () => {
+      if (sessionID) permission.toggleAutoAccept(sessionID, directory)
+      else permission.toggleAutoAcceptDirectory(directory)
+      const key = `toast.permissions.autoaccept.${isAutoAccepting() ? "on" : "off"}` as const
+      showToast({ title: t(`${key}.title`), description: t(`${key}.description`) })
+    }
+    if (isAutoAccepting()) toggle()
+    else confirmFullAccess(toggle, sessionID ? "session" : "project")
   }
 
   const described = (id: Described) => ({ id, title: t(`command.${id}`), description: t(`command.${id}.description`) })

@@ -1,7 +1,6 @@
 // The one way in which a tool is run, whoever calls it and wherever it comes from.
 import { Context, Effect, Layer } from "effect"
 import { PartID } from "../../contract/identifier.ts"
-import { evaluate } from "../../contract/permission.ts"
 import { Plugin, pluginNode } from "../plugin/plugin.ts"
 import { Snapshot, snapshotNode } from "../runtime/git/snapshot.ts"
 import { makeGlobalNode } from "../runtime/node.ts"
@@ -87,8 +86,7 @@ const layer = Layer.effect(
         files: makeFileAccess({
           place: yield* requireInstance,
           ask,
-          mayAlready: (permission, patterns) =>
-            patterns.every((pattern) => evaluate(permission, pattern, rules).action === "allow"),
+          rules,
           isOpen: (path) => isSkillFolderOpen(skills, rules, path),
         }),
       }

@@ -89,6 +89,12 @@ test('a request shows what it is for, how far "always" reaches, and no command i
   expect(outside([])).not.toContain("Always")
 })
 
+test("writing a file that programs run is no shell command", () => {
+  const metadata = { filepath: "/p/package.json", diff: "--- a\n+++ b", command: "write package.json" }
+  expect(ask("bash", ["write package.json"], { metadata }).container.textContent).toMatch(/^Changing files/)
+  expect(textsOf("listitem")).toEqual(["package.json"])
+})
+
 test("a tool that the dictionaries don't know is named, with all that is sent to it", () => {
   const body = `Hello${"\n".repeat(20)}the end`
   const values = { to: "a\u202eb@example.com", body, options: { urgent: true } }

@@ -22,13 +22,16 @@ export const SessionPermissionDock = (props: {
   const { t } = useLanguage()
   const ui = useI18n()
   const tool = () => props.request.permission
-  const title = () => toolLabel(t, tool(), "title")
+  /** Writing what programs run is asked for like a command, and still a change of a file. */
+  const kind = () => (tool() === "bash" && changesOf(props.request).length ? "edit" : tool())
+  const title = () => toolLabel(t, kind(), "title")
   const isDesktopControl = () => tool() === "desktop_control"
   /** The one that a file or folder is for. A request for commands shows them itself. */
   const command = () => (tool() === "bash" ? undefined : props.request.metadata.command)
   /** The rules look at each command of a line; who allows it wants to read the whole line. */
   const asked = (): ReadonlyArray<string> => {
     const { patterns, metadata } = props.request
+    if (kind() === "edit" && tool() === "bash") return patterns.map((pattern) => pattern.replace(/^write /, ""))
     return tool() === "bash" && typeof metadata.command === "string" ? [metadata.command] : patterns
   }
   /** What a connected tool is called with. */
@@ -78,7 +81,7 @@ export const SessionPermissionDock = (props: {
       }
     >
       <p data-slot="permission-hint">
-        {toolLabel(t, tool(), "description") ?? t("corvane.permission.integrationHint")}
+        {toolLabel(t, kind(), "description") ?? t("corvane.permission.integrationHint")}
       </p>
       <Show when={!title()}>
         <p data-slot="permission-hint" data-variant="scope" dir="auto">

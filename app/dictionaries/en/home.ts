@@ -57,7 +57,6 @@ export const dict = {
   "corvane.permissions.autoHint": "Confirm permission requests automatically within the configured safety rules.",
   "corvane.permissions.manualHint": "Ask before actions that require confirmation in this chat.",
   "corvane.permissions.projectAuto": "This project currently confirms permission requests automatically.",
-  "corvane.permissions.projectManual": "This project currently asks for confirmation.",
   "corvane.permissions.rulesHint":
     "Unless the “permission” rules in kestrune.json say otherwise, the agent changes the project’s files and runs commands without asking.",
   "corvane.project.chat": "Chat project: {{name}}",

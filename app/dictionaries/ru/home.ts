@@ -57,7 +57,6 @@ export const dict = {
   "corvane.permissions.autoHint": "Подтверждать запросы автоматически, в пределах заданных правил.",
   "corvane.permissions.manualHint": "Спрашивать перед действиями, которые требуют подтверждения.",
   "corvane.permissions.projectAuto": "Сейчас в этом проекте запросы подтверждаются автоматически.",
-  "corvane.permissions.projectManual": "Сейчас в этом проекте агент спрашивает подтверждение.",
   "corvane.permissions.rulesHint":
     "Если правила «permission» в kestrune.json не велят иного, агент меняет файлы проекта и запускает команды без вопроса.",
   "corvane.project.chat": "Проект сессии: {{name}}",

@@ -2,6 +2,7 @@ import { createMemo, For, Show } from "solid-js"
 import type { ServerKey } from "../../client/connection.ts"
 import { useServer } from "../../client/server.ts"
 import { useLanguage } from "../../i18n/language.tsx"
+import { useFullAccess } from "../../composer/execution-controls.tsx"
 import { usePermission } from "../../state/permission.ts"
 import { useGlobal } from "../../sync/global.ts"
 import { RadioGroupV2, RadioItemV2 } from "../../ui/controls/radio-group.tsx"
@@ -20,6 +21,7 @@ export const CorvanePermissions = (props: PermissionsProps) => {
   const servers = useServer()
   const global = useGlobal()
   const permission = usePermission()
+  const confirmFullAccess = useFullAccess()
   const place = createMemo(() => {
     const { server, directory } = props
     const connection = servers.find(server)
@@ -49,9 +51,10 @@ export const CorvanePermissions = (props: PermissionsProps) => {
                   title={t("corvane.permissions.session")}
                   auto={state.isAutoAccepting(id, directory)}
                   enabled={state.ready()}
-                  onChange={(auto) =>
-                    auto ? state.enableAutoAccept(id, directory) : state.disableAutoAccept(id, directory)
-                  }
+                  onChange={(auto) => {
+                    if (auto) confirmFullAccess(() => state.enableAutoAccept(id, directory))
+                    else state.disableAutoAccept(id, directory)
+                  }}
                 />
               )}
             </Show>
@@ -59,9 +62,12 @@ export const CorvanePermissions = (props: PermissionsProps) => {
               title={t("corvane.permissions.project")}
               auto={state.isAutoAcceptingDirectory(directory)}
               enabled={state.ready()}
-              onChange={(auto) =>
-                auto !== state.isAutoAcceptingDirectory(directory) && state.toggleAutoAcceptDirectory(directory)
-              }
+              onChange={(auto) => {
+                const toggle = () =>
+                  auto !== state.isAutoAcceptingDirectory(directory) && state.toggleAutoAcceptDirectory(directory)
+                if (auto) confirmFullAccess(toggle, "project")
+                else toggle()
+              }}
             />
             <SavedPermissions client={client} events={events} />
           </>

@@ -10,7 +10,7 @@ import { inInstance } from "../../../testkit/drivers/instance.ts"
 import { AppRuntime } from "../../app.ts"
 import { Global } from "../../runtime/global.ts"
 import { disposeInstance } from "../../runtime/project/instance-state.ts"
-import { grantLifetime, isGrantable, Permission } from "./permission.ts"
+import { isGrantable, Permission } from "./permission.ts"
 import { PermissionSaved } from "./permission-saved.ts"
 import { Question } from "./question.ts"
 import { SessionStatus } from "../status.ts"
@@ -47,7 +47,7 @@ test("a denied pattern fails at once, an allowed one runs, and neither asks", ()
     }),
   ))
 
-test("always also lets the session's other calls through that it covers", () =>
+test("always also lets other calls through that it covers, those of sub-agents too", () =>
   run(
     Effect.gen(function* () {
       const { reply, list } = yield* Permission
@@ -55,7 +55,7 @@ test("always also lets the session's other calls through that it covers", () =>
       const { requests, results } = yield* waiting(
         3,
         ask("bash", ["git status --short"], { always: ["git status *"] }),
-        ask("bash", ["git status"]),
+        ask("bash", ["git status"], { sessionID: SessionID.descending("ses_child") }),
         ask("read", ["git status"]),
       )
       yield* reply({ requestID: requests[0]!.id, reply: "always" })
@@ -167,7 +167,6 @@ test.for([
   ["edit", "*", true],
 ] as const)("%s for %s may be granted: %s", ([permission, pattern, expected]) => {
   expect(isGrantable(permission, pattern)).toBe(expected)
-  expect(grantLifetime(permission, pattern)).toBe(permission === "edit" ? "instance" : "project")
 })
 
 test("questions give their answers back, or say that they were dismissed", () =>

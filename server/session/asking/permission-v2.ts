@@ -1,8 +1,12 @@
 import { Context, Deferred, Effect, Layer, Schema } from "effect"
 import { PermissionID } from "../../../contract/identifier.ts"
 import type { MessageID, SessionID } from "../../../contract/identifier.ts"
-import { evaluate } from "../../../contract/permission.ts"
-import type { PermissionAction, PermissionReplyBody, PermissionRequest } from "../../../contract/permission.ts"
+import type {
+  PermissionAction,
+  PermissionReplyBody,
+  PermissionRequest,
+  PermissionRuleset,
+} from "../../../contract/permission.ts"
 import { PermissionV2Asked, PermissionV2Replied } from "../../../contract/session-v2.ts"
 import type { PermissionV2Request } from "../../../contract/session-v2.ts"
 import type { Session as Info } from "../../../contract/session.ts"
@@ -35,10 +39,8 @@ export class PermissionV2 extends Context.Service<
     readonly assert: (request: Question) => Effect.Effect<void, AskError>
     /** Doesn't wait: with "ask" the request is pending under the identifier. */
     readonly ask: (request: Question) => Effect.Effect<{ readonly id: PermissionID; readonly effect: PermissionAction }>
-    /** A test of what the rules allow without a question. */
-    readonly mayAlready: (
-      who: Pick<Question, "sessionID" | "agent">,
-    ) => Effect.Effect<(action: string, resources: ReadonlyArray<string>) => boolean>
+    /** The agent's, then the session's. */
+    readonly rules: (who: Pick<Question, "sessionID" | "agent">) => Effect.Effect<PermissionRuleset>
     /** Why a call was not allowed, once. */
     readonly takeRefusal: (messageID: MessageID, callID: string) => AskError | undefined
     readonly reply: (
@@ -133,12 +135,7 @@ const layer = Layer.effect(
         outcomes.delete(id)
         return { id, effect }
       }),
-      mayAlready: (who) =>
-        Effect.map(
-          rules(who),
-          (ruleset) => (action, resources) =>
-            resources.every((resource) => evaluate(action, resource, ruleset).action === "allow"),
-        ),
+      rules,
       takeRefusal: (messageID, callID) => {
         const refusal = refusals.get(`${messageID} ${callID}`)
         refusals.delete(`${messageID} ${callID}`)

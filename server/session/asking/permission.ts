@@ -91,14 +91,8 @@ export const isGrantable = (permission: string, pattern: string): boolean => {
     : !/^([a-z]:)?[\\/]+[\\/*?]*$/i.test(pattern)
 }
 
-/**
- * How long "always" holds. Everything for "edit" or "bash" is too much to keep without a list in which to take it back;
- * the control of the desktop is granted for one turn.
- */
-export const grantLifetime = (permission: string, pattern: string): "turn" | "instance" | "project" => {
-  if (permission.startsWith("desktop_")) return "turn"
-  return pattern === "*" && (permission === "edit" || permission === "bash") ? "instance" : "project"
-}
+/** Of "always", which otherwise holds for the project until it is taken back. */
+const endsWithTurn = (permission: string): boolean => permission.startsWith("desktop_")
 
 export type AskError = PermissionDeniedError | PermissionRejectedError | PermissionCorrectedError
 interface Pending {
@@ -121,10 +115,7 @@ export const makePermission = Effect.fnUntraced(function* (announce: {
   const turns = new Map<SessionID, PermissionRule[]>()
   const state = yield* makeInstanceState(() =>
     Effect.acquireRelease(
-      Effect.sync(() => ({
-        pending: new Map<PermissionID, Pending>(),
-        approved: [] as PermissionRule[],
-      })),
+      Effect.sync(() => ({ pending: new Map<PermissionID, Pending>() })),
       ({ pending }) =>
         Effect.suspend(() => {
           const left = [...pending.values()]
@@ -144,11 +135,9 @@ export const makePermission = Effect.fnUntraced(function* (announce: {
 
   /** Everything that the user has allowed for good, in rules. */
   const grants = Effect.fnUntraced(function* (sessionID: SessionID) {
-    const { approved } = yield* state.get
     const stored = yield* saved.list({ projectID: grantsOwner(yield* requireInstance) })
     return [
       ...stored.flatMap(({ action, resource }) => (isGrantable(action, resource) ? allow(action, resource) : [])),
-      ...approved,
       ...(turns.get(sessionID) ?? []),
     ]
   })
@@ -177,20 +166,17 @@ export const makePermission = Effect.fnUntraced(function* (announce: {
   })
 
   const grant = Effect.fnUntraced(function* ({ sessionID, permission, patterns, always }: PermissionRequest) {
-    const { approved } = yield* state.get
     const granted = always.filter((pattern) => isGrantable(permission, pattern))
     // a folder outside is the question, and more than the answer
     for (const pattern of permission === "external_directory" ? [] : patterns)
       if (isGrantable(permission, pattern) && !granted.some((given) => matchesWildcard(pattern, given)))
         granted.push(pattern)
-    const lasting = (lifetime: ReturnType<typeof grantLifetime>) =>
-      granted.filter((pattern) => grantLifetime(permission, pattern) === lifetime)
-    const rules = (patterns: string[]) => patterns.map((pattern) => allow(permission, pattern))
-    approved.push(...rules(lasting("instance")))
-    const turn = rules(lasting("turn"))
-    if (turn.length) turns.set(sessionID, [...(turns.get(sessionID) ?? []), ...turn])
+    if (endsWithTurn(permission)) {
+      const rules = granted.map((pattern) => allow(permission, pattern))
+      return void turns.set(sessionID, [...(turns.get(sessionID) ?? []), ...rules])
+    }
     const projectID = grantsOwner(yield* requireInstance)
-    yield* saved.add({ projectID, action: permission, resources: lasting("project") })
+    yield* saved.add({ projectID, action: permission, resources: granted })
   })
 
   return Permission.of({
@@ -227,20 +213,23 @@ export const makePermission = Effect.fnUntraced(function* (announce: {
       pending.delete(requestID)
       const { info, done } = found
       yield* tell(info, reply)
-      const others = () => [...pending.values()].filter((other) => other.info.sessionID === info.sessionID)
       if (reply === "reject") {
         yield* Deferred.fail(
           done,
           message ? new PermissionCorrectedError({ feedback: message }) : new PermissionRejectedError(),
         )
-        return yield* Effect.forEach(others(), (other) => follow(other, "reject"), { discard: true })
+        const others = [...pending.values()].filter((other) => other.info.sessionID === info.sessionID)
+        return yield* Effect.forEach(others, (other) => follow(other, "reject"), { discard: true })
       }
       if (reply === "always") yield* grant(info)
       yield* Deferred.succeed(done, undefined)
       if (reply === "once") return
-      const granted = yield* grants(info.sessionID)
-      for (const other of others())
-        if (other.info.permission === info.permission && isAllowed(other.info, other.ruleset, granted))
+      // also sub-agents and other sessions wait for what now holds for the project
+      for (const other of [...pending.values()])
+        if (
+          other.info.permission === info.permission &&
+          isAllowed(other.info, other.ruleset, yield* grants(other.info.sessionID))
+        )
           yield* follow(other, "always")
     }, Effect.uninterruptible),
     list: Effect.fn("Permission.list")(function* () {

@@ -22,7 +22,7 @@ test.for([
   ["eval $X", ["eval $X", "$X"]],
   ["node build.js a", ["node build.js *"]],
   ["node -e 1", ["node -e 1"]],
-  ["git -c alias.x=!rm x", ["git -c alias.x=!rm x"]],
+  ["git -c alias.x=!rm x", ["git -c alias.x=!rm x", "git x *"]],
   ["npx tsc --noEmit", ["npx tsc *"]],
   ["npx -c 'rm x'", ["npx -c 'rm x'"]],
   ["uv run pytest -x", ["uv run pytest *"]],
@@ -64,6 +64,16 @@ test.for([
   expect(commands.map(({ text }) => text.trim())).toContain("rm x")
 })
 
+test.each([
+  "git -C . push",
+  "git --no-pager push",
+  "git -c a=b push",
+  "git --git-dir x -P push",
+  "cd x && git -C ~ push",
+])("a rule for git push sees it in %j", async (line) => {
+  expect((await read(line)).commands.map(({ text }) => text)).toContain("git push")
+})
+
 test("a text is no command, and wrappers have an end", async () => {
   expect((await read("cat <<'EOF'\n`rm x`\nEOF")).commands).toHaveLength(1)
   expect((await read(`${"time ".repeat(2000)}ls`)).commands.length).toBeLessThan(10)
@@ -89,6 +99,12 @@ test.for([
   ["dd if=/out/x of=x", ["if=/out/x", "of=x", "/out/x"]],
   ["curl file:///out/x", ["file:///out/x", "/out/x"]],
   ["cut -d/ --fields=1 b", ["b"]],
+  // a folder holds for what comes after it, as far as its brackets
+  [
+    "cat a; cd src && cat b > c; (cd d; cat e); sh -c 'cat f'",
+    ["a", "src", "src/b", "src/d", "src/d/e", "src/cat f", "src/c", "src/f"],
+  ],
+  ["cd /out; cd x; cat a ~/b", ["/out", "/out/x", "/out/x/a", "/home/ana/b"]],
 ] as const)("%s names %j", async ([line, expected]) => {
   const { paths } = await read(line)
   expect(paths.map(({ path }) => path)).toEqual(expected)
@@ -101,7 +117,7 @@ test("a search pattern may only look like a path", async () => {
 test("what a command does with the files that it names", async () => {
   const { paths } = await read("cat .env 2>&1 >> all.txt < in; rm old; ls | tee log")
   const uses = Object.fromEntries(paths.map(({ path, use }) => [path, use]))
-  expect(uses).toEqual({ ".env": "read", "all.txt": "write", in: "read", old: undefined, log: "write" })
+  expect(uses).toEqual({ ".env": "read", "all.txt": "write", in: "read", old: "write", log: "write" })
 })
 
 test.for([

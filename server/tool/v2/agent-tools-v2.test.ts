@@ -18,6 +18,7 @@ const directory = mkdtempSync(join(home, "location-"))
 const asked: Array<Parameters<PermissionV2["Service"]["assert"]>[0]> = []
 const permission = Layer.mock(PermissionV2, {
   takeRefusal: () => undefined,
+  rules: () => Effect.succeed([]),
   assert: (request) => Effect.sync(() => void asked.push(request)),
 })
 const location = Layer.succeed(Location, { directory, project: { id: "p", directory } })

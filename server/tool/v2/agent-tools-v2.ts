@@ -73,7 +73,9 @@ const registerWebFetch = Effect.gen(function* () {
     output: Schema.Struct({ url: Schema.String, contentType: Schema.String, format: Format, output: Schema.String }),
     toModelOutput: ({ output }) => text(output.output),
     execute: (input, context) =>
-      fetchPage(input, askWith(permission, context)).pipe(failing(`Unable to fetch ${input.url}`)),
+      Effect.flatMap(permission.rules(context), (rules) =>
+        fetchPage(input, { ask: askWith(permission, context), rules }),
+      ).pipe(failing(`Unable to fetch ${input.url}`)),
   })
   yield* (yield* Tools).register({ webfetch })
 })

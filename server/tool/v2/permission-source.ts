@@ -26,8 +26,8 @@ export const filesWith = (
   { directory }: { readonly directory: string },
   context: ToolContextV2,
 ): Effect.Effect<FileAccess> =>
-  Effect.map(permission.mayAlready(context), (mayAlready) =>
-    makeFileAccess({ place: { directory, worktree: directory }, ask: askFor(permission, context), mayAlready }),
+  Effect.map(permission.rules(context), (rules) =>
+    makeFileAccess({ place: { directory, worktree: directory }, ask: askFor(permission, context), rules }),
   )
 
 /** What went wrong, in the tool's words; `refused` when the user or a rule didn't allow it. */

@@ -35,7 +35,7 @@ const withTools = <A, E>(
     const location = Layer.succeed(Location, { directory, project: { id: "p", directory } })
     const permission = Layer.mock(PermissionV2, {
       takeRefusal: () => undefined,
-      mayAlready: () => Effect.succeed(() => true),
+      rules: () => Effect.succeed([{ permission: "*", pattern: "*", action: "allow" }]),
       assert: (request) =>
         Effect.suspend(() => {
           asked.push(request)

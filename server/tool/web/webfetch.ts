@@ -10,7 +10,7 @@ export const webFetchTool = define(
     description: fetchDescription,
     parameters: FetchParameters,
     execute: Effect.fnUntraced(function* (args: typeof FetchParameters.Type, context: ToolContext) {
-      const { contentType, output } = yield* fetchPage(args, context.ask)
+      const { contentType, output } = yield* fetchPage(args, context)
       return { title: contentType ? `${args.url} (${contentType})` : args.url, metadata: {}, output }
     }),
   }),
