@@ -1,5 +1,22 @@
-import type { AssistantMessage } from "./message.ts"
+import { isCompletedSummary } from "./message.ts"
+import type { AssistantMessage, Message } from "./message.ts"
 
 /** Whether nothing follows it in its turn. */
 export const isAnswer = ({ finish, error }: AssistantMessage): boolean =>
   error !== undefined || (finish !== undefined && finish !== "tool-calls")
+
+/** Whether the user reads it: a summary is written for the model alone. */
+export const isReply = (message: Message): message is AssistantMessage =>
+  message.role === "assistant" && !message.summary
+
+/** When the newest summary was written. What stands before it was counted in another context. */
+export const summaryTime = (messages: ReadonlyArray<Message>): number =>
+  messages.findLast((message) => message.role === "assistant" && isCompletedSummary(message))?.time.created ?? -1
+
+/** The last answer whose count of tokens still tells how full the context is. */
+export const lastCounted = (messages: ReadonlyArray<Message>): AssistantMessage | undefined => {
+  const since = summaryTime(messages)
+  return messages
+    .filter(isReply)
+    .findLast(({ time, tokens }) => time.created > since && tokens.input + tokens.cache.read > 0)
+}

@@ -1,15 +1,11 @@
 // How full the model's context is, and how the credit stands: for the context tab and the composer's chips.
+import { lastCounted } from "../../contract/answer.ts"
 import type { AssistantMessage, Message } from "../../contract/message.ts"
 import type { ProviderInfo } from "../../contract/provider.ts"
 import type { Session } from "../../contract/session.ts"
 
 export const tokenTotal = ({ tokens: { input, output, reasoning, cache } }: Pick<AssistantMessage, "tokens">): number =>
   input + output + reasoning + cache.read + cache.write
-
-const hasTokens = (message: Message): message is AssistantMessage =>
-  message.role === "assistant" && tokenTotal(message) > 0
-
-export const lastAssistantWithTokens = (messages: readonly Message[]) => messages.findLast(hasTokens)
 
 /** What was taken back is no longer part of the context: the next prompt removes it. */
 export const countedMessages = (
@@ -22,9 +18,9 @@ export const countedMessages = (
 
 export type SessionContextUsageInfo = NonNullable<ReturnType<typeof getSessionContext>>
 
-/** Of the latest call of a model that reported tokens: no sum over the session. */
+/** Of the latest call of a model that reported tokens: no sum over the session. Nothing right after a summary. */
 export const getSessionContext = (messages: readonly Message[] = [], providers: readonly ProviderInfo[] = []) => {
-  const message = lastAssistantWithTokens(messages)
+  const message = lastCounted(messages)
   if (!message) return undefined
   const provider = providers.find(({ id }) => id === message.providerID)
   const model = provider?.models[message.modelID]

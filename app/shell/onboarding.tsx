@@ -5,11 +5,13 @@ import { useServer } from "../client/server.ts"
 import { pageBridge } from "../platform/platform.ts"
 import { useSettings } from "../settings/settings.tsx"
 import { useTabs } from "../state/tabs.ts"
+import { useServerSDK } from "../sync/contexts.ts"
 
 export const DesktopFirstLaunchOnboarding = (props: { initialUrl: string; onLoaded: () => void }) => {
   const servers = useServer()
   const settings = useSettings()
   const tabs = useTabs()
+  const sdk = useServerSDK()
   const bridge = pageBridge() ?? {}
 
   const run = async () => {
@@ -35,6 +37,8 @@ export const DesktopFirstLaunchOnboarding = (props: { initialUrl: string; onLoad
     const directory = await bridge.finishFirstLaunchOnboarding?.(shouldTrigger)
     if (!shouldTrigger || !directory) return
     console.info("[desktop-onboarding] starting first launch draft", { directory })
+    // as any empty folder that becomes a project: without a repository nothing could be undone
+    await untrack(sdk).createClient({ directory }).project.initGit()
     servers.projects.open(directory)
     servers.projects.touch(directory)
     tabs.select(await tabs.newDraft({ server: key, directory }))

@@ -1,5 +1,6 @@
 // The provider plug-ins of the three large clouds.
 import type { LanguageEvent } from "../llm/aisdk.ts"
+import { awsRegion } from "../llm/provider/loaders/aws-region.ts"
 import { awsCredentials } from "../llm/provider/loaders/bedrock.ts"
 import { authFetch } from "../llm/provider/loaders/vertex.ts"
 import {
@@ -20,7 +21,9 @@ import { providerPlugin } from "./provider-plugin.ts"
 
 const compatible = "@ai-sdk/openai-compatible"
 const mantle = "@ai-sdk/amazon-bedrock/mantle"
-const regionOf = (options: Options) => firstText(options.region, exported("AWS_REGION")) ?? "us-east-1"
+const regionNames = ["AWS_REGION", "AWS_DEFAULT_REGION", "AWS_PROFILE", "AWS_CONFIG_FILE"]
+const regionOf = (options: Options) =>
+  awsRegion(options, Object.fromEntries(regionNames.map((name) => [name, exported(name)])))
 
 export const AmazonBedrockPlugin = providerPlugin("amazon-bedrock", {
   packages: ["@ai-sdk/amazon-bedrock", mantle],

@@ -152,6 +152,9 @@ const routeRequest = Effect.fnUntraced(function* (match: Match, request: Request
 /** What begins work, and what a page asks first when it opens a folder. */
 const takesChanges: ReadonlySet<Operation> = new Set([
   "config.get",
+  "command.list",
+  "app.agents",
+  "app.skills",
   "session.prompt",
   "session.promptAsync",
   "session.command",

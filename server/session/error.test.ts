@@ -24,7 +24,7 @@ test.for<[string, unknown, string, object]>([
     "a gateway",
     call("Unauthorized", 401, "<!DOCTYPE html>"),
     "APIError",
-    { message: expect.stringContaining("auth login") },
+    { message: expect.stringContaining("key and address") },
   ],
   ["a page of another status", call("Bad Gateway", 502, " <html>"), "APIError", { message: "Bad Gateway" }],
   ["a body that is too large", call("no", 413), "ContextOverflowError", { message: "no" }],
@@ -34,6 +34,7 @@ test.for<[string, unknown, string, object]>([
     "Range of input length should be [1, 9]",
     "Input validation error: `inputs` tokens + `max_new_tokens` must be <= 9",
   ].map((message): [string, unknown, string, object] => [message, call(message, 400), "ContextOverflowError", {}]),
+  ["too much in this minute", call("Too many tokens, please wait before trying again.", 429), "APIError", {}],
   ["a rate limit in tokens", call("rate limit: too many tokens", 429, "", true), "APIError", { isRetryable: true }],
   [
     "no credit",

@@ -80,7 +80,7 @@ const record = (value: unknown): Readonly<Record<string, unknown>> =>
   typeof value === "object" && value !== null ? (value as Record<string, unknown>) : {}
 
 const loginHint =
-  "Unauthorized: request was blocked by a gateway or proxy. Your authentication token may be missing or expired — try running `kestrune auth login <your provider URL>` to re-authenticate."
+  "Unauthorized: request was blocked by a gateway or proxy. Check the provider's key and address in the settings, or sign in to your network."
 const accessHint =
   "Forbidden: request was blocked by a gateway or proxy. You may not have permission to access this resource — check your account and provider settings."
 
@@ -108,14 +108,16 @@ export const parseAPICallError = (input: {
   const { statusCode, responseBody, responseHeaders, isRetryable, url } = input.error
   const message = apiErrorMessage(input.error)
   const { code } = record(record(parseJson(responseBody)).error)
-  if (isContextOverflow(message) || statusCode === 413 || code === "context_length_exceeded")
+  // "too many tokens" means too many in this minute then
+  const isOverflow = statusCode !== 429 && isContextOverflow(message)
+  if (isOverflow || statusCode === 413 || code === "context_length_exceeded")
     return { type: "context_overflow", message, responseBody }
   return {
     type: "api_error",
     message,
     statusCode,
     // an account without credit gets the same status as one that asks too often
-    isRetryable: isRetryable && !(input.providerID.startsWith("openai") && code === "insufficient_quota"),
+    isRetryable: isRetryable && code !== "insufficient_quota",
     responseHeaders,
     responseBody,
     ...(url && { metadata: { url } }),

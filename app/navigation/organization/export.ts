@@ -1,4 +1,5 @@
 // A session as a file: whole as JSON, or its visible conversation as markdown.
+import { isReply } from "../../../contract/answer.ts"
 import type { Client } from "../../../contract/client.ts"
 import type { Message, Part } from "../../../contract/message.ts"
 import type { Session } from "../../../contract/session.ts"
@@ -62,6 +63,7 @@ export const textOfParts = (
 /** Empty where no message has a text that the user sees. */
 export const sessionTranscript = (exported: SessionExport, roles: { user: string; assistant: string }): string => {
   const blocks = standingMessages(exported).flatMap(({ info, parts }) => {
+    if (info.role === "assistant" && !isReply(info)) return []
     const text = textOfParts(parts, ({ synthetic, ignored }) => !synthetic && !ignored)
     return text ? `## ${info.role === "user" ? roles.user : roles.assistant}\n\n${text}` : []
   })

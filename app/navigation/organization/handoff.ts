@@ -1,4 +1,5 @@
 // Carrying a session's last answer into another's prompt.
+import { isReply } from "../../../contract/answer.ts"
 import type { Session } from "../../../contract/session.ts"
 import type { Prompt } from "../../state/prompt-state.ts"
 import type { ServerContext } from "../../sync/global.ts"
@@ -9,9 +10,7 @@ type Source = Pick<Session, "id" | "directory" | "workspaceID">
 
 /** The text of the last answer that is finished and still stands; empty where there is none. */
 export const lastAnswer = (exported: SessionExport): string => {
-  const answers = standingMessages(exported).filter(
-    ({ info }) => info.role === "assistant" && info.time.completed && !info.error,
-  )
+  const answers = standingMessages(exported).filter(({ info }) => isReply(info) && info.time.completed && !info.error)
   return (answers.map(({ parts }) => textOfParts(parts)).findLast(Boolean) ?? "").slice(0, maxContextLength)
 }
 

@@ -30,6 +30,9 @@ test.each([
 
 test("the figures are those of the last answer that has tokens, also of an unknown model", () => {
   expect(getSessionContext(messages)).toMatchObject({ message: answer, total: 1234, usage: null, modelLabel: "model" })
+  // the summary's own input was the whole old conversation
+  const summary = { ...answer, summary: true, finish: "stop", time: { created: answer.time.created + 1 } }
+  expect(getSessionContext([...messages, summary])).toBeUndefined()
   expect(countedMessages(messages, { revert: { messageID: asked.id } })).toEqual([])
   expect(messagePreview([], answer, "en")).toBe("model · 1.2K")
   expect([999, 1000, 123_456, 2_500_000].map((count) => formatCompactCount(count, "en"))).toEqual([

@@ -1,9 +1,20 @@
 // What the model's input was made of, estimated from the characters of the loaded messages.
+import { isCompletedSummary } from "../../../contract/message.ts"
 import type { Message, Part } from "../../../contract/message.ts"
 import { tokenTotal } from "../../session-layout/context-figures.ts"
 import { formatCompactCount } from "../../session-layout/token-figures.ts"
 
 type BreakdownKey = "system" | "user" | "assistant" | "tool" | "other"
+
+/** What a summary has replaced is no longer sent; its newest messages may have stayed. */
+const sinceSummary = (messages: readonly Message[], partsOf: (messageID: string) => readonly Part[]) => {
+  const at = messages.findLastIndex((message) => message.role === "assistant" && isCompletedSummary(message))
+  const summary = messages[at]
+  if (summary?.role !== "assistant") return messages
+  const request = partsOf(summary.parentID).find((part) => part.type === "compaction")
+  const tail = messages.findIndex(({ id }) => id === request?.tail_start_id)
+  return messages.slice(tail < 0 ? at : Math.min(tail, at))
+}
 
 export const estimateSessionContextBreakdown = (
   messages: readonly Message[],
@@ -13,7 +24,7 @@ export const estimateSessionContextBreakdown = (
 ): { key: BreakdownKey; tokens: number; width: number; percent: number }[] => {
   if (!input) return []
   const characters = { system: systemPrompt.length, user: 0, assistant: 0, tool: 0 }
-  for (const { id, role } of messages)
+  for (const { id, role } of sinceSummary(messages, partsOf))
     for (const part of partsOf(id)) characters[part.type === "tool" ? "tool" : role] += lengthOf(part)
   const estimates = Object.entries(characters).map(([key, count]) => ({
     key: key as BreakdownKey,

@@ -11,6 +11,7 @@ import type { Options } from "../transform/merge.ts"
 import { builtInAdapters } from "./adapter-table.ts"
 import type { Adapter, Factory } from "./adapter-table.ts"
 import type { Loaded } from "./loaders/loader.ts"
+import { streamFetch } from "./stream-fetch.ts"
 import { vertexAnthropicAddress } from "./provider-choices.ts"
 
 /** Answers the module of a package, which is installed when it isn't there yet. */
@@ -52,7 +53,7 @@ export const makeAdapter = async (
   const factory = await loadFactory(npm, config, install)
   const { chunkTimeout: _, headerTimeout: __, ...rest } = options
   const limits = options as TimeoutOptions
-  const fetch = timeoutFetch({ ...limits, fetch: transportFor(providerID, limits.fetch) })
+  const fetch = streamFetch(timeoutFetch({ ...limits, fetch: transportFor(providerID, limits.fetch) }))
   return factory({ name: providerID, ...rest, fetch })
 }
 

@@ -107,11 +107,10 @@ layer(build(group([authNode, configNode, providerNode])), { excludeTestServices:
       const small = Effect.map(provider.getSmallModel("grand"), (model) => model?.id)
       yield* Effect.promise(() => mkdir(Global.directories.state, { recursive: true }))
       yield* recent({ modelID: 1 }, { providerID: "gone", modelID: "x" }, { providerID: "local", modelID: "tiny" })
-      // a configured model of an outside provider is no default
       const chosen = { ...local(), model: "grand/everything" }
       assert.deepStrictEqual(yield* provider.defaultModel().pipe(instance(chosen)), {
-        providerID: "local",
-        modelID: "tiny",
+        providerID: "grand",
+        modelID: "everything",
       })
       yield* recent()
       assert.deepStrictEqual(yield* provider.defaultModel().pipe(instance()), {

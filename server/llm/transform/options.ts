@@ -41,7 +41,10 @@ export const topK = ({ api }: ProviderModel): number | undefined => {
  */
 export const maxOutputTokens = ({ api, limit }: ProviderModel, outputTokenMax?: number): number | undefined => {
   const most = outputTokenMax ?? llmSettings.outputTokenMax
-  if (limit.output > 0) return Math.min(limit.output, most)
+  const { context, output } = limit
+  // who may write as much as the whole context holds is given what the prompt leaves, by the service itself
+  const isNoLimit = context > 0 && output >= context
+  if (output > 0 && !isNoLimit) return Math.min(output, most, context > 0 && output > context / 2 ? context / 4 : most)
   return traitsOf(api.npm).dialect === "anthropic" ? most : outputTokenMax
 }
 

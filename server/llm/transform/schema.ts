@@ -15,6 +15,20 @@ export const schema = ({ providerID, api }: ProviderModel, given: Options): Opti
   return result
 }
 
+/**
+ * What the model has written, as the tool's own schema has it: some providers know choices among texts only, and answer
+ * "2" where a tool takes 1, 2 or 3.
+ */
+export const asDeclared = (value: unknown, schema: unknown): unknown => {
+  if (!isRecord(schema)) return value
+  if (Array.isArray(schema.enum) && typeof value === "string" && !schema.enum.includes(value))
+    return schema.enum.find((choice) => String(choice) === value) ?? value
+  if (Array.isArray(value)) return value.map((item) => asDeclared(item, schema.items))
+  const { properties } = schema
+  if (!isRecord(value) || !isRecord(properties)) return value
+  return each(value, (item, key) => (Object.hasOwn(properties, key) ? asDeclared(item, properties[key]) : item))
+}
+
 const isString = (value: unknown) => typeof value === "string"
 const each = (record: Options, change: (value: unknown, key: string) => unknown): Options =>
   Object.fromEntries(Object.entries(record).map(([key, value]) => [key, change(value, key)]))

@@ -1,3 +1,4 @@
+import { isReply } from "../../../contract/answer.ts"
 import { Cause, Context, Effect, Layer, Schedule, Schema, Semaphore } from "effect"
 import { corvaneBranchIntent } from "../../../contract/branch-intent.ts"
 import type { Agent } from "../../../contract/agent.ts"
@@ -174,10 +175,7 @@ const layer = Layer.effect(
     })
 
     const describe = Effect.fnUntraced(function* ({ id, title }: Info) {
-      const last = yield* Effect.orElseSucceed(
-        sessions.findMessage(id, ({ role }) => role === "assistant"),
-        () => undefined,
-      )
+      const last = yield* Effect.orElseSucceed(sessions.findMessage(id, isReply), () => undefined)
       return JSON.stringify({
         sessionID: id,
         title,

@@ -1,6 +1,7 @@
 // How much of a model's context a conversation takes, and how it is cut and summarised when that is too much.
+import { lastCounted, summaryTime } from "../../../contract/answer.ts"
 import type { Part, WithParts } from "../../../contract/message.ts"
-import { completedCompactions, isAssistant } from "../history.ts"
+import { completedCompactions } from "../history.ts"
 import { settings } from "../settings.ts"
 
 /** Tokens of a text. By its bytes: other scripts than Latin cost more for each letter. */
@@ -48,33 +49,22 @@ export const contextLimits = (
   return { request, keep: Math.floor(keep) }
 }
 
-/** When the newest summary was written: what stands before it was counted in another context. */
-const summaryTime = (history: ReadonlyArray<WithParts>) =>
-  history[completedCompactions(history).at(-1)?.assistantIndex ?? -1]?.info.time.created ?? -1
-
 /** The next request: what the model counted at its last step, and an estimate of what has changed since. */
 export const requestTokens = (history: ReadonlyArray<WithParts>): number => {
-  const since = summaryTime(history)
-  const last = history
-    .filter(isAssistant)
-    .findLast(
-      ({ info }) => !info.summary && info.time.created > since && info.tokens.input + info.tokens.cache.read > 0,
-    )
+  const last = lastCounted(history.map(({ info }) => info))
   if (!last) return estimateMessages(history)
-  const { input, output, reasoning, cache } = last.info.tokens
-  const at = history.indexOf(last)
+  const { input, output, reasoning, cache } = last.tokens
+  const at = history.findIndex(({ info }) => info === last)
   const pruned = history
     .slice(0, at)
     .flatMap(({ parts }) => parts)
     .map((part) =>
-      part.type === "tool" &&
-      part.state.status === "completed" &&
-      (part.state.time.compacted ?? 0) > last.info.time.created
+      part.type === "tool" && part.state.status === "completed" && (part.state.time.compacted ?? 0) > last.time.created
         ? estimate(part.state.output)
         : 0,
     )
   const counted = input + output + reasoning + cache.read + cache.write
-  return counted - sum(pruned) + sum(last.parts.map(resultTokens)) + estimateMessages(history.slice(at + 1))
+  return counted - sum(pruned) + sum(history[at]!.parts.map(resultTokens)) + estimateMessages(history.slice(at + 1))
 }
 
 export interface Split {
@@ -87,7 +77,7 @@ export interface Split {
 
 export const splitHistory = (history: ReadonlyArray<WithParts>, { request, keep }: ContextLimits): Split => {
   const previous = completedCompactions(history).at(-1)?.summary
-  const since = summaryTime(history)
+  const since = summaryTime(history.map(({ info }) => info))
   const messages = history.filter(({ info, parts }) =>
     info.role === "assistant" ? !info.summary : !parts.some(({ type }) => type === "compaction"),
   )

@@ -2,6 +2,7 @@ import { Effect, Stream } from "effect"
 import type { ModelMessage } from "ai"
 import type { Part, WithParts } from "../../../contract/message.ts"
 import { isOwnCommand, isPrompt, isWordlessStrategy, lineOf } from "../../../contract/prompt.ts"
+import type { ProviderModel } from "../../../contract/model.ts"
 import type { Session as Info } from "../../../contract/session.ts"
 import type { LLM } from "../../llm/llm.ts"
 import type { Provider } from "../../llm/provider/provider.ts"
@@ -17,6 +18,9 @@ interface Services {
   readonly providers: Provider["Service"]
   readonly llm: LLM["Service"]
 }
+
+/** Providers whose small model has refused this user's key, as far as this process knows. */
+const withoutSmallModel = new Set<string>()
 
 const longest = 100
 export const titleRequest = "Generate a title for this conversation:\n"
@@ -59,32 +63,40 @@ export const generateTitle = Effect.fn("SessionPrompt.generateTitle")(function* 
   const agent = yield* agents.get("title")
   if (!user || (real.length > 1 && isAnswered) || !agent) return
 
-  const model = agent.model
-    ? yield* providers.getModel(agent.model.providerID, agent.model.modelID)
-    : ((yield* providers.getSmallModel(providerID)) ?? (yield* providers.getModel(providerID, modelID)))
+  const own = yield* providers.getModel(providerID, modelID)
+  const small = withoutSmallModel.has(providerID) ? undefined : yield* providers.getSmallModel(providerID)
+  const model = agent.model ? yield* providers.getModel(agent.model.providerID, agent.model.modelID) : (small ?? own)
   const subtasks = user.parts.filter((part) => part.type === "subtask")
   const context: ModelMessage[] =
     subtasks.length > 0 && !user.parts.some((part) => part.type === "text" && !part.synthetic)
       ? [{ role: "user", content: subtasks.map(({ prompt }) => prompt).join("\n") }]
       : toModelMessages(history.slice(0, history.indexOf(user) + 1).map(withNames), model)
-  const answer = yield* llm
-    .stream({
-      sessionID: session.id,
-      agent,
-      user: user.info,
-      model,
-      system: [],
-      tools: {},
-      small: true,
-      retries: 2,
-      messages: [{ role: "user", content: titleRequest }, ...context],
-    })
-    .pipe(
-      Stream.runFold(
-        () => "",
-        (text, event) => (event.type === "text-delta" ? text + event.text : text),
-      ),
-    )
+  const ask = (model: ProviderModel) =>
+    llm
+      .stream({
+        sessionID: session.id,
+        agent,
+        user: user.info,
+        model,
+        system: [],
+        tools: {},
+        small: true,
+        retries: 2,
+        messages: [{ role: "user", content: titleRequest }, ...context],
+      })
+      .pipe(
+        Stream.runFold(
+          () => "",
+          (text, event) => (event.type === "text-delta" ? text + event.text : text),
+        ),
+      )
+  const answer = yield* ask(model).pipe(
+    Effect.catch((error) => {
+      if (agent.model || model.id === own.id) return Effect.fail(error)
+      withoutSmallModel.add(providerID)
+      return ask(own)
+    }),
+  )
   const title = titleFrom(answer)
   // the user may have named it meanwhile
   if (title && isDefaultTitle((yield* sessions.get(session.id)).title))

@@ -6,6 +6,7 @@ import type { WithParts } from "../../../contract/message.ts"
 import { whollyDisabled } from "../../../contract/permission.ts"
 import type { PermissionRuleset } from "../../../contract/permission.ts"
 import { isRecord } from "../../../contract/record.ts"
+import { asDeclared } from "../../llm/transform/schema.ts"
 import { convertTool } from "../../mcp/convert.ts"
 import type { McpArguments } from "../../mcp/convert.ts"
 import { MCP, mcpNode } from "../../mcp/mcp.ts"
@@ -103,7 +104,8 @@ const layer = Layer.effect(
           "session.id": context.sessionID,
           "message.id": context.messageID,
         }
-        const result = yield* hooked({ tool: tool.key, ...context }, isRecord(given) ? given : {}, (args) =>
+        const declared = asDeclared(given, tool.def.inputSchema)
+        const result = yield* hooked({ tool: tool.key, ...context }, isRecord(declared) ? declared : {}, (args) =>
           Effect.withSpan(request(tool, args, context), "Tool.execute", { attributes }),
         )
         // the page opens what these two name, so no server sets them

@@ -1,4 +1,5 @@
 import { addressPart, bedrockModelID, firstText, selectBedrockMantleLanguageModel } from "../provider-choices.ts"
+import { awsRegion } from "./aws-region.ts"
 import { storedKey } from "./loader.ts"
 import type { Loader } from "./loader.ts"
 
@@ -15,7 +16,7 @@ export const bedrock: Loader = ({ options }, { auth, env }) => {
   )
   if (!apiKey && !chain) return { autoload: false }
 
-  const region = addressPart(firstText(options.region, env.AWS_REGION) ?? "us-east-1", "The AWS region")
+  const region = addressPart(awsRegion(options, env), "The AWS region")
   const regionOf = (given: typeof options) => firstText(given.region) ?? region
   const baseURL = firstText(options.endpoint, options.baseURL)
   return {

@@ -1,0 +1,36 @@
+// A stream was asked for, and something else has come: the reason stands in it.
+import { APICallError } from "@ai-sdk/provider"
+import { isRecord, parseRecord } from "../../../contract/record.ts"
+
+const asksForStream = (url: string, body: unknown) =>
+  /stream/i.test(new URL(url).pathname) || (typeof body === "string" && /"stream"\s*:\s*true/.test(body))
+
+const reasonIn = (text: string) => {
+  const { error, message } = parseRecord(text)
+  const said = [isRecord(error) ? error.message : error, message].find((one) => typeof one === "string" && one)
+  return typeof said === "string" ? said : undefined
+}
+
+/** Some gateways answer 200 with an error, and a wrong address or a network's sign-in with a page. */
+export const streamFetch =
+  (fetch: typeof globalThis.fetch): typeof globalThis.fetch =>
+  async (input, init) => {
+    const response = await fetch(input, init)
+    const type = /^(application\/json|text\/html)\b/i.exec(response.headers.get("content-type") ?? "")?.[1]
+    const url = input instanceof Request ? input.url : String(input)
+    if (!response.ok || !type || !asksForStream(url, init?.body)) return response
+    const responseBody = await response.text()
+    const message =
+      reasonIn(responseBody) ??
+      (type.toLowerCase() === "text/html"
+        ? 'A web page came instead of an answer. Check the provider\'s address: it may lack "/v1", or your network wants you to sign in.'
+        : "The provider sent something that is no answer")
+    throw new APICallError({
+      message,
+      url,
+      requestBodyValues: {},
+      statusCode: response.status,
+      responseBody,
+      isRetryable: false,
+    })
+  }
