@@ -59,12 +59,21 @@ interface StudioLinks {
 
 export const kindOf = (job: StudioJob): StudioKind => (job.kind === "video" ? "video" : "image")
 
+/** What an earlier window has left: briefs, and orders that may have arrived. */
+const worthKeeping = (stored: unknown) =>
+  (Array.isArray(stored) ? (stored as StudioDraft[]) : [])
+    .filter(({ prompt, attempt }) => prompt.trim() || attempt)
+    .map(({ sending: _, ...draft }) => draft)
+
 /** `account` changes with the maker's account; it is nothing while somebody signs in or out. */
 export const createStudioWork = (account: Accessor<number | undefined>) => {
   const service = createStudioService()
   const { covered, setCovered } = usePageCover()
   const [page, setPage] = createSignal<StudioPage>({ type: "media", section: "home" })
-  const [drafts, setDrafts] = createStore<StudioDraft[]>([])
+  const [drafts, setDrafts] = persisted(
+    { ...Persist.global("corvane-studio-drafts.v1"), migrate: worthKeeping },
+    createStore<StudioDraft[]>([]),
+  )
   const [links, setLinks, , linksReady] = persisted(
     { ...Persist.global("corvane-studio-links.v1"), live: true },
     createStore<StudioLinks>({ sources: {}, previous: {}, references: {}, models: {} }),

@@ -1,3 +1,4 @@
+import { setImmediate } from "node:timers/promises"
 import { cleanup, fireEvent, screen } from "@solidjs/testing-library"
 import { afterEach, expect, it, vi } from "vitest"
 import type { StudioCallResult, StudioJob } from "../../../contract/studio.ts"
@@ -8,6 +9,7 @@ import { useCorvaneNavigation } from "../../navigation/navigation-context.ts"
 import { useCommand } from "../../settings/command.tsx"
 import { changeCorvaneCreditAccount } from "../../sync/credit-account.ts"
 import { useTabs } from "../../state/tabs.ts"
+import { cacheDelete } from "../../storage/local.ts"
 import { createDraftStore } from "../../storage/drafts.ts"
 import "./page.tsx" // or the first test waits for it
 
@@ -16,8 +18,10 @@ vi.mock("../../navigation/settings.ts", async (original) => ({
   ...(await original<object>()),
   HISTORY_REFRESH_MS: 20,
 }))
-afterEach(() => {
+afterEach(async () => {
   cleanup()
+  await setImmediate() // what comes late is stored as well
+  Object.keys(localStorage).forEach(cacheDelete)
   localStorage.clear()
 })
 
@@ -141,6 +145,22 @@ it("sends an order that is on its way only once, also when its draft was left me
   // it stands in the way of no other picture
   studio.newWork()
   expect(studio.page()).not.toEqual({ type: "draft", id })
+})
+
+it("has an unsent brief again in the next window, also one whose order was on its way", async () => {
+  const { studio } = await openStudio({ generate: () => new Promise(() => {}) })
+  await write("sea")
+  studio.newWork(undefined, "video") // nothing is written there
+  studio.newWork()
+  await press()
+  await vi.waitFor(() => expect(studio.drafts()[1]?.sending).toBe(true))
+  cleanup()
+  const after = await openStudio()
+  expect(after.studio.drafts().filter(({ prompt }) => prompt)).toMatchObject([{ prompt: "sea", attempt: {} }])
+  after.studio.showDraft(after.studio.drafts().find(({ prompt }) => prompt)!.id)
+  expect((await brief()).value).toBe("sea")
+  await press()
+  await vi.waitFor(() => expect(after.studio.page()).toEqual({ type: "job", id: "made" }))
 })
 
 it("tells of a refusal that came while the user was elsewhere", async () => {
