@@ -12,7 +12,9 @@ import { useComments } from "../state/comments.ts"
 import {
   clonePrompt,
   DEFAULT_PROMPT,
+  isImagePart,
   isPromptEqual,
+  promptContent,
   promptLength,
   type Prompt,
   type PromptStateValue,
@@ -54,6 +56,16 @@ export const createRevert = ({ page, followups }: { page: SessionPageState; foll
     keepInHistory(history, target, comments)
     if (next) target.set(next, promptLength(next))
     else target.reset()
+  }
+
+  /** Nobody would miss it: nothing, or what taking that message back has put there. */
+  const isPutBack = (target: PromptStateValue, messageID: string | undefined) => {
+    const prompt = target.current()
+    const back = extractPromptFromParts(partsOf(messageID), written())
+    return (
+      ["", promptContent(back)].includes(promptContent(prompt)) &&
+      prompt.filter(isImagePart).every(({ id }) => back.some((part) => isImagePart(part) && part.id === id))
+    )
   }
 
   /** What commands have changed from the message on: the user may have saved it himself meanwhile. */
@@ -132,7 +144,7 @@ export const createRevert = ({ page, followups }: { page: SessionPageState; foll
     batch(() => {
       setReverting(true)
       roll(messageID && { messageID })
-      replace(target, next)
+      if (keep || isPutBack(target, before?.messageID)) replace(target, next)
       returnNotes(partsOf(messageID), target, notes)
     })
     try {
@@ -239,7 +251,7 @@ export const createRevert = ({ page, followups }: { page: SessionPageState; foll
       const next = prompts()[boundary() + 1]
       if (!(await succeeds(request(sessionID, next?.id)))) return
       if (!next) {
-        replace(target, undefined)
+        if (isPutBack(target, message.id)) replace(target, undefined)
         returnNotes([], target, notes)
       }
       view.run(() => activate(message))

@@ -131,6 +131,7 @@ journey("a note on lines of a file goes to the model with these lines, and stays
   await expect(codeLine(viewerIn(tabView(again)), 200)).toBeInViewport()
   await expect(noteField(again)).toHaveValue("Недопис")
   await noteField(again).press("Escape")
+  await again.keyboard.press("Enter") // on "Отмена"
 
   // with a prompt that is queued the note leaves when the prompt does, and says what it was about
   const { session } = await restarted.client()

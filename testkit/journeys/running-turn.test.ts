@@ -160,6 +160,10 @@ journey("turns that were taken back are restored one by one, with their files", 
   await expect.poll(onDisk).toEqual(["Один", "Два"])
   await expect(foldingDock(page, "revert")).toContainText("Отменено 1 сообщение")
   expect(await written(page)).toBe("Три")
+  await write(page, "Новое")
+  await press(page, "Три", "Вернуть")
+  await expect.poll(onDisk).toEqual(names)
+  expect(await written(page)).toBe("Новое")
 })
 
 journey("with three full docks in a low window the composer stays in sight", async ({ share }) => {

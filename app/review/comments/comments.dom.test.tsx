@@ -9,8 +9,8 @@ import { createLineCommentSlots } from "./state.ts"
 
 const createKept = () => {
   const [ready, setReady] = createSignal(true)
-  let left: UnfinishedNote | undefined
-  return { ready, setReady, get: () => left, keep: (note: typeof left) => void (left = note) }
+  const [get, keep] = createSignal<UnfinishedNote>()
+  return { ready, setReady, get, keep: (note: UnfinishedNote | undefined) => void keep(note) }
 }
 
 const stored = { id: "c1", file: "a", time: 0, comment: "Why?", selection: { start: 3, end: 5 } }
@@ -53,7 +53,7 @@ describe.each([
     }
   }
 
-  test("no selection takes typed text away; Escape does", () => {
+  test("no selection and no Escape takes typed text away; the button to which that leads does", () => {
     const { viewerProps, note, field, type, press, onSubmit } = mount()
     viewerProps.onLineSelectionEnd({ start: 14, end: 10 })
     expect(viewerProps.annotations.map(({ lineNumber }) => lineNumber)).toEqual([5, 14])
@@ -69,7 +69,19 @@ describe.each([
     viewerProps.onLineSelectionEnd({ start: 1, end: 1 })
     expect(field().value).toBe("Why not?")
     press("Escape")
+    expect(field().value).toBe("Why not?")
+    expect(document.activeElement).toBe(screen.getByRole("button", { name: "Cancel" }))
+    fireEvent.click(document.activeElement!)
     expect([screen.queryByRole("textbox"), screen.getByText("Why?").isConnected]).toEqual([null, true])
+  })
+
+  test("a note that was finished in another window is no longer half typed here", () => {
+    const kept = createKept()
+    const { viewerProps, type } = mount(kept)
+    viewerProps.onLineSelectionEnd({ start: 20, end: 20 })
+    type("half")
+    kept.keep(undefined)
+    expect(screen.queryByRole("textbox")).toBeNull()
   })
 
   test("another comment's menu takes no typed text away", async () => {

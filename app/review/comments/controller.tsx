@@ -78,6 +78,12 @@ const createController = (options: LineCommentOptions, skin: Skin) => {
       if (resumed) note.resume(resumed)
     })
     createEffect(() => unfinished.keep(note.unfinished()))
+    // finished or thrown away in another window
+    createEffect(
+      on(unfinished.get, (stored, before) => {
+        if (before && !stored && note.unfinished()?.text === before.text) note.cancelDraft()
+      }),
+    )
   })
   // the selection may have gone to another file
   createEffect(on(note.selected, (range) => range ?? note.cancelUntouchedDraft(), { defer: true }))
@@ -99,6 +105,7 @@ const createController = (options: LineCommentOptions, skin: Skin) => {
         inline
         id={props.id}
         value={note.draft()}
+        isUnfinished={note.isUnfinished()}
         range={props.range}
         selection={formatSelectedLineLabel(props.range, t)}
         autofocus={autofocus}

@@ -13,6 +13,8 @@ export interface MentionSource {
 
 export interface EditorProps {
   value: string
+  /** Its text goes only by the button for it: Escape leads there. */
+  isUnfinished?: boolean | undefined
   range: SelectedLineRange
   /** The label of the range. */
   selection: string
@@ -33,8 +35,31 @@ export const submit = (editor: EditorProps) => {
   if (editor.value.trim()) editor.onSubmit(editor.value.trim())
 }
 
-/** `slot` begins the names of its slots. */
-export const CommentField = (props: { editor: EditorProps; slot: string; label: string; placeholder: string }) => {
+/** The keys go on to the code around it. */
+const leave = (element: HTMLElement) =>
+  element.closest<HTMLElement>("[data-component=file]")?.focus({ preventScroll: true })
+
+/** Of the button that throws the text away. */
+export const cancelProps = (editor: EditorProps) => ({
+  "data-action": "note-cancel",
+  onClick({ currentTarget }: { currentTarget: HTMLElement }) {
+    leave(currentTarget)
+    editor.onCancel()
+  },
+  "on:keydown"(event: KeyboardEvent) {
+    if (event.key === "Escape") event.stopPropagation() // it has led here
+  },
+})
+
+interface CommentFieldProps {
+  editor: EditorProps
+  /** Begins the names of its slots. */
+  slot: string
+  label: string
+  placeholder: string
+}
+
+export const CommentField = (props: CommentFieldProps) => {
   let field!: HTMLTextAreaElement
   const [isSuggesting, setSuggesting] = createSignal(false)
   const list = useFilteredList<string>({
@@ -63,8 +88,6 @@ export const CommentField = (props: { editor: EditorProps; slot: string; label: 
     queueMicrotask(() => field.setSelectionRange(caret, caret))
   }
 
-  /** The keys go on to the code around it. */
-  const leave = () => field.closest<HTMLElement>("[data-component=file]")?.focus({ preventScroll: true })
   const onKeyDown = (event: KeyboardEvent) => {
     event.stopPropagation()
     if (event.isComposing || event.keyCode === 229) return
@@ -73,11 +96,13 @@ export const CommentField = (props: { editor: EditorProps; slot: string; label: 
     if (key === "Escape" && isSuggesting()) suggest(undefined)
     else if (key === "Tab" && paths().length) insert(list.active() || paths()[0]!)
     else if ((isMove || ["ArrowUp", "ArrowDown", "Enter"].includes(key)) && paths().length) list.onKeyDown(event)
+    else if (key === "Escape" && props.editor.isUnfinished)
+      field.closest("[data-variant=editor]")?.querySelector<HTMLElement>("[data-action=note-cancel]")?.focus()
     else if (key === "Escape") {
-      leave()
+      leave(field)
       props.editor.onCancel()
     } else if (key === "Enter" && !event.shiftKey) {
-      if (props.editor.value.trim()) leave()
+      if (props.editor.value.trim()) leave(field)
       submit(props.editor)
     } else return
     event.preventDefault()

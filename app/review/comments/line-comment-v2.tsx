@@ -1,7 +1,7 @@
 import { children, Show } from "solid-js"
 import { ButtonV2 } from "../../ui/controls/button.tsx"
 import { useI18n } from "../../ui/i18n.tsx"
-import { CommentField, submit, type EditorProps } from "./field.tsx"
+import { cancelProps, CommentField, submit, type EditorProps } from "./field.tsx"
 import type { AnchorProps, CommentProps } from "./line-comment.tsx"
 import { installLineCommentStyles } from "./styles.ts"
 
@@ -52,7 +52,7 @@ export const LineCommentEditorV2 = (props: EditorProps & Frame & { heading?: str
         <div data-slot="line-comment-v2-footer">
           <div data-slot="line-comment-v2-footer-meta">{props.selection}</div>
           <div data-slot="line-comment-v2-footer-actions">
-            <ButtonV2 variant="ghost" size="small" onClick={() => props.onCancel()}>
+            <ButtonV2 variant="ghost" size="small" {...cancelProps(props)}>
               {props.cancelLabel ?? t("ui.lineComment.cancel")}
             </ButtonV2>
             <ButtonV2 variant="contrast" size="small" disabled={!props.value.trim()} onClick={() => submit(props)}>

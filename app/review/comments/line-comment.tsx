@@ -3,7 +3,7 @@ import { children, Show, type JSX, type ParentProps } from "solid-js"
 import { Button } from "../../ui/controls/button.tsx"
 import { useI18n } from "../../ui/i18n.tsx"
 import { Icon$1 } from "../../ui/icons/icon.tsx"
-import { CommentField, submit, type EditorProps } from "./field.tsx"
+import { cancelProps, CommentField, submit, type EditorProps } from "./field.tsx"
 import { installLineCommentStyles } from "./styles.ts"
 
 export interface AnchorProps {
@@ -121,7 +121,7 @@ export const LineCommentEditor = (props: AnchorProps & EditorProps) => {
           <div data-slot="line-comment-editor-label">
             {t("ui.lineComment.editorLabel.prefix") + props.selection + t("ui.lineComment.editorLabel.suffix")}
           </div>
-          <Button variant="ghost" size="small" on:mousedown={keepFocus} onClick={() => props.onCancel()}>
+          <Button variant="ghost" size="small" on:mousedown={keepFocus} {...cancelProps(props)}>
             {props.cancelLabel ?? t("ui.common.cancel")}
           </Button>
           <Button
