@@ -138,6 +138,8 @@ export interface BridgeCalls {
 export interface BridgeSubscriptions {
   onDeepLink: [urls: string[]]
   onMenuCommand: [command: string]
+  /** Settings or drafts were damaged: where the old file lies now. Each is told once. */
+  onSetAside: [path: string]
   /** The shell itself has changed a record of the page. */
   onStored: [store: string, key: string]
   /** Also the current factor at each load of the page. */
@@ -283,6 +285,7 @@ export const bridgeMembers: Record<keyof BridgeCalls, "call"> &
   "wslServers.startServer": "call",
   onDeepLink: "subscription",
   onMenuCommand: "subscription",
+  onSetAside: "subscription",
   onStored: "subscription",
   onZoomFactorChanged: "subscription",
   onPinchZoomEnabledChanged: "subscription",

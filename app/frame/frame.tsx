@@ -47,7 +47,8 @@ export const WindowFrame = (props: ParentProps) => {
 
 const Frame = (props: ParentProps<{ navigation: Navigation }>) => {
   const { t } = useLanguage()
-  const isDesktop = usePlatform().platform === "desktop"
+  const platform = usePlatform()
+  const isDesktop = platform.platform === "desktop"
   const navigation = Object.assign(
     untrack(() => props.navigation),
     createCorvaneNavigation(DialogHomeCommandPaletteV2),
@@ -66,6 +67,17 @@ const Frame = (props: ParentProps<{ navigation: Navigation }>) => {
       ),
     ),
   )
+  onMount(() => {
+    const off = platform.onSetAside?.((path) =>
+      showToast({
+        variant: "error",
+        persistent: true,
+        title: t("toast.damaged.title"),
+        description: t("toast.damaged.description", { path }),
+      }),
+    )
+    onCleanup(() => off?.())
+  })
   return (
     <CorvaneProjectPeers.Provider value={isDesktop ? navigation.projectPeers : undefined}>
       <SidebarContext.Provider value={sidebar}>

@@ -7,7 +7,7 @@ import type { Handlers } from "./handler.ts"
 
 /** What a page does with its window and with the application. */
 export const windowCalls = (application: Application) => {
-  const { platform, localServer, settingsStore } = application
+  const { platform, localServer, settingsStore, setAside } = application
   const { app, ipc, windows } = platform
   const settings = settingsStore("kestrune.settings")
   const operations = {
@@ -26,6 +26,8 @@ export const windowCalls = (application: Application) => {
       if (what === "fullscreen") ipc.push(window, "onWindowFullscreenChanged", window.isFullscreen())
     }),
   )
+
+  ipc.onSubscribe("onSetAside", ({ window }) => setAside.hear((path) => ipc.push(window, "onSetAside", path)))
 
   return {
     getWindowFocused: ({ window }) => window.isFocused(),

@@ -91,6 +91,17 @@ test("what was begun in a window that is closed goes to the one that stays", asy
   await end(fake)
 })
 
+test("the user hears once where damaged settings lie now", async () => {
+  const fake = await start()
+  const [one] = fake.windows
+  writeFileSync(join(folder, "user", "page.dat"), "{")
+  expect(await fake.call(one!, "storeGet", "page.dat", "a")).toBeNull()
+  for (let load = 0; load < 2; load++) fake.listen(one!, "onSetAside", () => {})
+  const told = one!.pushed.filter(({ name }) => name === "onSetAside").map(({ values }) => values[0])
+  expect(told).toEqual([expect.stringContaining(join(folder, "user", "page.dat.damaged"))])
+  await end(fake)
+})
+
 test("a page that doesn't load is told in the language of the last page that did", async () => {
   const messages = { ...DESKTOP_NATIVE_ENGLISH, "desktop.recovery.loadFailed": "Окно не загрузилось." }
   const first = await start()

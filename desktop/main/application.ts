@@ -51,7 +51,7 @@ export const startApplication = async (platform: Platform, launch: Launch, pageF
     (pruned) => pruned.length && log("old drafts removed", { pruned }),
     (reason: unknown) => error("old drafts could not be removed", { reason }),
   )
-  const drafts = openDrafts(draftFile, error)
+  const drafts = openDrafts(draftFile, error, services.setAside.add)
 
   windows = await createMainWindows(services, drafts)
   const { setQuitting, reopen } = windows

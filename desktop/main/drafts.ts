@@ -16,6 +16,7 @@ const damaged = [11, 26]
 export const openDrafts = (
   path: string,
   report: (message: string, fields: Record<string, unknown>) => void,
+  onSetAside: (path: string) => void = () => {},
 ): DraftStore => {
   const open = () => openDraftStore(path, (error) => report("drafts could not be written", { error }))
   let drafts: DraftStore | undefined
@@ -27,7 +28,9 @@ export const openDrafts = (
       const { errcode } = error as { errcode?: number }
       if (errcode === undefined || !damaged.includes(errcode & 0xff)) throw error
     }
-    report("draft database set aside", { aside: putDatabaseAside(path) })
+    const aside = putDatabaseAside(path)
+    report("draft database set aside", { aside })
+    onSetAside(aside)
     return (drafts = open())
   }
   try {

@@ -21,7 +21,8 @@ type Report = (message: string, fields: Record<string, unknown>) => void
 
 export const isPageStore = (name: string) => /^[\w.-]+\.dat$/.test(name)
 
-export const createStores = (folder: string, report: Report) => {
+/** `onSetAside` hears where a damaged file lies now. */
+export const createStores = (folder: string, report: Report, onSetAside: (path: string) => void = () => {}) => {
   const stores = new Map<string, FileStore>()
   const inMemory = new Set<FileStore>() // the one used last stands last
   const used = (store: FileStore) => {
@@ -36,7 +37,7 @@ export const createStores = (folder: string, report: Report) => {
     /** The store of that name. Names that end in ".dat" are the pages'. */
     store(name: string): Store {
       const file = join(folder, name.endsWith(".dat") ? name : `${name}.json`)
-      const store = stores.get(name) ?? new FileStore(file, report, used)
+      const store = stores.get(name) ?? new FileStore(file, report, onSetAside, used)
       stores.set(name, store)
       return store
     },
@@ -53,6 +54,7 @@ type Entry = { value: unknown; json?: Buffer<ArrayBuffer> }
 class FileStore implements Store {
   readonly #file: string
   readonly #report: Report
+  readonly #onSetAside: (path: string) => void
   readonly #used: (store: FileStore) => void
   #entries: Promise<Map<string, Entry>> | undefined
   /** What the file holds. */
@@ -62,9 +64,10 @@ class FileStore implements Store {
   #running: Promise<void> = Promise.resolve()
   #next: Promise<void> | undefined
 
-  constructor(file: string, report: Report, used: (store: FileStore) => void) {
+  constructor(file: string, report: Report, onSetAside: (path: string) => void, used: (store: FileStore) => void) {
     this.#file = file
     this.#report = report
+    this.#onSetAside = onSetAside
     this.#used = used
   }
 
@@ -179,6 +182,7 @@ class FileStore implements Store {
       const aside = `${this.#file}.damaged-${Date.now()}`
       this.#report("damaged store set aside", { file: this.#file, aside, error })
       await rename(this.#file, aside)
+      this.#onSetAside(aside)
       return new Map()
     }
   }

@@ -136,6 +136,8 @@ export const dict = {
 
   "toast.fault.title": "Not working: {{name}}",
   "toast.project.reloadFailed.title": "Could not load {{project}}",
+  "toast.damaged.title": "Saved settings were damaged",
+  "toast.damaged.description": "Corvane has begun anew where they can't be read. The old file is kept: {{path}}",
   "toast.saving.description": "Corvane keeps trying. Until it works, your last changes are only in this window.",
   "toast.saving.failed": "Your changes can not be saved at the moment",
   "toast.slowShell":

@@ -250,6 +250,8 @@ export const dict = {
 
   "toast.fault.title": "Не работает: {{name}}",
   "toast.project.reloadFailed.title": "Не удалось загрузить проект {{project}}",
+  "toast.damaged.title": "Сохранённые настройки повреждены",
+  "toast.damaged.description": "То, что не удалось прочитать, начато заново. Старый файл сохранён: {{path}}",
   "toast.saving.description":
     "Corvane повторяет попытки. Пока не получится, последние изменения есть только в этом окне.",
   "toast.saving.failed": "Сейчас изменения не сохраняются",
