@@ -14,6 +14,7 @@ import { Shell } from "../../runtime/system/shell.ts"
 import { Truncate, truncateNode } from "../../tool/output/truncate.ts"
 import { makeRunShell } from "../../tool/shell/shell-run.ts"
 import type { ShellCaller } from "../../tool/shell/shell-run.ts"
+import type { EmbeddedCommand } from "./template.ts"
 import { sessionRunStateNode } from "../run-state.ts"
 import { startedCommandsNode } from "../../tool/shell/started-commands.ts"
 
@@ -30,30 +31,34 @@ const make = Effect.gen(function* () {
   const core = yield* makeRunShell
 
   const execute = Effect.fnUntraced(function* (
-    { command, sessionID, callID, ...caller }: Line,
+    { line, variables, sessionID, callID, ...caller }: Omit<Line, "command"> & EmbeddedCommand,
     user: "line" | "embedded",
   ) {
+    const shell = Shell.preferred((yield* Effect.orDie(config.get())).shell)
     return yield* core.run(
-      { command },
+      { command: line(Shell.class(shell)) },
       {
         ...caller,
         ...(sessionID && { sessionID }),
         user,
         project: yield* requireInstance,
-        shell: Shell.preferred((yield* Effect.orDie(config.get())).shell),
+        shell,
         limits: yield* truncate.limits(),
         environment: (cwd) =>
-          Effect.map(plugins.trigger("shell.env", { cwd, sessionID, callID }, { env: {} }), ({ env }) => env),
+          Effect.map(plugins.trigger("shell.env", { cwd, sessionID, callID }, { env: {} }), ({ env }) => ({
+            ...env,
+            ...variables,
+          })),
       },
     )
   })
 
   return {
     /** Until it ends or is aborted, however long that takes. */
-    run: (line: Line) => execute(line, "line"),
+    run: ({ command, ...line }: Line) => execute({ ...line, line: () => command, variables: {} }, "line"),
     /** What a command in a template prints, within the tool's time-out. */
-    embed: (command: string) =>
-      execute({ command }, "embedded").pipe(
+    embed: (command: EmbeddedCommand) =>
+      execute(command, "embedded").pipe(
         Effect.map(({ output }) => output.trimEnd()),
         Effect.catch((error) => Effect.succeed(errorMessage(error))),
       ),

@@ -226,6 +226,16 @@ test("a command's sub-agent gets the files that came with it, and those that it 
   expect(text(requests[0].messages[1])).toMatch(/what the notes say.*what the log says/)
 })
 
+test("what is typed behind a command's name is never run by the shell", async () => {
+  const template = `!\`printf '[%s]' $ARGUMENTS\` !\`echo "<$ARGUMENTS>" '<$1>'\``
+  const { directory, command, requests } = await open({ config: { command: { mine: { template } } } })
+  const given = `R&D; can't $(touch ran) \`touch ran\``
+  await command("mine", given, [say("Done")])
+  const [, words] = /^(.*)/.exec(requests[0].messages.at(-1).content)!
+  expect(words).toBe(`[R&D;][can't][$(touch][ran)][\`touch][ran\`] <${given}> <R&D; ${given.slice(5)}>`)
+  expect(existsSync(join(directory, "ran"))).toBe(false)
+})
+
 test("after a subtask that was stopped, or has no agent, the next prompt is answered", async () => {
   const { client, sessionID, command, prompt, calls, requests } = await open()
   const review = command("review", "", [silence])
