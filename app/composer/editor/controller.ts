@@ -22,6 +22,7 @@ import { createInserter } from "./insert.ts"
 import {
   createPromptInputV2InteractionState,
   createPromptInputV2State,
+  isNamed,
   transitionPromptInputV2,
   type InteractionCommand,
   type InteractionEvent,
@@ -186,7 +187,7 @@ export const createPromptInputV2Controller = (input: EditorInput) => {
       dispatch({ type: "popover.results", ids: ids() })
     const choose = waiting
     waiting = undefined
-    if (type !== "closed") choose?.()
+    if (type !== "closed" && choose) untrack(choose)
   })
   const beginAnew = () => {
     endBrowsing()
@@ -272,10 +273,15 @@ export const createPromptInputV2Controller = (input: EditorInput) => {
     }
     const ctrl = ctrlKey && !metaKey && !altKey && !shiftKey
     const pressed = ctrl && key.length === 1 ? letter : key
-    const press = () =>
-      dispatch({ type: "key.down", key: pressed, ctrl, composing: false, ids: ids(), empty: !value() })
+    const press = () => {
+      const { activeID, query = "" } = state.popover
+      const active = suggestions().find(({ id }) => id === activeID)
+      const named = active !== undefined && isNamed(active, query)
+      return dispatch({ type: "key.down", key: pressed, ctrl, composing: false, ids: ids(), named, empty: !value() })
+    }
+    if (key === "Enter" && shiftKey) return false // a new line, also while something is offered
     const isChoice = key === "Enter" || key === "Tab"
-    waiting = isChoice && isSearching() ? () => void press() : undefined
+    waiting = isChoice && isSearching() ? () => void (press() || (key === "Enter" && submit())) : undefined
     if (waiting) return true
     if (press()) {
       const { activeID } = state.popover
@@ -288,6 +294,12 @@ export const createPromptInputV2Controller = (input: EditorInput) => {
     }
     if (altKey || ctrlKey || metaKey || (key !== "ArrowUp" && key !== "ArrowDown")) return false
     return navigateHistory(key === "ArrowUp" ? "up" : "down")
+  }
+
+  const submit = () => {
+    if (isBlocked()) return
+    view.submit.onSubmit()
+    dispatch({ type: "popover.close" })
   }
 
   return {
@@ -344,11 +356,7 @@ export const createPromptInputV2Controller = (input: EditorInput) => {
     openShell: () => void dispatch({ type: "mode.shell" }),
     closeShell: () => void dispatch({ type: "mode.normal" }),
     setQuery: (value: string) => void dispatch({ type: "popover.query", value }),
-    submit() {
-      if (isBlocked()) return
-      view.submit.onSubmit()
-      dispatch({ type: "popover.close" })
-    },
+    submit,
     stop: () => view.submit.onStop(),
     addHistory(prompt: Prompt, mode: PromptMode) {
       endBrowsing()

@@ -23,10 +23,12 @@ type OpenPopover = {
   type: "context" | "command-inline" | "command-menu"
   query: string
   activeID?: string | undefined
+  /** The user has moved to the active entry himself. */
+  isChosen?: boolean
 }
 
 export interface InteractionState {
-  popover: { type: "closed"; query?: never; activeID?: never } | OpenPopover
+  popover: { type: "closed"; query?: never; activeID?: never; isChosen?: never } | OpenPopover
   drag: "idle" | "active"
   focus: "external" | "editor" | "command-search"
   /** Which entry of the history is shown, the newest being 0; -1 for none. */
@@ -35,7 +37,16 @@ export interface InteractionState {
   activeContextID?: string | undefined
 }
 
-type KeyDown = { type: "key.down"; key: string; ctrl: boolean; composing: boolean; ids: string[]; empty: boolean }
+type KeyDown = {
+  type: "key.down"
+  key: string
+  ctrl: boolean
+  composing: boolean
+  ids: string[]
+  /** What was typed names the active entry: `isNamed`. */
+  named: boolean
+  empty: boolean
+}
 
 export type InteractionEvent =
   | { type: "input.changed"; value: string; persist?: boolean }
@@ -129,9 +140,9 @@ const step = (state: InteractionState, event: InteractionEvent, draft: Draft): S
       return { popover: { type: popover.type, query: event.value }, commands: [filter(popover.type, event.value)] }
     case "popover.results":
       if (popover.type === "closed" || event.ids.includes(popover.activeID ?? "")) return {}
-      return { popover: { ...popover, activeID: event.ids[0] } }
+      return { popover: { ...popover, activeID: event.ids[0], isChosen: false } }
     case "popover.active":
-      return popover.type === "closed" ? {} : { popover: { ...popover, activeID: event.id } }
+      return popover.type === "closed" ? {} : { popover: { ...popover, activeID: event.id, isChosen: true } }
     case "popover.close":
       return { popover: closed() }
     case "popover.select":
@@ -158,6 +169,16 @@ const step = (state: InteractionState, event: InteractionEvent, draft: Draft): S
   }
 }
 
+const partBegins = /(?<![\p{L}\p{N}])|(?![\p{L}\p{N}])|(?<=\p{Ll})(?=\p{Lu})/gu
+/** Whether a part of its name begins with the query. Capitals in the query for a file must be the file's own. */
+export const isNamed = ({ kind, label, title = "" }: Suggestion, query: string): boolean => {
+  const isExact = kind !== "command" && query !== query.toLowerCase()
+  const plain = (text: string) => (isExact ? text : text.toLowerCase())
+  return [label, title].some((name) =>
+    [...name.matchAll(partBegins)].some(({ index }) => plain(name.slice(index)).startsWith(plain(query))),
+  )
+}
+
 const prefix = (value: string, replaced: RegExp, { prompt }: Draft): InteractionCommand => {
   const [first] = writtenParts(prompt)
   return { type: "draft.prefix", value, cut: first!.type === "text" ? replaced.exec(first!.content)![0].length : 0 }
@@ -181,7 +202,7 @@ const changed = (state: InteractionState, value: string, persist: boolean, draft
 
 const pressed = (
   { popover }: InteractionState,
-  { key, ctrl, composing, ids, empty }: KeyDown,
+  { key, ctrl, composing, ids, named, empty }: KeyDown,
   { mode }: Draft,
 ): Step => {
   // while an input method composes, every key is its own
@@ -192,12 +213,16 @@ const pressed = (
       ? { commands: [setMode("normal")], handled: true }
       : {}
   if (letter === "g" || key === "Escape") return { ...backToEditor(), handled: true }
-  const { activeID } = popover
-  if (key === "Tab" || key === "Enter")
-    return { commands: activeID ? [{ type: "suggestion.select", id: activeID }] : [], handled: true }
+  const { activeID, isChosen, type } = popover
+  if (key === "Tab" || key === "Enter") {
+    // a sentence may end in "@types/node" or "/etc/hosts": its Enter sends it, whatever a search has found for that
+    const isMeant = key === "Tab" || type === "command-menu" || isChosen || named
+    if (activeID && isMeant) return { commands: [{ type: "suggestion.select", id: activeID }], handled: true }
+    return { handled: type === "command-menu" }
+  }
   const direction = key === "ArrowDown" || letter === "n" ? 1 : key === "ArrowUp" || letter === "p" ? -1 : 0
   if (!direction || ids.length === 0) return {}
   const current = ids.indexOf(activeID ?? "")
   const next = current < 0 ? Math.min(direction, 0) : (current + direction) % ids.length
-  return { popover: { ...popover, activeID: ids.at(next) }, handled: true }
+  return { popover: { ...popover, activeID: ids.at(next), isChosen: true }, handled: true }
 }
