@@ -243,6 +243,7 @@ export const SubtaskPart = part("subtask", "SubtaskPart", {
   command: Schema.optional(Schema.String),
   model: Schema.optional(ModelRef),
   prompt: Schema.String,
+  metadata: Schema.optional(Metadata),
 })
 export type SubtaskPart = typeof SubtaskPart.Type
 

@@ -15,6 +15,7 @@ test.each([
   ["a picture alone", true, [{ type: "file", mime: "image/png", url: "data:," }]],
   ["a command line of his own", true, [written(calledByUser)]],
   ["a command that a sub-agent does", true, [{ type: "subtask", agent: "a", description: "", prompt: "Go" }]],
+  ["a command", true, [{ ...text("The template"), metadata: { corvaneLine: "/it" } }]],
   ["a strategy with words", true, [{ ...text("Go"), metadata: { corvaneStrategy: {} } }]],
   ["a strategy without words", true, [written("", { corvaneStrategy: {} })]],
   ["only what the composer says of its mode", false, [written("", { corvaneStudioActive: false })]],

@@ -13,9 +13,9 @@ export const isOwnCommand = (parts: ReadonlyArray<Part>): boolean =>
 export const isWordlessStrategy = (part: Part): boolean =>
   part.type === "text" && !part.text && part.metadata?.corvaneStrategy !== undefined
 
-/** What the user's line reads where the message has no words of his own. */
+/** What the user's line reads where his words aren't the message's: a command as he typed it, or a strategy's name. */
 export const lineOf = (parts: ReadonlyArray<Part>): string => {
-  const lines = parts.map((part) => part.type === "text" && part.metadata?.corvaneLine)
+  const lines = parts.map((part) => (part.type === "text" || part.type === "subtask") && part.metadata?.corvaneLine)
   return lines.find((line) => typeof line === "string") ?? ""
 }
 

@@ -97,6 +97,10 @@ interface Takes {
     /** In place of text, files and agents. */
     parts?: PromptPart[]
   }
+  "v2.session.command": {
+    /** In place of files and agents. */
+    parts?: PromptPart[]
+  }
   "v2.session.shell": { agent?: string; model?: ModelRef | ModelReference }
   "v2.session.compact": { model?: ModelRef | ModelReference }
   "v2.session.permission.reply": At

@@ -196,7 +196,7 @@ export const createV1Api = ({ current, legacy, listen, builtinSidecar, directory
           agent: value.agent,
           model: model && `${model.providerID}/${model.id}`,
           variant: model?.variant,
-          parts: files?.map(fileOf),
+          parts: value.parts ?? files?.map(fileOf),
         }
         await delivered(value, (message, options) => here().session.command({ ...message, ...body }, options))
         const text = `/${command} ${value.arguments ?? ""}`.trim()

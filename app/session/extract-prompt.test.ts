@@ -1,9 +1,10 @@
 import { expect, test } from "vitest"
 import type { Part } from "../../contract/message.ts"
+import { calledByUser } from "../../contract/task.ts"
 import { textPart, withOffsets } from "../state/prompt-parts.ts"
 import { buildRequestParts } from "../composer/send/request-parts.ts"
 import type { FilePart, Prompt } from "../state/prompt-state.ts"
-import { extractPromptFromParts } from "./extract-prompt.ts"
+import { extractPromptFromParts, shownText } from "./extract-prompt.ts"
 
 const file = (name: string, fields: Partial<FilePart> = {}): FilePart => ({
   ...textPart(`@${name}`),
@@ -33,6 +34,20 @@ test("a prompt comes back from its message as it was written", () => {
   ]
   const parts = buildRequestParts({ text, prompt, context, images: [], sessionDirectory: "/app" })
   expect(extractPromptFromParts(parts as Part[], { directory: "/app" })).toEqual(prompt)
+})
+
+test("a command comes back as it was typed, not as what the agent was told", () => {
+  const metadata = { corvaneLine: "/explain @my notes.md" }
+  const value = { value: "@my notes.md", start: 9, end: 21 }
+  const parts = [
+    { type: "text", text: "Explain this: @my notes.md", metadata },
+    { type: "file", url: "file:///x", source: { type: "file", text: value } },
+  ]
+  const expected = [{ content: "/explain " }, { type: "file", path: "my notes.md" }]
+  expect(extractPromptFromParts(parts as Part[])).toMatchObject(expected)
+  expect(shownText(parts as Part[])).toBe(metadata.corvaneLine)
+  const line = { type: "text", text: calledByUser, synthetic: true, metadata: { corvaneLine: "!ls" } }
+  expect(extractPromptFromParts([line] as unknown as Part[])).toMatchObject([{ content: "ls" }])
 })
 
 test("a mention out of place is looked for, one that is gone is dropped, and pictures come last", () => {

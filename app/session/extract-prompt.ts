@@ -1,7 +1,7 @@
 // Turns a stored message of the user back into a prompt that can be edited.
 import { getFilename } from "../../contract/file-name.ts"
 import type { FilePart, Part, TextPart } from "../../contract/message.ts"
-import { lineOf } from "../../contract/prompt.ts"
+import { isOwnCommand, isWordlessStrategy, lineOf } from "../../contract/prompt.ts"
 import { textPart, writtenParts, type Mention, type WrittenPart } from "../state/prompt-parts.ts"
 import { selectionFromFileUrl } from "../state/comment-note.ts"
 import type { ImagePart, Prompt } from "../state/prompt-state.ts"
@@ -14,21 +14,30 @@ const isTyped = (part: Part): part is TextPart => part.type === "text" && !part.
 export const textPartValue = (parts: ReadonlyArray<Part>): TextPart | undefined =>
   parts.filter(isTyped).toSorted((a, b) => b.text.length - a.text.length)[0]
 
-/** The command that has given a sub-agent its prompt; empty for other messages. What followed its name isn't known. */
+/** The command that stands for the message's prompt, as it was typed; empty for other messages. */
 const commandText = (parts: ReadonlyArray<Part>): string => {
+  if (parts.some(isWordlessStrategy)) return ""
   const subtask = parts.find((part) => part.type === "subtask")
-  return subtask?.command ? `/${subtask.command}` : ""
+  return lineOf(parts) || (subtask?.command ? `/${subtask.command}` : "")
+}
+
+/** What the agent was told for the user's command. */
+export const commandPrompt = (parts: ReadonlyArray<Part>): string | undefined => {
+  if (!commandText(parts)) return undefined
+  return parts.find((part) => part.type === "subtask")?.prompt ?? textPartValue(parts)?.text
 }
 
 /** What the message's own line reads. */
 export const shownText = (parts: ReadonlyArray<Part>): string =>
-  parts.find(isTyped)?.text ?? (commandText(parts) || lineOf(parts))
+  lineOf(parts) || (parts.find(isTyped)?.text ?? commandText(parts))
 
 export const extractPromptFromParts = (
   parts: ReadonlyArray<Part>,
   { directory, attachmentName = "attachment" }: { directory?: string; attachmentName?: string } = {},
 ): Prompt => {
-  const text = textPartValue(parts)?.text ?? commandText(parts)
+  const text = isOwnCommand(parts)
+    ? lineOf(parts).slice(1) // without the "!"
+    : commandText(parts) || (textPartValue(parts)?.text ?? "")
   const mentions = parts.flatMap((part) => mentionOf(part, directory) ?? [])
   const written: WrittenPart[] = []
   let cursor = 0

@@ -2,6 +2,7 @@
 import type { Accessor } from "solid-js"
 import { base64Encode } from "../../contract/encode.ts"
 import type { UserMessage } from "../../contract/message.ts"
+import { isOwnCommand } from "../../contract/prompt.ts"
 import { ServerConnection } from "../client/connection.ts"
 import { showRequestFailure } from "../composer/send/failure.ts"
 import { useLanguage } from "../i18n/language.tsx"
@@ -59,6 +60,7 @@ export const useSessionFork = (messages: Accessor<ReadonlyArray<UserMessage>>) =
       const tab = tabs.addSessionTab({ server: ServerConnection.key(server), sessionId: id })
       const target = prompt.capture({ dir: base64Encode(directory), id })
       target.set(draft, promptLength(draft))
+      if (isOwnCommand(parts)) target.mode.set("shell")
       returnNotes(parts, target, comments.capture(id))
       tabs.select(tab)
       return true

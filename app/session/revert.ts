@@ -1,7 +1,7 @@
 // Takes turns back and brings them back, and keeps the composer in step with that.
 import { batch, createMemo, createSignal } from "solid-js"
 import type { MessageID } from "../../contract/identifier.ts"
-import type { UserMessage } from "../../contract/message.ts"
+import type { Part, UserMessage } from "../../contract/message.ts"
 import { isOwnCommand, isPrompt } from "../../contract/prompt.ts"
 import type { SessionRevert } from "../../contract/session.ts"
 import { keepInHistory } from "../composer/wiring/comments.ts"
@@ -52,10 +52,11 @@ export const createRevert = ({ page, followups }: { page: SessionPageState; foll
   const written = () => ({ directory: sdk().directory, attachmentName: t("common.attachment") })
 
   /** What the user had typed there can be called back from the history. */
-  const replace = (target: PromptStateValue, next: Prompt | undefined) => {
+  const replace = (target: PromptStateValue, next: Prompt | undefined, parts: ReadonlyArray<Part> = []) => {
     keepInHistory(history, target, comments)
-    if (next) target.set(next, promptLength(next))
-    else target.reset()
+    if (!next) return target.reset()
+    target.set(next, promptLength(next))
+    target.mode.set(isOwnCommand(parts) ? "shell" : "normal")
   }
 
   /** Nobody would miss it: nothing, or what taking that message back has put there. */
@@ -144,7 +145,7 @@ export const createRevert = ({ page, followups }: { page: SessionPageState; foll
     batch(() => {
       setReverting(true)
       roll(messageID && { messageID })
-      if (keep || isPutBack(target, before?.messageID)) replace(target, next)
+      if (keep || isPutBack(target, before?.messageID)) replace(target, next, partsOf(messageID))
       returnNotes(partsOf(messageID), target, notes)
     })
     try {
@@ -236,7 +237,7 @@ export const createRevert = ({ page, followups }: { page: SessionPageState; foll
       await halt(sessionID)
       if (!(await succeeds(request(sessionID, message.id, keep)))) return
       if (next) {
-        replace(target, next)
+        replace(target, next, parts)
         returnNotes(parts, target, notes)
       }
       view.run(() => activate(earlier))

@@ -9,7 +9,7 @@ import {
 import { NonNegativeInt, PositiveInt } from "../config.ts"
 import { FileDiff } from "../file-diff.ts"
 import { MessageID, PartID, SessionID } from "../identifier.ts"
-import { FilePart, Metadata, ModelRef, Prompt, WithParts } from "../message.ts"
+import { Metadata, ModelRef, Prompt, PromptPart, WithParts } from "../message.ts"
 import { done, flag, number, text, type Descriptions } from "../operation.ts"
 import { PermissionRuleset } from "../permission.ts"
 import { GlobalSession, Session, SessionModel, SessionStatus } from "../session.ts"
@@ -99,18 +99,8 @@ export const sessionOperations = {
       /** "provider/model" */
       model: text,
       variant: text,
-      parts: Schema.optional(
-        Schema.Array(
-          Schema.Struct({
-            id: Schema.optional(PartID),
-            type: Schema.Literal("file"),
-            mime: Schema.String,
-            url: Schema.String,
-            filename: text,
-            source: FilePart.fields.source,
-          }),
-        ),
-      ),
+      /** What goes along with the command: files, and remarks on them. */
+      parts: Schema.optional(Schema.Array(PromptPart)),
     },
     answer: WithParts,
     errors: refusals,

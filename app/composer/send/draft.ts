@@ -62,13 +62,13 @@ export class MissingAttachmentError extends Error {
 const languageInstruction =
   "Reply in the language of the latest user request unless the user explicitly asks for another language. For code, quoted text and attached material, follow the user's requested output language."
 
-/** The server command that the draft leaves as. Its line comments and files of context don't go along then. */
+/** The server command that the draft leaves as. */
 export const commandOf = (
-  { prompt, skill }: Pick<PromptDraft, "prompt" | "skill">,
+  { prompt }: Pick<PromptDraft, "prompt">,
   commands: ReadonlyArray<{ readonly name: string }>,
 ): { command: string; arguments: string } | undefined => {
   const [, command, rest = ""] = /^\/([^ ]*)(?: (.*))?$/s.exec(promptContent(prompt)) ?? []
-  return !skill && command && commands.some(({ name }) => name === command) ? { command, arguments: rest } : undefined
+  return command && commands.some(({ name }) => name === command) ? { command, arguments: rest } : undefined
 }
 
 interface Departure {
@@ -122,9 +122,12 @@ const deliverDraft = async (input: DraftDelivery & Pick<Departure, "messageID">)
 
   const command = commandOf(draft, sync.data.command)
   if (command) {
-    const files = images.map(({ dataUrl, filename }) => ({ uri: dataUrl, name: filename }))
+    const parts = buildRequestParts({ ...draft, text: "", images })
+    const { files, agents } = promptInputOf(parts)
     const reference = { id: model.modelID, providerID: model.providerID, variant }
-    return deliver(() => api.command({ sessionID, id: messageID, ...command, agent, model: reference, files }))
+    return deliver(() =>
+      api.command({ sessionID, id: messageID, ...command, agent, model: reference, parts, files, agents }),
+    )
   }
 
   const text = promptContent(draft.prompt)

@@ -195,13 +195,13 @@ export const createPromptSubmit = (options: PromptSubmitOptions) => {
     if (next) submission.retarget(next)
 
     const whole = workflow ? withInstruction(prompt, t(workflow.prompt)) : prompt
-    const isCommand = isNormal && commandOf({ prompt: whole, skill }, commands) !== undefined
+    const isCommand = isNormal && commandOf({ prompt: whole }, commands) !== undefined
     const peers = isNormal && corvaneBranchIntent(text) ? projectPeers?.(place.sdk.scope, session.id) : undefined
     const draft: PromptDraft = {
       sessionID: session.id,
       sessionDirectory: session.directory,
       prompt: whole,
-      context: isCommand ? [] : context,
+      context,
       skill,
       ...choice,
       studio,
@@ -210,11 +210,10 @@ export const createPromptSubmit = (options: PromptSubmitOptions) => {
       projectPeers: peers,
     }
     const isQueued = !started && isNormal && options.shouldQueue?.() === true
-    const isPrompt = isNormal && !isCommand
-    const taken = isPrompt ? context : []
+    const taken = isNormal ? context : []
     if (isQueued) options.onQueue?.(draft)
     else options.onSubmit?.()
-    const returnComments = isPrompt && !isQueued ? options.takeComments() : undefined
+    const returnComments = isNormal && !isQueued ? options.takeComments() : undefined
     for (const { key } of taken) submission.target().context.remove(key)
     submission.clear({ isShellLine: !isNormal })
     sentAt = performance.now()

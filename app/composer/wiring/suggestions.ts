@@ -3,13 +3,21 @@ import { createMemo, untrack, type Accessor } from "solid-js"
 import { useLanguage } from "../../i18n/language.tsx"
 import { SUGGESTED_PREFIX, useCommand } from "../../settings/command.tsx"
 import { useFile } from "../../state/file.ts"
-import { promptContent, type FilePart, type PromptStateValue } from "../../state/prompt-state.ts"
+import {
+  isImagePart,
+  promptContent,
+  type FilePart,
+  type Prompt,
+  type PromptStateValue,
+} from "../../state/prompt-state.ts"
 import { useSync } from "../../sync/contexts.ts"
 import type { McpResource, Reference } from "../../sync/directory/directory-store.ts"
 import type { ComposerControls } from "../controls.ts"
 import type { Suggestion } from "../editor/machine.ts"
 import { corvaneWorkflows, workflowTrigger } from "../send/workflows.ts"
 import { commandDescription } from "./labels.ts"
+
+const ofConversation = ["session.undo", "session.redo", "session.compact"]
 
 interface SlashCommand {
   readonly id: string
@@ -102,13 +110,20 @@ export const useSuggestionSources = (
     searchContextFiles: async (query: string) => (await files.searchFilesAndDirectories(query)).map(fileItem),
     onSuggestionSelect: (item: Suggestion) =>
       item.kind === "command" ? builtIn(({ id }) => id === item.id) : undefined,
-    /** Runs the page's own command when the prompt is its slash word and nothing else. */
+    /**
+     * Runs the page's own command when the prompt is its slash word and nothing else. Those that concern the conversation
+     * itself run also with more: it stays in the composer.
+     */
     runExactCommand(prompt: PromptStateValue): boolean {
-      if (prompt.context.items().length || prompt.current().some(({ type }) => type !== "text")) return false
       const text = promptContent(prompt.current()).trim()
-      const run = builtIn(({ trigger }) => `/${trigger}` === text)
+      const [word = ""] = text.split(/\s/, 1)
+      const isAlone =
+        word === text && !prompt.context.items().length && prompt.current().every(({ type }) => type === "text")
+      const run = builtIn(({ id, trigger }) => `/${trigger}` === word && (isAlone || ofConversation.includes(id)))
       if (!run) return false
-      prompt.reset({ keepSkill: true })
+      const content = text.slice(word.length).trimStart()
+      const rest: Prompt = [{ type: "text", content, start: 0, end: content.length }]
+      prompt.set([...rest, ...prompt.current().filter(isImagePart)], content.length)
       run()
       return true
     },

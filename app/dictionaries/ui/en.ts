@@ -77,6 +77,7 @@ export const dict = {
   "ui.message.duration.seconds": "{{count}}s",
   "ui.message.interrupted": "Stopped",
   "ui.message.abandoned": "Broken off: the server ended",
+  "ui.message.commandPrompt": "What the agent was told",
   "ui.message.revertMessage": "Return to this message",
 
   "ui.messagePart.activity.count": "Steps: {{count}}",

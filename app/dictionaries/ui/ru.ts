@@ -82,6 +82,7 @@ export const dict = {
   "ui.message.duration.seconds": "{{count}} с",
   "ui.message.interrupted": "Остановлено",
   "ui.message.abandoned": "Прервано: сервер завершил работу",
+  "ui.message.commandPrompt": "Что получил агент",
   "ui.message.revertMessage": "Вернуться к этому сообщению",
 
   "ui.messagePart.activity.count": "Шагов: {{count}}",

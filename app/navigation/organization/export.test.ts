@@ -25,6 +25,13 @@ it("shares only what the user has seen and not taken back", () => {
   )
   expect(sessionTranscript(exported(talk, { messageID: "2", partID: "prt_more" }), roles)).toMatch(/two\n$/)
   expect(sessionTranscript(exported([answer("1", [{ type: "tool" }])]), roles)).toBe("")
+  const steps = [
+    user("1", text("The template", { metadata: { corvaneLine: "/init" } })),
+    answer("2", [text("first"), { type: "tool" }]),
+    answer("3", [{ type: "tool" }]),
+    answer("4", [text("last")]),
+  ]
+  expect(sessionTranscript(exported(steps), roles)).toBe("# A b\n\n## U\n\n/init\n\n## A\n\nfirst\n\nlast\n")
 })
 
 it("hands over the last answer that is finished and stands, at most 8000 characters of it", () => {

@@ -2,6 +2,7 @@
 import { isReply } from "../../../contract/answer.ts"
 import type { Client } from "../../../contract/client.ts"
 import type { Message, Part } from "../../../contract/message.ts"
+import { lineOf } from "../../../contract/prompt.ts"
 import type { Session } from "../../../contract/session.ts"
 
 export interface SessionExport {
@@ -62,10 +63,15 @@ export const textOfParts = (
 
 /** Empty where no message has a text that the user sees. */
 export const sessionTranscript = (exported: SessionExport, roles: { user: string; assistant: string }): string => {
+  let last: string | undefined
   const blocks = standingMessages(exported).flatMap(({ info, parts }) => {
     if (info.role === "assistant" && !isReply(info)) return []
-    const text = textOfParts(parts, ({ synthetic, ignored }) => !synthetic && !ignored)
-    return text ? `## ${info.role === "user" ? roles.user : roles.assistant}\n\n${text}` : []
+    const text = lineOf(parts) || textOfParts(parts, ({ synthetic, ignored }) => !synthetic && !ignored)
+    if (!text) return []
+    // an answer may be written in several steps
+    const heading = info.role === last ? "" : `## ${roles[info.role]}\n\n`
+    last = info.role
+    return heading + text
   })
   return blocks.length ? `${[`# ${exported.info.title.replace(/\s+/g, " ")}`, ...blocks].join("\n\n")}\n` : ""
 }

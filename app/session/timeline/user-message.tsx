@@ -10,7 +10,7 @@ import { ButtonV2 } from "../../ui/controls/button.tsx"
 import { useI18n } from "../../ui/i18n.tsx"
 import { useDialog } from "../../ui/overlays/dialog-stack.tsx"
 import { ImagePreview } from "../../ui/overlays/image-preview.tsx"
-import { shownText } from "../extract-prompt.ts"
+import { commandPrompt, shownText } from "../extract-prompt.ts"
 import { CopyButton, MessageActionButton } from "./action-button.tsx"
 import { useAuthors, useCards } from "./context.ts"
 import { isLongPiece, piecesOf, segmentsOf, type PromptPiece } from "./highlight.ts"
@@ -76,6 +76,16 @@ export const UserMessageDisplay = (props: {
             </Foldable>
           )}
         </Index>
+      </Show>
+      <Show when={commandPrompt(props.parts)}>
+        {(prompt) => (
+          <details data-slot="user-message-prompt">
+            <summary>{ui.t("ui.message.commandPrompt")}</summary>
+            <p dir="auto" translate="no">
+              {prompt()}
+            </p>
+          </details>
+        )}
       </Show>
       <Show when={props.comments.length}>
         <UserMessageComments comments={props.comments} bounded={text() !== ""} />

@@ -27,7 +27,8 @@ export interface CommandRequest {
   /** "provider/model" */
   readonly model?: string | undefined
   readonly variant?: string | undefined
-  readonly parts?: ReadonlyArray<FilePart> | undefined
+  /** Go along with what the command stands for. */
+  readonly parts?: ReadonlyArray<PromptPart> | undefined
 }
 
 class CommandNotFoundError extends Schema.TaggedError<CommandNotFoundError>()("CommandNotFoundError", {
@@ -67,6 +68,7 @@ export const makeCommandPrompt = Effect.gen(function* () {
     const named = yield* referencedFiles(isOwn ? yield* expandTemplate(template, given) : given, attached)
 
     const isSubtask = command.subtask ?? agent.mode === "subagent"
+    const metadata = { corvaneLine: `/${command.name} ${given}`.trim() }
     const task: PromptPart = isSubtask
       ? {
           type: "subtask",
@@ -75,8 +77,9 @@ export const makeCommandPrompt = Effect.gen(function* () {
           command: command.name,
           model,
           prompt: text,
+          metadata,
         }
-      : { type: "text", text }
+      : { type: "text", text, metadata }
     const parts: PromptPart[] = [task, ...named, ...attached]
     const output = yield* plugins.trigger(
       "command.execute.before",
@@ -98,9 +101,9 @@ const pathOf = (url: string) => {
 }
 
 /** The files and folders that the text names by "@" and that aren't attached already. */
-const referencedFiles = Effect.fnUntraced(function* (text: string, attached: ReadonlyArray<FilePart>) {
+const referencedFiles = Effect.fnUntraced(function* (text: string, attached: ReadonlyArray<PromptPart>) {
   const { directory } = yield* requireInstance
-  const seen = new Set(attached.map(({ url }) => pathOf(url)))
+  const seen = new Set(attached.map((part) => part.type === "file" && pathOf(part.url)))
   const parts: FilePart[] = []
   for (const [, word] of text.matchAll(/(?<=^|\s)@(\S+)/g))
     // it may stand before the punctuation of its sentence

@@ -41,6 +41,7 @@ test("the user's line prints what a terminal would, shows while it runs, and rea
   const { shell, prompt, requests, events, calls } = await open()
   const { state } = await shell(`for i in 1 "two words"; do\n  echo "[$i]" '$i'\ndone\nsleep 0.6; greet; exit 1`)
   expect(state).toMatchObject({ status: "completed", output: "[1] $i\n[two words] $i\nпривет\n" })
+  expect((await shell("exit 3")).state.output).toContain("Exit code: 3")
   expect(
     events("message.part.updated").some(
       ({ part }) => part.state?.status === "running" && part.state.metadata?.output.includes("two words"),

@@ -32,7 +32,8 @@ export const makeShellTurn = Effect.gen(function* () {
     model: ModelRef,
     nextTime: Effect.Effect<number>,
   ) {
-    const content = { text: calledByUser, id: messageID, created: yield* nextTime }
+    const metadata = { corvaneLine: `!${command}` }
+    const content = { text: calledByUser, id: messageID, created: yield* nextTime, metadata }
     const user = yield* storeMessage(sessions, syntheticMessage({ sessionID, agent, model }, content))
     const info = yield* newAnswer(user.info, yield* nextTime)
     const state = { status: "running", input: { command }, time: { start: Date.now() } } as const

@@ -177,7 +177,9 @@ export const makeRunShell = Effect.gen(function* () {
         : whole
       const { text, file } = yield* Effect.promise(() => log.finish())
       const exit = typeof end === "number" ? end : undefined
-      const problem = typeof end === "string" ? note(end) : ""
+      // a line that prints nothing still says how it has ended
+      const isSilent = caller.user === "line" && !text && exit
+      const problem = typeof end === "string" ? note(end) : isSilent ? note(`Exit code: ${exit}`) : ""
       const incomplete = file?.problem ? `\nThe file is not complete: ${file.problem}` : ""
       return {
         /** What the user sees. */
