@@ -173,6 +173,7 @@ export const DESKTOP_NATIVE_ENGLISH = {
   "desktop.recovery.loadFailed.detail": "Window: {{window}}\nAddress: {{url}}\nError: {{code}} {{description}}",
   "desktop.recovery.terminated.detail": "Window: {{window}}\nReason: {{reason}}\nExit code: {{code}}",
   "desktop.recovery.unknown": "<unknown>",
+  "desktop.recovery.working": "The agent is still working. Its work would stop.",
 
   "desktop.dialog.chooseFolder": "Choose a folder",
   "desktop.dialog.chooseFile": "Choose a file",

@@ -48,6 +48,8 @@ export const settings = {
   /** The host needs less, also when a command of the agent tidies up until it is killed; afterwards it is ended. */
   hostStop: 6_000,
   serverHealthy: 60_000,
+  /** Asked whether somebody works there, before it is ended. */
+  serverAnswer: 3_000,
   /** With fewer bytes free, that is why the server can't start. */
   diskLeast: 2 ** 20,
   /** A server that lived for so long has not failed at its start. The others wait longer each time. */

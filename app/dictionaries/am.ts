@@ -63,6 +63,7 @@ export const dict = {
   "desktop.recovery.loadFailed.detail": "መስኮት፡ {{window}}\nURL፡ {{url}}\nስህተት፡ {{code}} {{description}}",
   "desktop.recovery.terminated.detail": "መስኮት፡ {{window}}\nምክንያት፡ {{reason}}\nኮድ፡ {{code}}",
   "desktop.recovery.unknown": "<unknown>",
+  "desktop.recovery.working": "ወኪሉ አሁንም እየሠራ ነው። ሥራው ይቋረጣል።",
   "desktop.dialog.chooseFolder": "አቃፊ ምረጥ",
   "desktop.dialog.chooseFile": "ፋይል ምረጥ",
   "desktop.dialog.saveFile": "ፋይል አስቀምጥ",

@@ -63,6 +63,7 @@ export const dict = {
   "desktop.recovery.loadFailed.detail": "النافذة: {{window}}\nعنوان URL: {{url}}\nالخطأ: {{code}} {{description}}",
   "desktop.recovery.terminated.detail": "النافذة: {{window}}\nالسبب: {{reason}}\nالرمز: {{code}}",
   "desktop.recovery.unknown": "<غير معروف>",
+  "desktop.recovery.working": "لا يزال الوكيل يعمل. سيتوقف عمله.",
   "desktop.dialog.chooseFolder": "اختيار مجلد",
   "desktop.dialog.chooseFile": "اختيار ملف",
   "desktop.dialog.saveFile": "حفظ الملف",
@@ -240,6 +241,7 @@ export const dict = {
   "toast.project.reloadFailed.title": "تعذر تحميل {{project}}",
   "toast.saving.description": "يواصل Corvane المحاولة. وإلى أن تنجح، تبقى آخر تغييراتك في هذه النافذة فقط.",
   "toast.saving.failed": "لا يمكن حفظ تغييراتك حاليًا",
+  "toast.archive.stopped": "في الأرشيف. توقف العمل",
   "toast.slowShell":
     "استغرق {{shell}} وقتًا طويلًا في البدء: قد تغيب البرامج والمفاتيح التي يضبطها حتى التشغيل التالي لـ Corvane",
   "toast.session.listFailed.title": "تعذر تحميل جلسات {{project}}",

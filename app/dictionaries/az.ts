@@ -63,6 +63,7 @@ export const dict = {
   "desktop.recovery.loadFailed.detail": "Pəncərə: {{window}}\nURL: {{url}}\nXəta: {{code}} {{description}}",
   "desktop.recovery.terminated.detail": "Pəncərə: {{window}}\nSəbəb: {{reason}}\nKod: {{code}}",
   "desktop.recovery.unknown": "<naməlum>",
+  "desktop.recovery.working": "Agent hələ işləyir. Onun işi dayanacaq.",
   "desktop.dialog.chooseFolder": "Qovluq seçin",
   "desktop.dialog.chooseFile": "Fayl seçin",
   "desktop.dialog.saveFile": "Faylı saxla",

@@ -64,6 +64,7 @@ export const dict = {
   "desktop.recovery.loadFailed.detail": "Прозорец: {{window}}\nURL: {{url}}\nГрешка: {{code}} {{description}}",
   "desktop.recovery.terminated.detail": "Прозорец: {{window}}\nПричина: {{reason}}\nКод: {{code}}",
   "desktop.recovery.unknown": "<неизвестно>",
+  "desktop.recovery.working": "Агентът все още работи. Работата му ще спре.",
   "desktop.dialog.chooseFolder": "Изберете папка",
   "desktop.dialog.chooseFile": "Изберете файл",
   "desktop.dialog.saveFile": "Запазване на файл",

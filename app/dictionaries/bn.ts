@@ -63,6 +63,7 @@ export const dict = {
   "desktop.recovery.loadFailed.detail": "উইন্ডো: {{window}}\nURL: {{url}}\nত্রুটি: {{code}} {{description}}",
   "desktop.recovery.terminated.detail": "উইন্ডো: {{window}}\nকারণ: {{reason}}\nকোড: {{code}}",
   "desktop.recovery.unknown": "<অজানা>",
+  "desktop.recovery.working": "এজেন্ট এখনও কাজ করছে। তার কাজ থেমে যাবে।",
   "desktop.dialog.chooseFolder": "একটি ফোল্ডার বেছে নিন",
   "desktop.dialog.chooseFile": "একটি ফাইল বেছে নিন",
   "desktop.dialog.saveFile": "ফাইল সংরক্ষণ করুন",

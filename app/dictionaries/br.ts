@@ -64,6 +64,7 @@ export const dict = {
   "desktop.recovery.loadFailed.detail": "Janela: {{window}}\nURL: {{url}}\nErro: {{code}} {{description}}",
   "desktop.recovery.terminated.detail": "Janela: {{window}}\nMotivo: {{reason}}\nCódigo: {{code}}",
   "desktop.recovery.unknown": "<desconhecido>",
+  "desktop.recovery.working": "O agente ainda está trabalhando. O trabalho dele será interrompido.",
   "desktop.dialog.chooseFolder": "Escolha uma pasta",
   "desktop.dialog.chooseFile": "Escolha um arquivo",
   "desktop.dialog.saveFile": "Salvar arquivo",
@@ -227,6 +228,7 @@ export const dict = {
   "toast.saving.description":
     "O Corvane continua tentando. Até conseguir, suas últimas alterações ficam apenas nesta janela.",
   "toast.saving.failed": "Não é possível salvar suas alterações no momento",
+  "toast.archive.stopped": "No arquivo. O trabalho foi interrompido",
   "toast.slowShell":
     "{{shell}} demorou demais para iniciar: os programas e chaves que ele define podem faltar até o próximo início do Corvane",
   "toast.session.listFailed.title": "Não foi possível carregar as sessões de {{project}}",

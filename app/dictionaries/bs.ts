@@ -64,6 +64,7 @@ export const dict = {
   "desktop.recovery.loadFailed.detail": "Prozor: {{window}}\nURL: {{url}}\nGreška: {{code}} {{description}}",
   "desktop.recovery.terminated.detail": "Prozor: {{window}}\nRazlog: {{reason}}\nKod: {{code}}",
   "desktop.recovery.unknown": "<nepoznato>",
+  "desktop.recovery.working": "Agent još radi. Njegov rad bi se prekinuo.",
   "desktop.dialog.chooseFolder": "Odaberi fasciklu",
   "desktop.dialog.chooseFile": "Odaberi datoteku",
   "desktop.dialog.saveFile": "Sačuvaj datoteku",

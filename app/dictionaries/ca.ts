@@ -64,6 +64,7 @@ export const dict = {
   "desktop.recovery.loadFailed.detail": "Finestra: {{window}}\nURL: {{url}}\nError: {{code}} {{description}}",
   "desktop.recovery.terminated.detail": "Finestra: {{window}}\nMotiu: {{reason}}\nCodi: {{code}}",
   "desktop.recovery.unknown": "<desconegut>",
+  "desktop.recovery.working": "L'agent encara treballa. La seva feina s'aturaria.",
   "desktop.dialog.chooseFolder": "Trieu una carpeta",
   "desktop.dialog.chooseFile": "Trieu un fitxer",
   "desktop.dialog.saveFile": "Desa el fitxer",

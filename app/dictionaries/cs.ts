@@ -63,6 +63,7 @@ export const dict = {
   "desktop.recovery.loadFailed.detail": "Okno: {{window}}\nURL: {{url}}\nChyba: {{code}} {{description}}",
   "desktop.recovery.terminated.detail": "Okno: {{window}}\nDůvod: {{reason}}\nKód: {{code}}",
   "desktop.recovery.unknown": "<neznámé>",
+  "desktop.recovery.working": "Agent ještě pracuje. Jeho práce by se přerušila.",
   "desktop.dialog.chooseFolder": "Vyberte složku",
   "desktop.dialog.chooseFile": "Vyberte soubor",
   "desktop.dialog.saveFile": "Uložit soubor",

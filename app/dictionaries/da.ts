@@ -63,6 +63,7 @@ export const dict = {
   "desktop.recovery.loadFailed.detail": "Vindue: {{window}}\nAdresse: {{url}}\nFejl: {{code}} {{description}}",
   "desktop.recovery.terminated.detail": "Vindue: {{window}}\nÅrsag: {{reason}}\nAfslutningskode: {{code}}",
   "desktop.recovery.unknown": "<ukendt>",
+  "desktop.recovery.working": "Agenten arbejder stadig. Dens arbejde ville stoppe.",
   "desktop.dialog.chooseFolder": "Vælg en mappe",
   "desktop.dialog.chooseFile": "Vælg en fil",
   "desktop.dialog.saveFile": "Gem fil",

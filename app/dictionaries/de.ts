@@ -64,6 +64,7 @@ export const dict = {
   "desktop.recovery.loadFailed.detail": "Fenster: {{window}}\nAdresse: {{url}}\nFehler: {{code}} {{description}}",
   "desktop.recovery.terminated.detail": "Fenster: {{window}}\nGrund: {{reason}}\nExit-Code: {{code}}",
   "desktop.recovery.unknown": "<unbekannt>",
+  "desktop.recovery.working": "Der Agent arbeitet noch. Seine Arbeit würde abgebrochen.",
   "desktop.dialog.chooseFolder": "Ordner auswählen",
   "desktop.dialog.chooseFile": "Datei auswählen",
   "desktop.dialog.saveFile": "Datei speichern",
@@ -221,6 +222,7 @@ export const dict = {
   "toast.saving.description":
     "Corvane versucht es weiter. Bis es gelingt, gibt es Ihre letzten Änderungen nur in diesem Fenster.",
   "toast.saving.failed": "Ihre Änderungen können gerade nicht gespeichert werden",
+  "toast.archive.stopped": "Im Archiv. Die Arbeit wurde angehalten",
   "toast.slowShell":
     "{{shell}} brauchte zu lange zum Starten: Programme und Schlüssel daraus fehlen vielleicht bis zum nächsten Start von Corvane",
   "toast.session.listFailed.title": "Die Sitzungen von {{project}} konnten nicht geladen werden",

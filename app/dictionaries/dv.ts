@@ -63,6 +63,7 @@ export const dict = {
   "desktop.recovery.loadFailed.detail": "ވިންޑޯ: {{window}}\nURL: {{url}}\nއެރަރ: {{code}} {{description}}",
   "desktop.recovery.terminated.detail": "ވިންޑޯ: {{window}}\nސަބަބު: {{reason}}\nކޯޑް: {{code}}",
   "desktop.recovery.unknown": "<ނޭނގޭ>",
+  "desktop.recovery.working": "އޭޖެންޓް އަދިވެސް މަސައްކަތް ކުރަނީ. އޭގެ މަސައްކަތް ހުއްޓޭނެއެވެ.",
   "desktop.dialog.chooseFolder": "ފޯލްޑަރެއް ހޮވާށެވެ",
   "desktop.dialog.chooseFile": "ފައިލެއް ހޮވާށެވެ",
   "desktop.dialog.saveFile": "ފައިލް ސޭވްކުރުން",

@@ -63,6 +63,7 @@ export const dict = {
   "desktop.recovery.loadFailed.detail": "སྒོ་སྒྲིག་: {{window}}\nURL: {{url}}\nའཛོལ་བ་: {{code}} {{description}}",
   "desktop.recovery.terminated.detail": "སྒོ་སྒྲིག་: {{window}}\nརྒྱུ་མཚན་: {{reason}}\nཨང་རྟགས་: {{code}}",
   "desktop.recovery.unknown": "<མ་ཤེས་པ>",
+  "desktop.recovery.working": "ལས་ཚབ་འདི་ ད་ལྟོ་ཡང་ ལཱ་འབད་དོ། དེའི་ལཱ་བཀག་འོང་།",
   "desktop.dialog.chooseFolder": "སྣོད་འཛིན་གདམ་ཁ་རྐྱབ།",
   "desktop.dialog.chooseFile": "ཡིག་སྣོད་གདམ་ཁ་རྐྱབ།",
   "desktop.dialog.saveFile": "ཡིག་སྣོད་སྲུངས།",

@@ -63,6 +63,7 @@ export const dict = {
   "desktop.recovery.loadFailed.detail": "Παράθυρο: {{window}}\nURL: {{url}}\nΣφάλμα: {{code}} {{description}}",
   "desktop.recovery.terminated.detail": "Παράθυρο: {{window}}\nΑιτία: {{reason}}\nΚωδικός: {{code}}",
   "desktop.recovery.unknown": "<unknown>",
+  "desktop.recovery.working": "Ο πράκτορας εργάζεται ακόμη. Η εργασία του θα διακοπεί.",
   "desktop.dialog.chooseFolder": "Επιλογή φακέλου",
   "desktop.dialog.chooseFile": "Επιλογή αρχείου",
   "desktop.dialog.saveFile": "Αποθήκευση αρχείου",

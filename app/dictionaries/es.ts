@@ -64,6 +64,7 @@ export const dict = {
   "desktop.recovery.loadFailed.detail": "Ventana: {{window}}\nURL: {{url}}\nError: {{code}} {{description}}",
   "desktop.recovery.terminated.detail": "Ventana: {{window}}\nMotivo: {{reason}}\nCódigo: {{code}}",
   "desktop.recovery.unknown": "<desconocido>",
+  "desktop.recovery.working": "El agente sigue trabajando. Su trabajo se detendría.",
   "desktop.dialog.chooseFolder": "Elige una carpeta",
   "desktop.dialog.chooseFile": "Elige un archivo",
   "desktop.dialog.saveFile": "Guardar archivo",
@@ -225,6 +226,7 @@ export const dict = {
   "toast.saving.description":
     "Corvane sigue intentándolo. Hasta que lo consiga, tus últimos cambios solo están en esta ventana.",
   "toast.saving.failed": "Ahora no se pueden guardar tus cambios",
+  "toast.archive.stopped": "En el archivo. Su trabajo se ha detenido",
   "toast.slowShell":
     "{{shell}} tardó demasiado en iniciarse: hasta el próximo inicio de Corvane pueden faltar los programas y claves que define",
   "toast.session.listFailed.title": "No se pudieron cargar las sesiones de {{project}}",

@@ -63,6 +63,7 @@ export const dict = {
   "desktop.recovery.loadFailed.detail": "Aken: {{window}}\nURL: {{url}}\nViga: {{code}} {{description}}",
   "desktop.recovery.terminated.detail": "Aken: {{window}}\nPõhjus: {{reason}}\nKood: {{code}}",
   "desktop.recovery.unknown": "<tundmatu>",
+  "desktop.recovery.working": "Agent töötab veel. Tema töö katkeks.",
   "desktop.dialog.chooseFolder": "Valige kaust",
   "desktop.dialog.chooseFile": "Valige fail",
   "desktop.dialog.saveFile": "Salvesta fail",

@@ -63,6 +63,7 @@ export const dict = {
   "desktop.recovery.loadFailed.detail": "پنجره: {{window}}\nURL: {{url}}\nخطا: {{code}} {{description}}",
   "desktop.recovery.terminated.detail": "پنجره: {{window}}\nدلیل: {{reason}}\nکد: {{code}}",
   "desktop.recovery.unknown": "<ناشناخته>",
+  "desktop.recovery.working": "عامل هنوز کار می‌کند. کار آن متوقف می‌شود.",
   "desktop.dialog.chooseFolder": "یک پوشه انتخاب کنید",
   "desktop.dialog.chooseFile": "یک فایل انتخاب کنید",
   "desktop.dialog.saveFile": "ذخیره فایل",

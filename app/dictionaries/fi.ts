@@ -63,6 +63,7 @@ export const dict = {
   "desktop.recovery.loadFailed.detail": "Ikkuna: {{window}}\nOsoite: {{url}}\nVirhe: {{code}} {{description}}",
   "desktop.recovery.terminated.detail": "Ikkuna: {{window}}\nSyy: {{reason}}\nPaluukoodi: {{code}}",
   "desktop.recovery.unknown": "<tuntematon>",
+  "desktop.recovery.working": "Agentti työskentelee vielä. Sen työ keskeytyisi.",
   "desktop.dialog.chooseFolder": "Valitse kansio",
   "desktop.dialog.chooseFile": "Valitse tiedosto",
   "desktop.dialog.saveFile": "Tallenna tiedosto",

@@ -63,6 +63,7 @@ export const dict = {
   "desktop.recovery.loadFailed.detail": "Vindeyga: {{window}}\nURL: {{url}}\nFeilur: {{code}} {{description}}",
   "desktop.recovery.terminated.detail": "Vindeyga: {{window}}\nOrsøk: {{reason}}\nKoda: {{code}}",
   "desktop.recovery.unknown": "<ókent>",
+  "desktop.recovery.working": "Agenturin arbeiðir enn. Arbeiði hansara steðgar.",
   "desktop.dialog.chooseFolder": "Vel eina mappu",
   "desktop.dialog.chooseFile": "Vel eina fílu",
   "desktop.dialog.saveFile": "Goym fílu",

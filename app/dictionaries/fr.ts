@@ -64,6 +64,7 @@ export const dict = {
   "desktop.recovery.loadFailed.detail": "Fenêtre : {{window}}\nURL : {{url}}\nErreur : {{code}} {{description}}",
   "desktop.recovery.terminated.detail": "Fenêtre : {{window}}\nMotif : {{reason}}\nCode : {{code}}",
   "desktop.recovery.unknown": "<inconnu>",
+  "desktop.recovery.working": "L'agent travaille encore. Son travail serait interrompu.",
   "desktop.dialog.chooseFolder": "Choisir un dossier",
   "desktop.dialog.chooseFile": "Choisir un fichier",
   "desktop.dialog.saveFile": "Enregistrer le fichier",
@@ -227,6 +228,7 @@ export const dict = {
   "toast.saving.description":
     "Corvane continue d'essayer. En attendant, vos dernières modifications n'existent que dans cette fenêtre.",
   "toast.saving.failed": "Impossible d'enregistrer vos modifications pour le moment",
+  "toast.archive.stopped": "Dans les archives. Son travail a été arrêté",
   "toast.slowShell":
     "{{shell}} a mis trop de temps à démarrer : ses programmes et ses clés peuvent manquer jusqu'au prochain démarrage de Corvane",
   "toast.session.listFailed.title": "Échec du chargement des sessions de {{project}}",

@@ -63,6 +63,7 @@ export const dict = {
   "desktop.recovery.loadFailed.detail": "विंडो: {{window}}\nURL: {{url}}\nत्रुटि: {{code}} {{description}}",
   "desktop.recovery.terminated.detail": "विंडो: {{window}}\nकारण: {{reason}}\nकोड: {{code}}",
   "desktop.recovery.unknown": "<अज्ञात>",
+  "desktop.recovery.working": "एजेंट अभी भी काम कर रहा है। उसका काम रुक जाएगा।",
   "desktop.dialog.chooseFolder": "फ़ोल्डर चुनें",
   "desktop.dialog.chooseFile": "फ़ाइल चुनें",
   "desktop.dialog.saveFile": "फ़ाइल सहेजें",

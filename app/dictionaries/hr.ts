@@ -63,6 +63,7 @@ export const dict = {
   "desktop.recovery.loadFailed.detail": "Prozor: {{window}}\nAdresa: {{url}}\nPogreška: {{code}} {{description}}",
   "desktop.recovery.terminated.detail": "Prozor: {{window}}\nRazlog: {{reason}}\nIzlazni kod: {{code}}",
   "desktop.recovery.unknown": "<nepoznato>",
+  "desktop.recovery.working": "Agent još radi. Njegov bi se rad prekinuo.",
   "desktop.dialog.chooseFolder": "Odaberite mapu",
   "desktop.dialog.chooseFile": "Odaberite datoteku",
   "desktop.dialog.saveFile": "Spremi datoteku",

@@ -63,6 +63,7 @@ export const dict = {
   "desktop.recovery.loadFailed.detail": "Ablak: {{window}}\nCím: {{url}}\nHiba: {{code}} {{description}}",
   "desktop.recovery.terminated.detail": "Ablak: {{window}}\nOk: {{reason}}\nKilépési kód: {{code}}",
   "desktop.recovery.unknown": "<ismeretlen>",
+  "desktop.recovery.working": "Az ügynök még dolgozik. A munkája megszakadna.",
   "desktop.dialog.chooseFolder": "Válasszon mappát",
   "desktop.dialog.chooseFile": "Válasszon fájlt",
   "desktop.dialog.saveFile": "Fájl mentése",

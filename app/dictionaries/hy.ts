@@ -63,6 +63,7 @@ export const dict = {
   "desktop.recovery.loadFailed.detail": "Պատուհան՝ {{window}}\nURL: {{url}}\nՍխալ՝ {{code}} {{description}}",
   "desktop.recovery.terminated.detail": "Պատուհան՝ {{window}}\nՊատճառը՝ {{reason}}\nԿոդ՝ {{code}}",
   "desktop.recovery.unknown": "<unknown>",
+  "desktop.recovery.working": "Գործակալը դեռ աշխատում է։ Նրա աշխատանքը կընդհատվի։",
   "desktop.dialog.chooseFolder": "Ընտրեք թղթապանակ",
   "desktop.dialog.chooseFile": "Ընտրեք ֆայլ",
   "desktop.dialog.saveFile": "Պահպանել ֆայլը",

@@ -63,6 +63,7 @@ export const dict = {
   "desktop.recovery.loadFailed.detail": "Jendela: {{window}}\nURL: {{url}}\nKesalahan: {{code}} {{description}}",
   "desktop.recovery.terminated.detail": "Jendela: {{window}}\nAlasan: {{reason}}\nKode: {{code}}",
   "desktop.recovery.unknown": "<tidak diketahui>",
+  "desktop.recovery.working": "Agen masih bekerja. Pekerjaannya akan terhenti.",
   "desktop.dialog.chooseFolder": "Pilih folder",
   "desktop.dialog.chooseFile": "Pilih berkas",
   "desktop.dialog.saveFile": "Simpan berkas",

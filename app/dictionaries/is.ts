@@ -63,6 +63,7 @@ export const dict = {
   "desktop.recovery.loadFailed.detail": "Gluggi: {{window}}\nVistfang: {{url}}\nVilla: {{code}} {{description}}",
   "desktop.recovery.terminated.detail": "Gluggi: {{window}}\nÁstæða: {{reason}}\nLokakóði: {{code}}",
   "desktop.recovery.unknown": "<óþekkt>",
+  "desktop.recovery.working": "Fulltrúinn er enn að vinna. Vinna hans myndi stöðvast.",
   "desktop.dialog.chooseFolder": "Veldu möppu",
   "desktop.dialog.chooseFile": "Veldu skrá",
   "desktop.dialog.saveFile": "Vista skrá",

@@ -63,6 +63,7 @@ export const dict = {
   "desktop.recovery.loadFailed.detail": "Finestra: {{window}}\nIndirizzo: {{url}}\nErrore: {{code}} {{description}}",
   "desktop.recovery.terminated.detail": "Finestra: {{window}}\nMotivo: {{reason}}\nCodice di uscita: {{code}}",
   "desktop.recovery.unknown": "<sconosciuto>",
+  "desktop.recovery.working": "L'agente sta ancora lavorando. Il suo lavoro verrebbe interrotto.",
   "desktop.dialog.chooseFolder": "Scegli una cartella",
   "desktop.dialog.chooseFile": "Scegli un file",
   "desktop.dialog.saveFile": "Salva file",

@@ -63,6 +63,7 @@ export const dict = {
   "desktop.recovery.loadFailed.detail": "ウインドウ: {{window}}\nURL: {{url}}\nエラー: {{code}} {{description}}",
   "desktop.recovery.terminated.detail": "ウインドウ: {{window}}\n理由: {{reason}}\nコード: {{code}}",
   "desktop.recovery.unknown": "<不明>",
+  "desktop.recovery.working": "エージェントはまだ作業中です。作業は中断されます。",
   "desktop.dialog.chooseFolder": "フォルダを選択",
   "desktop.dialog.chooseFile": "ファイルを選択",
   "desktop.dialog.saveFile": "ファイルを保存",
@@ -210,6 +211,7 @@ export const dict = {
   "toast.project.reloadFailed.title": "{{project}}を読み込めませんでした",
   "toast.saving.description": "Corvaneは再試行を続けます。成功するまで、最新の変更はこのウインドウにしかありません。",
   "toast.saving.failed": "現在、変更を保存できません",
+  "toast.archive.stopped": "アーカイブしました。作業は停止しました",
   "toast.slowShell":
     "{{shell}}の起動に時間がかかりすぎました。次にCorvaneを起動するまで、そこで設定されるプログラムやキーが使えない場合があります",
   "toast.session.listFailed.title": "{{project}}のセッションを読み込めませんでした",

@@ -63,6 +63,7 @@ export const dict = {
   "desktop.recovery.loadFailed.detail": "ფანჯარა: {{window}}\nURL: {{url}}\nშეცდომა: {{code}} {{description}}",
   "desktop.recovery.terminated.detail": "ფანჯარა: {{window}}\nმიზეზი: {{reason}}\nკოდი: {{code}}",
   "desktop.recovery.unknown": "<unknown>",
+  "desktop.recovery.working": "აგენტი ჯერ კიდევ მუშაობს. მისი სამუშაო შეწყდება.",
   "desktop.dialog.chooseFolder": "აირჩიე საქაღალდე",
   "desktop.dialog.chooseFile": "აირჩიეთ ფაილი",
   "desktop.dialog.saveFile": "ფაილის შენახვა",

@@ -63,6 +63,7 @@ export const dict = {
   "desktop.recovery.loadFailed.detail": "បង្អួច៖ {{window}}\nURL៖ {{url}}\nកំហុស៖ {{code}} {{description}}",
   "desktop.recovery.terminated.detail": "បង្អួច៖ {{window}}\nហេតុផល៖ {{reason}}\nលេខកូដ៖ {{code}}",
   "desktop.recovery.unknown": "<មិនស្គាល់>",
+  "desktop.recovery.working": "ភ្នាក់ងារនៅតែកំពុងធ្វើការ។ ការងាររបស់វានឹងឈប់។",
   "desktop.dialog.chooseFolder": "ជ្រើសរើសថតឯកសារ",
   "desktop.dialog.chooseFile": "ជ្រើសរើសឯកសារ",
   "desktop.dialog.saveFile": "រក្សាទុកឯកសារ",

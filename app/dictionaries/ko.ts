@@ -63,6 +63,7 @@ export const dict = {
   "desktop.recovery.loadFailed.detail": "창: {{window}}\n주소: {{url}}\n오류: {{code}} {{description}}",
   "desktop.recovery.terminated.detail": "창: {{window}}\n원인: {{reason}}\n종료 코드: {{code}}",
   "desktop.recovery.unknown": "<알 수 없음>",
+  "desktop.recovery.working": "에이전트가 아직 작업 중입니다. 작업이 중단됩니다.",
   "desktop.dialog.chooseFolder": "폴더 선택",
   "desktop.dialog.chooseFile": "파일 선택",
   "desktop.dialog.saveFile": "파일 저장",
@@ -210,6 +211,7 @@ export const dict = {
   "toast.project.reloadFailed.title": "{{project}} 프로젝트를 불러오지 못했습니다",
   "toast.saving.description": "Corvane이 계속 시도합니다. 성공할 때까지 최근 변경 사항은 이 창에만 있습니다.",
   "toast.saving.failed": "지금은 변경 사항을 저장할 수 없습니다",
+  "toast.archive.stopped": "보관했습니다. 작업은 중지되었습니다",
   "toast.slowShell":
     "{{shell}} 시작이 너무 오래 걸렸습니다. Corvane을 다시 시작할 때까지 여기서 설정하는 프로그램과 키가 없을 수 있습니다",
   "toast.session.listFailed.title": "{{project}}에 대한 세션을 로드하지 못했습니다",

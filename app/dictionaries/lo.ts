@@ -63,6 +63,7 @@ export const dict = {
   "desktop.recovery.loadFailed.detail": "ປ່ອງຢ້ຽມ: {{window}}\nURL: {{url}}\nຂໍ້ຜິດພາດ: {{code}} {{description}}",
   "desktop.recovery.terminated.detail": "ປ່ອງຢ້ຽມ: {{window}}\nເຫດຜົນ: {{reason}}\nລະຫັດ: {{code}}",
   "desktop.recovery.unknown": "<ບໍ່ຮູ້ຈັກ>",
+  "desktop.recovery.working": "ຕົວແທນຍັງເຮັດວຽກຢູ່. ວຽກຂອງມັນຈະຢຸດ.",
   "desktop.dialog.chooseFolder": "ເລືອກໂຟນເດີ",
   "desktop.dialog.chooseFile": "ເລືອກໄຟລ໌",
   "desktop.dialog.saveFile": "ບັນທຶກໄຟລ໌",

@@ -63,6 +63,7 @@ export const dict = {
   "desktop.recovery.loadFailed.detail": "Langas: {{window}}\nAdresas: {{url}}\nKlaida: {{code}} {{description}}",
   "desktop.recovery.terminated.detail": "Langas: {{window}}\nPriežastis: {{reason}}\nIšėjimo kodas: {{code}}",
   "desktop.recovery.unknown": "<nežinoma>",
+  "desktop.recovery.working": "Agentas dar dirba. Jo darbas nutrūktų.",
   "desktop.dialog.chooseFolder": "Pasirinkite aplanką",
   "desktop.dialog.chooseFile": "Pasirinkite failą",
   "desktop.dialog.saveFile": "Išsaugoti failą",

@@ -63,6 +63,7 @@ export const dict = {
   "desktop.recovery.loadFailed.detail": "Logs: {{window}}\nURL: {{url}}\nKļūda: {{code}} {{description}}",
   "desktop.recovery.terminated.detail": "Logs: {{window}}\nIemesls: {{reason}}\nKods: {{code}}",
   "desktop.recovery.unknown": "<nezināms>",
+  "desktop.recovery.working": "Aģents vēl strādā. Tā darbs tiktu pārtraukts.",
   "desktop.dialog.chooseFolder": "Izvēlieties mapi",
   "desktop.dialog.chooseFile": "Izvēlieties failu",
   "desktop.dialog.saveFile": "Saglabāt failu",

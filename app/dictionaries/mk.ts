@@ -63,6 +63,7 @@ export const dict = {
   "desktop.recovery.loadFailed.detail": "Прозорец: {{window}}\nURL: {{url}}\nГрешка: {{code}} {{description}}",
   "desktop.recovery.terminated.detail": "Прозорец: {{window}}\nПричина: {{reason}}\nШифра: {{code}}",
   "desktop.recovery.unknown": "<непознато>",
+  "desktop.recovery.working": "Агентот сè уште работи. Неговата работа ќе се прекине.",
   "desktop.dialog.chooseFolder": "Изберете папка",
   "desktop.dialog.chooseFile": "Изберете датотека",
   "desktop.dialog.saveFile": "Зачувај датотека",

@@ -63,6 +63,7 @@ export const dict = {
   "desktop.recovery.loadFailed.detail": "Цонх: {{window}}\nURL: {{url}}\nАлдаа: {{code}} {{description}}",
   "desktop.recovery.terminated.detail": "Цонх: {{window}}\nШалтгаан: {{reason}}\nКод: {{code}}",
   "desktop.recovery.unknown": "<үл мэдэгдэх>",
+  "desktop.recovery.working": "Агент ажиллаж байна. Түүний ажил зогсоно.",
   "desktop.dialog.chooseFolder": "Фолдер сонгоно уу",
   "desktop.dialog.chooseFile": "Файл сонгоно уу",
   "desktop.dialog.saveFile": "Файл хадгалах",

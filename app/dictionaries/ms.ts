@@ -63,6 +63,7 @@ export const dict = {
   "desktop.recovery.loadFailed.detail": "Tetingkap: {{window}}\nURL: {{url}}\nRalat: {{code}} {{description}}",
   "desktop.recovery.terminated.detail": "Tetingkap: {{window}}\nSebab: {{reason}}\nKod: {{code}}",
   "desktop.recovery.unknown": "<tidak diketahui>",
+  "desktop.recovery.working": "Ejen masih bekerja. Kerjanya akan terhenti.",
   "desktop.dialog.chooseFolder": "Pilih folder",
   "desktop.dialog.chooseFile": "Pilih fail",
   "desktop.dialog.saveFile": "Simpan fail",

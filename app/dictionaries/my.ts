@@ -63,6 +63,7 @@ export const dict = {
   "desktop.recovery.loadFailed.detail": "Window- {{window}}\nURL- {{url}}\nအမှား- {{code}} {{description}}",
   "desktop.recovery.terminated.detail": "Window- {{window}}\nအကြောင်းရင်း- {{reason}}\nကုဒ်- {{code}}",
   "desktop.recovery.unknown": "<အမည်မသိ>",
+  "desktop.recovery.working": "အေးဂျင့်သည် အလုပ်လုပ်နေဆဲဖြစ်သည်။ ၎င်း၏အလုပ် ရပ်သွားမည်။",
   "desktop.dialog.chooseFolder": "ဖိုင်တွဲတစ်ခုကို ရွေးပါ။",
   "desktop.dialog.chooseFile": "ဖိုင်တစ်ခုကို ရွေးပါ။",
   "desktop.dialog.saveFile": "ဖိုင်ကို သိမ်းပါ။",

@@ -63,6 +63,7 @@ export const dict = {
   "desktop.recovery.loadFailed.detail": "विन्डो: {{window}}\nURL: {{url}}\nत्रुटि: {{code}} {{description}}",
   "desktop.recovery.terminated.detail": "विन्डो: {{window}}\nकारण: {{reason}}\nकोड: {{code}}",
   "desktop.recovery.unknown": "<अज्ञात>",
+  "desktop.recovery.working": "एजेन्ट अझै काम गर्दैछ। उसको काम रोकिनेछ।",
   "desktop.dialog.chooseFolder": "फोल्डर छान्नुहोस्",
   "desktop.dialog.chooseFile": "फाइल छान्नुहोस्",
   "desktop.dialog.saveFile": "फाइल बचत गर्नुहोस्",

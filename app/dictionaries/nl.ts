@@ -63,6 +63,7 @@ export const dict = {
   "desktop.recovery.loadFailed.detail": "Venster: {{window}}\nURL: {{url}}\nFout: {{code}} {{description}}",
   "desktop.recovery.terminated.detail": "Venster: {{window}}\nReden: {{reason}}\nCode: {{code}}",
   "desktop.recovery.unknown": "<onbekend>",
+  "desktop.recovery.working": "De agent is nog bezig. Zijn werk zou stoppen.",
   "desktop.dialog.chooseFolder": "Kies een map",
   "desktop.dialog.chooseFile": "Kies een bestand",
   "desktop.dialog.saveFile": "Bestand opslaan",

@@ -63,6 +63,7 @@ export const dict = {
   "desktop.recovery.loadFailed.detail": "ونڈو: {{window}}\nURL: {{url}}\nغلطی: {{code}} {{description}}",
   "desktop.recovery.terminated.detail": "ونڈو: {{window}}\nکارن: {{reason}}\nکوڈ: {{code}}",
   "desktop.recovery.unknown": "<نامعلوم>",
+  "desktop.recovery.working": "ایجنٹ اجے وی کم کر رہیا اے۔ اوہدا کم رک جائے گا۔",
   "desktop.dialog.chooseFolder": "فولڈر چنو",
   "desktop.dialog.chooseFile": "فائل چنو",
   "desktop.dialog.saveFile": "فائل محفوظ کرو",

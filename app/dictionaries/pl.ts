@@ -63,6 +63,7 @@ export const dict = {
   "desktop.recovery.loadFailed.detail": "Okno: {{window}}\nURL: {{url}}\nBłąd: {{code}} {{description}}",
   "desktop.recovery.terminated.detail": "Okno: {{window}}\nPrzyczyna: {{reason}}\nKod: {{code}}",
   "desktop.recovery.unknown": "<nieznane>",
+  "desktop.recovery.working": "Agent jeszcze pracuje. Jego praca zostałaby przerwana.",
   "desktop.dialog.chooseFolder": "Wybierz folder",
   "desktop.dialog.chooseFile": "Wybierz plik",
   "desktop.dialog.saveFile": "Zapisz plik",
@@ -228,6 +229,7 @@ export const dict = {
   "toast.project.reloadFailed.title": "Nie udało się wczytać projektu {{project}}",
   "toast.saving.description": "Corvane próbuje dalej. Dopóki się nie uda, twoje ostatnie zmiany są tylko w tym oknie.",
   "toast.saving.failed": "Nie można teraz zapisać twoich zmian",
+  "toast.archive.stopped": "W archiwum. Praca została zatrzymana",
   "toast.slowShell":
     "{{shell}} uruchamia się zbyt długo: do następnego uruchomienia Corvane może brakować jego programów i kluczy",
   "toast.session.listFailed.title": "Nie udało się wczytać sesji projektu {{project}}",

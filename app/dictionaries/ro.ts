@@ -63,6 +63,7 @@ export const dict = {
   "desktop.recovery.loadFailed.detail": "Fereastră: {{window}}\nURL: {{url}}\nEroare: {{code}} {{description}}",
   "desktop.recovery.terminated.detail": "Fereastră: {{window}}\nMotiv: {{reason}}\nCod: {{code}}",
   "desktop.recovery.unknown": "<necunoscut>",
+  "desktop.recovery.working": "Agentul încă lucrează. Munca lui s-ar opri.",
   "desktop.dialog.chooseFolder": "Alege un folder",
   "desktop.dialog.chooseFile": "Alege un fișier",
   "desktop.dialog.saveFile": "Salvează fișierul",

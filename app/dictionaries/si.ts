@@ -63,6 +63,7 @@ export const dict = {
   "desktop.recovery.loadFailed.detail": "කවුළුව: {{window}}\nURL: {{url}}\nදෝෂය: {{code}} {{description}}",
   "desktop.recovery.terminated.detail": "කවුළුව: {{window}}\nහේතුව: {{reason}}\nකේතය: {{code}}",
   "desktop.recovery.unknown": "<නොදන්නා>",
+  "desktop.recovery.working": "නියෝජිතයා තවමත් වැඩ කරයි. එහි වැඩ නතර වේ.",
   "desktop.dialog.chooseFolder": "ෆෝල්ඩරයක් තෝරන්න",
   "desktop.dialog.chooseFile": "ගොනුවක් තෝරන්න",
   "desktop.dialog.saveFile": "ගොනුව සුරකින්න",

@@ -63,6 +63,7 @@ export const dict = {
   "desktop.recovery.loadFailed.detail": "Okno: {{window}}\nURL: {{url}}\nChyba: {{code}} {{description}}",
   "desktop.recovery.terminated.detail": "Okno: {{window}}\nDôvod: {{reason}}\nKód: {{code}}",
   "desktop.recovery.unknown": "<neznáme>",
+  "desktop.recovery.working": "Agent ešte pracuje. Jeho práca by sa prerušila.",
   "desktop.dialog.chooseFolder": "Vyberte priečinok",
   "desktop.dialog.chooseFile": "Vyberte súbor",
   "desktop.dialog.saveFile": "Uložiť súbor",

@@ -63,6 +63,7 @@ export const dict = {
   "desktop.recovery.loadFailed.detail": "Okno: {{window}}\nURL: {{url}}\nNapaka: {{code}} {{description}}",
   "desktop.recovery.terminated.detail": "Okno: {{window}}\nRazlog: {{reason}}\nKoda: {{code}}",
   "desktop.recovery.unknown": "<neznano>",
+  "desktop.recovery.working": "Agent še dela. Njegovo delo bi se prekinilo.",
   "desktop.dialog.chooseFolder": "Izberite mapo",
   "desktop.dialog.chooseFile": "Izberite datoteko",
   "desktop.dialog.saveFile": "Shrani datoteko",

@@ -64,6 +64,7 @@ export const dict = {
   "desktop.recovery.loadFailed.detail": "Dritarja: {{window}}\nURL: {{url}}\nGabim: {{code}} {{description}}",
   "desktop.recovery.terminated.detail": "Dritarja: {{window}}\nArsyeja: {{reason}}\nKodi: {{code}}",
   "desktop.recovery.unknown": "<i panjohur>",
+  "desktop.recovery.working": "Agjenti po punon ende. Puna e tij do të ndërpritej.",
   "desktop.dialog.chooseFolder": "Zgjidhni një dosje",
   "desktop.dialog.chooseFile": "Zgjidhni një skedar",
   "desktop.dialog.saveFile": "Ruaj skedarin",

@@ -64,6 +64,7 @@ export const dict = {
   "desktop.recovery.loadFailed.detail": "Прозор: {{window}}\nURL: {{url}}\nГрешка: {{code}} {{description}}",
   "desktop.recovery.terminated.detail": "Прозор: {{window}}\nРазлог: {{reason}}\nШифра: {{code}}",
   "desktop.recovery.unknown": "<непознато>",
+  "desktop.recovery.working": "Агент још ради. Његов рад би се прекинуо.",
   "desktop.dialog.chooseFolder": "Изаберите фасциклу",
   "desktop.dialog.chooseFile": "Изаберите датотеку",
   "desktop.dialog.saveFile": "Сачувај датотеку",

@@ -63,6 +63,7 @@ export const dict = {
   "desktop.recovery.loadFailed.detail": "Fönster: {{window}}\nURL: {{url}}\nFel: {{code}} {{description}}",
   "desktop.recovery.terminated.detail": "Fönster: {{window}}\nOrsak: {{reason}}\nKod: {{code}}",
   "desktop.recovery.unknown": "<okänd>",
+  "desktop.recovery.working": "Agenten arbetar fortfarande. Dess arbete skulle avbrytas.",
   "desktop.dialog.chooseFolder": "Välj en mapp",
   "desktop.dialog.chooseFile": "Välj en fil",
   "desktop.dialog.saveFile": "Spara fil",

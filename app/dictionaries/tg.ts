@@ -63,6 +63,7 @@ export const dict = {
   "desktop.recovery.loadFailed.detail": "Тиреза: {{window}}\nURL: {{url}}\nХатогӣ: {{code}} {{description}}",
   "desktop.recovery.terminated.detail": "Тиреза: {{window}}\nСабаб: {{reason}}\nРамз: {{code}}",
   "desktop.recovery.unknown": "<номаълум>",
+  "desktop.recovery.working": "Агент ҳанӯз кор мекунад. Кори ӯ қатъ мешавад.",
   "desktop.dialog.chooseFolder": "Папкаро интихоб кунед",
   "desktop.dialog.chooseFile": "Файлро интихоб кунед",
   "desktop.dialog.saveFile": "Захира кардани файл",

@@ -63,6 +63,7 @@ export const dict = {
   "desktop.recovery.loadFailed.detail": "หน้าต่าง: {{window}}\nURL: {{url}}\nข้อผิดพลาด: {{code}} {{description}}",
   "desktop.recovery.terminated.detail": "หน้าต่าง: {{window}}\nสาเหตุ: {{reason}}\nรหัส: {{code}}",
   "desktop.recovery.unknown": "<ไม่ทราบ>",
+  "desktop.recovery.working": "เอเจนต์ยังทำงานอยู่ งานของเอเจนต์จะหยุดลง",
   "desktop.dialog.chooseFolder": "เลือกโฟลเดอร์",
   "desktop.dialog.chooseFile": "เลือกไฟล์",
   "desktop.dialog.saveFile": "บันทึกไฟล์",

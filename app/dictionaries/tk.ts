@@ -63,6 +63,7 @@ export const dict = {
   "desktop.recovery.loadFailed.detail": "Penjire: {{window}}\nURL: {{url}}\nRoralňyşlyk: {{code}} {{description}}",
   "desktop.recovery.terminated.detail": "Penjire: {{window}}\nSebäp: {{reason}}\nKod: {{code}}",
   "desktop.recovery.unknown": "<näbelli>",
+  "desktop.recovery.working": "Agent entek işleýär. Onuň işi kesiler.",
   "desktop.dialog.chooseFolder": "Papka saýlaň",
   "desktop.dialog.chooseFile": "Faýl saýlaň",
   "desktop.dialog.saveFile": "Faýly saklaň",

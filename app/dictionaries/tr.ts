@@ -63,6 +63,7 @@ export const dict = {
   "desktop.recovery.loadFailed.detail": "Pencere: {{window}}\nURL: {{url}}\nHata: {{code}} {{description}}",
   "desktop.recovery.terminated.detail": "Pencere: {{window}}\nNeden: {{reason}}\nKod: {{code}}",
   "desktop.recovery.unknown": "<bilinmiyor>",
+  "desktop.recovery.working": "Ajan hâlâ çalışıyor. İşi durur.",
   "desktop.dialog.chooseFolder": "Bir klasör seçin",
   "desktop.dialog.chooseFile": "Bir dosya seçin",
   "desktop.dialog.saveFile": "Dosyayı kaydedin",
@@ -218,6 +219,7 @@ export const dict = {
   "toast.saving.description":
     "Corvane denemeye devam ediyor. Başarana kadar son değişiklikleriniz yalnızca bu pencerede.",
   "toast.saving.failed": "Değişiklikleriniz şu anda kaydedilemiyor",
+  "toast.archive.stopped": "Arşivde. Çalışması durduruldu",
   "toast.slowShell":
     "{{shell}} çok geç başladı: Corvane yeniden başlatılana kadar ayarladığı programlar ve anahtarlar eksik olabilir",
   "toast.session.listFailed.title": "{{project}} oturumları yüklenemedi",

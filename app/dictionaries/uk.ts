@@ -64,6 +64,7 @@ export const dict = {
   "desktop.recovery.loadFailed.detail": "Вікно: {{window}}\nURL: {{url}}\nПомилка: {{code}} {{description}}",
   "desktop.recovery.terminated.detail": "Вікно: {{window}}\nПричина: {{reason}}\nКод: {{code}}",
   "desktop.recovery.unknown": "<невідомо>",
+  "desktop.recovery.working": "Агент ще працює. Його робота перерветься.",
   "desktop.dialog.chooseFolder": "Виберіть папку",
   "desktop.dialog.chooseFile": "Виберіть файл",
   "desktop.dialog.saveFile": "Зберегти файл",
@@ -231,6 +232,7 @@ export const dict = {
   "toast.project.reloadFailed.title": "Не вдалося завантажити {{project}}",
   "toast.saving.description": "Corvane повторює спроби. Доки це не вдасться, ваші останні зміни є лише в цьому вікні.",
   "toast.saving.failed": "Зараз не вдається зберегти ваші зміни",
+  "toast.archive.stopped": "В архіві. Роботу зупинено",
   "toast.slowShell":
     "{{shell}} запускається надто довго: до перезапуску Corvane може бракувати програм і ключів, які вона задає",
   "toast.session.listFailed.title": "Не вдалося завантажити сесії проєкту {{project}}",

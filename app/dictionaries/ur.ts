@@ -63,6 +63,7 @@ export const dict = {
   "desktop.recovery.loadFailed.detail": "ونڈو: {{window}}\nURL: {{url}}\nخرابی: {{code}} {{description}}",
   "desktop.recovery.terminated.detail": "ونڈو: {{window}}\nوجہ: {{reason}}\nکوڈ: {{code}}",
   "desktop.recovery.unknown": "<نامعلوم>",
+  "desktop.recovery.working": "ایجنٹ ابھی کام کر رہا ہے۔ اس کا کام رک جائے گا۔",
   "desktop.dialog.chooseFolder": "فولڈر منتخب کریں",
   "desktop.dialog.chooseFile": "فائل منتخب کریں",
   "desktop.dialog.saveFile": "فائل محفوظ کریں",

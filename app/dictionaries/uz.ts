@@ -64,6 +64,7 @@ export const dict = {
   "desktop.recovery.loadFailed.detail": "Oyna: {{window}}\nURL: {{url}}\nXato: {{code}} {{description}}",
   "desktop.recovery.terminated.detail": "Oyna: {{window}}\nSababi: {{reason}}\nKod: {{code}}",
   "desktop.recovery.unknown": "<noma'lum>",
+  "desktop.recovery.working": "Agent hali ishlayapti. Uning ishi toʻxtaydi.",
   "desktop.dialog.chooseFolder": "Jildni tanlang",
   "desktop.dialog.chooseFile": "Faylni tanlang",
   "desktop.dialog.saveFile": "Faylni saqlash",

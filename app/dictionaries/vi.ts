@@ -63,6 +63,7 @@ export const dict = {
   "desktop.recovery.loadFailed.detail": "Cửa sổ: {{window}}\nURL: {{url}}\nLỗi: {{code}} {{description}}",
   "desktop.recovery.terminated.detail": "Cửa sổ: {{window}}\nLý do: {{reason}}\nMã: {{code}}",
   "desktop.recovery.unknown": "<không xác định>",
+  "desktop.recovery.working": "Tác nhân vẫn đang làm việc. Công việc của nó sẽ dừng lại.",
   "desktop.dialog.chooseFolder": "Chọn thư mục",
   "desktop.dialog.chooseFile": "Chọn tệp",
   "desktop.dialog.saveFile": "Lưu tệp",

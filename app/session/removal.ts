@@ -83,9 +83,10 @@ export const useSessionArchive = () => {
       if (!session) return
       const { server } = serverSDK()
       const request = () => sdk().api.session.archive({ sessionID })
+      const wasWorking = navigation.sessions.session.isWorking(session, server)
       const archived = { time: { ...session.time, archived: Date.now() } }
       await remove(session, [sessionID], request, (cache) => cache.change(sessionID, archived)).then(
-        (isGone) => isGone && navigation.sessions.session.showArchived(session, server),
+        (isGone) => isGone && navigation.sessions.session.showArchived(session, server, wasWorking),
         (error: unknown) => showRequestFailure(error, t),
       )
     },

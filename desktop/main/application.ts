@@ -9,9 +9,10 @@ import { startBackgroundCli } from "./background-service.ts"
 import { createOverlays } from "./control/overlays.ts"
 import { openDrafts } from "./drafts.ts"
 import { decideInstallation, type Launch } from "./launch.ts"
-import { createLocalServer } from "./local-server.ts"
+import { createLocalServer, type LocalServer } from "./local-server.ts"
 import { migrate } from "./migration.ts"
 import { registerAppProtocol } from "./page-scheme.ts"
+import { mayEndWork } from "./ongoing-work.ts"
 import { createPreviews } from "./preview/previews.ts"
 import { offerRecovery } from "./recovery.ts"
 import { pruneDrafts } from "./prune-drafts.ts"
@@ -84,7 +85,7 @@ export const startApplication = async (platform: Platform, launch: Launch, pageF
     }
     await Promise.all([flushStores(), localServer.killSidecar(), wsl?.stopAll()])
   })
-  const hasCrashed = restartWithBrowser(services, windows)
+  const hasCrashed = endWithWindows(services, windows, localServer)
 
   registerAppProtocol(services, pageFolder)
   const previews = createPreviews(platform)
@@ -147,7 +148,7 @@ const prepareEnvironment = async (services: Services, { onboardingTest }: Launch
 }
 
 /** When the last window closes, the application ends. But a browser that crashes takes all windows with it. */
-const restartWithBrowser = (services: Services, { setQuitting, reopen }: MainWindows) => {
+const endWithWindows = (services: Services, { setQuitting, reopen }: MainWindows, localServer: LocalServer) => {
   const { app } = services.platform
   let crash: { reason: string; exitCode: number } | undefined
   app.onProcessGone((gone) => {
@@ -155,9 +156,16 @@ const restartWithBrowser = (services: Services, { setQuitting, reopen }: MainWin
     crash = gone
     setQuitting() // the windows come back
   })
+  const quit = async () => {
+    const wanted = new AbortController()
+    const off = app.onArguments(() => wanted.abort()) // who starts the application again wants its window
+    const answers = { end: "desktop.recovery.action.quit", goOn: "desktop.recovery.action.keepWaiting" } as const
+    const isOver = await mayEndWork(services, localServer, answers, wanted.signal).finally(off)
+    return isOver ? app.quit() : reopen()
+  }
   app.onAllWindowsClosed(() => {
     // one that has ended well was asked to, by the user or by a system that ends the session
-    if (!crash?.exitCode) return void app.quit()
+    if (!crash?.exitCode) return void quit().catch(() => app.quit())
     const { reason, exitCode: code } = crash
     services.desktopLog.log("main", "the browser has ended", { reason, code }, "error")
     const restore = () => {

@@ -124,6 +124,17 @@ export const createLocalServer = (
       }
       return { url: `http://${hostname}:${port}`, username: "kestrune", password }
     },
+    /** Whether an agent would be stopped with it. */
+    async isWorking(): Promise<boolean> {
+      if (!handle) return false
+      const { port } = door.address() as AddressInfo
+      const headers = { authorization: `Basic ${btoa(`kestrune:${password}`)}` }
+      const signal = AbortSignal.timeout(settings.serverAnswer)
+      const active = await fetch(`http://${hostname}:${port}/api/session/active`, { headers, signal })
+        .then((answer) => answer.json() as Promise<{ data?: object }>)
+        .catch(() => undefined)
+      return Object.keys(active?.data ?? {}).length > 0
+    },
     /** Stops the server and keeps its port, until `resume`. */
     pause: async () => {
       isPaused = true

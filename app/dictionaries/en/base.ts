@@ -140,6 +140,7 @@ export const dict = {
   "toast.damaged.description": "Corvane has begun anew where they can't be read. The old file is kept: {{path}}",
   "toast.saving.description": "Corvane keeps trying. Until it works, your last changes are only in this window.",
   "toast.saving.failed": "Your changes can not be saved at the moment",
+  "toast.archive.stopped": "In the archive. Its work has been stopped",
   "toast.slowShell":
     "{{shell}} took too long to start: programs and keys that it sets may be missing until the next start of Corvane",
   "toast.session.listFailed.title": "Could not load the sessions of {{project}}",

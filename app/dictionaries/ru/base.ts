@@ -72,6 +72,7 @@ export const dict = {
   "desktop.recovery.loadFailed.detail": "Окно: {{window}}\nАдрес: {{url}}\nОшибка: {{code}} {{description}}",
   "desktop.recovery.terminated.detail": "Окно: {{window}}\nПричина: {{reason}}\nКод выхода: {{code}}",
   "desktop.recovery.unknown": "<неизвестно>",
+  "desktop.recovery.working": "Агент ещё работает. Его работа прервётся.",
 
   "desktop.dialog.chooseFolder": "Выбери папку",
   "desktop.dialog.chooseFile": "Выбери файл",
@@ -255,6 +256,7 @@ export const dict = {
   "toast.saving.description":
     "Corvane повторяет попытки. Пока не получится, последние изменения есть только в этом окне.",
   "toast.saving.failed": "Сейчас изменения не сохраняются",
+  "toast.archive.stopped": "В архиве. Работа остановлена",
   "toast.slowShell":
     "{{shell}} слишком долго запускается: до перезапуска Corvane может не хватать программ и ключей, которые она задаёт",
   "toast.session.listFailed.title": "Не удалось загрузить сессии проекта {{project}}",

@@ -70,10 +70,12 @@ export const createSessionActions = (home: HomeController, organization: Session
       const { session: sessions } = clientOf(home.server.context(from), session)
       return sessions.update({ ...addressOf(session), time: { archived: null } })
     }, server)
-  /** A session that has left the lists by one press says so, and can come back. */
-  const showArchived = (session: Session, server: ServerConnection) =>
+  const isWorking = (session: Session, server: ServerConnection) =>
+    home.server.context(server).sync.session.data.session_working(session.id)
+  /** A session that has left the lists by one press says so, and can come back. The archive stops its work. */
+  const showArchived = (session: Session, server: ServerConnection, wasWorking: boolean) =>
     void showToast({
-      title: t("corvane.dialog.archive.done"),
+      title: t(wasWorking ? "toast.archive.stopped" : "corvane.dialog.archive.done"),
       description: sessionTitle(session.title, t),
       actions: [{ label: t("corvane.dialog.archive.restore"), onClick: () => void restore(session, server) }],
     })
@@ -81,10 +83,12 @@ export const createSessionActions = (home: HomeController, organization: Session
   return {
     archive: (session: Session) =>
       attempt(async (server) => {
+        const wasWorking = isWorking(session, server)
         await removeFromHistory(server, session, "archive")
-        showArchived(session, server)
+        showArchived(session, server, wasWorking)
       }),
     showArchived,
+    isWorking,
     restore,
     delete: (placed: PlacedSession) => attempt((server) => deleteAndForget(server, placed)),
     /** One after the other, and silently: gives the ids of those that are gone. */
@@ -108,8 +112,7 @@ export const createSessionActions = (home: HomeController, organization: Session
     /** A copy of the whole session. Nothing while it works, or when the server refuses. */
     async forkFull(session: Session, server: ServerConnection): Promise<Session | undefined> {
       const context = home.server.context(server)
-      if (context.sync.session.data.session_working(session.id))
-        return void showToast({ title: t("corvane.dialog.fork.busy") })
+      if (isWorking(session, server)) return void showToast({ title: t("corvane.dialog.fork.busy") })
       const info = (await clientOf(context, session).session.fork(addressOf(session)).catch(requestFailed))?.data
       if (info) context.sync.session.remember(info)
       return info

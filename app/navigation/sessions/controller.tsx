@@ -165,6 +165,7 @@ export const createHomeSessionsController = (
       open,
       archive: actions.archive,
       showArchived: actions.showArchived,
+      isWorking: actions.isWorking,
       restore: actions.restore,
       rename: actions.rename,
       forkFull: actions.forkFull,

@@ -4,22 +4,26 @@ import type { Platform } from "../../platform/types.ts"
 import { settings } from "../../settings.ts"
 import { isUpdateEligible } from "../launch.ts"
 import type { LocalServer } from "../local-server.ts"
+import { mayEndWork } from "../ongoing-work.ts"
 import type { Services } from "../services.ts"
 import { createUpdater, type Updater } from "./updater.ts"
 
 export const createDesktopUpdater = (
-  { platform, desktopLog, settingsStore }: Services,
-  server: Pick<LocalServer, "pause" | "resume">,
-  enabled = isUpdateEligible(platform.app),
+  services: Services,
+  server: Pick<LocalServer, "pause" | "resume" | "isWorking">,
+  enabled = isUpdateEligible(services.platform.app),
 ): Updater => {
+  const { platform, desktopLog, settingsStore } = services
   const { log } = desktopLog.scoped("updater")
   const currentVersion = platform.app.version
   const store = settingsStore("kestrune.updater")
   let onProgress = (_percent: number) => {}
   if (enabled)
     log("auto updater configured", { channel: "latest", allowPrerelease: false, allowDowngrade: false, currentVersion })
+  const answers = { end: "desktop.updater.dialog.restart", goOn: "desktop.updater.dialog.later" } as const
   return createUpdater({
     enabled,
+    mayInstall: () => mayEndWork(services, server, answers),
     currentVersion,
     onDownloadProgress: (listener) => (onProgress = listener),
     backend: {

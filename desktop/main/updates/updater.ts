@@ -18,6 +18,8 @@ interface UpdaterOptions {
     set(record: { version: string }): Promise<void>
     clear(): Promise<void>
   }
+  /** The user may not want it just now. */
+  mayInstall(): Promise<boolean>
   /** Stops the local server, and starts it again when the installation hasn't begun. */
   stop(): Promise<void>
   resume(): Promise<void>
@@ -94,6 +96,7 @@ export const createUpdater = (options: UpdaterOptions) => {
       const { version } = state
       move({ status: "installing", version })
       try {
+        if (!(await options.mayInstall())) return move({ status: "ready", version })
         await backend.quitAndInstall(options.stop)
       } catch (error) {
         log("Ошибка запуска установки", { version, error })
