@@ -7,7 +7,7 @@ import { draftStorage, windowStorage } from "../storage/keys.ts"
 import { localStoreWithPrefix } from "../storage/local.ts"
 import { createPromptSession, type PromptSession } from "./prompt-session.ts"
 import { promptContent } from "./prompt-state.ts"
-import { DOUBLE_CLICK_MS, MAX_PROMPT_SESSIONS } from "./settings.ts"
+import { MAX_PROMPT_SESSIONS } from "./settings.ts"
 import { tabHref, tabKey, type SessionTab, type Tab } from "./tab-list.ts"
 import { createTabs, type Tabs } from "./tabs.ts"
 
@@ -80,7 +80,7 @@ test("tabs of a server that is away keep their places; positions count only what
 test("a removed server takes its drafts along, also when the list hears of it first", () => {
   const { tabs, setServers } = open([draft("d", far), session("a")], { servers: [near, far] })
   const released = vi.fn()
-  tabs.state(draft("d", far), "prompt", () => onCleanup(released))
+  tabs.state(draft("d", far), "view", () => onCleanup(released))
   const file = localStoreWithPrefix(draftStorage("d"))
   void file.setItem("draft:prompt", "{}")
   setServers([near])
@@ -141,15 +141,16 @@ test("what is typed before the page of a new session is there is for its prompt 
   field.remove()
 })
 
-test("a double click on what begins a session makes one", async () => {
-  const { tabs, shown } = open([])
-  const begin = () => tabs.newDraft({ server: near, directory: "/p" }, "")
+test("a new session takes the draft in which nobody has written; a double click with a text makes one", async () => {
+  const { tabs, shown } = open([draft("left", far), session("a")], { servers: [near, far] })
+  const begin = (text?: string) => tabs.newDraft({ server: near, directory: "/q" }, text)
   const first = await begin()
-  expect(await begin()).toBe(first)
-  vi.spyOn(performance, "now").mockReturnValue(performance.now() + DOUBLE_CLICK_MS)
-  const third = await begin()
-  vi.restoreAllMocks()
-  expect(shown()).toEqual([first.draftID, third.draftID])
+  expect(first).toMatchObject({ draftID: "left", server: near, directory: "/q" })
+  tabs.stateValue<PromptSession>(first, "prompt")!.append("Half a thought")
+  const second = await begin()
+  const third = await begin("So: ")
+  expect(await begin("So: ")).toBe(third)
+  expect(shown()).toEqual(["left", "a", second.draftID, third.draftID])
 })
 
 test("what is typed before an old session's page asks for its prompt is for that one", async () => {

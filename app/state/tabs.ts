@@ -9,7 +9,7 @@ import { draftPersistedKeys, Persist, ServerScope } from "../storage/keys.ts"
 import { persisted, removePersisted } from "../storage/persisted.ts"
 import { createSimpleContext } from "../ui/context.tsx"
 import { createPromptSession, type PromptSession } from "./prompt-session.ts"
-import type { PromptModel, SkillSelection } from "./prompt-state.ts"
+import type { PromptModel, PromptStart, SkillSelection } from "./prompt-state.ts"
 import { DOUBLE_CLICK_MS, MAX_PROMPT_SESSIONS } from "./settings.ts"
 import {
   legacySessionHref,
@@ -155,6 +155,25 @@ export const createTabs = (window: TabsWindow) => {
     if (!newest().some((other) => tabKey(other) === last)) memory.remove(last)
   }
 
+  const draftPrompt = (tab: DraftTab, start?: PromptStart) =>
+    memory.ensure(tabKey(tab), "prompt", () =>
+      createPromptSession(window.scopeOf(tab.server), { draftID: tab.draftID }, start, platform),
+    )
+  /** One in which nobody has written anything serves for the next new session. */
+  const findSpare = () =>
+    shown().findLast((tab): tab is DraftTab => {
+      const prompt = tab.type === "draft" ? memory.get<PromptSession>(tabKey(tab), "prompt") : undefined
+      const isWritten = () => prompt!.dirty() || prompt!.context.items().length || prompt!.strategy.current()
+      return Boolean(prompt?.ready()) && !isWritten()
+    })
+  // a draft is named after what is written in it: of the others nobody knows before their prompts are read
+  createEffect(() => {
+    if (!ready()) return
+    untrack(() => {
+      for (const tab of shown()) if (tab.type === "draft" && !info[tabKey(tab)]?.title) draftPrompt(tab)
+    })
+  })
+
   /** The last new draft: the second half of a double click asks for the same. */
   let made: { wanted: string; time: number; tab: DraftTab } | undefined
 
@@ -209,15 +228,23 @@ export const createTabs = (window: TabsWindow) => {
     },
     /** Opens a draft. `initial` is the text that stands in it, or its skills. */
     async newDraft(fields: DraftFields, initial?: string | SkillSelection, model?: PromptModel): Promise<DraftTab> {
+      const spare = initial ? undefined : findSpare()
+      if (spare) {
+        const place = { worktree: undefined, withoutProject: undefined, projectAssignment: undefined, ...fields }
+        tabs.updateDraft(spare.draftID, place)
+        if (model) draftPrompt(spare).model.set(model)
+        const shown = show(spare)
+        void typeAhead(shownPrompt(spare, shown))
+        await shown
+        return findDraft(spare.draftID) ?? spare
+      }
       const tab: DraftTab = { type: "draft", draftID: uuid(), ...fields }
       const start = typeof initial === "string" ? { prompt: initial, model } : { skill: initial, model }
       const wanted = JSON.stringify([fields, initial ?? ""])
       if (wanted === made?.wanted && performance.now() - made.time < DOUBLE_CLICK_MS && findTab(made.tab))
         return made.tab
       made = { wanted, time: performance.now(), tab }
-      memory.ensure(tabKey(tab), "prompt", () =>
-        createPromptSession(window.scopeOf(tab.server), { draftID: tab.draftID }, start, platform),
-      )
+      draftPrompt(tab, start)
       const shown = startTransition(() => {
         changeTabs((tabs) => [...tabs, tab])
         window.navigate(tabHref(tab))
