@@ -4,9 +4,12 @@ import { usePlatform } from "../platform/platform.ts"
 import { useDialog } from "../ui/overlays/dialog-stack.tsx"
 import type { DirectoryRequest } from "./folder/dialog.tsx"
 
-/** The system's own dialog shows this computer's folders, so only a server that sees those gets it. */
+/**
+ * The system's own dialog shows this computer's folders. Only of the built-in server it is certain that it sees those: an
+ * address of this computer may be the near end of a tunnel.
+ */
 export const directoryPickerKind = (platform: string, server: ServerConnection): "native" | "server" =>
-  platform === "desktop" && ServerConnection.local(server) ? "native" : "server"
+  platform === "desktop" && ServerConnection.builtin(server) ? "native" : "server"
 
 export const useDirectoryPicker = () => {
   const platform = usePlatform()

@@ -2,6 +2,7 @@ import { untrack } from "solid-js"
 import { useLanguage } from "../i18n/language.tsx"
 import type { SessionSearchProps } from "../navigation/sessions/controller.tsx"
 import { matchesEntry } from "./entries.ts"
+import type { PaletteModel } from "./results.ts"
 import { ENTRY_LIMIT } from "./settings.ts"
 import { createServerSessionEntries, useCommandEntries } from "./sources.ts"
 import { CommandPaletteView } from "./view.tsx"
@@ -16,7 +17,8 @@ export const DialogHomeCommandPaletteV2 = (props: SessionSearchProps) => {
     if (sessionsOnly) return []
     return text ? commands().filter((entry) => matchesEntry(entry, text)) : commands().slice(0, ENTRY_LIMIT)
   }
-  const loadItems = async (text: string, signal: AbortSignal) => (text || sessionsOnly ? sessions(text, signal) : [])
+  const loadItems: PaletteModel["loadItems"] = async (text, signal, _begin, limit) =>
+    text || sessionsOnly ? sessions(text, signal, limit) : []
   return (
     <CommandPaletteView
       placeholder={t(sessionsOnly ? "corvane.nav.search" : "palette.search.placeholder.home")}

@@ -6,7 +6,7 @@ import {
   matchesEntry,
   type FileEntry,
 } from "./entries.ts"
-import { createPaletteResults } from "./results.ts"
+import { createPaletteResults, type PaletteModel } from "./results.ts"
 
 const open = () => {
   const log: string[] = []
@@ -63,4 +63,28 @@ test("Enter takes what comes first while the rest is still searched", () => {
   palette.enter()
   palette.begin("x", "early")
   expect([palette.loading(), palette.log.at(-1)]).toEqual([true, "select early"])
+})
+
+test("who scrolls to the end of what was found gets more of it, and keeps his row", async () => {
+  const limits: number[] = []
+  const files = (count: number) => Array.from({ length: count }, (_, at) => createCommandPaletteFileEntry(`${at}`, ""))
+  const loadItems: PaletteModel["loadItems"] = async (_text, _signal, _begin, limit) => {
+    limits.push(limit)
+    return files(Math.min(limit, 70))
+  }
+  const results = createRoot(() =>
+    createPaletteResults(
+      { ownItems: () => [], loadItems },
+      () => [],
+      () => {},
+    ),
+  )
+  await Promise.resolve()
+  results.move(-1)
+  expect([results.asked(), results.active()?.title]).toEqual([50, "49"])
+  results.askMore()
+  await Promise.resolve()
+  expect([results.visible().length, results.asked(), results.active()?.title, limits]).toEqual([
+    ...[70, undefined, "49", [50, 100]],
+  ])
 })

@@ -1,15 +1,20 @@
 // What a palette lists for its text, which row is active, and what Enter takes.
 import { createComputed, createEffect, createMemo, createSignal, on, onCleanup, type Accessor } from "solid-js"
+import { SESSION_SEARCH_LIMIT } from "./settings.ts"
 import { uniqueCommandPaletteEntries, type CommandPaletteEntry } from "./entries.ts"
 
 export interface PaletteModel {
   /** What is known without the server: it is shown at once. */
   readonly ownItems: (text: string) => ReadonlyArray<CommandPaletteEntry>
-  /** What the server finds; `begin` shows what comes first of it. A rejection is shown as a failed search. */
+  /**
+   * What the server finds, at most `limit` sessions; `begin` shows what comes first of it. A rejection is shown as a failed
+   * search.
+   */
   readonly loadItems: (
     text: string,
     signal: AbortSignal,
     begin: (entries: ReadonlyArray<CommandPaletteEntry>) => void,
+    limit: number,
   ) => Promise<ReadonlyArray<CommandPaletteEntry>>
 }
 
@@ -20,6 +25,8 @@ export const createPaletteResults = (
 ) => {
   const [query, setQuery] = createSignal("")
   const text = createMemo(() => query().trim())
+  const [grown, setGrown] = createSignal({ text: "", limit: SESSION_SEARCH_LIMIT })
+  const limit = createMemo(() => (grown().text === text() ? grown().limit : SESSION_SEARCH_LIMIT))
   /** It stays on screen while the answer to a newer text is on its way. */
   const [found, setFound] = createSignal<{
     text: string
@@ -60,21 +67,25 @@ export const createPaletteResults = (
     if (entry && !isEnterWaiting) select(entry)
   }
   createComputed(
-    on(text, (text) => {
+    on([text, limit], ([text, limit], before) => {
       const search = new AbortController()
       onCleanup(() => search.abort())
-      isEnterWaiting = false
-      setActiveID(undefined)
+      const isMore = before?.[0] === text
+      if (!isMore) {
+        isEnterWaiting = false
+        setActiveID(undefined)
+      }
       const show = (entries: ReadonlyArray<CommandPaletteEntry>, state: "begun" | "whole" | "failed") => {
         if (search.signal.aborted) return
         setFound({ text, entries, state })
         if (isEnterWaiting) enter()
       }
       // oxlint-disable-next-line solid/reactivity -- an event handler
-      const begin = (entries: ReadonlyArray<CommandPaletteEntry>) => void (entries.length && show(entries, "begun"))
-      model.loadItems(text, search.signal, begin).then(
+      const begin = (entries: ReadonlyArray<CommandPaletteEntry>) =>
+        void (entries.length && !isMore && show(entries, "begun"))
+      model.loadItems(text, search.signal, begin, limit).then(
         (entries) => show(entries, "whole"),
-        () => show([], "failed"),
+        () => isMore || show([], "failed"),
       )
     }),
   )
@@ -82,6 +93,9 @@ export const createPaletteResults = (
   return {
     setQuery,
     loading,
+    /** How many were asked for, while there may be others. */
+    asked: () => (!loading() && found()!.entries.length >= limit() ? limit() : undefined),
+    askMore: () => void setGrown({ text: text(), limit: limit() + SESSION_SEARCH_LIMIT }),
     searchFailed: () => !loading() && found()!.state === "failed",
     visible,
     active,

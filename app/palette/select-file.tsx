@@ -53,9 +53,9 @@ const DialogCommandPaletteV2 = (props: { openFile: ((path: string) => void) | un
     text
       ? commands().filter((entry) => matchesEntry(entry, text))
       : [...preferredCommandEntries(commands()), ...(props.openFile ? recentFileEntries() : [])]
-  const loadItems: PaletteModel["loadItems"] = async (text, signal, begin) => {
+  const loadItems: PaletteModel["loadItems"] = async (text, signal, begin, limit) => {
     if (!text) return []
-    const found = sessions(text, signal).catch(() => [])
+    const found = sessions(text, signal, limit).catch(() => [])
     void found.then(begin) // files may take seconds
     const paths = props.openFile ? await file.searchFiles(text, { signal }) : []
     return [...(await found), ...paths.map(fileEntry)]

@@ -6,7 +6,7 @@ import { commandPaletteOptions, useCommand } from "../settings/command.tsx"
 import { corvaneProjectName, createProjectFinder } from "../state/projects.ts"
 import { useGlobal } from "../sync/global.ts"
 import { createCommandPaletteCommandEntry, type SessionEntry } from "./entries.ts"
-import { SESSION_SEARCH_DELAY_MS, SESSION_SEARCH_LIMIT } from "./settings.ts"
+import { SESSION_SEARCH_DELAY_MS } from "./settings.ts"
 
 export const useCommandEntries = () => {
   const command = useCommand()
@@ -24,10 +24,10 @@ export const createServerSessionEntries = (connection: ServerConnection) => {
   const { sdk, sync, projects } = useGlobal().ensureServerCtx(connection)
   const { t } = useLanguage()
   const server = ServerConnection.key(connection)
-  return async (search: string, signal: AbortSignal): Promise<SessionEntry[]> => {
+  return async (search: string, signal: AbortSignal, limit: number): Promise<SessionEntry[]> => {
     if (search) await new Promise((resolve) => setTimeout(resolve, SESSION_SEARCH_DELAY_MS))
     signal.throwIfAborted()
-    const { data } = await sdk.api.session.list({ parentID: null, search, limit: SESSION_SEARCH_LIMIT }, { signal })
+    const { data } = await sdk.api.session.list({ parentID: null, search, limit }, { signal })
     const sessions = data.filter(({ time }) => !time.archived)
     const openProject = createProjectFinder(projects.list())
     const knownProject = createProjectFinder(sync.data.project)

@@ -5,6 +5,7 @@ import type { DeleteSessions } from "../navigation/sessions/controller.tsx"
 import { Checkbox } from "../ui/controls/checkbox.tsx"
 import { Icon$1 } from "../ui/icons/icon.tsx"
 import { Keyed } from "../ui/keyed.tsx"
+import { ListEnd } from "../ui/layout/list-end.tsx"
 import { ScrollView } from "../ui/layout/scroll-view.tsx"
 import { useDialog } from "../ui/overlays/dialog-stack.tsx"
 import { DialogTitle, DialogV2 } from "../ui/overlays/dialog-v2.tsx"
@@ -116,6 +117,9 @@ export const CommandPaletteView = (props: PaletteProps) => {
               </div>
             )}
           </For>
+          <Show when={results.asked()} keyed>
+            {(_limit) => <ListEnd onReached={results.askMore} />}
+          </Show>
           <Show when={!results.visible().length && !results.searchFailed()}>
             <p>{t(results.loading() ? "common.loading" : "palette.empty")}</p>
           </Show>

@@ -6,6 +6,7 @@ import { ButtonV2, IconButtonV2 } from "../../ui/controls/button.tsx"
 import { Checkbox } from "../../ui/controls/checkbox.tsx"
 import { Icon } from "../../ui/icons/icon.tsx"
 import { Keyed } from "../../ui/keyed.tsx"
+import { ListEnd } from "../../ui/layout/list-end.tsx"
 import { TooltipV2 } from "../../ui/overlays/tooltip.tsx"
 import type { HomeScrollController } from "../scroll-controller.ts"
 import { SHOW_HOME_SESSION_ARCHIVE } from "../settings.ts"
@@ -82,6 +83,9 @@ export const HomeSessions = (props: ColumnProps) => {
             </HomeSessionDay>
           )}
         </Keyed>
+        <Show when={data.drawn()} keyed>
+          {(_count) => <ListEnd onReached={data.drawMore} />}
+        </Show>
         <Show when={!data.groups().length && !data.activityFailed()}>
           <Show when={!data.loading()} fallback={<HomeSessionSkeleton />}>
             <div class="corvane-library-empty">

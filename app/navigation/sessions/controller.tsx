@@ -1,6 +1,6 @@
 // The model behind every list of the focused server's sessions: home page, sidebar, hand-off, archive.
 import { useLocation } from "@solidjs/router"
-import { createMemo, createSignal, onCleanup, startTransition, type Component } from "solid-js"
+import { createComputed, createMemo, createSignal, on, onCleanup, startTransition, type Component } from "solid-js"
 import { pathKey } from "../../../contract/path-key.ts"
 import type { Session } from "../../../contract/session.ts"
 import { ServerConnection } from "../../client/connection.ts"
@@ -70,11 +70,16 @@ export const createHomeSessionsController = (
     () => new Set(retainHomeSessions(index.sessions(), HOME_SESSION_LIMIT).map(({ id }) => id)),
   )
   const sidebarRecords = createMemo(() => organizedRecords().filter(({ session }) => retained().has(session.id)))
-  const records = createMemo(() => {
+  const listed = createMemo(() => {
     const worktree = selected()
     const isShown = ({ listedProject }: HomeSessionRecord) => !worktree || listedProject?.worktree === worktree
-    return sidebarRecords().values().filter(isShown).take(HOME_SESSION_LIMIT).toArray()
+    return organizedRecords().filter(isShown)
   })
+  const selectionScope = createMemo(() => JSON.stringify([server(), home.selection.value().directory ?? null]))
+  /** More come when the user scrolls to their end. */
+  const [drawn, setDrawn] = createSignal(HOME_SESSION_LIMIT)
+  createComputed(on(selectionScope, () => setDrawn(HOME_SESSION_LIMIT), { defer: true }))
+  const records = createMemo(() => listed().slice(0, drawn()))
   const searchRecords = () => {
     const worktree = selected()
     return worktree ? organizedRecords().filter((record) => isInProject(record, worktree)) : organizedRecords()
@@ -135,14 +140,16 @@ export const createHomeSessionsController = (
   const clock = setInterval(() => setDay(new Date().toDateString()), DAY_CHECK_MS)
   onCleanup(() => clearInterval(clock))
   const groups = createMemo(() => groupSessions(records(), t, new Date(day())))
-  const selectionScope = createMemo(() => JSON.stringify([server(), home.selection.value().directory ?? null]))
   return {
     openSearch,
     openFound,
     data: {
-      /** What the home page lists: of the selected project, the newest. */
+      /** What the home page lists: of the selected project, the newest first. */
       records,
       groups,
+      /** How many are drawn, while there are others. */
+      drawn: () => (listed().length > drawn() ? drawn() : undefined),
+      drawMore: () => void setDrawn((count) => count + HOME_SESSION_LIMIT),
       searchRecords,
       /** Of all sessions. */
       organizedRecords,
