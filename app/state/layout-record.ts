@@ -62,10 +62,9 @@ interface LayoutRecord {
   sessionTabs: Record<string, SessionTabList | undefined>
   sessionView: Record<string, SessionViewRecord | undefined>
   handoff: { tabs?: TabHandoff | undefined }
-  home: { selection: HomeSelection }
 }
 
-export const defaultLayout = (server: string): LayoutRecord => ({
+export const defaultLayout = (): LayoutRecord => ({
   sidebar: {
     opened: false,
     width: DEFAULT_SIDEBAR_WIDTH,
@@ -81,7 +80,6 @@ export const defaultLayout = (server: string): LayoutRecord => ({
   sessionTabs: {},
   sessionView: {},
   handoff: {},
-  home: { selection: { server } },
 })
 
 /** The key of a session's state; without a session, of what all sessions of the directory share. */

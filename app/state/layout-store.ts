@@ -20,10 +20,10 @@ export interface OpenSessions {
 }
 
 /** Lives as long as the calling owner. */
-export const createLayoutStore = (scope: ServerScope, server: string, open: OpenSessions) => {
+export const createLayoutStore = (scope: ServerScope, open: OpenSessions) => {
   const platform = usePlatform()
   const target = { ...Persist.serverGlobal(scope, "layout", ["layout.v6"]), migrate: migrateLayout }
-  const [state, set, , ready] = persisted(target, createStore(defaultLayout(server)), platform)
+  const [state, set, , ready] = persisted(target, createStore(defaultLayout()), platform)
   /** By the session's key, and never stored. */
   const [passing, setPassing] = createStore<Record<string, { preview?: string; reviewSource?: string } | undefined>>({})
 

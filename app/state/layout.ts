@@ -1,9 +1,10 @@
 // How the window is arranged, and what each session looked like when the user left it.
 import { createMemo, getOwner, runWithOwner, untrack, type Accessor } from "solid-js"
-import { reconcile } from "solid-js/store"
+import { createStore, reconcile } from "solid-js/store"
 import { useServer } from "../client/server.ts"
 import { usePlatform } from "../platform/platform.ts"
-import { SessionStateKey, type ServerScope } from "../storage/keys.ts"
+import { Persist, SessionStateKey, type ServerScope } from "../storage/keys.ts"
+import { persisted } from "../storage/persisted.ts"
 import { createSimpleContext } from "../ui/context.tsx"
 import type { FileTreeTab, HomeSelection, ReviewDiffStyle } from "./layout-record.ts"
 import { createLayoutStore, type LayoutStore, type OpenSessions } from "./layout-store.ts"
@@ -35,12 +36,7 @@ const createLayout = () => {
   const owner = getOwner()
   const stores = new Map<ServerScope, LayoutStore>()
   const storeOf = (scope: ServerScope): LayoutStore => {
-    const make = () =>
-      createLayoutStore(
-        scope,
-        untrack(() => servers.key),
-        open,
-      )
+    const make = () => createLayoutStore(scope, open)
     const store = stores.get(scope) ?? runWithOwner(owner, make)!
     stores.set(scope, store)
     return store
@@ -53,9 +49,12 @@ const createLayout = () => {
     const read = () => (typeof key === "string" ? key : key())
     return [() => ownerOf(read()), () => ownerOf(read()).touch(read())] as const
   }
+  // each window has its own, also after a restart
+  const [shown, setShown] = persisted(Persist.window("home"), createStore<{ selection?: HomeSelection }>({}))
+  const first = createMemo((): HomeSelection => ({ server: servers.key }))
   const home = {
-    selection: (): HomeSelection => state().home.selection,
-    setSelection: (selection: HomeSelection) => set("home", "selection", reconcile({ ...selection })),
+    selection: (): HomeSelection => shown.selection ?? first(),
+    setSelection: (selection: HomeSelection) => setShown("selection", reconcile({ ...selection })),
   }
   const projects = createProjectList((worktree, directory) => {
     const selection = untrack(home.selection)

@@ -17,7 +17,8 @@ test.for([
 
 test("any name comes back whole from its tab", () => {
   const { tab, pathFromTab } = createPathHelpers(() => "/repo")
-  const names = ["C#/a?.cs", "100%25.txt", "отчёт.md", "a b/c+d.ts"]
+  const names = ["C#/a?.cs", "100%25.txt", "отчёт.md", "a b/c+d.ts", "back\\slash.txt"]
   expect(names.map((name) => pathFromTab(tab(tab(name))))).toEqual(names)
+  expect(createPathHelpers(() => "C:\\repo").tab("src\\a.ts")).toBe("file://src/a.ts")
   expect(pathFromTab("context")).toBeUndefined()
 })

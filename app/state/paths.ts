@@ -17,9 +17,11 @@ export const unquoteGitPath = (text: string): string => {
   return new TextDecoder().decode(bytes)
 }
 
-/** The path as it stands in a "file://" address. */
-export const encodeFilePath = (path: string): string => {
-  const slashed = path.toWellFormed().replaceAll("\\", "/")
+const isWindowsRoot = (root: string) => /^([a-z]:|\\\\)/i.test(root)
+
+/** The path as it stands in a "file://" address. Elsewhere than on Windows a backslash belongs to the name. */
+export const encodeFilePath = (path: string, root = path): string => {
+  const slashed = isWindowsRoot(root) ? path.toWellFormed().replaceAll("\\", "/") : path.toWellFormed()
   const segments = (/^[a-z]:/i.test(slashed) ? `/${slashed}` : slashed).split("/")
   const isDrive = (segment: string, index: number) => index === 1 && /^[a-z]:$/i.test(segment)
   return segments.map((segment, index) => (isDrive(segment, index) ? segment : encodeURIComponent(segment))).join("/")
@@ -35,8 +37,6 @@ const pathOfAddress = (input: string): string => {
     return encoded
   }
 }
-
-const isWindowsRoot = (root: string) => /^([a-z]:|\\\\)/i.test(root)
 
 const withoutRoot = (path: string, root: string): string => {
   const canonical = (text: string) => (isWindowsRoot(root) ? text.toLowerCase() : text).replaceAll("\\", "/")
@@ -55,7 +55,7 @@ export const createPathHelpers = (root: () => string) => {
   return {
     normalize,
     /** The value of the file's tab. */
-    tab: (input: string): string => fileScheme + encodeFilePath(normalize(input)),
+    tab: (input: string): string => fileScheme + encodeFilePath(normalize(input), root()),
     /** Nothing for a tab that isn't a file's. */
     pathFromTab: (value: string): string | undefined => (value.startsWith(fileScheme) ? normalize(value) : undefined),
     normalizeDir: (input: string): string =>

@@ -16,6 +16,7 @@ export const dict = {
   "corvane.dialog.folder.choose": "Folder",
   "corvane.dialog.folder.create": "New folder",
   "corvane.dialog.folder.duplicate": "There is a folder of this name here already",
+  "corvane.dialog.folder.first": "Move to a new folder",
   "corvane.dialog.folder.move": "Move to folder",
   "corvane.dialog.folder.name": "Folder name",
   "corvane.dialog.folder.nested": "New subfolder",

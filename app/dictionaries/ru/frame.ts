@@ -16,6 +16,7 @@ export const dict = {
   "corvane.dialog.folder.choose": "Папка",
   "corvane.dialog.folder.create": "Новая папка",
   "corvane.dialog.folder.duplicate": "Папка с таким названием здесь уже есть",
+  "corvane.dialog.folder.first": "Переместить в новую папку",
   "corvane.dialog.folder.move": "Переместить в папку",
   "corvane.dialog.folder.name": "Название папки",
   "corvane.dialog.folder.nested": "Новая вложенная папка",

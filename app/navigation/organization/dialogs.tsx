@@ -62,14 +62,17 @@ export interface ScopeProps {
   project: string
 }
 
-export const DialogCorvaneCreateFolder = (props: ScopeProps & { parent?: string }) => {
+/** With `sessionID` the new folder gets that session. */
+export const DialogCorvaneCreateFolder = (props: ScopeProps & { parent?: string; sessionID?: string }) => {
   const { t } = useLanguage()
   const dialog = useDialog()
   const [name, setName] = createSignal("")
   const [isDuplicate, setDuplicate] = createSignal(false)
   const create = () => {
-    if (props.storage.createFolder(props.project, name().trim(), props.parent)) dialog.closeSelf()
-    else setDuplicate(true)
+    const { storage, project, parent, sessionID } = props
+    if (!storage.createFolder(project, name().trim(), parent)) return setDuplicate(true)
+    if (sessionID) storage.move(project, sessionID, storage.folders(project, parent).at(-1)?.id)
+    dialog.closeSelf()
   }
   return (
     <ConfirmDialog

@@ -54,6 +54,7 @@ it("appends behind a mention, and to an empty prompt without a gap", () => {
 it.each([
   [{ title: "Fix: Login Page!" }, "fix-login-page.json"],
   [{ title: "../a - b" }, "a---b.json"],
-  [{ title: "Афиша" }, "ses_A.json"],
+  [{ title: "Афиша: зима" }, "афиша-зима.json"],
+  [{ title: "!?" }, "ses_A.json"],
   [{ title: "", slug: "calm-fox" }, "calm-fox.json"],
 ])("names the file of %j", (session, name) => expect(sessionExportFilename({ id: "ses_A", ...session })).toBe(name))

@@ -30,7 +30,7 @@ export const fetchSessionExport = async ({
 export const sessionExportFilename = ({ id, title, slug }: { id: string; title?: string; slug?: string }): string => {
   const name = (title || slug || id)
     .toLowerCase()
-    .replace(/[^a-z0-9_-]+/g, "-")
+    .replace(/[^\p{L}\p{M}\p{N}_-]+/gu, "-")
     .replace(/^-+|-+$/g, "")
   return `${name || id}.json`
 }

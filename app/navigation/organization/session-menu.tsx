@@ -6,7 +6,7 @@ import { Icon } from "../../ui/icons/icon.tsx"
 import { useDialog } from "../../ui/overlays/dialog-stack.tsx"
 import { MenuV2, RowContextMenu, RowMenu } from "../../ui/overlays/menu.tsx"
 import { TooltipV2 } from "../../ui/overlays/tooltip.tsx"
-import { DialogCorvaneDelete, DialogCorvaneRename } from "./dialogs.tsx"
+import { DialogCorvaneCreateFolder, DialogCorvaneDelete, DialogCorvaneRename } from "./dialogs.tsx"
 import type { SessionExport } from "./export.ts"
 import type { SessionOrganization } from "./organization.ts"
 
@@ -90,10 +90,14 @@ export const CorvaneSessionMenu = (props: ParentProps<SessionMenuInputs>) => {
     void import("./share-dialog.tsx").then(({ DialogCorvaneShare }) =>
       dialog.show(() => <DialogCorvaneShare load={loadShare} />),
     )
-  const file = ({ storage, project, id } = props) =>
+  const hasFolders = () => props.storage.folderOptions(props.project).length > 0
+  const file = ({ storage, project, id } = props) => {
+    if (!hasFolders())
+      return void dialog.show(() => <DialogCorvaneCreateFolder storage={storage} project={project} sessionID={id} />)
     void import("./move-dialog.tsx").then(({ DialogCorvaneMoveFolder }) =>
       dialog.show(() => <DialogCorvaneMoveFolder storage={storage} project={project} id={id} />),
     )
+  }
   const remove = ({ title, deleteSession } = props) =>
     void dialog.show(() => <DialogCorvaneDelete title={title} remove={deleteSession} />)
 
@@ -116,11 +120,7 @@ export const CorvaneSessionMenu = (props: ParentProps<SessionMenuInputs>) => {
         run={() => props.markUnread(!props.unread)}
       />
       <MenuV2.Separator />
-      <Item
-        label="corvane.dialog.folder.move"
-        run={file}
-        disabled={!props.storage.folderOptions(props.project).length}
-      />
+      <Item label={hasFolders() ? "corvane.dialog.folder.move" : "corvane.dialog.folder.first"} run={file} />
       <Show when={props.moveProject}>
         <MenuV2.Sub>
           <MenuV2.SubTrigger>{t("corvane.project.moveSession")}</MenuV2.SubTrigger>

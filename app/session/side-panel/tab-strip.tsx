@@ -1,4 +1,4 @@
-import { createSignal, For, onCleanup, onMount, Show, untrack, type ParentProps } from "solid-js"
+import { createMemo, createSignal, For, onCleanup, onMount, Show, untrack, type ParentProps } from "solid-js"
 import { getFilename } from "../../../contract/file-name.ts"
 import { createFileTabListSync } from "../../files/tab-list-sync.ts"
 import { useLanguage } from "../../i18n/language.tsx"
@@ -10,6 +10,7 @@ import { FileIcon } from "../../session-layout/file-icon.tsx"
 import { useFile } from "../../state/file.ts"
 import { SESSION_OPEN_FILE_TAB, SESSION_PREVIEW_TAB } from "../../state/session-tabs.ts"
 import { useSDK } from "../../sync/contexts.ts"
+import { namesakePlaces } from "../../sync/namesakes.ts"
 import { IconButton } from "../../ui/controls/button.tsx"
 import { Icon$1, type FirstIconName } from "../../ui/icons/icon.tsx"
 import { createSortableItem, createSortableList } from "../../ui/layout/sortable.ts"
@@ -62,6 +63,8 @@ export const TabStrip = (props: { page: SessionPageState; review: SessionReview;
       {own.children}
     </Tabs.Trigger>
   )
+  const pathOf = (tab: string) => file.pathFromTab(tab) ?? ""
+  const places = createMemo(() => namesakePlaces(tabState.openedTabs().map((tab) => ({ worktree: pathOf(tab) }))))
   const SortableTabV2 = (own: { tab: string }) => {
     const [trigger, setTrigger] = createSignal<HTMLElement>()
     const [element, setElement] = createSignal<HTMLElement>()
@@ -76,7 +79,7 @@ export const TabStrip = (props: { page: SessionPageState; review: SessionReview;
         ref={setTrigger}
         onDblClick={() => own.tab === tabs().preview() && actions.keepTab(own.tab)}
       >
-        <FileVisual path={file.pathFromTab(own.tab) ?? ""} />
+        <FileVisual path={pathOf(own.tab)} place={places().get(pathOf(own.tab))} />
       </ClosableTab>
     )
   }
@@ -189,12 +192,15 @@ const StripButton = (props: {
 )
 
 /** The icon has its colours in the active tab. */
-const FileVisual = (props: { path: string }) => (
+const FileVisual = (props: { path: string; place?: string | undefined }) => (
   <>
     <FileIcon node={{ path: props.path, type: "file" }} class="tab-icon--color" />
     <FileIcon node={{ path: props.path, type: "file" }} class="tab-icon--mono" mono />
     <bdi translate="no" title={props.path}>
       {getFilename(props.path)}
+      <Show when={props.place}>
+        <small> {props.place}</small>
+      </Show>
     </bdi>
   </>
 )

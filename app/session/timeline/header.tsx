@@ -88,6 +88,8 @@ const createTitleEditor = (info: () => Session | undefined) => {
   const { t } = useLanguage()
   /** Nothing while the editor is closed. */
   const [draft, setDraft] = createSignal<string>()
+  /** What stood there at first. The session may have got another name since, which is no change of the user's. */
+  let before = ""
   const [pending, setPending] = createSignal(false)
   const label = () => sessionTitle(info()?.title, t) ?? ""
   const close = () => void (pending() || setDraft(undefined))
@@ -96,7 +98,7 @@ const createTitleEditor = (info: () => Session | undefined) => {
     const title = draft()?.trim()
     const sessionID = info()?.id
     if (title === undefined || !sessionID || pending()) return
-    if (!title || title === label()) return close()
+    if (!title || title === before || title === label()) return close()
     const { session } = sync()
     setPending(true)
     try {
@@ -109,7 +111,7 @@ const createTitleEditor = (info: () => Session | undefined) => {
       setPending(false)
     }
   }
-  return { label, draft, setDraft, pending, open: () => void setDraft(label()), close, save }
+  return { label, draft, setDraft, pending, open: () => void setDraft((before = label())), close, save }
 }
 
 const SessionTitleField = (props: { editor: ReturnType<typeof createTitleEditor> }) => {
