@@ -72,10 +72,13 @@ const withoutPassword = ({ http, ...rest }: AddedServer): AddedServer => {
   const { password: _, ...endpoint } = http
   return { ...rest, http: endpoint }
 }
-/** An address is shown and stored in the clear, and a browser asks none that has a password in it. */
+/**
+ * An address is shown and stored in the clear, and a browser asks none that has a password in it. A path means nothing to
+ * a server.
+ */
 export const withoutCredentials = (endpoint: Endpoint): Endpoint => {
   const address = URL.parse(endpoint.url)
-  if (!address?.username && !address?.password) return endpoint
+  if (!address || (!address.username && !address.password && address.href === `${address.origin}/`)) return endpoint
   const [username, password] = [address.username, address.password].map((text) => {
     try {
       return decodeURIComponent(text)
@@ -83,8 +86,7 @@ export const withoutCredentials = (endpoint: Endpoint): Endpoint => {
       return text
     }
   })
-  address.username = address.password = ""
-  const url = normalizeServerUrl(address.href)!
+  const url = address.origin
   return { ...endpoint, url, ...(username && { username }), ...(password && { password }) }
 }
 

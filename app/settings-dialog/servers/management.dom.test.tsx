@@ -74,7 +74,7 @@ test("only a healthy server is saved, under its address without credentials", as
   await add(" a.test:1// ", "ann")
   expect(servers.list[1]).toEqual({ type: "http", http: { url: "http://a.test:1" } })
   edit("http://a.test:1")
-  await submit("bob:se%40cret@a.test:1")
+  await submit("bob:se%40cret@a.test:1/chat?x=1")
   expect(keys()).toEqual(["sidecar", "http://a.test:1"])
   expect(servers.list[1]!.http).toEqual({ url: "http://a.test:1", username: "bob", password: "se@cret" })
   // who adds a server or changes its name goes on working where he was
