@@ -71,10 +71,12 @@ export const DialogSelectDirectoryV2 = (props: DirectoryRequest) => {
         <PathArea picker={picker} label={props.title} />
         <div class="directory-picker-v2-browser">
           <div ref={browser} class="directory-picker-v2-tree" dir="ltr" translate="no" />
-          <Show when={state.status === "loading" || state.status === "unreadable"}>
-            <p class="directory-picker-v2-state" role="status" data-state={state.status}>
-              {t(state.status === "loading" ? "common.loading" : "dialog.directory.readError")}
-            </p>
+          <Show when={stateTexts[state.status]}>
+            {(text) => (
+              <p class="directory-picker-v2-state" role="status" data-state={state.status}>
+                {t(text())}
+              </p>
+            )}
           </Show>
         </div>
         <code class="directory-picker-v2-selection" dir="ltr" title={picker.result()} translate="no">
@@ -90,6 +92,14 @@ export const DialogSelectDirectoryV2 = (props: DirectoryRequest) => {
     </DialogV2>
   )
 }
+
+const stateTexts = {
+  none: undefined,
+  shown: undefined,
+  loading: "common.loading",
+  unreadable: "dialog.directory.readError",
+  missing: "dialog.directory.missing",
+} as const
 
 const listID = "directory-picker-v2-suggestions"
 const optionID = (index: number) => `directory-picker-v2-suggestion-${index}`

@@ -6,6 +6,7 @@ export const dict = {
   "dialog.fork.empty": "No messages to fork from",
   "dialog.directory.root": "Root",
   "dialog.directory.parent": "Up",
+  "dialog.directory.missing": "This folder doesn't exist",
   "dialog.directory.readError": "This folder can not be read",
   "dialog.directory.action.selectFolder": "Choose folder",
   "dialog.directory.action.selectFile": "Choose file",

@@ -6,6 +6,7 @@ export const dict = {
   "dialog.fork.empty": "Нет сообщений, от которых можно ответвиться",
   "dialog.directory.root": "Корень",
   "dialog.directory.parent": "Выше",
+  "dialog.directory.missing": "Такой папки нет",
   "dialog.directory.readError": "Эту папку не удалось прочитать",
   "dialog.directory.action.selectFolder": "Выбрать папку",
   "dialog.directory.action.selectFile": "Выбрать файл",
