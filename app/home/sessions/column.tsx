@@ -1,5 +1,6 @@
 import { Index, Match, Show, Switch, untrack, type ParentProps } from "solid-js"
 import { useLanguage } from "../../i18n/language.tsx"
+import { historyLabel } from "../../navigation/organization/session-actions.tsx"
 import type { HomeSessionsController } from "../../navigation/sessions/controller.tsx"
 import type { HomeSessionGroup, HomeSessionRecord } from "../../navigation/sessions/records.ts"
 import { ButtonV2, IconButtonV2 } from "../../ui/controls/button.tsx"
@@ -28,7 +29,10 @@ export const HomeSessions = (props: ColumnProps) => {
   const { data, session } = untrack(() => props.sessions)
   const selection = createSessionSelection(
     session.selectionScope,
-    (id) => data.records().some(({ session }) => session.id === id),
+    (id) => {
+      const record = data.records().find(({ session }) => session.id === id)
+      return record && historyLabel(record.session.title, t("corvane.nav.untitled"))
+    },
     session.deleteSelected,
   )
   return (
