@@ -1,9 +1,30 @@
 import type { SessionID } from "../../contract/identifier.ts"
 import { useLanguage } from "../i18n/language.tsx"
-import { fetchSessionExport, downloadSessionExport, sessionExportFilename } from "../navigation/organization/export.ts"
+import {
+  downloadSessionExport,
+  fetchSessionExport,
+  sessionExportFilename,
+  sessionTranscript,
+} from "../navigation/organization/export.ts"
 import { useSDK } from "../sync/contexts.ts"
 import { formatServerError } from "../sync/error-text.ts"
+import { writeClipboard } from "../ui/clipboard.ts"
 import { showToast } from "../ui/overlays/toast.tsx"
+
+/** Gives what puts a session's whole conversation on the clipboard, as its export has it. */
+export const useConversationCopy = () => {
+  const sdk = useSDK()
+  const { t } = useLanguage()
+  const read = async (sessionID: string) => {
+    const exported = await fetchSessionExport({ sessionID: sessionID as SessionID, client: sdk().client })
+    const roles = { user: t("corvane.dialog.share.user"), assistant: t("corvane.dialog.share.assistant") }
+    return sessionTranscript(exported, roles)
+  }
+  return async (sessionID: string): Promise<void> => {
+    const isCopied = await read(sessionID).then(writeClipboard, () => false)
+    if (!isCopied) showToast({ variant: "error", title: t("corvane.files.copyFailed") })
+  }
+}
 
 /** Saves a session with all its messages into the downloads, and says how that went. */
 export const useSessionExport = () => {

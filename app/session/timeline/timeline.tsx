@@ -13,6 +13,7 @@ import { useServerSDK } from "../../sync/contexts.ts"
 import { IconButtonV2 } from "../../ui/controls/button.tsx"
 import { Icon$1 } from "../../ui/icons/icon.tsx"
 import { ScrollView } from "../../ui/layout/scroll-view.tsx"
+import { useConversationCopy } from "../export.ts"
 import { shownText } from "../extract-prompt.ts"
 import type { SessionPageState } from "../page-state.ts"
 import type { SessionReview } from "../review.tsx"
@@ -101,6 +102,16 @@ export const MessageTimeline = (props: TimelineProps) => {
     if (event.target !== document.body || document.activeElement !== viewport()) return
     event.preventDefault()
     getSelection()?.selectAllChildren(content()!)
+  })
+  const copyConversation = useConversationCopy()
+  makeEventListener(document, "copy", (event) => {
+    const { anchorNode, focusNode } = getSelection() ?? {}
+    const isWhole = content() !== undefined && anchorNode === content() && focusNode === content()
+    const id = page.sessionID()
+    // the page has only the rows near the view
+    if (!isWhole || !id || (!page.timeline.history.more() && list.items().length === rows().length)) return
+    event.preventDefault()
+    void copyConversation(id)
   })
 
   return (

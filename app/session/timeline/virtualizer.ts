@@ -66,12 +66,15 @@ interface VirtualizerInput {
   readonly stayAt: (element: Element) => void
 }
 
-/** The keys of the first and the last row that the user's selection reaches. */
+/**
+ * The keys of the first and the last row that the user's selection reaches. A caret counts: with Shift a selection begins
+ * there, however far the reader has gone since.
+ */
 const createSelectedRows = (content: Accessor<HTMLElement | undefined>) => {
   const [selected, setSelected] = createSignal<string[]>([], { equals: sameElements })
   makeEventListener(document, "selectionchange", () => {
     const selection = getSelection()
-    const range = selection && !selection.isCollapsed ? selection.getRangeAt(0) : undefined
+    const range = selection?.rangeCount ? selection.getRangeAt(0) : undefined
     const drawn = range ? (content()?.querySelectorAll<HTMLElement>(":scope > [data-timeline-key]") ?? []) : []
     const keys = [...drawn].filter((row) => range!.intersectsNode(row)).map((row) => row.dataset.timelineKey!)
     setSelected(keys.length ? [keys[0]!, keys.at(-1)!] : [])
