@@ -51,6 +51,8 @@ const blockMath: TokenizerAndRendererExtension = {
 const formattingTags =
   "a|b|br|code|del|details|em|i|img(?=[^>]*\\ssrc)|kbd|li|mark|ol|s|small|strong|sub|summary|sup|table|tbody|td|th|thead|tr|u|ul"
 const formattingTag = new RegExp(`^ {0,3}<(/?)(${formattingTags})(?=[\\s/>])`, "i")
+/** Not an address in angle brackets, which is a link. */
+const otherTag = /^<(?:!--[^]*?--|(?!\S+[:@])[/a-z][^<>]*)>/i
 const otherTags = new RegExp(`<(?!/?(?:${formattingTags})[\\s/>])`, "gi")
 
 /**
@@ -74,7 +76,9 @@ export const createMarkdownParser = (highlighted?: (code: Tokens.Code) => string
     tokenizer: {
       html: (src) => (beginsFormatting(src) ? false : undefined),
       tag(src) {
-        return beginsFormatting(src) || this.lexer.state.inRawBlock ? false : undefined
+        const word = beginsFormatting(src) || this.lexer.state.inRawBlock ? undefined : otherTag.exec(src)?.[0]
+        // in one piece: an address in it is no link
+        return word !== undefined && ({ type: "text", raw: word, text: word, escaped: false } as unknown as Tokens.Tag)
       },
     },
     renderer: {

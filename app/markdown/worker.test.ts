@@ -61,6 +61,7 @@ it.each([
     "<details>\n<summary>a <b></summary>\n\n**x**\n</details>",
     "<details>\n<summary>a <b></summary><p><strong>x</strong></p>\n</details>",
   ],
+  ['<script src="https://a.b">', "<p>&lt;script src=&quot;https://a.b&quot;&gt;</p>\n"],
   ["<code>a <pkg></code>", "<p><code>a &lt;pkg></code></p>\n"],
   [
     "a:\n\\[ x \\]\n$$ y $$\necho $$",

@@ -234,6 +234,6 @@ journey(
     await shoot(page, "new-session-no-provider")
     expect(await written(page)).toBe("Подожду")
     await page.getByRole("button", { name: /Подключить модель/ }).click()
-    await expect(page.getByRole("dialog").getByRole("searchbox")).toBeVisible()
+    await expect(page.getByRole("dialog", { name: "Подключить провайдера" })).toBeVisible()
   },
 )

@@ -75,6 +75,7 @@ journey("a turn's changes are reviewed, and notes on them reach the model with t
   await fileFilter(page).fill("")
   await expect(reviewedFile(page)).toHaveAttribute("title", "src/schedule.ts")
 
+  await page.setViewportSize({ width: 3200, height: 900 }) // two columns need room
   const viewer = viewerIn(tabView(page))
   const sideText = async (side: "additions" | "deletions") =>
     (await drawnLines(viewer, side)).map((line) => `${line.replace(/^\d+ . /, "")}\n`).join("")
@@ -83,6 +84,7 @@ journey("a turn's changes are reviewed, and notes on them reach the model with t
   await expect.poll(() => sideText("deletions")).toBe(before)
   await page.getByRole("button", { name: "Только изменённые строки" }).click()
   await page.getByRole("button", { name: "Одной колонкой" }).click()
+  await page.setViewportSize({ width: 1800, height: 900 })
   await expect(viewer.locator("[data-unified] [data-line] span[style]").first()).toBeVisible()
 
   const leave = async (text: string) => {
