@@ -23,7 +23,7 @@ export interface TreeRow {
 
 export const normalizeFileTreeV2Path = (path: string): string => path.replace(/[\\/]+/g, "/").replace(/^\/|\/$/g, "")
 
-const { compare } = new Intl.Collator()
+const { compare } = new Intl.Collator(undefined, { numeric: true })
 const foldersFirst = (a: FileNode, b: FileNode): number =>
   Number(a.type === "file") - Number(b.type === "file") || compare(a.name, b.name)
 

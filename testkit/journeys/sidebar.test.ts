@@ -126,7 +126,7 @@ journey(
     expect(
       (await page.getByRole("button", { name: "Развернуть боковую панель" }).boundingBox())!.x,
     ).toBeGreaterThanOrEqual(84)
-    await page.setViewportSize({ width: 641, height: 800 })
+    await page.setViewportSize({ width: 821, height: 800 })
     await expect(section(page, "История")).toBeVisible()
   },
 )

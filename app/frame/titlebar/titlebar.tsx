@@ -1,10 +1,11 @@
-import { lazy, Show, Suspense, type JSX } from "solid-js"
+import { createEffect, lazy, Show, Suspense, type JSX } from "solid-js"
 import { useLanguage } from "../../i18n/language.tsx"
 import type { Assignment } from "../../navigation/organization/organization.ts"
 import { usePlatform } from "../../platform/platform.ts"
 import { CommandTooltip } from "../../session-layout/command-tooltip.tsx"
 import { useCommand, type CommandOption } from "../../settings/command.tsx"
 import { useSettings } from "../../settings/settings.tsx"
+import { tabKey } from "../../state/tab-list.ts"
 import { useTabs } from "../../state/tabs.ts"
 import { IconButtonV2 } from "../../ui/controls/button.tsx"
 import { Icon$1 } from "../../ui/icons/icon.tsx"
@@ -41,10 +42,17 @@ export const Titlebar = (props: TitlebarProps) => {
   const platform = usePlatform()
   const command = useCommand()
   const settings = useSettings()
-  const { reopenClosedTab } = useTabs()
+  const { reopenClosedTab, info } = useTabs()
   const { covered } = usePageCover()
   const history = createWindowHistory()
   const tabs = createWindowTabs((server, id) => props.sessionAssignment?.(server, id))
+
+  // the task bar tells windows apart by it
+  createEffect(() => {
+    const tab = tabs.current()
+    const title = tab && info[tabKey(tab)]?.title
+    document.title = title ? `${title} · Corvane` : "Corvane"
+  })
 
   const view = (id: string, title: string, keybind: string, onSelect: () => void): CommandOption => ({
     id,

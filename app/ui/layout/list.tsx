@@ -242,7 +242,8 @@ export const List = <Item,>(props: ListProps<Item>) => {
           mouseActive = true
           list.setActive(key)
         }}
-        onMouseLeave={() => mouseActive && list.setActive("")}
+        // a pointer that only crosses the list must not leave Enter without a choice
+        onMouseLeave={() => mouseActive && list.reset()}
       >
         {props.children(item)}
         <Show when={isCurrent(key)}>

@@ -59,18 +59,8 @@ const identity = (_: string, value: unknown) => {
   return { element: elementNumbers.get(value) }
 }
 
-const keyOf = ({ title, description, variant, duration, persistent, actions }: ToastV2Options) =>
-  JSON.stringify(
-    {
-      title,
-      description,
-      variant,
-      duration,
-      persistent,
-      actions: actions?.map((action) => [action.label, action.variant]),
-    },
-    identity,
-  )
+const keyOf = ({ title, description, variant, duration, persistent }: ToastV2Options) =>
+  JSON.stringify({ title, description, variant, duration, persistent }, identity)
 
 const forget = (entry: Entry | undefined) => {
   if (!entry) return
@@ -115,22 +105,21 @@ const lifetime = ({ duration, persistent }: { duration?: number | undefined; per
 const actionRow = (entry: Entry): JSX.Element => {
   const actions = entry.options.actions ?? []
   if (!actions.length) return undefined
-  const run = (index: number) => {
-    const onClick = entry.options.actions?.[index]?.onClick
+  const run = ({ onClick }: (typeof actions)[number]) => {
     if (typeof onClick === "function") onClick()
     toasterV2.dismiss(entry.id)
   }
   return (
     <div data-slot="toast-v2-actions">
       <For each={actions}>
-        {(action, index) => (
+        {(action) => (
           <button
             type="button"
             data-component="button-v2"
             data-size="small"
             data-variant={action.variant === "secondary" ? "ghost" : "neutral"}
             data-action-variant={action.variant ?? "primary"}
-            onClick={() => run(index())}
+            onClick={() => run(action)}
           >
             {action.label}
           </button>
@@ -138,6 +127,13 @@ const actionRow = (entry: Entry): JSX.Element => {
       </For>
     </div>
   )
+}
+
+/** In ms: long enough to be read, and to decide where there is something to press. */
+const timeFor = ({ title, description, actions }: ToastV2Options): number | undefined => {
+  const reading = 70 * [title, description].map((text) => (typeof text === "string" ? text : "")).join("").length
+  const time = Math.max(actions?.length ? 12_000 : 0, reading)
+  return time > 5000 ? time : undefined
 }
 
 const publish = (entry: Entry) => {
@@ -152,7 +148,7 @@ const publish = (entry: Entry) => {
     icon: options.icon,
     action: entry.actions,
     closeButton: true,
-    ...lifetime(options),
+    ...lifetime({ persistent: options.persistent, duration: options.duration ?? timeFor(options) }),
     class: `toast-v2 toast-v2--${options.variant ?? "default"}`,
     testId: `toast-v2-${id}`,
     unstyled: true,
@@ -174,7 +170,8 @@ const pulse = (id: number) => {
 export const showToastV2 = (given: ToastV2Options | string): number => {
   const options = typeof given === "string" ? { description: given } : given
   const key = keyOf(options)
-  const found = byKey.get(key)
+  // two with a button may mean two things: each session that was archived can be brought back
+  const found = options.actions?.length ? undefined : byKey.get(key)
   if (found) {
     const shown = toast.getToasts()
     if (shown.at(-1)?.id === found.id) {
@@ -191,7 +188,7 @@ export const showToastV2 = (given: ToastV2Options | string): number => {
     entry.dispose = dispose
     entry.actions = actionRow(entry)
   })
-  byKey.set(key, entry)
+  if (!options.actions?.length) byKey.set(key, entry)
   byId.set(entry.id, entry)
   publish(entry)
   return entry.id

@@ -43,9 +43,9 @@ test("toasts that look alike but differ are two: by variant, and by which elemen
   expect(new Set(ids).size).toBe(4)
 })
 
-test("an action runs in its latest form and closes the toast; 'dismiss' only closes it", () => {
+test("an action runs and closes its own toast, 'dismiss' only closes it, and two with buttons are never one", () => {
   mountKit(() => <></>)
-  const [old, latest] = [vi.fn(), vi.fn()]
+  const [first, second] = [vi.fn(), vi.fn()]
   const show = (onClick: () => void) =>
     showToast({
       title: "Built",
@@ -56,8 +56,7 @@ test("an action runs in its latest form and closes the toast; 'dismiss' only clo
         { label: "Later", onClick: "dismiss" },
       ],
     })
-  show(old)
-  show(latest)
+  const kept = show(first)
   settle()
   const buttons = () => [...document.querySelectorAll<HTMLElement>("[data-slot=toast-v2-actions] button")]
   expect(buttons().map((each) => [each.textContent, each.dataset.variant, each.dataset.actionVariant])).toEqual([
@@ -65,18 +64,15 @@ test("an action runs in its latest form and closes the toast; 'dismiss' only clo
     ["Later", "ghost", "secondary"],
   ])
   expect(document.querySelector(".toast-v2--success use")?.getAttribute("href")).toBe("#kestrune-icon-check")
-  fireEvent.click(buttons()[0]!)
+  const other = show(second)
   settle()
-  expect(old).not.toHaveBeenCalled()
-  expect(latest).toHaveBeenCalledOnce()
-  expect(shown()).toEqual([])
-
-  show(old)
+  expect(shown()).toEqual([named(other), named(kept)])
+  fireEvent.click(document.querySelector(`[data-testid="${named(other)}"] [data-slot=toast-v2-actions] button`)!)
   settle()
+  expect([first.mock.calls.length, second.mock.calls.length, shown()]).toEqual([0, 1, [named(kept)]])
   fireEvent.click(buttons()[1]!)
   settle()
-  expect(old).not.toHaveBeenCalled()
-  expect(shown()).toEqual([])
+  expect([first.mock.calls.length, shown()]).toEqual([0, []])
 })
 
 test("a toast goes after its duration, by default after five seconds, and a persistent one stays", () => {

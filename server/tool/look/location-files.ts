@@ -62,7 +62,7 @@ export const listDirectoryIn = (directory: string, path = "."): Effect.Effect<Fi
   access(path, async () => {
     const { full, real, info } = await inside(directory, path)
     if (!info.isDirectory()) throw new FileAccessError({ message: "Path is not a directory" })
-    const order = new Intl.Collator().compare
+    const order = new Intl.Collator(undefined, { numeric: true }).compare
     const entries = await readdir(real, { withFileTypes: true })
     const named = (wanted: "isDirectory" | "isFile") =>
       entries
