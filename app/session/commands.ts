@@ -116,7 +116,8 @@ export const useSessionCommands = (input: {
         {
           ...described("session.undo"),
           slash: "undo",
-          ...acting(() => revert.undo(scroll.setActiveMessage), hasMessages),
+          // a sub-agent's work is the turn's that has called it, and goes with that
+          ...acting(() => revert.undo(scroll.setActiveMessage), hasMessages && !page.isChild()),
         },
         {
           ...described("session.redo"),

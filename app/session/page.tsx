@@ -49,7 +49,12 @@ export const Page = () => {
   const followups = createFollowups({ page, composer, scroll })
   const revert = createRevert({ page, followups })
   const openPreview = createPreviewOpener(page)
-  const actions = { revert: revert.revert, openAttachment: (file: Attachment) => void openAttachment(platform, file) }
+  const actions = {
+    get revert() {
+      return page.isChild() ? undefined : revert.revert
+    },
+    openAttachment: (file: Attachment) => void openAttachment(platform, file),
+  }
 
   useComposerCommands()
   useSessionCommands({ page, scroll, revert, review })

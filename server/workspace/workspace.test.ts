@@ -159,17 +159,23 @@ test("what a session has done in a workspace can be taken back and redone where 
   const { warp, create } = client.experimental.workspace
   const { id } = (await create({ type: "worktree" })).data
   const home = () => git(directory, "status", "--short")
-  await warp({ sessionID, id })
+  writeFiles(directory, { "src/main.ts": "mine\n" })
+  await warp({ sessionID, id, copyChanges: true })
+  expect(
+    readFileSync(join((await client.experimental.workspace.list()).data[0]!.directory!, "src/main.ts"), "utf8"),
+  ).toBe("mine\n")
+  git(directory, "checkout", "--quiet", "src/main.ts")
   const { parentID: messageID } = await prompt("go", bash("mkdir new; echo 1 > new/file; rm i.tsx"), say("Done"))
   await warp({ sessionID, id: null, copyChanges: true })
-  await client.experimental.workspace.remove({ id })
+  await expect(client.experimental.workspace.remove({ id })).rejects.toThrow("aren't committed")
+  await client.experimental.workspace.remove({ id, force: true })
   const changed = home()
-  expect(changed).toBe(" D i.tsx\n?? new/\n")
+  expect(changed).toBe(" D i.tsx\n M src/main.ts\n?? new/\n")
   // as many folders as people work in over the years: one variable can't name them all
   const stores = globSync(join(agent.home, "**/snapshot"))[0]!
   for (let count = 0; count < 2000; count++) mkdirSync(join(stores, `${count}`))
   const { revert } = (await client.session.revert({ sessionID, messageID })).data
-  expect([revert?.kept, home()]).toEqual([undefined, ""])
+  expect([revert?.kept, home()]).toEqual([undefined, " M src/main.ts\n"])
   await client.session.unrevert({ sessionID })
   expect(home()).toEqual(changed)
 })

@@ -46,7 +46,7 @@ export const UserMessageDisplay = (props: {
     if (busy()) return
     setBusy(true)
     try {
-      await props.actions.revert({ sessionID: props.message.sessionID, messageID: props.message.id })
+      await props.actions.revert?.({ sessionID: props.message.sessionID, messageID: props.message.id })
     } finally {
       setBusy(false)
     }
@@ -98,12 +98,14 @@ export const UserMessageDisplay = (props: {
       <Show when={isPrompt({ info: props.message, parts: props.parts })}>
         <footer data-slot="user-message-actions" onClick={(event) => event.stopPropagation()}>
           <MetaLine text={meta()} />
-          <MessageActionButton
-            icon="reset"
-            label={ui.t("ui.message.revertMessage")}
-            disabled={busy()}
-            onClick={() => void revert()}
-          />
+          <Show when={props.actions.revert}>
+            <MessageActionButton
+              icon="reset"
+              label={ui.t("ui.message.revertMessage")}
+              disabled={busy()}
+              onClick={() => void revert()}
+            />
+          </Show>
           <Show when={text()}>
             <CopyButton label={ui.t("ui.message.copyMessage")} text={text} />
           </Show>

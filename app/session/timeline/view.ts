@@ -12,7 +12,8 @@ import type { ResultPreview } from "./rows/turn-result.ts"
 
 /** What can be done with a message of the user. */
 export interface MessageActions {
-  readonly revert: Revert["revert"]
+  /** Not on a sub-agent's page. */
+  readonly revert: Revert["revert"] | undefined
   readonly openAttachment: (file: Attachment) => void
 }
 

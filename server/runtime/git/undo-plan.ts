@@ -32,10 +32,12 @@ export const planUndo = (
     const before = now.get(file)
     const earlier = back.get(file)
     const isBack = earlier && isSameFile(before, earlier.after)
-    if (earlier && !isBack) kept.add(file)
+    if (earlier && !isBack && !isSameFile(before, earlier.before)) kept.add(file)
     const original = isBack ? earlier.before : before
     let after = original
-    for (const change of (own.get(file) ?? []).toReversed()) {
+    const ways = own.get(file) ?? []
+    const isDone = ways.length > 0 && isSameFile(original, ways[0]!.before) // by another undo, or by the user
+    for (const change of isDone ? [] : ways.toReversed()) {
       if (!isSameFile(after, change.after)) {
         kept.add(file)
         break

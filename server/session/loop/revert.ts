@@ -261,15 +261,34 @@ const layer = Layer.effect(
       yield* sessions.setRevert({ sessionID: session.id, revert })
     })
 
+    /** What sub-agents did for the calls: one that an earlier turn has begun may be called again. */
+    const forgetTasks = Effect.fnUntraced(function* (parts: ReadonlyArray<Part>) {
+      const calls = parts.flatMap((part) => {
+        if (part.type !== "tool" || part.state.status === "pending") return []
+        const id = part.state.metadata?.sessionId
+        return typeof id === "string" ? [{ sessionID: id as SessionID, start: part.state.time.start }] : []
+      })
+      for (const [sessionID, own] of Map.groupBy(calls, ({ sessionID }) => sessionID)) {
+        const start = Math.min(...own.map(({ start }) => start))
+        const messages = yield* Effect.orElseSucceed(sessions.messages({ sessionID }), () => [])
+        const later = messages.filter(({ info }) => info.time.created >= start)
+        if (later.length === messages.length) continue // nobody knows it any more
+        yield* forgetTasks(later.flatMap(({ parts }) => parts))
+        for (const { info } of later) yield* sessions.removeMessage({ sessionID, messageID: info.id })
+      }
+    })
+
     const cleanup = Effect.fn("SessionRevert.cleanup")(function* ({ id: sessionID, revert }: Info) {
       if (!revert) return
       const { messageID, partID } = revert
       for (const { info, parts } of yield* sessions.since({ sessionID, messageID })) {
         if (info.id !== messageID || !partID) {
+          yield* forgetTasks(parts)
           yield* sessions.removeMessage({ sessionID, messageID: info.id })
           continue
         }
         const first = parts.findIndex(({ id }) => id === partID)
+        yield* forgetTasks(first < 0 ? [] : parts.slice(first))
         for (const { id } of first < 0 ? [] : parts.slice(first))
           yield* sessions.removePart({ sessionID, messageID, partID: id })
       }

@@ -217,6 +217,31 @@ test("what is committed goes back whatever its size, whatever rule ignores it, a
   }
 })
 
+test("a sub-agent that is called again knows nothing of work that was taken back", async () => {
+  const { client, sessionID, prompt, calls, requests } = await agent.open(repository())
+  const task = (text: string, more = {}) =>
+    call("task", { description: "x", prompt: text, subagent_type: "general", ...more })
+  await prompt("one", task("first work"), say("First"), say("Done"))
+  const { state } = (await calls())[0]!
+  const again = { task_id: "metadata" in state && state.metadata?.sessionId }
+  const { parentID: messageID } = await prompt("two", task("regretted work", again), say("Second"), say("Done"))
+  await client.session.revert({ sessionID, messageID })
+  await prompt("three", task("third work", again), say("Third"), say("Done"))
+  const sent = JSON.stringify(requests.at(-2).messages)
+  expect(sent).toMatch(/first work.*third work/)
+  expect(sent).not.toContain("regretted work")
+})
+
+test("a new file that has gone already is not named as one that stays", async () => {
+  const { directory } = repository()
+  const { client, sessionID, prompt } = await agent.open({ directory })
+  const { parentID: messageID } = await prompt("go", bash("echo 1 > one.txt; echo 2 > two.txt"), say("Done"))
+  rmSync(join(directory, "one.txt"))
+  expect((await client.session.revert({ sessionID, messageID })).data.revert?.kept).toBeUndefined()
+  await client.session.unrevert({ sessionID })
+  expect(["one.txt", "two.txt"].map((name) => existsSync(join(directory, name)))).toEqual([false, true])
+})
+
 test("a file outside the project stays, and is named", async () => {
   const { directory } = repository()
   const { client, sessionID, prompt } = await agent.open({ directory, config: { permission: "allow" } })
